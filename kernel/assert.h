@@ -1,0 +1,27 @@
+// Checks that stop the image through KSQ_abort.
+//
+// KSQ_ASSERT states an invariant of the kernel: the debug configuration checks it, the release configuration
+// drops it. KSQ_CHECK guards against something that can really go wrong at run time: both configurations stop,
+// the release configuration without the text. The text is what the crash log prints as the condition.
+#pragma once
+#include "kernel/host/crashlog.h"
+#include "kernel/options.h"
+
+[[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition);
+[[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition,
+                                                   u64 left, u64 right);
+
+#define KSQ_CHECK(holds, text, ...)                                                 \
+  do {                                                                              \
+    if (!(holds)) [[unlikely]] {                                                    \
+      if constexpr (kDebug)                                                         \
+        _ksq_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
+      else                                                                          \
+        KSQ_abort("");                                                              \
+    }                                                                               \
+  } while (false)
+
+#define KSQ_ASSERT(holds, text, ...)                                         \
+  do {                                                                       \
+    if constexpr (kDebug) KSQ_CHECK(holds, text __VA_OPT__(, ) __VA_ARGS__); \
+  } while (false)

@@ -1,0 +1,38 @@
+// Access to device registers, by single plain loads and stores: the only forms that every bus and every debugger
+// in between understands. Compilers make others of volatile pointers (pairs, address updates).
+#pragma once
+#include "common/fields.h"
+
+#ifdef __aarch64__
+inline u8 read_register8(u64 address) {
+  u32 value;
+  asm volatile("ldrb %w0, %1" : "=r"(value) : "Q"(*reinterpret_cast<const volatile u8*>(address)) : "memory");
+  return static_cast<u8>(value);
+}
+inline u32 read_register32(u64 address) {
+  u32 value;
+  asm volatile("ldr %w0, %1" : "=r"(value) : "Q"(*reinterpret_cast<const volatile u32*>(address)) : "memory");
+  return value;
+}
+inline u64 read_register64(u64 address) {
+  u64 value;
+  asm volatile("ldr %0, %1" : "=r"(value) : "Q"(*reinterpret_cast<const volatile u64*>(address)) : "memory");
+  return value;
+}
+inline void write_register8(u64 address, u8 value) {
+  asm volatile("strb %w1, %0" : "=Q"(*reinterpret_cast<volatile u8*>(address)) : "rZ"(value) : "memory");
+}
+inline void write_register32(u64 address, u32 value) {
+  asm volatile("str %w1, %0" : "=Q"(*reinterpret_cast<volatile u32*>(address)) : "rZ"(value) : "memory");
+}
+inline void write_register64(u64 address, u64 value) {
+  asm volatile("str %1, %0" : "=Q"(*reinterpret_cast<volatile u64*>(address)) : "rZ"(value) : "memory");
+}
+#else  // native tests supply a register file
+u8 read_register8(u64 address);
+u32 read_register32(u64 address);
+u64 read_register64(u64 address);
+void write_register8(u64 address, u8 value);
+void write_register32(u64 address, u32 value);
+void write_register64(u64 address, u64 value);
+#endif

@@ -1,0 +1,37 @@
+// What happens on an exception, an interrupt and a thread switch.
+#pragma once
+#include <span>
+
+#include "kernel/protocol/register_frame.h"
+#include "kernel/status.h"
+
+enum ExceptionType : u32 {
+  kUndefinedInstruction = 1,
+  kSupervisorCall = 2,
+  kInstructionAbort = 3,
+  kDataAbort = 4,
+  kOtherException = 9,
+  kAsynchronousAbort = 10,
+  kFloatingPointException = 11,
+};
+
+// A handler looks at data aborts and asynchronous aborts before they stop the image. It answers one of these.
+enum KSQ_exception_result : u32 {
+  KSQ_EXCEPTION_RETRY = 0x10001,
+  KSQ_EXCEPTION_SKIP = 0x10003,         // go on behind the faulting instruction
+  KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // ask the next handler
+};
+using KSQ_exception_handler = u32 (*)(_ksq_thread_context* frame, u32 type);
+KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler);
+
+// Entered from the vectors.
+extern "C" {
+bool _ksq_arch_interrupt();  // whether a thread switch was requested
+void _ksq_arch_fast_interrupt();
+bool _ksq_arch_svc_handler();  // whether the current context changed
+void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
+}
+
+// Call sites from the innermost outwards, of a thread's saved context or, without one, of the caller itself.
+// An entry of 0xFFFFFF00 + type tells why the walk ended early.
+KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u32 capacity, u32* count);

@@ -1,0 +1,54 @@
+// Masking interrupts on this core, and the interrupt lines of the image.
+#pragma once
+#include "kernel/exceptions/context.h"
+#include "kernel/status.h"
+
+// Set while somebody reads how long interrupts stay masked; see kernel/trace/pulvo.h.
+extern u8 _ksq_pulvo_times_interrupts;
+void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
+void _ksq_pulvo_interrupt_timing_stop(u32 enable);
+
+#ifdef __aarch64__
+inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x80); }
+inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
+inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
+#else
+bool KSQ_are_interrupts_enabled();
+void _ksq_mask_irq();
+void _ksq_unmask_irq();
+#endif
+
+// Masks IRQ. The token says whether it was enabled; give it back to KSQ_restore_interrupts.
+inline u32 KSQ_disable_interrupts() {
+  const u32 token = KSQ_are_interrupts_enabled();
+  _ksq_mask_irq();
+  if (_ksq_pulvo_times_interrupts) [[unlikely]]
+    _ksq_pulvo_interrupt_timing_start(token);
+  return token;
+}
+inline void KSQ_restore_interrupts(u32 token) {
+  if (_ksq_pulvo_times_interrupts) [[unlikely]]
+    _ksq_pulvo_interrupt_timing_stop(token);
+  if (token) _ksq_unmask_irq();
+}
+inline u32 KSQ_disable_all_interrupts() { return KSQ_disable_interrupts(); }
+inline void KSQ_restore_all_interrupts(u32 token) { KSQ_restore_interrupts(token); }
+inline void KSQ_enable_all_interrupts() { _ksq_unmask_irq(); }
+bool KSQ_enable_fiq(bool on);  // whether it was enabled before
+
+class InterruptsOff {
+ public:
+  InterruptsOff() : token_(KSQ_disable_interrupts()) {}
+  ~InterruptsOff() { KSQ_restore_interrupts(token_); }
+  InterruptsOff(const InterruptsOff&) = delete;
+
+ private:
+  u32 token_;
+};
+
+// Interrupt lines, by the specifier that the interrupt controller gives them.
+using KSQ_interrupt_handler = void (*)(void* argument);
+KSQ_status KSQ_interrupt_enable(u32 line);
+KSQ_status KSQ_interrupt_disable(u32 line);
+void KSQ_interrupt_attach(u32 line, KSQ_interrupt_handler handler, void* argument);
+void _ksq_interrupt_detach(u32 line);

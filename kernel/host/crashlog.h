@@ -1,0 +1,45 @@
+// Stopping for good, and the crash log that the host reads afterwards.
+#pragma once
+#include <cstdarg>
+
+#include "kernel/protocol/register_frame.h"
+#include "kernel/status.h"
+
+// Writes a crash log with the message and stops the image.
+[[noreturn, gnu::cold, gnu::format(printf, 1, 2)]] void KSQ_abort(const char* format, ...);
+[[noreturn]] void _ksq_crashlog_fatal();
+[[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
+
+enum KSQ_stop_code : u32 {
+  KSQ_STOP_MAIN_RETURNED = 2,
+  KSQ_STOP_EXCEPTION = 3,
+  KSQ_STOP_ABORT = 4,
+  KSQ_STOP_FATAL = 6,  // also at the host's request
+};
+[[noreturn]] void _ksq_stop(u32 code);
+extern u32 _ksq_stop_code;  // 0 while the image is alive
+
+// Section writers run with interrupts masked and neither block nor allocate. They return the bytes written into
+// `output`; one that cannot fit its data calls _ksq_crashlog_truncated.
+using KSQ_crashlog_writer = u32 (*)(void* context, u8* output, u32 room);
+KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
+void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
+void _ksq_crashlog_truncated();
+void KSQ_crashlog_init();
+
+enum KSQ_crash_type : u32 {
+  KSQ_CRASH_ABORT = 32,
+  KSQ_CRASH_FATAL = 33,
+  KSQ_CRASH_MESSAGE_LOG_STOP = 34,
+  KSQ_CRASH_MESSAGE_LOG = 64,
+};
+KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,
+                               std::va_list* arguments);
+void _ksq_crashlog_message_log(u32 type);
+KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
+void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);  // the first registration wins
+u32 KSQ_crashlog_get_crashlog_type();                                       // 0 when none is being written
+_ksq_thread_context* crashlog_get_exception_frame(void*);
+
+KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle);  // the endpoint that offers the log to the host
+void _ksq_crashlog_mbi_notify(const void* buffer, u64 length);

@@ -1,0 +1,49 @@
+// Mailbox routes and their endpoints: 64-bit messages by endpoint handle. Time-outs are microseconds: 0 does not
+// wait, KSQ_WAIT_FOREVER waits without limit.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/time/timer.h"
+
+using _ksq_endpoint_handle = u32;  // route << 16 | endpoint number
+constexpr _ksq_endpoint_handle endpoint_handle(u32 route, u32 endpoint) { return route << 16 | endpoint; }
+
+// Endpoints 0-11 belong to the system, 12-31 are never found, 32 and up belong to the application.
+enum KSQ_system_endpoint : u32 {
+  KSQ_EP_MANAGEMENT = 0,
+  KSQ_EP_CRASHLOG = 1,
+  KSQ_EP_SYSLOG = 2,
+  KSQ_EP_KDEBUG = 3,
+  KSQ_EP_REPORT = 4,
+  KSQ_EP_PEER_CRASHLOG = 6,
+};
+
+struct KSQ_endpoint_record {
+  u32 number;
+  u32 queue_depth;  // 0 ends the table
+  u64 options;
+  const char* name;
+};
+extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table of route 0
+
+// Called in interrupt context with the route locked; whether the message is dealt with.
+using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
+
+KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
+                                 KSQ_dev_handle* inbox);  // *route = 255: the first free one
+void _ksq_mbi_route_destroy(u32 route);
+KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
+KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);
+KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
+KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
+KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
+bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
+KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_callback callback,
+                                   void* context);
+KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);
+KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout);
+KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);
+
+// Of the route's endpoint map: word `index`, and how many words there are (0: no such route).
+u32 _ksq_mbi_route_map_word(u32 route, u32 index);
+u32 _ksq_mbi_route_map_words(u32 route);
+KSQ_dev_handle* _ksq_mbi_route_inbox(u32 route);

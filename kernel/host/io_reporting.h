@@ -1,0 +1,40 @@
+// Counters of the image that the host reads: channels in a buffer that the host provides.
+#pragma once
+#include "kernel/protocol/ioreport_format.h"
+#include "kernel/threads/workloop.h"
+
+using KSQ_ioreport_value = u64 (*)(void* context);
+using KSQ_ioreport_state_value = u64 (*)(void* context, u32 index, u64* second);
+using KSQ_ioreport_array_value = u64 (*)(void* context, u32 index);
+
+struct KSQ_ioreport_channel {
+  u64 id;
+  const char* name;
+  const char* group;
+  u32 category;
+  u64 unit;
+  u32 count;
+  IoReportKind kind;
+  union Provider {
+    KSQ_ioreport_value simple;
+    KSQ_ioreport_state_value state;
+    KSQ_ioreport_array_value array;
+  } provider;
+  void* context;
+  const char* const* element_names = nullptr;
+  u32 element_name_count = 0;
+};
+
+KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);  // sets up endpoint 4
+KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
+KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
+                                    void* context);
+KSQ_status _ksq_ioreport_add_state(const KSQ_ioreport_channel* channel, KSQ_ioreport_state_value read,
+                                   void* context);
+KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_ioreport_array_value read,
+                                   void* context);
+KSQ_status _ksq_ioreport_set_element_name(u64 id, u32 index, const char* text);
+KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts);
+
+void _ksq_ioreport_platform_channels(void* context, u32 from, u32 to,
+                                     u32 route);  // the platform's power callback

@@ -1,0 +1,27 @@
+// The system log: one line per call into a ring that the host reads.
+#pragma once
+#include <cstdarg>
+
+#include "kernel/devices/device.h"
+#include "kernel/threads/workloop.h"
+
+// Level word: severity in bits 0-2 (0 writes a crash log and stops the image), facility above.
+constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // for room in the ring
+constexpr u32 kKernelLog = 22;
+
+[[gnu::format(printf, 4, 5)]] KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format,
+                                                    ...);
+KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments);
+[[noreturn]] void KSQ_halt();
+
+// The image may change these before the platform starts.
+struct SyslogSettings {
+  u32 text_size = 80;  // a multiple of 4
+  u32 local_entries = 8;
+  u32 host_entries = 16;
+  u32 shared_mode = 0;  // 1: the coprocessor's buffer is shared; 0: the host provides one
+  void* preset_buffer = nullptr;
+  u64 preset_size = 0;
+};
+extern SyslogSettings KSQ_syslog_settings;
+enum : u32 { KSQ_SYSLOG_DRAIN = 22 };

@@ -1,0 +1,20 @@
+// The kernel heap, for thread context only: its lock is a kernel lock.
+#pragma once
+#include <cstdlib>
+
+#include "kernel/memory/heap.h"
+
+extern KSQHeap* gMemoryAllocator;  // null until the first allocation
+
+extern "C" {
+void* malloc(std::size_t size);
+void* calloc(std::size_t count, std::size_t size);
+void* realloc(void* address, std::size_t size);
+void* aligned_alloc(std::size_t alignment, std::size_t size);
+void free(void* address);
+}
+
+KSQ_status KSQ_heap_add_pool(u64 base, u64 size);
+KSQ_status _ksq_heap_add_physical_pool(u64 physical, u64 size);
+u64 KSQ_heap_free();
+u64 KSQ_heap_size();

@@ -1,0 +1,25 @@
+// Page numbers. Physical and virtual ones are types of their own: a mix-up does not compile.
+#pragma once
+#include "kernel/options.h"
+
+enum class PhysicalPage : u64 {};
+enum class VirtualPage : u64 {};
+
+constexpr PhysicalPage physical_page(u64 address) { return PhysicalPage{address / kPageSize}; }
+constexpr VirtualPage virtual_page(u64 address) { return VirtualPage{address / kPageSize}; }
+inline VirtualPage virtual_page(const void* address) { return virtual_page(reinterpret_cast<u64>(address)); }
+constexpr u64 address_of(PhysicalPage page) { return static_cast<u64>(page) * kPageSize; }
+constexpr u64 address_of(VirtualPage page) { return static_cast<u64>(page) * kPageSize; }
+constexpr PhysicalPage operator+(PhysicalPage page, u64 count) {
+  return PhysicalPage{static_cast<u64>(page) + count};
+}
+constexpr VirtualPage operator+(VirtualPage page, u64 count) {
+  return VirtualPage{static_cast<u64>(page) + count};
+}
+
+constexpr u64 round_up(u64 value, u64 unit) { return (value + unit - 1) / unit * unit; }
+constexpr u64 KSQ_mmu_get_page_size() { return kPageSize; }
+constexpr u64 KSQ_mmu_pages_for_size(u64 size) { return round_up(size, kPageSize) / kPageSize; }
+inline VirtualPage KSQ_mmu_page_for_ptr(const void* address) { return virtual_page(address); }
+
+constexpr u64 kNotMapped = ~u64{0};  // the physical address of what is not mapped

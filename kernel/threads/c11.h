@@ -1,0 +1,33 @@
+// C11-style mutexes, conditions, once-only calls and thread-specific storage, for threads only.
+#pragma once
+#include "kernel/threads/lock.h"
+
+enum { mtx_plain = 1, mtx_timed = 2, mtx_recursive = 4 };
+enum { thrd_success = 0, thrd_error = 3 };
+
+struct mtx_t {
+  _ksq_lock lock;
+  u32 recursion = 0xFFFFFFFF;  // that value: a plain mutex
+};
+struct cnd_t {
+  u8 unused;  // the address is what threads wait on
+};
+struct once_flag {
+  u8 called = 0;
+  mtx_t mutex;
+};
+using tss_t = u32;
+
+int mtx_init(mtx_t* mutex, int type);
+void _ksq_mtx_init_plain(mtx_t* mutex);
+int mtx_lock(mtx_t* mutex);
+int mtx_unlock(mtx_t* mutex);
+int cnd_init(cnd_t* condition);
+void cnd_destroy(cnd_t* condition);
+int cnd_wait(cnd_t* condition, mtx_t* mutex);
+int cnd_signal(cnd_t* condition);
+int cnd_broadcast(cnd_t* condition);
+void call_once(once_flag* flag, void (*function)());
+int tss_create(tss_t* key);
+KSQ_status tss_set(tss_t key, void* value);
+void* tss_get(tss_t key);

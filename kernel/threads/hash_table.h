@@ -1,0 +1,25 @@
+// A bucket hash table from u64 to u64. A read-only table is searched without a lock, also in interrupt handlers.
+#pragma once
+#include "kernel/threads/spinlock.h"
+
+struct _ksq_hash_table {
+  struct Node {
+    u64 key;
+    u64 value;
+    Node* next;
+    Node* previous;
+  };
+  struct Bucket {
+    Node* first;
+    Node* last;
+  };
+  u32 read_only;
+  _ksq_spinlock lock;
+  u32 bucket_count;
+  u32 (*hash)(u64 key);  // null: the key's low 32 bits
+  Bucket* buckets;
+};
+
+KSQ_status _ksq_hash_table_init(_ksq_hash_table* table, u32 buckets, u32 (*hash)(u64));
+KSQ_status _ksq_hash_table_insert(_ksq_hash_table* table, u64 key, u64 value);
+KSQ_status _ksq_hash_table_lookup(_ksq_hash_table* table, u64 key, u64* value);

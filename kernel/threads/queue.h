@@ -1,0 +1,24 @@
+// A bounded first-in-first-out queue that any number of producers and consumers use without a lock. The
+// try-forms may run in interrupt handlers.
+#pragma once
+#include "kernel/threads/semaphore.h"
+
+struct _ksq_queue {
+  u32 slots;  // capacity + 1
+  u64 entry_size;
+  u32 head, tail;  // free-running
+  u8* storage;     // per slot a flag byte, then the entry
+  _ksq_semaphore entries;
+  _ksq_semaphore space;
+};
+
+KSQ_status KSQ_queue_init(_ksq_queue* queue, u32 capacity, u32 entry_size = 8);
+void KSQ_queue_destroy(_ksq_queue* queue);
+KSQ_status KSQ_queue_try_add(_ksq_queue* queue, const void* entry);  // KSQ_ST_FULL
+KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry);     // KSQ_ST_EMPTY; null discards
+KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry);
+KSQ_status KSQ_queue_add_timeout(_ksq_queue* queue, const void* entry, s64 microseconds);
+KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry);
+u32 KSQ_queue_count(const _ksq_queue* queue);
+bool KSQ_queue_empty(const _ksq_queue* queue);
+void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write);

@@ -1,0 +1,113 @@
+// Threads and the scheduler. The highest-priority runnable thread runs until it blocks or a higher one becomes
+// runnable; there is no time slicing and no idle thread. The start-up context becomes a thread when `main`
+// creates one with stack size 0.
+#pragma once
+#include "kernel/protocol/register_frame.h"
+#include "kernel/protocol/thread_state.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/spinlock.h"
+
+struct AccountingBlock;  // kernel/trace/pulvo.h
+
+struct _ksq_thread {
+  _ksq_thread* next;
+  _ksq_thread* previous;
+  u32 id;           // index in the thread table
+  u64 kq_wait_obj;  // what the thread waits on: an address used for its identity only
+  const char* name;
+  u8 priority;  // current, after inheritance
+  u8 base_priority;
+  KSQ_thread_state kq_state;
+  u8 mode;
+  bool wait_aborted;
+  u32 flags;
+  u64 stack_base;
+  u64 stack_size;
+  _ksq_thread_context* context;
+  u64 inline_values[4];  // thread-specific values of keys 0-3
+  u64* values[4];        // four keys each; the first points at the inline ones
+  void (*exit_callback)(u32 id, void* argument);
+  void* exit_argument;
+  _ksq_thread* joiner;
+  AccountingBlock* accounting;
+};
+
+inline _ksq_thread* const KSQ_THREAD_INIT_THREAD = reinterpret_cast<_ksq_thread*>(4);  // the start-up context
+inline _ksq_thread* const KSQ_THREAD_NONE = nullptr;
+constexpr u32 kKernelAllocatedStack = 2;  // in `flags`
+
+extern _ksq_thread* _ksq_current_threads[1];
+extern _ksq_spinlock _ksq_scheduler_lock;  // guards every run state and every list of threads
+
+extern _ksq_thread** _ksq_thread_list;  // guarded by _ksq_thread_list_lock; a free entry is null
+extern u32 _ksq_thread_list_size;
+extern _ksq_lock _ksq_thread_list_lock;
+
+_ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
+                               u64 stack_size, u32 priority);
+
+enum KSQ_thread_attribute : u32 {
+  KSQ_THREAD_IDENTITY = 0,
+  KSQ_THREAD_STACK_BASE = 1,
+  KSQ_THREAD_STACK_SIZE = 2,
+  KSQ_THREAD_STACK_USED = 3,
+  KSQ_THREAD_BASE_PRIORITY = 4,
+  KSQ_THREAD_PRIORITY = 5,
+  KSQ_THREAD_STATE = 6,
+  KSQ_THREAD_WAIT_OBJECT = 7,
+  KSQ_THREAD_NAME = 8,
+  KSQ_THREAD_MODE = 9,
+  KSQ_THREAD_EXIT_CALLBACK = 10,  // {function, argument}
+};
+// A null thread is the caller.
+KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value);
+KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value);
+_ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(void*), void* argument,
+                                               void* stack_base, u64 stack_size, u32 priority, u32 count,
+                                               const u32* attributes, const u64* values);
+KSQ_status KSQ_thread_join(_ksq_thread* thread);
+void KSQ_thread_yield();  // behind the other runnable threads of the same priority
+u32 KSQ_thread_get_current_id();
+u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread);
+_ksq_thread* _ksq_thread_get_current_thread_pointer();
+KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
+
+void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);
+_ksq_thread* _ksq_thread_from_id(u32 id);  // with the thread-list lock held or interrupts masked
+
+// Blocking on an object: see wait_until in kernel/threads/wait.h for the safe order of steps.
+KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: nobody was waiting
+KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
+KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one);
+bool _ksq_thread_unblock(_ksq_thread* thread);  // whether it should preempt; with the scheduler lock held
+
+void KSQ_scheduler_pause(s64 microseconds);
+void _ksq_scheduler_init();
+void _ksq_scheduler_start();
+void _ksq_scheduler_init_quantum(u32 first, u32 second);
+void _ksq_reschedule();
+bool _ksq_scheduler_disable_preemption();  // the previous state of the flag "disabled"
+void _ksq_scheduler_enable_preemption(bool previous);
+bool _ksq_scheduler_preemption_enabled();
+u32 _ksq_scheduler_ready_threads();
+
+class NoPreemption {
+ public:
+  NoPreemption() : previous_(_ksq_scheduler_disable_preemption()) {}
+  ~NoPreemption() { _ksq_scheduler_enable_preemption(previous_); }
+  NoPreemption(const NoPreemption&) = delete;
+
+ private:
+  bool previous_;
+};
+
+// Threads that exist from the start, collected by the linker.
+struct _ksq_static_thread {
+  const char* name;
+  void (*entry)(void*);
+  void* argument;
+  void* stack_base;
+  u64 stack_size;
+  u8 priority;
+};
+static_assert(sizeof(void*) != 8 || sizeof(_ksq_static_thread) == 48);

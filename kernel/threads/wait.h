@@ -1,0 +1,30 @@
+// Waiting for a condition that another thread or an interrupt handler makes true and announces with
+// _ksq_thread_wakeup_all(object). No wake-up is lost between the test and the block.
+#pragma once
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+
+template <typename Condition>
+void wait_until(const void* object, Condition holds) {
+  for (;;) {
+    ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(object)));
+    if (holds()) break;
+    ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
+  }
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, 0));
+}
+
+// The same for at most so many microseconds (KSQ_WAIT_FOREVER: without limit). Whether the condition holds.
+template <typename Condition>
+bool wait_until(const void* object, u32 microseconds, Condition holds) {
+  if (holds()) return true;
+  if (microseconds == 0) return false;
+  if (microseconds == KSQ_WAIT_FOREVER) return wait_until(object, holds), true;
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(microseconds);
+  _ksq_timer_call call{.callback = [](void* waited) { ignore(_ksq_thread_wakeup_all(waited)); },
+                       .argument = const_cast<void*>(object)};
+  KSQ_timer_call_after(&call, microseconds);
+  wait_until(object, [&] { return holds() || _ksq_timebase_now() >= end; });
+  KSQ_timer_cancel(&call);
+  return holds();
+}

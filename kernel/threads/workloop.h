@@ -1,0 +1,94 @@
+// A workloop is a thread that runs the actions of its signalled event sources inside a gate. Other threads can take
+// the gate too and are then serialised with those actions.
+#pragma once
+#include "kernel/threads/queue.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+
+struct KSQ_workloop;
+
+struct KSQ_event_timing {
+  u64 total;  // microseconds
+  u32 runs;
+  u64 last_start, last_end;
+};
+
+struct KSQ_event_source {
+  u8 enabled;
+  u8 pending;
+  u8 priority;  // a larger value runs earlier; 15 unless set before the source is added
+  void* context;
+  u32 (*action)(void* context);  // non-zero: run again
+  KSQ_workloop* owner;
+  KSQ_event_timing* timing;
+  KSQ_event_source* next;
+  KSQ_event_source* previous;
+};
+
+struct KSQ_interrupt_event_source : KSQ_event_source {
+  void (*trigger)(void* argument);  // for interrupt handlers; the argument is the source
+  void* argument;
+};
+struct KSQ_timer_event_source : KSQ_event_source {
+  _ksq_timer_call call;
+};
+struct KSQ_queue_event_source : KSQ_event_source {
+  _ksq_queue queue;
+  void* destination;  // room for one entry
+  void (*handler)(void* entry, void* argument);
+  void* argument;
+};
+
+struct KSQ_workloop {
+  _ksq_thread* thread;
+  _ksq_lock gate;
+  u32 depth;
+  _ksq_semaphore wakeup;
+  u8 in_priority_order;
+  u8 running;
+  u8 in_pass;
+  KSQ_event_source* current;
+  KSQ_event_source* first;
+  KSQ_event_source* last;
+};
+
+KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* stack_base, u64 stack_size,
+                               u32 priority);
+void _ksq_workloop_destroy(KSQ_workloop* workloop);
+void _ksq_workloop_run(KSQ_workloop* workloop, bool once);
+KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
+void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
+u64 _ksq_workloop_run_action(KSQ_workloop* workloop, u64 (*function)(void*), void* argument);
+bool KSQ_workloop_in_gate(const KSQ_workloop* workloop);
+_ksq_thread* _ksq_workloop_get_thread(const KSQ_workloop* workloop);
+void _ksq_workloop_gate_enter(KSQ_workloop* workloop);
+void _ksq_workloop_gate_exit(KSQ_workloop* workloop);
+u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop);
+
+// Inside the gate: gives it up while sleeping on the event.
+KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event);
+KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds);
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);
+
+void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
+KSQ_status _ksq_interrupt_event_source_init(KSQ_interrupt_event_source* source, u32 (*action)(void*),
+                                            void* context);
+void _ksq_timer_event_source_init(KSQ_timer_event_source* source, u32 (*action)(void*), void* context);
+void _ksq_event_source_detach(KSQ_event_source* source);
+KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // also from interrupt handlers
+void _ksq_event_source_clear(KSQ_event_source* source);
+void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);
+bool _ksq_event_source_is_enabled(const KSQ_event_source* source);
+void _ksq_event_source_attach_timing(KSQ_event_source* source, KSQ_event_timing* timing);
+KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic);
+void _ksq_timer_event_source_cancel(KSQ_timer_event_source* source);
+
+class GateGuard {
+ public:
+  explicit GateGuard(KSQ_workloop& workloop) : workloop_(workloop) { _ksq_workloop_gate_enter(&workloop); }
+  ~GateGuard() { _ksq_workloop_gate_exit(&workloop_); }
+  GateGuard(const GateGuard&) = delete;
+
+ private:
+  KSQ_workloop& workloop_;
+};

@@ -1,0 +1,27 @@
+// Time, and functions called at a later time. Durations are microseconds; deadlines are timebase ticks.
+#pragma once
+#include "kernel/status.h"
+
+struct _ksq_timer_call {
+  _ksq_timer_call* next = nullptr;
+  _ksq_timer_call* previous = nullptr;
+  u64 deadline = 0;
+  u64 period = 0;                     // 0: one-shot
+  void (*callback)(void*) = nullptr;  // in interrupt context
+  void* argument = nullptr;
+};
+
+constexpr u32 KSQ_WAIT_FOREVER = 0xFFFFFFFF;  // time-outs of the mailbox layer
+
+u64 _ksq_timebase_now();  // ticks
+u64 _ksq_timer_ticks_to_us(u64 ticks);
+u64 _ksq_timer_us_to_ticks(u64 microseconds);
+
+// Arming an armed call moves it.
+void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds);
+void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds);
+void KSQ_timer_cancel(_ksq_timer_call* call);
+void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram);
+KSQ_status _ksq_timer_next_deadline(u64* microseconds);  // KSQ_ST_EMPTY when nothing is armed
+
+void _ksq_delay_ticks(s64 microseconds);  // busy
