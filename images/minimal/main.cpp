@@ -1,0 +1,3 @@
+extern "C" int main() {
+  for (;;) asm volatile("wfi");
+}
