@@ -1,0 +1,87 @@
+set(image_script ${CMAKE_CURRENT_LIST_DIR}/image.ld.in)
+
+# What every image consists of, besides its own sources.
+file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
+  ${CMAKE_SOURCE_DIR}/kernel/*.cpp ${CMAKE_SOURCE_DIR}/kernel/*.S ${CMAKE_SOURCE_DIR}/common/*.cpp)
+list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
+set(image_libraries m /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
+
+# The kernel is compiled once for each configuration that an image asks for.
+function(kernel_library configuration page_size result)
+  set(name kernel_${configuration}_${page_size})
+  if(NOT TARGET ${name})
+    add_library(${name} OBJECT ${kernel_sources})
+    target_compile_definitions(${name} PUBLIC
+      KSQ_DEBUG=$<STREQUAL:${configuration},debug> KSQ_PAGE_SIZE=${page_size})
+  endif()
+  set(${result} ${name} PARENT_SCOPE)
+endfunction()
+
+# Linker-script text that collects each table into a section of SEGMENT, between __start_TABLE and __stop_TABLE.
+function(table_sections segment tables result)
+  set(text)
+  foreach(table ${tables})
+    string(APPEND text "  \"${segment},${table}\" ALIGN(8) : "
+      "{ __start_${table} = .; KEEP(*(${table})) __stop_${table} = .; }\n")
+  endforeach()
+  set(${result} "${text}" PARENT_SCOPE)
+endfunction()
+
+# firmware_image(NAME name DESCRIPTION text SOURCES file...
+#   KERNEL debug|release   which configuration of the kernel
+#   PAGE_SIZE 4096|16384
+#   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
+#   PAGE_TABLES, BOOT_PAGES pages of 4 KB
+#   ADDRESS_SPACE_LOG2 bits
+#   TTBR_SELECT 1|2|3      the lower translation base, the upper, both
+#   TABLES, CONST_TABLES   sections that the linker collects records in, written or only read
+#   SEGMENTS file          linker-script text: segments besides __TEXT and __DATA
+function(firmware_image)
+  set(KERNEL debug)
+  set(PAGE_SIZE 4096)
+  set(INIT_STACK 16384)
+  set(IRQ_STACK 4096)
+  set(EXC_STACK 4096)
+  set(HEAP 196608)
+  set(PAGE_TABLES 72)
+  set(BOOT_PAGES 3)
+  set(ADDRESS_SPACE_LOG2 32)
+  set(TTBR_SELECT 3)
+  set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK EXC_STACK HEAP PAGE_TABLES BOOT_PAGES ADDRESS_SPACE_LOG2 TTBR_SELECT)
+  cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}" "SOURCES;TABLES;CONST_TABLES")
+  if(GIVEN_UNPARSED_ARGUMENTS)
+    message(FATAL_ERROR "${GIVEN_NAME}: firmware_image does not know ${GIVEN_UNPARSED_ARGUMENTS}")
+  endif()
+  foreach(option ${options})
+    if(DEFINED GIVEN_${option})
+      set(${option} ${GIVEN_${option}})
+    endif()
+  endforeach()
+
+  string(REPLACE "/" "." target ${GIVEN_NAME})
+  set(image ${CMAKE_BINARY_DIR}/images/${GIVEN_NAME})
+  set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.ld)
+  table_sections(__TEXT "${GIVEN_CONST_TABLES}" const_tables)
+  table_sections(__DATA "${GIVEN_TABLES}" tables)
+  set(segments)
+  if(GIVEN_SEGMENTS)
+    file(READ ${GIVEN_SEGMENTS} segments)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${GIVEN_SEGMENTS})
+  endif()
+  configure_file(${image_script} ${script} @ONLY)
+
+  kernel_library(${KERNEL} ${PAGE_SIZE} kernel)
+  add_executable(${target}.elf ${GIVEN_SOURCES})
+  target_link_libraries(${target}.elf ${kernel} ${image_libraries})
+  target_link_options(${target}.elf PRIVATE -nostdlib -static -Wl,--gc-sections,--build-id=md5,-T,${script})
+  cmake_path(GET image PARENT_PATH folder)
+  cmake_path(GET image FILENAME file)
+  set_target_properties(${target}.elf PROPERTIES LINK_DEPENDS ${script}
+    RUNTIME_OUTPUT_DIRECTORY ${folder} OUTPUT_NAME ${file}.elf)
+  add_custom_command(OUTPUT ${image} COMMAND make_image ${image}.elf ${image} DEPENDS ${target}.elf make_image)
+  add_custom_target(${target} ALL DEPENDS ${image})
+  set_property(GLOBAL APPEND PROPERTY images ${target})
+  if(GIVEN_DESCRIPTION)
+    set_property(GLOBAL APPEND_STRING PROPERTY image_list "${GIVEN_NAME}\t${GIVEN_DESCRIPTION}\n")
+  endif()
+endfunction()
