@@ -1,0 +1,151 @@
+#include "soc/core/core.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+
+namespace soc {
+
+Core::Core(Options options)
+    : door_(memory_.doorway()), emulator_(memory_), timer_(options.counter_frequency) {
+  door_.identification = options.identification;
+  door_.counter_frequency = options.counter_frequency;
+  system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;  // AIDR
+}
+
+void Core::add_device(u64 address, u64 size, Device& device) { devices_[address] = {size, &device}; }
+
+u64& Core::system_register(int op1, int crn, int crm, int op2) {
+  return system_registers_[3 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1];
+}
+
+void Core::adopt_code(std::span<std::byte> code) {
+  constexpr u32 fields = 0x27'0FFF, access = 0xD518'F000, call = 0xD400'0002;
+  const std::span words(reinterpret_cast<u32*>(code.data()), code.size() / 4);
+  for (u32& word : words)
+    if ((word & ~fields) == access)
+      word = call | (word >> 21 & 1) << 20 | (word >> 16 & 7) << 17 | (word & 0xFFF) << 5;
+}
+
+void Core::start(u64 entry, u64 argument) {
+  door_.entry = entry;
+  door_.argument = argument;
+  door_.restart = 1;
+  waiting_ = lost_ = off_ = false;
+  waited_ = now_;
+}
+
+bool Core::run_until(Time end, const std::function<bool()>& done) {
+  for (;;) {
+    update_timer();
+    run_events();
+    if (done && done()) return true;
+    if (now_ >= end) return false;
+    const Time next = next_stop(end);
+    if (off_ || (waiting_ && !is_interrupted()))
+      waited_ = now_ = next;
+    else
+      run_firmware(next);
+  }
+}
+
+void Core::run_events() {
+  while (!events_.empty() && events_.begin()->first <= now_) {
+    const auto event = std::move(events_.begin()->second);
+    events_.erase(events_.begin());
+    event();
+  }
+}
+
+Time Core::next_stop(Time end) const {
+  if (!events_.empty()) end = std::min(end, events_.begin()->first);
+  return std::min(end, timer_.next_rise(now_).value_or(end));
+}
+
+void Core::run_firmware(Time until) {
+  if (!ready_) emulator_.wait_for_exit();
+  ready_ = true;
+  if (lost_) start(door_.entry, door_.argument);
+  waiting_ = false;
+  if (now_ >= waited_ + busy_limit) fail("busy since", waited_);
+  door_.deadline = std::min(until, waited_ + busy_limit);
+  door_.time = now_;
+  emulator_.resume();
+  emulator_.wait_for_exit();
+  now_ = door_.now;
+  handle_exit();
+}
+
+void Core::handle_exit() {
+  u64 offset;
+  switch (door_.kind) {
+    case ExitKind::started:
+    case ExitKind::deadline: return;
+    case ExitKind::wait: return handle_wait();
+    case ExitKind::system_register: return access_system_register();
+    case ExitKind::fault: report_fault();
+    case ExitKind::read:
+      door_.result = device_at(door_.address, offset).read(offset, static_cast<int>(door_.width));
+      return;
+    case ExitKind::write:
+      device_at(door_.address, offset).write(offset, static_cast<int>(door_.width), door_.value);
+      return;
+  }
+}
+
+void Core::handle_wait() {
+  const Wait wait = on_wait ? on_wait() : Wait::kept;
+  waiting_ = true;
+  lost_ = wait == Wait::lost;
+  off_ = wait == Wait::off;
+  waited_ = now_;
+}
+
+Device& Core::device_at(u64 address, u64& offset) {
+  for (auto next = devices_.upper_bound(address); next != devices_.begin();) {
+    const auto& [start, window] = *--next;
+    offset = address - start;
+    if (offset < window.size) return *window.device;
+  }
+  fail("no device at", address);
+}
+
+void Core::access_system_register() {
+  const u64 reg = door_.address;
+  if (door_.width == 0) {
+    if (!timer_.read(reg, now_, door_.result)) door_.result = system_registers_[reg];
+  } else {
+    if (!timer_.write(reg, now_, door_.value)) system_registers_[reg] = door_.value;
+  }
+}
+
+void Core::update_timer() {
+  const bool level = timer_.output(now_);
+  if (level == timer_level_) return;
+  timer_level_ = level;
+  if (timer_line) timer_line(level);
+}
+
+std::string Core::where() const {
+  char text[200];
+  std::snprintf(text, sizeof text, "pc %#lx lr %#lx esr %#lx elr %#lx far %#lx", door_.pc,
+                door_.registers[30], door_.esr, door_.elr, door_.far);
+  return text;
+}
+
+void Core::fail(const char* what, u64 value) const {
+  char text[120];
+  std::snprintf(text, sizeof text, "%s %#lx: ", what, value);
+  throw std::runtime_error(text + where());
+}
+
+void Core::report_fault() const {
+  constexpr u64 fetch = 0x20, access = 0x24, table_walk = 1 << 7;
+  const u64 kind = door_.value >> 26;
+  if (kind != fetch && kind != access) fail("exception to the monitor, syndrome", door_.value);
+  if (door_.value & table_walk) fail("page table outside memory, at", door_.address & ~u64{0xFFF});
+  if (kind == fetch) fail("instruction fetch outside memory, at", door_.address);
+  fail("not a single plain load or store, or outside memory: access to", door_.address);
+}
+
+}  // namespace soc

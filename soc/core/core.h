@@ -1,0 +1,105 @@
+// A coprocessor core on the PC: it runs a firmware image in the emulator and gives every device register to a
+// C++ object. Time is the core's own. It passes with each instruction and jumps over idle stretches, so a
+// minute of waiting costs nothing and two runs are equal to the instruction, however busy the PC is.
+//
+// Whatever stops a run for good (firmware gone astray, an access that no device answers, a device that throws)
+// comes out of run_until() as an exception that says where the firmware stood.
+#pragma once
+#include <functional>
+#include <map>
+#include <span>
+#include <string>
+
+#include "soc/core/device.h"
+#include "soc/core/emulator.h"
+#include "soc/core/generic_timer.h"
+#include "soc/core/memory.h"
+#include "soc/core/time.h"
+
+namespace soc {
+
+// What becomes of the core while it waits for an interrupt.
+enum class Wait {
+  kept,  // it goes on behind the wait
+  lost,  // it is powered down, and the interrupt starts it afresh at its entry
+  off,   // it is powered down until start()
+};
+
+class Core {
+ public:
+  struct Options {
+    u64 identification = 0x411F'D0B0;
+    bool retention = true;  // whether the core says that it keeps its state while it waits
+    u64 counter_frequency = 24'000'000;
+  };
+
+  Core() : Core(Options()) {}
+  explicit Core(Options options);
+
+  // Memory in units of 2 MiB, before or between runs; and the bytes behind a physical address, empty unless
+  // all of them are memory.
+  std::span<std::byte> add_memory(u64 address, u64 size) { return memory_.add(address, size); }
+  std::span<std::byte> memory(u64 address, u64 size) const { return memory_.find(address, size); }
+  void add_device(u64 address, u64 size, Device& device);  // of nested windows, the inner one answers
+
+  // The emulator lacks the core's implementation-defined registers: instructions on them in this code are
+  // replaced by calls of the monitor, and the values kept here. Give it code only, since constants may look alike.
+  void adopt_code(std::span<std::byte> code);
+  u64& system_register(int op1, int crn, int crm, int op2);
+
+  void start(u64 entry, u64 argument = 0);  // first start, or again after a power-down
+  bool is_off() const { return off_; }
+
+  // Runs until the given time or until `done` holds, which is asked after every event and register access.
+  // Returns whether it ended because of `done`.
+  bool run_until(Time end, const std::function<bool()>& done = {});
+  bool run_for(Time duration, const std::function<bool()>& done = {}) {
+    return run_until(now_ + duration, done);
+  }
+  Time now() const { return now_; }
+  u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
+
+  // Calls `event` when the core's clock has reached `when`, between two instructions; equal times in order.
+  void at(Time when, std::function<void()> event) { events_.emplace(when, std::move(event)); }
+  void after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
+
+  void set_irq(bool level) { door_.irq = level; }
+  void set_fiq(bool level) { door_.fiq = level; }
+  void raise_serror() { door_.serror = 1; }
+  std::function<void(bool level)> timer_line;  // output of the core's physical timer
+  std::function<Wait()> on_wait;               // asked at every wait; without it the state is kept
+
+  Time busy_limit = 100 * kMillisecond;  // a firmware that runs this long without a wait has gone astray
+  std::string where() const;             // the firmware's registers that tell where it stands
+
+ private:
+  [[noreturn]] void fail(const char* what, u64 value) const;
+  [[noreturn]] void report_fault() const;
+  void run_events();
+  void run_firmware(Time until);
+  void handle_exit();
+  void handle_wait();
+  bool is_interrupted() const { return door_.irq || door_.fiq || door_.serror; }
+  Device& device_at(u64 address, u64& offset);
+  void access_system_register();
+  void update_timer();
+  Time next_stop(Time end) const;
+
+  struct Window {
+    u64 size;
+    Device* device;
+  };
+
+  Memory memory_;
+  Doorway& door_;
+  Emulator emulator_;
+  GenericTimer timer_;
+  bool timer_level_ = false;
+  std::map<u64, Window> devices_;
+  std::map<u64, u64> system_registers_;
+  std::multimap<Time, std::function<void()>> events_;
+  Time now_ = 0, waited_ = 0;
+  bool ready_ = false, off_ = true, waiting_ = false, lost_ = false;
+};
+
+}  // namespace soc

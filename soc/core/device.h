@@ -1,0 +1,14 @@
+// Whatever answers at physical addresses without memory behind them.
+#pragma once
+#include "common/types.h"
+
+namespace soc {
+
+class Device {
+ public:
+  virtual ~Device() = default;
+  virtual u64 read(u64 offset, int width) = 0;  // width in bytes: 1, 2, 4 or 8
+  virtual void write(u64 offset, int width, u64 value) = 0;
+};
+
+}  // namespace soc

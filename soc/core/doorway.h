@@ -1,0 +1,42 @@
+// One page of memory shared by the monitor (EL2, inside the emulator) and the core's class on the PC. The
+// monitor describes why the firmware stopped and counts `exits` up; the PC answers and sets `resumes` to the
+// same number.
+#pragma once
+#include "common/types.h"
+
+namespace soc {
+
+enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault };
+
+struct Doorway {
+  u64 registers[32];  // x0-x30 of the firmware while it is stopped; entry.S relies on the place
+
+  volatile u64 exits;
+  volatile u64 asleep;  // the monitor waits for the bell
+  ExitKind kind;
+  u64 now;
+  u64 pc;
+  u64 address;        // guest-physical address, or the syndrome of a system-register access
+  u64 width;          // bytes accessed; for a system register 8 when it is written and 0 when it is read
+  u64 value;          // what is written, or the syndrome of a fault
+  u64 esr, elr, far;  // of the firmware's own exceptions, for messages
+
+  volatile u64 resumes;
+  u64 result;    // what a read returns
+  u64 time;      // the core's clock from here on: `now`, or later after an idle stretch
+  u64 deadline;  // when the PC wants control back at the latest
+  u64 irq, fiq;  // levels of the core's interrupt inputs
+  u64 serror;    // raise one asynchronous abort
+  u64 restart;   // start the core afresh at `entry`
+
+  u64 entry, argument, identification, counter_frequency;
+};
+
+// The emulator's physical memory, by offsets from its beginning.
+constexpr u64 kMemory = 0x4000'0000;
+constexpr u64 kMonitorOffset = 0x20'0000;  // below it lies the emulator's device tree
+constexpr u64 kDoorwayOffset = 0x30'0000;
+constexpr u64 kTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC
+constexpr u64 kFreeOffset = 0x60'0000;
+
+}  // namespace soc

@@ -1,0 +1,13 @@
+// Time on the simulated chip: nanoseconds since it was switched on. An instruction takes one.
+#pragma once
+#include "common/types.h"
+
+namespace soc {
+
+using Time = u64;
+
+constexpr Time kMicrosecond = 1'000;
+constexpr Time kMillisecond = 1'000'000;
+constexpr Time kSecond = 1'000'000'000;
+
+}  // namespace soc

@@ -1,0 +1,32 @@
+// A window for tests and benchmarks: firmware reports with single stores to it, and the PC gets each with its exact
+// time. Loads from it fetch what the test has laid out.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "soc/core/core.h"
+
+namespace soc {
+
+class Probe : public Device {
+ public:
+  struct Word {
+    Time time;  // of the store, on the core's clock
+    u64 offset;
+    int width;
+    u64 value;
+  };
+
+  explicit Probe(const Core& core) : core_(core) {}
+
+  std::vector<Word> words;                            // in the order of the stores
+  std::function<u64(u64 offset, int width)> on_read;  // without it, loads get 0
+
+  u64 read(u64 offset, int width) override { return on_read ? on_read(offset, width) : 0; }
+  void write(u64 offset, int width, u64 value) override { words.push_back({core_.now(), offset, width, value}); }
+
+ private:
+  const Core& core_;
+};
+
+}  // namespace soc
