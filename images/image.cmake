@@ -73,7 +73,8 @@ function(firmware_image)
   kernel_library(${KERNEL} ${PAGE_SIZE} kernel)
   add_executable(${target}.elf ${GIVEN_SOURCES})
   target_link_libraries(${target}.elf ${kernel} ${image_libraries})
-  target_link_options(${target}.elf PRIVATE -nostdlib -static -Wl,--gc-sections,--build-id=md5,-T,${script})
+  target_link_options(${target}.elf PRIVATE -nostdlib -static
+    -Wl,--gc-sections,--build-id=md5,-z,max-page-size=4096,-T,${script})
   cmake_path(GET image PARENT_PATH folder)
   cmake_path(GET image FILENAME file)
   set_target_properties(${target}.elf PROPERTIES LINK_DEPENDS ${script}
