@@ -1,5 +1,5 @@
 # A source file may carry a note to the build in its first lines:
-#   // needs: kernel/memory/heap.cpp common/crc.cpp    a native test: further modules it is linked with
+#   // needs: kernel/memory/heap.cpp common/crc.cpp    a unit test: further modules it is linked with
 #   // image: KERNEL release HEAP 65536                the firmware side of an image test: its options
 function(read_note file kind result)
   file(STRINGS ${file} lines LIMIT_INPUT 1000 REGEX "^// ${kind}: ")
@@ -7,4 +7,5 @@ function(read_note file kind result)
   string(JOIN " " words ${lines})
   separate_arguments(words)
   set(${result} ${words} PARENT_SCOPE)
+  set_property(DIRECTORY ${CMAKE_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
 endfunction()
