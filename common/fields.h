@@ -21,6 +21,7 @@ class Field {
     word_ = (word_ & ~(mask << first)) | (value & mask) << first;
     return *this;
   }
+  Field() = default;
   Field(const Field&) = default;
   Field& operator=(const Field&) = delete;  // would copy the whole word
 
