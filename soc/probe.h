@@ -23,7 +23,9 @@ class Probe : public Device {
   std::function<u64(u64 offset, int width)> on_read;  // without it, loads get 0
 
   u64 read(u64 offset, int width) override { return on_read ? on_read(offset, width) : 0; }
-  void write(u64 offset, int width, u64 value) override { words.push_back({core_.now(), offset, width, value}); }
+  void write(u64 offset, int width, u64 value) override {
+    words.push_back({core_.now(), offset, width, value});
+  }
 
  private:
   const Core& core_;

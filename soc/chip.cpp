@@ -1,0 +1,63 @@
+#include "soc/chip.h"
+
+namespace soc {
+
+Chip::Chip(const ChipOptions& options)
+    : core({.retention = options.retention}),
+      ram(core.add_memory(options.ram, options.ram_size)),
+      wrapper(interrupts),
+      control_block(options.retention),
+      power_manager(options.power_states, options.power_configurations),
+      probe(core),
+      inbox_(options.mailbox_depth),
+      outbox_(options.mailbox_depth),
+      link_inboxes_{MessageQueue(options.mailbox_depth), MessageQueue(options.mailbox_depth),
+                    MessageQueue(options.mailbox_depth)},
+      mailbox({&inbox_, &outbox_, &link_inboxes_[0], &link_inboxes_[1], &link_inboxes_[2]}),
+      mailbox_host_side({&inbox_, &outbox_}),
+      host(inbox_, outbox_) {
+  interrupts.irq = [this](bool level) { core.set_irq(level); };
+  interrupts.fiq = [this](bool level) { core.set_fiq(level); };
+  core.timer_line = [this](bool level) { interrupts.set_line(map::kTimerLine, level); };
+  core.on_wait = [this] { return control_block.treatment_of_wait(); };
+  connect_mailbox();
+  add_devices(options);
+}
+
+void Chip::connect_mailbox() {
+  const auto update = [this] { update_mailbox_lines(); };
+  for (MessageQueue* queue : {&inbox_, &outbox_, &link_inboxes_[0], &link_inboxes_[1], &link_inboxes_[2]})
+    queue->changed = update;
+  mailbox.mask_changed = update;
+}
+
+void Chip::update_mailbox_lines() {
+  interrupts.set_line(map::kInboxLine, mailbox.wants_reader(0));
+  interrupts.set_line(map::kInboxOverflowLine, inbox_.has_overflowed());
+  interrupts.set_line(map::kInboxUnderflowLine, inbox_.has_underflowed());
+  interrupts.set_line(map::kOutboxRoomLine, mailbox.wants_writer(1));
+  interrupts.set_line(map::kOutboxOverflowLine, outbox_.has_overflowed());
+  interrupts.set_line(map::kOutboxUnderflowLine, outbox_.has_underflowed());
+  for (u32 link = 1; link <= kLinks; ++link)
+    interrupts.set_line(map::link_line(link), mailbox.wants_reader(1 + link));
+}
+
+void Chip::add_devices(const ChipOptions& options) {
+  core.add_device(options.wrapper, options.wrapper_size, wrapper);
+  core.add_device(options.wrapper + map::kMailbox, map::kMailboxSize, mailbox);
+  core.add_device(options.wrapper + map::kMailboxHostSide, map::kMailboxSize, mailbox_host_side);
+  core.add_device(options.control_block, map::kControlBlockSize, control_block);
+  core.add_device(options.power_manager, options.power_manager_size, power_manager);
+  core.add_device(map::kProbe, map::kProbeSize, probe);
+  for (const map::Link& at : options.links) {
+    const auto [link, added] =
+        links_.try_emplace(at.index, link_inboxes_[at.index - 1], options.mailbox_depth, interrupts,
+                           map::link_room_line(at.index));
+    core.add_device(at.peer_window(), map::kMailboxSize, link->second.window);
+    core.add_device(at.doorbell, 4, link->second.doorbell);
+  }
+  for (const map::Window& window : options.windows)
+    core.add_device(window.address, window.size, windows_[window.name]);
+}
+
+}  // namespace soc

@@ -1,0 +1,78 @@
+// A complete coprocessor on the simulated chip: core, memory and the blocks that every image uses, wired together.
+//
+//   soc::Chip chip;                                   // the display coprocessor's addresses
+//   std::ranges::copy(image, chip.ram.begin());
+//   chip.start(soc::map::kRam);
+//   chip.host.on_message([&] { ... chip.host.receive() ... });
+//   chip.core.run_until(soc::kSecond, [&] { return finished; });
+//
+// Models of an image's own hardware are added with core.add_device() and drive their interrupt lines through
+// `interrupts`.
+#pragma once
+#include <array>
+#include <map>
+#include <string>
+
+#include "soc/control_block.h"
+#include "soc/core/core.h"
+#include "soc/correspondent.h"
+#include "soc/interrupt_controller.h"
+#include "soc/link.h"
+#include "soc/mailbox.h"
+#include "soc/memory_map.h"
+#include "soc/power_manager.h"
+#include "soc/probe.h"
+#include "soc/storage.h"
+#include "soc/wrapper.h"
+
+namespace soc {
+
+struct ChipOptions {
+  u64 ram = map::kRam, ram_size = 64 << 20;  // in units of 2 MiB
+  u64 wrapper = map::kWrapper, wrapper_size = map::kWrapperSize;
+  u64 control_block = map::kControlBlock;
+  u64 power_manager = map::kPowerManager, power_manager_size = map::kPowerManagerSize;
+  std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
+  std::vector<PowerManager::Range> power_configurations = {};
+  std::vector<map::Link> links = {map::kManagementLink, map::kAlwaysOnLink};
+  std::vector<map::Window> windows = {std::begin(map::kDisplayWindows),
+                                      std::end(map::kDisplayWindows)};  // plain storage
+  std::size_t mailbox_depth = 64;                                       // messages
+  bool retention = true;  // the core keeps its state while it waits
+};
+
+class Chip {
+ public:
+  explicit Chip(const ChipOptions& options = {});
+  Chip(const Chip&) = delete;
+
+  void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
+
+  Core core;
+  std::span<std::byte> ram;
+  InterruptController interrupts;
+  Wrapper wrapper;
+  ControlBlock control_block;
+  PowerManager power_manager;
+  Probe probe;
+
+ private:
+  static constexpr u32 kLinks = 3;  // of the mailbox block, numbered from 1
+
+  void connect_mailbox();
+  void update_mailbox_lines();
+  void add_devices(const ChipOptions& options);
+
+  MessageQueue inbox_, outbox_;
+  std::array<MessageQueue, kLinks> link_inboxes_;
+  std::map<u32, Link> links_;
+  std::map<std::string, Storage, std::less<>> windows_;
+
+ public:
+  Mailbox mailbox, mailbox_host_side;
+  Correspondent host;
+  Link& link(u32 index) { return links_.at(index); }
+  Storage& window(std::string_view name) { return windows_.find(name)->second; }
+};
+
+}  // namespace soc

@@ -1,0 +1,43 @@
+// The interrupt controller of the coprocessor's wrapper. Devices drive their lines; reading the event register gives
+// the next pending line and masks it until the firmware has served it.
+#pragma once
+#include <array>
+#include <functional>
+
+#include "soc/core/device.h"
+
+namespace soc {
+
+class InterruptController : public Device {
+ public:
+  enum class Kind : u32 { external = 1, mailbox = 4, group = 7 };
+  static constexpr u32 specifier(Kind kind, u32 line) { return static_cast<u32>(kind) << 16 | line; }
+
+  std::function<void(bool level)> irq, fiq;  // the core's inputs
+
+  void set_line(u32 specifier, bool level);
+  void raise(u32 specifier);  // an external line, as software does: until the firmware clears it
+  void set_fast(u32 reason);  // fast interrupts pending, a bit each; firmware takes any as fatal
+  bool is_masked(u32 specifier) const;
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  static constexpr u32 kExternalWords = 4;
+
+  u32 next_pending() const;
+  u32 take_event();
+  void reset();
+  void update();
+
+  std::array<u32, kExternalWords> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
+  u32 mailbox_ = 0;              // lines 0 to 11; masked at the mailbox
+  std::array<u32, 2> groups_{};  // lines 0-7 and 8-15, a bit each
+  std::array<bool, 2> group_masked_{true, true};
+  std::array<u32, 2> configuration_{};
+  u32 fast_ = 0, reset_ = 0;
+  bool irq_level_ = false;
+};
+
+}  // namespace soc

@@ -1,0 +1,27 @@
+// The hardware between this coprocessor's mailbox block and that of a peer: the queue to the peer with the window that
+// the firmware sends through, and the peer's doorbell, rung when the firmware has room again.
+#pragma once
+#include "soc/correspondent.h"
+#include "soc/interrupt_controller.h"
+#include "soc/mailbox.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class Link {
+ public:
+  // `incoming` is this link's queue in the coprocessor's own block. The peer raises `room_line` when its full queue has
+  // room again.
+  Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 room_line);
+
+ private:
+  MessageQueue outgoing_;
+  bool was_full_ = false;
+
+ public:
+  Correspondent peer;
+  Mailbox window;
+  Storage doorbell;
+};
+
+}  // namespace soc

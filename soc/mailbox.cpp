@@ -1,0 +1,58 @@
+#include "soc/mailbox.h"
+
+#include <stdexcept>
+
+namespace soc {
+namespace {
+
+constexpr u64 kMaskSet = 0x100, kMaskClear = 0x104, kControl = 0x108, kMessages = 0x800;
+constexpr u64 kMessageStride = 0x20;  // two words to write, then two to read
+
+// Bits of the mask; the host's pair of queues came first, the links were added behind.
+constexpr u32 not_full_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queue : 4 * queue + 8); }
+constexpr u32 non_empty_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queue + 4 : 4 * queue + 10); }
+
+}  // namespace
+
+bool Mailbox::wants_reader(unsigned queue) const {
+  return !queues_[queue]->is_empty() && !(mask_ & non_empty_bit(queue));
+}
+
+bool Mailbox::wants_writer(unsigned queue) const {
+  return !queues_[queue]->is_full() && !(mask_ & not_full_bit(queue));
+}
+
+Mailbox::Control Mailbox::control(unsigned queue) const {
+  const MessageQueue& messages = *queues_[queue];
+  Control control;
+  control.enabled = enabled_[queue];
+  control.full = messages.is_full();
+  control.empty = messages.is_empty();
+  control.overflow = messages.has_overflowed();
+  control.underflow = messages.has_underflowed();
+  return control;
+}
+
+u64 Mailbox::read(u64 offset, int) {
+  if (offset == kMaskSet || offset == kMaskClear) return mask_;
+  if (const u64 queue = (offset - kControl) / 4; queue < queues_.size())
+    return control(static_cast<unsigned>(queue)).word;
+  if (const u64 queue = (offset - kMessages) / kMessageStride; queue < queues_.size() && offset & 0x10)
+    return queues_[queue]->read_word(offset / 8 & 1);
+  return 0;
+}
+
+void Mailbox::write(u64 offset, int, u64 value) {
+  if (offset == kMaskSet || offset == kMaskClear) {
+    const u32 bits = static_cast<u32>(value);
+    mask_ = offset == kMaskSet ? mask_ | bits : mask_ & ~bits;
+    if (mask_changed) mask_changed();
+  } else if (const u64 queue = (offset - kControl) / 4; queue < queues_.size()) {
+    enabled_[queue] = value & 1;
+  } else if (const u64 queue = (offset - kMessages) / kMessageStride;
+             queue < queues_.size() && !(offset & 0x10)) {
+    queues_[queue]->write_word(offset / 8 & 1, value);
+  }
+}
+
+}  // namespace soc

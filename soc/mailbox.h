@@ -1,0 +1,43 @@
+// A register window on a block of mailbox queues. The two sides of a mailbox see the same queues through windows with
+// an interrupt mask of their own.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "common/fields.h"
+#include "soc/core/device.h"
+#include "soc/message_queue.h"
+
+namespace soc {
+
+class Mailbox : public Device {
+ public:
+  union Control {
+    u32 word = 0;
+    Bit32<0> enabled;
+    Bit32<16> full;
+    Bit32<17> empty;
+    Bit32<18> overflow;
+    Bit32<19> underflow;
+  };
+
+  explicit Mailbox(std::vector<MessageQueue*> queues)
+      : queues_(std::move(queues)), enabled_(queues_.size()) {}
+
+  std::function<void()> mask_changed;
+  // Interrupts of a queue that are due and not masked.
+  bool wants_reader(unsigned queue) const;
+  bool wants_writer(unsigned queue) const;
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  Control control(unsigned queue) const;
+
+  std::vector<MessageQueue*> queues_;
+  std::vector<bool> enabled_;
+  u32 mask_ = ~0u;
+};
+
+}  // namespace soc

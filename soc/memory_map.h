@@ -1,0 +1,55 @@
+// Where everything lies on the simulated chip, and what the hardware's documents leave open: chosen here once, for the
+// firmware's device lists, the models and the tests. Constants only, so that both sides can include it.
+#pragma once
+#include "common/types.h"
+
+namespace soc::map {
+
+// Memory of a coprocessor image and of its host; far above all registers, within the mailbox's 44-bit addresses.
+constexpr u64 kRam = 0x8'0000'0000;
+
+// The display coprocessor's windows.
+constexpr u64 kWrapper = 0x2'18C0'0000, kWrapperSize = 0x58008;
+constexpr u64 kControlBlock = 0x2'1880'0000, kControlBlockSize = 0x40'0000;
+constexpr u64 kPowerManager = 0xF180'0000, kPowerManagerSize = 0x12'0000;
+
+// Blocks inside the wrapper window.
+constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000, kMailboxSize = 0x4000;
+
+// Links to other coprocessors are numbered as their mailboxes in the block: 2 leads to the system management
+// controller and 3 to the always-on processor, the order in which the firmware opens them.
+struct Link {
+  u32 index;
+  u64 peer;  // the peer's block as declared; this link's window of it lies index * 0x4000 + 0x4000 further
+  u64 doorbell;
+  u32 doorbell_bit;
+
+  constexpr u64 peer_window() const { return peer + (u64{index} << 14) + 0x4000; }
+};
+constexpr Link kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
+constexpr Link kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
+
+// Windows of the display coprocessor that its firmware only writes and reads back.
+struct Window {
+  const char* name;
+  u64 address, size;
+};
+constexpr Window kDisplayWindows[] = {
+    {"power hook", 0xF120'0000, 0x4},   {"power control", 0xF130'0000, 0xC6C},
+    {"dsi host", 0x2'1840'0000, 0x194}, {"dsi phy", 0x2'1848'0000, 0x68},
+    {"dsi queue", 0x2'184C'0000, 0x5C}, {"panel control", 0x2'1874'4000, 0x4C},
+};
+
+// Interrupt specifiers. The timer takes the first of the two groups that stay unmasked without a driver's help.
+constexpr u32 kTimerLine = 0x7'0000;
+// Mailbox lines, the only ones of type 4, in the order of the block's queues.
+constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
+constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
+constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 3
+// A peer rings here when a full link has room again: external lines above all that blocks are known to use.
+constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
+
+// Tests and benchmarks report here; no block of any image lies near.
+constexpr u64 kProbe = 0x30'0000'0000, kProbeSize = 0x1'0000;
+
+}  // namespace soc::map

@@ -1,0 +1,46 @@
+// A first-in-first-out queue of 128-bit messages: one direction of a hardware mailbox.
+#pragma once
+#include <deque>
+#include <functional>
+
+#include "common/types.h"
+
+namespace soc {
+
+struct Message {
+  u64 payload = 0;
+  u32 endpoint = 0;
+  bool operator==(const Message&) const = default;
+};
+
+class MessageQueue {
+ public:
+  explicit MessageQueue(std::size_t depth) : depth_(depth) {}
+  MessageQueue(const MessageQueue&) = delete;
+
+  std::function<void()> on_push, on_pop;  // for the reader and for the writer
+  std::function<void()> changed;          // for the interrupt lines, before the other two
+
+  void push(
+      const Message& message);  // into a full queue: the message is lost and the overflow error stays up
+  Message pop();                // from an empty queue: zeros, and the underflow error stays up
+  std::size_t size() const { return messages_.size(); }
+  bool is_full() const { return messages_.size() >= depth_; }
+  bool is_empty() const { return messages_.empty(); }
+  bool has_overflowed() const { return overflowed_; }
+  bool has_underflowed() const { return underflowed_; }
+
+  // The queue's registers are pairs of 64-bit words; the second word completes a message.
+  void write_word(unsigned index, u64 value);
+  u64 read_word(unsigned index);
+
+ private:
+  void tell(const std::function<void()>& other) const;
+
+  std::size_t depth_;
+  std::deque<Message> messages_;
+  u64 first_word_ = 0;
+  bool overflowed_ = false, underflowed_ = false;
+};
+
+}  // namespace soc

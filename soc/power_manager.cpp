@@ -1,0 +1,37 @@
+#include "soc/power_manager.h"
+
+#include <algorithm>
+
+namespace soc {
+namespace {
+
+constexpr u64 kConfigurationBusy = 1u << 30;
+
+bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
+  return std::ranges::any_of(ranges,
+                             [&](auto& range) { return offset >= range.first && offset <= range.last; });
+}
+
+}  // namespace
+
+void PowerManager::write(u64 offset, int width, u64 value) {
+  const PowerState before{static_cast<u32>(get(offset))};
+  Storage::write(offset, width, value);
+  if (contains(power_states_, offset)) {
+    PowerState state{static_cast<u32>(value)};
+    state.actual = +state.target;
+    state.events = before.events & ~state.events;
+    state.busy = 0;
+    set(offset, state.word);
+  } else if (contains(configurations_, offset)) {
+    set(offset, value & ~kConfigurationBusy);
+  }
+}
+
+void PowerManager::raise_events(u64 offset, u32 events) {
+  PowerState state{static_cast<u32>(get(offset))};
+  state.events = state.events | events;
+  set(offset, state.word);
+}
+
+}  // namespace soc

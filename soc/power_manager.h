@@ -1,0 +1,36 @@
+// The power manager: a power-state register per device, and configuration registers that never stay busy.
+#pragma once
+#include <vector>
+
+#include "common/fields.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class PowerManager : public Storage {
+ public:
+  union PowerState {
+    u32 word = 0;
+    Field32<0, 3> target;
+    Field32<4, 7> actual;
+    Field32<8, 9> events;  // written 1 to clear
+    Bit32<10> request;
+    Bit32<11> busy;
+    Bit32<31> reset;
+  };
+  struct Range {
+    u64 first, last;  // offsets of the first and the last register
+  };
+
+  // Where the window has power-state registers and configuration registers; all others are plain.
+  PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
+      : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
+
+  void write(u64 offset, int width, u64 value) override;
+  void raise_events(u64 offset, u32 events);  // status bits of a power-state register
+
+ private:
+  std::vector<Range> power_states_, configurations_;
+};
+
+}  // namespace soc

@@ -1,0 +1,36 @@
+// A window of registers that read back what was written; the base of models that do more with some of them.
+#pragma once
+#include <array>
+#include <map>
+#include <vector>
+
+#include "soc/core/device.h"
+
+namespace soc {
+
+class Storage : public Device {
+ public:
+  struct Write {
+    u64 offset;
+    int width;
+    u64 value;
+    bool operator==(const Write&) const = default;
+  };
+
+  u64 read(u64 offset, int width) override { return get(offset, width); }
+  void write(u64 offset, int width, u64 value) override;
+
+  // What the registers hold, without the side effects of an access.
+  u64 get(u64 offset, int width = 4) const;
+  void set(u64 offset, u64 value, int width = 4);
+
+  bool logs = false;          // whether `writes` grows
+  std::vector<Write> writes;  // in order
+
+ private:
+  static constexpr u64 kPage = 4096;
+
+  std::map<u64, std::array<u8, kPage>> pages_;  // only those written
+};
+
+}  // namespace soc
