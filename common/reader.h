@@ -1,0 +1,39 @@
+// Reads little-endian records one after the other out of bytes that come from outside. Past the end it gives zeros and
+// remembers it, so that a whole message can be read first and judged once.
+#pragma once
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+#include "common/types.h"
+
+class Reader {
+ public:
+  explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}
+
+  template <typename T>
+  T read() {
+    static_assert(std::is_trivially_copyable_v<T>);
+    T value{};
+    if (const auto from = take(sizeof value); !from.empty()) std::memcpy(&value, from.data(), sizeof value);
+    return value;
+  }
+
+  // The next bytes, or none at all if there are fewer.
+  std::span<const std::byte> take(std::size_t size) {
+    if (size > bytes_.size() || failed_) {
+      failed_ = true;
+      return {};
+    }
+    const auto taken = bytes_.first(size);
+    bytes_ = bytes_.subspan(size);
+    return taken;
+  }
+
+  std::size_t left() const { return bytes_.size(); }
+  bool failed() const { return failed_; }
+
+ private:
+  std::span<const std::byte> bytes_;
+  bool failed_ = false;
+};

@@ -1,0 +1,26 @@
+// The names in an image: what lies at an address, and where a name lies.
+#pragma once
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/types.h"
+
+namespace host {
+
+class Symbols {
+ public:
+  void add(std::string_view name, u64 address) { addresses_.emplace(name, address); }
+  void add_function(std::string_view name, u64 address) { functions_.try_emplace(address, name); }
+  void add_code_end(u64 address) { functions_.try_emplace(address); }
+
+  std::optional<u64> address(std::string_view name) const;  // of a name as the linker knows it
+  std::string function_at(u64 address) const;               // readable: "Queue::push(int) + 0x1c"
+
+ private:
+  std::map<std::string, u64, std::less<>> addresses_;
+  std::map<u64, std::string> functions_;
+};
+
+}  // namespace host
