@@ -6,9 +6,38 @@
 namespace soc {
 namespace {
 
-constexpr u64 kReset = 0x808, kEvent = 0x81C, kRaise = 0x900, kClearRaised = 0x980, kMaskSet = 0xA00,
-              kMaskClear = 0xA80, kConfiguration = 0xC00, kFast = 0xC0C, kGroupMaskSet = 0xC10,
-              kGroupMaskClear = 0xC18;
+enum Name {
+  kNone,
+  kReset,
+  kEvent,
+  kRaise,
+  kClearRaised,
+  kMaskSet,
+  kMaskClear,
+  kConfiguration,
+  kFast,
+  kGroupMaskSet,
+  kGroupMaskClear
+};
+
+struct Register {
+  Name name = kNone;
+  u64 offset = 0;
+  u32 count = 0;  // of words that follow each other
+};
+constexpr Register kRegisters[] = {
+    {kReset, 0x808, 1},          {kEvent, 0x81C, 1},   {kRaise, 0x900, 4},
+    {kClearRaised, 0x980, 4},    {kMaskSet, 0xA00, 4}, {kMaskClear, 0xA80, 4},
+    {kConfiguration, 0xC00, 2},  {kFast, 0xC0C, 1},    {kGroupMaskSet, 0xC10, 2},
+    {kGroupMaskClear, 0xC18, 2},
+};
+
+Register find(u64 offset) {
+  for (const Register& reg : kRegisters)
+    if ((offset - reg.offset) / 4 < reg.count) return reg;
+  return {};
+}
+
 constexpr u32 kGroupMask = 2;
 constexpr u32 kMailboxLines = 12, kGroupLines = 16;
 
@@ -78,10 +107,13 @@ u32 InterruptController::take_event() {
   const Line line = parse(event);
   if (line.kind == Kind::external) set_bit(mask_[line.number / 32], line.number % 32, true);
   if (line.kind == Kind::group) group_masked_[line.number / 8] = true;
+  update();
   return event;
 }
 
-void InterruptController::reset() {
+void InterruptController::reset(u32 value) {
+  reset_ = value;
+  if (!(value & 1)) return;
   raised_.fill(0);
   mask_.fill(~0u);
   group_masked_.fill(true);
@@ -94,50 +126,42 @@ void InterruptController::update() {
   if (irq) irq(level);
 }
 
-// Reading any register of a set-and-clear pair gives the state that both change.
+// Reading either register of a set-and-clear pair gives the state that both change.
 u64 InterruptController::read(u64 offset, int) {
-  const auto index = [&](u64 start, u32 count) {
-    return offset - start < 4 * count ? (offset - start) / 4 : ~u64{0};
-  };
-  if (offset == kEvent) {
-    const u32 event = take_event();
-    update();
-    return event;
+  const Register reg = find(offset);
+  const u64 i = (offset - reg.offset) / 4;
+  switch (reg.name) {
+    case kEvent: return take_event();
+    case kReset: return reset_;
+    case kRaise:
+    case kClearRaised: return raised_[i];
+    case kMaskSet:
+    case kMaskClear: return mask_[i];
+    case kConfiguration: return configuration_[i];
+    case kFast: return fast_;
+    case kGroupMaskSet:
+    case kGroupMaskClear: return group_masked_[i] ? kGroupMask : 0;
+    case kNone: break;
   }
-  if (offset == kFast) return fast_;
-  if (offset == kReset) return reset_;
-  for (const u64 start : {kRaise, kClearRaised})
-    if (const u64 i = index(start, 4); i < 4) return raised_[i];
-  for (const u64 start : {kMaskSet, kMaskClear})
-    if (const u64 i = index(start, 4); i < 4) return mask_[i];
-  for (const u64 start : {kGroupMaskSet, kGroupMaskClear})
-    if (const u64 i = index(start, 2); i < 2) return group_masked_[i] ? kGroupMask : 0;
-  if (const u64 i = index(kConfiguration, 2); i < 2) return configuration_[i];
   return 0;
 }
 
-void InterruptController::write(u64 offset, int, u64 value64) {
-  const u32 value = static_cast<u32>(value64);
-  const auto index = [&](u64 start, u32 count) {
-    return offset - start < 4 * count ? (offset - start) / 4 : ~u64{0};
-  };
-  if (offset == kReset) {
-    reset_ = value;
-    if (value & 1) reset();
-  } else if (const u64 i = index(kRaise, 4); i < 4) {
-    raised_[i] |= value;
-  } else if (const u64 i = index(kClearRaised, 4); i < 4) {
-    raised_[i] &= ~value;
-  } else if (const u64 i = index(kMaskSet, 4); i < 4) {
-    mask_[i] |= value;
-  } else if (const u64 i = index(kMaskClear, 4); i < 4) {
-    mask_[i] &= ~value;
-  } else if (const u64 i = index(kGroupMaskSet, 2); i < 2) {
-    if (value & kGroupMask) group_masked_[i] = true;
-  } else if (const u64 i = index(kGroupMaskClear, 2); i < 2) {
-    if (value & kGroupMask) group_masked_[i] = false;
-  } else if (const u64 i = index(kConfiguration, 2); i < 2) {
-    configuration_[i] = value;
+void InterruptController::write(u64 offset, int, u64 value) {
+  const Register reg = find(offset);
+  const u64 i = (offset - reg.offset) / 4;
+  const u32 bits = static_cast<u32>(value);
+  switch (reg.name) {
+    case kReset: reset(bits); break;
+    case kRaise: raised_[i] |= bits; break;
+    case kClearRaised: raised_[i] &= ~bits; break;
+    case kMaskSet: mask_[i] |= bits; break;
+    case kMaskClear: mask_[i] &= ~bits; break;
+    case kConfiguration: configuration_[i] = bits; break;
+    case kGroupMaskSet: group_masked_[i] |= bits == kGroupMask; break;
+    case kGroupMaskClear: group_masked_[i] &= bits != kGroupMask; break;
+    case kEvent:
+    case kFast:
+    case kNone: return;
   }
   update();
 }

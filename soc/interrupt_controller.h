@@ -28,7 +28,7 @@ class InterruptController : public Device {
 
   u32 next_pending() const;
   u32 take_event();
-  void reset();
+  void reset(u32 value);
   void update();
 
   std::array<u32, kExternalWords> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};

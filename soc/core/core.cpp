@@ -1,13 +1,17 @@
 #include "soc/core/core.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <stdexcept>
+
+#include "soc/core/hex.h"
 
 namespace soc {
 
 Core::Core(Options options)
-    : door_(memory_.doorway()), emulator_(memory_), timer_(options.counter_frequency) {
+    : door_(memory_.doorway()),
+      emulator_(memory_),
+      inspector(memory_, emulator_),
+      timer_(options.counter_frequency) {
   door_.identification = options.identification;
   door_.counter_frequency = options.counter_frequency;
   system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;  // AIDR
@@ -36,6 +40,7 @@ void Core::start(u64 entry, u64 argument) {
 }
 
 bool Core::run_until(Time end, const std::function<bool()>& done) {
+  const Slot slot;
   for (;;) {
     update_timer();
     run_events();
@@ -63,21 +68,17 @@ Time Core::next_stop(Time end) const {
 }
 
 void Core::run_firmware(Time until) {
-  if (!ready_) emulator_.wait_for_exit();
-  ready_ = true;
   if (lost_) start(door_.entry, door_.argument);
   waiting_ = false;
-  if (now_ >= waited_ + busy_limit) fail("busy since", waited_);
+  if (now_ >= waited_ + busy_limit) fail("busy since " + hex(waited_));
   door_.deadline = std::min(until, waited_ + busy_limit);
   door_.time = now_;
-  emulator_.resume();
-  emulator_.wait_for_exit();
+  emulator_.run();
   now_ = door_.now;
   handle_exit();
 }
 
 void Core::handle_exit() {
-  u64 offset;
   switch (door_.kind) {
     case ExitKind::started:
     case ExitKind::deadline: return;
@@ -85,11 +86,7 @@ void Core::handle_exit() {
     case ExitKind::system_register: return access_system_register();
     case ExitKind::fault: report_fault();
     case ExitKind::read:
-      door_.result = device_at(door_.address, offset).read(offset, static_cast<int>(door_.width));
-      return;
-    case ExitKind::write:
-      device_at(door_.address, offset).write(offset, static_cast<int>(door_.width), door_.value);
-      return;
+    case ExitKind::write: return access_device();
   }
 }
 
@@ -101,13 +98,27 @@ void Core::handle_wait() {
   waited_ = now_;
 }
 
+void Core::access_device() {
+  u64 offset;
+  Device& device = device_at(door_.address, offset);
+  const int width = static_cast<int>(door_.width);
+  try {
+    if (door_.kind == ExitKind::read)
+      door_.result = device.read(offset, width);
+    else
+      device.write(offset, width, door_.value);
+  } catch (const std::exception& error) {
+    fail(std::string(error.what()) + " (access to " + hex(door_.address) + ")");
+  }
+}
+
 Device& Core::device_at(u64 address, u64& offset) {
   for (auto next = devices_.upper_bound(address); next != devices_.begin();) {
     const auto& [start, window] = *--next;
     offset = address - start;
     if (offset < window.size) return *window.device;
   }
-  fail("no device at", address);
+  fail("no device at " + hex(address));
 }
 
 void Core::access_system_register() {
@@ -126,26 +137,15 @@ void Core::update_timer() {
   if (timer_line) timer_line(level);
 }
 
-std::string Core::where() const {
-  char text[200];
-  std::snprintf(text, sizeof text, "pc %#lx lr %#lx esr %#lx elr %#lx far %#lx", door_.pc,
-                door_.registers[30], door_.esr, door_.elr, door_.far);
-  return text;
-}
+void Core::fail(const std::string& reason) { throw std::runtime_error(reason + "\n" + inspector.describe()); }
 
-void Core::fail(const char* what, u64 value) const {
-  char text[120];
-  std::snprintf(text, sizeof text, "%s %#lx: ", what, value);
-  throw std::runtime_error(text + where());
-}
-
-void Core::report_fault() const {
+void Core::report_fault() {
   constexpr u64 fetch = 0x20, access = 0x24, table_walk = 1 << 7;
   const u64 kind = door_.value >> 26;
-  if (kind != fetch && kind != access) fail("exception to the monitor, syndrome", door_.value);
-  if (door_.value & table_walk) fail("page table outside memory, at", door_.address & ~u64{0xFFF});
-  if (kind == fetch) fail("instruction fetch outside memory, at", door_.address);
-  fail("not a single plain load or store, or outside memory: access to", door_.address);
+  if (kind != fetch && kind != access) fail("exception to the monitor, syndrome " + hex(door_.value));
+  if (door_.value & table_walk) fail("page table outside memory, at " + hex(door_.address & ~u64{0xFFF}));
+  if (kind == fetch) fail("instruction fetch outside memory, at " + hex(door_.address));
+  fail("not a single plain load or store, or outside memory: access to " + hex(door_.address));
 }
 
 }  // namespace soc

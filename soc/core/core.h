@@ -13,7 +13,9 @@
 #include "soc/core/device.h"
 #include "soc/core/emulator.h"
 #include "soc/core/generic_timer.h"
+#include "soc/core/inspector.h"
 #include "soc/core/memory.h"
+#include "soc/core/slots.h"
 #include "soc/core/time.h"
 
 namespace soc {
@@ -26,6 +28,11 @@ enum class Wait {
 };
 
 class Core {
+  SlotUser slots_;
+  Memory memory_;
+  Doorway& door_;
+  Emulator emulator_;
+
  public:
   struct Options {
     u64 identification = 0x411F'D0B0;
@@ -69,17 +76,19 @@ class Core {
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<Wait()> on_wait;               // asked at every wait; without it the state is kept
 
+  Inspector inspector;  // where the firmware stands
+
   Time busy_limit = 100 * kMillisecond;  // a firmware that runs this long without a wait has gone astray
-  std::string where() const;             // the firmware's registers that tell where it stands
 
  private:
-  [[noreturn]] void fail(const char* what, u64 value) const;
-  [[noreturn]] void report_fault() const;
+  [[noreturn]] void fail(const std::string& reason);
+  [[noreturn]] void report_fault();
   void run_events();
   void run_firmware(Time until);
   void handle_exit();
   void handle_wait();
   bool is_interrupted() const { return door_.irq || door_.fiq || door_.serror; }
+  void access_device();
   Device& device_at(u64 address, u64& offset);
   void access_system_register();
   void update_timer();
@@ -90,16 +99,13 @@ class Core {
     Device* device;
   };
 
-  Memory memory_;
-  Doorway& door_;
-  Emulator emulator_;
   GenericTimer timer_;
   bool timer_level_ = false;
   std::map<u64, Window> devices_;
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, waited_ = 0;
-  bool ready_ = false, off_ = true, waiting_ = false, lost_ = false;
+  bool off_ = true, waiting_ = false, lost_ = false;
 };
 
 }  // namespace soc

@@ -15,11 +15,9 @@ struct Doorway {
   volatile u64 asleep;  // the monitor waits for the bell
   ExitKind kind;
   u64 now;
-  u64 pc;
-  u64 address;        // guest-physical address, or the syndrome of a system-register access
-  u64 width;          // bytes accessed; for a system register 8 when it is written and 0 when it is read
-  u64 value;          // what is written, or the syndrome of a fault
-  u64 esr, elr, far;  // of the firmware's own exceptions, for messages
+  u64 address;  // guest-physical address, or the syndrome of a system-register access
+  u64 width;    // bytes accessed; for a system register 8 when it is written and 0 when it is read
+  u64 value;    // what is written, or the syndrome of a fault
 
   volatile u64 resumes;
   u64 result;    // what a read returns
@@ -30,6 +28,12 @@ struct Doorway {
   u64 restart;   // start the core afresh at `entry`
 
   u64 entry, argument, identification, counter_frequency;
+
+  // A question about the stopped firmware: when set, the monitor fills in the rest and stops again.
+  u64 question;
+  u64 pc, status, esr, elr, far;  // the last three of the firmware's own last exception
+  u64 looked_up;                  // a virtual address
+  u64 found;  // its physical one, as the core's address-translation instruction reports it
 };
 
 // The emulator's physical memory, by offsets from its beginning.

@@ -68,6 +68,12 @@ Emulator::~Emulator() {
   close(bell_);
 }
 
+void Emulator::run() {
+  if (exits_ == 0) wait_for_exit();  // the monitor has started
+  resume();
+  wait_for_exit();
+}
+
 void Emulator::resume() {
   __atomic_store_n(&door_.resumes, exits_, __ATOMIC_SEQ_CST);
   if (__atomic_load_n(&door_.asleep, __ATOMIC_SEQ_CST) && write(bell_, "", 1) != 1)

@@ -10,10 +10,12 @@ class Emulator {
   ~Emulator();
   Emulator(const Emulator&) = delete;
 
-  void resume();         // the monitor goes on
-  void wait_for_exit();  // returns when the monitor has stopped the firmware for the next time
+  void run();  // lets the monitor go on until it stops the next time
 
  private:
+  void resume();
+  void wait_for_exit();
+
   Doorway& door_;
   int bell_, process_;
   u64 exits_ = 0;

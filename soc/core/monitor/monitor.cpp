@@ -86,18 +86,34 @@ static u64 resume_at(u64 time) {
   return counter;
 }
 
-static u64 ask_machine(ExitKind kind, u64 now) {
-  door.kind = kind;
-  door.now = now;
-  door.pc = READ(elr_el2);
-  door.esr = READ(esr_el1);
-  door.elr = READ(elr_el1);
-  door.far = READ(far_el1);
+static void wait_for_answer() {
   barrier();
   door.exits = door.exits + 1;
   for (int spin = 0; door.resumes != door.exits; ++spin)
     if (spin == 20'000) bell::sleep_until_answered();
   barrier();
+}
+
+static void answer_question() {
+  const u64 translated = READ(par_el1);
+  asm volatile("at s1e1r, %0; isb" ::"r"(door.looked_up));
+  door.found = READ(par_el1);
+  WRITE(par_el1, translated);
+  door.pc = READ(elr_el2);
+  door.status = READ(spsr_el2);
+  door.esr = READ(esr_el1);
+  door.elr = READ(elr_el1);
+  door.far = READ(far_el1);
+}
+
+static u64 ask_machine(ExitKind kind, u64 now) {
+  door.kind = kind;
+  door.now = now;
+  wait_for_answer();
+  while (door.question) {
+    answer_question();
+    wait_for_answer();
+  }
   constexpr u64 irq = 1 << 7, fiq = 1 << 6, serror = 1 << 8;  // the core clears the last one as it takes it
   WRITE(hcr_el2, (READ(hcr_el2) & ~(irq | fiq)) | (door.irq ? irq : 0) | (door.fiq ? fiq : 0) |
                      (door.serror ? serror : 0));

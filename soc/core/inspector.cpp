@@ -1,0 +1,63 @@
+#include "soc/core/inspector.h"
+
+#include <cstring>
+
+#include "common/fields.h"
+#include "soc/core/hex.h"
+
+namespace soc {
+namespace {
+
+constexpr u64 kPage = 4096;
+constexpr std::size_t kLongestChain = 32;
+
+union Translation {
+  u64 word = 0;
+  Bit64<0> failed;
+  Field64<12, 47> page;
+};
+
+}  // namespace
+
+void Inspector::ask(u64 address) {
+  door_.looked_up = address;
+  door_.question = 1;
+  emulator_.run();
+  door_.question = 0;
+}
+
+u64 Inspector::pc() {
+  ask(0);
+  return door_.pc;
+}
+
+std::span<std::byte> Inspector::at(u64 address) {
+  ask(address);
+  const Translation translation{door_.found};
+  if (translation.failed) return {};
+  const u64 offset = address % kPage;
+  return memory_.find(translation.page * kPage + offset, kPage - offset);
+}
+
+std::vector<u64> Inspector::call_chain() {
+  std::vector<u64> chain = {pc()};
+  u64 frame[2] = {door_.registers[29], 0};  // the caller's frame, and where to return to
+  while (chain.size() < kLongestChain && frame[0] % 8 == 0) {
+    const std::span<std::byte> memory = at(frame[0]);
+    if (memory.size() < sizeof frame) break;
+    std::memcpy(frame, memory.data(), sizeof frame);
+    chain.push_back(frame[1]);
+  }
+  return chain;
+}
+
+std::string Inspector::describe() {
+  std::string text;
+  for (const u64 address : call_chain())
+    text += "  " + hex(address) + (name_of ? " " + name_of(address) : "") + "\n";
+  return text + "  lr " + hex(door_.registers[30]) + ", status " + hex(door_.status) +
+         "; last exception: syndrome " + hex(door_.esr) + " from " + hex(door_.elr) + ", address " +
+         hex(door_.far);
+}
+
+}  // namespace soc

@@ -1,0 +1,81 @@
+#include "soc/core/slots.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+namespace soc {
+namespace {
+
+struct Process {
+  std::mutex mutex;
+  std::vector<int> idle;  // slots that no run uses at the moment; guarded by mutex
+  int users = 0;          // guarded by mutex
+};
+
+Process& process() {
+  static Process process;
+  return process;
+}
+
+// A slot is a locked file: the system unlocks it when its process ends, however that happens.
+int lock_free_file() {
+  static const std::filesystem::path folder = std::filesystem::temp_directory_path() / "emulated-cores";
+  std::filesystem::create_directories(folder);
+  const unsigned count = std::max(1u, std::thread::hardware_concurrency() / 2);
+  for (unsigned i = 0; i < count; ++i) {
+    const int file = open((folder / std::to_string(i)).c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0644);
+    if (file < 0) throw std::runtime_error("no slot files in " + folder.string());
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) return file;
+    close(file);
+  }
+  return -1;
+}
+
+int take_idle() {
+  const std::lock_guard guard(process().mutex);
+  std::vector<int>& idle = process().idle;
+  if (idle.empty()) return -1;
+  const int file = idle.back();
+  idle.pop_back();
+  return file;
+}
+
+}  // namespace
+
+Slot::Slot() : file_(take_idle()) {
+  while (file_ < 0 && (file_ = lock_free_file()) < 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    file_ = take_idle();
+  }
+}
+
+Slot::~Slot() {
+  const std::lock_guard guard(process().mutex);
+  process().idle.push_back(file_);
+}
+
+SlotUser::SlotUser() {
+  {
+    const std::lock_guard guard(process().mutex);
+    ++process().users;
+  }
+  const Slot first;
+}
+
+SlotUser::~SlotUser() {
+  const std::lock_guard guard(process().mutex);
+  if (--process().users > 0) return;
+  for (const int file : process().idle) close(file);
+  process().idle.clear();
+}
+
+}  // namespace soc
