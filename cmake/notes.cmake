@@ -1,5 +1,5 @@
 # A source file may carry a note to the build in its first lines:
-#   // needs: kernel/memory/heap.cpp common/crc.cpp    a unit test: further modules it is linked with
+#   // needs: kernel/memory/heap.cpp images/minimal    a test: further modules it is made of, images it loads
 #   // image: KERNEL release HEAP 65536                the firmware side of an image test: its options
 function(read_note file kind result)
   file(STRINGS ${file} lines LIMIT_INPUT 1000 REGEX "^// ${kind}: ")
