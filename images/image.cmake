@@ -35,7 +35,7 @@ endfunction()
 #   ADDRESS_SPACE_LOG2 bits
 #   TTBR_SELECT 1|2|3      the lower translation base, the upper, both
 #   TABLES, CONST_TABLES   sections that the linker collects records in, written or only read
-#   SEGMENTS file          linker-script text: segments besides __TEXT and __DATA
+#   SEGMENTS file          of the tree: linker-script text for segments besides __TEXT and __DATA
 function(firmware_image)
   set(KERNEL debug)
   set(PAGE_SIZE 4096)
@@ -65,6 +65,7 @@ function(firmware_image)
   table_sections(__DATA "${GIVEN_TABLES}" tables)
   set(segments)
   if(GIVEN_SEGMENTS)
+    set(GIVEN_SEGMENTS ${CMAKE_SOURCE_DIR}/${GIVEN_SEGMENTS})
     file(READ ${GIVEN_SEGMENTS} segments)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${GIVEN_SEGMENTS})
   endif()

@@ -1,0 +1,68 @@
+// needs: images/minimal
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+#include "host/image.h"
+#include "host/image_path.h"
+
+namespace {
+std::vector<std::filesystem::path> all_images() {
+  std::vector<std::filesystem::path> images;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_path("")))
+    if (entry.is_regular_file() && entry.path().extension().empty()) images.push_back(entry.path());
+  return images;
+}
+
+std::string output_of(const std::string& command) {
+  std::string output;
+  std::array<char, 4096> part;
+  FILE* pipe = popen(command.c_str(), "r");
+  while (const auto size = fread(part.data(), 1, part.size(), pipe)) output.append(part.data(), size);
+  if (pclose(pipe) != 0) output += "\nfailed: " + command;
+  return output;
+}
+
+TEST(ImageFormat, IsReadByIndependentTools) {
+  for (const auto& image : all_images())
+    for (const std::string tool : {"llvm-objdump --macho --all-headers", "llvm-readobj --all", "llvm-nm"})
+      EXPECT_EQ(output_of(tool + " '" + image.string() + "' 2>&1 >/dev/null"), "");
+}
+
+// The UUID is a digest of the whole program with its debugging information.
+TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
+  const auto build = host::image_path("").parent_path().parent_path();
+  const auto source = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+  for (const auto& image : all_images()) {
+    std::ifstream file(image.string() + ".elf", std::ios::binary);
+    const std::string program(std::istreambuf_iterator<char>(file), {});
+    EXPECT_FALSE(program.empty());
+    for (const auto& folder : {build, source})
+      EXPECT_EQ(program.find(folder.string()), program.npos) << image;
+  }
+}
+
+TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
+  const host::Image image(host::image_path("tests/images/overlay"));
+  const auto& code = image.segment("__ETEXT");
+  const auto& data = image.segment("__EDATA");
+  EXPECT_EQ(code.address, 0x1000'0000u);
+  EXPECT_EQ(data.address, 0x1010'0000u);
+  EXPECT_EQ(data.content[0], std::byte{8});
+  EXPECT_LT(image.memory_size(), 0x1000'0000u);
+  EXPECT_NE(image.symbols.function_at(code.address).find("overlay_function"), std::string::npos);
+
+  const auto& texts = image.segment("__OS_LOG");
+  EXPECT_STREQ(reinterpret_cast<const char*>(texts.content.data()), "only the host sees this");
+
+  std::vector<std::byte> memory(image.memory_size());
+  image.copy_to(memory);
+  const auto numbers = image.symbols.address("__start__numbers").value();
+  EXPECT_EQ(image.symbols.address("__stop__numbers").value() - numbers, 12u);
+  EXPECT_EQ(memory[numbers], std::byte{1});
+  EXPECT_EQ(memory[numbers + 8], std::byte{2});
+}
+}  // namespace
