@@ -1,0 +1,4 @@
+#pragma once
+
+extern bool native_interrupts_enabled;
+extern bool native_thread_context;
