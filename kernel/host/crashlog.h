@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdarg>
 
+#include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/register_frame.h"
 #include "kernel/status.h"
 
@@ -27,12 +28,6 @@ void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer wr
 void _ksq_crashlog_truncated();
 void KSQ_crashlog_init();
 
-enum KSQ_crash_type : u32 {
-  KSQ_CRASH_ABORT = 32,
-  KSQ_CRASH_FATAL = 33,
-  KSQ_CRASH_MESSAGE_LOG_STOP = 34,
-  KSQ_CRASH_MESSAGE_LOG = 64,
-};
 KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,
                                std::va_list* arguments);
 void _ksq_crashlog_message_log(u32 type);

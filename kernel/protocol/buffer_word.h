@@ -1,0 +1,35 @@
+// The word by which either end offers or asks for shared memory on endpoints 1, 2 and 4. A request has address 0.
+#pragma once
+#include "common/fields.h"
+
+union BufferWord {
+  u64 word = 0;
+  Field64<0, 43> address;  // physical
+  Field64<44, 51> units;   // the size, rounded up
+  Bit64<52> in_pages;      // units of 4 KB, else of 1 MB
+  Bit64<53> in_megabytes;
+  Field64<52, 55> type;
+};
+
+struct SharedBuffer {
+  u64 address = 0;
+  u64 size = 0;
+};
+
+inline u64 encode_buffer(SharedBuffer buffer) {
+  constexpr u64 kPage = 1 << 12, kMegabyte = 1 << 20;
+  const u64 pages = (buffer.size + kPage - 1) / kPage;
+  BufferWord word;
+  word.address = buffer.address;
+  word.in_pages = pages * kPage < kMegabyte;
+  word.in_megabytes = !word.in_pages;
+  word.units = word.in_pages ? pages : (buffer.size + kMegabyte - 1) / kMegabyte;
+  return word.word;
+}
+
+inline SharedBuffer decode_buffer(u64 message) {
+  const BufferWord word{message};
+  const u64 sign_extended = static_cast<u64>(static_cast<s64>(message << 20) >> 20);
+  const u64 unit = word.in_pages ? 1 << 12 : word.in_megabytes ? 1 << 20 : 0;
+  return {sign_extended, word.units * unit};
+}

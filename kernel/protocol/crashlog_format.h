@@ -1,0 +1,126 @@
+// The crash log: a header, tagged sections on 16-byte boundaries, and a copy of the finished header as trailer.
+#pragma once
+#include "common/fields.h"
+
+union CrashLogKind {
+  u32 word = 0;
+  Field32<0, 7> type;  // an exception's below 32, else KSQ_crash_type
+  Bit32<8> being_written;
+  Bit32<9> nested;  // another crash came while this one was written
+  Bit32<11> truncated;
+};
+
+struct CrashLogHeader {
+  static constexpr u32 kMagic = 'CLHE', kVersion = 0x301;
+  static constexpr u32 kUnfinished = ~0u;
+
+  u32 magic;
+  u32 version;
+  u32 length;  // with header and trailer; 32 while writing starts
+  u32 kind;    // CrashLogKind
+  u64 nested_pc;
+  u32 nested_type;
+  u32 progress;  // kUnfinished while the log is written, then 0
+};
+static_assert(sizeof(CrashLogHeader) == 32);
+
+struct CrashLogSection {
+  static constexpr u32 kAlignment = 16;
+
+  u32 tag;
+  u32 reserved;  // keeps the buffer's fill
+  u32 flags;
+  u32 length;  // with this head and padding
+};
+static_assert(sizeof(CrashLogSection) == 16);
+
+constexpr u8 kCrashBufferFill = 0xEF;
+constexpr u32 kSmallestCrashBuffer = 1024;
+
+enum KSQ_crash_type : u32 {
+  KSQ_CRASH_ABORT = 32,
+  KSQ_CRASH_FATAL = 33,
+  KSQ_CRASH_MESSAGE_LOG_STOP = 34,  // asked for by the host; the image stops
+  KSQ_CRASH_MESSAGE_LOG = 64,       // the same, and the image goes on
+};
+constexpr bool crash_stops_image(u32 type) { return type >= 1 && type <= 63; }
+
+// The host's words on endpoint 1, besides BufferWord: KSQ_CRASH_MESSAGE_LOG_STOP, KSQ_CRASH_MESSAGE_LOG and this one.
+constexpr u64 kClearCrashLog = 0x10000;
+
+// Sections that the kernel writes.
+enum CrashLogTag : u32 {
+  kCrashMessage = 'Cstr',        // u32 1, text
+  kCrashVersion = 'Cver',        // the image's UUID (16 bytes), text
+  kCrashTime = 'Ctim',           // u64 ticks
+  kCrashRegisters = 'Crg8',      // CrashRegisters, _ksq_thread_context
+  kCrashCallStack = 'Ccst',      // CrashCallStack, u64 return addresses
+  kCrashMailbox = 'Cmbx',        // CrashMailbox, MessageLogEntry...: one section per route
+  kCrashMemoryMap = 'Ccdp',      // CrashMapping...
+  kCrashPowerCounters = 'Csta',  // CrashPowerCounters
+  kCrashThreads = 'Cksq',        // CrashThread, its u64 return addresses, and so on
+};
+
+struct CrashRegisters {
+  static constexpr u32 kNoFrame = 1 << 16;  // in the type
+
+  u32 type;
+  u32 frame_length;
+};
+
+struct CrashCallStack {
+  static constexpr u32 kNoThread = ~0u;
+  static constexpr u32 kPlain = 0x8000'0000, kInHandler = 0xC000'0000;
+
+  u32 thread;
+  u32 flags;
+};
+
+struct CrashMailbox {
+  u32 inbox_status;
+  u32 inbox_mask;
+  u32 outbox_status;
+  u32 outbox_host_mask;
+  u32 state;
+  u32 reserved;
+  u32 route;
+};
+static_assert(sizeof(CrashMailbox) == 28);
+
+struct [[gnu::packed, gnu::aligned(4)]] MessageLogEntry {
+  u64 endpoint;
+  u64 payload;
+  u64 time;  // ticks; the low 2 bits are the direction
+};
+static_assert(sizeof(MessageLogEntry) == 24);
+enum MessageDirection : u32 { kMessageSent = 0, kMessageReceived = 1 };
+constexpr u64 kDirectionBits = 3;
+
+struct [[gnu::packed, gnu::aligned(4)]] CrashMapping {
+  u64 virtual_address;
+  u64 physical_address;
+  u32 length;
+};
+static_assert(sizeof(CrashMapping) == 20);
+
+struct [[gnu::packed]] CrashPowerCounters {
+  u64 sleeps;
+  u64 wakes;
+  u8 duty_cycle;  // percent
+};
+static_assert(sizeof(CrashPowerCounters) == 17);
+
+struct CrashThread {
+  static constexpr u32 kCurrent = 1u << 31;  // in the id
+
+  u32 id;
+  u32 base_priority;
+  u32 priority;
+  u32 state;  // KSQ_thread_state
+  u64 wait_object;
+  u64 stack_size;
+  u64 stack_used;
+  u32 call_count;
+  char name[28];
+};
+static_assert(sizeof(CrashThread) == 72);

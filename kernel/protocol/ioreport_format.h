@@ -1,0 +1,77 @@
+// The buffer of report channels that the host provides and reads, and the words of endpoint 4 about it.
+#pragma once
+#include "common/fields.h"
+
+enum IoReportKind : u32 {
+  kIoReportSimple = 1,  // one u64
+  kIoReportState = 2,   // IoReportState per element
+  kIoReportArray = 3,   // IoReportElement per element
+};
+
+struct IoReportHeader {
+  static constexpr u32 kMagic = 'IORb';
+
+  u32 magic;
+  u32 channel_count;
+  u64 time;  // ticks, of the last publish
+};
+static_assert(sizeof(IoReportHeader) == 16);
+
+// Channels follow the header back to back, each with its values.
+struct IoReportChannel {
+  static constexpr u32 kNamesChanged = 1;  // flag
+
+  u64 id;  // eight characters
+  u32 kind;
+  u32 category;
+  char name[16];  // padded with zeros, not necessarily terminated
+  char group[16];
+  u64 unit;
+  u64 provider;
+  u64 context;
+  u32 count;
+  u32 flags;
+};
+static_assert(sizeof(IoReportChannel) == 80);
+
+struct IoReportState {
+  u64 first;
+  u64 second;
+  u64 name;
+};
+
+struct IoReportElement {
+  u64 value;
+  u64 name;
+};
+
+constexpr u64 ioreport_values_size(u32 kind, u32 count) {
+  switch (kind) {
+    case kIoReportSimple: return sizeof(u64);
+    case kIoReportState: return sizeof(IoReportState) * u64{count};
+    case kIoReportArray: return sizeof(IoReportElement) * u64{count};
+    default: return 0;
+  }
+}
+
+// Up to eight characters, the first one in the highest byte: channel ids and names of elements.
+constexpr u64 pack_name(const char* text) {
+  u64 packed = 0;
+  for (int shift = 56; shift >= 0 && *text; shift -= 8) packed |= u64{static_cast<u8>(*text++)} << shift;
+  return packed;
+}
+
+constexpr u64 kIoReportBufferSize = 256 << 10;  // asked for in a BufferWord
+
+// From the coprocessor.
+constexpr u64 kIoReportRefreshed = 0x40'0000'0000'0000;
+constexpr u64 kIoReportChannelAdded = 0x80'0000'0000'0000;  // waits for the host's acknowledgement
+constexpr u64 kIoReportFormatted = 0xC0'0000'0000'0000;
+
+// From the host.
+enum IoReportCommand : u32 { kIoReportBuffer = 0, kIoReportRefresh = 1, kIoReportAcknowledge = 2 };
+
+union IoReportRequest {
+  u64 word = 0;
+  Field64<54, 55> command;  // with kIoReportBuffer the word is a BufferWord
+};

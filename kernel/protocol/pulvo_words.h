@@ -1,0 +1,25 @@
+// The compact trace of context switches and of intervals with masked interrupts. A record is a word whose low bits give
+// its kind and whose high bits begin its time in ticks; the rest of a longer time follows in continuation words.
+#pragma once
+#include "common/fields.h"
+
+union PulvoWord {
+  static constexpr u32 kSwitch = 1;
+  static constexpr u32 kMasked = 0b1011, kUnmasked = 0b0011;
+  static constexpr u32 kSync = 31;
+  static constexpr u32 kSwitchTimeBits = 21, kMaskTimeBits = 28, kSyncTimeBits = 26, kContinuationBits = 31;
+
+  u32 word = 0;
+  Bit32<0> starts_record;
+  Field32<1, 31> continuation;
+
+  Field32<0, 2> switch_mark;  // kSwitch
+  Field32<3, 10> context_left;
+  Field32<11, 31> switch_time;  // since the previous switch
+
+  Field32<0, 3> mask_mark;   // kMasked or kUnmasked
+  Field32<4, 31> mask_time;  // since the previous switch
+
+  Field32<0, 5> sync_mark;   // kSync
+  Field32<6, 31> sync_time;  // of the previous switch, absolute
+};
