@@ -7,6 +7,7 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/options.h"
 
+[[noreturn, gnu::cold]] void _ksq_check_failed();
 [[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition);
 [[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition,
                                                    u64 left, u64 right);
@@ -17,7 +18,7 @@
       if constexpr (kDebug)                                                         \
         _ksq_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
       else                                                                          \
-        KSQ_abort("");                                                              \
+        _ksq_check_failed();                                                           \
     }                                                                               \
   } while (false)
 

@@ -32,9 +32,17 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
                                std::va_list* arguments);
 void _ksq_crashlog_message_log(u32 type);
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
+bool _ksq_crashlog_has_buffer();
+void _ksq_crashlog_clear();  // forget the last log, unless one is being written
 void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);  // the first registration wins
 u32 KSQ_crashlog_get_crashlog_type();                                       // 0 when none is being written
 _ksq_thread_context* crashlog_get_exception_frame(void*);
 
-KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle);  // the endpoint that offers the log to the host
+// The endpoint that offers the log to its reader: 1 of the route to the host, or 6 of a route to another coprocessor.
+struct CrashlogSettings {
+  bool host_provides_buffer = false;
+  u64 size = 64 << 10;
+};
+extern CrashlogSettings KSQ_crashlog_settings;  // the image may change them before the platform starts
+KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle);
 void _ksq_crashlog_mbi_notify(const void* buffer, u64 length);

@@ -1,0 +1,36 @@
+// Writes little-endian records one after the other into a space of fixed size. What does not fit is left out whole,
+// and the writer remembers it.
+#pragma once
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+#include "common/types.h"
+
+class Writer {
+ public:
+  explicit Writer(std::span<u8> space) : space_(space) {}
+
+  template <typename T>
+  bool write(const T& value) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    return write(&value, sizeof value);
+  }
+  bool write(const void* bytes, std::size_t size) {
+    if (size > left()) return fits_ = false;
+    std::memcpy(space_.data() + used_, bytes, size);
+    used_ += size;
+    return true;
+  }
+  void skip(std::size_t size) { used_ += size < left() ? size : left(); }
+
+  std::span<u8> rest() const { return space_.subspan(used_); }
+  std::size_t left() const { return space_.size() - used_; }
+  std::size_t used() const { return used_; }
+  bool fits() const { return fits_; }
+
+ private:
+  std::span<u8> space_;
+  std::size_t used_ = 0;
+  bool fits_ = true;
+};

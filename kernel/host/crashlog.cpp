@@ -1,0 +1,289 @@
+#include "kernel/host/crashlog.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/host/crashlog_sections.h"
+#include "kernel/host/syslog.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mc.h"
+#include "kernel/protocol/crashlog_format.h"
+#include "kernel/threads/lock.h"
+
+u32 _ksq_stop_code = 0;
+
+namespace {
+struct Handler {
+  u32 tag;
+  u32 flags;
+  KSQ_crashlog_writer writer;
+  void* context;
+  Handler* next;
+};
+
+constexpr u32 kDeepestCrash = 5;        // from here on nothing is tried any more
+constexpr u32 kDeepestWritingCrash = 3;
+
+struct State {
+  u32 depth = 0;  // crashes under way, one inside the other
+  u8* buffer = nullptr;
+  u64 size = 0;
+  CrashReason primary, secondary;
+  Handler* next = nullptr;  // where a nested crash goes on writing
+  bool truncated = false;
+  void (*hook)(void*) = nullptr;
+  void* hook_argument = nullptr;
+  bool hook_called = false;
+  _ksq_lock lock;  // guards the list; a crash reads it without
+  Handler* first = nullptr;
+  Handler** end = &first;
+} state;
+
+CrashLogHeader& header() { return *reinterpret_cast<CrashLogHeader*>(state.buffer); }
+
+template <typename Change>
+void change_kind(Change change) {
+  CrashLogKind kind{header().kind};
+  change(kind);
+  header().kind = kind.word;
+}
+
+void call_platform_hook(u32 type) {
+  if (!crash_stops_image(type) || !state.hook || state.hook_called) return;
+  state.hook_called = true;
+  state.hook(state.hook_argument);
+}
+
+// One section behind what is written already; the room for the trailer always stays free.
+bool write_section(const Handler& handler) {
+  const u32 length = header().length;
+  if (length + sizeof(CrashLogHeader) + sizeof(CrashLogSection) > state.size) return false;
+  constexpr u32 unit = CrashLogSection::kAlignment;
+  const u32 room = (state.size - length - sizeof(CrashLogHeader)) / unit * unit;
+  if (room < sizeof(CrashLogSection)) return false;
+
+  u8* const data = state.buffer + length + sizeof(CrashLogSection);
+  const u32 data_room = room - sizeof(CrashLogSection);
+  u32 written = handler.writer(handler.context, data, data_room);
+  if (written == 0) return true;
+  if (written >= data_room) {
+    state.truncated = true;
+    written = data_room;
+  }
+  const u32 padded = (written + unit - 1) / unit * unit;
+  std::memset(data + written, 0, padded - written);
+  auto& section = *reinterpret_cast<CrashLogSection*>(state.buffer + length);
+  section.tag = handler.tag;
+  section.flags = handler.flags;
+  section.length = sizeof section + padded;
+  header().length = length + section.length;
+  return true;
+}
+
+void write_sections() {
+  while (const Handler* handler = state.next) {
+    state.next = handler->next;  // a writer that crashes is not called again
+    if (!write_section(*handler)) {
+      state.truncated = true;
+      return;
+    }
+  }
+}
+
+void write_trailer() {
+  const u32 end = header().length;
+  header().progress = 0;
+  header().length = end + sizeof(CrashLogHeader);
+  change_kind([](CrashLogKind& kind) {
+    kind.being_written = 0;
+    if (state.truncated) kind.truncated = 1;
+  });
+  std::memcpy(state.buffer + end, &header(), sizeof(CrashLogHeader));
+}
+
+void write_log(u32 type) {
+  CrashLogKind kind;
+  kind.type = type;
+  kind.being_written = 1;
+  header() = {.magic = CrashLogHeader::kMagic,
+              .version = CrashLogHeader::kVersion,
+              .length = sizeof(CrashLogHeader),
+              .kind = kind.word,
+              .nested_pc = 0,
+              .nested_type = 0,
+              .progress = CrashLogHeader::kUnfinished};
+  call_platform_hook(type);
+  state.truncated = false;
+  state.next = state.first;
+  write_sections();
+  write_trailer();
+  _ksq_crashlog_mbi_notify(state.buffer, header().length);
+}
+
+// The log goes on behind the section during which this crash happened.
+void continue_log(u32 type, const _ksq_thread_context* frame) {
+  if (header().magic != CrashLogHeader::kMagic) return;
+  change_kind([](CrashLogKind& kind) { kind.nested = 1; });
+  if (state.depth == 2) {
+    header().nested_type = type;
+    header().nested_pc = frame ? frame->pc : 0;
+  }
+  write_sections();
+  if (header().progress && header().length + sizeof(CrashLogHeader) <= state.size)
+    write_trailer();
+  _ksq_crashlog_mbi_notify(state.buffer, state.size);
+}
+
+KSQ_status write_nested(u32 type, _ksq_thread_context* frame, const char* message) {
+  state.secondary = {type, frame, message, nullptr};
+  if (!state.buffer) return KSQ_ST_OK;
+  call_platform_hook(type);
+  if (state.depth <= kDeepestWritingCrash) continue_log(type, frame);
+  return KSQ_ST_OK;
+}
+
+KSQ_status write_first(u32 type, _ksq_thread_context* frame, const char* message, std::va_list* arguments) {
+  state.primary = {type, frame, message, arguments};
+  KSQ_status status = KSQ_ST_NO_DEVICE;
+  if (state.buffer) {
+    _ksq_mc_transient_begin();
+    write_log(type);
+    if (state.depth > 1) _ksq_arch_dead_loop();  // crashed on the way: that crash has finished the log
+    _ksq_mc_transient_end();
+    status = KSQ_ST_OK;
+  } else {
+    call_platform_hook(type);
+  }
+  if (!crash_stops_image(type)) state.depth = 0;
+  state.primary.message = nullptr;
+  state.primary.arguments = nullptr;
+  return status;
+}
+}  // namespace
+
+const CrashReason& _ksq_crash_reason() { return state.primary; }
+
+KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,
+                               std::va_list* arguments) {
+  const InterruptsOff masked;
+  if (state.depth >= kDeepestCrash) _ksq_arch_dead_loop();
+  return ++state.depth == 1 ? write_first(type, frame, message, arguments) : write_nested(type, frame, message);
+}
+
+KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
+  if (!buffer && size) return KSQ_ST_INVALID;
+  if (buffer && size < kSmallestCrashBuffer) return KSQ_ST_TOO_SMALL;
+  if (buffer) std::memset(buffer, kCrashBufferFill, size);
+  const InterruptsOff masked;
+  state.buffer = static_cast<u8*>(buffer);
+  state.size = size;
+  return KSQ_ST_OK;
+}
+
+bool _ksq_crashlog_has_buffer() { return state.buffer; }
+
+void _ksq_crashlog_clear() {
+  if (state.depth || !state.buffer) return;
+  std::memset(state.buffer, 0, sizeof(CrashLogHeader));
+  KSQ_cache_clean(state.buffer, sizeof(CrashLogHeader));
+  state.primary = state.secondary = {};
+  state.truncated = false;
+}
+
+void _ksq_crashlog_truncated() {
+  if (state.depth) state.truncated = true;
+}
+
+void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument) {
+  if (state.hook) return;
+  state.hook_argument = argument;
+  state.hook = hook;
+}
+
+u32 KSQ_crashlog_get_crashlog_type() {
+  const u32 type = state.depth ? state.primary.type : 0;
+  return type == kOtherException ? 0 : type;
+}
+
+_ksq_thread_context* crashlog_get_exception_frame(void*) { return state.depth ? state.primary.frame : nullptr; }
+
+namespace {
+KSQ_status append(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {
+  auto* handler = static_cast<Handler*>(std::malloc(sizeof(Handler)));
+  if (!handler) return KSQ_ST_NO_MEMORY;
+  *handler = {tag, flags, writer, context, nullptr};
+  const LockGuard guard(state.lock);
+  *state.end = handler;
+  state.end = &handler->next;
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+void KSQ_crashlog_init() {
+  static bool done = false;
+  if (done) return;
+  done = true;
+  KSQ_ASSERT(!state.first, "TAILQ_EMPTY(&mCrashlogState.logCallbacks)");
+  for (const BuiltInSection& section : kBuiltInSections) {
+    const KSQ_status status = append(section.tag, section.flags, section.writer, nullptr);
+    KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+  }
+}
+
+KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {
+  if (!writer) return KSQ_ST_INVALID;
+  KSQ_crashlog_init();
+  return append(tag, flags, writer, context);
+}
+
+void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {
+  Handler* found = nullptr;
+  {
+    const LockGuard guard(state.lock);
+    for (Handler** link = &state.first; *link; link = &(*link)->next) {
+      Handler* const at = *link;
+      if (at->tag != tag || at->flags != flags || at->writer != writer || at->context != context) continue;
+      const InterruptsOff masked;  // a crash may walk the list at any moment
+      *link = at->next;
+      if (!at->next) state.end = link;
+      found = at;
+      break;
+    }
+  }
+  std::free(found);
+}
+
+void _ksq_crashlog_message_log(u32 type) {
+  ignore(_ksq_crashlog_write(type, nullptr, "Message Log", nullptr));
+  if (type == KSQ_CRASH_MESSAGE_LOG_STOP) _ksq_stop(KSQ_STOP_FATAL);
+}
+
+void KSQ_abort(const char* format, ...) {
+  _ksq_mask_irq();
+  std::va_list arguments;
+  va_start(arguments, format);
+  ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, format, &arguments));
+  va_end(arguments);
+  _ksq_stop(KSQ_STOP_ABORT);
+}
+
+void _ksq_crashlog_fatal() {
+  ignore(_ksq_crashlog_write(KSQ_CRASH_FATAL, nullptr, nullptr, nullptr));
+  _ksq_stop(KSQ_STOP_FATAL);
+}
+
+void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type) {
+  const u32 recorded = type == kFloatingPointException ? kUndefinedInstruction : type;
+  ignore(_ksq_crashlog_write(recorded, frame, nullptr, nullptr));
+  _ksq_stop(KSQ_STOP_EXCEPTION);
+}
+
+void _ksq_stop(u32 code) {
+  _ksq_mask_irq();
+  _ksq_stop_code = code;
+  KSQ_halt();
+}

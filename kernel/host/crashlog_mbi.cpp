@@ -1,0 +1,153 @@
+// Endpoint 1 of the route to the host, or endpoint 6 of a route to another coprocessor: where the crash log lies, and
+// the requests to write one.
+#include <cstdlib>
+
+#include "common/writer.h"
+#include "kernel/assert.h"
+#include "kernel/boot/link.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/power.h"
+#include "kernel/protocol/buffer_word.h"
+
+CrashlogSettings KSQ_crashlog_settings;
+
+namespace {
+constexpr u64 kPeerBufferSize = 4096;
+
+struct {
+  bool started = false;
+  _ksq_endpoint_handle endpoint = 0;
+  void* buffer = nullptr;
+  u64 size = 0;
+  u64 physical = 0;                             // where its reader finds it
+  KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;  // of the host's buffer
+} state;
+
+bool receive(void*, u64 message) {
+  constexpr u64 payload = (u64{1} << 56) - 1;
+  switch (message & payload) {
+    case KSQ_CRASH_MESSAGE_LOG_STOP:
+    case KSQ_CRASH_MESSAGE_LOG: _ksq_crashlog_message_log(message & payload); return true;
+    case kClearCrashLog: _ksq_crashlog_clear(); return true;
+    default: return false;  // the answer to a request for a buffer waits in the queue
+  }
+}
+
+// Takes a buffer that the host offers, or refuses one that cannot serve: then the image goes on without.
+void take_host_buffer(SharedBuffer offer) {
+  if (offer.size < kSmallestCrashBuffer) return;
+  void* address = nullptr;
+  KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;
+  if (KSQ_mc_register_remote(offer.address, offer.size, &address, &mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK) return;
+  if (KSQ_mc_assume(mapping) != KSQ_ST_OK || _ksq_crashlog_set_buffer(address, offer.size) != KSQ_ST_OK) {
+    ignore(KSQ_mc_destroy(mapping));
+    return;
+  }
+  state.buffer = address;
+  state.size = offer.size;
+  state.physical = offer.address;
+  state.mapping = mapping;
+}
+
+void ask_host_for_buffer() {
+  ignore(_ksq_crashlog_set_buffer(nullptr, 0));
+  KSQ_status status =
+      KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, KSQ_crashlog_settings.size}), KSQ_WAIT_FOREVER);
+  KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
+  u64 answer = 0;
+  status = KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, KSQ_WAIT_FOREVER);
+  KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
+  take_host_buffer(decode_buffer(answer));
+}
+
+void return_host_buffer() {
+  ignore(_ksq_crashlog_set_buffer(nullptr, 0));
+  if (state.mapping == KSQ_MC_INVALID_COOKIE) return;
+  const KSQ_status status = KSQ_mc_destroy(state.mapping);
+  KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+  state.mapping = KSQ_MC_INVALID_COOKIE;
+  state.buffer = nullptr;
+}
+
+void power_changed(void*, u32 from, u32 to, u32) {
+  if (to == KSQ_POWER_ON && is_deep(from)) {
+    if (KSQ_crashlog_settings.host_provides_buffer) return ask_host_for_buffer();
+    const KSQ_status status =
+        KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
+    KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
+  } else if (from == KSQ_POWER_ON && is_deep(to) && KSQ_crashlog_settings.host_provides_buffer) {
+    return_host_buffer();
+  }
+}
+
+struct MemoryMap {
+  Writer writer;
+  void add(u64 address, u64 size) {
+    u64 physical = kNotMapped;
+    ignore(KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address), &physical));
+    if (!writer.write(CrashMapping{address, physical, static_cast<u32>(size)})) _ksq_crashlog_truncated();
+  }
+};
+
+// Where the host finds the image's memory.
+u32 write_memory_map(void*, u8* output, u32 room) {
+  MemoryMap map{Writer({output, room})};
+  const u64 code = link_value(__ksq_image_start), data = link_value(__ksq_data_start);
+  map.add(code, link_value(__ksq_text_end) - code);
+  map.add(data, link_value(__ksq_data_end) - data);
+  _ksq_vm_for_each_mapping(
+      [](void* context, u32 region, u64 address, u64 pages) {
+        if (region == KSQ_VM_DEVICES || region == KSQ_VM_CODE || region == KSQ_VM_DATA) return;
+        static_cast<MemoryMap*>(context)->add(address, pages * kPageSize);
+      },
+      &map);
+  return map.writer.used();
+}
+
+KSQ_status make_local_buffer(u64 size) {
+  void* const buffer = std::aligned_alloc(kPageSize, size);
+  if (!buffer) return KSQ_ST_NO_MEMORY;
+  KSQ_status status = KSQ_mc_register_local(buffer, size, &state.mapping, KSQ_MC_CACHED);
+  if (status == KSQ_ST_OK) status = _ksq_crashlog_set_buffer(buffer, size);
+  if (status != KSQ_ST_OK) {
+    std::free(buffer);
+    return status;
+  }
+  state.buffer = buffer;
+  state.size = size;
+  state.physical = _ksq_mc_get_remote_address(state.mapping);
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle) {
+  const u32 endpoint = endpoint_handle & 0xFFFF;
+  if (endpoint != KSQ_EP_CRASHLOG && endpoint != KSQ_EP_PEER_CRASHLOG) return KSQ_ST_INVALID;
+  if (state.started) return KSQ_ST_OK;
+  KSQ_crashlog_init();
+  KSQ_status status = KSQ_crashlog_register_handler(kCrashMemoryMap, 0x200, write_memory_map, nullptr);
+  if (status != KSQ_ST_OK) return status;
+
+  state.endpoint = endpoint_handle;
+  const u64 size = endpoint == KSQ_EP_CRASHLOG ? KSQ_crashlog_settings.size : kPeerBufferSize;
+  if (!KSQ_crashlog_settings.host_provides_buffer) status = make_local_buffer(round_up(size, kPageSize));
+  if (status == KSQ_ST_OK) status = KSQ_mbi_endpoint_attach(endpoint_handle, receive, nullptr);
+  if (status == KSQ_ST_OK) status = KSQ_power_register_callback(power_changed, nullptr);
+  state.started = status == KSQ_ST_OK;
+  return status;
+}
+
+// Runs with interrupts masked, while the image may be dying: the only way to wait is to try again.
+void _ksq_crashlog_mbi_notify(const void* buffer, u64 length) {
+  if (!state.started) return;
+  KSQ_cache_clean(buffer, length);
+  const u64 message = encode_buffer({state.physical, length});
+  KSQ_status status;
+  do status = KSQ_mbi_endpoint_send_msg(state.endpoint, message, 0);
+  while (status == KSQ_ST_FULL);
+}

@@ -1,0 +1,96 @@
+#include "kernel/host/crashlog_sections.h"
+
+#include <cstdio>
+
+#include "common/writer.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/protocol/image_information.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+
+const ImageInformation* _ksq_image_information = nullptr;
+
+namespace {
+// The text with its end, cut to the room; the bytes used.
+u32 write_text(u8* output, u32 room, const char* format, std::va_list arguments) {
+  if (room == 0) return _ksq_crashlog_truncated(), 0;
+  const u32 length = std::vsnprintf(reinterpret_cast<char*>(output), room, format, arguments);
+  if (length < room) return length + 1;
+  _ksq_crashlog_truncated();
+  return room;
+}
+
+[[gnu::format(printf, 3, 4)]] u32 write_text(u8* output, u32 room, const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  const u32 used = write_text(output, room, format, arguments);
+  va_end(arguments);
+  return used;
+}
+
+u32 write_message(void*, u8* output, u32 room) {
+  const CrashReason& reason = _ksq_crash_reason();
+  if (!reason.message || !*reason.message) return 0;
+  Writer writer({output, room});
+  if (!writer.write(u32{1})) return _ksq_crashlog_truncated(), 0;
+  u8* const text = writer.rest().data();
+  if (!reason.arguments) return writer.used() + write_text(text, writer.left(), "%s", reason.message);
+  std::va_list arguments;
+  va_copy(arguments, *reason.arguments);
+  const u32 used = write_text(text, writer.left(), reason.message, arguments);
+  va_end(arguments);
+  return writer.used() + used;
+}
+
+u32 write_version(void*, u8* output, u32 room) {
+  if (!_ksq_image_information) return 0;
+  Writer writer({output, room});
+  if (!writer.write(_ksq_image_information->uuid)) return _ksq_crashlog_truncated(), 0;
+  const auto text = [](u64 address) { return reinterpret_cast<const char*>(address); };
+  return writer.used() + write_text(writer.rest().data(), writer.left(), "Kessa: %s - Client: %s",
+                                    text(_ksq_image_information->kernel_version_text_64),
+                                    text(_ksq_image_information->client_version_text_64));
+}
+
+u32 write_time(void*, u8* output, u32 room) {
+  Writer writer({output, room});
+  if (!writer.write(_ksq_timebase_now())) _ksq_crashlog_truncated();
+  return writer.used();
+}
+
+u32 write_registers(void*, u8* output, u32 room) {
+  const CrashReason& reason = _ksq_crash_reason();
+  if (!reason.frame) return 0;
+  Writer writer({output, room});
+  const bool fits = writer.write(CrashRegisters{reason.type, sizeof *reason.frame}) &&
+                    writer.write(reason.frame, sizeof *reason.frame);
+  if (!fits) _ksq_crashlog_truncated();
+  return writer.used();
+}
+
+bool crashed_in_handler(const _ksq_thread_context* frame) {
+  constexpr u64 kOwnStackPointer = 1, kExceptionLevel = 0xC;
+  return frame && frame->status & kOwnStackPointer && frame->status & kExceptionLevel;
+}
+
+u32 write_call_stack(void*, u8* output, u32 room) {
+  const _ksq_thread_context* const frame = _ksq_crash_reason().frame;
+  const _ksq_thread* const thread = _ksq_current_threads[0];
+  const bool is_thread = thread != KSQ_THREAD_NONE && thread != KSQ_THREAD_INIT_THREAD;
+  Writer writer({output, room});
+  const bool fits = writer.write(CrashCallStack{
+      .thread = is_thread ? thread->id : CrashCallStack::kNoThread,
+      .flags = crashed_in_handler(frame) ? CrashCallStack::kInHandler : CrashCallStack::kPlain});
+  if (!fits) return _ksq_crashlog_truncated(), 0;
+  u32 count = 0;
+  const u32 capacity = writer.left() / sizeof(u64);
+  ignore(_ksq_arch_backtrace(frame, reinterpret_cast<u64*>(writer.rest().data()), capacity, &count));
+  return writer.used() + count * sizeof(u64);
+}
+}  // namespace
+
+const BuiltInSection kBuiltInSections[5] = {
+    {kCrashMessage, 0x101, write_message},     {kCrashVersion, 0x200, write_version},
+    {kCrashTime, 0x100, write_time},           {kCrashRegisters, 0x400, write_registers},
+    {kCrashCallStack, 0x400, write_call_stack},
+};
