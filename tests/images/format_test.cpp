@@ -65,4 +65,22 @@ TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
   EXPECT_EQ(memory[numbers], std::byte{1});
   EXPECT_EQ(memory[numbers + 8], std::byte{2});
 }
+
+TEST(ImageFormat, KeepsThePatchRecordsInTheirOrder) {
+  host::Image image(host::image_path("tests/images/patches"));
+  std::string tags;
+  for (const auto& [tag, value] : image.patches().all())
+    for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);
+  EXPECT_EQ(tags,
+            "STKG"
+            "2ND_"
+            "SLIDCSSSv8FqDSRLDSVSDSCLKQSZPTPBIGNTSNeoPTVBT1PsWvxBWvxSKrzBPTPSDSZSDSZLTUNSTUNZKQTOMcRACpAdWrAd"
+            "IOBAIOSZ"
+            "BETW"
+            "SOC_SOCR"
+            "LAST");
+  EXPECT_EQ(image.patches().number('SLID'), 0x1000u);
+  EXPECT_EQ(image.patches().number('SOCR'), 0xFFFF'FFFFu);
+  EXPECT_EQ(image.patches().number('2ND_'), 2u);
+}
 }  // namespace
