@@ -6,16 +6,19 @@ file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
 list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
 set(image_libraries m /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
 
-# The kernel is compiled once for each configuration that an image asks for.
-function(kernel_library configuration page_size result)
-  set(name kernel_${configuration}_${page_size})
-  if(NOT TARGET ${name})
-    add_library(${name} OBJECT ${kernel_sources})
-    target_compile_definitions(${name} PUBLIC
+# The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
+# for it, and serves those that don't.
+file(GLOB defaults CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/defaults/*.cpp)
+foreach(configuration debug release)
+  foreach(page_size 4096 16384)
+    set(kernel kernel_${configuration}_${page_size})
+    add_library(${kernel} OBJECT EXCLUDE_FROM_ALL ${kernel_sources})
+    add_library(${kernel}_defaults STATIC EXCLUDE_FROM_ALL ${defaults})
+    target_link_libraries(${kernel} PUBLIC ${kernel}_defaults)
+    target_compile_definitions(${kernel}_defaults PUBLIC
       KSQ_DEBUG=$<STREQUAL:${configuration},debug> KSQ_PAGE_SIZE=${page_size})
-  endif()
-  set(${result} ${name} PARENT_SCOPE)
-endfunction()
+  endforeach()
+endforeach()
 
 # Linker-script text that collects each table into a section of SEGMENT, between __start_TABLE and __stop_TABLE.
 function(table_sections segment tables result)
@@ -71,9 +74,8 @@ function(firmware_image)
   endif()
   configure_file(${image_script} ${script} @ONLY)
 
-  kernel_library(${KERNEL} ${PAGE_SIZE} kernel)
   add_executable(${target}.elf ${GIVEN_SOURCES})
-  target_link_libraries(${target}.elf ${kernel} ${image_libraries})
+  target_link_libraries(${target}.elf kernel_${KERNEL}_${PAGE_SIZE} ${image_libraries})
   target_link_options(${target}.elf PRIVATE -nostdlib -static
     -Wl,--gc-sections,--build-id=md5,-z,max-page-size=4096,-T,${script})
   cmake_path(GET image PARENT_PATH folder)
