@@ -1,0 +1,70 @@
+#include "kernel/host/syslog.h"
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/dev_syslog_mbi.h"
+#include "kernel/threads/c11.h"
+
+namespace {
+// Writing a log line may itself want to log. A line from within a line is dropped.
+tss_t guard_key;
+bool has_guard_key = false;
+bool logging_outside_threads = false;
+
+class RecursionGuard {
+ public:
+  RecursionGuard() : in_thread_(KSQ_arch_in_thread_context() && has_guard_key), entered_(!is_set()) {
+    if (entered_) set(true);
+  }
+  ~RecursionGuard() {
+    if (entered_) set(false);
+  }
+  RecursionGuard(const RecursionGuard&) = delete;
+  bool entered() const { return entered_; }
+
+ private:
+  bool is_set() const { return in_thread_ ? tss_get(guard_key) != nullptr : logging_outside_threads; }
+  void set(bool on) {
+    if (in_thread_)
+      ignore(tss_set(guard_key, on ? &guard_key : nullptr));
+    else
+      logging_outside_threads = on;
+  }
+  bool in_thread_, entered_;
+};
+
+[[noreturn]] void stop_with_message(const char* format, std::va_list& arguments) {
+  _ksq_mask_irq();
+  ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, format, &arguments));
+  _ksq_stop(KSQ_STOP_ABORT);
+}
+}  // namespace
+
+void _ksq_syslog_init_guard() { has_guard_key = has_guard_key || tss_create(&guard_key) == thrd_success; }
+
+KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments) {
+  const RecursionGuard guard;
+  if (!guard.entered()) return KSQ_ST_BUSY;
+  std::va_list copy;
+  va_copy(copy, arguments);
+  if (SyslogLevel{level}.severity == 0) stop_with_message(format, copy);
+  const SyslogLine entry{level, file, line, format, &copy};
+  const KSQ_status status = _ksq_syslog_write(&entry);
+  va_end(copy);
+  return status;
+}
+
+KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  const KSQ_status status = _ksq_vsyslog(level, file, line, format, arguments);
+  va_end(arguments);
+  return status;
+}
+
+void KSQ_halt() {
+  _ksq_mask_irq();
+  for (;;) _ksq_platform_wait_for_interrupt();
+}

@@ -1,0 +1,41 @@
+#include "kernel/host/syslog_ring.h"
+
+#include <cstdio>
+#include <cstring>
+
+void write_syslog_source(char (&source)[24], const char* file, u32 line) {
+  char number[12];
+  const u32 digits = std::snprintf(number, sizeof number, ":%d", static_cast<int>(line));
+  const u32 room = sizeof source - 1 - digits;
+  const u32 length = std::strlen(file);
+  const u32 kept = length < room ? length : room;
+  std::memcpy(source, file + length - kept, kept);
+  std::memcpy(source + kept, number, digits + 1);
+}
+
+void SyslogRing::format(void* entries, u32 count, u32 text_size) {
+  entries_ = static_cast<u8*>(entries);
+  count_ = count;
+  text_size_ = text_size;
+  restart();
+  for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnused;
+}
+
+void SyslogRing::fill(u32 slot, const SyslogLine& line) {
+  SyslogEntry& entry = (*this)[slot];
+  SyslogLevel stored{line.level};
+  write_syslog_source(entry.source, line.file, line.line);
+  char* const room = reinterpret_cast<char*>(&entry + 1);
+  stored.truncated =
+      std::vsnprintf(room, text_size_, line.text, *line.arguments) >= static_cast<int>(text_size_);
+  entry.reserved = 0;
+  entry.level = stored.word;
+}
+
+bool SyslogRing::release(u32 slot) {
+  if (!entries_ || slot >= count_ || (*this)[slot].level == SyslogLevel::kUnused) return false;
+  (*this)[slot].level = SyslogLevel::kUnused;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  while (read_ != write_ && (*this)[read_].level == SyslogLevel::kUnused) read_ = next(read_);
+  return true;
+}

@@ -1,0 +1,55 @@
+// A ring of fixed-size log entries. The writer takes slots in order; the reader frees them in any order by marking
+// them unused, and the read index follows over the freed ones.
+#pragma once
+#include <cstdarg>
+
+#include "kernel/protocol/syslog_format.h"
+
+// What one call of the log wants to have written.
+struct SyslogLine {
+  u32 level;
+  const char* file;
+  u32 line;
+  const char* text;
+  std::va_list* arguments;
+};
+
+class SyslogRing {
+ public:
+  // Marks every slot unused and starts at the first.
+  void format(void* entries, u32 count, u32 text_size);
+  void forget() { entries_ = nullptr; }
+  void restart(u32 next_write = 0) {
+    read_ = 0;
+    write_ = next_write;
+  }
+
+  bool is_full() const { return next(write_) == read_; }
+  u32 take() {  // the slot to fill, when not full
+    const u32 slot = write_;
+    write_ = next(write_);
+    return slot;
+  }
+  void fill(u32 slot, const SyslogLine& line);
+  bool release(u32 slot);  // false: no such slot, or not in use
+
+  SyslogEntry& operator[](u32 slot) const {
+    return *reinterpret_cast<SyslogEntry*>(entries_ + slot * entry_size());
+  }
+  u64 entry_size() const { return syslog_entry_size(text_size_); }
+  u32 count() const { return count_; }
+  u32 text_size() const { return text_size_; }
+  u32 next(u32 slot) const { return slot + 1 == count_ ? 0 : slot + 1; }
+  u32 read_index() const { return read_; }
+  u32 write_index() const { return write_; }
+  bool has_consumed(u32 write) const { return read_ == write; }
+
+ private:
+  u8* entries_ = nullptr;
+  u32 count_ = 0;
+  u32 text_size_ = 0;
+  u32 write_ = 0, read_ = 0;
+};
+
+// "thread.cpp" and 120 become "thread.cpp:120"; a long name loses its beginning.
+void write_syslog_source(char (&source)[24], const char* file, u32 line);
