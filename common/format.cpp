@@ -1,0 +1,234 @@
+#include "common/format.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "common/decimal.h"
+
+namespace {
+class Formatter {
+ public:
+  Formatter(char* out, std::size_t size, std::va_list arguments) : out_(out), size_(size) {
+    va_copy(arguments_, arguments);
+  }
+  ~Formatter() { va_end(arguments_); }
+  Formatter(const Formatter&) = delete;
+  int run(const char* text);
+
+ private:
+  // What stands between a % and the letter of its conversion.
+  enum Padding : u8 { kSpacesBefore, kSpacesBehind, kZeros };
+  struct Field {
+    int width = 0;
+    int precision = -1;
+    u8 bits = 32;
+    Padding padding = kSpacesBefore;
+    bool alternate = false;
+    const char* plus = "";  // what stands in the place of a minus
+  };
+
+  const char* parse_field(const char* text);
+  const char* parse_number(const char* text, int& number);
+  bool put_argument(char kind);
+  void put_integer(char kind);
+  void put_digits(const char* prefix, u64 value, unsigned base, char ten);
+  [[gnu::noinline]] void put_double(double value, bool scientific);  // the others need no room for it
+  void put_exponent(int exponent);
+  void put_string(const char* text);
+  void put_text(const char* prefix, const char* text, int length);
+  int begin(const char* prefix, int length);
+
+  void put(char character) {
+    if (length_ < size_) out_[length_] = character;
+    ++length_;
+  }
+  [[gnu::noinline]] void put(const char* text, int length) {
+    for (; length > 0; --length) put(*text++);
+  }
+  [[gnu::noinline]] void fill(char character, int count) {
+    for (; count > 0; --count) put(character);
+  }
+
+  std::va_list arguments_;
+  char* out_;
+  std::size_t size_;
+  std::size_t length_ = 0;
+  Field field_;
+};
+
+int Formatter::run(const char* text) {
+  for (; *text; ++text) {
+    if (*text != '%') {
+      put(*text);
+      continue;
+    }
+    const char* const kind = parse_field(text + 1);
+    if (put_argument(*kind)) {
+      text = kind;
+    } else {
+      put('%');  // what nobody knows is shown as it stands
+    }
+  }
+  if (size_) out_[std::min(length_, size_ - 1)] = 0;
+  return static_cast<int>(length_);
+}
+
+const char* Formatter::parse_field(const char* text) {
+  field_ = {};
+  for (bool flags = true; flags; text += flags) switch (*text) {
+      case '-': field_.padding = kSpacesBehind; break;
+      case '0': field_.padding = field_.padding == kSpacesBehind ? kSpacesBehind : kZeros; break;
+      case '#': field_.alternate = true; break;
+      case '+': field_.plus = "+"; break;
+      case ' ': field_.plus = *field_.plus ? field_.plus : " "; break;
+      default: flags = false;
+    }
+  text = parse_number(text, field_.width);
+  if (field_.width < 0) {
+    field_.padding = kSpacesBehind;
+    field_.width = -field_.width;
+  }
+  if (*text == '.') text = parse_number(text + 1, field_.precision);
+  if (*text == 'h') field_.bits = text[1] == 'h' ? 8 : 16;
+  if (*text == 'l' || *text == 'z') field_.bits = 64;
+  if (field_.bits != 32) text += text[0] == text[1] ? 2 : 1;
+  return text;
+}
+
+const char* Formatter::parse_number(const char* text, int& number) {
+  if (*text == '*') {
+    number = va_arg(arguments_, int);
+    return text + 1;
+  }
+  for (number = 0; *text >= '0' && *text <= '9'; ++text) number = number * 10 + *text - '0';
+  return text;
+}
+
+// Whether there is such a conversion.
+bool Formatter::put_argument(char kind) {
+  switch (kind) {
+    case 'd':
+    case 'i':
+    case 'u':
+    case 'x':
+    case 'X':
+    case 'o': put_integer(kind); return true;
+    case 'p': put_digits("0x", va_arg(arguments_, u64), 16, 'a'); return true;
+    case 's': put_string(va_arg(arguments_, const char*)); return true;
+    case 'f':
+    case 'e': put_double(va_arg(arguments_, double), kind == 'e'); return true;
+    case 'c': {
+      const char character = static_cast<char>(va_arg(arguments_, int));
+      put_text("", &character, 1);
+      return true;
+    }
+    case '%': put('%'); return true;
+    default: return false;
+  }
+}
+
+// The padding and the prefix in front of `length` characters. Returns how many spaces belong behind them.
+int Formatter::begin(const char* prefix, int length) {
+  const int prefix_length = static_cast<int>(std::strlen(prefix));
+  const int padding = field_.width - prefix_length - length;
+  if (field_.padding == kSpacesBefore) fill(' ', padding);
+  put(prefix, prefix_length);
+  if (field_.padding == kZeros) fill('0', padding);
+  return field_.padding == kSpacesBehind ? padding : 0;
+}
+
+void Formatter::put_text(const char* prefix, const char* text, int length) {
+  if (field_.padding == kZeros) field_.padding = kSpacesBefore;
+  const int behind = begin(prefix, length);
+  put(text, length);
+  fill(' ', behind);
+}
+
+void Formatter::put_string(const char* text) {
+  if (!text) text = "(null)";
+  const auto length = field_.precision < 0 ? std::strlen(text) : strnlen(text, field_.precision);
+  put_text("", text, static_cast<int>(length));
+}
+
+void Formatter::put_integer(char kind) {
+  const u64 word = field_.bits == 64 ? va_arg(arguments_, u64) : va_arg(arguments_, u32);
+  const int unused = 64 - field_.bits;
+  if (kind == 'd' || kind == 'i') {
+    const s64 value = static_cast<s64>(word << unused) >> unused;
+    return put_digits(value < 0 ? "-" : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10, 'a');
+  }
+  const u64 value = word << unused >> unused;
+  const bool marked = field_.alternate && value;
+  switch (kind) {
+    case 'x': return put_digits(marked ? "0x" : "", value, 16, 'a');
+    case 'X': return put_digits(marked ? "0X" : "", value, 16, 'A');
+    case 'o': return put_digits("", value, 8, 'a');
+    default: return put_digits("", value, 10, 'a');
+  }
+}
+
+void Formatter::put_digits(const char* prefix, u64 value, unsigned base, char ten) {
+  char digits[22];
+  int first = sizeof digits;
+  for (; value; value /= base) {
+    const unsigned digit = value % base;
+    digits[--first] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
+  }
+  const int count = sizeof digits - first;
+  int zeros = std::max((field_.precision < 0 ? 1 : field_.precision) - count, 0);
+  if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);
+  if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
+  const int behind = begin(prefix, zeros + count);
+  fill('0', zeros);
+  put(digits + first, count);
+  fill(' ', behind);
+}
+
+void Formatter::put_double(double value, bool scientific) {
+  const char* const sign = std::signbit(value) ? "-" : field_.plus;
+  value = std::abs(value);
+  if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf", 3);
+
+  int exponent = 0;
+  for (; scientific && value < 0x1p-60 && value != 0; value *= 1e16) exponent -= 16;
+  DecimalDigits digits(value);
+  int before_point = digits.before_point();
+  if (scientific) {
+    exponent += before_point - 1;
+    for (DecimalDigits rest = digits; value != 0 && rest.next() == 0; digits = rest) --exponent;
+    before_point = 1;
+  }
+  const int precision = field_.precision < 0 ? 6 : field_.precision;
+  const int rounded_at = digits.rounded_at(before_point + precision);
+  if (rounded_at < 0) ++(scientific ? exponent : before_point);
+
+  const bool point = precision || field_.alternate;
+  const int exponent_length = !scientific ? 0 : std::abs(exponent) < 100 ? 4 : 5;
+  const int behind = begin(sign, before_point + point + precision + exponent_length);
+  for (int i = 0; i < before_point + precision; ++i) {
+    const unsigned digit = digits.next();
+    const unsigned rounded = rounded_at < 0    ? i == 0
+                             : i < rounded_at  ? digit
+                             : i == rounded_at ? digit + 1
+                                               : 0;
+    put(static_cast<char>('0' + rounded));
+    if (point && i == before_point - 1) put('.');
+  }
+  if (scientific) put_exponent(exponent);
+  fill(' ', behind);
+}
+
+void Formatter::put_exponent(int exponent) {
+  put('e');
+  put(exponent < 0 ? '-' : '+');
+  exponent = std::abs(exponent);
+  if (exponent >= 100) put(static_cast<char>('0' + exponent / 100));
+  put(static_cast<char>('0' + exponent / 10 % 10));
+  put(static_cast<char>('0' + exponent % 10));
+}
+}  // namespace
+
+int format(char* out, std::size_t size, const char* text, std::va_list arguments) {
+  return Formatter(out, size, arguments).run(text);
+}

@@ -1,0 +1,27 @@
+// The C library's formatted text. There is no console: printf only measures.
+#include <cstdarg>
+#include <cstddef>
+
+#include "common/format.h"
+
+extern "C" int vsnprintf(char* out, std::size_t size, const char* text, std::va_list arguments) {
+  return format(out, size, text, arguments);
+}
+
+extern "C" int snprintf(char* out, std::size_t size, const char* text, ...) {
+  std::va_list arguments;
+  va_start(arguments, text);
+  const int length = format(out, size, text, arguments);
+  va_end(arguments);
+  return length;
+}
+
+extern "C" int vprintf(const char* text, std::va_list arguments) { return format(nullptr, 0, text, arguments); }
+
+extern "C" int printf(const char* text, ...) {
+  std::va_list arguments;
+  va_start(arguments, text);
+  const int length = format(nullptr, 0, text, arguments);
+  va_end(arguments);
+  return length;
+}
