@@ -77,7 +77,7 @@ function(firmware_image)
   add_executable(${target}.elf ${GIVEN_SOURCES})
   target_link_libraries(${target}.elf kernel_${KERNEL}_${PAGE_SIZE} ${image_libraries})
   target_link_options(${target}.elf PRIVATE -nostdlib -static
-    -Wl,--gc-sections,--build-id=md5,-z,max-page-size=4096,-T,${script})
+    -Wl,--gc-sections,--build-id=md5,--no-warn-rwx-segments,-z,max-page-size=4096,-T,${script})
   cmake_path(GET image PARENT_PATH folder)
   cmake_path(GET image FILENAME file)
   set_target_properties(${target}.elf PROPERTIES LINK_DEPENDS ${script}
