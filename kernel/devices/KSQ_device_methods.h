@@ -1,14 +1,13 @@
 // Calls of device operations by position.
 #pragma once
-#include "kernel/assert.h"
 #include "kernel/devices/device.h"
 
-template <typename First = u64, typename Second = u64, typename Third = u64>
-KSQ_status _ksq_dev_call(KSQ_dev_handle* device, u32 position, First first = 0, Second second = 0,
-                         Third third = 0) {
+template <typename Result = KSQ_status, typename... Arguments>
+Result _ksq_dev_call(KSQ_dev_handle* device, u32 position, Arguments... arguments) {
   const KSQ_dev_method _fn = device->methods ? device->methods[position] : nullptr;
   KSQ_CHECK(_fn != nullptr, "_fn != 0");
-  return _fn(device, (u64)first, (u64)second, (u64)third);
+  const u64 words[3]{(u64)arguments...};
+  return static_cast<Result>(_fn(device, words[0], words[1], words[2]));
 }
 
 inline KSQ_status _ksq_dev_control(KSQ_dev_handle* device, u32 selector, u64 argument = 0,
@@ -20,24 +19,7 @@ inline KSQ_status KSQ_dev_control(KSQ_dev_handle* device, u32 selector, u64 argu
   return _ksq_dev_control(device, selector, argument, result);
 }
 
-// Reading and writing typed registers: `read<OutboxControl>(device)`.
-template <typename Register>
-Register read(const RegisterWindow& window, u64 displacement = 0) {
-  KSQ_ASSERT(window.rdi_mapped, "(handle)->rdi_mapped");
-  const u64 address = window.base + Register::offset + displacement;
-  Register value;
-  if constexpr (sizeof value.word == 8)
-    value.word = read_register64(address);
-  else
-    value.word = read_register32(address);
-  return value;
-}
-template <typename Register>
-void write(const RegisterWindow& window, Register value, u64 displacement = 0) {
-  KSQ_ASSERT(window.rdi_mapped, "(handle)->rdi_mapped");
-  const u64 address = window.base + Register::offset + displacement;
-  if constexpr (sizeof value.word == 8)
-    write_register64(address, value.word);
-  else
-    write_register32(address, value.word);
+enum KSQ_transfer_direction : u32 { KSQ_XFER_DEV_TO_MEM = 1, KSQ_XFER_MEM_TO_DEV = 2 };
+inline KSQ_status KSQ_dev_transfer(KSQ_dev_handle* device, u32 direction, void* buffer, u64* size) {
+  return _ksq_dev_call(device, 1, direction, buffer, size);  // size: bytes wanted, then bytes moved
 }

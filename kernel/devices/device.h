@@ -1,21 +1,20 @@
-// Device objects. Each is a static object that begins with KSQ_dev_handle and reaches the operations of its class by
-// position in the class's method run. Position 0 is the control operation.
+// Device objects. Each is a static object of a class that derives from KSQ_dev_handle and has named operations. Its
+// method run makes the same operations reachable by position (KSQ_device_methods.h), for callers that know no more than
+// that it is a device. Position 0 is the control operation.
 #pragma once
-#include "kernel/devices/registers.h"
+#include "kernel/devices/window.h"
 #include "kernel/status.h"
 
 struct KSQ_dev_handle;
-using KSQ_dev_method = KSQ_status (*)(KSQ_dev_handle* device, u64 first, u64 second, u64 third);
-
-// A register window: physical until it is mapped. Base 0: there is none.
-struct RegisterWindow {
-  u64 base = 0;
-  u64 size = 0;
-  u8 rdi_mapped = 0;
-};
+// The result is a status word, or the value that the operation is asked for.
+using KSQ_dev_method = u64 (*)(KSQ_dev_handle* device, u64 first, u64 second, u64 third);
 
 struct KSQ_dev_handle : RegisterWindow {
   const KSQ_dev_method* methods = nullptr;
+
+  constexpr KSQ_dev_handle() = default;
+  constexpr explicit KSQ_dev_handle(const RegisterWindow& window, const KSQ_dev_method* run = nullptr)
+      : RegisterWindow(window), methods(run) {}
 };
 
 // Selectors of the control operation that classes share. Any other answers KSQ_ST_NOT_SUPPORTED.
@@ -28,10 +27,6 @@ enum KSQ_dev_selector : u32 {
   KSQ_DEV_GET_METHOD = 8,
 };
 
-KSQ_status _ksq_dev_bad_method(KSQ_dev_handle* device, u64, u64, u64);  // stops the image
-KSQ_status KSQ_dev_map_registers(RegisterWindow* window);               // once; later calls change nothing
+KSQ_status KSQ_dev_map_registers(RegisterWindow* window);  // once; later calls change nothing
 bool KSQ_dev_is_mapped(const RegisterWindow* window);
 void KSQ_dev_configure_mmio(KSQ_dev_handle* device, u64 base, u64 size);
-
-// Method runs lie in a section of their own.
-#define KSQ_METHODS [[gnu::section("_ksq_mtab"), gnu::used, gnu::aligned(8)]] constinit const KSQ_dev_method

@@ -1,0 +1,53 @@
+// The interrupt controller of the coprocessor's wrapper: every interrupt line of the image is attached, masked and
+// dispatched here.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/hash_table.h"
+
+// How callers name a line: 0x10005 is external line 5.
+union InterruptSpecifier {
+  enum Type : u32 { external = 1, mailbox = 4, unmanaged = 6, group = 7 };
+
+  u32 word = 0;
+  Field32<0, 9> line;
+  Field32<16, 18> type;
+};
+
+struct InterruptController : KSQ_dev_handle {
+  static constexpr u32 kNoLine = 0xFFFF'FFFF;
+  static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: software raises this line
+
+  KSQ_status start(u32 state);
+  KSQ_status reset();
+  void suspend(u32 state);
+  void resume(u32 state);
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  // With interrupts masked: 0 handles all that is pending, 1 is for fast interrupts.
+  void dispatch(u32 kind);
+  u32 current() const { return current_; }  // the specifier being handled, or kNoLine
+  bool is_current(u32 specifier) const;
+
+  // Whether the line was enabled before. In its own handler, this decides about the time after the handler.
+  bool set_enabled(u32 specifier, bool on);
+  KSQ_status raise(u32 specifier);
+  KSQ_status attach(u32 specifier, KSQ_interrupt_handler handler, void* context);
+  KSQ_status configure(u32 specifier, u32 flags);
+
+ private:
+  struct Handler;
+
+  Handler* find(u32 specifier);
+  KSQ_status find_or_create(u32 specifier, Handler** handler);
+  void handle(Registers registers, u32 specifier);
+
+  _ksq_hash_table handlers_{};
+  u32 current_ = kNoLine;
+  bool unmask_after_handler_ = false;
+  u32 saved_masks_[4]{};
+};
+
+// The platform's start gives the controller its run; until then nothing can be attached.
+extern const KSQ_dev_method kInterruptControllerMethods[18];
+extern InterruptController KSQ_dev_wrapper_icu;

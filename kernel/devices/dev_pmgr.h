@@ -1,0 +1,57 @@
+// The power manager: power states, resets and clocks of the chip's blocks by device number.
+#pragma once
+#include "kernel/devices/device.h"
+
+struct PowerDevice {
+  static constexpr u64 kNone = ~u64{0};
+
+  u32 id = 0;                 // 0 ends the table
+  u64 configuration = kNone;  // offsets of the device's registers
+  u64 power_state = kNone;
+  u64 auxiliary = kNone;
+};
+
+enum KSQ_device_state : u32 {
+  KSQ_DEVICE_OFF = 0,
+  KSQ_DEVICE_CLOCK_GATED = 1,
+  KSQ_DEVICE_ON = 2,
+  KSQ_DEVICE_UNKNOWN = 3,  // only read
+};
+
+// Every operation answers KSQ_ST_NOT_FOUND for an unknown device and KSQ_ST_BAD_STATE for one without the register.
+struct PowerManager : KSQ_dev_handle {
+  constexpr PowerManager(const RegisterWindow& window, const PowerDevice* table);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status find(u32 id, PowerDevice* device) const;
+
+  KSQ_status set_state(u32 id, u32 state);  // and waits until the device is there
+  KSQ_status get_state(u32 id, u32* state);
+  KSQ_status set_second_state(u32 id, u32 state);
+  KSQ_status get_second_state(u32 id, u32* state);
+  KSQ_status set_request(u32 id, bool on);  // and waits until it is served
+  KSQ_status reset(u32 id, u64 microseconds, bool power_on);
+  template <unsigned bit>
+  KSQ_status get_event(u32 id, u32* pending, bool clear);
+
+  // Plain fields: bits `first` to `last` of one of the device's registers.
+  template <u64 PowerDevice::*where, unsigned first, unsigned last = first>
+  KSQ_status set(u32 id, u32 value);
+  template <u64 PowerDevice::*where, unsigned first, unsigned last = first>
+  KSQ_status get(u32 id, u32* value);
+  // Of the configuration register, the bits of `mask`; and waits until they are taken over.
+  KSQ_status configure(u32 id, u32 mask, u32 value);
+
+  const PowerDevice* devices;
+};
+
+extern const KSQ_dev_method kPowerManagerMethods[33];
+constexpr PowerManager::PowerManager(const RegisterWindow& window, const PowerDevice* table)
+    : KSQ_dev_handle(window, kPowerManagerMethods), devices(table) {}
+
+extern PowerManager KSQ_dev_pmgr;  // defined by images that use it
+
+KSQ_status _ksq_pmgr_find_device(u32 id, PowerDevice* device);
+KSQ_status _ksq_pmgr_set_target_state(u32 id, u32 state);
+KSQ_status _ksq_pmgr_set_ps_bit28(u32 id, bool on);
+KSQ_status _ksq_pmgr_reset_device(u32 id);

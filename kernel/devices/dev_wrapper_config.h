@@ -1,0 +1,27 @@
+// Clocking of the coprocessor's wrapper.
+#pragma once
+#include "kernel/devices/device.h"
+
+struct WrapperSettings {
+  u8 idle_delay = 4;
+  u8 enabled = 1;
+  u8 divider = 10;
+  u8 automatic_gating = 1;
+};
+
+struct WrapperConfiguration : KSQ_dev_handle {
+  void apply();
+  void save();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  WrapperSettings settings{};
+};
+enum KSQ_wrapper_selector : u32 {
+  KSQ_WRAPPER_ENABLE = 20,
+  KSQ_WRAPPER_IDLE_DELAY = 21,
+  KSQ_WRAPPER_DIVIDER = 23,
+};
+
+// The platform's start gives the device its run.
+extern const KSQ_dev_method kWrapperConfigurationMethods[4];
+extern WrapperConfiguration KSQ_dev_cjq_config;

@@ -1,0 +1,46 @@
+// How a device class makes its method run:
+//
+//   KSQ_METHODS kTimebaseMethods[] = {method<&Timebase::control>, _ksq_dev_bad_method, ...};
+#pragma once
+#include <span>
+#include <utility>
+
+#include "kernel/devices/device.h"
+
+#define KSQ_METHODS [[gnu::section("_ksq_mtab"), gnu::aligned(8)]] constinit const KSQ_dev_method
+
+// What stands at the positions that a class does not implement: it stops the image.
+u64 _ksq_dev_bad_method(KSQ_dev_handle* device, u64, u64, u64);
+
+// The rest of a class's control operation: hands out entries of its run and refuses all other selectors.
+KSQ_status _ksq_dev_common_control(std::span<const KSQ_dev_method> run, u32 selector, u64 position,
+                                   void* result);
+
+template <typename Argument>
+Argument argument_from(u64 word) {
+  if constexpr (std::is_pointer_v<Argument>)
+    return reinterpret_cast<Argument>(word);
+  else
+    return static_cast<Argument>(word);
+}
+
+template <auto operation, typename Class, typename Result, typename... Arguments>
+constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...)) {
+  return [](KSQ_dev_handle* device, u64 first, u64 second, u64 third) -> u64 {
+    const u64 words[]{first, second, third};
+    const auto run = [&]<std::size_t... i>(std::index_sequence<i...>) {
+      return (static_cast<Class*>(device)->*operation)(argument_from<Arguments>(words[i])...);
+    };
+    if constexpr (std::is_void_v<Result>)
+      return run(std::index_sequence_for<Arguments...>()), u64{KSQ_ST_OK};
+    else
+      return static_cast<u64>(run(std::index_sequence_for<Arguments...>()));
+  };
+}
+template <auto operation, typename Class, typename Result, typename... Arguments>
+constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...) const) {
+  return method_of<operation>(static_cast<Result (Class::*)(Arguments...)>(nullptr));
+}
+
+template <auto operation>
+constexpr KSQ_dev_method method = method_of<operation>(operation);

@@ -1,0 +1,53 @@
+// A device's registers as words with named fields: read<OutboxControl>(device).full.
+#pragma once
+#include "kernel/assert.h"
+#include "kernel/devices/registers.h"
+
+// Physical until it is mapped. Base 0: there is none.
+struct RegisterWindow {
+  u64 base = 0;
+  u64 size = 0;
+  u8 rdi_mapped = 0;
+};
+
+// A mapped window. Every access below takes one, and a window converts to it; whoever makes several accesses converts
+// once and saves the checks.
+struct Registers {
+  Registers(const RegisterWindow& window, const char* condition = "(handle)->rdi_mapped",
+            const char* file = __builtin_FILE(), u32 line = __builtin_LINE())
+      : base(window.base) {
+    if constexpr (kDebug)
+      if (!window.rdi_mapped) [[unlikely]]
+        _ksq_assertion_failed(file, line, condition);
+  }
+
+  u64 base;
+};
+
+// `displacement` is for registers that come in rows.
+template <typename Register>
+Register read(Registers registers, u64 displacement = 0) {
+  const u64 address = registers.base + Register::offset + displacement;
+  Register value;
+  if constexpr (sizeof value.word == 8)
+    value.word = read_register64(address);
+  else
+    value.word = read_register32(address);
+  return value;
+}
+
+template <typename Register>
+void write(Registers registers, Register value, u64 displacement = 0) {
+  const u64 address = registers.base + Register::offset + displacement;
+  if constexpr (sizeof value.word == 8)
+    write_register64(address, value.word);
+  else
+    write_register32(address, value.word);
+}
+
+template <typename Register, typename Change>
+void modify(Registers registers, Change change, u64 displacement = 0) {
+  Register value = read<Register>(registers, displacement);
+  change(value);
+  write(registers, value, displacement);
+}

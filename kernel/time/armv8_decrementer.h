@@ -1,0 +1,44 @@
+// The core's physical timer as a device that counts down and calls back once.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/time/generic_timer.h"
+#include "kernel/time/tick_rate.h"
+
+struct Decrementer : KSQ_dev_handle {
+  constexpr Decrementer(u32 line, u32 second_line = 0);
+
+  KSQ_status start();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  void set_callback(void (*function)(void*), void* argument);  // in interrupt context
+  void arm(u64 ticks);
+  void arm_masked(u64 ticks);  // the same for callers that run with interrupts masked
+  void stop();
+  KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY when it is not armed
+  u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
+  u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
+
+  u32 line;         // of the timer
+  u32 second_line;  // not 0: the first one raises it, and the callback runs from there
+  TickRate rate{};
+
+ private:
+  static constexpr u64 kLongestStep = 0x7FFF'FFFF;
+
+  KSQ_status set_frequency(u32 frequency);
+  void interrupt();
+  void expire();
+
+  void (*callback_)(void*) = nullptr;
+  void* argument_ = nullptr;
+  u64 rest_ = 0;          // ticks beyond the step that the timer counts now
+  bool enabled_ = false;  // the timer's own switch
+  bool armed_ = false;
+};
+enum : u32 { KSQ_DECREMENTER_SET_FREQUENCY = 61, KSQ_DECREMENTER_SWITCH = 62 };
+
+extern const KSQ_dev_method kDecrementerMethods[9];
+constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
+    : KSQ_dev_handle({}, kDecrementerMethods), line(timer_line), second_line(callback_line) {}
+
+extern Decrementer KSQ_dev_decrementer;

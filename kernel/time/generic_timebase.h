@@ -1,0 +1,29 @@
+// The kernel's clock: the core's counter plus an offset.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/time/generic_timer.h"
+#include "kernel/time/tick_rate.h"
+
+struct Timebase : KSQ_dev_handle {
+  constexpr Timebase();
+
+  KSQ_status start();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  u64 now() const { return read_counter() + offset; }  // ticks
+  void set_time(u64 ticks);
+  u64 to_microseconds(u64 ticks) const { return rate.to_microseconds(ticks); }
+  u64 to_ticks(u64 microseconds) const { return rate.to_ticks(microseconds); }
+
+  TickRate rate{};
+  u64 offset = 0;
+  u64 suspended_at = 0;
+};
+enum : u32 { KSQ_TIMEBASE_SET_FREQUENCY = 61 };
+
+extern const KSQ_dev_method kTimebaseMethods[7];
+constexpr Timebase::Timebase() : KSQ_dev_handle({}, kTimebaseMethods) {}
+
+extern Timebase KSQ_DEV_TIMEBASE;
+
+u64 KSQ_timebase_get_time(KSQ_dev_handle* timebase);  // microseconds

@@ -1,0 +1,25 @@
+// The core's own registers for time: the system counter and the physical timer that compares with it.
+#pragma once
+#include "kernel/exceptions/context.h"
+
+// Bits of the timer's control register.
+constexpr u64 kTimerEnabled = 1;
+
+#ifdef __aarch64__
+// The barrier keeps the counter from being read ahead of its turn.
+inline u64 read_counter() {
+  u64 ticks;
+  asm volatile("isb\n mrs %0, cntpct_el0" : "=r"(ticks));
+  return ticks;
+}
+inline u32 read_counter_frequency() { return static_cast<u32>(KSQ_READ_REGISTER(cntfrq_el0)); }
+inline u32 read_timer_value() { return static_cast<u32>(KSQ_READ_REGISTER(cntp_tval_el0)); }
+inline void write_timer_value(u32 ticks) { KSQ_WRITE_REGISTER(cntp_tval_el0, ticks); }
+inline void write_timer_control(u64 control) { KSQ_WRITE_REGISTER(cntp_ctl_el0, control); }
+#else  // native tests supply a timer
+u64 read_counter();
+u32 read_counter_frequency();
+u32 read_timer_value();
+void write_timer_value(u32 ticks);
+void write_timer_control(u64 control);
+#endif

@@ -1,0 +1,48 @@
+// How fast something counts. Conversions round down and need no division at a whole number of MHz.
+#pragma once
+#include "common/types.h"
+
+class TickRate {
+ public:
+  constexpr TickRate() = default;
+  constexpr explicit TickRate(u32 frequency)
+      : frequency_(frequency),
+        per_microsecond_(frequency % kSecond ? 0 : static_cast<u32>(frequency / kSecond)),
+        reciprocal_(per_microsecond_ > 1 ? ~u64{0} / per_microsecond_ + 1 : 0) {}
+
+  constexpr u32 frequency() const { return frequency_; }
+  constexpr u32 ticks_per_microsecond() const { return per_microsecond_; }  // 0 when it is not whole
+
+  // Exact up to 2^64 / ticks_per_microsecond() ticks: centuries.
+  constexpr u64 to_microseconds(u64 ticks) const {
+    if (reciprocal_) [[likely]]
+      return static_cast<u64>(static_cast<unsigned __int128>(ticks) * reciprocal_ >> 64);
+    return frequency_ ? scale(ticks, kSecond, frequency_) : 0;
+  }
+  constexpr u64 to_ticks(u64 microseconds) const {
+    if (per_microsecond_) [[likely]]
+      return microseconds * per_microsecond_;
+    return scale(microseconds, frequency_, kSecond);
+  }
+
+  // The same, rounded up.
+  constexpr u64 to_microseconds_up(u64 ticks) const {
+    const u64 microseconds = to_microseconds(ticks);
+    return microseconds + (to_ticks(microseconds) < ticks);
+  }
+  constexpr u64 to_ticks_up(u64 microseconds) const {
+    const u64 ticks = to_ticks(microseconds);
+    return ticks + (to_microseconds(ticks) < microseconds);
+  }
+
+ private:
+  static constexpr u64 kSecond = 1'000'000;  // microseconds
+
+  // value * numerator / denominator, without losing high bits on the way
+  static constexpr u64 scale(u64 value, u64 numerator, u64 denominator) {
+    return value / denominator * numerator + value % denominator * numerator / denominator;
+  }
+
+  u32 frequency_ = 0, per_microsecond_ = 0;
+  u64 reciprocal_ = 0;  // 2^64 / per_microsecond_, rounded up
+};

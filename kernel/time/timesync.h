@@ -1,0 +1,28 @@
+// Keeps the armed timer right over low-power states, in which it may lose its registers.
+#pragma once
+#include "kernel/time/armv8_decrementer.h"
+#include "kernel/time/generic_timebase.h"
+
+struct TimeSynchronisation : KSQ_dev_handle {
+  constexpr TimeSynchronisation();
+
+  KSQ_status start();
+  void suspend();
+  KSQ_status resume();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  KSQ_dev_handle* source_clock = nullptr;     // started with this device
+  KSQ_dev_handle* secondary_timer = nullptr;  // stands still in low-power states
+  KSQ_dev_handle* timer = nullptr;            // null: KSQ_dev_decrementer
+
+ private:
+  void arm_timer();
+
+  u64 deadline_ = 0;  // microseconds
+  bool has_deadline_ = false;
+};
+
+extern const KSQ_dev_method kTimeSynchronisationMethods[3];
+constexpr TimeSynchronisation::TimeSynchronisation() : KSQ_dev_handle({}, kTimeSynchronisationMethods) {}
+
+extern TimeSynchronisation KSQ_dev_timesync_0;
