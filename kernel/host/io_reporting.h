@@ -25,7 +25,8 @@ struct KSQ_ioreport_channel {
   u32 element_name_count = 0;
 };
 
-KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);  // sets up endpoint 4
+// Sets up endpoint 4 of the route. Channels are added and refreshed inside the gate of the workloop.
+KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);
@@ -36,5 +37,5 @@ KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_iore
 KSQ_status _ksq_ioreport_set_element_name(u64 id, u32 index, const char* text);
 KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts);
 
-void _ksq_ioreport_platform_channels(void* context, u32 from, u32 to,
-                                     u32 route);  // the platform's power callback
+// Channels that every image has: power, heap, stacks and, per thread, time. The platform's power callback.
+void _ksq_ioreport_platform_power_changed(void* context, u32 from, u32 to, u32 route);

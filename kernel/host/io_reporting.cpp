@@ -1,0 +1,279 @@
+#include "kernel/host/io_reporting.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "kernel/assert.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/mc.h"
+#include "kernel/power/power.h"
+#include "kernel/protocol/buffer_word.h"
+#include "kernel/threads/wait.h"
+
+namespace {
+constexpr u32 kBufferFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
+
+// What the kernel needs to refresh a channel. The record in the buffer shows the provider too, but the host can write
+// there.
+struct Channel {
+  KSQ_ioreport_channel description;
+  u64 offset;  // of the record
+  Channel* next;
+};
+
+struct {
+  _ksq_endpoint_handle endpoint = 0;
+  KSQ_workloop* workloop = nullptr;
+  KSQ_event_source source{};
+  _ksq_semaphore buffer_offered;
+  SharedBuffer offer;
+  bool acknowledged = false;
+
+  _ksq_lock lock;  // guards all below
+  KSQ_mc_cookie mapping = nullptr;
+  u8* buffer = nullptr;
+  u64 size = 0, used = 0;
+  Channel* channels = nullptr;
+} state;
+
+IoReportHeader& header() { return *reinterpret_cast<IoReportHeader*>(state.buffer); }
+
+class Record {
+ public:
+  explicit Record(const Channel& channel) : at_(state.buffer + channel.offset) {}
+  IoReportChannel& head() const { return *reinterpret_cast<IoReportChannel*>(at_); }
+  u64& value() const { return *reinterpret_cast<u64*>(values()); }
+  IoReportState& state_value(u32 index) const { return reinterpret_cast<IoReportState*>(values())[index]; }
+  IoReportElement& element(u32 index) const { return reinterpret_cast<IoReportElement*>(values())[index]; }
+  u64& element_name(u32 index) const {
+    return head().kind == kIoReportState ? state_value(index).name : element(index).name;
+  }
+
+ private:
+  u8* values() const { return at_ + sizeof(IoReportChannel); }
+  u8* at_;
+};
+
+void sample(const Channel& channel) {
+  const KSQ_ioreport_channel& from = channel.description;
+  const Record record(channel);
+  switch (from.kind) {
+    case kIoReportSimple: record.value() = from.provider.simple(from.context); break;
+    case kIoReportState:
+      for (u32 i = 0; i < from.count; ++i) {
+        u64 second = 0;
+        record.state_value(i).first = from.provider.state(from.context, i, &second);
+        record.state_value(i).second = second;
+      }
+      break;
+    case kIoReportArray:
+      for (u32 i = 0; i < from.count; ++i) record.element(i).value = from.provider.array(from.context, i);
+      break;
+  }
+}
+
+void send(u64 message) {
+  const KSQ_status status = KSQ_mbi_endpoint_send_msg(state.endpoint, message, KSQ_WAIT_FOREVER);
+  KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+}
+
+void flush() {
+  header().time = _ksq_timebase_now();
+  const KSQ_status status = KSQ_mc_release(state.mapping, true);
+  KSQ_CHECK(status == KSQ_ST_OK, "(KSQ_ST_OK == status)");
+}
+
+void announce_channel() {
+  flush();
+  state.acknowledged = false;
+  send(kIoReportChannelAdded);
+  wait_until(&state, [] { return state.acknowledged; });
+}
+
+void write_head(const Channel& channel) {
+  const KSQ_ioreport_channel& from = channel.description;
+  IoReportChannel& head = Record(channel).head();
+  head = {.id = from.id,
+          .kind = from.kind,
+          .category = from.category,
+          .name = {},
+          .group = {},
+          .unit = from.unit,
+          .provider = reinterpret_cast<u64>(from.provider.simple),
+          .context = reinterpret_cast<u64>(from.context),
+          .count = from.count,
+          .flags = 0};
+  std::strncpy(head.name, from.name, sizeof head.name);
+  std::strncpy(head.group, from.group, sizeof head.group);
+}
+
+KSQ_status append(const KSQ_ioreport_channel& description) {
+  const u64 length = sizeof(IoReportChannel) + ioreport_values_size(description.kind, description.count);
+  const LockGuard guard(state.lock);
+  if (!state.buffer) return KSQ_ST_NOT_READY;
+  if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
+  auto* channel = static_cast<Channel*>(std::malloc(sizeof(Channel)));
+  if (!channel) return KSQ_ST_NO_MEMORY;
+  *channel = {description, state.used, state.channels};
+  write_head(*channel);
+  state.used += length;
+  state.channels = channel;
+  ++header().channel_count;
+  sample(*channel);
+  announce_channel();
+  return KSQ_ST_OK;
+}
+
+KSQ_status add(const KSQ_ioreport_channel& channel) {
+  if (!state.workloop) return KSQ_ST_NOT_READY;
+  const GateGuard gate(*state.workloop);
+  return append(channel);
+}
+
+// Interrupt context.
+bool receive(void*, u64 message) {
+  switch (IoReportRequest{message}.command) {
+    case kIoReportBuffer:
+      state.offer = decode_buffer(message);
+      ignore(KSQ_semaphore_signal(&state.buffer_offered));
+      return true;
+    case kIoReportAcknowledge:
+      state.acknowledged = true;
+      ignore(_ksq_thread_wakeup_all(&state));
+      return true;
+    default: ignore(_ksq_event_source_signal(&state.source)); return false;
+  }
+}
+
+// Without a buffer there is nothing to refresh: the request is dropped.
+void refresh() {
+  const LockGuard guard(state.lock);
+  if (!state.buffer) return;
+  for (const Channel* channel = state.channels; channel; channel = channel->next) sample(*channel);
+  flush();
+  send(kIoReportRefreshed);
+}
+
+u32 serve_requests(void*) {
+  for (IoReportRequest request; KSQ_mbi_endpoint_receive_msg(state.endpoint, &request.word, 0) == KSQ_ST_OK;)
+    if (request.command == kIoReportRefresh) refresh();
+  return 0;
+}
+
+void take_buffer() {
+  if (KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, kIoReportBufferSize}), KSQ_WAIT_FOREVER) !=
+      KSQ_ST_OK)
+    return;
+  if (KSQ_semaphore_wait(&state.buffer_offered) != KSQ_ST_OK) return;
+  void* address = nullptr;
+  if (state.offer.size < sizeof(IoReportHeader) ||
+      KSQ_mc_register_remote(state.offer.address, state.offer.size, &address, &state.mapping, kBufferFlags) !=
+          KSQ_ST_OK)
+    return;  // no reports until the next power-up
+  {
+    const LockGuard guard(state.lock);
+    state.buffer = static_cast<u8*>(address);
+    state.size = state.offer.size;
+    state.used = sizeof(IoReportHeader);
+    std::memset(address, 0, state.size);
+    header().magic = IoReportHeader::kMagic;
+    flush();
+  }
+  send(kIoReportFormatted);
+}
+
+void release_buffer() {
+  const LockGuard guard(state.lock);
+  if (!state.buffer) return;
+  while (Channel* const channel = state.channels) {
+    state.channels = channel->next;
+    std::free(channel);
+  }
+  ignore(KSQ_mc_destroy(state.mapping));
+  state.buffer = nullptr;
+}
+
+void power_changed(void*, u32 from, u32 to, u32) {
+  if (to == KSQ_POWER_ON && is_deep(from)) take_buffer();
+  if (from == KSQ_POWER_ON && is_deep(to)) release_buffer();
+}
+}  // namespace
+
+KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
+  state.endpoint = endpoint_handle(route, KSQ_EP_REPORT);
+  KSQ_status status = KSQ_semaphore_init(&state.buffer_offered);
+  if (status != KSQ_ST_OK) return status;
+  _ksq_event_source_init(&state.source, serve_requests, nullptr);
+  status = _ksq_workloop_add_event_source(workloop, &state.source);
+  if (status != KSQ_ST_OK) return status;
+  state.workloop = workloop;
+  status = KSQ_mbi_endpoint_attach(state.endpoint, receive, nullptr);
+  return status != KSQ_ST_OK ? status : KSQ_power_register_callback(power_changed, nullptr);
+}
+
+KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
+                                    void* context) {
+  KSQ_ioreport_channel simple = *channel;
+  simple.kind = kIoReportSimple;
+  simple.count = 1;
+  simple.provider.simple = read;
+  simple.context = context;
+  return add(simple);
+}
+
+KSQ_status _ksq_ioreport_add_state(const KSQ_ioreport_channel* channel, KSQ_ioreport_state_value read,
+                                   void* context) {
+  if (channel->count < 2) return KSQ_ST_INVALID;
+  KSQ_ioreport_channel state_channel = *channel;
+  state_channel.kind = kIoReportState;
+  state_channel.provider.state = read;
+  state_channel.context = context;
+  return add(state_channel);
+}
+
+KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_ioreport_array_value read,
+                                   void* context) {
+  if (channel->count < 1) return KSQ_ST_INVALID;
+  KSQ_ioreport_channel array = *channel;
+  array.kind = kIoReportArray;
+  array.provider.array = read;
+  array.context = context;
+  return add(array);
+}
+
+KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel) {
+  const auto add_by_kind = [channel]() -> KSQ_status {
+    switch (channel->kind) {
+      case kIoReportSimple:
+        return _ksq_ioreport_add_simple(channel, channel->provider.simple, channel->context);
+      case kIoReportState: return _ksq_ioreport_add_state(channel, channel->provider.state, channel->context);
+      case kIoReportArray: return _ksq_ioreport_add_array(channel, channel->provider.array, channel->context);
+    }
+    return KSQ_ST_INVALID;
+  };
+  const KSQ_status status = add_by_kind();
+  if (status != KSQ_ST_OK || !channel->element_names) return status;
+  return _ksq_ioreport_set_element_names(channel->id, 0, channel->element_name_count, channel->element_names);
+}
+
+KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts) {
+  const LockGuard guard(state.lock);
+  for (const Channel* channel = state.channels; channel; channel = channel->next) {
+    if (channel->description.id != id) continue;
+    if (channel->description.kind == kIoReportSimple) return KSQ_ST_BAD_STATE;
+    const Record record(*channel);
+    for (u32 i = 0; i < count && first + i < channel->description.count; ++i) {
+      u64& name = record.element_name(first + i);
+      const u64 wanted = pack_name(texts[i]);
+      if (name == wanted) continue;
+      name = wanted;
+      record.head().flags |= IoReportChannel::kNamesChanged;
+    }
+    return KSQ_ST_OK;
+  }
+  return state.buffer ? KSQ_ST_NOT_FOUND : KSQ_ST_NO_DEVICE;
+}
+
+KSQ_status _ksq_ioreport_set_element_name(u64 id, u32 index, const char* text) {
+  return _ksq_ioreport_set_element_names(id, index, 1, &text);
+}
