@@ -2,18 +2,9 @@
 #pragma once
 #include <span>
 
+#include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/register_frame.h"
 #include "kernel/status.h"
-
-enum ExceptionType : u32 {
-  kUndefinedInstruction = 1,
-  kSupervisorCall = 2,
-  kInstructionAbort = 3,
-  kDataAbort = 4,
-  kOtherException = 9,
-  kAsynchronousAbort = 10,
-  kFloatingPointException = 11,
-};
 
 // A handler looks at data aborts and asynchronous aborts before they stop the image. It answers one of these.
 enum KSQ_exception_result : u32 {

@@ -2,6 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
+enum BufferType : u32 { kBufferInPages = 1, kBufferInMegabytes = 2 };
+
 union BufferWord {
   u64 word = 0;
   Field64<0, 43> address;  // physical

@@ -4,7 +4,7 @@
 
 union CrashLogKind {
   u32 word = 0;
-  Field32<0, 7> type;  // an exception's below 32, else KSQ_crash_type
+  Field32<0, 7> type;  // ExceptionType or KSQ_crash_type
   Bit32<8> being_written;
   Bit32<9> nested;  // another crash came while this one was written
   Bit32<11> truncated;
@@ -36,6 +36,17 @@ static_assert(sizeof(CrashLogSection) == 16);
 
 constexpr u8 kCrashBufferFill = 0xEF;
 constexpr u32 kSmallestCrashBuffer = 1024;
+
+// What ended the image: an exception that nobody handled, or one of the causes below.
+enum ExceptionType : u32 {
+  kUndefinedInstruction = 1,
+  kSupervisorCall = 2,
+  kInstructionAbort = 3,
+  kDataAbort = 4,
+  kOtherException = 9,
+  kAsynchronousAbort = 10,
+  kFloatingPointException = 11,
+};
 
 enum KSQ_crash_type : u32 {
   KSQ_CRASH_ABORT = 32,

@@ -19,3 +19,11 @@ static_assert(sizeof(_ksq_thread_context) == 828);
 
 // A frame pointer of this value, in all but the lowest byte, ends a call chain.
 constexpr u64 kEndOfCallChain = 0x7777777777777700;
+
+// The last entry of a list of call sites whose walk ended early.
+enum CallChainCut : u32 {
+  kChainTooLong = 0xFFFF'FF01,
+  kChainHasNullFrame = 0xFFFF'FF02,
+  kChainHasBadFrame = 0xFFFF'FF03,    // it does not lie in readable memory
+  kChainReturnsToData = 0xFFFF'FF04,  // the entry before is no code address
+};
