@@ -1,11 +1,25 @@
-// Debug events of 32 bytes, filtered by class and subclass, that the host drains through endpoint 3.
+// Debug events of 32 bytes, filtered by class and subclass, in a ring that the host drains through endpoint 3.
 #pragma once
-#include "kernel/status.h"
+#include "kernel/protocol/kdebug_format.h"
+#include "kernel/threads/workloop.h"
+
+// The image may change these before KSQ_kdebug_init.
+struct KdebugSettings {
+  bool own_ring = false;    // the coprocessor's ring is shared with the host; else the host may provide one
+  bool local_only = false;  // the host is not told of the ring
+  void* preset_ring = nullptr;
+  u64 preset_ring_size = 0;
+  u32 local_capacity = kKdebugLocalCapacity;
+  u32 endpoint = 3;
+  KSQ_workloop* workloop = nullptr;  // null: the one of the system endpoints
+};
+extern KdebugSettings KSQ_kdebug_settings;
 
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
-void _ksq_kdebug_alloc_local_ring();
-void _ksq_kdebug_set_default_filter();
-// The event written, or null when it was dropped.
-const void* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first = 0, u64 second = 0, u64 third = 0,
-                               u64 fourth = 0, u64 fifth = 0);
+void _ksq_kdebug_alloc_local_ring();    // for events while the host has no ring
+void _ksq_kdebug_set_default_filter();  // events that were lost leave a marker
+
+// From any context. The event written, or null when it was dropped.
+const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first = 0, u64 second = 0, u64 third = 0,
+                                      u64 fourth = 0);

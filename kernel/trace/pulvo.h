@@ -1,6 +1,6 @@
 // A compact trace of what the core does (threads, interrupts, exceptions, sleep) and per-context time accounting.
 #pragma once
-#include "common/types.h"
+#include "kernel/devices/KSQ_device_methods.h"
 
 struct Accounting {
   u64 start;  // of the open interval, 0 when closed
@@ -39,13 +39,16 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool open) {
 }
 
 AccountingBlock* _ksq_pulvo_thread_init();
+void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // before the block is freed
+
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
 void _ksq_pulvo_set_filter_flag(u32 index);
-void _ksq_pulvo_flush_pending(u32 interrupt_token);
+// The device that is told (control selector 12) each time so many words have come together.
+void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
+void _ksq_pulvo_flush_pending(
+    u32 interrupt_token);  // restores interrupts, then tells the device if it is time
 void _ksq_pulvo_emit(u32 word);
 void _ksq_pulvo_emit_varint(u64 value);
 
-// Of a context, or a thread id below 252: consistent totals with the running interval included.
+// Totals with the running interval, of a thread or of one of PulvoContext. False: there is no such context.
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count);
-u64 KSQ_pulvo_get_ticks(u32 class_number);
-u64 KSQ_pulvo_get_time(u32 class_number);

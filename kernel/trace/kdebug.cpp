@@ -1,0 +1,271 @@
+#include "kernel/trace/kdebug.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "kernel/assert.h"
+#include "kernel/devices/devices.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/mc.h"
+#include "kernel/memory/page.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/wait.h"
+#include "kernel/trace/kdebug_ring.h"
+
+KdebugSettings KSQ_kdebug_settings;
+
+namespace {
+constexpr u32 kNotifyAt = 400;  // free slots
+constexpr u32 kNotify = 12;     // control selector
+constexpr u32 kHostMemory = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
+
+struct KdebugDevice : KSQ_dev_handle {
+  using KSQ_dev_handle::KSQ_dev_handle;
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  KSQ_status start();
+  KSQ_status make_own_ring();
+  KSQ_status request_notification();
+  void suspend();
+  void resume();
+  bool serve_one();
+  void serve(KdebugWord request);
+  void notify_host();
+  void answer_query();
+  void consume(u32 index);
+  void* map_host_memory(u64 address, u64 size, KSQ_mc_cookie* mapping);
+  void send(u32 type, u64 value);
+
+  KdebugRing ring;
+  u8* filter = nullptr;  // null: every event passes
+  bool enabled = true;
+  u32 time_type = 0, sent_time_type = 0;
+  u32 lost_events_id = 0;
+
+  KdebugEvent* local_ring = nullptr;
+  u32 local_count = 0;
+
+  _ksq_endpoint_handle endpoint = 0;
+  KSQ_workloop* workloop = nullptr;
+  KSQ_event_source source{};
+  bool notification_wanted = false, notification_in_flight = false, suspended = false;
+  KSQ_mc_cookie ring_mapping = nullptr, filter_mapping = nullptr;
+};
+
+KSQ_METHODS kKdebugMethods[] = {method<&KdebugDevice::control>, _ksq_dev_bad_method, _ksq_dev_bad_method};
+constinit KdebugDevice device{RegisterWindow{}, kKdebugMethods};
+
+KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_START: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET: return KSQ_ST_OK;
+    case KSQ_DEV_SUSPEND: return suspend(), KSQ_ST_OK;
+    case KSQ_DEV_RESUME: return resume(), KSQ_ST_OK;
+    case kNotify: return request_notification();
+    default: return _ksq_dev_common_control(kKdebugMethods, selector, argument, result);
+  }
+}
+
+KSQ_status KdebugDevice::make_own_ring() {
+  const KdebugSettings& settings = KSQ_kdebug_settings;
+  if (settings.local_only) return KSQ_ST_BAD_STATE;
+  const u64 size = round_up(ring.capacity * sizeof(KdebugEvent), 4096);
+  void* memory = settings.preset_ring;
+  if (!memory) {
+    memory = std::aligned_alloc(_ksq_mc_remote_alignment(), size);
+    if (!memory) return KSQ_ST_NO_MEMORY;
+  } else if (reinterpret_cast<u64>(memory) % kPageSize) {
+    return KSQ_ST_MISALIGNED;
+  } else if (settings.preset_ring_size < size) {
+    return KSQ_ST_TOO_SMALL;
+  }
+  auto* const passes_all =
+      static_cast<u8*>(std::aligned_alloc(_ksq_mc_remote_alignment(), kKdebugFilterSize));
+  if (!passes_all) return KSQ_ST_NO_MEMORY;
+  std::memset(passes_all, 0xFF, kKdebugFilterSize);
+  KSQ_status status = KSQ_mc_register_local(memory, size, &ring_mapping, KSQ_MC_CACHED);
+  if (status == KSQ_ST_OK)
+    status = KSQ_mc_register_local(passes_all, kKdebugFilterSize, &filter_mapping, KSQ_MC_CACHED);
+  if (status != KSQ_ST_OK) return status;
+  ring.events = static_cast<KdebugEvent*>(memory);
+  ring.clear();
+  filter = passes_all;
+  return KSQ_ST_OK;
+}
+
+KSQ_status KdebugDevice::start() {
+  const KdebugSettings& settings = KSQ_kdebug_settings;
+  KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
+  if (status != KSQ_ST_OK) return status;
+  endpoint = endpoint_handle(0, settings.endpoint);
+  workloop = settings.workloop ? settings.workloop : &ksq_ep_work;
+  const auto serve_words = [](void* context) -> u32 {
+    return static_cast<KdebugDevice*>(context)->serve_one();
+  };
+  _ksq_event_source_init(&source, serve_words, this);
+  status = _ksq_workloop_add_event_source(workloop, &source);
+  if (status != KSQ_ST_OK) return status;
+  const auto wake_server = [](void* context, u64) {
+    ignore(_ksq_event_source_signal(&static_cast<KdebugDevice*>(context)->source));
+    return false;
+  };
+  status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
+  if (status == KSQ_ST_OK) ignore(_ksq_event_source_signal(&source));
+  return status;
+}
+
+KSQ_status KdebugDevice::request_notification() {
+  const bool may_not_switch = !KSQ_are_interrupts_enabled() && !_ksq_scheduler_preemption_enabled();
+  if (notification_wanted || (KSQ_arch_in_thread_context() && may_not_switch)) return KSQ_status{2};
+  notification_wanted = true;
+  return _ksq_event_source_signal(&source);
+}
+
+void KdebugDevice::send(u32 type, u64 value) {
+  KdebugWord word;
+  word.type = type;
+  word.value = value;
+  ignore(KSQ_mbi_endpoint_send_msg(endpoint, word.word, KSQ_WAIT_FOREVER));
+}
+
+void KdebugDevice::notify_host() {
+  notification_in_flight = true;
+  if (time_type != sent_time_type) send(kKdebugTimeType, time_type);
+  sent_time_type = time_type;
+  if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
+  send(kKdebugReady, ring.write);
+}
+
+// Whether there may be more to do.
+bool KdebugDevice::serve_one() {
+  if (!suspended && notification_wanted && !notification_in_flight) notify_host();
+  KdebugWord request;
+  if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
+  serve(request);
+  return true;
+}
+
+void KdebugDevice::serve(KdebugWord request) {
+  switch (request.type) {
+    case kKdebugSetRing: {
+      void* const memory =
+          map_host_memory(request.value, round_up(ring.capacity * sizeof(KdebugEvent), 4096), &ring_mapping);
+      const InterruptsOff masked;
+      ring.read = ring.write = 0;
+      ring.events = static_cast<KdebugEvent*>(memory);
+      return;
+    }
+    case kKdebugSetFilter:
+      filter = static_cast<u8*>(map_host_memory(request.value, kKdebugFilterSize, &filter_mapping));
+      return;
+    case kKdebugConsumed: return consume(static_cast<u32>(request.value));
+    case kKdebugReset:
+      if (const InterruptsOff masked; ring.events) ring.clear();
+      return;
+    case kKdebugDisable: enabled = false; return;
+    case kKdebugEnable: enabled = true; return;
+    case kKdebugNotifyMe: notification_wanted = true; return;
+    case kKdebugQuery: return answer_query();
+    case kKdebugFilterChanged:
+      if (filter_mapping) ignore(KSQ_mc_assume(filter_mapping));
+      return;
+    default: return;
+  }
+}
+
+// An index outside the ring, or one without a ring, is refused.
+void KdebugDevice::consume(u32 index) {
+  if (!ring.consume(index)) return;
+  notification_in_flight = notification_wanted = false;
+  ignore(_ksq_thread_wakeup_all(this));
+}
+
+void* KdebugDevice::map_host_memory(u64 address, u64 size, KSQ_mc_cookie* mapping) {
+  void* memory = nullptr;
+  KSQ_mc_cookie fresh = nullptr;
+  const KSQ_status status = KSQ_mc_register_remote(address, size, &memory, &fresh, kHostMemory);
+  if (status != KSQ_ST_OK) KSQ_abort("!kb reg:%x", status);
+  if (*mapping) ignore(KSQ_mc_destroy(*mapping));
+  *mapping = fresh;
+  return memory;
+}
+
+void KdebugDevice::answer_query() {
+  if (!KSQ_kdebug_settings.own_ring) return send(kKdebugCapacityIs, ring.capacity);
+  KdebugWord geometry;
+  geometry.capacity = ring.capacity;
+  geometry.ring_page = _ksq_mc_get_remote_address(ring_mapping) >> 12;
+  send(kKdebugRingIs, geometry.value);
+  send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping));
+}
+
+void KdebugDevice::suspend() {
+  const GateGuard gate(*workloop);
+  suspended = true;
+  while (notification_in_flight) ignore(_ksq_workloop_sleep(workloop, this));
+}
+
+void KdebugDevice::resume() {
+  const GateGuard gate(*workloop);
+  suspended = false;
+  ignore(_ksq_event_source_signal(&source));
+}
+
+void host_power_changed(void*, u32 from, u32 to, u32) {
+  constexpr u32 kLow = 9;
+  if (from == KSQ_POWER_ON && to < kLow) device.suspend();
+  if (to == KSQ_POWER_ON && from < kLow) device.resume();
+}
+
+bool passes(u32 id) {
+  const u32 bit = +KdebugId{id}.filter_bit;
+  return !device.filter || device.filter[bit / 8] >> bit % 8 & 1;
+}
+
+KdebugEvent* fill(KdebugEvent* event, u32 id, const u32 (&arguments)[4]) {
+  event->id = id;
+  event->thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]));
+  std::memcpy(event->arguments, arguments, sizeof arguments);
+  __atomic_store_n(&event->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on it counts
+  return event;
+}
+}  // namespace
+
+KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
+
+void KSQ_kdebug_init() {
+  const KSQ_status status = _ksq_power_register_ap_callback(host_power_changed, nullptr);
+  KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+  ignore(device.start());
+}
+
+void KSQ_kdebug_set_time_type() { device.time_type = 1; }
+void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEvents; }
+
+void _ksq_kdebug_alloc_local_ring() {
+  device.local_ring =
+      static_cast<KdebugEvent*>(std::calloc(KSQ_kdebug_settings.local_capacity, sizeof(KdebugEvent)));
+}
+
+const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth) {
+  if (!passes(debug_id)) return nullptr;
+  const u32 given[4]{static_cast<u32>(first), static_cast<u32>(second), static_cast<u32>(third),
+                     static_cast<u32>(fourth)};
+  u32 arguments[4]{};
+  std::memcpy(arguments, given, sizeof(u32) * (count < 4 ? count : 4));
+
+  if (!device.ring.events || !device.enabled) {
+    if (!device.local_ring) return nullptr;
+    const u32 number = __atomic_fetch_add(&device.local_count, 1, __ATOMIC_RELAXED);
+    return fill(&device.local_ring[number % KSQ_kdebug_settings.local_capacity], debug_id, arguments);
+  }
+  u32 free = 0;
+  KdebugEvent* const event = device.ring.reserve(&free);
+  if (free <= kNotifyAt) ignore(device.request_notification());
+  if (!event) return nullptr;
+  if (free == 1 && device.lost_events_id) return fill(event, device.lost_events_id, {0, 0, 0, 0});
+  return fill(event, debug_id, arguments);
+}

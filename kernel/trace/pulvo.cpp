@@ -1,0 +1,177 @@
+#include "kernel/trace/pulvo.h"
+
+#include <cstdlib>
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "kernel/trace/pulvo_ring.h"
+
+u8 _ksq_pulvo_active = 0;
+u8 _ksq_pulvo_times_interrupts = 0;
+
+namespace {
+constexpr u32 kTraceInterruptMasking = 0;  // filter flag
+
+struct {
+  PulvoRing ring;
+  KSQ_dev_handle* listener = nullptr;
+  bool accounts = false;
+  u32 flags = 0;  // what the application wants traced
+  u32 context = 0;
+  u64 switched_at = 0;
+  AccountingBlock* current = nullptr;
+  bool masked = false;  // the current context has interrupts masked
+  bool sleeping = false;
+  AccountingBlock low_power, sleep, interrupt, exception;
+} state;  // touched with interrupts masked
+
+void update_activity() {
+  _ksq_pulvo_active = state.accounts || state.ring.is_on();
+  _ksq_pulvo_times_interrupts =
+      state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
+}
+
+void open(Accounting& interval, u64 now, bool count) {
+  interval.start = now;
+  interval.count += count;
+}
+void close(Accounting& interval, u64 now) {
+  if (interval.start) interval.total += now - interval.start;
+  interval.start = 0;
+}
+
+_ksq_thread* current_thread() {
+  _ksq_thread* const thread = _ksq_current_threads[0];
+  return thread == KSQ_THREAD_INIT_THREAD ? nullptr : thread;
+}
+
+struct Context {
+  u32 id;
+  AccountingBlock* block;
+};
+Context context_of(u32 kind, const _ksq_thread& thread) {
+  switch (kind) {
+    case kToException: return {kExceptionContext, &state.exception};
+    case kToInterrupt: return {kInterruptContext, &state.interrupt};
+    case kToLowPower: return {kLowPowerContext, &state.low_power};
+    default: return {thread.id, thread.accounting};
+  }
+}
+
+void fall_asleep(u64 now) {
+  if (state.sleeping) return;
+  if (state.current) {
+    close(state.current->cpu, now);
+    close(state.current->masked, now);
+  }
+  state.sleeping = true;
+  open(state.sleep.cpu, now, true);
+}
+}  // namespace
+
+void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked) {
+  const _ksq_thread* const thread = current_thread();
+  if (!thread || kind < kToThread || kind > kToLowPower) return;
+  const u64 now = _ksq_timebase_now();
+  if (kind == kToSleep) return fall_asleep(now);
+  if (state.sleeping) {
+    state.sleeping = false;
+    close(state.sleep.cpu, now);
+  }
+
+  const Context next = context_of(kind, *thread);
+  if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
+  if (state.current) {
+    close(state.current->cpu, now);
+    close(state.current->masked, now);
+  }
+  state.context = next.id;
+  state.switched_at = now;
+  state.current = next.block;
+  if (!next.block) return;
+  open(next.block->cpu, now, count);
+  if (reopen_masked) open(next.block->masked, now, false);
+}
+
+void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
+  if (!was_enabled || !state.current) return;
+  const u64 now = _ksq_timebase_now();
+  open(state.current->masked, now, true);
+  if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
+    state.ring.masked(true, now - state.switched_at, state.switched_at);
+}
+
+void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
+  if (!enable || !state.current) return;
+  const u64 now = _ksq_timebase_now();
+  close(state.current->masked, now);
+  if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
+    state.ring.masked(false, now - state.switched_at, state.switched_at);
+}
+
+AccountingBlock* _ksq_pulvo_thread_init() {
+  void* const time_capsule = std::calloc(1, sizeof(AccountingBlock));
+  KSQ_CHECK(time_capsule, "time_capsule");
+  return static_cast<AccountingBlock*>(time_capsule);
+}
+
+void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
+  const InterruptsOff masked;
+  if (state.current == block) state.current = nullptr;
+}
+
+void _ksq_pulvo_account(bool on) {
+  const InterruptsOff masked;
+  state.accounts = on;
+  update_activity();
+}
+
+void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words) {
+  const u32 token = KSQ_disable_interrupts();
+  state.ring.start(buffer, words);
+  update_activity();
+  _ksq_pulvo_flush_pending(token);
+}
+
+void _ksq_pulvo_set_filter_flag(u32 index) {
+  const InterruptsOff masked;
+  state.flags |= 1u << index;
+  update_activity();
+}
+
+void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold) {
+  const InterruptsOff masked;
+  state.listener = device;
+  state.ring.flush_threshold = flush_threshold;
+}
+
+void _ksq_pulvo_flush_pending(u32 interrupt_token) {
+  constexpr u32 kNotify = 12;
+  const bool notify = state.ring.flush_pending && state.listener;
+  state.ring.flush_pending = false;
+  KSQ_restore_interrupts(interrupt_token);
+  if (notify) ignore(_ksq_dev_control(state.listener, kNotify));
+}
+
+void _ksq_pulvo_emit(u32 word) { state.ring.append(word); }
+void _ksq_pulvo_emit_varint(u64 value) { state.ring.append_varint(value); }
+
+bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
+  const InterruptsOff off;  // no transition comes in between
+  const AccountingBlock* block = nullptr;
+  switch (context) {
+    case kLowPowerContext: block = &state.low_power; break;
+    case kSleepContext: block = &state.sleep; break;
+    case kInterruptContext: block = &state.interrupt; break;
+    case kExceptionContext: block = &state.exception; break;
+    default:
+      if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
+  }
+  if (!block) return false;
+  const Accounting& interval = masked ? block->masked : block->cpu;
+  *ticks = interval.total + (interval.start ? _ksq_timebase_now() - interval.start : 0);
+  *count = interval.count;
+  return true;
+}

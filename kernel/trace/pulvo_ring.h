@@ -1,0 +1,31 @@
+// The trace stream: a ring of words that forgets its oldest ones.
+#pragma once
+#include "kernel/protocol/pulvo_words.h"
+
+class PulvoRing {
+ public:
+  void start(u32* buffer, u32 words);
+  bool is_on() const { return words_ != 0; }
+
+  // Times are ticks since the previous switch; `previous` is when that was.
+  void switched(u32 context_left, u64 time, u64 previous);
+  void masked(bool masked, u64 time, u64 previous);
+  void append(u32 word);          // as it is
+  void append_varint(u64 value);  // in as many continuation words as it takes
+
+  u32 count() const { return count_; }
+  u32 operator[](u32 index) const { return buffer_[(read_ + index) % words_]; }  // 0: the oldest
+
+  // After so many words somebody is to be told.
+  u32 flush_threshold = 0;
+  bool flush_pending = false;
+  void (*wrapped)(const u32* buffer, u32 words) = nullptr;
+
+ private:
+  void sync_if_needed(u64 previous);
+
+  u32* buffer_ = nullptr;
+  u32 words_ = 0;
+  u32 read_ = 0, write_ = 0, count_ = 0;
+  bool needs_sync_ = true;  // a reader cannot know the time of what follows
+};
