@@ -25,7 +25,7 @@ struct Handler {
   Handler* next;
 };
 
-constexpr u32 kDeepestCrash = 5;        // from here on nothing is tried any more
+constexpr u32 kDeepestCrash = 5;  // from here on nothing is tried any more
 constexpr u32 kDeepestWritingCrash = 3;
 
 struct State {
@@ -133,8 +133,7 @@ void continue_log(u32 type, const _ksq_thread_context* frame) {
     header().nested_pc = frame ? frame->pc : 0;
   }
   write_sections();
-  if (header().progress && header().length + sizeof(CrashLogHeader) <= state.size)
-    write_trailer();
+  if (header().progress && header().length + sizeof(CrashLogHeader) <= state.size) write_trailer();
   _ksq_crashlog_mbi_notify(state.buffer, state.size);
 }
 
@@ -171,7 +170,8 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
                                std::va_list* arguments) {
   const InterruptsOff masked;
   if (state.depth >= kDeepestCrash) _ksq_arch_dead_loop();
-  return ++state.depth == 1 ? write_first(type, frame, message, arguments) : write_nested(type, frame, message);
+  return ++state.depth == 1 ? write_first(type, frame, message, arguments)
+                            : write_nested(type, frame, message);
 }
 
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
@@ -209,7 +209,9 @@ u32 KSQ_crashlog_get_crashlog_type() {
   return type == kOtherException ? 0 : type;
 }
 
-_ksq_thread_context* crashlog_get_exception_frame(void*) { return state.depth ? state.primary.frame : nullptr; }
+_ksq_thread_context* crashlog_get_exception_frame(void*) {
+  return state.depth ? state.primary.frame : nullptr;
+}
 
 namespace {
 KSQ_status append(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {

@@ -24,7 +24,7 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   void* buffer = nullptr;
   u64 size = 0;
-  u64 physical = 0;                             // where its reader finds it
+  u64 physical = 0;                               // where its reader finds it
   KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;  // of the host's buffer
 } state;
 
@@ -43,7 +43,8 @@ void take_host_buffer(SharedBuffer offer) {
   if (offer.size < kSmallestCrashBuffer) return;
   void* address = nullptr;
   KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;
-  if (KSQ_mc_register_remote(offer.address, offer.size, &address, &mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK) return;
+  if (KSQ_mc_register_remote(offer.address, offer.size, &address, &mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK)
+    return;
   if (KSQ_mc_assume(mapping) != KSQ_ST_OK || _ksq_crashlog_set_buffer(address, offer.size) != KSQ_ST_OK) {
     ignore(KSQ_mc_destroy(mapping));
     return;
@@ -56,8 +57,8 @@ void take_host_buffer(SharedBuffer offer) {
 
 void ask_host_for_buffer() {
   ignore(_ksq_crashlog_set_buffer(nullptr, 0));
-  KSQ_status status =
-      KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, KSQ_crashlog_settings.size}), KSQ_WAIT_FOREVER);
+  KSQ_status status = KSQ_mbi_endpoint_send_msg(
+      state.endpoint, encode_buffer({0, KSQ_crashlog_settings.size}), KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   u64 answer = 0;
   status = KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, KSQ_WAIT_FOREVER);
@@ -77,8 +78,8 @@ void return_host_buffer() {
 void power_changed(void*, u32 from, u32 to, u32) {
   if (to == KSQ_POWER_ON && is_deep(from)) {
     if (KSQ_crashlog_settings.host_provides_buffer) return ask_host_for_buffer();
-    const KSQ_status status =
-        KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
+    const KSQ_status status = KSQ_mbi_endpoint_send_msg(
+        state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
     KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   } else if (from == KSQ_POWER_ON && is_deep(to) && KSQ_crashlog_settings.host_provides_buffer) {
     return_host_buffer();

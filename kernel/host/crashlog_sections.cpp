@@ -90,7 +90,9 @@ u32 write_call_stack(void*, u8* output, u32 room) {
 }  // namespace
 
 const BuiltInSection kBuiltInSections[5] = {
-    {kCrashMessage, 0x101, write_message},     {kCrashVersion, 0x200, write_version},
-    {kCrashTime, 0x100, write_time},           {kCrashRegisters, 0x400, write_registers},
+    {kCrashMessage, 0x101, write_message},
+    {kCrashVersion, 0x200, write_version},
+    {kCrashTime, 0x100, write_time},
+    {kCrashRegisters, 0x400, write_registers},
     {kCrashCallStack, 0x400, write_call_stack},
 };
