@@ -16,6 +16,7 @@ union InterruptSpecifier {
 
 struct InterruptController : KSQ_dev_handle {
   static constexpr u32 kNoLine = 0xFFFF'FFFF;
+  static constexpr u32 kFast = 1;                // argument of `dispatch`
   static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: software raises this line
 
   KSQ_status start(u32 state);
@@ -24,8 +25,7 @@ struct InterruptController : KSQ_dev_handle {
   void resume(u32 state);
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // With interrupts masked: 0 handles all that is pending, 1 is for fast interrupts.
-  void dispatch(u32 kind);
+  void dispatch(u32 kind);                  // from the interrupt entry: handles all that is pending
   u32 current() const { return current_; }  // the specifier being handled, or kNoLine
   bool is_current(u32 specifier) const;
 

@@ -10,10 +10,12 @@ void _ksq_pulvo_interrupt_timing_stop(u32 enable);
 
 #ifdef __aarch64__
 inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x80); }
+inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
 #else
 bool KSQ_are_interrupts_enabled();
+bool _ksq_is_irq_pending();
 void _ksq_mask_irq();
 void _ksq_unmask_irq();
 #endif

@@ -7,13 +7,13 @@
 struct Decrementer : KSQ_dev_handle {
   constexpr Decrementer(u32 line, u32 second_line = 0);
 
-  KSQ_status start();
+  void start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   void set_callback(void (*function)(void*), void* argument);  // in interrupt context
   void arm(u64 ticks);
-  void arm_masked(u64 ticks);  // the same for callers that run with interrupts masked
-  void stop();
+  void arm_masked(u64 ticks);              // the same for callers that run with interrupts masked
+  void set_switch(bool on);                // on: it starts to count with the next arm
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY when it is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
@@ -25,7 +25,8 @@ struct Decrementer : KSQ_dev_handle {
  private:
   static constexpr u64 kLongestStep = 0x7FFF'FFFF;
 
-  KSQ_status set_frequency(u32 frequency);
+  void set_frequency(u32 frequency);
+  void switch_off();
   void interrupt();
   void expire();
 
