@@ -23,3 +23,11 @@ union PulvoWord {
   Field32<0, 5> sync_mark;   // kSync
   Field32<6, 31> sync_time;  // of the previous switch, absolute
 };
+
+// Contexts that are no threads.
+enum PulvoContext : u32 {
+  kLowPowerContext = 252,
+  kSleepContext = 253,
+  kInterruptContext = 254,
+  kExceptionContext = 255,
+};

@@ -1,6 +1,7 @@
 // A compact trace of what the core does (threads, interrupts, exceptions, sleep) and per-context time accounting.
 #pragma once
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/protocol/pulvo_words.h"
 
 struct Accounting {
   u64 start;  // of the open interval, 0 when closed
@@ -20,12 +21,6 @@ enum PulvoTransition : u32 {
   kToInterrupt = 3,
   kToSleep = 4,
   kToLowPower = 5,
-};
-enum PulvoContext : u32 {
-  kLowPowerContext = 252,
-  kSleepContext = 253,
-  kInterruptContext = 254,
-  kExceptionContext = 255
 };
 
 // Non-zero while somebody reads the trace or the accounting; nothing is recorded otherwise.
