@@ -1,4 +1,4 @@
-// The coprocessor's control block: registers of the core itself that are kept over low-power states.
+// The coprocessor's control block: settings of the core that must survive low-power states.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/protocol/register_frame.h"
@@ -10,25 +10,26 @@ struct ControlBlock : KSQ_dev_handle {
   void resume(u32 state);
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void set_may_sleep(u32 on);  // the core may lose its state while it waits; all ones: no
-  bool may_sleep();
+  void enable_core(bool on);   // off: it is powered down at its next wait
+  void set_may_sleep(u32 on);  // whether the core may lose its state while it waits; all ones: no
+  bool may_sleep() const;
   void set_first_setting(u32 value);
-  u32 first_setting();
+  u32 first_setting() const;
   void set_second_setting(u32 value);
-  u32 second_setting();
+  u32 second_setting() const;
   void set_core_option(bool on);  // only some core types have it
-  bool core_option();
+  bool core_option() const;
 
   static constexpr u32 kStatusWords = 6;
-  void read_status(u64* words);  // for the crash log
+  void read_status(u64* words) const;
 
  private:
-  struct {
-    u32 may_sleep, first_setting, second_setting;
-    u8 core_option;
-  } kept_{};
+  void write_may_sleep(bool on);
+
+  // What the registers hold outside of low-power states.
+  bool may_sleep_ = false, core_option_ = false;
+  u32 first_setting_ = 0, second_setting_ = 0;
   _ksq_spinlock lock_;  // guards changes of the control register
-  friend void _ksq_cjq_enable_core(bool on);
 };
 
 void _ksq_cjq_enable_core(bool on);

@@ -12,13 +12,15 @@ struct WrapperSettings {
 struct WrapperConfiguration : KSQ_dev_handle {
   void apply();
   void save();
+  void enable(bool on, bool second);  // one of the wrapper's two clocks
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   WrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
-  KSQ_WRAPPER_ENABLE = 20,
+  KSQ_WRAPPER_ENABLE = 20,  // a result with bit 0 set: the second clock
   KSQ_WRAPPER_IDLE_DELAY = 21,
+  KSQ_WRAPPER_NOTHING = 22,
   KSQ_WRAPPER_DIVIDER = 23,
 };
 

@@ -8,7 +8,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
 
   KSQ_status start();
   void suspend();
-  KSQ_status resume();
+  void resume();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   KSQ_dev_handle* source_clock = nullptr;     // started with this device
@@ -16,8 +16,6 @@ struct TimeSynchronisation : KSQ_dev_handle {
   KSQ_dev_handle* timer = nullptr;            // null: KSQ_dev_decrementer
 
  private:
-  void arm_timer();
-
   u64 deadline_ = 0;  // microseconds
   bool has_deadline_ = false;
 };

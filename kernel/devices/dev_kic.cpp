@@ -1,0 +1,224 @@
+#include "kernel/devices/dev_kic.h"
+
+#include <cstdlib>
+
+#include "kernel/devices/method_run.h"
+#include "kernel/power/power.h"
+
+KSQ_METHODS kInterruptControllerMethods[18] = {
+    method<&InterruptController::control>,      // 0
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::dispatch>,     // 3
+    method<&InterruptController::current>,      // 4
+    method<&InterruptController::set_enabled>,  // 5
+    method<&InterruptController::raise>,        // 6
+    method<&InterruptController::attach>,       // 7
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::configure>,    // 9
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::is_current>,   // 17
+};
+
+namespace {
+template <u64 at>
+union Word {
+  static constexpr u64 offset = at;
+  u32 word = 0;
+};
+using Reset = Word<0x808>;
+using Event = Word<0x81C>;  // reading takes the next pending line and masks it
+using Raise = Word<0x900>;
+using ClearRaised = Word<0x980>;
+using MaskSet = Word<0xA00>;  // of the external lines, a bit each
+using MaskClear = Word<0xA80>;
+using FirstConfiguration = Word<0xC00>;
+using SecondConfiguration = Word<0xC04>;
+using FastPending = Word<0xC0C>;
+using GroupMaskSet = Word<0xC10>;
+using GroupMaskClear = Word<0xC18>;
+
+using LineBits = Word<0>;
+
+constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords = 4, kBuckets = 19;
+constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
+
+// The specifier under which a line is kept, or 0 when the controller does not have the line.
+u32 known_line(u32 specifier) {
+  const InterruptSpecifier given{specifier};
+  const u32 type = given.type, line = given.line;
+  if (line >= kLineCount[type]) return 0;
+  return type << 16 | (type == InterruptSpecifier::group ? line & ~(kGroupSize - 1) : line);
+}
+
+// A line's bit in the mask. 0: the controller does not mask the line.
+struct LineMask {
+  explicit LineMask(InterruptSpecifier line) {
+    if (line.type == InterruptSpecifier::external) {
+      word = line.line / 32 * 4;
+      bit = 1u << line.line % 32;
+      set = MaskSet::offset;
+      clear = MaskClear::offset;
+    } else if (line.type == InterruptSpecifier::group) {
+      word = line.line / kGroupSize * 4;
+      bit = kGroupBit;
+      set = GroupMaskSet::offset;
+      clear = GroupMaskClear::offset;
+    }
+  }
+
+  u64 set = 0, clear = 0, word = 0;
+  u32 bit = 0;
+};
+}  // namespace
+
+struct InterruptController::Handler {
+  KSQ_interrupt_handler function;
+  void* context;
+  bool software_raised;
+};
+
+KSQ_status InterruptController::start(u32 state) {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  if (!handlers_.buckets)
+    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kBuckets, nullptr)) return status;
+  current_ = kNoLine;
+  for (u32& mask : saved_masks_) mask = ~0u;
+  resume(state);
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::reset() {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  for (const u32 level : {1, 0}) {
+    write(*this, Reset{level});
+    read<Reset>(*this);
+  }
+  return KSQ_ST_OK;
+}
+
+void InterruptController::suspend(u32 state) {
+  const Registers registers(*this);
+  for (u32 i = 0; i < kExternalWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
+  if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_IDLE) return;
+  for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
+  // A message that waits in a mailbox keeps its line up whatever is done here.
+  while (const u32 pending = read<Event>(registers).word)
+    if (InterruptSpecifier{pending}.type == InterruptSpecifier::mailbox) break;
+}
+
+void InterruptController::resume(u32 state) {
+  const Registers registers(*this);
+  for (u32 i = 0; i < kExternalWords; ++i) {
+    write(registers, MaskSet{saved_masks_[i]}, 4 * i);
+    write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
+  }
+  write(registers, FirstConfiguration{kConfiguration});
+  write(registers, SecondConfiguration{kConfiguration});
+  if (state > 8) return;
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupBit}, 4 * i);
+}
+
+KSQ_status InterruptController::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_START: return start(static_cast<u32>(argument));
+    case KSQ_DEV_STOP: return KSQ_ST_OK;
+    case KSQ_DEV_RESET: return reset();
+    case KSQ_DEV_SUSPEND: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_RESUME: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kInterruptControllerMethods, selector, argument, result);
+  }
+}
+
+void InterruptController::dispatch(u32 kind) {
+  const Registers registers(*this);
+  if (kind == kFast) {
+    if (read<FastPending>(registers).word) _ksq_crashlog_fatal();
+    return;
+  }
+  while (_ksq_is_irq_pending())
+    if (const u32 line = known_line(read<Event>(registers).word)) handle(registers, line);
+}
+
+void InterruptController::handle(Registers registers, u32 line) {
+  const LineMask mask(InterruptSpecifier{line});
+  const Handler* handler = find(line);
+  current_ = line;
+  unmask_after_handler_ = true;
+  if (handler && handler->function) {
+    if (handler->software_raised) write(registers, ClearRaised{mask.bit}, mask.word);
+    handler->function(handler->context);
+  } else {
+    unmask_after_handler_ = false;
+  }
+  current_ = kNoLine;
+  if (unmask_after_handler_ && mask.bit) write(registers, LineBits{mask.bit}, mask.clear + mask.word);
+}
+
+bool InterruptController::is_current(u32 specifier) const { return known_line(specifier) == current_; }
+
+bool InterruptController::set_enabled(u32 specifier, bool on) {
+  const u32 line = known_line(specifier);
+  const LineMask mask(InterruptSpecifier{line});
+  if (!mask.bit) return false;
+  if (line == current_) return std::exchange(unmask_after_handler_, on);
+  const Registers registers(*this);
+  const bool was_masked = read<LineBits>(registers, mask.set + mask.word).word & mask.bit;
+  write(registers, LineBits{mask.bit}, (on ? mask.clear : mask.set) + mask.word);
+  return !was_masked;
+}
+
+KSQ_status InterruptController::raise(u32 specifier) {
+  const InterruptSpecifier line{known_line(specifier)};
+  if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
+  const Handler* handler = find(line.word);
+  if (!handler || !handler->function || !handler->software_raised) return KSQ_ST_BAD_STATE;
+  const LineMask mask(line);
+  write(*this, Raise{mask.bit}, mask.word);
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler function, void* context) {
+  Handler* handler;
+  if (const KSQ_status status = find_or_create(specifier, &handler)) return status;
+  const InterruptsOff off;
+  handler->function = function;
+  handler->context = context;
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
+  const u32 line = known_line(specifier);
+  if (!line) return KSQ_ST_INVALID;
+  if (flags & 0xF00) {
+    Handler* handler = find(line);
+    if (!handler && flags & kSoftwareRaised)
+      if (const KSQ_status status = find_or_create(line, &handler)) return status;
+    if (handler) handler->software_raised = flags & kSoftwareRaised;
+  }
+  return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
+}
+
+InterruptController::Handler* InterruptController::find(u32 line) {
+  u64 handler = 0;
+  ignore(_ksq_hash_table_lookup(&handlers_, line, &handler));
+  return reinterpret_cast<Handler*>(handler);
+}
+
+KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler) {
+  const u32 line = known_line(specifier);
+  if (!line) return KSQ_ST_INVALID;
+  if ((*handler = find(line))) return KSQ_ST_OK;
+  *handler = static_cast<Handler*>(calloc(1, sizeof(Handler)));
+  if (!*handler) return KSQ_ST_NO_MEMORY;
+  const KSQ_status status = _ksq_hash_table_insert(&handlers_, line, reinterpret_cast<u64>(*handler));
+  if (status != KSQ_ST_OK) free(*handler);
+  return status;
+}

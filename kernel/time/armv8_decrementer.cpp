@@ -1,0 +1,107 @@
+#include "kernel/time/armv8_decrementer.h"
+
+#include <algorithm>
+
+#include "kernel/devices/dev_kic.h"
+#include "kernel/devices/method_run.h"
+
+KSQ_METHODS kDecrementerMethods[9] = {
+    method<&Decrementer::control>,          // 0
+    _ksq_dev_bad_method,                    //
+    _ksq_dev_bad_method,                    //
+    method<&Decrementer::set_callback>,     // 3
+    method<&Decrementer::arm>,              // 4
+    _ksq_dev_bad_method,                    //
+    method<&Decrementer::remaining>,        // 6
+    method<&Decrementer::to_microseconds>,  // 7
+    method<&Decrementer::to_ticks>,         // 8
+};
+
+void Decrementer::start() {
+  set_frequency(read_counter_frequency());
+  switch_off();
+  const auto on_interrupt = [](void* self) { static_cast<Decrementer*>(self)->interrupt(); };
+  const auto on_expiry = [](void* self) { static_cast<Decrementer*>(self)->expire(); };
+  KSQ_interrupt_attach(line, on_interrupt, this);
+  if (second_line) {
+    KSQ_interrupt_attach(second_line, on_expiry, this);
+    ignore(KSQ_dev_wrapper_icu.configure(second_line, InterruptController::kSoftwareRaised));
+    ignore(KSQ_interrupt_enable(second_line));
+  }
+  ignore(KSQ_interrupt_enable(line));
+}
+
+KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_START: start(); break;
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET:
+    case KSQ_DEV_SUSPEND: break;
+    case KSQ_DEV_RESUME: enabled_ = armed_ = false; break;  // the core may have lost the timer's state
+    case KSQ_DECREMENTER_SET_FREQUENCY: set_frequency(static_cast<u32>(argument)); break;
+    case KSQ_DECREMENTER_SWITCH: set_switch(argument); break;
+    default: return _ksq_dev_common_control(kDecrementerMethods, selector, argument, result);
+  }
+  return KSQ_ST_OK;
+}
+
+void Decrementer::set_frequency(u32 freq) {
+  KSQ_ASSERT(freq != 0, "freq");
+  rate = TickRate(freq);
+}
+
+void Decrementer::set_callback(void (*function)(void*), void* argument) {
+  const InterruptsOff off;
+  callback_ = function;
+  argument_ = argument;
+}
+
+void Decrementer::arm(u64 ticks) {
+  const InterruptsOff off;
+  arm_masked(ticks);
+}
+
+// The value goes first: an enabled timer with an old value would interrupt at once.
+void Decrementer::arm_masked(u64 ticks) {
+  KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
+  const u64 step = std::clamp<u64>(ticks, 1, kLongestStep);
+  rest_ = ticks > step ? ticks - step : 0;
+  write_timer_value(static_cast<u32>(step));
+  if (!enabled_) write_timer_control(kTimerEnabled);
+  enabled_ = armed_ = true;
+}
+
+void Decrementer::set_switch(bool on) {
+  if (!on) switch_off();
+}
+
+void Decrementer::switch_off() {
+  write_timer_control(0);
+  enabled_ = armed_ = false;
+}
+
+KSQ_status Decrementer::remaining(u64* ticks) const {
+  const InterruptsOff off;
+  if (!armed_) return KSQ_ST_NOT_READY;
+  const auto left = static_cast<s32>(read_timer_value());
+  *ticks = rest_ + std::max(left, 0);
+  return KSQ_ST_OK;
+}
+
+void Decrementer::interrupt() {
+  if (second_line) {
+    switch_off();
+    ignore(KSQ_dev_wrapper_icu.raise(second_line));
+  } else {
+    expire();
+  }
+  settle_timer();
+}
+
+// The timer is usually armed again from the callback, so it stays on until it is known to rest.
+void Decrementer::expire() {
+  if (rest_) return arm_masked(rest_);
+  armed_ = false;
+  if (callback_) callback_(argument_);
+  if (enabled_ && !armed_) switch_off();
+}

@@ -1,0 +1,41 @@
+#include "kernel/time/timesync.h"
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/time/timer.h"
+
+KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::control>, _ksq_dev_bad_method,
+                                              _ksq_dev_bad_method};
+
+constinit TimeSynchronisation KSQ_dev_timesync_0;
+
+KSQ_status TimeSynchronisation::start() {
+  if (!timer) timer = &KSQ_dev_decrementer;
+  if (!source_clock) return KSQ_ST_OK;
+  const KSQ_status status = KSQ_dev_control(source_clock, KSQ_DEV_START);
+  if (status == KSQ_ST_OK && _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK)
+    _ksq_timer_arm_time(timer, deadline_);
+  return status;
+}
+
+void TimeSynchronisation::suspend() {
+  has_deadline_ = _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK;
+  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_STOP));
+}
+
+void TimeSynchronisation::resume() {
+  ignore(KSQ_dev_control(timer, KSQ_DEV_RESUME));
+  if (has_deadline_) _ksq_timer_arm_time(timer, deadline_);
+  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_START));
+}
+
+KSQ_status TimeSynchronisation::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_START: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET: return KSQ_ST_OK;
+    case KSQ_DEV_SUSPEND: return suspend(), KSQ_ST_OK;
+    case KSQ_DEV_RESUME: return resume(), KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kTimeSynchronisationMethods, selector, argument, result);
+  }
+}
