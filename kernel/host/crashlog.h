@@ -11,12 +11,6 @@
 [[noreturn]] void _ksq_crashlog_fatal();
 [[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
 
-enum KSQ_stop_code : u32 {
-  KSQ_STOP_MAIN_RETURNED = 2,
-  KSQ_STOP_EXCEPTION = 3,
-  KSQ_STOP_ABORT = 4,
-  KSQ_STOP_FATAL = 6,  // also at the host's request
-};
 [[noreturn]] void _ksq_stop(u32 code);
 extern u32 _ksq_stop_code;  // 0 while the image is alive
 

@@ -23,27 +23,36 @@ struct KSQ_endpoint_record {
   u64 options;
   const char* name;
 };
-extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table of route 0
+extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table of route 0, to the host
 
-// Called in interrupt context with the route locked; whether the message is dealt with.
+// Called in interrupt context; whether the message is dealt with. Other messages wait in the endpoint's queue, and a
+// full queue stops the image.
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
+constexpr u32 KSQ_ANY_ROUTE = 255;
 KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
-                                 KSQ_dev_handle* inbox);  // *route = 255: the first free one
+                                 KSQ_dev_handle* inbox);  // KSQ_ANY_ROUTE becomes the first free one
 void _ksq_mbi_route_destroy(u32 route);
 KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
-KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);
+KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);  // all endpoints but 0
+KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);      // the last messages, for the crash log
+
+// Senders wait until their endpoint is started.
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
-KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
+KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);  // never ready: route 0's endpoint 0
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
+
 KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_callback callback,
                                    void* context);
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout);
-KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);
 
-// Of the route's endpoint map: word `index`, and how many words there are (0: no such route).
+// Endpoints as the management protocol names them: bit b of map word i is endpoint 32 * i + b.
+u32 _ksq_mbi_route_map_words(u32 route);  // 0: no such route
 u32 _ksq_mbi_route_map_word(u32 route, u32 index);
-u32 _ksq_mbi_route_map_words(u32 route);
+void _ksq_mbi_route_start_mapped(u32 route, u32 index, u32 map);  // without waking the senders
+void _ksq_mbi_route_wake_senders(u32 route);
 KSQ_dev_handle* _ksq_mbi_route_inbox(u32 route);
+
+void _ksq_start_system_endpoints(const KSQ_endpoint_record* table);  // of route 0

@@ -56,6 +56,14 @@ enum KSQ_crash_type : u32 {
 };
 constexpr bool crash_stops_image(u32 type) { return type >= 1 && type <= 63; }
 
+// Why the image stopped, as its variable _ksq_stop_code says; 0 while it is alive.
+enum KSQ_stop_code : u32 {
+  KSQ_STOP_MAIN_RETURNED = 2,
+  KSQ_STOP_EXCEPTION = 3,
+  KSQ_STOP_ABORT = 4,
+  KSQ_STOP_FATAL = 6,  // also at the host's request
+};
+
 // The host's words on endpoint 1, besides BufferWord: KSQ_CRASH_MESSAGE_LOG_STOP, KSQ_CRASH_MESSAGE_LOG and this one.
 constexpr u64 kClearCrashLog = 0x10000;
 
