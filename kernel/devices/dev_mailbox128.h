@@ -1,4 +1,4 @@
-// The registers of a 128-bit hardware mailbox: queues of messages with a control word each and a common mask.
+// The registers of a 128-bit hardware mailbox: queues of messages, a control word for each, and a common mask.
 #pragma once
 #include "kernel/devices/window.h"
 
@@ -16,19 +16,16 @@ union MailboxControl {
   Field32<18, 19> errors;  // overflow, underflow
 };
 
-// Where the registers of one mailbox lie in its window, and its bits in the mask.
+// Which registers of its window, and which bits of the mask, a mailbox has. `kind` 1 receives, 0 is the host route's
+// outbox. Block index 0 serves the host, the others a coprocessor each; in a peer's block the first registers are ours.
 struct MailboxLayout {
-  static constexpr u32 mask_set = 0x100, mask_clear = 0x104;
-  u32 control = 0, send = 0, receive = 0;
-  u32 not_full_bit = 0, non_empty_bit = 0;
+  static MailboxLayout of(u32 kind, u32 index, bool remote);
 
   constexpr u32 both_bits() const { return not_full_bit | non_empty_bit; }
-};
 
-// `kind` 1 receives, 0 is the host route's outbox. Block `index` 0 serves the host and the others a coprocessor each;
-// in a remote block the far end's first queue is always ours.
-MailboxLayout mailbox_layout(u32 kind, u32 index, bool remote);
-MailboxLayout mailbox_host_layout(u32 kind, u32 index, bool remote);
+  u32 control, send, receive;
+  u32 not_full_bit, non_empty_bit;
+};
 
 class MailboxRegisters {
  public:
@@ -36,12 +33,12 @@ class MailboxRegisters {
       : registers_(registers), layout_(layout) {}
 
   MailboxControl control() const { return read<MailboxControl>(registers_, layout_.control); }
-  void enable(bool on) const;
+  void set_control(u32 word) const { write(registers_, MailboxControl{word}, layout_.control); }
   u32 masked() const;
   void mask(u32 bits) const;
   void unmask(u32 bits) const;
 
-  // The second word of a pair completes the message, so both calls run with interrupts masked.
+  // The second word of a pair completes a message, so these run with interrupts masked.
   void send(const MailboxMessage& message) const;
   MailboxMessage receive() const;
 

@@ -10,6 +10,7 @@ struct PowerDevice {
   u64 power_state = kNone;
   u64 auxiliary = kNone;
 };
+using PowerRegister = u64 PowerDevice::*;
 
 enum KSQ_device_state : u32 {
   KSQ_DEVICE_OFF = 0,
@@ -31,18 +32,34 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status get_second_state(u32 id, u32* state);
   KSQ_status set_request(u32 id, bool on);  // and waits until it is served
   KSQ_status reset(u32 id, u64 microseconds, bool power_on);
-  template <unsigned bit>
-  KSQ_status get_event(u32 id, u32* pending, bool clear);
+  KSQ_status set_bit13(u32 id, u32 value);  // 1 sets it, anything else clears it
+  template <unsigned bit>                   // 8 or 9; they stay up until they are cleared
+  KSQ_status get_event(u32 id, u32* happened, bool clear);
 
-  // Plain fields: bits `first` to `last` of one of the device's registers.
-  template <u64 PowerDevice::*where, unsigned first, unsigned last = first>
-  KSQ_status set(u32 id, u32 value);
-  template <u64 PowerDevice::*where, unsigned first, unsigned last = first>
-  KSQ_status get(u32 id, u32* value);
-  // Of the configuration register, the bits of `mask`; and waits until they are taken over.
-  KSQ_status configure(u32 id, u32 mask, u32 value);
+  // Changes the bits of `mask`. Behind a change of its configuration the device is waited for.
+  KSQ_status change(u32 id, PowerRegister where, u32 mask, u32 value);
+
+  // Bits `first` to `last` of one of the device's registers. A single bit is set by any value but 0.
+  template <PowerRegister where, unsigned first, unsigned last = first>
+  KSQ_status set(u32 id, u32 value) {
+    using Bits = Field32<first, last>;
+    if (first == last) value = value != 0;
+    return value > Bits::mask ? KSQ_ST_INVALID : change(id, where, Bits::in_place, value << first);
+  }
+  template <PowerRegister where, unsigned first, unsigned last = first>
+  KSQ_status get(u32 id, u32* value) {
+    const KSQ_status status = read_word(id, where, value);
+    if (status == KSQ_ST_OK) *value = *value >> first & Field32<first, last>::mask;
+    return status;
+  }
 
   const PowerDevice* devices;
+
+ private:
+  KSQ_status locate(u32 id, PowerRegister where, u64* offset) const;
+  KSQ_status read_word(u32 id, PowerRegister where, u32* word);
+  template <typename Condition>
+  KSQ_status wait_until(u32 id, Condition holds);  // on the power-state register
 };
 
 extern const KSQ_dev_method kPowerManagerMethods[33];

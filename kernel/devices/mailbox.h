@@ -1,14 +1,14 @@
 // Hardware mailboxes as devices, to the host and to other coprocessors.
 #pragma once
+#include "kernel/devices/dev_kic.h"
 #include "kernel/devices/dev_mailbox128.h"
-#include "kernel/devices/device.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"
 
 // What an image declares. Interrupt lines: 0 is none.
 struct MailboxSettings {
-  KSQ_dev_handle* interrupt_controller = nullptr;  // null: KSQ_dev_wrapper_icu
-  u32 kind = 1;                                    // 1: receives (inbox); 0: the host route's outbox
+  InterruptController* interrupt_controller = nullptr;  // null: KSQ_dev_wrapper_icu
+  u32 kind = 1;                                         // 1: receives (inbox); 0: the host route's outbox
   u32 main_line = 0;
   u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
   u32 doorbell_line = 0;  // the peer rings it when its full queue has room again
@@ -18,48 +18,49 @@ struct MailboxSettings {
   RegisterWindow ap_instance{};  // the same mailbox seen from the host's side
   u32 message_format = 256;
   bool remote = false;  // the registers belong to the peer
-  u32 index = 0;        // in a block of several mailboxes
+  u32 index = 0;        // in a block of several mailboxes; 0 serves the host
 };
 
 struct Mailbox : KSQ_dev_handle, MailboxSettings {
   constexpr Mailbox(const RegisterWindow& window, const MailboxSettings& settings);
 
-  KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
   KSQ_status stop();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
 
-  KSQ_status set_callback(void (*callback)(void*), void* context);  // called when messages wait
+  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while messages wait
   KSQ_status send(const MailboxMessage* message, u32 timeout);
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
 
  private:
-  KSQ_status no_transfer() { return KSQ_ST_NOT_SUPPORTED; }
+  MailboxRegisters registers() const { return {*this, layout_}; }
+  MailboxRegisters host_side() const {
+    return {Registers(ap_instance, "(&instance->ap_instance)->rdi_mapped"), layout_};
+  }
+  u32 room_line() const { return index ? doorbell_line : not_full_line; }
+
   KSQ_status map();
-  KSQ_status map_host_side();
   void attach_lines();
-  KSQ_status read_register(u64 which, u32* value);
-  void drain();
-  void route_to_host(bool on);
+  void detach_lines();
+  KSQ_status read_register(u64 which, u32* value) const;
+  void drain() const;
+  void route_to_host(bool on) const;
+
   bool try_send(const MailboxMessage& message);
-  KSQ_status wait_for_room(u32 timeout, u64 start);
-  void tell_peer_of_room();
+  KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout);
+  KSQ_status wait_for_room(u32 timeout);
+  void room_again();
+  void tell_peer_of_room() const;
   void check_errors(const char* error);
   void power_changed(u32 from, u32 to);
 
-  MailboxRegisters registers() const { return {*this, layout_}; }
-  MailboxRegisters host_side() const {
-    return {Registers(ap_instance, "(&instance->ap_instance)->rdi_mapped"), host_layout_};
-  }
-
-  u32 room_line() const { return index ? doorbell_line : not_full_line; }
-
-  MailboxLayout layout_{}, host_layout_{};
-  bool has_host_side_ = false;
+  MailboxLayout layout_{};
   bool touched_ = false;  // by a send or a receive since the start
   bool suspended_ = false;
-  u32 saved_host_control_ = 0, saved_host_mask_ = 0;
-  _ksq_semaphore may_send_{};  // holds the single token to try again
+  u32 saved_host_control_ = 0, saved_host_mask_ = 0;  // over low-power states
+  _ksq_semaphore may_send_{};                         // a token: somebody who waits for room may try again
 };
 
 enum KSQ_mailbox_selector : u32 {
@@ -70,12 +71,17 @@ enum KSQ_mailbox_selector : u32 {
   KSQ_MAILBOX_FORMAT = 23,
   KSQ_MAILBOX_HOST_ROUTING = 24,
 };
+enum KSQ_mailbox_register : u32 {
+  KSQ_MAILBOX_CONTROL = 1,
+  KSQ_MAILBOX_MASK = 2,
+  KSQ_MAILBOX_HOST_MASK = 3,
+};
 
 extern const KSQ_dev_method kMailboxMethods[10];
 constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& settings)
     : KSQ_dev_handle(window, kMailboxMethods), MailboxSettings(settings) {}
 
-extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // to and from the host
+extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // from and to the host
 
 // Operations 3, 4, 8 and 9 of any mailbox device.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);

@@ -15,8 +15,6 @@ KSQ_METHODS kTimebaseMethods[7] = {
     method<&Timebase::to_ticks>,         // 6
 };
 
-constinit Timebase KSQ_DEV_TIMEBASE;
-
 // The counter runs on in every power state, so only the first start sets the clock.
 KSQ_status Timebase::start() {
   rate = TickRate(read_counter_frequency());

@@ -7,8 +7,6 @@
 KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::control>, _ksq_dev_bad_method,
                                               _ksq_dev_bad_method};
 
-constinit TimeSynchronisation KSQ_dev_timesync_0;
-
 KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;

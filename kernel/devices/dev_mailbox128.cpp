@@ -1,0 +1,37 @@
+#include "kernel/devices/dev_mailbox128.h"
+
+namespace {
+template <u64 at, typename Type = u32>
+union Word {
+  static constexpr u64 offset = at;
+  Type word = 0;
+};
+using MaskSet = Word<0x100>;  // reads the mask
+using MaskClear = Word<0x104>;
+using FirstWord = Word<0, u64>;
+using SecondWord = Word<8, u64>;
+}  // namespace
+
+MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
+  if (kind == 0) return {0x10C, 0x820, 0x830, 0x100, 0x1000};
+  const u32 not_full_bit = 1u << (4 * index + (index ? 12 : 0));
+  const u32 non_empty_bit = 1u << (4 * index + (index ? 14 : 4));
+  if (index == 0 || remote) return {0x108, 0x800, 0x810, not_full_bit, non_empty_bit};
+  return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
+}
+
+u32 MailboxRegisters::masked() const { return read<MaskSet>(registers_).word; }
+void MailboxRegisters::mask(u32 bits) const { write(registers_, MaskSet{bits}); }
+void MailboxRegisters::unmask(u32 bits) const { write(registers_, MaskClear{bits}); }
+
+void MailboxRegisters::send(const MailboxMessage& message) const {
+  write(registers_, FirstWord{message.payload}, layout_.send);
+  write(registers_, SecondWord{static_cast<u32>(message.endpoint)}, layout_.send);
+}
+
+MailboxMessage MailboxRegisters::receive() const {
+  MailboxMessage message;
+  message.payload = read<FirstWord>(registers_, layout_.receive).word;
+  message.endpoint = read<SecondWord>(registers_, layout_.receive).word;
+  return message;
+}
