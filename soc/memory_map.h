@@ -5,8 +5,9 @@
 
 namespace soc::map {
 
-// Memory of a coprocessor image and of its host; far above all registers, within the mailbox's 44-bit addresses.
-constexpr u64 kRam = 0x8'0000'0000;
+// Memory of a coprocessor image, and the part of the host's that it shares; far above all registers, within the
+// mailbox's 44-bit addresses.
+constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;
 
 // The display coprocessor's windows.
 constexpr u64 kWrapper = 0x2'18C0'0000, kWrapperSize = 0x58008;

@@ -1,0 +1,50 @@
+#include "host/crash_logs.h"
+
+#include <algorithm>
+
+#include "kernel/protocol/buffer_word.h"
+#include "kernel/protocol/system_endpoints.h"
+
+namespace host {
+
+CrashLogs::CrashLogs(Mailbox& mailbox, SharedMemory& memory)
+    : endpoint_(&mailbox[KSQ_EP_CRASHLOG]), memory_(memory) {
+  serve(mailbox[KSQ_EP_CRASHLOG]);
+  serve(mailbox[KSQ_EP_PEER_CRASHLOG]);
+}
+
+void CrashLogs::serve(Endpoint& endpoint) {
+  endpoint.on_message([this, &endpoint](u64 word) {
+    endpoint_ = &endpoint;
+    receive(word);
+  });
+}
+
+void CrashLogs::receive(u64 word) {
+  const auto [address, size] = decode_buffer(word);
+  if (!address) return provide(size);
+  const Buffer written = memory_.at(address, size);
+  if (buffer_.address != address) buffer_ = written;
+  read(written);
+}
+
+void CrashLogs::provide(u64 size) {
+  if (!provided_.bytes.empty()) memory_.release(provided_);
+  provided_ = buffer_ = memory_.allocate(size);
+  endpoint_->send(encode_buffer({provided_.address, size}));
+}
+
+// The same word offers an empty buffer and tells of a log in it; after a sleep the buffer is offered again, perhaps
+// with a log that was read before.
+void CrashLogs::read(const Buffer& written) {
+  auto log = read_crash_log(written.bytes);
+  if (!log) return;
+  const auto bytes =
+      written.bytes.first(std::min<u64>(written.at<CrashLogHeader>().length, written.bytes.size()));
+  if (std::ranges::equal(bytes, last_)) return;
+  last_.assign(bytes.begin(), bytes.end());
+  logs.push_back(std::move(*log));
+  if (on_log) on_log(logs.back());
+}
+
+}  // namespace host

@@ -1,0 +1,65 @@
+// A coprocessor's crash log, read from the memory it was written to. Damaged logs give what can be read of them.
+#pragma once
+#include <array>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "host/symbols.h"
+#include "kernel/protocol/crashlog_format.h"
+#include "kernel/protocol/register_frame.h"
+
+namespace host {
+
+struct CrashLog {
+  CrashLogKind kind;
+  u32 nested_type = 0;
+  u64 nested_pc = 0;
+
+  std::string message;
+  std::string version;
+  std::array<u8, 16> uuid{};
+  std::optional<u64> time;  // ticks
+
+  std::optional<_ksq_thread_context> registers;
+
+  struct Calls {
+    std::optional<u32> thread;
+    bool in_handler;
+    std::vector<u64> addresses;  // call sites, the innermost first; the last may be a CallChainCut
+  };
+  std::optional<Calls> calls;
+
+  struct Thread : CrashThread {
+    std::vector<u64> calls;
+  };
+  std::vector<Thread> threads;
+
+  struct Route : CrashMailbox {
+    std::vector<MessageLogEntry> messages;  // the oldest first
+  };
+  std::vector<Route> routes;
+
+  std::vector<CrashMapping> memory_map;
+  std::optional<CrashPowerCounters> power;
+
+  struct Section {
+    u32 tag;
+    u32 flags;
+    std::vector<std::byte> data;
+  };
+  std::vector<Section> other_sections;  // the application's
+
+  std::vector<std::string> damage;  // what is wrong with the log itself
+
+  const Thread* thread(std::string_view name) const;  // null if there is none
+};
+
+// Nothing where there is no crash log.
+std::optional<CrashLog> read_crash_log(std::span<const std::byte> memory);
+
+std::string crash_reason(u32 type);  // "abort", "data abort", ...
+std::string to_text(const CrashLog& log, const Symbols& symbols = {});
+
+}  // namespace host

@@ -1,0 +1,130 @@
+#include "host/crashlog.h"
+#include "host/describe.h"
+#include "host/syndrome.h"
+#include "host/text.h"
+#include "kernel/protocol/thread_state.h"
+
+namespace host {
+namespace {
+using ull = unsigned long long;
+
+constexpr u32 kMostMessages = 16;  // the last ones of each route
+
+std::string hex(u64 value) { return print("%#llx", ull{value}); }
+
+std::string reason(const CrashLog& log) {
+  std::string text = "crash log: " + crash_reason(log.kind.type);
+  if (log.time) text += " after " + seconds_of_ticks(*log.time) + " s";
+  text += '\n';
+  if (!log.message.empty()) text += "  " + log.message + (log.message.back() == '\n' ? "" : "\n");
+  if (!log.version.empty()) text += "  " + log.version + '\n';
+  if (log.kind.nested)
+    text += "  another crash while this was written: " + crash_reason(log.nested_type) + " at " +
+            hex(log.nested_pc) + '\n';
+  if (log.kind.truncated) text += "  the log did not fit its memory\n";
+  for (const auto& damage : log.damage) text += "  damaged: " + damage + '\n';
+  return text;
+}
+
+std::string call(u64 address, const Symbols& symbols) {
+  switch (address) {
+    case kChainTooLong: return "...";
+    case kChainHasNullFrame: return "(end of the stack)";
+    case kChainHasBadFrame: return "(no readable stack frame)";
+    case kChainReturnsToData: return "(not a code address)";
+    default: return symbols.function_at(address);
+  }
+}
+
+std::string calls(std::span<const u64> addresses, const Symbols& symbols) {
+  std::string text;
+  for (const u64 address : addresses) text += "    " + call(address, symbols) + '\n';
+  return text;
+}
+
+std::string registers(const _ksq_thread_context& frame, const Symbols& symbols) {
+  std::string text =
+      "registers\n  at " + symbols.function_at(frame.pc) + ", status " + hex(frame.status) + '\n';
+  if (frame.syndrome)
+    text += "  " + describe_syndrome(frame.syndrome) + ", address " + hex(frame.fault_address) +
+            (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "") + '\n';
+  Rows rows;
+  for (u32 i = 0; i < 32; ++i) {
+    if (i % 4 == 0) rows.emplace_back();
+    rows.back().push_back(i < 31 ? "x" + std::to_string(i) : "sp");
+    rows.back().push_back(hex(i < 31 ? frame.x[i] : frame.sp));
+  }
+  return text + table(rows);
+}
+
+std::string thread_state(const CrashLog::Thread& thread) {
+  switch (thread.state) {
+    case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashThread::kCurrent ? "running" : "ready";
+    case KSQ_THRSTATE_SUSPENDED: return "suspended";
+    case KSQ_THRSTATE_BLOCKED: return "waits for " + hex(thread.wait_object);
+    case KSQ_THRSTATE_SEMAPHORE_WAIT: return "waits for semaphore " + hex(thread.wait_object);
+    case KSQ_THRSTATE_LOCK_WAIT: return "waits for lock " + hex(thread.wait_object);
+    case KSQ_THRSTATE_ENDED: return "ended";
+    default: return print("state %u", thread.state);
+  }
+}
+
+std::string thread_line(const CrashLog::Thread& thread) {
+  std::string priority = "priority " + std::to_string(thread.priority);
+  if (thread.priority != thread.base_priority) priority += print(" (from %u)", thread.base_priority);
+  return print("  %u \"%s\", %s, %s, %llu of %llu bytes of stack used\n", thread.id & ~CrashThread::kCurrent,
+               text_of(thread.name).c_str(), priority.c_str(), thread_state(thread).c_str(),
+               ull{thread.stack_used}, ull{thread.stack_size});
+}
+
+std::string route(const CrashLog::Route& route) {
+  std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
+  const auto& all = route.messages;
+  for (std::size_t i = all.size() > kMostMessages ? all.size() - kMostMessages : 0; i < all.size(); ++i) {
+    const bool received = (all[i].time & kDirectionBits) == kMessageReceived;
+    const u32 endpoint = static_cast<u32>(all[i].endpoint);
+    text += print("  %s %s %-13s %s\n", seconds_of_ticks(all[i].time).c_str(), received ? "->" : "<-",
+                  (route.route ? print("endpoint %u", endpoint) : endpoint_name(endpoint)).c_str(),
+                  (route.route ? hex(all[i].payload) : describe(received, endpoint, all[i].payload)).c_str());
+  }
+  return text;
+}
+}  // namespace
+
+std::string crash_reason(u32 type) {
+  switch (type) {
+    case kUndefinedInstruction: return "undefined instruction";
+    case kSupervisorCall: return "supervisor call";
+    case kInstructionAbort: return "instruction abort";
+    case kDataAbort: return "data abort";
+    case kAsynchronousAbort: return "asynchronous abort";
+    case kFloatingPointException: return "floating-point exception";
+    case KSQ_CRASH_ABORT: return "abort";
+    case KSQ_CRASH_FATAL: return "fatal";
+    case KSQ_CRASH_MESSAGE_LOG_STOP: return "asked for by the host, which stopped the image";
+    case KSQ_CRASH_MESSAGE_LOG: return "asked for by the host";
+    default: return print("exception of type %u", type);
+  }
+}
+
+std::string to_text(const CrashLog& log, const Symbols& symbols) {
+  std::string text = reason(log);
+  if (log.registers) text += registers(*log.registers, symbols);
+  if (log.calls) {
+    text +=
+        log.calls->thread ? print("calls in thread %u", *log.calls->thread) : "calls before the first thread";
+    text +=
+        std::string(log.calls->in_handler ? ", in a handler\n" : "\n") + calls(log.calls->addresses, symbols);
+  }
+  if (!log.threads.empty()) text += "threads\n";
+  for (const auto& thread : log.threads) text += thread_line(thread) + calls(thread.calls, symbols);
+  if (log.power)
+    text += print("slept %llu times, lost its state %llu times, awake %u %% of the time\n",
+                  ull{log.power->sleeps}, ull{log.power->wakes}, log.power->duty_cycle);
+  for (const auto& one : log.routes) text += route(one);
+  for (const auto& section : log.other_sections)
+    text += print("section %s, %zu bytes\n", characters(section.tag, 4).c_str(), section.data.size());
+  return text;
+}
+
+}  // namespace host

@@ -1,0 +1,106 @@
+#include "host/io_reports.h"
+
+#include "common/reader.h"
+#include "host/text.h"
+#include "kernel/protocol/buffer_word.h"
+
+namespace host {
+namespace {
+ReportChannel::Element read_element(u32 kind, Reader& reader) {
+  switch (kind) {
+    case kIoReportState: {
+      const auto state = reader.read<IoReportState>();
+      return {characters(state.name), state.first, state.second};
+    }
+    case kIoReportArray: {
+      const auto element = reader.read<IoReportElement>();
+      return {characters(element.name), element.value};
+    }
+    default: return {"", reader.read<u64>()};
+  }
+}
+
+// Nothing when the values pass the end of the buffer, which a damaged count soon makes them do.
+std::optional<ReportChannel> read_channel(Reader& reader) {
+  const auto head = reader.read<IoReportChannel>();
+  const u64 size = ioreport_values_size(head.kind, head.count);
+  if (reader.failed() || size == 0 || size > reader.left()) return std::nullopt;
+  ReportChannel channel{.id = characters(head.id),
+                        .name = text_of(head.name),
+                        .group = text_of(head.group),
+                        .kind = static_cast<IoReportKind>(head.kind),
+                        .category = head.category,
+                        .unit = head.unit};
+  Reader values(reader.take(size));
+  while (values.left()) channel.elements.push_back(read_element(head.kind, values));
+  return channel;
+}
+
+std::string number(u64 value) { return std::to_string(value); }
+}  // namespace
+
+std::vector<ReportChannel> read_report(std::span<const std::byte> memory) {
+  Reader reader(memory);
+  const auto header = reader.read<IoReportHeader>();
+  std::vector<ReportChannel> channels;
+  if (header.magic != IoReportHeader::kMagic) return channels;
+  while (channels.size() < header.channel_count) {
+    auto channel = read_channel(reader);
+    if (!channel) break;
+    channels.push_back(std::move(*channel));
+  }
+  return channels;
+}
+
+std::string to_text(std::span<const ReportChannel> channels) {
+  Rows rows;
+  for (const auto& channel : channels) {
+    const std::string title = channel.group + ": " + channel.name;
+    if (channel.kind == kIoReportSimple) {
+      rows.push_back({title, "", number(channel.elements[0].value)});
+      continue;
+    }
+    rows.push_back({title});
+    for (const auto& [name, value, second] : channel.elements) {
+      if (name.empty() && !value && !second) continue;  // of a thread that does not exist
+      rows.push_back({"", name, number(value)});
+      if (channel.kind == kIoReportState) rows.back().push_back(number(second));
+    }
+  }
+  return table(rows);
+}
+
+IoReports::IoReports(Endpoint& endpoint, SharedMemory& memory) : endpoint_(endpoint), memory_(memory) {
+  endpoint_.on_message([this](u64 word) { receive(word); });
+}
+
+void IoReports::receive(u64 word) {
+  switch (word) {
+    case kIoReportFormatted: return;
+    case kIoReportRefreshed: ++refreshes_; return;
+    case kIoReportChannelAdded:
+      if (acknowledges) endpoint_.send(word);
+      return;
+    default: provide(decode_buffer(word).size);
+  }
+}
+
+void IoReports::provide(u64 size) {
+  if (!buffer_.bytes.empty()) memory_.release(buffer_);
+  buffer_ = memory_.allocate(size);
+  endpoint_.send(encode_buffer({buffer_.address, size}));
+}
+
+void IoReports::refresh() {
+  IoReportRequest request;
+  request.command = kIoReportRefresh;
+  endpoint_.send(request.word);
+}
+
+std::optional<ReportChannel> IoReports::channel(std::string_view id) const {
+  for (auto& channel : channels())
+    if (channel.id == id) return channel;
+  return std::nullopt;
+}
+
+}  // namespace host

@@ -1,0 +1,75 @@
+#include "host/mailbox.h"
+
+#include <utility>
+
+namespace host {
+
+void Endpoint::send(u64 word) { mailbox_.send(number, word); }
+
+std::optional<u64> Endpoint::receive() {
+  if (received_.empty()) return std::nullopt;
+  const u64 word = received_.front();
+  received_.pop_front();
+  return word;
+}
+
+void Endpoint::on_message(std::function<void(u64 word)> handler) {
+  handler_ = std::move(handler);
+  if (handler_)
+    while (const auto word = receive()) handler_(*word);
+}
+
+void Endpoint::take(u64 word) {
+  if (handler_)
+    handler_(word);
+  else
+    received_.push_back(word);
+}
+
+Mailbox::Mailbox(soc::Core& core, soc::Correspondent& coprocessor) : core_(core), coprocessor_(coprocessor) {
+  coprocessor_.on_message([this] { look_soon(); });
+  coprocessor_.on_room([this] { push_waiting(); });
+}
+
+void Mailbox::set_reading(bool on) {
+  reading_ = on;
+  if (on) look_soon();
+}
+
+void Mailbox::send(u32 endpoint, u64 word) {
+  to_send_.push_back({word, endpoint});
+  push_waiting();
+}
+
+void Mailbox::push_waiting() {
+  while (!to_send_.empty() && coprocessor_.can_send()) {
+    const soc::Message message = to_send_.front();
+    to_send_.pop_front();
+    record(true, message);
+    coprocessor_.send(message);
+  }
+}
+
+void Mailbox::look_soon() {
+  if (std::exchange(will_look_, true)) return;
+  core_.after(kLatency, [this] {
+    will_look_ = false;
+    read();
+  });
+}
+
+void Mailbox::read() {
+  while (reading_) {
+    const auto message = coprocessor_.receive();
+    if (!message) return;
+    record(false, *message);
+    (*this)[message->endpoint].take(message->payload);
+  }
+}
+
+void Mailbox::record(bool from_host, const soc::Message& message) {
+  transcript.push_back({core_.now(), from_host, message.endpoint, message.payload});
+  if (on_traffic) on_traffic(transcript.back());
+}
+
+}  // namespace host

@@ -1,0 +1,87 @@
+// The host's end of a mailbox: 64-bit words by endpoint number.
+//
+//   host::Mailbox mailbox(chip.core, chip.host);
+//   mailbox[55].on_message([&](u64 word) { mailbox[55].send(word | 1); });
+//   mailbox[32].send(0x80);
+//   while (const auto word = mailbox[32].receive()) ...
+//
+// It serves the far side of a link to another coprocessor as well: Mailbox(chip.core, chip.link(2).peer).
+#pragma once
+#include <deque>
+#include <functional>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "soc/core/core.h"
+#include "soc/correspondent.h"
+
+namespace host {
+
+struct Traffic {
+  soc::Time time;
+  bool from_host;
+  u32 endpoint;
+  u64 word;
+};
+
+class Mailbox;
+
+class Endpoint {
+ public:
+  Endpoint(Mailbox& mailbox, u32 number) : number(number), mailbox_(mailbox) {}
+  Endpoint(const Endpoint&) = delete;
+
+  void send(u64 word);
+  std::optional<u64> receive();  // the oldest word not yet received
+  bool has_message() const { return !received_.empty(); }
+
+  // Gives every word to the handler as it comes, first those that wait already. Without a handler they are kept.
+  void on_message(std::function<void(u64 word)> handler);
+
+  const u32 number;
+
+ private:
+  friend class Mailbox;
+  void take(u64 word);
+
+  Mailbox& mailbox_;
+  std::deque<u64> received_;
+  std::function<void(u64)> handler_;
+};
+
+class Mailbox {
+ public:
+  // Between a message and the host's look at it.
+  static constexpr soc::Time kLatency = 2 * soc::kMicrosecond;
+
+  // Both must be there as long as the core runs, and so must the mailbox.
+  Mailbox(soc::Core& core, soc::Correspondent& coprocessor);
+  Mailbox(const Mailbox&) = delete;
+
+  Endpoint& operator[](u32 endpoint) {
+    return endpoints_.try_emplace(endpoint, *this, endpoint).first->second;
+  }
+
+  // A host that does not read lets the coprocessor's outbox fill up.
+  void set_reading(bool on);
+
+  std::vector<Traffic> transcript;
+  std::function<void(const Traffic&)> on_traffic;
+
+ private:
+  friend class Endpoint;
+  void send(u32 endpoint, u64 word);
+  void push_waiting();
+  void look_soon();
+  void read();
+  void record(bool from_host, const soc::Message& message);
+
+  soc::Core& core_;
+  soc::Correspondent& coprocessor_;
+  std::map<u32, Endpoint> endpoints_;
+  std::deque<soc::Message> to_send_;  // while the coprocessor's inbox is full
+  bool reading_ = true, will_look_ = false;
+};
+
+}  // namespace host

@@ -1,0 +1,96 @@
+#include "host/management.h"
+
+namespace host {
+
+Management::Management(Endpoint& endpoint) : endpoint_(endpoint) {
+  endpoint_.on_message([this](u64 word) { receive({word}); });
+}
+
+void Management::accept_version(u32 lowest, u32 highest) {
+  ManagementWord word;
+  word.type = kHelloReply;
+  word.lowest_version = lowest;
+  word.highest_version = highest;
+  word.host_options = options;
+  send(word);
+}
+
+void Management::send_map(u32 map, u32 index, bool last) {
+  ManagementWord word;
+  word.type = kEndpointMap;
+  word.map = map;
+  word.map_index = index;
+  word.last_map = last;
+  send(word);
+}
+
+void Management::send(u32 type, u32 value) {
+  ManagementWord word;
+  word.type = type;
+  word.value = value;
+  send(word);
+}
+
+void Management::run(u32 endpoint, u32 command) {
+  ManagementWord word;
+  word.type = kEndpointRun;
+  word.value = command;
+  word.endpoint = endpoint;
+  send(word);
+}
+
+void Management::request_power(u32 state) { send(kLocalPower, wire_from_power_state(state)); }
+
+void Management::set_host_power(u32 state) {
+  announced_host_power_ = state;
+  send(kHostPower, wire_from_power_state(state));
+}
+
+void Management::hold_power() { send(kPowerHold, 0); }
+void Management::release_power() { send(kPowerHold, 1); }
+void Management::echo(u32 value) { send(kEchoRequest, value); }
+
+void Management::forget() {
+  greeted_ = false;
+  endpoints_.clear();
+  power_ = host_power_ = announced_host_power_ = KSQ_POWER_OFF;
+  echoed_.reset();
+}
+
+void Management::receive(const ManagementWord& word) {
+  switch (word.type) {
+    case kHello: return greet();
+    case kEndpointMap: return answer_map(word);
+    case kLocalPowerAck: return note_power(power_state_from_wire(word.power));
+    case kHostPower: host_power_ = power_state_from_wire(word.power); return;
+    case kEchoReply: echoed_ = word.value; return;
+  }
+}
+
+void Management::greet() {
+  greeted_ = true;
+  endpoints_.clear();
+  if (accepts_version) accept_version();
+}
+
+void Management::answer_map(const ManagementWord& offered) {
+  ManagementWord answer = offered;
+  u32 map = 0;
+  for (u32 bit = 0; bit < 32; ++bit) {
+    if (!(offered.map >> bit & 1)) continue;
+    const u32 endpoint = 32 * offered.map_index + bit;
+    endpoints_.insert(endpoint);
+    if (!starts || starts(endpoint)) map |= 1u << bit;
+  }
+  answer.map = map;
+  if (answers_maps) send(answer);
+}
+
+// The coprocessor remembers the host's state while it sleeps, and takes no state twice.
+void Management::note_power(u32 state) {
+  power_ = state;
+  if (state == KSQ_POWER_ON && switches_on && announced_host_power_ != KSQ_POWER_ON)
+    set_host_power(KSQ_POWER_ON);
+}
+
+}  // namespace host

@@ -1,0 +1,33 @@
+// For tests of the host's drivers: a test that plays the coprocessor itself, word by word.
+#pragma once
+#include "host/mailbox.h"
+#include "host/shared_memory.h"
+#include "soc/memory_map.h"
+
+namespace host {
+
+struct PlayedCoprocessor {
+  explicit PlayedCoprocessor(std::size_t depth = 64) : inbox(depth), outbox(depth) {}
+
+  soc::Core core;
+  soc::MessageQueue inbox, outbox;
+  soc::Correspondent far_side{inbox, outbox};
+  Mailbox mailbox{core, far_side};
+  SharedMemory memory{core, soc::map::kHostRam, 16 << 20};
+
+  // What the host answers, besides what it has said before.
+  std::vector<u64> say(u32 endpoint, u64 word) {
+    outbox.push({word, endpoint});
+    core.run_for(10 * Mailbox::kLatency);
+    return heard(endpoint);
+  }
+
+  std::vector<u64> heard(u32 endpoint) {
+    std::vector<u64> words;
+    while (!inbox.is_empty())
+      if (const auto message = inbox.pop(); message.endpoint == endpoint) words.push_back(message.payload);
+    return words;
+  }
+};
+
+}  // namespace host

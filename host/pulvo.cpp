@@ -1,0 +1,108 @@
+#include "host/pulvo.h"
+
+#include "host/text.h"
+#include "kernel/protocol/pulvo_words.h"
+
+namespace host {
+namespace {
+using ull = unsigned long long;
+
+// A record's first word and the time that it begins.
+struct Record {
+  PulvoWord head;
+  std::span<const u32> more;
+
+  u64 time(u64 first, u32 bits) const {
+    u64 value = first;
+    for (const u32 word : more) {
+      if (bits < 64) value |= u64{PulvoWord{word}.continuation} << bits;
+      bits += PulvoWord::kContinuationBits;
+    }
+    return value;
+  }
+};
+
+Record take_record(std::span<const u32>& words) {
+  std::size_t size = 1;
+  while (size < words.size() && !PulvoWord{words[size]}.starts_record) ++size;
+  const Record record{{words[0]}, words.subspan(1, size - 1)};
+  words = words.subspan(size);
+  return record;
+}
+
+class Timeline {
+ public:
+  void add(const Record& record) {
+    const PulvoWord& head = record.head;
+    if (!head.starts_record) return;  // the rest of a lost one
+    if (head.sync_mark == PulvoWord::kSync)
+      synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
+    else if (head.switch_mark == PulvoWord::kSwitch)
+      leave(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
+    else if (head.mask_mark == PulvoWord::kMasked || head.mask_mark == PulvoWord::kUnmasked)
+      records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::masked_interrupts
+                                                              : TraceRecord::unmasked_interrupts,
+                         switched_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits), 0, 0});
+  }
+
+  std::vector<TraceRecord> records;
+
+ private:
+  // The first absolute time also dates what came before it.
+  void synchronise(u64 switched) {
+    if (!is_absolute_)
+      for (auto& record : records) record.time += switched - switched_;
+    is_absolute_ = true;
+    switched_ = switched;
+  }
+
+  void leave(u32 context, u64 ran) {
+    switched_ += ran;
+    records.push_back({TraceRecord::left_context, switched_, context, ran});
+  }
+
+  u64 switched_ = 0;
+  bool is_absolute_ = false;
+};
+}  // namespace
+
+std::vector<TraceRecord> read_trace(std::span<const u32> words) {
+  Timeline timeline;
+  while (!words.empty()) timeline.add(take_record(words));
+  return std::move(timeline.records);
+}
+
+std::vector<u32> unroll(std::span<const u32> ring, u32 oldest, u32 count) {
+  std::vector<u32> words;
+  for (u64 i = 0; i < count && i < ring.size(); ++i) words.push_back(ring[(oldest + i) % ring.size()]);
+  return words;
+}
+
+std::string context_name(u32 context) {
+  switch (context) {
+    case kLowPowerContext: return "low power";
+    case kSleepContext: return "sleep";
+    case kInterruptContext: return "interrupt";
+    case kExceptionContext: return "exception";
+    default: return "thread " + std::to_string(context);
+  }
+}
+
+std::string to_text(std::span<const TraceRecord> records,
+                    const std::function<std::string(u32 context)>& name) {
+  Rows rows;
+  for (const auto& [kind, time, context, ran] : records) {
+    rows.push_back({seconds_of_ticks(time)});
+    switch (kind) {
+      case TraceRecord::left_context:
+        rows.back().push_back(name(context));
+        rows.back().push_back(print("ran %llu.%03llu us", ull{ran / 24}, ull{ran % 24 * 1000 / 24}));
+        break;
+      case TraceRecord::masked_interrupts: rows.back().push_back("interrupts masked"); break;
+      case TraceRecord::unmasked_interrupts: rows.back().push_back("interrupts unmasked"); break;
+    }
+  }
+  return table(rows);
+}
+
+}  // namespace host

@@ -1,0 +1,62 @@
+// needs: host/text.cpp
+#include "host/pulvo.h"
+
+#include <gtest/gtest.h>
+
+#include "host/damage.h"
+#include "kernel/protocol/pulvo_words.h"
+
+namespace {
+// A switch away from a context whose time fills the word, and the rest of longer times.
+constexpr u32 left(u32 context, u32 time) { return time << 11 | context << 3 | 1; }
+constexpr u32 more(u32 value) { return value << 1; }
+constexpr u32 sync(u32 time) { return time << 6 | 31; }
+constexpr u32 masked(u32 time) { return time << 4 | 11; }
+constexpr u32 unmasked(u32 time) { return time << 4 | 3; }
+
+TEST(Pulvo, TellsWhenEachContextEnded) {
+  const std::vector<u32> words = {sync(1'000),      left(3, 240), masked(24), unmasked(48), left(254, 5),
+                                  more(1),          left(253, 7), more(0),    more(1),      left(4, 1),
+                                  sync(0x2AA'AAAA), more(1),      left(3, 1)};
+  const u64 after_irq = 1'240 + 5 + (1ull << 21), after_sleep = after_irq + 7 + (1ull << 52);
+  const struct {
+    host::TraceRecord::Kind kind;
+    u64 time;
+    u32 context;
+  } expected[] = {
+      {host::TraceRecord::left_context, 1'240, 3},
+      {host::TraceRecord::masked_interrupts, 1'264, 0},
+      {host::TraceRecord::unmasked_interrupts, 1'288, 0},
+      {host::TraceRecord::left_context, after_irq, 254},
+      {host::TraceRecord::left_context, after_sleep, 253},
+      {host::TraceRecord::left_context, after_sleep + 1, 4},
+      {host::TraceRecord::left_context, 0x2AA'AAAA + (1ull << 26) + 1, 3},
+  };
+  const auto records = host::read_trace(words);
+  ASSERT_EQ(records.size(), std::size(expected));
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    EXPECT_EQ(records[i].kind, expected[i].kind) << i;
+    EXPECT_EQ(records[i].time, expected[i].time) << i;
+    EXPECT_EQ(records[i].context, expected[i].context) << i;
+  }
+  EXPECT_EQ(to_text(std::span(records).first(2)),
+            "  0.000051  thread 3           ran 10.000 us\n  0.000052  interrupts masked\n");
+}
+
+TEST(Pulvo, DatesWhatStandsBeforeTheFirstAbsoluteTime) {
+  const u32 ring[] = {sync(5'000), left(2, 50), more(9), left(1, 100),
+                      left(2, 200)};  // the oldest word is the third
+  const auto records = host::read_trace(host::unroll(ring, 2, 5));
+  ASSERT_EQ(records.size(), 3u);
+  EXPECT_EQ(records[0].time, 4'800u);
+  EXPECT_EQ(records[1].time, 5'000u);
+  EXPECT_EQ(records[2].time, 5'050u);
+}
+
+TEST(Pulvo, ReadsAnyWords) {
+  std::mt19937 random(1);
+  std::vector<u32> words(100'000);
+  for (u32& word : words) word = random();
+  EXPECT_GT(host::read_trace(words).size(), 10'000u);
+}
+}  // namespace

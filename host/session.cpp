@@ -1,0 +1,97 @@
+#include "host/session.h"
+
+#include "host/describe.h"
+#include "host/loader.h"
+#include "host/text.h"
+#include "kernel/protocol/system_endpoints.h"
+
+namespace host {
+namespace {
+constexpr u64 kMemorySize = 256 << 20;
+
+const char* explanation(u32 stop_code) {
+  switch (stop_code) {
+    case KSQ_STOP_MAIN_RETURNED: return "main returned";
+    case KSQ_STOP_EXCEPTION: return "an exception that nobody handled";
+    case KSQ_STOP_ABORT: return "an abort or a fatal log line";
+    case KSQ_STOP_FATAL: return "a fatal error, or the host asked for it";
+    default: return "unknown reason";
+  }
+}
+}  // namespace
+
+Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address)
+    : image(path),
+      chip(chip),
+      memory(chip.core, soc::map::kHostRam, kMemorySize),
+      mailbox(chip.core, chip.host),
+      management(mailbox[KSQ_EP_MANAGEMENT]),
+      crash_logs(mailbox, memory),
+      syslog(mailbox[KSQ_EP_SYSLOG], chip.core, memory),
+      kdebug(mailbox[KSQ_EP_KDEBUG], memory),
+      io_reports(mailbox[KSQ_EP_REPORT], memory),
+      address_(address),
+      stop_code_(image.symbols.address("_ksq_stop_code")) {
+  if (stop_code_) *stop_code_ += address_ - image.segment("__TEXT").address;
+  add_heap();
+  chip.core.inspector.name_of = [this](u64 at) {
+    const bool is_physical = at >= address_ && at - address_ < image.memory_size();
+    return image.symbols.function_at(is_physical ? at - address_ + image.segment("__TEXT").address : at);
+  };
+}
+
+// Images with room for more memory than their own get it behind themselves.
+void Session::add_heap() {
+  if (!image.patches().has('RHB1')) return;
+  const u64 end = address_ + image.memory_size();
+  image.patches().set('RHB1', (end + SharedMemory::kPage - 1) / SharedMemory::kPage * SharedMemory::kPage);
+}
+
+void Session::start() {
+  management.forget();
+  load(image, chip.core, address_);
+  chip.start(address_);
+}
+
+void Session::boot(soc::Time patience) {
+  start();
+  if (run_until(is_up, patience)) return;
+  std::string text = "the image is not up after " + seconds(patience) + " s\n";
+  for (const auto& traffic : mailbox.transcript) text += to_text(traffic) + '\n';
+  throw std::runtime_error(text + chip.core.inspector.describe());
+}
+
+bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
+  bool is_done = false;
+  const auto is_over = [&] { return stop_code() || (is_done = done && done()); };
+  chip.core.run_for(patience, is_over);
+  if (!stop_code()) return is_done;
+  chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
+  throw ImageStopped(stop_code(), describe_stop());
+}
+
+u64 Session::next(u32 endpoint, soc::Time patience) {
+  if (!run_until([&] { return mailbox[endpoint].has_message(); }, patience))
+    throw std::runtime_error("no message on " + endpoint_name(endpoint) + " within " + seconds(patience) +
+                             " s");
+  return *mailbox[endpoint].receive();
+}
+
+u32 Session::run_until_stopped(soc::Time patience) {
+  try {
+    run_for(patience);
+    return 0;
+  } catch (const ImageStopped& stopped) {
+    return stopped.code;
+  }
+}
+
+u32 Session::stop_code() const { return stop_code_ ? memory.at(*stop_code_, sizeof(u32)).at<u32>() : 0; }
+
+std::string Session::describe_stop() const {
+  std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));
+  if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols);
+  return text + "it wrote no crash log\n" + chip.core.inspector.describe();
+}
+
+}  // namespace host

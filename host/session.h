@@ -1,0 +1,72 @@
+// An image on a chip with its host: loads it, starts it and holds the host's part of every conversation with the
+// kernel.
+//
+//   soc::Chip chip;
+//   host::Session session(host::image_path("minimal"), chip);
+//   session.boot();
+//   session.syslog.lines ...
+//   session.management.request_power(KSQ_POWER_SLEEP);
+//   session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP; });
+//
+// An image that greets its host in another way gets a driver for that, and `is_up` asks it:
+//
+//   Scratchpad greeting(chip, session.memory);
+//   session.is_up = [&] { return greeting.is_over(); };
+#pragma once
+#include "host/crash_logs.h"
+#include "host/image.h"
+#include "host/io_reports.h"
+#include "host/kdebug.h"
+#include "host/management.h"
+#include "host/syslog.h"
+#include "soc/chip.h"
+
+namespace host {
+
+// What running an image throws when it has stopped for good.
+class ImageStopped : public std::runtime_error {
+ public:
+  ImageStopped(u32 code, const std::string& description) : std::runtime_error(description), code(code) {}
+  const u32 code;  // KSQ_stop_code
+};
+
+class Session {
+ public:
+  Session(const std::filesystem::path& image, soc::Chip& chip, u64 address = soc::map::kRam);
+  Session(const Session&) = delete;
+
+  Image image;  // its patch records may be changed until the start
+  soc::Chip& chip;
+  SharedMemory memory;
+  Mailbox mailbox;
+
+  Management management;
+  CrashLogs crash_logs;
+  Syslog syslog;
+  Kdebug kdebug;
+  IoReports io_reports;
+
+  std::function<bool()> is_up = [this] { return management.is_up(); };
+
+  void start();                                  // also again, with a fresh image
+  void boot(soc::Time patience = soc::kSecond);  // starts it and runs until it is up, or throws what keeps it
+
+  // Whether it ended because of `done`.
+  bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond);
+  void run_for(soc::Time duration) { run_until({}, duration); }
+  u64 next(u32 endpoint, soc::Time patience = soc::kSecond);  // the next word of an application's endpoint
+
+  // For images that are to stop: the stop code, or 0 if it is still alive after that time.
+  u32 run_until_stopped(soc::Time patience = soc::kSecond);
+
+  u32 stop_code() const;              // 0 while it is alive
+  std::string describe_stop() const;  // with the crash log
+
+ private:
+  void add_heap();
+
+  u64 address_;
+  std::optional<u64> stop_code_;  // where the image keeps it
+};
+
+}  // namespace host

@@ -1,0 +1,28 @@
+#include "host/shared_memory.h"
+
+#include <algorithm>
+
+namespace host {
+
+SharedMemory::SharedMemory(soc::Core& core, u64 address, u64 size)
+    : core_(core), start_(address), end_(address + size) {
+  if (core_.memory(address, size).empty()) core_.add_memory(address, size);
+}
+
+Buffer SharedMemory::allocate(u64 size) {
+  const u64 needed = std::max<u64>((size + kPage - 1) / kPage, 1) * kPage;
+  u64 free = start_;
+  for (const auto& [address, length] : used_) {
+    if (address - free >= needed) break;
+    free = address + length;
+  }
+  if (end_ - free < needed) throw std::runtime_error("the host's shared memory is used up");
+  used_.emplace(free, needed);
+  const Buffer buffer = at(free, needed);
+  std::ranges::fill(buffer.bytes, std::byte{0});
+  return buffer;
+}
+
+void SharedMemory::release(const Buffer& buffer) { used_.erase(buffer.address); }
+
+}  // namespace host

@@ -1,0 +1,9 @@
+// An exception syndrome in words: "data abort: write, no mapping at level 3".
+#pragma once
+#include <string>
+
+#include "common/types.h"
+
+namespace host {
+std::string describe_syndrome(u32 syndrome);
+}

@@ -1,0 +1,91 @@
+#include "host/syslog.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/reader.h"
+#include "host/text.h"
+#include "kernel/protocol/buffer_word.h"
+
+namespace host {
+namespace {
+constexpr const char* kSeverities[] = {"fatal",   "alert",  "critical", "error",
+                                       "warning", "notice", "info",     "debug"};
+constexpr u32 kErrorSeverity = 3;
+
+}  // namespace
+
+std::string to_text(const LogLine& line) {
+  return print("%s %-8s %-24s %s%s", seconds(line.time).c_str(), kSeverities[line.level.severity],
+               line.source.c_str(), line.text.c_str(), line.level.truncated ? "..." : "");
+}
+
+Syslog::Syslog(Endpoint& endpoint, const soc::Core& core, SharedMemory& memory)
+    : endpoint_(endpoint), core_(core), memory_(memory) {
+  endpoint_.on_message([this](u64 word) { receive(word); });
+}
+
+void Syslog::receive(u64 word) {
+  const SyslogNotice notice{word};
+  switch (notice.type) {
+    case kSyslogGeometry:
+      entry_count_ = notice.entry_count;
+      text_size_ = notice.text_size;
+      return;
+    case kSyslogEntryReady: return read(notice.index);
+    case kBufferInPages:
+    case kBufferInMegabytes: {
+      const auto [address, size] = decode_buffer(word);
+      if (!address) return provide(size);
+      ring_ = memory_.at(address, size);
+      is_ours_ = false;
+      return;
+    }
+    default: return complain(print("cannot read message %#llx", static_cast<unsigned long long>(word)));
+  }
+}
+
+// The coprocessor asks anew whenever it comes out of a deep sleep.
+void Syslog::provide(u64 size) {
+  if (is_ours_) memory_.release(ring_);
+  ring_ = memory_.allocate(size);
+  is_ours_ = true;
+  endpoint_.send(encode_buffer({ring_.address, size}));
+}
+
+void Syslog::read(u32 slot) {
+  const u64 size = syslog_entry_size(text_size_), offset = slot * size;
+  if (slot >= entry_count_ || offset > ring_.bytes.size() || size > ring_.bytes.size() - offset)
+    return complain(print("slot %u is outside of the ring", slot));
+  Reader reader(ring_.bytes.subspan(offset, size));
+  const auto entry = reader.read<SyslogEntry>();
+  unacknowledged.push_back(slot);
+  add({core_.now(), {entry.level}, text_of(entry.source), text_of(reader.take(text_size_))});
+  if (acknowledges) acknowledge(slot);
+}
+
+void Syslog::acknowledge(u32 slot) {
+  std::erase(unacknowledged, slot);
+  SyslogNotice word;
+  word.type = kSyslogEntryReady;
+  word.index = slot;
+  endpoint_.send(word.word);
+}
+
+void Syslog::complain(std::string text) {
+  SyslogLevel level{0};
+  level.severity = kErrorSeverity;
+  add({core_.now(), level, "(host)", std::move(text)});
+}
+
+void Syslog::add(LogLine line) {
+  lines.push_back(std::move(line));
+  if (on_line) on_line(lines.back());
+}
+
+bool Syslog::has_line(std::string_view part) const {
+  return std::ranges::any_of(lines,
+                             [&](const LogLine& line) { return line.text.find(part) != std::string::npos; });
+}
+
+}  // namespace host
