@@ -1,0 +1,212 @@
+#include "kernel/memory/heap.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "kernel/native/stopped.h"
+
+namespace {
+constexpr u64 kPage = 4096;
+
+// What lies in the memory of a heap, read word by word.
+struct Block {
+  u64 header;
+  u64 word = *reinterpret_cast<const u64*>(header);
+  u64 size = word & ~u64{7};
+  bool free = word & 1, previous_free = word & 2;
+  u64 word_at(u64 offset) const { return *reinterpret_cast<const u64*>(header + offset); }
+  u64 smaller() const { return word_at(8); }
+  u64 larger() const { return word_at(16); }
+};
+
+class HeapTest : public testing::Test {
+ protected:
+  void add(u64 offset, u64 size) {
+    ASSERT_EQ(heap.addToPool(base(offset), size), KSQ_ST_OK);
+    std::pair<u64, u64> pool{offset, size};
+    for (auto i = pools.begin(); i != pools.end();)  // adjacent ones become one
+      if (i->first + i->second == pool.first || pool.first + pool.second == i->first) {
+        pool = {std::min(pool.first, i->first), pool.second + i->second};
+        i = pools.erase(i);
+      } else {
+        ++i;
+      }
+    pools.insert(pool);
+  }
+  u64 base(u64 offset) { return reinterpret_cast<u64>(memory.data()) + offset; }
+
+  std::vector<Block> blocks_of(u64 offset, u64 size) {
+    std::vector<Block> blocks;
+    for (u64 header = base(offset); header < base(offset) + size - 32; header += blocks.back().size) {
+      blocks.push_back({header});
+      if (blocks.back().size < KSQHeap::kMinBlockSize) break;
+    }
+    return blocks;
+  }
+
+  // Free blocks in the order of the list.
+  std::vector<Block> free_list() {
+    std::vector<Block> list;
+    for (const auto& [offset, size] : pools)
+      for (const Block& block : blocks_of(offset, size))
+        if (block.free && !block.smaller()) list.push_back(block);
+    EXPECT_LE(list.size(), 1u) << "one block is the smallest";
+    while (!list.empty() && list.back().larger()) list.push_back({list.back().larger()});
+    return list;
+  }
+
+  void check() {
+    u64 free_blocks = 0, free_bytes = 0, allocated = 0, total = 0;
+    for (const auto& [offset, size] : pools) {
+      bool previous_free = false;
+      for (const Block& block : blocks_of(offset, size)) {
+        ASSERT_GE(block.size, KSQHeap::kMinBlockSize);
+        ASSERT_EQ(block.previous_free, previous_free);
+        ASSERT_FALSE(block.free && previous_free) << "free neighbours are merged";
+        previous_free = block.free;
+        if (block.free) {
+          ASSERT_EQ(block.word_at(block.size - 8), block.size);
+          free_bytes += block.size;
+          ++free_blocks;
+        } else {
+          ++allocated;
+        }
+      }
+      const Block end{base(offset) + size - 32};
+      ASSERT_EQ(end.word, previous_free ? 2 : 0) << "the blocks fill the pool";
+      total += size;
+    }
+    EXPECT_EQ(heap.totalBytes(), total);
+    EXPECT_EQ(heap.freePoolBytes(), free_bytes);
+    EXPECT_EQ(allocated, live.size());
+    const auto list = free_list();
+    ASSERT_EQ(list.size(), free_blocks);
+    for (std::size_t i = 1; i < list.size(); ++i) {
+      ASSERT_EQ(list[i].smaller(), list[i - 1].header);
+      ASSERT_LE(list[i - 1].size, list[i].size);
+    }
+    for (const auto& [address, text] : live) ASSERT_EQ(std::string_view(address, text.size()), text);
+  }
+
+  // Takes the place over and fills it.
+  void adopt(char* address, u64 size) {
+    std::string& text = live[address];
+    text.assign(size, static_cast<char>(random()));
+    std::ranges::copy(text, address);
+  }
+
+  void allocate(u64 size, u64 alignment) {
+    const u64 data = alignment > 8 ? size + alignment + 15 : size;
+    const u64 needed = std::max<u64>(32, (data + 8 + 7) / 8 * 8);
+    const auto list = free_list();
+    const auto best = std::ranges::find_if(list, [&](const Block& block) { return block.size >= needed; });
+    auto* address = static_cast<char*>(heap.allocateAlignedBlock(alignment, size));
+    ASSERT_EQ(address == nullptr, best == list.end());
+    if (!address) return;
+    ASSERT_EQ(reinterpret_cast<u64>(address) % alignment, 0u);
+    const u64 block = reinterpret_cast<u64>(KSQHeap::originalBlock(address)) - 8;
+    EXPECT_EQ(block, best->size < needed + 32 ? best->header : best->header + best->size - needed);
+    ASSERT_LE(reinterpret_cast<u64>(address) + size, block + Block{block}.size);
+    adopt(address, size);
+  }
+
+  void resize(char* address, u64 size) {
+    const auto old = live[address];
+    auto* moved = static_cast<char*>(heap.resizeBlock(address, size));
+    if (!moved) return;
+    const u64 kept = std::min(size, old.size());
+    EXPECT_EQ(std::string_view(moved, kept), old.substr(0, kept));
+    live.erase(address);
+    adopt(moved, size);
+  }
+
+  void release(char* address) {
+    live.erase(address);
+    heap.releaseBlock(KSQHeap::originalBlock(address));
+  }
+
+  alignas(kPage) std::array<u8, 64 * kPage> memory{};
+  KSQHeap heap;
+  std::map<u64, u64> pools;           // offset and size
+  std::map<char*, std::string> live;  // and what the user wrote there
+  std::mt19937 random{1};
+};
+
+TEST_F(HeapTest, KeepsItsOrderThroughRandomUse) {
+  add(0, 2 * kPage);
+  const std::map<int, std::pair<u64, u64>> more = {
+      {300, {4 * kPage, kPage}}, {600, {2 * kPage, 2 * kPage}}, {900, {20 * kPage, 3 * kPage}}};
+  for (int step = 0; step < 6000 && !HasFatalFailure(); ++step) {
+    if (const auto pool = more.find(step); pool != more.end()) add(pool->second.first, pool->second.second);
+    const auto some = live.empty() ? live.end() : std::next(live.begin(), random() % live.size());
+    const u64 size = random() % (random() % 8 ? 200 : 3000);
+    // Phases in which the heap fills up and empties.
+    if (random() % 100 < (step / 200 % 2 ? 30u : 60u))
+      allocate(size, random() % 4 ? 1 : u64{1} << random() % 9);
+    else if (some != live.end())
+      random() % 3 ? release(some->first) : resize(some->first, size);
+    check();
+  }
+  while (!live.empty()) release(live.begin()->first);
+  check();
+  EXPECT_EQ(free_list().size(), pools.size());
+}
+
+TEST_F(HeapTest, HandsOutWholeBlocksUnlessTheRestIsABlock) {
+  add(0, kPage);
+  heap.allocateBlock(0);  // keeps the next ones apart from the rest of the pool
+  for (const auto& [size, needed, left] : std::vector<std::array<u64, 3>>{{64, 40, 0}, {72, 40, 32}}) {
+    void* const hole = heap.allocateBlock(size - 8);
+    heap.allocateBlock(0);
+    const u64 before = heap.freePoolBytes();
+    heap.releaseBlock(hole);
+    EXPECT_EQ(heap.allocateBlock(needed - 8), static_cast<u8*>(hole) + left);
+    EXPECT_EQ(heap.freePoolBytes(), before + left);
+  }
+}
+
+TEST_F(HeapTest, RefusesWhatCannotBe) {
+  add(0, kPage);
+  const u64 free = heap.freePoolBytes();
+  for (const u64 size : {u64{kPage}, -u64{16}, -u64{15}, -u64{1}})
+    EXPECT_EQ(heap.allocateBlock(size), nullptr);
+  EXPECT_EQ(heap.allocateAlignedBlock(24, 8), nullptr);
+  EXPECT_EQ(heap.allocateAlignedBlock(0, 8), nullptr);
+  EXPECT_EQ(heap.allocateAlignedBlock(64, -u64{70}), nullptr);
+  void* const block = heap.allocateBlock(8);
+  for (const u64 size : {u64{kPage}, -u64{16}, -u64{15}, -u64{1}})
+    EXPECT_EQ(heap.resizeBlock(block, size), nullptr);
+  heap.releaseBlock(block);
+  EXPECT_EQ(heap.freePoolBytes(), free);
+}
+
+TEST_F(HeapTest, TakesEightSeparatePools) {
+  EXPECT_EQ(heap.addToPool(0, kPage), KSQ_ST_INVALID);
+  EXPECT_EQ(heap.addToPool(base(0), kPage - 1), KSQ_ST_INVALID);
+  EXPECT_EQ(heap.addToPool(base(0), -kPage), KSQ_ST_INVALID);
+  for (u64 i = 0; i < 8; ++i) add(2 * i * kPage, kPage);
+  EXPECT_EQ(heap.addToPool(base(20 * kPage), kPage), KSQ_ST_NO_MEMORY);
+  EXPECT_EQ(heap.addToPool(base(kPage / 2), kPage), KSQ_ST_EXISTS);
+  add(kPage, kPage);  // joins two
+  add(20 * kPage, kPage);
+  check();
+}
+
+TEST_F(HeapTest, StopsAtMisuse) {
+  add(0, kPage);
+  auto* const block = static_cast<u8*>(heap.allocateBlock(40));
+  heap.allocateBlock(0);
+  EXPECT_THROW(heap.releaseBlock(nullptr), Stopped);
+  EXPECT_THROW(heap.releaseBlock(block + 4), Stopped);
+  heap.releaseBlock(block);
+  EXPECT_THROW(heap.releaseBlock(block), Stopped);
+  block[39] ^= 1;  // written after the release
+  EXPECT_THROW(heap.allocateBlock(40), Stopped);
+}
+}  // namespace
