@@ -1,0 +1,18 @@
+#include "kernel/native/clock.h"
+
+#include "kernel/time/generic_timebase.h"
+#include "kernel/time/timer.h"
+
+u64 native_ticks;
+
+namespace {
+constexpr TickRate kRate(24'000'000);
+}
+
+u64 _ksq_timebase_now() { return native_ticks; }
+u64 _ksq_timer_ticks_to_us(u64 ticks) { return kRate.to_microseconds(ticks); }
+u64 _ksq_timer_us_to_ticks(u64 microseconds) { return kRate.to_ticks(microseconds); }
+u64 KSQ_timebase_get_time(KSQ_dev_handle*) { return kRate.to_microseconds(native_ticks); }
+void _ksq_delay_ticks(s64 microseconds) {
+  if (microseconds > 0) native_ticks += kRate.to_ticks(static_cast<u64>(microseconds) + 1);
+}

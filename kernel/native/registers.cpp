@@ -1,0 +1,47 @@
+#include "kernel/native/registers.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "kernel/devices/registers.h"
+#include "kernel/memory/vm.h"
+
+unsigned native_register_accesses;
+
+namespace {
+std::vector<NativeWindow*> windows;
+
+NativeWindow& window_at(u64 address) {
+  ++native_register_accesses;
+  for (NativeWindow* window : windows)
+    if (address - window->base < window->size) return *window;
+  throw std::runtime_error("no register at " + std::to_string(address));
+}
+
+template <typename Word>
+Word read_register(u64 address) {
+  NativeWindow& window = window_at(address);
+  return static_cast<Word>(window.device.read(address - window.base, sizeof(Word)));
+}
+template <typename Word>
+void write_register(u64 address, Word value) {
+  NativeWindow& window = window_at(address);
+  window.device.write(address - window.base, sizeof(Word), value);
+}
+}  // namespace
+
+NativeWindow::NativeWindow(u64 from, u64 bytes, soc::Device& model) : base(from), size(bytes), device(model) {
+  windows.push_back(this);
+}
+NativeWindow::~NativeWindow() { std::erase(windows, this); }
+
+u8 read_register8(u64 address) { return read_register<u8>(address); }
+u32 read_register32(u64 address) { return read_register<u32>(address); }
+u64 read_register64(u64 address) { return read_register<u64>(address); }
+void write_register8(u64 address, u8 value) { write_register(address, value); }
+void write_register32(u64 address, u32 value) { write_register(address, value); }
+void write_register64(u64 address, u64 value) { write_register(address, value); }
+
+u64 _ksq_vm_map_device_memory(u64 physical, u64) { return physical; }

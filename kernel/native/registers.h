@@ -1,0 +1,15 @@
+// Device registers in unit tests: models of the simulated chip answer at the addresses that a driver uses.
+#pragma once
+#include "soc/core/device.h"
+
+class NativeWindow {
+ public:
+  NativeWindow(u64 base, u64 size, soc::Device& device);
+  ~NativeWindow();
+  NativeWindow(const NativeWindow&) = delete;
+
+  u64 base, size;
+  soc::Device& device;
+};
+
+extern unsigned native_register_accesses;  // each one costs time on the simulated chip

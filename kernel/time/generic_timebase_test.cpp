@@ -1,0 +1,36 @@
+// needs: kernel/devices/device.cpp
+#include "kernel/time/generic_timebase.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/boot/patches.h"
+#include "kernel/devices/KSQ_device_methods.h"
+
+static u64 counter;
+u64 read_counter() { return counter; }
+u32 read_counter_frequency() { return 24'000'000; }
+Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1000};
+
+TEST(Timebase, CountsFromWhereItIsSet) {
+  Timebase timebase;
+  const auto control = [&](u32 selector) { return KSQ_dev_control(&timebase, selector); };
+  const auto ticks = [&] { return _ksq_dev_call<u64>(&timebase, 3); };
+  counter = 240;
+  EXPECT_EQ(control(KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(ticks(), 1240u);
+
+  EXPECT_EQ(_ksq_dev_call(&timebase, 4, u64{100} << 32), KSQ_ST_OK);
+  counter += 24;
+  EXPECT_EQ(ticks(), (u64{100} << 32) + 24);
+  EXPECT_EQ(control(KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(ticks(), (u64{100} << 32) + 24) << "a restart keeps the time that was set";
+
+  EXPECT_EQ(control(KSQ_DEV_SUSPEND), KSQ_ST_OK);
+  counter = 7;
+  EXPECT_EQ(control(KSQ_DEV_RESUME), KSQ_ST_OK);
+  EXPECT_EQ(ticks(), (u64{100} << 32) + 24);
+
+  EXPECT_EQ(control(KSQ_DEV_RESET), KSQ_ST_OK);
+  EXPECT_EQ(ticks(), counter);
+  EXPECT_EQ(control(99), KSQ_ST_NOT_SUPPORTED);
+}
