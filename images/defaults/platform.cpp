@@ -11,7 +11,6 @@ constexpr Platform platform() {
   platform.methods = kPlatformMethods;
   platform.cpu_physical_address = soc::map::kControlBlock;
   platform.io = {soc::map::kWrapper, soc::map::kWrapperSize};
-  platform.decrementer_line = soc::map::kTimerLine;
   return platform;
 }
 }  // namespace

@@ -3,9 +3,9 @@
 #include "common/types.h"
 
 extern "C" {
-bool _ksq_arch_wait_for_interrupt();            // whether the core lost its state
-bool _ksq_arch_wait_for_interrupt_retention();  // the same
-u32 _ksq_arch_hibernate();                      // 1: state saved; 0: back from the power-down
+bool _ksq_arch_wait_for_interrupt();               // whether the core lost its state
+bool _ksq_arch_wait_for_interrupt_retention();     // the same
+[[gnu::returns_twice]] u32 _ksq_arch_hibernate();  // 1: state saved; 0: back from the power-down
 [[noreturn]] void _ksq_arch_power_down();
 [[noreturn]] void _ksq_arch_dead_loop();
 }

@@ -2,20 +2,14 @@
 // wait, KSQ_WAIT_FOREVER waits without limit.
 #pragma once
 #include "kernel/devices/device.h"
+#include "kernel/protocol/system_endpoints.h"
 #include "kernel/time/timer.h"
 
 using _ksq_endpoint_handle = u32;  // route << 16 | endpoint number
 constexpr _ksq_endpoint_handle endpoint_handle(u32 route, u32 endpoint) { return route << 16 | endpoint; }
 
-// Endpoints 0-11 belong to the system, 12-31 are never found, 32 and up belong to the application.
-enum KSQ_system_endpoint : u32 {
-  KSQ_EP_MANAGEMENT = 0,
-  KSQ_EP_CRASHLOG = 1,
-  KSQ_EP_SYSLOG = 2,
-  KSQ_EP_KDEBUG = 3,
-  KSQ_EP_REPORT = 4,
-  KSQ_EP_PEER_CRASHLOG = 6,
-};
+constexpr bool is_system_endpoint(u32 number) { return number < 12; }
+constexpr bool is_application_endpoint(u32 number) { return number >= 32; }
 
 struct KSQ_endpoint_record {
   u32 number;
@@ -29,6 +23,7 @@ extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's tabl
 // full queue stops the image.
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
+constexpr u32 kMailboxRoutes = 8;
 constexpr u32 KSQ_ANY_ROUTE = 255;
 KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
                                  KSQ_dev_handle* inbox);  // KSQ_ANY_ROUTE becomes the first free one

@@ -4,24 +4,38 @@
 #include "kernel/devices/devices.h"
 #include "kernel/threads/workloop.h"
 
-struct Platform : KSQ_dev_handle {  // the window: the core's wrapper
-  u64 cpu_physical_address = 0;     // the control block; patched by record CpAd
-  RegisterWindow io{};              // the image's I/O window; patched by IOBA and IOSZ
-  struct WrapperConfiguration {
-    u32 a = 4, b = 1, c = 10, d = 1;
-  } wrapper{};
-  u32 decrementer_line = 0;
-  u32 thread_report_size = 32;
+struct Platform : KSQ_dev_handle {  // the window: the core's wrapper; patched by record WrAd
+  u64 cpu_physical_address = 0;     // the control block; patched by CpAd
+  RegisterWindow io{};              // the image's I/O window; if it has none, IOBA and IOSZ may give one
+  WrapperSettings wrapper{};
+  u32 thread_report_size = 32;              // elements of the reports that list threads
+  KSQ_workloop* report_workloop = nullptr;  // null: ksq_ep_work serves the IO reports
   void (*suspend_hook)(u32 state) = nullptr;
   void (*resume_hook)(u32 state) = nullptr;
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start();
+  void suspend(u32 state);
+  void resume(u32 state);
+
+ private:
+  void read_patches();
+  void place_devices();
+  KSQ_status map_windows();
 };
 
-extern const KSQ_dev_method kPlatformMethods[];
+extern const KSQ_dev_method kPlatformMethods[3];
 extern KSQ_workloop ksq_ep_work;  // serves the system endpoints
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);
 
-// The application's hook on power changes; an image without one links an empty default. 2: running.
+// The application's hook on what the core is about to do. An image without one links an empty default.
+enum KSQ_minimum_power_state : u32 {
+  KSQ_MINIMUM_IDLE = 0,
+  KSQ_MINIMUM_WAITING = 1,  // in the platform's own way
+  KSQ_MINIMUM_RUNNING = 2,
+};
 void KSQ_platform_set_minimum_power_state(u32 state);
+
 KSQ_status KSQ_platform_get_chip_revision(u32* revision);

@@ -1,5 +1,5 @@
 // The power machine: the coprocessor's own state and, per mailbox route, the host's. All transitions run on the
-// thread "power".
+// thread "power", which is also what idles the core when no other thread can run.
 #pragma once
 #include "kernel/protocol/power_state.h"
 #include "kernel/status.h"
@@ -8,7 +8,11 @@ struct ManagementRecord;
 
 using KSQ_power_callback = void (*)(void* context, u32 from, u32 to, u32 route);
 
+// An image starts with one power hold. KSQ_power_enable releases it; an image that is to stay out of idle for longer
+// uses _ksq_power_start and releases it later.
 KSQ_status KSQ_power_enable();
+KSQ_status _ksq_power_start(u64 stack_size);
+
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function,
                                        void* context);  // the coprocessor's state
 KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function,
@@ -16,12 +20,13 @@ KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function,
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
-KSQ_status _ksq_power_grow_routes(u32 count);
+KSQ_status _ksq_power_grow_routes(u32 count);  // route 0 always has its record
 
-void _ksq_power_request_local_state(u32 state);
-void _ksq_power_hold_update(bool take);  // while a hold is taken, the image does not idle
-// The host announced its new state. False: this route has no power record. Stops the image on a repetition.
-bool _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
+void _ksq_power_request_local_state(u32 state);  // what is no state to be in is ignored
+void _ksq_power_hold_update(bool take);          // while a hold is taken, the image does not idle
+inline void KSQ_power_idle_hold(bool take) { _ksq_power_hold_update(take); }
+// The host announced its new state. Announcing the same one twice stops the image.
+void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
 
 // Whether a callback may skip its work: the core or its power domain keeps its state in this one.
 bool _ksq_power_state_check(u32 state);
@@ -29,19 +34,19 @@ u32 _ksq_power_local_state();
 u32 _ksq_power_state_being_entered();
 u32 KSQ_power_remote_state(u32 route = 0);
 
-void _ksq_power_set_idle_timeout(u64 microseconds);
-void _ksq_power_set_platform_mode(u32 mode);  // 4: idle is entered as state 8
-u32 _ksq_power_get_platform_mode();
-void _ksq_power_set_mode2();  // state 8 powers the core down
-u32 _ksq_power_deep_idle_mode();
-
-u32 KSQ_power_get_duty_cycle();  // percent awake
-u32 _ksq_power_sleep_count();
-u32 _ksq_power_wake_count();
-struct KSQ_power_times {
-  u64 awake, asleep;  // ticks, brought up to now
+// How the image idles.
+enum KSQ_platform_mode : u32 {
+  KSQ_PLATFORM_IDLE = 0,           // in state 16
+  KSQ_PLATFORM_WAITS = 2,          // the same, but the platform's hook waits
+  KSQ_PLATFORM_IDLE_AS_SLEEP = 4,  // in state 8
 };
-KSQ_power_times _ksq_power_get_times();
+void _ksq_power_set_platform_mode(u32 mode);
+u32 _ksq_power_get_platform_mode();
+void _ksq_power_set_idle_timeout(u64 microseconds);  // no idling when a timer call is due sooner
+// In state 8: 2 waits for an interrupt, anything else powers the core down until the host starts it.
+void _ksq_power_set_deep_idle_mode(u32 mode);
+inline void _ksq_power_set_mode2() { _ksq_power_set_deep_idle_mode(2); }
+u32 _ksq_power_deep_idle_mode();
 
 class PowerHold {
  public:
@@ -49,3 +54,12 @@ class PowerHold {
   ~PowerHold() { _ksq_power_hold_update(false); }
   PowerHold(const PowerHold&) = delete;
 };
+
+u32 KSQ_power_get_duty_cycle();  // percent awake
+inline u32 _ksq_power_duty_percent() { return KSQ_power_get_duty_cycle(); }
+u32 _ksq_power_sleep_count();
+u32 _ksq_power_wake_count();
+struct KSQ_power_times {
+  u64 awake, asleep;  // ticks, brought up to now
+};
+KSQ_power_times _ksq_power_get_times();

@@ -1,0 +1,143 @@
+#include "kernel/host/endpoint.h"
+
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/devices.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/dev_syslog_mbi.h"
+#include "kernel/host/io_reporting.h"
+#include "kernel/host/management.h"
+#include "kernel/host/route_table.h"
+#include "kernel/power/platform.h"
+#include "kernel/threads/wait.h"
+
+namespace {
+KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
+  Route* route;
+  const KSQ_status status = _ksq_mbi_find_route(handle >> 16, route);
+  if (status != KSQ_ST_OK) return status;
+  endpoint = route->find(handle & 0xFFFF);
+  return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
+}
+
+KSQ_status find_for_messages(_ksq_endpoint_handle handle, Route*& route, Endpoint*& endpoint) {
+  const KSQ_status status = _ksq_mbi_find_route(handle >> 16, route);
+  if (status != KSQ_ST_OK) return status;
+  if (!route->up) return KSQ_ST_NOT_READY;
+  endpoint = route->find(handle & 0xFFFF);
+  return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
+}
+
+KSQ_status set_started(_ksq_endpoint_handle handle, bool started) {
+  Endpoint* endpoint;
+  const KSQ_status status = find(handle, endpoint);
+  if (status == KSQ_ST_OK) endpoint->set_started(started);
+  return status;
+}
+
+// What is left of a time-out that began at `start`.
+u32 remaining(u32 timeout, u64 start) {
+  if (timeout == KSQ_WAIT_FOREVER) return timeout;
+  const u64 elapsed = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
+  return elapsed < timeout ? static_cast<u32>(timeout - elapsed) : 0;
+}
+
+KSQ_status wait_for_start(const Route& route, const Endpoint& endpoint, u32& timeout) {
+  const u64 start = _ksq_timebase_now();
+  if (!wait_until(&endpoint, timeout, [&] { return endpoint.started; }) || !route.up) return KSQ_ST_NOT_READY;
+  timeout = remaining(timeout, start);
+  return KSQ_ST_OK;
+}
+
+KSQ_status remove_within(_ksq_queue& queue, u64* message, u32 timeout) {
+  const u64 start = _ksq_timebase_now();
+  while (KSQ_queue_try_remove(&queue, message) != KSQ_ST_OK) {
+    const u32 left = remaining(timeout, start);
+    if (left == 0) return KSQ_ST_TIMED_OUT;
+    const KSQ_status status = KSQ_semaphore_wait_timeout(&queue.entries, left);
+    if (status != KSQ_ST_OK) return status;
+  }
+  if (!KSQ_queue_empty(&queue)) ignore(KSQ_semaphore_signal(&queue.entries));  // for the next receiver
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle) { return set_started(handle, true); }
+KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle) { return set_started(handle, false); }
+
+KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle) {
+  Endpoint* endpoint;
+  const bool started = handle && find(handle, endpoint) == KSQ_ST_OK && endpoint->started;
+  return started ? KSQ_ST_OK : KSQ_ST_NOT_READY;
+}
+bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle) {
+  return _ksq_mbi_endpoint_check_started(handle) == KSQ_ST_OK;
+}
+
+KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_callback callback,
+                                   void* context) {
+  Endpoint* endpoint;
+  const KSQ_status status = find(handle, endpoint);
+  if (status != KSQ_ST_OK) return status;
+  const InterruptsOff masked;  // the inbox's handler must not see one without the other
+  endpoint->callback = callback;
+  endpoint->context = context;
+  return KSQ_ST_OK;
+}
+
+KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout) {
+  Route* route;
+  Endpoint* endpoint;
+  KSQ_status status = find_for_messages(handle, route, endpoint);
+  if (status != KSQ_ST_OK) return status;
+  if (timeout && !KSQ_arch_in_thread_context()) return KSQ_ST_INVALID;
+  if (!endpoint->started) {
+    status = wait_for_start(*route, *endpoint, timeout);
+    if (status != KSQ_ST_OK) return status;
+  }
+  return _ksq_mbi_post(*route, handle & 0xFFFF, message, timeout);
+}
+
+KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {
+  Route* route;
+  Endpoint* endpoint;
+  const KSQ_status status = find_for_messages(handle, route, endpoint);
+  if (status != KSQ_ST_OK) return status;
+  if (timeout == 0 || !KSQ_arch_in_thread_context()) return KSQ_queue_try_remove(&endpoint->queue, message);
+  if (timeout == KSQ_WAIT_FOREVER) return KSQ_queue_remove(&endpoint->queue, message);
+  return remove_within(endpoint->queue, message, timeout);
+}
+
+namespace {
+constexpr u32 kWorkloopStack = 2048, kWorkloopPriority = 57;
+
+// What an image's table may list of the kernel's own endpoints. The trace device sets up its endpoint by itself.
+KSQ_status start_system_endpoint(u32 number) {
+  switch (number) {
+    case KSQ_EP_MANAGEMENT: return _ksq_mgmt_start(&ksq_ep_work);
+    case KSQ_EP_CRASHLOG: return _ksq_crashlog_mbi_init(endpoint_handle(0, number));
+    case KSQ_EP_SYSLOG: _ksq_syslog_init_guard(); return _ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_DEV_START);
+    case KSQ_EP_REPORT: {
+      KSQ_workloop* const own = KSQ_dev_platform.report_workloop;
+      return _ksq_ioreport_start(0, own ? own : &ksq_ep_work);
+    }
+    default: return KSQ_ST_OK;
+  }
+}
+}  // namespace
+
+KSQ_workloop ksq_ep_work;
+
+void _ksq_start_system_endpoints(const KSQ_endpoint_record* table) {
+  bool has_workloop = false;
+  for (; table->queue_depth; ++table) {
+    if (!is_system_endpoint(table->number)) continue;
+    KSQ_status status = KSQ_ST_OK;
+    if (!has_workloop)
+      status = KSQ_workloop_create(&ksq_ep_work, "ksq_ep_work", nullptr, kWorkloopStack, kWorkloopPriority);
+    has_workloop = true;
+    if (status == KSQ_ST_OK) status = start_system_endpoint(table->number);
+    KSQ_CHECK(status == KSQ_ST_OK || status == KSQ_ST_BAD_STATE,
+              "((KSQ_ST_OK == status) || (KSQ_ST_NOT_SUPPORTED == status))");
+  }
+}

@@ -1,0 +1,102 @@
+#include "kernel/host/management.h"
+
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/mailbox.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/wait.h"
+
+namespace {
+ManagementRecord management;
+bool has_management = false;
+
+void check(KSQ_status status) { KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status"); }
+
+void restart_route() {
+  check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, false));
+  check(_ksq_mbi_route_set_enabled(ManagementRecord::kRoute, true));
+  check(_ksq_mbi_endpoint_start(ManagementRecord::kEndpoint));
+}
+
+void greet(ManagementRecord& record) {
+  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
+  record.state = kHelloSent;
+  ManagementWord hello;
+  hello.type = kHello;
+  hello.lowest_version = kManagementVersion;
+  hello.highest_version = kManagementVersion;
+  check(_ksq_mgmt_send(hello, KSQ_WAIT_FOREVER));
+  wait_until(&record, [&] { return record.state == kManagementRunning; });
+}
+
+void come_up(ManagementRecord& record, u32 from) {
+  if (_ksq_power_state_check(from) && !is_deep(from)) return;
+  restart_route();
+  if (record.state != kManagementRunning) greet(record);  // it still runs after an idle period
+}
+
+void go_down(ManagementRecord& record, u32 to) {
+  if (_ksq_power_state_being_entered() == KSQ_POWER_IDLE && to != KSQ_POWER_QUIESCED) return;
+  record.services_ready = false;
+  record.state = kManagementIdle;
+  record.version = 0;
+  record.host_options = 0;
+  check(_ksq_mbi_route_set_started(ManagementRecord::kRoute, false));
+  if (!is_deep(to))
+    ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementRecord::kRoute, KSQ_EP_CRASHLOG)));
+}
+
+void power_changed(void* context, u32 from, u32 to, u32) {
+  auto& record = *static_cast<ManagementRecord*>(context);
+  if (from == to) return;
+  if (to == KSQ_POWER_ON)
+    come_up(record, from);
+  else if (from == KSQ_POWER_ON)
+    go_down(record, to);
+}
+
+KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
+  ManagementWord word;
+  word.type = type;
+  word.power = wire_from_power_state(state);
+  KSQ_status status;
+  do status = _ksq_mgmt_send(word, timeout);
+  while (status == KSQ_ST_FULL);
+  return status;
+}
+}  // namespace
+
+KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
+  _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
+  KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
+  if (status == KSQ_ST_OK)
+    status = KSQ_mbi_endpoint_attach(ManagementRecord::kEndpoint, _ksq_mgmt_receive, &management);
+  if (status == KSQ_ST_OK) status = KSQ_power_register_callback(power_changed, &management);
+  has_management = status == KSQ_ST_OK;
+  return status;
+}
+
+ManagementRecord* _ksq_mgmt_instance() { return has_management ? &management : nullptr; }
+
+void KSQ_mgmt_wait_for_services() {
+  if (has_management) wait_until(&management, [] { return management.services_ready; });
+}
+
+KSQ_status KSQ_platform_ack_local_power_state(u32 state) {
+  if (!has_management) return KSQ_ST_NO_DEVICE;
+  return acknowledge(kLocalPowerAck, state, state == KSQ_POWER_ON ? KSQ_WAIT_FOREVER : 0);
+}
+
+KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record) {
+  if (!record) return KSQ_ST_INVALID;
+  const KSQ_status status = acknowledge(kHostPower, state, KSQ_WAIT_FOREVER);
+  if (state == KSQ_POWER_ON) {
+    record->services_ready = true;
+    ignore(_ksq_thread_wakeup_all(record));
+  }
+  return status;
+}
+
+void _ksq_mgmt_get_host_options(u32* options) {
+  if (has_management && management.state >= kExchangingMaps) *options = management.host_options;
+}

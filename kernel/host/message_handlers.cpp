@@ -1,0 +1,116 @@
+// What the host says on endpoint 0. Words that only note something are dealt with in the interrupt; the others wait for
+// the workloop.
+#include "kernel/assert.h"
+#include "kernel/host/management.h"
+#include "kernel/power/power.h"
+
+namespace {
+[[noreturn]] void stop(const ManagementWord& word, KSQ_status status) {
+  KSQ_abort("MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word.word), status);
+}
+
+void run_endpoint(const ManagementWord& word) {
+  const _ksq_endpoint_handle endpoint = endpoint_handle(ManagementRecord::kRoute, word.endpoint);
+  switch (word.value) {
+    case kStartEndpoint: ignore(_ksq_mbi_endpoint_start(endpoint)); break;
+    case kStopEndpoint: ignore(_ksq_mbi_endpoint_stop(endpoint)); break;
+  }
+}
+
+void set_state(ManagementRecord& record, ManagementState state) {
+  record.state = state;
+  ignore(_ksq_thread_wakeup_all(&record));
+}
+
+// Offers the next word of the endpoint map that has any endpoints, and the last one in any case.
+void send_map(ManagementRecord& record) {
+  const u32 words = _ksq_mbi_route_map_words(ManagementRecord::kRoute);
+  u32 index = record.map_index;
+  while (index + 1 < words && _ksq_mbi_route_map_word(ManagementRecord::kRoute, index) == 0) ++index;
+  record.map_index = index + 1;
+
+  ManagementWord word;
+  word.type = kEndpointMap;
+  word.last_map = index + 1 >= words;
+  if (index < words) {
+    word.map = _ksq_mbi_route_map_word(ManagementRecord::kRoute, index);
+    word.map_index = index;
+  }
+  const KSQ_status status = _ksq_mgmt_send(word, KSQ_WAIT_FOREVER);
+  KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+}
+
+void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
+  const bool accepted =
+      word.lowest_version == kManagementVersion && word.highest_version == kManagementVersion;
+  record.version = word.highest_version;
+  record.host_options = accepted ? +word.host_options : 0;
+  if (!accepted) {
+    set_state(record, kVersionRefused);
+    stop(word, KSQ_ST_BAD_STATE);
+  }
+  record.map_index = 0;
+  set_state(record, kExchangingMaps);
+  send_map(record);
+}
+
+void take_map(ManagementRecord& record, const ManagementWord& word) {
+  const u32 endpoint_0 = word.map_index == 0;  // runs already
+  _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
+  if (!word.last_map) return send_map(record);
+  // A late word of a conversation that a power-down has ended says nothing about the next one.
+  if (record.state != kExchangingMaps) return;
+  set_state(record, kManagementRunning);
+  _ksq_mbi_route_wake_senders(ManagementRecord::kRoute);
+}
+
+void answer_echo(const ManagementWord& request) {
+  ManagementWord word;
+  word.type = kEchoReply;
+  word.value = +request.value;
+  const KSQ_status status = _ksq_mgmt_send(word, KSQ_WAIT_FOREVER);
+  if (status != KSQ_ST_OK) stop(request, status);
+}
+
+void serve(ManagementRecord& record, const ManagementWord& word) {
+  switch (word.type) {
+    case kHello: return _ksq_power_request_local_state(KSQ_POWER_ON);
+    case kHelloReply: return take_hello_reply(record, word);
+    case kEchoRequest: return answer_echo(word);
+    case kEchoReply: stop(word, KSQ_ST_NOT_SUPPORTED);
+    case kEndpointMap: return take_map(record, word);
+    default: stop(word, KSQ_ST_BAD_STATE);
+  }
+}
+}  // namespace
+
+bool _ksq_mgmt_receive(void* context, u64 message) {
+  auto& record = *static_cast<ManagementRecord*>(context);
+  const ManagementWord word{message};
+  switch (word.type) {
+    case kEndpointRun: run_endpoint(word); return true;
+    case kLocalPower: _ksq_power_request_local_state(power_state_from_wire(word.power)); return true;
+    case kPowerHold: _ksq_power_hold_update(!word.release); return true;
+    case kHostPower:
+      _ksq_power_host_state_changed(ManagementRecord::kRoute, power_state_from_wire(word.power), &record);
+      return true;
+    case 0:
+    case kLocalPowerAck:
+    case 15: return true;
+    default: ignore(_ksq_event_source_signal(&record.source)); return false;
+  }
+}
+
+u32 _ksq_mgmt_serve(void* context) {
+  for (;;) {
+    ManagementWord word;
+    const KSQ_status status = KSQ_mbi_endpoint_receive_msg(ManagementRecord::kEndpoint, &word.word, 0);
+    if (status == KSQ_ST_EMPTY) return 0;
+    if (status != KSQ_ST_OK) KSQ_abort("MGMT st=%x", status);
+    serve(*static_cast<ManagementRecord*>(context), word);
+  }
+}
+
+KSQ_status _ksq_mgmt_send(const ManagementWord& word, u32 timeout) {
+  return KSQ_mbi_endpoint_send_msg(ManagementRecord::kEndpoint, word.word, timeout);
+}

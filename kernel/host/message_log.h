@@ -1,0 +1,16 @@
+// The last messages of a route in both directions, for the crash log.
+#pragma once
+#include "kernel/protocol/crashlog_format.h"
+#include "kernel/status.h"
+
+struct MessageLog {
+  u32 capacity;
+  u32 total;  // the next entry is total % capacity
+  MessageLogEntry entries[];
+};
+
+MessageLog* _ksq_mbi_log_allocate(u32 capacity);                                      // null: no memory
+void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoint);  // null: nothing
+
+// Writes the crash-log section of a route: the state of its mailboxes, then its log, oldest message first.
+u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 room);

@@ -1,0 +1,150 @@
+#include "kernel/host/route.h"
+
+#include <cstdlib>
+
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/mailbox.h"
+
+namespace {
+constexpr u32 kBatch = 8;  // messages taken per interrupt
+
+union PackedMessage {
+  u64 word = 0;
+  Field64<0, 55> payload;
+  Field64<56, 63> endpoint;
+};
+
+bool is_endpoint(u32 number) { return is_system_endpoint(number) || is_application_endpoint(number); }
+
+MessageFormat format_of(KSQ_dev_handle* mailbox) {
+  u32 format = 0;
+  ignore(_ksq_dev_control(mailbox, KSQ_MAILBOX_FORMAT, 0, &format));
+  switch (format) {
+    case 1:
+    case 2:
+    case 18: return MessageFormat::one_word;
+    case 256:
+    case 512: return MessageFormat::pair;
+    default: return MessageFormat::unknown;
+  }
+}
+
+void deliver(Route& route, u32 number, u64 payload) {
+  _ksq_mbi_log_record(route.log, kMessageReceived, payload, number);
+  Endpoint* const endpoint = route.find(number);
+  if (!endpoint) {
+    route.dropped_messages = true;
+    return;
+  }
+  if (endpoint->callback && endpoint->callback(endpoint->context, payload)) return;
+  if (KSQ_queue_try_add(&endpoint->queue, &payload) != KSQ_ST_OK)
+    KSQ_abort("MBI queue overflow:%s", endpoint->name);
+}
+
+// The inbox's interrupt handler.
+void receive(void* context) {
+  Route& route = *static_cast<Route*>(context);
+  MailboxMessage messages[kBatch];
+  u32 count = route.format == MessageFormat::unknown ? 0 : kBatch;
+  if (count) _ksq_mailbox_receive_several(route.inbox, messages, &count);
+  for (u32 i = 0; i < count; ++i) {
+    const MailboxMessage& message = messages[i];
+    if (route.format == MessageFormat::pair) {
+      deliver(route, static_cast<u32>(message.endpoint), message.payload);
+    } else {
+      const PackedMessage packed{message.payload};
+      deliver(route, packed.endpoint, packed.payload);
+    }
+  }
+  ignore(_ksq_dev_control(route.inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, true));
+}
+
+struct Size {
+  u32 endpoints, highest;
+};
+Size measure(const KSQ_endpoint_record* table) {
+  Size size{};
+  for (; table->queue_depth; ++table) {
+    if (!is_endpoint(table->number)) continue;
+    ++size.endpoints;
+    if (table->number > size.highest) size.highest = table->number;
+  }
+  return size;
+}
+
+KSQ_status add_endpoints(Route& route, const KSQ_endpoint_record* table) {
+  for (; table->queue_depth; ++table) {
+    if (!is_endpoint(table->number)) continue;
+    Endpoint& endpoint = route.endpoints[route.endpoint_count];
+    endpoint.name = table->name;
+    const KSQ_status status = KSQ_queue_init(&endpoint.queue, table->queue_depth);
+    if (status != KSQ_ST_OK) return status;
+    ++route.endpoint_count;
+    route.by_number[table->number] = &endpoint;
+  }
+  return KSQ_ST_OK;
+}
+
+template <typename T>
+T* allocate(u32 count) {
+  return static_cast<T*>(std::calloc(count, sizeof(T)));
+}
+}  // namespace
+
+KSQ_status _ksq_mbi_build_route(Route** result, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
+                                KSQ_dev_handle* inbox) {
+  const Size size = measure(table);
+  Route* const route = allocate<Route>(1);
+  if (!route) return KSQ_ST_NO_MEMORY;
+  route->outbox = outbox;
+  route->inbox = inbox;
+  route->format = format_of(inbox);
+  route->highest = size.highest;
+  route->endpoints = allocate<Endpoint>(size.endpoints + 1);
+  route->by_number = allocate<Endpoint*>(size.highest + 1);
+  const KSQ_status status =
+      route->endpoints && route->by_number ? add_endpoints(*route, table) : KSQ_ST_NO_MEMORY;
+  if (status != KSQ_ST_OK)
+    _ksq_mbi_free_route(route);
+  else
+    *result = route;
+  return status;
+}
+
+void _ksq_mbi_free_route(Route* route) {
+  for (u32 i = 0; i < route->endpoint_count; ++i) KSQ_queue_destroy(&route->endpoints[i].queue);
+  std::free(route->endpoints);
+  std::free(route->by_number);
+  std::free(route->log);
+  std::free(route);
+}
+
+KSQ_status _ksq_mbi_enable_route(Route& route) {
+  KSQ_status status = _ksq_dev_control(route.inbox, KSQ_DEV_START);
+  if (status == KSQ_ST_OK) status = _ksq_dev_control(route.outbox, KSQ_DEV_START);
+  if (status == KSQ_ST_OK) status = _ksq_mailbox_set_callback(route.inbox, receive, &route);
+  if (status == KSQ_ST_OK) status = _ksq_dev_control(route.inbox, KSQ_MAILBOX_ENABLE, true);
+  if (status != KSQ_ST_OK) return status;
+  route.up = true;
+  return _ksq_dev_control(route.inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, true);
+}
+
+void _ksq_mbi_disable_route(Route& route) {
+  route.up = false;
+  ignore(_ksq_dev_control(route.inbox, KSQ_DEV_STOP));
+  ignore(_ksq_dev_control(route.outbox, KSQ_DEV_STOP));
+}
+
+KSQ_status _ksq_mbi_post(Route& route, u32 endpoint, u64 payload, u32 timeout) {
+  MailboxMessage message{payload, endpoint};
+  if (route.format == MessageFormat::unknown) return KSQ_ST_MAPPING_FAILED;
+  if (route.format == MessageFormat::one_word) {
+    PackedMessage packed{payload};
+    packed.endpoint = endpoint;
+    message = {packed.word, 0};
+  }
+  const KSQ_status status = _ksq_mailbox_send(route.outbox, &message, timeout);
+  if (status == KSQ_ST_OK) _ksq_mbi_log_record(route.log, kMessageSent, payload, endpoint);
+  return status;
+}

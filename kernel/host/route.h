@@ -1,0 +1,48 @@
+// A route: a pair of mailboxes with numbered endpoints behind them.
+#pragma once
+#include "kernel/host/endpoint.h"
+#include "kernel/host/message_log.h"
+#include "kernel/threads/queue.h"
+#include "kernel/threads/thread.h"
+
+struct Endpoint {
+  const char* name;
+  bool started;  // senders wait for it, with the endpoint's address as wait object
+  _ksq_queue queue;
+  KSQ_endpoint_callback callback;
+  void* context;
+
+  void set_started(bool on) {
+    started = on;
+    ignore(_ksq_thread_wakeup_all(this));
+  }
+};
+
+// How an endpoint number travels with its payload.
+enum class MessageFormat : u8 {
+  unknown,
+  one_word,  // in the payload's top byte
+  pair,      // in a word of its own
+};
+
+struct Route {
+  bool up;
+  bool dropped_messages;  // there were some for endpoints that the route does not have
+  MessageFormat format;
+  KSQ_dev_handle* outbox;
+  KSQ_dev_handle* inbox;
+  MessageLog* log;
+  u32 endpoint_count;
+  Endpoint* endpoints;  // in the table's order
+  u32 highest;          // endpoint number
+  Endpoint** by_number;
+
+  Endpoint* find(u32 number) const { return number <= highest ? by_number[number] : nullptr; }
+};
+
+KSQ_status _ksq_mbi_build_route(Route** route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
+                                KSQ_dev_handle* inbox);
+void _ksq_mbi_free_route(Route* route);
+KSQ_status _ksq_mbi_enable_route(Route& route);
+void _ksq_mbi_disable_route(Route& route);
+KSQ_status _ksq_mbi_post(Route& route, u32 endpoint, u64 payload, u32 timeout);

@@ -1,0 +1,113 @@
+#include "kernel/host/route_table.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "kernel/host/crashlog.h"
+
+namespace {
+constexpr u32 kCrashSectionFlags = 0x300;
+
+Route* routes[kMailboxRoutes];
+
+u32 first_free() { return static_cast<u32>(std::ranges::find(routes, nullptr) - routes); }
+void* section_context(u32 index) { return reinterpret_cast<void*>(u64{index}); }
+}  // namespace
+
+KSQ_status _ksq_mbi_find_route(u32 index, Route*& route) {
+  if (index >= kMailboxRoutes) return KSQ_ST_NOT_FOUND;
+  route = routes[index];
+  return route ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
+}
+
+KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
+                                 KSQ_dev_handle* inbox) {
+  if (!index || !table || !outbox || !inbox) return KSQ_ST_INVALID;
+  const u32 number = *index == KSQ_ANY_ROUTE ? first_free() : *index;
+  if (number >= kMailboxRoutes) return KSQ_ST_NO_MEMORY;
+  if (routes[number]) return KSQ_ST_IN_USE;
+
+  Route* route;
+  KSQ_status status = _ksq_mbi_build_route(&route, table, outbox, inbox);
+  if (status != KSQ_ST_OK) return status;
+  routes[number] = route;
+  status = KSQ_crashlog_register_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
+                                         section_context(number));
+  if (status != KSQ_ST_OK) {
+    _ksq_mbi_route_destroy(number);
+    return status;
+  }
+  *index = number;
+  return KSQ_ST_OK;
+}
+
+void _ksq_mbi_route_destroy(u32 index) {
+  Route* route;
+  if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
+  _ksq_crashlog_unregister_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
+                                   section_context(index));
+  if (route->up) _ksq_mbi_disable_route(*route);
+  routes[index] = nullptr;
+  _ksq_mbi_free_route(route);
+}
+
+KSQ_status _ksq_mbi_route_set_enabled(u32 index, bool on) {
+  Route* route;
+  const KSQ_status status = _ksq_mbi_find_route(index, route);
+  if (status != KSQ_ST_OK) return status;
+  if (on) return _ksq_mbi_enable_route(*route);
+  _ksq_mbi_disable_route(*route);
+  return KSQ_ST_OK;
+}
+
+KSQ_status _ksq_mbi_route_set_started(u32 index, bool started) {
+  Route* route;
+  const KSQ_status status = _ksq_mbi_find_route(index, route);
+  if (status != KSQ_ST_OK) return status;
+  for (u32 number = 1; number <= route->highest; ++number)
+    if (Endpoint* const endpoint = route->find(number)) endpoint->set_started(started);
+  return KSQ_ST_OK;
+}
+
+KSQ_status KSQ_mbi_log_create(u32 index, u32 entries) {
+  Route* route;
+  const KSQ_status status = _ksq_mbi_find_route(index, route);
+  if (status != KSQ_ST_OK) return status;
+  if (entries == 0) return KSQ_ST_INVALID;
+  if (route->log) return KSQ_ST_IN_USE;
+  route->log = _ksq_mbi_log_allocate(entries);
+  return route->log ? KSQ_ST_OK : KSQ_ST_NO_MEMORY;
+}
+
+u32 _ksq_mbi_route_map_words(u32 index) {
+  Route* route;
+  return _ksq_mbi_find_route(index, route) == KSQ_ST_OK ? route->highest / 32 + 1 : 0;
+}
+
+u32 _ksq_mbi_route_map_word(u32 index, u32 word) {
+  Route* route;
+  if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return 0;
+  u32 map = 0;
+  for (u32 bit = 0; bit < 32; ++bit)
+    if (route->find(32 * word + bit)) map |= 1u << bit;
+  return map;
+}
+
+void _ksq_mbi_route_start_mapped(u32 index, u32 word, u32 map) {
+  Route* route;
+  if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
+  for (; map; map &= map - 1)
+    if (Endpoint* const endpoint = route->find(32 * word + std::countr_zero(map))) endpoint->started = true;
+}
+
+void _ksq_mbi_route_wake_senders(u32 index) {
+  Route* route;
+  if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
+  for (u32 i = 0; i < route->endpoint_count; ++i)
+    if (route->endpoints[i].started) ignore(_ksq_thread_wakeup_all(&route->endpoints[i]));
+}
+
+KSQ_dev_handle* _ksq_mbi_route_inbox(u32 index) {
+  Route* route;
+  return _ksq_mbi_find_route(index, route) == KSQ_ST_OK ? route->inbox : nullptr;
+}

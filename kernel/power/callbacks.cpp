@@ -1,0 +1,24 @@
+#include "kernel/power/callbacks.h"
+
+#include <cstdlib>
+
+bool PowerCallbacks::add(const PowerCallback& callback) {
+  if (count_ == capacity_) {
+    void* const larger = std::realloc(entries_, (capacity_ + kGrowth) * sizeof(PowerCallback));
+    if (!larger) return false;
+    entries_ = static_cast<PowerCallback*>(larger);
+    capacity_ += kGrowth;
+  }
+  entries_[count_++] = callback;
+  return true;
+}
+
+// The others keep their numbers: a change may be under way.
+bool PowerCallbacks::remove(KSQ_power_callback function) {
+  for (u32 i = 0; i < count_; ++i) {
+    if (entries_[i].function != function) continue;
+    entries_[i] = {};
+    return true;
+  }
+  return false;
+}

@@ -1,0 +1,37 @@
+// Functions that are told of power changes, in the order in which they were added.
+#pragma once
+#include "kernel/power/power.h"
+
+struct PowerCallback {
+  KSQ_power_callback function = nullptr;
+  void* context = nullptr;
+
+  void call(u32 from, u32 to, u32 route) const {
+    if (function) function(context, from, to, route);
+  }
+};
+
+class PowerCallbacks {
+ public:
+  bool add(const PowerCallback& callback);  // false: no memory
+  bool remove(KSQ_power_callback function);
+
+  // A state that keeps more alive is entered in order, from the callback number `first` on.
+  void go_up(u32 from, u32 to, u32 route = 0, u32 first = 0) const {
+    for (u32 i = first; i < count_; ++i) entries_[i].call(from, to, route);
+  }
+
+  // One that keeps less is entered in reverse order, as long as `goes_on` holds. The number of the callback called last.
+  template <typename Condition>
+  u32 go_down(u32 from, u32 to, Condition goes_on) const {
+    u32 last = count_;
+    while (last && goes_on()) entries_[--last].call(from, to, 0);
+    return last;
+  }
+
+ private:
+  static constexpr u32 kGrowth = 10;
+
+  PowerCallback* entries_ = nullptr;  // a callback may add others, so nobody keeps a pointer into it
+  u32 count_ = 0, capacity_ = 0;
+};

@@ -1,0 +1,62 @@
+// The core asleep: what happens between the last instruction before a low-power state and the first one after it.
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/host/management.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/machine.h"
+#include "kernel/power/platform.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+class AllInterruptsOff {
+ public:
+  AllInterruptsOff() : fiq_(KSQ_enable_fiq(false)) {}
+  ~AllInterruptsOff() { KSQ_enable_fiq(fiq_); }
+
+ private:
+  InterruptsOff irq_;
+  bool fiq_;
+};
+
+bool is_idle() {
+  return _ksq_power.holds == 0 && !_ksq_power.has_request() &&
+         _ksq_scheduler_ready_threads() <= 1;  // the one is this thread
+}
+
+void wait_in_idle(u32 state) {
+  if (_ksq_power.platform_mode == KSQ_PLATFORM_WAITS)
+    _ksq_platform_wait_for_interrupt();
+  else if (_ksq_power_state_check(state) || _ksq_arch_hibernate())
+    _ksq_arch_wait_for_interrupt();
+}
+
+// Comes back only out of a mere wait. Out of a power-down, _ksq_arch_hibernate returns for the second time.
+void power_down(u32 state) {
+  _ksq_dcache_clean_whole();
+  ignore(KSQ_platform_ack_local_power_state(state));
+  _ksq_dcache_clean_whole();  // sending has changed memory, too
+  if (state == KSQ_POWER_SLEEP_REACHABLE && _ksq_power.deep_idle_mode == 2)
+    _ksq_arch_wait_for_interrupt();
+  else
+    _ksq_arch_power_down();
+}
+}  // namespace
+
+void _ksq_power_idle(u32 state) {
+  const AllInterruptsOff masked;
+  if (!is_idle()) return;
+  KSQ_platform_hibernate(state);
+  KSQ_platform_set_minimum_power_state(_ksq_power.platform_mode == KSQ_PLATFORM_WAITS ? KSQ_MINIMUM_WAITING
+                                                                                      : KSQ_MINIMUM_IDLE);
+  wait_in_idle(state);
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
+  KSQ_platform_resume(state);
+}
+
+void _ksq_power_sleep(u32 state) {
+  const AllInterruptsOff masked;
+  KSQ_platform_hibernate(state);
+  if (state == KSQ_POWER_OFF || _ksq_arch_hibernate()) power_down(state);
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
+  KSQ_platform_resume(state);
+}

@@ -1,0 +1,52 @@
+// What the thread "power" works on, and its steps.
+#pragma once
+#include <atomic>
+
+#include "kernel/host/endpoint.h"
+#include "kernel/power/callbacks.h"
+#include "kernel/threads/lock.h"
+
+struct _ksq_thread;
+
+// The host's power state as one mailbox route knows it.
+struct HostPower {
+  u32 state = KSQ_POWER_OFF;
+  u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
+  ManagementRecord* record = nullptr;  // the change is acknowledged through it
+  PowerCallback primary;               // called before and after the others
+  PowerCallbacks callbacks;
+};
+
+constexpr u32 kPowerPriority = 63;  // above all other threads
+
+struct PowerMachine {
+  // Written in any context.
+  std::atomic<u32> holds = 1;  // the image starts with one
+  std::atomic<u32> requested = KSQ_POWER_OFF;
+  std::atomic<u32> changed_hosts = 0;  // a bit per route
+
+  // Written by the power thread alone.
+  u32 state = KSQ_POWER_OFF;
+  u32 entering = KSQ_POWER_OFF;  // the target during a transition, else the state
+
+  _ksq_lock lock;  // taken for whole transitions; guards the callbacks
+  PowerCallbacks callbacks;
+  HostPower hosts[kMailboxRoutes];
+  u32 host_count = 1;
+
+  u32 idle_timeout = 0;  // microseconds
+  u32 platform_mode = KSQ_PLATFORM_IDLE;
+  u32 deep_idle_mode = 0;
+  _ksq_thread* thread = nullptr;
+
+  bool has_request() const { return changed_hosts || requested != state; }
+};
+extern PowerMachine _ksq_power;
+
+// The thread does the most urgent thing over and over. Without anything to do, it waits.
+void _ksq_power_thread(void*);
+void _ksq_power_do_next();
+
+// Both return when the core is back. Interrupts are masked from the last look at what there is to do until then.
+void _ksq_power_sleep(u32 state);
+void _ksq_power_idle(u32 state);  // returns at once if there is something to do

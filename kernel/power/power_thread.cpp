@@ -1,0 +1,116 @@
+// The transitions, one after the other on the thread "power". It works at the highest priority and steps back to the
+// lowest when nothing is asked of it, so it idles the core exactly when no other thread can run.
+#include <bit>
+
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/management.h"
+#include "kernel/power/machine.h"
+#include "kernel/threads/wait.h"
+
+namespace {
+class HighestPriority {
+ public:
+  HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
+  ~HighestPriority() {
+    const NoPreemption guard;  // a request that comes right now must find its way back up
+    _ksq_thread_set_base_priority(nullptr, kIdlePriority);
+    if (_ksq_power.has_request()) _ksq_thread_set_base_priority(nullptr, kPowerPriority);
+  }
+  HighestPriority(const HighestPriority&) = delete;
+
+ private:
+  static constexpr u32 kIdlePriority = 0;  // below all other threads
+};
+
+struct HostChange {
+  u32 from, to;
+  ManagementRecord* record;
+};
+
+HostChange take_change(u32 route) {
+  HostPower& host = _ksq_power.hosts[route];
+  const InterruptsOff masked;  // the next announcement comes after this one or replaces it
+  _ksq_power.changed_hosts &= ~(1u << route);
+  const HostChange change{host.state, host.requested, host.record};
+  host.state = change.to;
+  return change;
+}
+
+void follow_host(u32 route) {
+  const HighestPriority priority;
+  HostChange change;
+  {
+    const LockGuard guard(_ksq_power.lock);
+    const HostPower& host = _ksq_power.hosts[route];
+    change = take_change(route);
+    host.primary.call(change.from, change.to, route);
+    host.callbacks.go_up(change.from, change.to, route);
+    host.primary.call(change.to, change.to, route);
+  }
+  ignore(KSQ_platform_ack_remote_power_state(change.to, change.record));
+}
+
+void sleep_and_return(u32 state) {
+  _ksq_power_sleep(state);
+  // Whoever wakes the core wants it back where it was, unless he has asked for something else meanwhile.
+  u32 served = state;
+  _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
+  _ksq_power.callbacks.go_up(state, _ksq_power.state);
+}
+
+void enter_state(u32 state) {
+  const HighestPriority priority;
+  {
+    const LockGuard guard(_ksq_power.lock);
+    _ksq_power.entering = state;
+    if (state > _ksq_power.state)
+      _ksq_power.callbacks.go_up(_ksq_power.state, state);
+    else
+      _ksq_power.callbacks.go_down(_ksq_power.state, state, [] { return true; });
+    if (state >= KSQ_POWER_QUIESCED)
+      _ksq_power.state = state;
+    else
+      sleep_and_return(state);
+    _ksq_power.entering = _ksq_power.state;
+  }
+  ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
+}
+
+void idle() {
+  const HighestPriority priority;
+  const LockGuard guard(_ksq_power.lock);
+  const u32 state =
+      _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP_REACHABLE : KSQ_POWER_IDLE;
+  _ksq_power.entering = KSQ_POWER_IDLE;
+  // A hold that is taken meanwhile turns back those who have been told.
+  const u32 first_told =
+      _ksq_power.callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });
+  if (first_told == 0) _ksq_power_idle(state);
+  _ksq_power.callbacks.go_up(state, _ksq_power.state, 0, first_told);
+  _ksq_power.entering = _ksq_power.state;
+}
+
+bool is_timer_call_near() {
+  u64 deadline;
+  return _ksq_power.idle_timeout && _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
+         deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + _ksq_power.idle_timeout;
+}
+}  // namespace
+
+void _ksq_power_do_next() {
+  const auto has_request = [] { return _ksq_power.has_request(); };
+  if (const u32 hosts = _ksq_power.changed_hosts)
+    follow_host(std::countr_zero(hosts));
+  else if (const u32 requested = _ksq_power.requested; requested != _ksq_power.state)
+    enter_state(requested);
+  else if (_ksq_power.holds)
+    wait_until(&_ksq_power, [&] { return has_request() || !_ksq_power.holds; });
+  else if (is_timer_call_near())
+    wait_until(&_ksq_power, _ksq_power.idle_timeout, has_request);
+  else
+    idle();
+}
+
+void _ksq_power_thread(void*) {
+  for (;;) _ksq_power_do_next();
+}
