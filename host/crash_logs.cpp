@@ -22,16 +22,14 @@ void CrashLogs::serve(Endpoint& endpoint) {
 
 void CrashLogs::receive(u64 word) {
   const auto [address, size] = decode_buffer(word);
-  if (!address) return provide(size);
+  if (!address) {
+    if (const auto answer = memory_.lend(word, loan_)) endpoint_->send(*answer);
+    buffer_ = loan_;
+    return;
+  }
   const Buffer written = memory_.at(address, size);
   if (buffer_.address != address) buffer_ = written;
   read(written);
-}
-
-void CrashLogs::provide(u64 size) {
-  if (!provided_.bytes.empty()) memory_.release(provided_);
-  provided_ = buffer_ = memory_.allocate(size);
-  endpoint_->send(encode_buffer({provided_.address, size}));
 }
 
 // The same word offers an empty buffer and tells of a log in it; after a sleep the buffer is offered again, perhaps

@@ -24,12 +24,11 @@ class CrashLogs {
  private:
   void serve(Endpoint& endpoint);
   void receive(u64 word);
-  void provide(u64 size);
   void read(const Buffer& written);
 
   Endpoint* endpoint_;  // the one that the coprocessor uses
   SharedMemory& memory_;
-  Buffer buffer_, provided_;
+  Buffer buffer_, loan_;
   std::vector<std::byte> last_;
 };
 

@@ -2,7 +2,6 @@
 
 #include "common/reader.h"
 #include "host/text.h"
-#include "kernel/protocol/buffer_word.h"
 
 namespace host {
 namespace {
@@ -81,14 +80,9 @@ void IoReports::receive(u64 word) {
     case kIoReportChannelAdded:
       if (acknowledges) endpoint_.send(word);
       return;
-    default: provide(decode_buffer(word).size);
+    default:
+      if (const auto answer = memory_.lend(word, buffer_)) endpoint_.send(*answer);
   }
-}
-
-void IoReports::provide(u64 size) {
-  if (!buffer_.bytes.empty()) memory_.release(buffer_);
-  buffer_ = memory_.allocate(size);
-  endpoint_.send(encode_buffer({buffer_.address, size}));
 }
 
 void IoReports::refresh() {

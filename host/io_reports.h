@@ -42,7 +42,6 @@ class IoReports {
 
  private:
   void receive(u64 word);
-  void provide(u64 size);
 
   Endpoint& endpoint_;
   SharedMemory& memory_;

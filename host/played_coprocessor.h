@@ -13,7 +13,7 @@ struct PlayedCoprocessor {
   soc::MessageQueue inbox, outbox;
   soc::Correspondent far_side{inbox, outbox};
   Mailbox mailbox{core, far_side};
-  SharedMemory memory{core, soc::map::kHostRam, 16 << 20};
+  SharedMemory memory{core, soc::map::kHostRam, 64 << 20};
 
   // What the host answers, besides what it has said before.
   std::vector<u64> say(u32 endpoint, u64 word) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/protocol/buffer_word.h"
+
 namespace host {
 
 SharedMemory::SharedMemory(soc::Core& core, u64 address, u64 size)
@@ -21,6 +23,14 @@ Buffer SharedMemory::allocate(u64 size) {
   const Buffer buffer = at(free, needed);
   std::ranges::fill(buffer.bytes, std::byte{0});
   return buffer;
+}
+
+std::optional<u64> SharedMemory::lend(u64 request, Buffer& loan) {
+  const u64 size = decode_buffer(request).size;
+  if (size == 0 || size > kLargestLoan) return std::nullopt;
+  release(loan);
+  loan = allocate(size);
+  return encode_buffer({loan.address, size});
 }
 
 void SharedMemory::release(const Buffer& buffer) { used_.erase(buffer.address); }

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstring>
 #include <map>
+#include <optional>
 #include <stdexcept>
 
 #include "soc/core/core.h"
@@ -31,6 +32,11 @@ class SharedMemory {
 
   Buffer allocate(u64 size);  // whole pages of zeros
   void release(const Buffer& buffer);
+
+  // Answers a coprocessor that asks for memory in a BufferWord. What it had is taken back, since it asks anew after
+  // every deep sleep. There is no answer to a size that makes no sense.
+  static constexpr u64 kLargestLoan = 4 << 20;
+  std::optional<u64> lend(u64 request, Buffer& loan);
 
   // What lies at a physical address, wherever that is; no bytes unless all of them are memory.
   Buffer at(u64 address, u64 size) const { return {address, core_.memory(address, size)}; }

@@ -36,21 +36,16 @@ void Syslog::receive(u64 word) {
     case kBufferInPages:
     case kBufferInMegabytes: {
       const auto [address, size] = decode_buffer(word);
-      if (!address) return provide(size);
-      ring_ = memory_.at(address, size);
-      is_ours_ = false;
+      if (address) {
+        ring_ = memory_.at(address, size);
+      } else if (const auto answer = memory_.lend(word, loan_)) {
+        ring_ = loan_;
+        endpoint_.send(*answer);
+      }
       return;
     }
     default: return complain(print("cannot read message %#llx", static_cast<unsigned long long>(word)));
   }
-}
-
-// The coprocessor asks anew whenever it comes out of a deep sleep.
-void Syslog::provide(u64 size) {
-  if (is_ours_) memory_.release(ring_);
-  ring_ = memory_.allocate(size);
-  is_ours_ = true;
-  endpoint_.send(encode_buffer({ring_.address, size}));
 }
 
 void Syslog::read(u32 slot) {

@@ -37,7 +37,6 @@ class Syslog {
 
  private:
   void receive(u64 word);
-  void provide(u64 size);
   void read(u32 slot);
   void complain(std::string text);
   void add(LogLine line);
@@ -45,8 +44,7 @@ class Syslog {
   Endpoint& endpoint_;
   const soc::Core& core_;
   SharedMemory& memory_;
-  Buffer ring_;
-  bool is_ours_ = false;
+  Buffer ring_, loan_;
   u32 entry_count_ = 0, text_size_ = 0;
 };
 

@@ -1,24 +1,59 @@
-// run_image IMAGE: boots an image on the simulated chip and shows what it says to its host.
-#include <exception>
-#include <iomanip>
+// run_image IMAGE [OPTIONS]: boots an image on the simulated chip and shows what it and its host say to each other,
+// and its log. The result is 0 if the image is alive at the end.
 #include <iostream>
 
+#include "host/describe.h"
 #include "host/image_path.h"
-#include "host/loader.h"
-#include "soc/chip.h"
+#include "host/session.h"
+#include "kernel/protocol/system_endpoints.h"
+#include "tools/run_image/options.h"
+
+namespace {
+// Log entries are shown as lines, and channels in the reports.
+bool is_routine(const host::Traffic& traffic) {
+  if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotice{traffic.word}.type == kSyslogEntryReady;
+  return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
+}
+
+void show_conversation(host::Session& session, bool every_word) {
+  session.mailbox.on_traffic = [every_word](const host::Traffic& traffic) {
+    if (every_word)
+      std::cout << to_text(traffic) << "  [" << std::hex << traffic.word << std::dec << "]\n";
+    else if (!is_routine(traffic))
+      std::cout << to_text(traffic) << '\n';
+  };
+  session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
+}
+
+void show_crash_log(host::Session& session) {
+  session.crash_logs.request();
+  if (session.run_until([&] { return !session.crash_logs.logs.empty(); }))
+    std::cout << to_text(session.crash_logs.logs.back(), session.image.symbols);
+}
+
+void show_reports(host::Session& session) {
+  session.io_reports.refresh();
+  if (session.run_until([&] { return session.io_reports.refreshes() > 0; }))
+    std::cout << to_text(session.io_reports.channels());
+}
+
+void run(const RunOptions& options) {
+  soc::Chip chip({.retention = options.retention});
+  host::Session session(host::image_path(options.image), chip);
+  show_conversation(session, options.transcript);
+  session.start();
+  session.run_for(options.seconds * soc::kSecond);
+  std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
+  if (options.crash_log) show_crash_log(session);
+  if (options.reports) show_reports(session);
+}
+}  // namespace
 
 int main(int count, char** arguments) try {
-  if (count != 2) throw std::runtime_error("usage: run_image IMAGE");
-  soc::Chip chip;
-  host::load(host::Image(host::image_path(arguments[1])), chip.core, soc::map::kRam);
-  chip.host.on_message([&] {
-    while (const auto message = chip.host.receive())
-      std::cout << std::dec << chip.core.now() << " ns: endpoint " << message->endpoint << std::hex
-                << std::showbase << " " << message->payload << '\n';
-  });
-  chip.start(soc::map::kRam);
-  chip.core.run_until(soc::kSecond);
+  run(parse_options({arguments + 1, arguments + count}));
+  return 0;
 } catch (const std::exception& problem) {
-  std::cerr << "run_image: " << problem.what() << '\n';
+  std::cout << std::flush;
+  std::cerr << problem.what() << '\n';
   return 1;
 }
