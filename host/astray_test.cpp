@@ -3,9 +3,9 @@
 
 #include <random>
 
-#include "host/crash_logs.h"
+#include "host/crashlog_endpoint.h"
 #include "host/describe.h"
-#include "host/io_reports.h"
+#include "host/ioreport.h"
 #include "host/kdebug.h"
 #include "host/management.h"
 #include "host/played_coprocessor.h"

@@ -13,9 +13,9 @@
 //   Scratchpad greeting(chip, session.memory);
 //   session.is_up = [&] { return greeting.is_over(); };
 #pragma once
-#include "host/crash_logs.h"
+#include "host/crashlog_endpoint.h"
 #include "host/image.h"
-#include "host/io_reports.h"
+#include "host/ioreport.h"
 #include "host/kdebug.h"
 #include "host/management.h"
 #include "host/syslog.h"

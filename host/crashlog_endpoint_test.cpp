@@ -1,4 +1,4 @@
-#include "host/crash_logs.h"
+#include "host/crashlog_endpoint.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/io_reports.h"
+#include "host/ioreport.h"
 
 #include "common/reader.h"
 #include "host/text.h"

@@ -1,5 +1,5 @@
 // needs: host/text.cpp
-#include "host/io_reports.h"
+#include "host/ioreport.h"
 
 #include <gtest/gtest.h>
 
