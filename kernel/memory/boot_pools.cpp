@@ -1,0 +1,41 @@
+#include "kernel/memory/boot_pools.h"
+
+#include "kernel/boot/link.h"
+#include "kernel/boot/patches.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
+
+// Not in the zero-fill section, which the image clears when it starts.
+[[gnu::weak, gnu::section(".data")]] constinit LocalBootConfiguration _ksq_local_boot_config{};
+
+namespace {
+struct Pool {
+  u64 base, size;
+};
+
+// Leaves a pool that cannot be mapped where it is.
+void move_to_heap_region(Pool& pool) {
+  if (pool.base % 64 || pool.size % 64) KSQ_abort("!ASLRHeapAlign");
+  const u64 physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(pool.base));
+  const u64 moved = _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, pool.size, kMapData);
+  if (!moved) return;
+  const u64 first = round_up(pool.base, kPageSize) / kPageSize;  // other data may share the pages at its ends
+  const u64 end = (pool.base + pool.size) / kPageSize;
+  if (first < end) ignore(KSQ_mmu_unmap(VirtualPage{first}, end - first));
+  pool.base = moved;
+}
+}  // namespace
+
+void add_boot_pools(KSQHeap& heap) {
+  const LocalBootConfiguration& boot = _ksq_local_boot_config;
+  Pool pools[] = {{link_value(__ksq_heap_start), link_value(__ksq_heap_end) - link_value(__ksq_heap_start)},
+                  {boot.heap_base, boot.heap_size}};
+  if (boot.random_pages) {
+    const u64 pages = __ksq_patch__ksq_stack_guard.value % boot.random_pages;
+    if (pages) KSQ_vm_allocate_virtual_space(KSQ_VM_HEAP, pages * kPageSize);
+    for (Pool& pool : pools)
+      if (pool.size) move_to_heap_region(pool);
+  }
+  for (const Pool& pool : pools) ignore(heap.addToPool(pool.base, pool.size));
+}

@@ -1,0 +1,37 @@
+#include "kernel/assert.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
+
+KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
+  *physical = KSQ_vm_virt_to_phys(address);
+  return *physical == kNotMapped ? KSQ_ST_NOT_FOUND : KSQ_ST_OK;
+}
+
+u64 KSQ_vm_virt_to_phys(const void* address) {
+  const u64 page = KSQ_mmu_virt_to_phys(virtual_page(address));
+  return page == kNotMapped ? kNotMapped : page + reinterpret_cast<u64>(address) % kPageSize;
+}
+
+bool _ksq_vm_is_readable(u64 address) {
+  return (_ksq_mmu_get_attributes(virtual_page(address)) & 0xFF01) == (KSQ_MAP_NORMAL | KSQ_MAP_READ);
+}
+
+bool _ksq_vm_is_executable(u64 address) {
+  constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
+  return _ksq_mmu_get_attributes(virtual_page(address)) & (kExecutable | kExecutableAtEl0);
+}
+
+u64 _ksq_stack_guard_remap(u64 stack_base, u64 size) {
+  constexpr u64 kWindow = 128 << 10;
+  if (stack_base % kPageSize || size % kPageSize || size > kWindow - 2 * kPageSize) return stack_base;
+  const u64 window = KSQ_vm_allocate_virtual_space(KSQ_VM_GENERAL, kWindow);
+  if (!window) return stack_base;
+  const VirtualPage from = virtual_page(stack_base);
+  const VirtualPage to = virtual_page(window + (kWindow - size) / 2);
+  for (u64 i = 0; i < size / kPageSize; ++i)
+    if (KSQ_mmu_map(physical_page(KSQ_mmu_virt_to_phys(from + i)), to + i, 1, kMapData) != KSQ_ST_OK) {
+      _ksq_vm_unmap_memory(window, kWindow);
+      return stack_base;
+    }
+  return address_of(to);
+}

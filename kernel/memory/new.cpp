@@ -1,0 +1,34 @@
+// The language's own needs: allocation never fails, it stops the image. An image may bring allocation of its own.
+#include <new>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/malloc.h"
+
+[[gnu::weak]] void* operator new(std::size_t size) {
+  void* const block = malloc(size);
+  if (!block) KSQ_abort("CXXnew:%zu", size);
+  return block;
+}
+
+[[gnu::weak]] void* operator new[](std::size_t size) {
+  void* const block = malloc(size);
+  if (!block) KSQ_abort("CXXnew[]:%zu", size);
+  return block;
+}
+
+[[gnu::weak]] void* operator new(std::size_t size, std::align_val_t alignment) {
+  void* const block = aligned_alloc(static_cast<std::size_t>(alignment), size);
+  if (!block) KSQ_abort("CXXnew:%zu", size);
+  return block;
+}
+
+[[gnu::weak]] void operator delete(void* block) noexcept { free(block); }
+[[gnu::weak]] void operator delete[](void* block) noexcept { free(block); }
+[[gnu::weak]] void operator delete(void* block, std::size_t) noexcept { operator delete(block); }
+[[gnu::weak]] void operator delete[](void* block, std::size_t) noexcept { operator delete[](block); }
+[[gnu::weak]] void operator delete(void* block, std::align_val_t) noexcept { operator delete(block); }
+[[gnu::weak]] void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
+  operator delete(block);
+}
+
+extern "C" void __cxa_pure_virtual() { KSQ_abort("CXXPureVirt"); }

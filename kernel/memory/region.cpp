@@ -1,0 +1,115 @@
+#include "kernel/memory/region.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kernel/assert.h"
+#include "kernel/memory/malloc.h"
+
+namespace {
+// Blocks not in any region. The first ones serve until there is a heap.
+RegionBlock* spare_blocks;
+constinit std::array<RegionBlock, 48> first_blocks{};
+std::size_t first_blocks_used;
+
+RegionBlock* make_block(const RegionBlock& content) {
+  RegionBlock* block = spare_blocks;
+  if (block)
+    spare_blocks = block->next;
+  else if (first_blocks_used < first_blocks.size())
+    block = &first_blocks[first_blocks_used++];
+  else
+    block = static_cast<RegionBlock*>(malloc(sizeof *block));
+  if (block) *block = content;
+  return block;
+}
+
+void drop_block(RegionBlock* block) {
+  block->next = spare_blocks;
+  spare_blocks = block;
+}
+
+void link(RegionBlock* previous, RegionBlock* block, RegionBlock* next) {
+  block->previous = previous;
+  block->next = next;
+  if (previous) previous->next = block;
+  if (next) next->previous = block;
+}
+}  // namespace
+
+bool Region::overlaps(VirtualPage page, u64 count) const {
+  for (const RegionBlock* block = first; block; block = block->next)
+    if (page < block->end() && block->base < page + count) return true;
+  return false;
+}
+
+KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
+  RegionBlock* const block = make_block({.base = page, .pages = count, .users = users});
+  if (!block) return KSQ_ST_NO_MEMORY;
+  RegionBlock* before = nullptr;
+  RegionBlock* behind = first;
+  for (; behind && behind->base < page; behind = behind->next) before = behind;
+  link(before, block, behind);
+  if (!before) first = block;
+  const VirtualPage end = std::max(base + pages, block->end());
+  base = first->base;
+  pages = static_cast<u64>(end) - static_cast<u64>(base);
+  return KSQ_ST_OK;
+}
+
+RegionBlock* Region::take(u64 count) {
+  RegionBlock* best = nullptr;
+  for (RegionBlock* block = first; block; block = block->next)
+    if (block->is_free() && block->pages >= count && (!best || block->pages < best->pages)) best = block;
+  if (!best || count == 0 || !split(best, count)) return nullptr;
+  best->users = 1;
+  return best;
+}
+
+RegionBlock* Region::find(VirtualPage page, u64 count) const {
+  for (RegionBlock* block = first; block; block = block->next)
+    if (block->contains(page, count)) return block;
+  return nullptr;
+}
+
+RegionBlock* Region::find_mapping(PhysicalPage page, u64 count, u32 attributes) const {
+  for (RegionBlock* block = first; block; block = block->next)
+    if (block->attributes == attributes && block->physical <= page &&
+        page + count <= block->physical + block->pages)
+      return block;
+  return nullptr;
+}
+
+KSQ_status Region::release(RegionBlock* block, VirtualPage page, u64 count) {
+  const u64 in_front = static_cast<u64>(page) - static_cast<u64>(block->base);
+  if (!split(block, in_front + count) || (in_front && !split(block, in_front))) return KSQ_ST_NO_MEMORY;
+  if (in_front) block = block->next;
+  block->users = 0;
+  block->attributes = 0;
+  merge_with_next(block);
+  if (block->previous) merge_with_next(block->previous);
+  return KSQ_ST_OK;
+}
+
+// Makes a block of its own from what lies behind the first pages. Whether there was memory for it.
+bool Region::split(RegionBlock* block, u64 count) {
+  if (block->pages == count) return true;
+  RegionBlock rest = *block;
+  rest.base = block->base + count;
+  rest.physical = block->physical + count;
+  rest.pages = block->pages - count;
+  RegionBlock* const behind = make_block(rest);
+  if (!behind) return false;
+  block->pages = count;
+  link(block, behind, rest.next);
+  return true;
+}
+
+void Region::merge_with_next(RegionBlock* block) {
+  RegionBlock* const next = block->next;
+  if (!next || !block->is_free() || !next->is_free() || block->end() != next->base) return;
+  block->pages += next->pages;
+  block->next = next->next;
+  if (next->next) next->next->previous = block;
+  drop_block(next);
+}

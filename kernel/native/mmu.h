@@ -1,0 +1,21 @@
+// Page tables and cache maintenance as a test sees them.
+#pragma once
+#include <map>
+#include <vector>
+
+#include "kernel/memory/page.h"
+
+struct NativePage {
+  PhysicalPage physical;
+  u32 attributes;  // 0: no access, but the physical page is kept
+};
+extern std::map<VirtualPage, NativePage> native_pages;
+
+struct NativeCacheOperation {
+  enum Kind { clean, invalidate, clean_invalidate, instruction_sync } kind;
+  u64 address, size;
+  bool operator==(const NativeCacheOperation&) const = default;
+};
+extern std::vector<NativeCacheOperation> native_cache_operations;
+
+extern bool native_transient_memory_is_cached;
