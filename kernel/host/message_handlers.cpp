@@ -55,11 +55,11 @@ void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
 }
 
 void take_map(ManagementRecord& record, const ManagementWord& word) {
+  // Before the host has answered the greeting, this is a late word of a conversation that a power-down has ended.
+  if (record.state < kExchangingMaps) return;
   const u32 endpoint_0 = word.map_index == 0;  // runs already
   _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
   if (!word.last_map) return send_map(record);
-  // A late word of a conversation that a power-down has ended says nothing about the next one.
-  if (record.state != kExchangingMaps) return;
   set_state(record, kManagementRunning);
   _ksq_mbi_route_wake_senders(ManagementRecord::kRoute);
 }
