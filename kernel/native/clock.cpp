@@ -4,6 +4,8 @@
 #include "kernel/time/timer.h"
 
 u64 native_ticks;
+const KSQ_dev_method kTimebaseMethods[7]{};
+Timebase KSQ_DEV_TIMEBASE;
 
 namespace {
 constexpr TickRate kRate(24'000'000);
