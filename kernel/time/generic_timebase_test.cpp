@@ -5,9 +5,10 @@
 
 #include "kernel/boot/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/time/timer.h"
 
-static u64 counter;
-u64 read_counter() { return counter; }
+static u64 counter, reading_takes;
+u64 read_counter() { return counter += reading_takes; }
 u32 read_counter_frequency() { return 24'000'000; }
 Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1000};
 
@@ -33,4 +34,15 @@ TEST(Timebase, CountsFromWhereItIsSet) {
   EXPECT_EQ(control(KSQ_DEV_RESET), KSQ_ST_OK);
   EXPECT_EQ(ticks(), counter);
   EXPECT_EQ(control(99), KSQ_ST_NOT_SUPPORTED);
+}
+
+TEST(Timebase, DelaysForMoreThanTheGivenTime) {
+  EXPECT_EQ(KSQ_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_START), KSQ_ST_OK);
+  reading_takes = 24;
+  const u64 start = counter;
+  _ksq_delay_ticks(0);
+  _ksq_delay_ticks(-1);
+  EXPECT_EQ(counter, start);
+  _ksq_delay_ticks(5);
+  EXPECT_EQ(counter, start + 24 * (1 + 6));
 }
