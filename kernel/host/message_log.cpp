@@ -24,18 +24,17 @@ void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoi
 }
 
 namespace {
-enum Register : u32 { kControl = 1, kMask = 2, kHostMask = 3 };  // arguments of KSQ_MAILBOX_READ_REGISTER
-
-KSQ_status read(KSQ_dev_handle* mailbox, Register which, u32* value) {
+KSQ_status read(KSQ_dev_handle* mailbox, u32 which, u32* value) {
   return _ksq_dev_control(mailbox, KSQ_MAILBOX_READ_REGISTER, which, value);
 }
 
 CrashMailbox describe(const Route& route, u32 index) {
   CrashMailbox state{};
-  const bool inbox_off = read(route.inbox, kControl, &state.inbox_status) == KSQ_ST_NOT_READY;
-  ignore(read(route.inbox, kMask, &state.inbox_mask));
-  const bool outbox_off = read(route.outbox, kControl, &state.outbox_status) == KSQ_ST_NOT_READY;
-  const bool no_host_side = read(route.outbox, kHostMask, &state.outbox_host_mask) == KSQ_ST_NO_DEVICE;
+  const bool inbox_off = read(route.inbox, KSQ_MAILBOX_CONTROL, &state.inbox_status) == KSQ_ST_NOT_READY;
+  ignore(read(route.inbox, KSQ_MAILBOX_MASK, &state.inbox_mask));
+  const bool outbox_off = read(route.outbox, KSQ_MAILBOX_CONTROL, &state.outbox_status) == KSQ_ST_NOT_READY;
+  const bool no_host_side =
+      read(route.outbox, KSQ_MAILBOX_HOST_MASK, &state.outbox_host_mask) == KSQ_ST_NO_DEVICE;
   state.state = (no_host_side ? 4 : outbox_off ? 2 : 0) + inbox_off;
   state.route = index;
   return state;
