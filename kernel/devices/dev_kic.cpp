@@ -143,23 +143,30 @@ void InterruptController::dispatch(u32 kind) {
     if (read<FastPending>(registers).word) _ksq_crashlog_fatal();
     return;
   }
-  while (_ksq_is_irq_pending())
-    if (const u32 line = known_line(read<Event>(registers).word)) handle(registers, line);
+  while (_ksq_is_irq_pending()) {
+    const u32 line = known_line(read<Event>(registers).word);
+    if (!line) continue;
+    current_ = line;
+    unmask_after_handler_ = true;
+    call_handler(registers, line);
+    current_ = kNoLine;
+    if (!unmask_after_handler_) continue;
+    if (const LineMask mask{InterruptSpecifier{line}}; mask.bit)
+      write(registers, LineBits{mask.bit}, mask.clear + mask.word);
+  }
 }
 
-void InterruptController::handle(Registers registers, u32 line) {
-  const LineMask mask(InterruptSpecifier{line});
+inline void InterruptController::call_handler(Registers registers, u32 line) {
   const Handler* handler = find(line);
-  current_ = line;
-  unmask_after_handler_ = true;
-  if (handler && handler->function) {
-    if (handler->software_raised) write(registers, ClearRaised{mask.bit}, mask.word);
-    handler->function(handler->context);
-  } else {
+  if (!handler || !handler->function) {
     unmask_after_handler_ = false;
+    return;
   }
-  current_ = kNoLine;
-  if (unmask_after_handler_ && mask.bit) write(registers, LineBits{mask.bit}, mask.clear + mask.word);
+  if (handler->software_raised) {
+    const LineMask mask{InterruptSpecifier{line}};
+    write(registers, ClearRaised{mask.bit}, mask.word);
+  }
+  handler->function(handler->context);
 }
 
 bool InterruptController::is_current(u32 specifier) const { return known_line(specifier) == current_; }

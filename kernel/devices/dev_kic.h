@@ -40,7 +40,7 @@ struct InterruptController : KSQ_dev_handle {
 
   Handler* find(u32 specifier);
   KSQ_status find_or_create(u32 specifier, Handler** handler);
-  void handle(Registers registers, u32 specifier);
+  void call_handler(Registers registers, u32 line);
 
   _ksq_hash_table handlers_{};
   u32 current_ = kNoLine;

@@ -179,7 +179,7 @@ KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout) {
 bool Mailbox::try_send(const MailboxMessage& message) {
   const MailboxRegisters queue = registers();
   touched_ = true;
-  const InterruptsOff off;
+  const InterruptsBrieflyOff off;
   if (queue.control().full) return false;
   queue.send(message);
   return true;

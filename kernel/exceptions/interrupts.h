@@ -13,11 +13,15 @@ inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x
 inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
+inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
+inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 #else
 bool KSQ_are_interrupts_enabled();
 bool _ksq_is_irq_pending();
 void _ksq_mask_irq();
 void _ksq_unmask_irq();
+inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
+inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
 #endif
 
 // Masks IRQ. The token says whether it was enabled; give it back to KSQ_restore_interrupts.
@@ -46,6 +50,17 @@ class InterruptsOff {
 
  private:
   u32 token_;
+};
+
+// For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.
+class InterruptsBrieflyOff {
+ public:
+  InterruptsBrieflyOff() { _ksq_mask_irq(); }
+  ~InterruptsBrieflyOff() { _ksq_restore_masks(masks_); }
+  InterruptsBrieflyOff(const InterruptsBrieflyOff&) = delete;
+
+ private:
+  const u64 masks_ = _ksq_get_masks();
 };
 
 // Interrupt lines, by the specifier that the interrupt controller gives them.

@@ -1,7 +1,5 @@
 #include "kernel/time/armv8_decrementer.h"
 
-#include <algorithm>
-
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/method_run.h"
 
@@ -59,25 +57,6 @@ void Decrementer::set_callback(void (*function)(void*), void* argument) {
 void Decrementer::arm(u64 ticks) {
   const InterruptsOff off;
   arm_masked(ticks);
-}
-
-// The value goes first: an enabled timer with an old value would interrupt at once.
-void Decrementer::arm_masked(u64 ticks) {
-  KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
-  const u64 step = std::clamp<u64>(ticks, 1, kLongestStep);
-  rest_ = ticks > step ? ticks - step : 0;
-  write_timer_value(static_cast<u32>(step));
-  if (!enabled_) write_timer_control(kTimerEnabled);
-  enabled_ = armed_ = true;
-}
-
-void Decrementer::set_switch(bool on) {
-  if (!on) switch_off();
-}
-
-void Decrementer::switch_off() {
-  write_timer_control(0);
-  enabled_ = armed_ = false;
 }
 
 KSQ_status Decrementer::remaining(u64* ticks) const {

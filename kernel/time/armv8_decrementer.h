@@ -1,5 +1,7 @@
 // The core's physical timer as a device that counts down and calls back once.
 #pragma once
+#include <algorithm>
+
 #include "kernel/devices/device.h"
 #include "kernel/time/generic_timer.h"
 #include "kernel/time/tick_rate.h"
@@ -41,5 +43,27 @@ enum : u32 { KSQ_DECREMENTER_SET_FREQUENCY = 61, KSQ_DECREMENTER_SWITCH = 62 };
 extern const KSQ_dev_method kDecrementerMethods[9];
 constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
     : KSQ_dev_handle({}, kDecrementerMethods), line(timer_line), second_line(callback_line) {}
+
+// The value goes first: an enabled timer with an old value would interrupt at once.
+inline void Decrementer::arm_masked(u64 ticks) {
+  KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
+  rest_ = 0;
+  if (ticks > kLongestStep) [[unlikely]] {
+    rest_ = ticks - kLongestStep;
+    ticks = kLongestStep;
+  }
+  write_timer_value(static_cast<u32>(std::max<u64>(ticks, 1)));
+  if (!enabled_) write_timer_control(kTimerEnabled);
+  enabled_ = armed_ = true;
+}
+
+inline void Decrementer::set_switch(bool on) {
+  if (!on) switch_off();
+}
+
+inline void Decrementer::switch_off() {
+  write_timer_control(0);
+  enabled_ = armed_ = false;
+}
 
 extern Decrementer KSQ_dev_decrementer;

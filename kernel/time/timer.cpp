@@ -3,20 +3,19 @@
 #include <algorithm>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/threads/spinlock.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 
 namespace {
-// A ring by ascending deadline. Its own node stands between the last call and the first.
-constinit _ksq_timer_call timers{&timers, &timers};  // guarded by timer_lock
-_ksq_spinlock timer_lock;
-bool callback_installed;
+// A ring by ascending deadline, touched with interrupts masked only. Its own node stands between the last call and
+// the first.
+constinit _ksq_timer_call timers{&timers, &timers};
+bool rates_compared;
 bool same_rate;  // the decrementer counts in timebase ticks
 
+constexpr u64 kLongestDelay = u64{1} << 56;  // microseconds; a later deadline would not fit into its word
 enum TimerDeviceOperation : u32 { kArm = 4, kToTicks = 8 };
-
-constexpr u64 kLongestDelay = u64{1} << 56;  // microseconds; a deadline behind it would not fit into its word
 
 bool is_armed(const _ksq_timer_call* call) { return call->next != nullptr; }
 bool is_first(const _ksq_timer_call* call) { return timers.next == call; }
@@ -27,55 +26,66 @@ void unlink(_ksq_timer_call* call) {
   call->next = nullptr;
 }
 
-// Behind calls with the same deadline.
-void link(_ksq_timer_call* call) {
+// Behind calls with the same deadline. Whether it is the first now.
+bool link(_ksq_timer_call* call) {
   _ksq_timer_call* later = timers.next;
   while (later != &timers && later->deadline <= call->deadline) later = later->next;
   call->next = later;
   call->previous = later->previous;
   later->previous->next = call;
   later->previous = call;
+  return call->previous == &timers;
 }
 
-[[gnu::cold]] void install_callback() {
-  KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
-  same_rate = KSQ_DEV_TIMEBASE.to_ticks(1) == KSQ_dev_decrementer.to_ticks(1);
-  callback_installed = true;
-}
-
-void arm(_ksq_timer_call* call, u64 microseconds, bool periodic) {
-  const u64 ticks = KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kLongestDelay));
-  const SpinlockGuard guard(timer_lock);
-  const u64 now = KSQ_DEV_TIMEBASE.now();
-  if (is_armed(call)) unlink(call);
-  call->deadline = now + ticks;
-  call->period = periodic ? ticks : 0;
-  link(call);
-  if (is_first(call)) _ksq_timer_arm_next(call, now);
-}
-}  // namespace
-
-void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) {
-  if (!callback_installed) [[unlikely]]
-    install_callback();
-  u64 ticks = call->deadline > now ? call->deadline - now : 0;
-  if (!same_rate) [[unlikely]]
-    ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
+// The first arming, or a decrementer that counts at a rate of its own.
+[[gnu::cold, gnu::noinline]] void arm_by_microseconds(u64 ticks) {
+  if (!rates_compared) {
+    KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
+    same_rate = KSQ_DEV_TIMEBASE.to_ticks(1) == KSQ_dev_decrementer.to_ticks(1);
+    rates_compared = true;
+  }
+  if (!same_rate) ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   KSQ_dev_decrementer.arm_masked(ticks);
 }
 
-void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
-  const SpinlockGuard guard(timer_lock);
-  if (is_armed(call)) unlink(call);
-  link(call);
-  if (reprogram && is_first(call)) _ksq_timer_arm_next(call, KSQ_DEV_TIMEBASE.now());
+inline void arm_hardware(const _ksq_timer_call* call, u64 now) {
+  const u64 ticks = call->deadline > now ? call->deadline - now : 0;
+  if (same_rate) [[likely]]
+    KSQ_dev_decrementer.arm_masked(ticks);
+  else
+    arm_by_microseconds(ticks);
 }
 
-void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) { arm(call, microseconds, false); }
-void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) { arm(call, microseconds, true); }
+void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
+  const InterruptsBrieflyOff guard;
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  if (is_armed(call)) unlink(call);
+  call->deadline = now + ticks;
+  call->period = period;
+  if (link(call)) arm_hardware(call, now);
+}
+
+u64 delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kLongestDelay)); }
+}  // namespace
+
+void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, now); }
+
+void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
+  const InterruptsBrieflyOff guard;
+  if (is_armed(call)) unlink(call);
+  if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
+}
+
+void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
+  arm(call, delay_ticks(microseconds), 0);
+}
+void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
+  const u64 ticks = delay_ticks(microseconds);
+  arm(call, ticks, ticks);
+}
 
 void KSQ_timer_cancel(_ksq_timer_call* call) {
-  const SpinlockGuard guard(timer_lock);
+  const InterruptsBrieflyOff guard;
   if (!is_armed(call)) return;
   const bool was_first = is_first(call);
   unlink(call);
@@ -83,35 +93,28 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
   if (is_first(&timers))
     _ksq_timer_hw_stop(false);
   else
-    _ksq_timer_arm_next(timers.next, KSQ_DEV_TIMEBASE.now());
+    arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
 }
 
+// From the timer's interrupt handler. Callbacks may arm and cancel calls, so every round looks at the list afresh.
 void _ksq_timer_expire(void*) {
-  for (;;) {
-    void (*callback)(void*);
-    void* argument;
-    {
-      const SpinlockGuard guard(timer_lock);
-      _ksq_timer_call* const call = timers.next;
-      if (call == &timers) return;
-      const u64 now = KSQ_DEV_TIMEBASE.now();
-      if (call->deadline > now) return _ksq_timer_arm_next(call, now);
-      unlink(call);
-      if (call->period) {
-        call->deadline += call->period;
-        link(call);
-      } else if (is_first(&timers)) {
-        _ksq_timer_hw_stop(false);
-      }
-      callback = call->callback;
-      argument = call->argument;
+  while (!is_first(&timers)) {
+    _ksq_timer_call* const call = timers.next;
+    const u64 now = KSQ_DEV_TIMEBASE.now();
+    if (call->deadline > now) return arm_hardware(call, now);
+    unlink(call);
+    if (call->period) {
+      call->deadline += call->period;
+      link(call);
+    } else if (is_first(&timers)) {
+      _ksq_timer_hw_stop(false);
     }
-    if (callback) callback(argument);
+    if (call->callback) call->callback(call->argument);
   }
 }
 
 KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
-  const SpinlockGuard guard(timer_lock);
+  const InterruptsBrieflyOff guard;
   if (is_first(&timers)) return KSQ_ST_EMPTY;
   *microseconds = KSQ_DEV_TIMEBASE.to_microseconds(timers.next->deadline);
   return KSQ_ST_OK;
