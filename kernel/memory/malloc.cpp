@@ -4,8 +4,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/boot/link.h"
-#include "kernel/memory/boot_pools.h"
-#include "kernel/memory/vm.h"
+#include "kernel/memory/heap_pools.h"
 #include "kernel/threads/lock.h"
 
 KSQHeap* gMemoryAllocator;
@@ -29,7 +28,7 @@ class HeapLock {
 
 [[gnu::cold, gnu::noinline]] void create_allocator() {
   gMemoryAllocator = &heap;
-  if constexpr (!kDebug) return add_boot_pools(heap);
+  if constexpr (!kDebug) return add_heap_pools.heap);
   ignore(heap.addToPool(link_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
   KSQ_ASSERT(KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize, "KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize",
              KSQ_heap_size(), KSQHeap::kMinPoolBlockSize);
@@ -80,7 +79,7 @@ KSQ_status KSQ_heap_add_pool(u64 base, u64 size) {
 
 KSQ_status _ksq_heap_add_physical_pool(u64 physical, u64 size) {
   if (physical == 0 || size == 0) return KSQ_ST_INVALID;
-  const u64 pool = _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, size, kMapData);
+  const u64 pool = map_heap_pool(physical, size);
   KSQ_CHECK(pool != 0, "heap != NULL");
   return KSQ_heap_add_pool(pool, size);
 }

@@ -2,12 +2,13 @@
 #pragma once
 #include "kernel/threads/lock.h"
 
-enum { mtx_plain = 1, mtx_timed = 2, mtx_recursive = 4 };
+enum { mtx_plain = 1, mtx_timed = 2, mtx_recursive = 4 };  // a recursive mutex: mtx_plain | mtx_recursive
 enum { thrd_success = 0, thrd_error = 3 };
 
 struct mtx_t {
+  static constexpr u32 kPlain = 0xFFFFFFFF;
   _ksq_lock lock;
-  u32 recursion = 0xFFFFFFFF;  // that value: a plain mutex
+  u32 recursion = kPlain;  // of a recursive mutex how often its owner has locked it
 };
 struct cnd_t {
   u8 unused;  // the address is what threads wait on
@@ -20,14 +21,19 @@ using tss_t = u32;
 
 int mtx_init(mtx_t* mutex, int type);
 void _ksq_mtx_init_plain(mtx_t* mutex);
-int mtx_lock(mtx_t* mutex);
+int mtx_lock(mtx_t* mutex);  // thrd_error also when the owner of a plain mutex locks it again
 int mtx_unlock(mtx_t* mutex);
+bool mtx_is_owner(const mtx_t* mutex);  // whether the caller holds it
+
 int cnd_init(cnd_t* condition);
 void cnd_destroy(cnd_t* condition);
 int cnd_wait(cnd_t* condition, mtx_t* mutex);
 int cnd_signal(cnd_t* condition);
 int cnd_broadcast(cnd_t* condition);
+
 void call_once(once_flag* flag, void (*function)());
+
+// 16 keys. Values live in the thread's record; the start-up context has none.
 int tss_create(tss_t* key);
-KSQ_status tss_set(tss_t key, void* value);
+KSQ_status tss_set(tss_t key, void* value);  // KSQ_ST_NO_KEY: never created
 void* tss_get(tss_t key);

@@ -1,4 +1,4 @@
-#include "kernel/memory/boot_pools.h"
+#include "kernel/memory/heap_pools.h"
 
 #include "kernel/boot/link.h"
 #include "kernel/boot/patches.h"
@@ -9,18 +9,24 @@
 // Not in the zero-fill section, which the image clears when it starts.
 [[gnu::weak, gnu::section(".data")]] constinit LocalBootConfiguration _ksq_local_boot_config{};
 
+u64 map_heap_pool(u64 physical, u64 size) {
+  KSQ_vm_allocate_virtual_space(KSQ_VM_HEAP, kPageSize);
+  return _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, size, kMapData);
+}
+
 namespace {
 struct Pool {
   u64 base, size;
 };
 
-// Leaves a pool that cannot be mapped where it is.
+// A pool that cannot be mapped stays where it is.
 void move_to_heap_region(Pool& pool) {
   if (pool.base % 64 || pool.size % 64) KSQ_abort("!ASLRHeapAlign");
   const u64 physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(pool.base));
-  const u64 moved = _ksq_vm_map_in_region(KSQ_VM_HEAP, physical, pool.size, kMapData);
+  const u64 moved = physical == kNotMapped ? 0 : map_heap_pool(physical, pool.size);
   if (!moved) return;
-  const u64 first = round_up(pool.base, kPageSize) / kPageSize;  // other data may share the pages at its ends
+  const u64 first =
+      round_up(pool.base, kPageSize) / kPageSize;  // others may use the rest of the pages at its ends
   const u64 end = (pool.base + pool.size) / kPageSize;
   if (first < end) ignore(KSQ_mmu_unmap(VirtualPage{first}, end - first));
   pool.base = moved;

@@ -1,0 +1,66 @@
+#include "kernel/assert.h"
+#include "kernel/memory/mc_mapping.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/spinlock.h"
+
+u32 mc_attributes(_ksq_mc_mapping::Flags flags) {
+  constexpr u32 kReadOnly = KSQ_MC_READ_ONLY, kTransient = KSQ_MC_TRANSIENT;
+  switch (flags.type_and_access) {
+    case KSQ_MC_OWNED:
+    case KSQ_MC_CACHED: return kMapData;
+    case KSQ_MC_OWNED | kReadOnly:
+    case KSQ_MC_CACHED | kReadOnly: return kMapConstant;
+    case KSQ_MC_OWNED | kTransient:
+    case KSQ_MC_CACHED | kTransient: return 0x401B;
+    case KSQ_MC_OWNED | kTransient | kReadOnly:
+    case KSQ_MC_CACHED | kTransient | kReadOnly: return 0x4009;
+    case KSQ_MC_ATTRIBUTES: return 0x41B;
+    case KSQ_MC_ATTRIBUTES | kReadOnly: return 0x409;
+    case KSQ_MC_CODE: return kMapCode;
+    default: return 0;
+  }
+}
+
+void mc_grant_access(const _ksq_mc_mapping& mapping, u32 attributes) {
+  const KSQ_status status = KSQ_mmu_map(physical_page(mapping.remote_address), virtual_page(mapping.vaddr),
+                                        mapping.pages, attributes);
+  KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
+}
+
+void mc_revoke_access(const _ksq_mc_mapping& mapping) {
+  ignore(KSQ_mmu_unmap(virtual_page(mapping.vaddr), mapping.pages));
+}
+
+namespace {
+constinit _ksq_spinlock transient_lock;  // guards the next two
+u32 transient_users = 1;                 // the host is awake when the image starts
+bool closed_for_host = false;
+
+void set_open_for_host(bool open) {
+  const SpinlockGuard lock(transient_lock);
+  if (open != closed_for_host) return;
+  closed_for_host = !open;
+  open ? _ksq_mc_transient_begin() : _ksq_mc_transient_end();
+}
+
+// Called before and after the other callbacks of a change; only afterwards both states are equal.
+void host_power_changed(void*, u32 from, u32 to, u32) {
+  constexpr u32 kFirstAwakeState = 9;
+  if (from == to && to < kFirstAwakeState) set_open_for_host(false);
+  if (from != to && to == KSQ_POWER_ON) set_open_for_host(true);
+}
+}  // namespace
+
+void mc_watch_host_power() { ignore(_ksq_power_set_primary_callback(0, host_power_changed, nullptr)); }
+
+void _ksq_mc_transient_begin() {
+  const SpinlockGuard lock(transient_lock);
+  if (transient_users++ == 0) _ksq_mmu_set_mair_device_attr(true);
+}
+
+void _ksq_mc_transient_end() {
+  const SpinlockGuard lock(transient_lock);
+  if (transient_users == 0) KSQ_abort("Unbalanced transients");
+  if (--transient_users == 0) _ksq_mmu_set_mair_device_attr(false);
+}
