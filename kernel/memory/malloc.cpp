@@ -28,7 +28,7 @@ class HeapLock {
 
 [[gnu::cold, gnu::noinline]] void create_allocator() {
   gMemoryAllocator = &heap;
-  if constexpr (!kDebug) return add_heap_pools.heap);
+  if constexpr (!kDebug) return add_boot_pools(heap);
   ignore(heap.addToPool(link_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
   KSQ_ASSERT(KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize, "KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize",
              KSQ_heap_size(), KSQHeap::kMinPoolBlockSize);
