@@ -213,10 +213,10 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
-InterruptController::Handler* InterruptController::find(u32 line) {
-  u64 handler = 0;
-  ignore(_ksq_hash_table_lookup(&handlers_, line, &handler));
-  return reinterpret_cast<Handler*>(handler);
+// A lookup without the table's lock: lines are only ever added, behind all others.
+inline InterruptController::Handler* InterruptController::find(u32 line) const {
+  const auto* node = _ksq_hash_table_find(&handlers_, line);
+  return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
 
 KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler) {

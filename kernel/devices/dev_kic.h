@@ -38,7 +38,7 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler* find(u32 specifier);
+  Handler* find(u32 line) const;
   KSQ_status find_or_create(u32 specifier, Handler** handler);
   void call_handler(Registers registers, u32 line);
 

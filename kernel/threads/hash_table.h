@@ -23,3 +23,15 @@ struct _ksq_hash_table {
 KSQ_status _ksq_hash_table_init(_ksq_hash_table* table, u32 buckets, u32 (*hash)(u64));
 KSQ_status _ksq_hash_table_insert(_ksq_hash_table* table, u64 key, u64 value);
 KSQ_status _ksq_hash_table_lookup(_ksq_hash_table* table, u64 key, u64* value);
+
+inline _ksq_hash_table::Bucket& _ksq_hash_table_bucket(const _ksq_hash_table* table, u64 key) {
+  const u32 hash = table->hash ? table->hash(key) : static_cast<u32>(key);
+  return table->buckets[hash % table->bucket_count];
+}
+
+// With interrupts masked, or in a read-only table: the node of the key, or null.
+inline _ksq_hash_table::Node* _ksq_hash_table_find(const _ksq_hash_table* table, u64 key) {
+  _ksq_hash_table::Node* node = _ksq_hash_table_bucket(table, key).first;
+  while (node && node->key != key) node = node->next;
+  return node;
+}

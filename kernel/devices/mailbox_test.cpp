@@ -1,0 +1,256 @@
+// needs: kernel/devices/dev_mailbox128.cpp kernel/devices/device.cpp kernel/devices/dev_kic.cpp
+// needs: kernel/threads/hash_table.cpp
+// needs: soc/link.cpp soc/mailbox.cpp soc/message_queue.cpp soc/interrupt_controller.cpp soc/storage.cpp
+#include "kernel/devices/mailbox.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/native/clock.h"
+#include "kernel/native/interrupts.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "kernel/power/power.h"
+#include "soc/link.h"
+#include "soc/memory_map.h"
+
+InterruptController KSQ_dev_wrapper_icu;
+
+namespace {
+bool irq_level;
+std::function<void()> while_waiting;  // what happens elsewhere while the driver sleeps
+KSQ_power_callback power_callback;
+void* power_context;
+
+void take_interrupts() {
+  native_interrupts_enabled = false;
+  KSQ_dev_wrapper_icu.dispatch(0);
+  native_interrupts_enabled = true;
+}
+}  // namespace
+
+bool _ksq_is_irq_pending() { return irq_level; }
+u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
+bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_IDLE; }
+KSQ_status KSQ_power_register_callback(KSQ_power_callback callback, void* context) {
+  power_callback = callback;
+  power_context = context;
+  return KSQ_ST_OK;
+}
+
+KSQ_status KSQ_semaphore_init(_ksq_semaphore* semaphore) {
+  semaphore->value = 0;
+  return KSQ_ST_OK;
+}
+KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
+  semaphore->value = 1;
+  return KSQ_ST_OK;
+}
+KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 microseconds) {
+  if (!semaphore->value && while_waiting) while_waiting();
+  if (irq_level) take_interrupts();
+  if (std::exchange(semaphore->value, 0)) return KSQ_ST_OK;
+  native_ticks += 24 * static_cast<u64>(microseconds);
+  return KSQ_ST_TIMED_OUT;
+}
+KSQ_status KSQ_semaphore_wait(_ksq_semaphore* semaphore) {
+  const KSQ_status status = KSQ_semaphore_wait_timeout(semaphore, 0);
+  if (status) throw std::runtime_error("sleeps for ever");
+  return status;
+}
+
+namespace {
+constexpr u64 kWrapper = 0x3000'0000, kBlock = kWrapper + soc::map::kMailbox;
+constexpr u64 kHostSide = kWrapper + soc::map::kMailboxHostSide, kPeer = 0x4000'0000, kDoorbell = 0x5000'0000;
+constexpr std::size_t kDepth = 4;
+constexpr u32 kLink = 2;
+
+class MailboxTest : public testing::Test {
+ protected:
+  MailboxTest() {
+    interrupts.irq = [](bool level) { irq_level = level; };
+    from_host.changed = to_host.changed = block.mask_changed = [this] {
+      interrupts.set_line(soc::map::kInboxLine, block.wants_reader(0));
+      interrupts.set_line(soc::map::kInboxOverflowLine, from_host.has_overflowed());
+      interrupts.set_line(soc::map::kOutboxRoomLine, block.wants_writer(1));
+    };
+    KSQ_dev_wrapper_icu.methods = kInterruptControllerMethods;
+    KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
+    for (KSQ_dev_handle* device : std::initializer_list<KSQ_dev_handle*>{&KSQ_dev_wrapper_icu, &inbox,
+                                                                         &outbox, &link_inbox, &link_outbox})
+      EXPECT_EQ(KSQ_dev_control(device, KSQ_DEV_START), KSQ_ST_OK);
+    while_waiting = nullptr;
+  }
+
+  static KSQ_status send(Mailbox& mailbox, u64 payload, u32 timeout = 0) {
+    const MailboxMessage message{payload, 32};
+    return _ksq_mailbox_send(&mailbox, &message, timeout);
+  }
+  static void fill(Mailbox& mailbox) {
+    for (u64 i = 1; i <= kDepth; ++i) EXPECT_EQ(send(mailbox, i), KSQ_ST_OK);
+  }
+
+  soc::InterruptController interrupts;
+  soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
+  soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
+  soc::Correspondent host{from_host, to_host};
+  soc::Link link{from_peer, kDepth, interrupts, soc::map::link_room_line(kLink)};
+
+  NativeWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
+  NativeWindow host_window{kHostSide, 0x4000, host_side}, doorbell_window{kDoorbell, 4, link.doorbell};
+  NativeWindow peer_window{kPeer + (kLink << 14) + 0x4000, 0x4000, link.window};
+
+  Mailbox inbox{
+      {kBlock},
+      {.main_line = soc::map::kInboxLine, .overflow_line = soc::map::kInboxOverflowLine, .rcv_only = true}};
+  Mailbox outbox{
+      {kBlock},
+      {.kind = 0, .not_full_line = soc::map::kOutboxRoomLine, .xmt_only = true, .ap_instance = {kHostSide}}};
+  Mailbox link_inbox{{kBlock}, {.remote_doorbell_reg = {kDoorbell}, .doorbell_bit = 1, .index = kLink}};
+  Mailbox link_outbox{{kPeer},
+                      {.doorbell_line = soc::map::link_room_line(kLink), .remote = true, .index = kLink}};
+};
+
+TEST_F(MailboxTest, ReceivesAsManyMessagesAsFit) {
+  MailboxMessage messages[8];
+  const auto receive = [&](u32 wanted) {
+    u32 count = wanted;
+    const u32 status = _ksq_mailbox_receive_several(&inbox, messages, &count);
+    return std::pair(count, status);
+  };
+  EXPECT_EQ(receive(8), std::pair(0u, 0x80000005u));
+  for (u64 i = 1; i <= 4; ++i) host.send({i << 40, 32});
+  EXPECT_EQ(receive(0), std::pair(0u, 0x8000000Eu));
+  EXPECT_EQ(receive(1), std::pair(1u, 1u));
+  EXPECT_EQ(receive(8), std::pair(3u, 0u));
+  EXPECT_EQ(messages[2].payload, u64{4} << 40);
+  EXPECT_EQ(static_cast<u32>(messages[2].endpoint), 32u);
+
+  host.send({7, 1});
+  EXPECT_EQ(_ksq_mailbox_receive(&inbox, messages), KSQ_ST_OK);
+  EXPECT_EQ(messages[0].payload, 7u);
+  EXPECT_EQ(_ksq_mailbox_receive(&inbox, messages), KSQ_ST_EMPTY_MAILBOX);
+  EXPECT_EQ(messages[0].payload, 0u);
+}
+
+TEST_F(MailboxTest, CallsBackWhileMessagesWait) {
+  const auto callback = [](void* mailbox) {
+    MailboxMessage message;
+    ignore(_ksq_mailbox_receive(static_cast<Mailbox*>(mailbox), &message));
+  };
+  ignore(_ksq_mailbox_set_callback(&inbox, callback, &inbox));
+  host.send({1, 1});
+  EXPECT_FALSE(irq_level);
+  ignore(KSQ_dev_control(&inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, 1));
+  host.send({2, 1});
+  take_interrupts();
+  EXPECT_TRUE(from_host.is_empty());
+}
+
+// To the host the hardware itself tells about room, to a peer the peer rings.
+TEST_F(MailboxTest, WaitsForRoomAsLongAsItMay) {
+  struct Route {
+    Mailbox& mailbox;
+    soc::Correspondent& other;
+  };
+  for (const Route& route : {Route{outbox, host}, Route{link_outbox, link.peer}}) {
+    fill(route.mailbox);
+    EXPECT_EQ(send(route.mailbox, 9), KSQ_ST_FULL);
+    const u64 start = native_ticks;
+    EXPECT_EQ(send(route.mailbox, 9, 50), KSQ_ST_TIMED_OUT);
+    EXPECT_EQ(native_ticks - start, 50u * 24);
+
+    while_waiting = [&] { EXPECT_EQ(route.other.receive()->payload, 1u); };
+    EXPECT_EQ(send(route.mailbox, 5, KSQ_WAIT_FOREVER), KSQ_ST_OK);
+    while_waiting = [&] { EXPECT_EQ(route.other.receive()->payload, 2u); };
+    EXPECT_EQ(send(route.mailbox, 6, 50), KSQ_ST_OK);
+    while_waiting = nullptr;
+    for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(route.other.receive()->payload, i);
+    EXPECT_FALSE(irq_level) << "nobody waits any more";
+  }
+}
+
+TEST_F(MailboxTest, TellsAPeerWhenItsMessagesAreTaken) {
+  MailboxMessage messages[4];
+  for (u64 i = 0; i < kDepth; ++i) link.peer.send({i, 32});
+  u32 count = 2;
+  EXPECT_EQ(_ksq_mailbox_receive_several(&link_inbox, messages, &count), 1u);
+  EXPECT_EQ(link.doorbell.get(0), 0u);
+  EXPECT_EQ(_ksq_mailbox_receive_several(&link_inbox, messages, &count), 0u);
+  EXPECT_EQ(link.doorbell.get(0), 2u);
+}
+
+TEST_F(MailboxTest, AnOverflowStopsTheImageAndLeavesTheRegistersAlone) {
+  for (u64 i = 0; i <= kDepth; ++i) host.send({i, 32});
+  try {
+    take_interrupts();
+    FAIL();
+  } catch (const Stopped& stopped) {
+    EXPECT_EQ(std::string_view(stopped.what()).substr(0, 16), "Mbox:overflow (h");
+    EXPECT_NE(std::string_view(stopped.what()).find(" 108=5"), std::string_view::npos) << stopped.what();
+  }
+  native_interrupts_enabled = true;
+  u32 value;
+  MailboxMessage message;
+  EXPECT_EQ(KSQ_dev_control(&inbox, KSQ_MAILBOX_READ_REGISTER, KSQ_MAILBOX_CONTROL, &value),
+            KSQ_ST_NOT_READY);
+  EXPECT_EQ(_ksq_mailbox_receive(&inbox, &message), KSQ_ST_NO_DEVICE);
+}
+
+TEST_F(MailboxTest, RefusesTheWrongDirection) {
+  MailboxMessage message{};
+  EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
+  EXPECT_THROW(ignore(_ksq_mailbox_receive(&outbox, &message)), Stopped);
+  Mailbox impossible{{kBlock}, {.kind = 0, .index = 1}};
+  EXPECT_EQ(KSQ_dev_control(&impossible, KSQ_DEV_START), KSQ_ST_INVALID);
+}
+
+TEST_F(MailboxTest, ShowsItsRegisters) {
+  struct Case {
+    Mailbox& mailbox;
+    u32 reg;
+    KSQ_status status;
+    u32 value;
+  };
+  const auto check = [&](const Case& c) {
+    u32 value = 0;
+    EXPECT_EQ(KSQ_dev_control(&c.mailbox, KSQ_MAILBOX_READ_REGISTER, c.reg, &value), c.status);
+    EXPECT_EQ(value, c.value);
+  };
+  ignore(KSQ_dev_control(&inbox, KSQ_MAILBOX_ENABLE, 1));
+  ignore(KSQ_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
+  check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_OK, 0x20001});
+  check({inbox, KSQ_MAILBOX_MASK, KSQ_ST_OK, ~0u});
+  check({inbox, KSQ_MAILBOX_HOST_MASK, KSQ_ST_NO_DEVICE, 0});
+  check({outbox, KSQ_MAILBOX_HOST_MASK, KSQ_ST_OK, ~0x1000u});
+  check({inbox, 4, KSQ_ST_INVALID, 0});
+  check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
+  EXPECT_EQ(send(link_outbox, 1), KSQ_ST_OK);
+  check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_OK, 0});
+  ignore(KSQ_dev_control(&inbox, KSQ_DEV_SUSPEND));
+  check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
+}
+
+TEST_F(MailboxTest, DrainsWhatNobodyWants) {
+  host.send({1, 1});
+  host.send({2, 1});
+  EXPECT_EQ(KSQ_dev_control(&inbox, KSQ_MAILBOX_DRAIN), KSQ_ST_OK);
+  EXPECT_TRUE(from_host.is_empty());
+  EXPECT_FALSE(from_host.has_underflowed());
+  EXPECT_FALSE(block.read(0x108, 4) & 1) << "disabled, as it was before";
+}
+
+TEST_F(MailboxTest, RestoresTheHostsSideAfterAStateThatForgetsIt) {
+  ignore(KSQ_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
+  const auto forget = [&](u32 state) {
+    power_callback(power_context, KSQ_POWER_ON, state, 0);
+    host_side = soc::Mailbox({&from_host, &to_host});
+    power_callback(power_context, state, KSQ_POWER_ON, 0);
+    return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;
+  };
+  EXPECT_TRUE(forget(KSQ_POWER_SLEEP_REACHABLE));
+  EXPECT_FALSE(forget(KSQ_POWER_SLEEP)) << "the host sets its side up again itself";
+}
+}  // namespace
