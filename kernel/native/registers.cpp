@@ -38,9 +38,11 @@ NativeWindow::NativeWindow(u64 from, u64 bytes, soc::Device& model) : base(from)
 NativeWindow::~NativeWindow() { std::erase(windows, this); }
 
 u8 read_register8(u64 address) { return read_register<u8>(address); }
+u16 read_register16(u64 address) { return read_register<u16>(address); }
 u32 read_register32(u64 address) { return read_register<u32>(address); }
 u64 read_register64(u64 address) { return read_register<u64>(address); }
 void write_register8(u64 address, u8 value) { write_register(address, value); }
+void write_register16(u64 address, u16 value) { write_register(address, value); }
 void write_register32(u64 address, u32 value) { write_register(address, value); }
 void write_register64(u64 address, u64 value) { write_register(address, value); }
 

@@ -1,0 +1,46 @@
+// What the crash dump says of a DMA endpoint.
+#include "dmashim/dma_endpoint.h"
+#include "dmashim/dump.h"
+
+namespace {
+constexpr const char* kStateNames[] = {"kStateUninitialized", "kStateException", "kStateInactive",
+                                       "kStateActive", "kStatePaused"};
+using Word = unsigned long long;
+
+template <typename T, u32 slots>
+void print_all(const char* title, const Ring<T, slots>& ring) {
+  dump_printf("%s: %d\n", title, ring.count());
+  for (u32 i = 0; i < ring.count(); ++i) ring[i]->print();
+}
+void print_one(const char* title, const BufferRecord* buffer) {
+  dump_printf("%s\n", title);
+  buffer ? buffer->print() : dump_printf("Empty\n");
+}
+}  // namespace
+
+void PageRecord::print() const {
+  dump_printf("\tStyle: %d\n", attribute);
+  dump_printf("\tData VA: 0x%08llx\n", Word{address});
+  dump_printf("\tData PA: 0x%016llx\n", Word{physical});
+  dump_printf("\tLength: 0x%08x\n", length);
+  dump_printf("\tCompTime: 0x%016llx\n", Word{completed_at});
+  dump_printf("\tOwner: 0x%08llx\n", reinterpret_cast<Word>(owner));
+}
+
+void BufferRecord::print() const {
+  dump_printf("\tSegmentLoc: 0x%08llx\n", reinterpret_cast<Word>(pages) - sizeof(BufferDescriptor));
+  dump_printf("\tCompleted: 0x%08x\n", completed);
+  dump_printf("\tLength: 0x%08x\n", length);
+  dump_printf("\tCompTime: 0x%016llx\n", Word{times.completed});
+  dump_printf("\tTag: %d\n", tag);
+}
+
+void DmaEndpoint::dump() {
+  dump_printf("Endpoint State %s\n", kStateNames[state_]);
+  print_all("Pending Buffers", pending_);
+  print_one("Segmenting Buffer", segmenting_);
+  print_all("Segmenting Buffers", segmented_);
+  print_one("Retiring Buffer", retiring_);
+  print_all("Completed Buffers", completed_);
+  print_all("Completed Pages", completed_pages_);
+}

@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "dmashim/dma_endpoint.h"
+
+namespace {
+struct Cut {
+  u32 length, attribute;
+  bool operator==(const Cut&) const = default;
+};
+
+std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
+  std::vector<Cut> pieces;
+  while (length) {
+    const Piece piece = next_piece(address, length, 64, direction);
+    EXPECT_EQ(address / 4096, (address + piece.length - 1) / 4096);
+    pieces.push_back({piece.length, piece.attribute});
+    address += piece.length;
+    length -= piece.length;
+  }
+  return pieces;
+}
+
+TEST(NextPiece, GivesPartialCacheLinesPiecesOfTheirOwn) {
+  using Cuts = std::vector<Cut>;
+  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLines}}));
+  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice),
+            (Cuts{{8, kPartialLines}, {0xFC0, kTransmitLines}, {64, kTransmitLines}, {5, kPartialLines}}));
+  EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory), (Cuts{{4096, kReceiveLines}, {4096, kReceiveLines}}));
+  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLines}}));
+}
+}  // namespace

@@ -1,0 +1,15 @@
+// How the core spends its time, for the host.
+#pragma once
+#include "common/types.h"
+
+void perf_reset();
+void perf_busy_begin();
+void perf_busy_end();
+void perf_idle_begin();
+void perf_idle_end();
+void perf_count_pass();
+void perf_count_sleep();
+void perf_irq_begin();
+void perf_irq_end();
+void perf_channel_begin(u32 channel, u32 direction);
+void perf_channel_end(u32 channel, u32 direction);

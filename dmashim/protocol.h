@@ -1,0 +1,179 @@
+// What the host and this firmware say to each other: 8-byte messages on one mailbox endpoint, both ways, about records
+// in memory that the host provides.
+#pragma once
+#include "common/fields.h"
+
+constexpr u32 kShimMailboxEndpoint = 32;
+
+union HostMessage {
+  u64 word = 0;
+  Field64<0, 7> endpoint;
+  Field64<8, 15> tag;  // of the host's choice; comes back in the reply
+  Field64<16, 23> opcode;
+  Field64<24, 31> parameter;
+  Field64<32, 63> data;
+
+  Bit64<25> accept_again;  // of kEnqueue: buffers are welcome again after an overrun
+  Bit64<26> repeat;        // of kEnqueue
+};
+
+enum Opcode : u32 {
+  kPing = 1,
+  kGetValue = 2,
+  kSetParameter = 3,
+  // DMA endpoints
+  kConfigure = 5,
+  kEnqueue = 6,
+  kQuery = 7,
+  kStop = 8,
+  kPause = 9,
+  kResume = 10,
+  // the statistics endpoint
+  kResetStatistics = 15,
+  kWriteStatistics = 16,
+  // replies
+  kAcknowledge = 101,  // data: the request's opcode
+  kError = 102,        // parameter: a RequestError
+  kValue = 103,
+  kComplete = 104,  // parameter 0x80: a buffer, data: its bytes; parameter 0: the endpoint has stopped
+  kPosition = 105,  // parameter: tag of the buffer in progress, data: bytes of it
+};
+constexpr u32 kBufferComplete = 0x80;
+constexpr u32 kProtocolVersion = 9;
+
+enum RequestError : u32 {
+  kUnknownEndpoint = 1,
+  kUnsupported = 2,
+  kBadParameter = 3,
+  kNoTag = 4,
+  kWrongState = 5,  // data: the endpoint's state
+  kNoFreeBuffer = 8,
+  kNoSegmentList = 9,
+  kLastError = 9,
+};
+
+// Endpoints by number. A device's two directions are neighbours: transmit at an even number, receive behind it.
+constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpoints = 220;
+
+// Parameters of the control endpoint. An address is a page number of 4 KB pages; each value is set once.
+enum ControlParameter : u32 {
+  kSegmentListPage = 1,
+  kSegmentListUnits = 2,
+  kResponsePage = 11,
+  kResponseSlots = 12,
+  kDumpTextPage = 15,
+  kDumpTextSize = 16,
+  kMmioMapPage = 26,
+  kMmioMapSize = 27,
+  kDeviceSetupPage = 28,
+  kDeviceSetupSize = 29,
+  kWrapperTunablesPage = 30,
+  kWrapperTunablesSize = 31,
+  kFabricTunablesPage = 32,
+  kFabricTunablesSize = 33,
+  kShimSetupPage = 34,
+  kShimSetupSize = 35,
+  kPowerRegistersPage = 36,
+  kPowerRegistersSize = 37,
+};
+// Parameters of the statistics endpoint.
+enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
+
+// The segment list: buffer descriptors and FIFO configurations, addressed by units.
+constexpr u32 kSegmentUnit = 12;
+constexpr u32 kMostSegmentUnits = 87381;
+
+struct BufferDescriptor {
+  static constexpr u8 kNoMapping = 1;  // flag: not supported, since the pages have no other way into reach
+  static constexpr u32 kUnits = 6;     // the pages follow
+
+  u8 reserved[56];
+  u8 flags;
+  u8 reserved2[3];
+  u32 page_count;
+  u8 reserved3[8];
+};
+static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kUnits * kSegmentUnit);
+
+struct [[gnu::packed]] PageEntry {
+  u64 address;
+  u32 length;  // any, also over several pages
+};
+static_assert(sizeof(PageEntry) == kSegmentUnit);
+
+struct FifoConfiguration {
+  static constexpr u32 kUnits = 2;
+
+  u64 address;  // where the shim finds the peripheral
+  u32 size;     // bytes of FIFO memory
+  u32 trigger;
+  u32 limit;
+  u32 reserved;
+};
+static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentUnit);
+
+// The response buffer: one slot for each endpoint and tag.
+constexpr u32 kTags = 32;
+constexpr u32 kMostResponseSlots = 65536;
+constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kTags + tag - 1; }
+
+struct BufferTimes {  // timebase ticks
+  u64 enqueued;
+  u64 completed;
+};
+
+// Where the shims are, five in order.
+constexpr u32 kShims = 5;
+struct ShimSetup {
+  u64 address;  // 0: leave the window as it is
+  u64 size;
+  u32 unavailable_line;
+  u32 timeout_line;
+  u32 service_line;
+  u32 fifo_memory;  // bytes
+};
+static_assert(sizeof(ShimSetup) == 32);
+
+// Where other register windows are.
+struct MmioWindow {
+  u64 address;
+  u64 size;
+};
+enum MmioMapEntry : u32 { kPowerManagerWindow, kShim4Window, kShim3Window, kFabricWindow, kMmioMapEntries };
+
+// The channels of each type of device.
+enum DeviceType : u32 {
+  kSpi,
+  kUart,
+  kMca,
+  kDpa,
+  kPdm,
+  kAlwaysOnKrov,
+  kAlwaysOnSpare,
+  kAlwaysOnPdm,
+  kDeviceTypes,
+};
+struct DeviceCount {
+  u32 count;
+  u32 first_channel;  // of its shim
+};
+
+struct RegisterTunable {
+  u32 offset;
+  u32 width;  // 0: skip this entry; 4 or 8
+  u64 mask;
+  u64 value;
+};
+static_assert(sizeof(RegisterTunable) == 24);
+
+// Ticks spent, since the last reset. Channel k of `channels` is channel number x 2, + 1 for transmit.
+struct ShimStatistics {
+  u64 elapsed;
+  u64 busy;
+  u64 idle;
+  u64 interrupts;
+  u32 passes;
+  u32 sleeps;
+  u64 channels[100];
+};
+static_assert(sizeof(ShimStatistics) == 840);

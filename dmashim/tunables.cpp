@@ -1,0 +1,48 @@
+// Register settings that the host knows better than we do.
+#include "dmashim/shims.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/platform.h"
+
+constinit HostMemory wrapper_tunables, fabric_tunables;
+
+namespace {
+std::span<const RegisterTunable> entries_of(const HostMemory& record) {
+  const auto bytes = record.bytes();
+  if (bytes.size() % sizeof(RegisterTunable)) return {};
+  return {reinterpret_cast<const RegisterTunable*>(bytes.data()), bytes.size() / sizeof(RegisterTunable)};
+}
+
+bool is_valid(const RegisterTunable& entry, u64 window_size) {
+  if (entry.width == 0) return true;
+  return (entry.width == 4 || entry.width == 8) && entry.offset % entry.width == 0 &&
+         u64{entry.offset} + entry.width <= window_size;
+}
+
+void apply(const RegisterTunable& entry, u64 base) {
+  const u64 address = base + entry.offset;
+  const bool wide = entry.width == 8;
+  const u64 old = wide ? read_register64(address) : read_register32(address);
+  const u64 mask = wide ? entry.mask : static_cast<u32>(entry.mask);
+  if (((old ^ entry.value) & mask) == 0) return;
+  const u64 changed = (old & ~mask) | (entry.value & mask);
+  wide ? write_register64(address, changed) : write_register32(address, static_cast<u32>(changed));
+}
+
+// All or nothing: a record with one bad entry is not applied.
+void tunables_apply(const RegisterWindow& device, const HostMemory& record) {
+  if (!record.is_mapped() || !device.rdi_mapped) return;
+  KSQ_cache_clean_invalidate(record.bytes().data(), record.bytes().size());
+  const auto entries = entries_of(record);
+  for (const RegisterTunable& entry : entries)
+    if (!is_valid(entry, device.size)) return;
+  for (const RegisterTunable& entry : entries)
+    if (entry.width && is_valid(entry, device.size)) apply(entry, device.base);
+}
+}  // namespace
+
+void apply_wrapper_tunables() { tunables_apply(KSQ_dev_platform, wrapper_tunables); }
+void apply_fabric_tunables() { tunables_apply(fabric, fabric_tunables); }
+void apply_saved_tunables() {
+  apply_wrapper_tunables();
+  apply_fabric_tunables();
+}

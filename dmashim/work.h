@@ -1,0 +1,5 @@
+// What wakes the loop. Callable from interrupt handlers.
+#pragma once
+
+void request_work();
+bool host_outbox_has_room();  // if not, the interrupt that tells of room is on
