@@ -17,6 +17,8 @@ struct KSQ_dev_handle : RegisterWindow {
       : RegisterWindow(window), methods(run) {}
 };
 
+extern const KSQ_dev_method kWindowMethods[1];  // of devices that are no more than a window
+
 // Selectors of the control operation that classes share. Any other answers KSQ_ST_NOT_SUPPORTED.
 enum KSQ_dev_selector : u32 {
   KSQ_DEV_START = 1,

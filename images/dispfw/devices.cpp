@@ -1,0 +1,55 @@
+#include "images/dispfw/devices.h"
+
+#include <string_view>
+
+#include "soc/memory_map.h"
+
+using namespace soc::map;
+
+namespace {
+constexpr PowerDevice kPowerDevices[] = {
+    {.id = 74, .power_state = 0x10'0278},
+    {.id = 75, .power_state = 0x10'0268},
+    {.id = 76, .power_state = 0x10'0270},
+    {.id = 77, .power_state = 0x10'C000},
+    {.id = 78, .power_state = 0x10'C008},
+    {.id = 79, .power_state = 0x10'C010, .auxiliary = 0x11'C260},
+    {.id = 80, .power_state = 0x10'C018, .auxiliary = 0x11'C280},
+    {.id = 81, .power_state = 0x10'C020, .auxiliary = 0x11'C2A0},
+    {},
+};
+
+consteval Mailbox inbox(const Link& link) {
+  return {{kWrapper + kMailbox},
+          {.main_line = link_line(link.index),
+           .remote_doorbell_reg = {link.doorbell, 4},
+           .doorbell_bit = link.doorbell_bit,
+           .rcv_only = true,
+           .index = link.index}};
+}
+consteval Mailbox outbox(const Link& link) {
+  return {
+      {link.peer},
+      {.doorbell_line = link_room_line(link.index), .xmt_only = true, .remote = true, .index = link.index}};
+}
+
+consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name does not compile
+  const Window* window = kDisplayWindows;
+  while (window->name != name) ++window;
+  return KSQ_dev_handle({window->address, window->size}, kWindowMethods);
+}
+}  // namespace
+
+constinit PowerManager KSQ_dev_pmgr({kPowerManager, kPowerManagerSize}, kPowerDevices);
+
+constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_outbox2 = outbox(kManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kAlwaysOnLink);
+constinit Mailbox KSQ_dev_wrapper_iop_outbox3 = outbox(kAlwaysOnLink);
+
+constinit KSQ_dev_handle power_hook_window = window("power hook");
+constinit KSQ_dev_handle power_control_window = window("power control");
+constinit KSQ_dev_handle dsi_host_window = window("dsi host");
+constinit KSQ_dev_handle dsi_phy_window = window("dsi phy");
+constinit KSQ_dev_handle dsi_queue_window = window("dsi queue");
+constinit KSQ_dev_handle panel_control_window = window("panel control");

@@ -1,0 +1,12 @@
+// The display coprocessor's devices, besides those that every image has.
+#pragma once
+#include "kernel/devices/dev_pmgr.h"
+#include "kernel/devices/mailbox.h"
+
+// Links to the system management controller (2) and to the always-on processor (3).
+extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;
+extern Mailbox KSQ_dev_wrapper_iop_inbox3, KSQ_dev_wrapper_iop_outbox3;
+
+// Windows of registers without operations.
+extern KSQ_dev_handle power_hook_window, power_control_window;
+extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
