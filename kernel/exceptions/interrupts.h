@@ -65,7 +65,7 @@ class InterruptsBrieflyOff {
 
 // Interrupt lines, by the specifier that the interrupt controller gives them.
 using KSQ_interrupt_handler = void (*)(void* argument);
-KSQ_status KSQ_interrupt_enable(u32 line);
-KSQ_status KSQ_interrupt_disable(u32 line);
+KSQ_status KSQ_interrupt_enable(u32 line);   // 1 instead of 0: it was enabled before
+KSQ_status KSQ_interrupt_disable(u32 line);  // the same
 void KSQ_interrupt_attach(u32 line, KSQ_interrupt_handler handler, void* argument);
 void _ksq_interrupt_detach(u32 line);

@@ -79,7 +79,10 @@ void Decrementer::interrupt() {
 
 // The timer is usually armed again from the callback, so it stays on until it is known to rest.
 void Decrementer::expire() {
-  if (rest_) return arm_masked(rest_);
+  if (rest_) {
+    const auto late = -static_cast<s32>(read_timer_value());
+    return arm_masked(rest_ - std::min<u64>(rest_, late));
+  }
   armed_ = false;
   if (callback_) callback_(argument_);
   if (enabled_ && !armed_) switch_off();

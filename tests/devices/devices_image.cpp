@@ -1,0 +1,98 @@
+// image: dispfw/devices.cpp
+// Uses the kernel's devices as its test wants, and tells the probe what comes of it.
+#include "images/dispfw/devices.h"
+#include "kernel/devices/devices.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/platform.h"
+#include "kernel/threads/thread.h"
+#include "soc/memory_map.h"
+#include "tests/devices/words.h"
+
+namespace {
+u64 probe;
+void report(Word what, u64 value) { write_register32(probe + what, static_cast<u32>(value)); }
+
+void serve(void* line) { report(kServe, reinterpret_cast<u64>(line)); }
+
+_ksq_timer_call enable_again{.callback = [](void*) { ignore(KSQ_interrupt_enable(kShyLine)); }};
+void serve_shyly(void* line) {
+  serve(line);
+  ignore(KSQ_interrupt_disable(kShyLine));
+  KSQ_timer_call_after(&enable_again, 1000);
+}
+
+void use_lines() {
+  for (const u32 line : kLines) {
+    KSQ_interrupt_attach(line, serve, reinterpret_cast<void*>(u64{line}));
+    ignore(KSQ_interrupt_enable(line));
+  }
+  KSQ_interrupt_attach(kShyLine, serve_shyly, reinterpret_cast<void*>(u64{kShyLine}));
+  ignore(KSQ_interrupt_enable(kShyLine));
+}
+
+_ksq_timer_call calls[std::size(kDelays)], periodic;
+void use_timers() {
+  for (u64 i = 0; i < std::size(kDelays); ++i) {
+    calls[i].callback = [](void* index) { report(kExpired, reinterpret_cast<u64>(index)); };
+    calls[i].argument = reinterpret_cast<void*>(i);
+    report(kArmed, i);
+    KSQ_timer_call_after(&calls[i], kDelays[i]);
+  }
+  periodic.callback = [](void*) {
+    static u32 runs;
+    report(kPeriod, ++runs);
+    if (runs == kPeriods) KSQ_timer_cancel(&periodic);
+  };
+  report(kPeriod, 0);
+  KSQ_timer_call_every(&periodic, kPeriodLength);
+}
+
+void fill(Mailbox& mailbox) {
+  MailboxMessage message{0, 60};
+  const auto send = [&](u32 timeout) { report(kStatus, _ksq_mailbox_send(&mailbox, &message, timeout)); };
+  for (; message.payload < kMessages; ++message.payload)
+    if (_ksq_mailbox_send(&mailbox, &message, 0) != KSQ_ST_OK) return;
+  send(0);
+  send(kShortWait);
+  report(kReady, 0);
+  send(KSQ_WAIT_FOREVER);
+}
+
+_ksq_semaphore semaphore;
+void wait_for_wake_up(void*) {
+  for (;;) {
+    ignore(KSQ_semaphore_wait(&semaphore));
+    report(kThread, 0);
+  }
+}
+void use_thread() {
+  KSQ_thread_create("woken", wait_for_wake_up, nullptr, nullptr, 2048, 40);
+  KSQ_interrupt_attach(
+      kLines[0],
+      [](void* line) {
+        serve(line);
+        ignore(KSQ_semaphore_signal(&semaphore));
+      },
+      reinterpret_cast<void*>(u64{kLines[0]}));
+  ignore(KSQ_interrupt_enable(kLines[0]));
+}
+}  // namespace
+
+int main() {
+  if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
+  switch (static_cast<Scenario>(read_register32(probe + kScenario))) {
+    case Scenario::lines: use_lines(); break;
+    case Scenario::timers: use_timers(); break;
+    case Scenario::full_host: fill(KSQ_DEV_WRAPPER_OUTBOX); break;
+    case Scenario::full_peer:
+      if (KSQ_dev_wrapper_iop_outbox2.start() == KSQ_ST_OK) fill(KSQ_dev_wrapper_iop_outbox2);
+      break;
+    case Scenario::wake_up: use_thread(); break;
+  }
+  report(kReady, 1);
+  for (;;) asm volatile("wfi");
+}

@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/image_path.h"
+#include "host/loader.h"
+#include "host/session.h"
+#include "kernel/status.h"
+#include "soc/chip.h"
+#include "tests/devices/words.h"
+
+namespace {
+using soc::Time;
+
+// Something that interrupts until its handler has served it.
+class Interrupter : public soc::Device {
+ public:
+  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(soc::map::kProbe + kServe, 4, *this); }
+
+  void raise(u32 line) { chip_.interrupts.set_line(line, true); }
+
+  std::vector<Time> served;
+  u64 read(u64, int) override { return 0; }
+  void write(u64, int, u64 line) override {
+    chip_.interrupts.set_line(static_cast<u32>(line), false);
+    served.push_back(chip_.core.now());
+  }
+
+ private:
+  soc::Chip& chip_;
+};
+
+struct Machine {
+  explicit Machine(Scenario scenario) {
+    chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
+    host::load(host::Image(host::image_path("tests/devices/devices")), chip.core, soc::map::kRam);
+    chip.start(soc::map::kRam);
+    if (!chip.core.run_for(soc::kSecond, [&] { return !reported(kReady).empty(); }))
+      throw std::runtime_error("the image does not start\n" + chip.core.inspector.describe());
+  }
+
+  std::vector<soc::Probe::Word> reported(Word what) const {
+    std::vector<soc::Probe::Word> words = chip.probe.words;
+    std::erase_if(words, [&](auto& word) { return word.offset != what; });
+    return words;
+  }
+
+  soc::Chip chip;
+  Interrupter interrupter{chip};
+};
+
+TEST(Devices, InterruptTheFirmwareUnlessTheirLineIsMasked) {
+  constexpr Time kAtOnce = soc::kMicrosecond;
+  Machine machine(Scenario::lines);
+  const auto& served = machine.interrupter.served;
+  const auto serves = [&](u32 line, Time within) {
+    const auto before = served.size();
+    machine.interrupter.raise(line);
+    machine.chip.core.run_for(within);
+    return served.size() - before;
+  };
+  for (const u32 line : kLines) EXPECT_EQ(serves(line, kAtOnce), 1u);
+  EXPECT_EQ(serves(kUnusedLine, soc::kSecond), 0u);
+
+  EXPECT_EQ(serves(kShyLine, kAtOnce), 1u);
+  EXPECT_EQ(serves(kShyLine, kAtOnce), 0u);
+  machine.chip.core.run_for(soc::kMillisecond);
+  EXPECT_EQ(served.size(), 4u) << "the line stayed up while it was masked";
+}
+
+// An interrupt comes with the tick of its deadline; what it takes to get to the callback is a fraction of a microsecond.
+TEST(Devices, TimerCallsComeToTheTick) {
+  constexpr Time kLatency = 400;
+  Machine machine(Scenario::timers);
+  machine.chip.core.run_for(601 * soc::kSecond);
+  const auto armed = machine.reported(kArmed), expired = machine.reported(kExpired);
+  ASSERT_EQ(expired.size(), std::size(kDelays));
+  for (const auto& call : expired) {
+    const Time deadline = armed[call.value].time + kDelays[call.value] * soc::kMicrosecond;
+    EXPECT_GE(call.time, deadline) << kDelays[call.value];
+    EXPECT_LE(call.time, deadline + kLatency) << kDelays[call.value];
+  }
+
+  const auto periods = machine.reported(kPeriod);
+  ASSERT_EQ(periods.size(), kPeriods + 1);
+  for (const auto& period : periods) {
+    const Time deadline = periods[0].time + period.value * kPeriodLength * soc::kMicrosecond;
+    EXPECT_LE(period.time, deadline + kLatency) << period.value;
+  }
+}
+
+TEST(Devices, AFullMailboxMakesItsSenderWait) {
+  for (const Scenario scenario : {Scenario::full_host, Scenario::full_peer}) {
+    Machine machine(scenario);
+    auto& chip = machine.chip;
+    auto& reader = scenario == Scenario::full_host ? chip.host : chip.link(2).peer;
+    const auto status = machine.reported(kStatus);
+    ASSERT_EQ(status.size(), 2u);
+    EXPECT_EQ(status[0].value, KSQ_ST_FULL);
+    EXPECT_EQ(status[1].value, KSQ_ST_TIMED_OUT);
+    EXPECT_NEAR(status[1].time - status[0].time, kShortWait * soc::kMicrosecond, soc::kMicrosecond);
+
+    chip.core.run_for(soc::kSecond);
+    EXPECT_EQ(machine.reported(kStatus).size(), 2u);
+    EXPECT_EQ(reader.receive()->payload, 0u);
+    chip.core.run_for(2 * soc::kMicrosecond);
+    EXPECT_EQ(machine.reported(kStatus).back().value, KSQ_ST_OK);
+    for (u64 payload = 1; payload <= kMessages; ++payload) EXPECT_EQ(reader.receive()->payload, payload);
+  }
+}
+
+TEST(Devices, WakeAThreadWithinFourHundredInstructions) {
+  Machine machine(Scenario::wake_up);
+  for (int i = 0; i < 3; ++i) {
+    machine.chip.core.run_for(soc::kMillisecond);
+    const Time raised = machine.chip.core.now();
+    machine.interrupter.raise(kLines[0]);
+    machine.chip.core.run_for(soc::kMicrosecond);
+    EXPECT_LE(machine.reported(kThread).back().time - raised, 400u);
+  }
+}
+
+TEST(Mailbox, AnOverflowStopsTheImage) {
+  soc::Chip chip;
+  host::Session session(host::image_path("tests/devices/devices"), chip);
+  chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::lines); };
+  session.start();
+  session.run_for(soc::kMillisecond);
+  for (u32 i = 0; i <= kMessages; ++i) chip.host.send({i, 60});
+  EXPECT_EQ(session.run_until_stopped(), KSQ_STOP_ABORT);
+}
+}  // namespace
