@@ -17,7 +17,8 @@ struct TraceRecord {
   u64 ran;      // left_context: for so many ticks
 };
 
-// `words` in the order they were written. The words of a record whose start is lost are passed over.
+// `words` in the order they were written. The words of a record whose start is lost are passed over. A ring without
+// any absolute time in it, which a few words behind its end can happen, gives times since its first record.
 std::vector<TraceRecord> read_trace(std::span<const u32> words);
 
 // The words of a ring in the order they were written.

@@ -1,10 +1,12 @@
-// needs: host/text.cpp
+// needs: host/text.cpp kernel/trace/pulvo_ring.cpp
 #include "host/pulvo.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/damage.h"
-#include "kernel/protocol/pulvo_words.h"
+#include "kernel/trace/pulvo_ring.h"
 
 namespace {
 // A switch away from a context whose time fills the word, and the rest of longer times.
@@ -51,6 +53,37 @@ TEST(Pulvo, DatesWhatStandsBeforeTheFirstAbsoluteTime) {
   EXPECT_EQ(records[0].time, 4'800u);
   EXPECT_EQ(records[1].time, 5'000u);
   EXPECT_EQ(records[2].time, 5'050u);
+}
+
+// Whatever the ring has dropped, the records that are left are those that were written last.
+TEST(Pulvo, ReadsWhatTheKernelWrites) {
+  std::mt19937_64 random(1);
+  u32 buffer[64];
+  PulvoRing ring;
+  ring.start(buffer, std::size(buffer));
+  struct Switch {
+    u64 time;
+    u32 context;
+  };
+  std::vector<Switch> written;
+  for (u64 now = random() >> 8; written.size() < 3000;) {
+    const u64 previous = now, ran = random() >> (10 + random() % 54);
+    now += ran;
+    written.push_back({now, static_cast<u32>(random() % 256)});
+    ring.switched(written.back().context, ran, previous);
+
+    std::vector<u32> words;
+    for (u32 i = 0; i < ring.count(); ++i) words.push_back(ring[i]);
+    const auto read = host::read_trace(words);
+    ASSERT_GE(read.size(), std::min<std::size_t>(written.size(), 10));
+    const bool is_absolute =
+        std::ranges::any_of(words, [](u32 word) { return PulvoWord{word}.sync_mark == PulvoWord::kSync; });
+    const u64 start = is_absolute ? 0 : written.back().time - read.back().time;
+    for (std::size_t i = 1; i <= read.size(); ++i) {
+      ASSERT_EQ(start + read.end()[-i].time, written.end()[-i].time) << i;
+      ASSERT_EQ(read.end()[-i].context, written.end()[-i].context);
+    }
+  }
 }
 
 TEST(Pulvo, ReadsAnyWords) {
