@@ -1,3 +1,17 @@
-extern "C" int main() {
-  for (;;) asm volatile("wfi");
+// The smallest image: the kernel, and the services that every image offers its host.
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/trace/kdebug.h"
+
+int main() {
+  if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  KSQ_kdebug_init();
+  KSQ_enable_all_interrupts();
+
+  // The start-up context becomes this workloop's thread.
+  static KSQ_workloop main;
+  if (KSQ_workloop_create(&main, "main", nullptr, 0, 15) != KSQ_ST_OK) return 1;
+  if (KSQ_power_enable() != KSQ_ST_OK) return 1;
+  _ksq_workloop_run(&main, false);
 }
