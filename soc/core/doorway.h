@@ -11,26 +11,26 @@ enum class ExitKind : u64 { started, read, write, system_register, wait, deadlin
 struct Doorway {
   u64 registers[32];  // x0-x30 of the firmware while it is stopped; entry.S relies on the place
 
-  volatile u64 exits;
-  volatile u64 asleep;  // the monitor waits for the bell
+  // All that one side tells the other lies in one cache line, with the number that the other polls.
+  alignas(64) volatile u64 exits;
   ExitKind kind;
   u64 now;
   u64 address;  // guest-physical address, or the syndrome of a system-register access
   u64 width;    // bytes accessed; for a system register 8 when it is written and 0 when it is read
   u64 value;    // what is written, or the syndrome of a fault
 
-  volatile u64 resumes;
+  alignas(64) volatile u64 resumes;
   u64 result;    // what a read returns
   u64 time;      // the core's clock from here on: `now`, or later after an idle stretch
   u64 deadline;  // when the PC wants control back at the latest
-  u64 irq, fiq;  // levels of the core's interrupt inputs
-  u64 serror;    // raise one asynchronous abort
-  u64 restart;   // start the core afresh at `entry`
+  u32 irq, fiq;  // levels of the core's interrupt inputs
+  u32 serror;    // raise one asynchronous abort
+  u32 restart;   // start the core afresh at `entry`
+  u32 question;  // tell about the stopped firmware, below, and stop again
 
-  u64 entry, argument, identification, counter_frequency;
+  alignas(64) u64 entry, argument, identification, counter_frequency;
+  volatile u64 asleep;  // the monitor waits for the bell
 
-  // A question about the stopped firmware: when set, the monitor fills in the rest and stops again.
-  u64 question;
   u64 pc, status, esr, elr, far;  // the last three of the firmware's own last exception
   u64 looked_up;                  // a virtual address
   u64 found;  // its physical one, as the core's address-translation instruction reports it

@@ -1,0 +1,54 @@
+#include "soc/core/monitor/bell.h"
+
+#include "soc/core/monitor/system.h"
+
+namespace {
+
+constexpr u64 kDistributor = 0x0800'0000,
+              kCpuInterface = 0x0801'0000;  // the emulator's interrupt controller (GICv2)
+constexpr u32 kOverflowLine = 23, kBellLine = 33;
+
+constexpr u64 kBell = 0x0900'0000;
+constexpr u64 kData = kBell, kFlags = kBell + 0x18, kControl = kBell + 0x30, kMask = kBell + 0x38,
+              kClear = kBell + 0x44;
+constexpr u32 kReceived = 0x10, kNothingToRead = 0x10;
+
+constexpr int kPolls = 20'000;  // far longer than the PC's models take, far shorter than a test's own work
+
+void sleep_until_answered() {
+  WRITE(pmintenclr_el1, kCycleCounter);
+  io(kMask) = kReceived;
+  door.asleep = 1;
+  asm volatile("dmb sy" ::: "memory");
+  for (;;) {
+    io(kClear) = 0x7FF;
+    while (!(io(kFlags) & kNothingToRead)) static_cast<void>(u32(io(kData)));
+    if (door.resumes == door.exits) break;
+    asm volatile("wfi");
+  }
+  door.asleep = 0;
+  io(kMask) = 0;
+  WRITE(pmintenset_el1, kCycleCounter);
+}
+
+}  // namespace
+
+void start_interrupts() {
+  io(kDistributor) = 1;
+  io(kCpuInterface) = 1;
+  io(kCpuInterface + 4) = 0xFF;  // every priority
+  io(kDistributor + 0x100) = 1u << kOverflowLine;
+  io(kDistributor + 0x104) = 1u << (kBellLine - 32);
+  io(kDistributor + 0x820) = 0x0101'0101;  // the bell's group of lines to this core
+  io(kControl) = 0x301;
+}
+
+void acknowledge_interrupt() { io(kCpuInterface + 0x10) = io(kCpuInterface + 0xC); }
+
+void wait_for_answer() {
+  asm volatile("dmb ishst" ::: "memory");
+  door.exits = door.exits + 1;
+  for (int polls = 0; door.resumes != door.exits; ++polls)
+    if (polls == kPolls) sleep_until_answered();
+  asm volatile("dmb ishld" ::: "memory");
+}

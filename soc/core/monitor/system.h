@@ -1,0 +1,17 @@
+// System registers and the emulator's own devices.
+#pragma once
+#include "soc/core/doorway.h"
+
+#define READ(reg)                                \
+  ({                                             \
+    u64 value;                                   \
+    asm volatile("mrs %0, " #reg : "=r"(value)); \
+    value;                                       \
+  })
+#define WRITE(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
+
+inline soc::Doorway& door = *reinterpret_cast<soc::Doorway*>(soc::kMemory + soc::kDoorwayOffset);
+
+inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
+
+constexpr u64 kCycleCounter = 1u << 31;  // in the masks of the performance monitor
