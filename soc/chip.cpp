@@ -3,7 +3,7 @@
 namespace soc {
 
 Chip::Chip(const ChipOptions& options)
-    : core({.retention = options.retention}),
+    : core({.identification = map::core_identification(options.core_type), .retention = options.retention}),
       ram(core.add_memory(options.ram, options.ram_size)),
       wrapper(interrupts),
       control_block(options.retention),

@@ -38,6 +38,7 @@ struct ChipOptions {
   std::vector<map::Window> windows = {std::begin(map::kDisplayWindows),
                                       std::end(map::kDisplayWindows)};  // plain storage
   std::size_t mailbox_depth = 64;                                       // messages
+  u32 core_type = map::kCoreType;
   bool retention = true;  // the core keeps its state while it waits
 };
 

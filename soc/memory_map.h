@@ -5,6 +5,11 @@
 
 namespace soc::map {
 
+// Identification register of a core of the kernel's types 2 to 14: the implementer's code 0, which is reserved for
+// software, and the type as part number. The chip has the type whose set-up and control block differ most from the rest.
+constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
+constexpr u32 kCoreType = 10;
+
 // Memory of a coprocessor image, and the part of the host's that it shares; far above all registers, within the
 // mailbox's 44-bit addresses.
 constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;

@@ -35,7 +35,7 @@ class Core {
 
  public:
   struct Options {
-    u64 identification = 0x411F'D0B0;
+    u64 identification = 0;  // register MIDR
     bool retention = true;  // whether the core says that it keeps its state while it waits
     u64 counter_frequency = 24'000'000;
   };
