@@ -16,7 +16,9 @@ Chip::Chip(const ChipOptions& options)
       mailbox({&inbox_, &outbox_, &link_inboxes_[0], &link_inboxes_[1], &link_inboxes_[2]}),
       mailbox_host_side({&inbox_, &outbox_}),
       host(inbox_, outbox_) {
-  interrupts.irq = [this](bool level) { core.set_irq(level); };
+  const auto update_irq = [this] { core.set_irq(interrupts.is_pending() && !control_block.is_disabled()); };
+  interrupts.irq = [=](bool) { update_irq(); };
+  control_block.changed = update_irq;
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
   core.timer_line = [this](bool level) { interrupts.set_line(map::kTimerLine, level); };
   core.on_wait = [this] { return control_block.treatment_of_wait(); };

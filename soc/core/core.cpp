@@ -24,11 +24,13 @@ u64& Core::system_register(int op1, int crn, int crm, int op2) {
 }
 
 void Core::adopt_code(std::span<std::byte> code) {
-  constexpr u32 fields = 0x27'0FFF, access = 0xD518'F000, call = 0xD400'0002;
-  const std::span words(reinterpret_cast<u32*>(code.data()), code.size() / 4);
-  for (u32& word : words)
-    if ((word & ~fields) == access)
-      word = call | (word >> 21 & 1) << 20 | (word >> 16 & 7) << 17 | (word & 0xFFF) << 5;
+  constexpr u32 implementation = 0xD518'F000, fields = 0x27'0FFF, hypervisor_call = 0xD400'0002;
+  constexpr u32 identification = 0xD539'00E0, target = 0x1F, monitor_call = 0xD400'0003;
+  for (u32& word : std::span(reinterpret_cast<u32*>(code.data()), code.size() / 4))
+    if ((word & ~fields) == implementation)
+      word = hypervisor_call | (word >> 21 & 1) << 20 | (word >> 16 & 7) << 17 | (word & 0xFFF) << 5;
+    else if ((word & ~target) == identification)
+      word = monitor_call | (word & target) << 5;
 }
 
 void Core::start(u64 entry, u64 argument) {

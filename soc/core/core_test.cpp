@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "soc/assembler.h"
 #include "soc/memory_map.h"
@@ -11,57 +12,73 @@
 namespace soc {
 namespace {
 
-constexpr u64 kRam = map::kRam;
+using Values = std::vector<u64>;
 
 // A core with a little memory and a probe, whose address every program finds in x9.
 struct Machine {
-  explicit Machine(const std::string& source, Core::Options options = {}) : core(options), probe(core) {
-    load(source);
+  explicit Machine(const std::string& source, Core::Options options = {}, u64 address = map::kRam)
+      : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
+    std::ranges::copy(assemble("movz x9, #" + std::to_string(map::kProbe >> 32) + ", lsl #32\n" + source),
+                      ram.begin());
+    core.adopt_code(ram);
     core.add_device(map::kProbe, map::kProbeSize, probe);
-    core.start(kRam);
+    core.start(entry);
   }
 
-  void load(const std::string& source) {
-    const std::vector<std::byte> program =
-        assemble("ldr x9, =" + std::to_string(map::kProbe) + "\n" + source);
-    std::ranges::copy(program, ram.begin());
-  }
-  std::vector<u64> values() const {
-    std::vector<u64> values;
+  Values values() const {
+    Values values;
     for (const Probe::Word& word : probe.words) values.push_back(word.value);
     return values;
   }
 
   Core core;
   Probe probe;
-  std::span<std::byte> ram = core.add_memory(kRam, 2 << 20);
+  std::span<std::byte> ram;
+  u64 entry;
 };
 
-TEST(Core, AnInstructionTakesANanosecondAndAnswersTakeNoTime) {
-  Machine machine(R"(
-    str wzr, [x9]
-    nop
-    nop
-    ldr w1, [x9, #8]
-    str w1, [x9]
-    wfi)");
-  machine.probe.on_read = [&](u64, int) {
-    usleep(1000);
-    return 7;
-  };
-  machine.core.run_until(kMicrosecond);
-  ASSERT_EQ(machine.values(), (std::vector<u64>{0, 7}));
-  EXPECT_EQ(machine.probe.words[0].time, 1);
-  EXPECT_EQ(machine.probe.words[1].time, 5);
+std::string error_of(Machine& machine) {
+  try {
+    machine.core.run_until(kSecond);
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return "none";
+}
+
+TEST(Core, EveryInstructionTakesANanosecond) {
+  const char* const instructions[] = {"nop",
+                                      "fmul d0, d1, d2",
+                                      "ldr x1, [x10]",     // memory
+                                      "ldr w1, [x9, #8]",  // a register whose model is slow
+                                      "str w1, [x9, #16]",
+                                      "mrs x1, cntpct_el0",
+                                      "msr cntp_cval_el0, x1",
+                                      "mrs x1, s3_1_c15_c1_0",
+                                      "mrs x1, aidr_el1"};
+  for (const std::string instruction : instructions) {
+    Machine machine("adr x10, .\nmov x1, #0x300000\nmsr cpacr_el1, x1\nstr wzr, [x9]\n" + instruction + "\n" +
+                    instruction + "\nnop\nstr wzr, [x9]\nwfi");
+    machine.probe.on_read = [&](u64, int) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return 7;
+    };
+    machine.core.run_until(kMicrosecond);
+    ASSERT_GE(machine.probe.words.size(), 2u) << instruction;
+    EXPECT_EQ(machine.probe.words.front().time, 4u) << instruction;
+    EXPECT_EQ(machine.probe.words.back().time, 8u) << instruction;
+  }
 }
 
 TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
+  // Plain instructions and register accesses in turn, so that the moment also falls on and beside those.
   Machine machine(R"(
     adr x1, vectors
     msr vbar_el1, x1
     msr daifclr, #2
-    .rept 100
+    .rept 50
     nop
+    ldr w1, [x9]
     .endr
   1: b 1b
     .balign 2048
@@ -73,13 +90,152 @@ TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
     b 2b)");
   for (u64 instruction = 4; instruction < 100; ++instruction) {
     const Time start = machine.core.now();
-    machine.core.start(kRam);
+    machine.core.start(machine.entry);
     machine.core.at(start + instruction, [&] { machine.core.set_irq(true); });
     machine.core.run_until(start + kMicrosecond);
     machine.core.set_irq(false);
-    EXPECT_EQ(machine.probe.words.back().value, kRam + 4 * instruction);
+    EXPECT_EQ(machine.probe.words.back().value, machine.entry + 4 * instruction);
     EXPECT_EQ(machine.probe.words.back().time, start + instruction + 1);
   }
+}
+
+TEST(Core, TheTimerFiresWithItsTick) {
+  Machine machine(R"(
+    mov x1, #240
+    msr cntp_cval_el0, x1
+    mov x1, #1
+    msr cntp_ctl_el0, x1
+    wfi
+    mrs x1, cntpct_el0
+    str x1, [x9]
+    mrs x1, cntp_ctl_el0
+    str x1, [x9]
+    b .)");
+  machine.core.timer_line = [&](bool level) { machine.core.set_irq(level); };
+  machine.core.run_until(20 * kMicrosecond);
+  EXPECT_EQ(machine.values(), (Values{240, 5}));
+  EXPECT_EQ(machine.probe.words[0].time, 10 * kMicrosecond + 1);
+}
+
+TEST(Core, RegistersAreReadAndWrittenInEveryWidth) {
+  struct {
+    const char* load;
+    u64 result;
+  } const cases[] = {{"ldrb w1, [x9, #8]", 0x88},
+                     {"ldrh w1, [x9, #8]", 0x9988},
+                     {"ldr w1, [x9, #8]", 0xBBAA9988},
+                     {"ldr x1, [x9, #8]", 0xFFEEDDCCBBAA9988},
+                     {"ldrsb w1, [x9, #8]", 0xFFFFFF88},
+                     {"ldrsh x1, [x9, #8]", 0xFFFFFFFFFFFF9988},
+                     {"ldrsw x1, [x9, #8]", 0xFFFFFFFFBBAA9988}};
+  for (const auto& [load, result] : cases) {
+    Machine machine(std::string(load) + "\nstrb w1, [x9]\nstrh w1, [x9]\nstr w1, [x9]\nstr x1, [x9]\nwfi");
+    machine.probe.on_read = [](u64, int) { return 0xFFEEDDCCBBAA9988; };
+    machine.core.run_until(kMicrosecond);
+    EXPECT_EQ(machine.values(), (Values{result & 0xFF, result & 0xFFFF, result & 0xFFFFFFFF, result}))
+        << load;
+  }
+}
+
+TEST(Core, StartsAfreshAfterAPowerDownWithItsMemory) {
+  Machine machine(R"(
+    adr x1, count
+    ldr w2, [x1]
+    add w2, w2, #1
+    str w2, [x1]
+    str x2, [x9]
+    str x0, [x9]
+    mrs x3, sctlr_el1
+    str x3, [x9]
+    orr x3, x3, #4
+    msr sctlr_el1, x3
+    wfi
+    str x3, [x9]
+    b .
+  count: .word 0)");
+  machine.core.on_wait = [] { return Wait::off; };
+  machine.core.run_until(kSecond);
+  EXPECT_TRUE(machine.core.is_off());
+  machine.core.set_irq(true);
+  machine.core.run_until(2 * kSecond);
+  machine.core.set_irq(false);
+  const Values first = machine.values();
+  ASSERT_EQ(first.size(), 3u);
+  EXPECT_EQ(first[0], 1u);
+
+  machine.core.start(machine.entry, 0x1234);
+  machine.core.run_until(3 * kSecond);
+  EXPECT_EQ(machine.values(), (Values{1, first[1], first[2], 2, 0x1234, first[2]}));
+  EXPECT_EQ(machine.probe.words[3].time, 2 * kSecond + 5);
+}
+
+TEST(Core, AnInterruptEndsAWaitEvenIfTheStateIsLost) {
+  for (const bool keeps : {true, false}) {
+    Machine machine("mrs x1, aidr_el1\nstr w1, [x9]\nwfi\nmov w1, #1\nstr w1, [x9]\nb .",
+                    {.retention = keeps});
+    machine.core.on_wait = [&] { return keeps ? Wait::kept : Wait::lost; };
+    machine.core.at(kSecond, [&] { machine.core.set_irq(true); });
+    machine.core.run_until(kSecond + 10);
+    EXPECT_EQ(machine.values(), keeps ? (Values{0xC, 1}) : (Values{0, 0, 1}));
+    EXPECT_EQ(machine.probe.words[1].time, kSecond + (keeps ? 1 : 2));
+  }
+}
+
+TEST(Core, RunsAnywhereInItsPhysicalSpace) {
+  for (const u64 address : {u64{0}, u64{0x60'0000}, u64{0x7F'FFE0'0000}, u64{0xFF'FFE0'0000}}) {
+    Machine machine("adr x1, .\nstr x1, [x9]\nwfi", {}, address);
+    machine.core.run_until(kMicrosecond);
+    EXPECT_EQ(machine.values(), (Values{address + 4}));
+    EXPECT_EQ(machine.core.memory(address + 8, 4).data(), machine.ram.data() + 8);
+    EXPECT_TRUE(machine.core.memory(address + (1 << 20), 2 << 20).empty());
+  }
+}
+
+TEST(Core, TellsWhereFirmwareWentAstray) {
+  struct {
+    const char *source, *error;
+  } const cases[] = {
+      {"mov x1, #0x1000\nhere: ldr w2, [x1]", "no device at 0x1000"},
+      {"here: ldp w1, w2, [x9]",
+       "not a single plain load or store, or outside memory: access to 0x3000000000"},
+      {"mov x1, #0x1000\nmov x30, #0x11\nbr x1", "instruction fetch outside memory, at 0x1000"},
+      {"here: ldr w2, [x9]", "the model's own (access to 0x3000000000)"},
+      {"here: b here", "busy since 0x0"},
+  };
+  for (const auto& [source, error] : cases) {
+    // Two frames of callers, then the fault.
+    Machine machine(R"(
+      adr x29, outer
+      adr x30, .
+      b start
+      .balign 8
+    outer: .quad 1, 0x222
+    inner: .quad 0, 0x111
+    start:
+      adr x1, outer
+      adr x29, inner
+      str x1, [x29]
+    )" + std::string(source));
+    machine.probe.on_read = [](u64, int) -> u64 { throw std::runtime_error("the model's own"); };
+    machine.core.inspector.name_of = [](u64 address) { return address == 0x111 ? "caller" : ""; };
+    const std::string text = error_of(machine);
+    EXPECT_EQ(text.substr(0, text.find('\n')), error);
+    EXPECT_NE(text.find("0x111 caller\n  0x222"), text.npos) << text;
+  }
+}
+
+TEST(Core, SeveralRunSideBySideAsIfAlone) {
+  const std::string source = "1: ldr w1, [x9]\nadd w2, w2, w1\nstr w2, [x9]\nb 1b";
+  Machine alone(source), one(source), other(source);
+  for (Machine* machine : {&alone, &one, &other})
+    machine->probe.on_read = [machine](u64, int) { return machine->core.now(); };
+  for (Time time = 0; time < 10 * kMicrosecond; time += 777) {
+    one.core.run_until(time);
+    other.core.run_until(time + 300);
+  }
+  for (Machine* machine : {&alone, &one, &other}) machine->core.run_until(10 * kMicrosecond);
+  EXPECT_EQ(one.values(), alone.values());
+  EXPECT_EQ(other.values(), alone.values());
 }
 
 }  // namespace

@@ -7,6 +7,14 @@
 
 using namespace soc;
 
+enum ExceptionClass : u64 {
+  kWait = 0x01,
+  kCall = 0x16,
+  kIdentificationCall = 0x17,
+  kSystemRegister = 0x18,
+  kDataAbort = 0x24
+};
+
 // The clock while the firmware stands. The counter, which stops with the firmware, holds minus the time left until the
 // deadline and interrupts when it reaches 0.
 static u64 now;
@@ -94,14 +102,14 @@ static void access_system_register(u64 syndrome) {
   if (read) set(reg, door.result);
 }
 
-// The PC replaces instructions on implementation-defined registers by calls that hold their fields.
+// The PC replaces instructions on implementation-defined registers by hypervisor calls that hold their fields, and reads
+// of the auxiliary identification register by secure-monitor calls that hold the target.
+constexpr u64 kIdentification = 3 << 20 | 7 << 17 | 1 << 14 | 1;
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
   return 3 << 20 | op2 << 17 | op1 << 14 | 15 << 10 | reg << 5 | crm << 1 | read;
 }
-
-enum ExceptionClass : u64 { kWait = 0x01, kCall = 0x16, kSystemRegister = 0x18, kDataAbort = 0x24 };
 
 static void handle_exception(u64 syndrome) {
   switch (syndrome >> 26) {
@@ -109,23 +117,27 @@ static void handle_exception(u64 syndrome) {
       skip_instruction();
       ++now;
       return ask(ExitKind::wait);
-    case kCall: return access_system_register(syndrome_of_call(syndrome));
+    case kCall: access_system_register(syndrome_of_call(syndrome)); break;
+    case kIdentificationCall:
+      access_system_register(kIdentification | (syndrome & 31) << 5);
+      skip_instruction();
+      break;
     case kSystemRegister:
       access_system_register(syndrome);
       skip_instruction();
-      return spend_instruction();
+      break;
     case kDataAbort:
       access_device(syndrome);
       skip_instruction();
-      return spend_instruction();
+      break;
     default: return fault(syndrome);
   }
+  spend_instruction();
 }
 
 // A trap can overtake the counter's interrupt. The deadline still comes first: the firmware then meets the same
 // instruction again.
 static void handle_deadline(bool interrupted) {
-  WRITE(pmovsclr_el0, kCycleCounter);
   if (interrupted)
     acknowledge_interrupt();
   else if (READ(esr_el2) >> 26 == kCall)
@@ -135,10 +147,14 @@ static void handle_deadline(bool interrupted) {
 
 extern "C" void monitor_exit(u64 interrupted) {
   now = door.deadline + READ(pmccntr_el0);
+  if (now >= door.deadline) WRITE(pmovsclr_el0, kCycleCounter);
+  const u64 syndrome = READ(esr_el2);
+  if (!interrupted && syndrome >> 26 != kDataAbort)
+    --now;  // the emulator counts these before they are carried out
   if (interrupted || now >= door.deadline)
     handle_deadline(interrupted);
   else
-    handle_exception(READ(esr_el2));
+    handle_exception(syndrome);
   if (door.restart) reset_core();
   WRITE(pmccntr_el0, now - door.deadline);
 }

@@ -25,8 +25,8 @@ void configure_core() {
   WRITE(pmcntenset_el0, kCycleCounter);
   WRITE(pmintenset_el1, kCycleCounter);
   WRITE(pmcr_el0, 1 | 1 << 6);
-  // AArch64; trap implementation-defined and identification registers and waits; take interrupts; translate
-  WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
+  // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts; translate
+  WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
 }
 
 void reset_core() {
