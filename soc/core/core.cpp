@@ -8,9 +8,10 @@
 namespace soc {
 
 Core::Core(Options options)
-    : door_(memory_.doorway()),
-      emulator_(memory_),
-      inspector(memory_, emulator_),
+    : emulator_(lease_emulator()),
+      door_(emulator_->memory.doorway()),
+      memory_(emulator_->memory),
+      inspector(memory_, *emulator_),
       timer_(options.counter_frequency) {
   door_.identification = options.identification;
   door_.counter_frequency = options.counter_frequency;
@@ -71,11 +72,13 @@ Time Core::next_stop(Time end) const {
 
 void Core::run_firmware(Time until) {
   if (lost_) start(door_.entry, door_.argument);
+  if (!has_begun_) emulator_->begin_core();
+  has_begun_ = true;
   waiting_ = false;
   if (now_ >= waited_ + busy_limit) fail("busy since " + hex(waited_));
   door_.deadline = std::min(until, waited_ + busy_limit);
   door_.time = now_;
-  emulator_.run();
+  emulator_->run();
   now_ = door_.now;
   handle_exit();
 }

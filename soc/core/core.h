@@ -2,6 +2,9 @@
 // C++ object. Time is the core's own. It passes with each instruction and jumps over idle stretches, so a
 // minute of waiting costs nothing and two runs are equal to the instruction, however busy the PC is.
 //
+// The first core of a thread takes some 40 ms to start, later ones a few, since they take over its emulator. A core
+// stays with its thread.
+//
 // Whatever stops a run for good (firmware gone astray, an access that no device answers, a device that throws)
 // comes out of run_until() as an exception that says where the firmware stood.
 #pragma once
@@ -29,14 +32,14 @@ enum class Wait {
 
 class Core {
   SlotUser slots_;
-  Memory memory_;
+  EmulatorLease emulator_;
   Doorway& door_;
-  Emulator emulator_;
+  Memory memory_;
 
  public:
   struct Options {
     u64 identification = 0;  // register MIDR
-    bool retention = true;  // whether the core says that it keeps its state while it waits
+    bool retention = true;   // whether the core says that it keeps its state while it waits
     u64 counter_frequency = 24'000'000;
   };
 
@@ -105,7 +108,7 @@ class Core {
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, waited_ = 0;
-  bool off_ = true, waiting_ = false, lost_ = false;
+  bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };
 
 }  // namespace soc

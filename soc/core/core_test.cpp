@@ -238,5 +238,36 @@ TEST(Core, SeveralRunSideBySideAsIfAlone) {
   EXPECT_EQ(other.values(), alone.values());
 }
 
+// The emulator keeps what it has translated: code that is the same, and none that was replaced by any means.
+TEST(Core, FindsNothingOfItsPredecessor) {
+  const auto run = [](const std::string& source) {
+    Machine machine(source);
+    for (std::size_t i = 0x10000; i < machine.ram.size(); i += 4096) EXPECT_EQ(machine.ram[i], std::byte{0});
+    machine.core.run_until(kMicrosecond);
+    machine.ram[0x20000] = std::byte{1};
+    return machine.values();
+  };
+  const std::string patches_itself = R"(
+    adr x1, patched
+    ldr w2, [x1, #4]
+    str w2, [x1]
+    ic iallu
+    dsb sy
+    isb
+  patched:
+    mov w3, #1
+    mov w3, #2
+    str w3, [x9]
+    wfi)";
+  const std::string plain =
+      "mov w3, #3\nstr w3, [x9]\nmrs x3, tpidr_el1\nstr x3, [x9]\nmsr tpidr_el1, x9\nwfi";
+  const Values first = run(plain);
+  for (int round = 0; round < 3; ++round) {
+    EXPECT_EQ(run(patches_itself), Values{2});
+    EXPECT_EQ(run(plain), first);
+    EXPECT_EQ(run("mov w3, #4\nstr w3, [x9]\nwfi"), Values{4});
+  }
+}
+
 }  // namespace
 }  // namespace soc

@@ -8,6 +8,11 @@ namespace soc {
 
 enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault };
 
+constexpr std::size_t kRenewedPages = 256;
+
+// What the PC wants to know or have done while the firmware stands; the monitor stops again at once.
+enum class Question : u32 { none, where, renew_pages };
+
 struct Doorway {
   u64 registers[32];  // x0-x30 of the firmware while it is stopped; entry.S relies on the place
 
@@ -26,7 +31,7 @@ struct Doorway {
   u32 irq, fiq;  // levels of the core's interrupt inputs
   u32 serror;    // raise one asynchronous abort
   u32 restart;   // start the core afresh at `entry`
-  u32 question;  // tell about the stopped firmware, below, and stop again
+  Question question;
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
   volatile u64 asleep;  // the monitor waits for the bell
@@ -34,6 +39,8 @@ struct Doorway {
   u64 pc, status, esr, elr, far;  // the last three of the firmware's own last exception
   u64 looked_up;                  // a virtual address
   u64 found;  // its physical one, as the core's address-translation instruction reports it
+
+  u64 page_count, pages[kRenewedPages];  // offsets of pages with stale translations
 };
 
 // The emulator's physical memory, by offsets from its beginning.

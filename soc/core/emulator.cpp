@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -15,11 +16,13 @@
 #include <string>
 #include <vector>
 
+extern const std::byte monitor_image[], monitor_image_end[];
+
 namespace soc {
 namespace {
 
 std::vector<std::string> command_line() {
-  const std::string memory = std::to_string(Memory::kSize >> 20) + "M";
+  const std::string memory = std::to_string(SharedMemory::kSize >> 20) + "M";
   // For a debugger or a trace: "-S -gdb tcp::1234", "-d int,in_asm -D trace.log"
   const char* const options = std::getenv("EMULATOR_OPTIONS");
   std::istringstream line(
@@ -53,7 +56,8 @@ int start(int memory_file, int bell) {
 
 }  // namespace
 
-Emulator::Emulator(const Memory& memory) : door_(memory.doorway()) {
+Emulator::Emulator() {
+  std::copy(monitor_image, monitor_image_end, memory.at(kMonitorOffset));
   int pair[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0)
     throw std::runtime_error("no socket for the emulator");
@@ -63,9 +67,34 @@ Emulator::Emulator(const Memory& memory) : door_(memory.doorway()) {
 }
 
 Emulator::~Emulator() {
+  close(bell_);
+  if (has_ended()) return;
   kill(process_, SIGKILL);
   waitpid(process_, nullptr, 0);
-  close(bell_);
+}
+
+bool Emulator::has_ended() {
+  if (!has_ended_) has_ended_ = waitpid(process_, nullptr, WNOHANG) != 0;
+  return has_ended_;
+}
+
+void Emulator::begin_core() {
+  const std::vector<u64> stale = translations_.begin_core();
+  door_.question = Question::renew_pages;
+  for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(door_.page_count)) {
+    door_.page_count = std::min(rest.size(), kRenewedPages);
+    std::ranges::copy(rest.first(door_.page_count), door_.pages);
+    run();
+  }
+  door_.question = Question::none;
+  has_begun_ = true;
+}
+
+void Emulator::end_core() {
+  if (has_begun_) translations_.end_core();
+  has_begun_ = false;
+  memory.clear(kTablesOffset);
+  door_.irq = door_.fiq = door_.serror = door_.restart = 0;
 }
 
 void Emulator::run() {
@@ -83,10 +112,30 @@ void Emulator::resume() {
 void Emulator::wait_for_exit() {
   for (int spin = 1; __atomic_load_n(&door_.exits, __ATOMIC_ACQUIRE) == exits_; ++spin) {
     if (spin % 4096) continue;
-    if (waitpid(process_, nullptr, WNOHANG) != 0) throw std::runtime_error("the emulator ended");
+    if (has_ended()) throw std::runtime_error("the emulator ended");
     sched_yield();
   }
   ++exits_;
+}
+
+namespace {
+thread_local std::vector<std::unique_ptr<Emulator>> idle;  // the system ends an emulator with its thread
+}
+
+EmulatorLease lease_emulator() {
+  while (!idle.empty()) {
+    EmulatorLease emulator(idle.back().release());
+    idle.pop_back();
+    if (!emulator->has_ended()) return emulator;
+  }
+  return EmulatorLease(new Emulator);
+}
+
+void LeaveToNext::operator()(Emulator* emulator) const {
+  std::unique_ptr<Emulator> owned(emulator);
+  if (owned->has_ended()) return;
+  owned->end_core();
+  idle.push_back(std::move(owned));
 }
 
 }  // namespace soc

@@ -1,24 +1,44 @@
-// The emulator's process. It is started by the constructor and needs some 30 ms until the monitor answers.
+// The emulator's process, which the monitor turns into a core. Starting one takes some 30 ms, so an emulator serves one
+// core after the other.
 #pragma once
-#include "soc/core/memory.h"
+#include <memory>
+
+#include "soc/core/translations.h"
 
 namespace soc {
 
 class Emulator {
  public:
-  explicit Emulator(const Memory& memory);
+  Emulator();
   ~Emulator();
   Emulator(const Emulator&) = delete;
 
-  void run();  // lets the monitor go on until it stops the next time
+  SharedMemory memory;
+
+  void begin_core();  // before the first start of the firmware
+  void end_core();    // the memory reads zero again
+
+  bool has_ended();  // also in a process forked from the one that started it
+
+  // Lets the monitor go on until it stops the next time.
+  void run();
 
  private:
   void resume();
   void wait_for_exit();
 
-  Doorway& door_;
+  Doorway& door_ = memory.doorway();
+  Translations translations_{memory};
   int bell_, process_;
   u64 exits_ = 0;
+  bool has_begun_ = false, has_ended_ = false;
 };
+
+// An emulator for one core. It comes from an earlier core of this thread, if there is one, and is left to the next.
+struct LeaveToNext {
+  void operator()(Emulator* emulator) const;
+};
+using EmulatorLease = std::unique_ptr<Emulator, LeaveToNext>;
+EmulatorLease lease_emulator();
 
 }  // namespace soc

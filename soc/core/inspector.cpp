@@ -21,9 +21,9 @@ union Translation {
 
 void Inspector::ask(u64 address) {
   door_.looked_up = address;
-  door_.question = 1;
+  door_.question = Question::where;
   emulator_.run();
-  door_.question = 0;
+  door_.question = Question::none;
 }
 
 u64 Inspector::pc() {

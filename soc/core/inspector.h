@@ -5,13 +5,14 @@
 #include <vector>
 
 #include "soc/core/emulator.h"
+#include "soc/core/memory.h"
 
 namespace soc {
 
 class Inspector {
  public:
   Inspector(const Memory& memory, Emulator& emulator)
-      : memory_(memory), emulator_(emulator), door_(memory.doorway()) {}
+      : memory_(memory), emulator_(emulator), door_(emulator.memory.doorway()) {}
 
   // Names a code address in descriptions, for example from the image's symbols.
   std::function<std::string(u64 address)> name_of;

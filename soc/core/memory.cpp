@@ -1,14 +1,6 @@
 #include "soc/core/memory.h"
 
-#include <sys/mman.h>
-#include <unistd.h>
-
-#include <algorithm>
 #include <stdexcept>
-
-#include "common/fields.h"
-
-extern const std::byte monitor_image[], monitor_image_end[];
 
 namespace soc {
 namespace {
@@ -20,35 +12,22 @@ constexpr u64 kPlainBlock = 0x7FD;  // normal memory, readable and writable, acc
 
 }  // namespace
 
-Memory::Memory() : file_(memfd_create("memory", MFD_CLOEXEC)) {
-  if (file_ < 0 || ftruncate(file_, kSize) != 0) throw std::runtime_error("no memory for a core");
-  void* const base = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_NORESERVE, file_, 0);
-  if (base == MAP_FAILED) throw std::runtime_error("no address space for a core's memory");
-  base_ = static_cast<std::byte*>(base);
-  std::copy(monitor_image, monitor_image_end, base_ + kMonitorOffset);
-}
-
-Memory::~Memory() {
-  munmap(base_, kSize);
-  close(file_);
-}
-
 std::span<std::byte> Memory::add(u64 address, u64 size) {
   if (address % kBlock || size % kBlock || address + size > u64{1} << 40)
     throw std::runtime_error("memory comes in units of 2 MiB below 2^40");
-  if (used_ + size > kSize) throw std::runtime_error("the core's memory is full");
+  if (used_ + size > SharedMemory::kSize) throw std::runtime_error("the core's memory is full");
   for (u64 at = 0; at < size; at += kBlock) map_block(address + at, used_ + at);
-  const std::span bytes(base_ + used_, size);
+  const std::span bytes(shared_.at(used_), size);
   used_ += size;
   regions_[address] = bytes;
   return bytes;
 }
 
 void Memory::map_block(u64 address, u64 offset) {
-  u64* const root = reinterpret_cast<u64*>(base_ + kTablesOffset);
+  u64* const root = reinterpret_cast<u64*>(shared_.at(kTablesOffset));
   u64& gigabyte = root[address >> 30];
   if (!gigabyte) gigabyte = (kMemory + kTablesOffset + kRootSize + kTableSize * tables_++) | kTable;
-  u64* const blocks = reinterpret_cast<u64*>(base_ + (gigabyte & ~kTable) - kMemory);
+  u64* const blocks = reinterpret_cast<u64*>(shared_.at((gigabyte & ~kTable) - kMemory));
   u64& block = blocks[address / kBlock % 512];
   if (block) throw std::runtime_error("two memories at the same address");
   block = (kMemory + offset) | kPlainBlock;

@@ -19,7 +19,7 @@ enum ExceptionClass : u64 {
 // deadline and interrupts when it reaches 0.
 static u64 now;
 
-static void answer_question() {
+static void tell_where() {
   const u64 translated = READ(par_el1);
   asm volatile("at s1e1r, %0; isb" ::"r"(door.looked_up));
   door.found = READ(par_el1);
@@ -29,6 +29,15 @@ static void answer_question() {
   door.esr = READ(esr_el1);
   door.elr = READ(elr_el1);
   door.far = READ(far_el1);
+}
+
+// A store makes the emulator drop what it has translated of just these bytes, so every one of the page's takes part.
+static void renew_pages() {
+  for (u64 i = 0; i < door.page_count; ++i) {
+    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + door.pages[i]);
+#pragma GCC unroll 16
+    for (u64 word = 0; word < 512; ++word) page[word] = page[word];
+  }
 }
 
 static void set_interrupts() {
@@ -44,8 +53,8 @@ static void ask(ExitKind kind) {
   door.kind = kind;
   door.now = now;
   wait_for_answer();
-  while (door.question) {
-    answer_question();
+  while (door.question != Question::none) {
+    door.question == Question::where ? tell_where() : renew_pages();
     wait_for_answer();
   }
   set_interrupts();
@@ -155,7 +164,10 @@ extern "C" void monitor_exit(u64 interrupted) {
     handle_deadline(interrupted);
   else
     handle_exception(syndrome);
-  if (door.restart) reset_core();
+  if (door.restart) {
+    reset_core();
+    set_interrupts();
+  }
   WRITE(pmccntr_el0, now - door.deadline);
 }
 

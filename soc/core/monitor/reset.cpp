@@ -4,10 +4,31 @@
 
 namespace {
 
-// What a reset leaves unknown gets a value that does not help a firmware that forgot to set it.
 constexpr u64 kUnknown = 0x0BAD'0BAD'0BAD'0BAD;
 
 constexpr u64 kEl1Masked = 0x3C5;  // EL1 with its own stack pointer, all interrupts masked
+
+// What a reset leaves unknown gets a value that does not help a firmware that forgot to set it.
+void forget_registers() {
+  for (u64& reg : door.registers) reg = kUnknown;
+  WRITE(vbar_el1, kUnknown);
+  WRITE(sp_el0, kUnknown);
+  WRITE(sp_el1, kUnknown);
+  WRITE(tpidr_el0, kUnknown);
+  WRITE(tpidrro_el0, kUnknown);
+  WRITE(tpidr_el1, kUnknown);
+  WRITE(elr_el1, kUnknown);
+  WRITE(spsr_el1, kUnknown);
+  WRITE(esr_el1, kUnknown);
+  WRITE(far_el1, kUnknown);
+  WRITE(par_el1, kUnknown);
+  WRITE(contextidr_el1, kUnknown);
+  asm volatile(
+      ".arch_extension simd\n"
+      ".irp n, 0,1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,26,27,28,29,30,31\n"
+      "dup v\\n\\().2d, %0\n"
+      ".endr" ::"r"(kUnknown));
+}
 
 }  // namespace
 
@@ -15,9 +36,7 @@ void configure_core() {
   WRITE(vttbr_el2, soc::kMemory + soc::kTablesOffset);
   // A space of 40 bits, whose first level is two tables side by side
   WRITE(vtcr_el2, 24 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1u << 31);
-  WRITE(vpidr_el2, door.identification);
   WRITE(vmpidr_el2, 1u << 31);
-  WRITE(cntfrq_el0, door.counter_frequency);
   WRITE(cnthctl_el2, 0);                 // the physical counter and timer belong to the PC
   WRITE(cptr_el2, 0x33FF);               // floating point belongs to the firmware
   WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // the performance monitor is ours
@@ -25,26 +44,25 @@ void configure_core() {
   WRITE(pmcntenset_el0, kCycleCounter);
   WRITE(pmintenset_el1, kCycleCounter);
   WRITE(pmcr_el0, 1 | 1 << 6);
-  // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts; translate
-  WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
 }
 
 void reset_core() {
   door.restart = 0;
-  for (u64& reg : door.registers) reg = kUnknown;
+  forget_registers();
   door.registers[0] = door.argument;
+  WRITE(vpidr_el2, door.identification);
+  WRITE(cntfrq_el0, door.counter_frequency);
+  // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts;
+  // translate
+  WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);
   WRITE(mair_el1, 0);
   WRITE(cpacr_el1, 0);
   WRITE(ttbr0_el1, 0);
   WRITE(ttbr1_el1, 0);
-  WRITE(vbar_el1, kUnknown);
-  WRITE(sp_el0, kUnknown);
-  WRITE(sp_el1, kUnknown);
-  WRITE(tpidr_el0, kUnknown);
-  WRITE(tpidrro_el0, kUnknown);
-  WRITE(tpidr_el1, kUnknown);
+  WRITE(fpcr, 0);
+  WRITE(fpsr, 0);
   WRITE(elr_el2, door.entry);
   WRITE(spsr_el2, kEl1Masked);
   asm volatile("tlbi vmalls12e1; dsb sy; isb");

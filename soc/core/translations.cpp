@@ -1,0 +1,53 @@
+#include "soc/core/translations.h"
+
+#include <algorithm>
+
+namespace soc {
+namespace {
+
+constexpr u64 kPage = SharedMemory::kPage, kChanged = ~u64{0};
+
+u64 digest(const std::byte* page) {
+  const auto* const words = reinterpret_cast<const u64*>(page);
+  u64 lanes[4] = {};  // side by side, as the processor can
+  for (u64 i = 0; i < kPage / sizeof(u64); i += 4)
+    for (u64 lane = 0; lane < 4; ++lane) {
+      lanes[lane] = (lanes[lane] ^ words[i + lane]) * 0x9E37'79B9'7F4A'7C15;
+      lanes[lane] ^= lanes[lane] >> 32;
+    }
+  return lanes[0] ^ lanes[1] * 3 ^ lanes[2] * 5 ^ lanes[3] * 7;
+}
+
+u64 at(const std::vector<u64>& contents, u64 page) { return page < contents.size() ? contents[page] : 0; }
+
+}  // namespace
+
+Translations::Contents Translations::read_contents() const {
+  Contents contents;
+  u64 offset = kFreeOffset;
+  for (;;) {
+    const std::span<std::byte> touched = memory_.next_touched(offset);
+    if (touched.empty()) return contents;
+    offset = static_cast<u64>(touched.data() - memory_.at(0));
+    contents.resize((offset + touched.size()) / kPage);
+    for (u64 i = 0; i < touched.size(); i += kPage) contents[(offset + i) / kPage] = digest(&touched[i]);
+    offset += touched.size();
+  }
+}
+
+std::vector<u64> Translations::begin_core() {
+  begun_ = read_contents();
+  std::vector<u64> stale;
+  for (u64 page = 0; page < left_.size(); ++page)
+    if (left_[page] != at(begun_, page)) stale.push_back(page * kPage);
+  return stale;
+}
+
+// A page that changed while the core ran may have been translated at any time.
+void Translations::end_core() {
+  left_ = read_contents();
+  for (u64 page = 0; page < left_.size(); ++page)
+    if (left_[page] != at(begun_, page)) left_[page] = kChanged;
+}
+
+}  // namespace soc
