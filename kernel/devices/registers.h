@@ -37,7 +37,7 @@ inline void write_register32(u64 address, u32 value) {
   asm volatile("str %w1, %0" : "=Q"(*reinterpret_cast<volatile u32*>(address)) : "rZ"(value) : "memory");
 }
 inline void write_register64(u64 address, u64 value) {
-  asm volatile("str %1, %0" : "=Q"(*reinterpret_cast<volatile u64*>(address)) : "rZ"(value) : "memory");
+  asm volatile("str %x1, %0" : "=Q"(*reinterpret_cast<volatile u64*>(address)) : "rZ"(value) : "memory");
 }
 #else  // native tests supply a register file
 u8 read_register8(u64 address);
