@@ -149,6 +149,17 @@ TEST_P(Timer, CallsMayArmAndCancelOthers) {
             (std::vector<Fired>{{1, 240}, {4, 360}, {1, 480}, {3, 600}, {4, 720}, {1, 720}, {4, 1080}}));
 }
 
+TEST_P(Timer, CatchesUpWithPeriodsThatItCouldNotServe) {
+  Call periodic(1);
+  periodic.then = [&] {
+    if (fired.size() == 4) KSQ_timer_cancel(&periodic);
+  };
+  KSQ_timer_call_every(&periodic, 100);
+  now += 250 * soc::kMicrosecond;  // with interrupts masked
+  run_until(now + soc::kSecond);
+  EXPECT_EQ(fired, (std::vector<Fired>{{1, 6000}, {1, 6000}, {1, 7200}, {1, 9600}}));
+}
+
 // Against the plainest list there is: every call that is due runs once, by deadline and then by age.
 TEST_P(Timer, KeepsTheOrderWhateverIsArmedAndCancelled) {
   struct Expected {

@@ -48,15 +48,18 @@ void use_timers() {
   KSQ_timer_call_every(&periodic, kPeriodLength);
 }
 
+MailboxMessage message{0, 60};
+void send(Mailbox& mailbox, u32 timeout) { report(kStatus, _ksq_mailbox_send(&mailbox, &message, timeout)); }
+void send_in_time(void* mailbox) { send(*static_cast<Mailbox*>(mailbox), KSQ_WAIT_FOREVER); }
+
 void fill(Mailbox& mailbox) {
-  MailboxMessage message{0, 60};
-  const auto send = [&](u32 timeout) { report(kStatus, _ksq_mailbox_send(&mailbox, &message, timeout)); };
   for (; message.payload < kMessages; ++message.payload)
     if (_ksq_mailbox_send(&mailbox, &message, 0) != KSQ_ST_OK) return;
-  send(0);
-  send(kShortWait);
+  send(mailbox, 0);
+  send(mailbox, kShortWait);
+  KSQ_thread_create("second sender", send_in_time, &mailbox, nullptr, 2048, 16);
   report(kReady, 0);
-  send(KSQ_WAIT_FOREVER);
+  send_in_time(&mailbox);
 }
 
 _ksq_semaphore semaphore;

@@ -100,12 +100,15 @@ TEST(Devices, AFullMailboxMakesItsSenderWait) {
     EXPECT_EQ(status[1].value, KSQ_ST_TIMED_OUT);
     EXPECT_NEAR(status[1].time - status[0].time, kShortWait * soc::kMicrosecond, soc::kMicrosecond);
 
-    chip.core.run_for(soc::kSecond);
-    EXPECT_EQ(machine.reported(kStatus).size(), 2u);
-    EXPECT_EQ(reader.receive()->payload, 0u);
-    chip.core.run_for(2 * soc::kMicrosecond);
-    EXPECT_EQ(machine.reported(kStatus).back().value, KSQ_ST_OK);
-    for (u64 payload = 1; payload <= kMessages; ++payload) EXPECT_EQ(reader.receive()->payload, payload);
+    for (u64 waiting : {2, 1}) {
+      chip.core.run_for(soc::kSecond);
+      EXPECT_EQ(machine.reported(kStatus).size(), 4 - waiting);
+      EXPECT_EQ(reader.receive()->payload, 2 - waiting);
+      chip.core.run_for(3 * soc::kMicrosecond);
+      EXPECT_EQ(machine.reported(kStatus).back().value, KSQ_ST_OK);
+    }
+    EXPECT_EQ(machine.reported(kStatus).size(), 4u);
+    for (u64 payload = 2; payload < kMessages; ++payload) EXPECT_EQ(reader.receive()->payload, payload);
   }
 }
 
