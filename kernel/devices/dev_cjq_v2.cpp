@@ -59,6 +59,10 @@ CoreRegisters core_registers() {
   return {};
 }
 
+// This core type loses its registers in a plain wait, although it does not report it.
+constexpr u32 kForgetfulCore = 13;
+void wait_with_registers_saved() { _ksq_arch_wait_for_interrupt_retention(); }
+
 u32 write_crash_section(void* device, u8* output, u32 room) {
   u64 words[ControlBlock::kStatusWords];
   if (room < sizeof words) return _ksq_crashlog_truncated(), 0;
@@ -79,6 +83,8 @@ KSQ_status ControlBlock::start() {
   core_option_ = core_option();
   set_may_sleep(may_sleep_);
   enable_core(true);
+  if (_ksq_arch_get_core_type() == kForgetfulCore)
+    _ksq_platform_wait_for_interrupt = wait_with_registers_saved;
   return KSQ_ST_OK;
 }
 

@@ -8,6 +8,7 @@
 #include "kernel/boot/cpu.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/native/registers.h"
 #include "kernel/power/power.h"
 #include "soc/storage.h"
@@ -19,6 +20,8 @@ KSQ_crashlog_writer crash_writer;
 bool truncated;
 }  // namespace
 ControlBlock KSQ_dev_cjq;
+void (*_ksq_platform_wait_for_interrupt)();
+bool _ksq_arch_wait_for_interrupt_retention() { return false; }
 u32 _ksq_arch_get_core_type() { return core_type; }
 void _ksq_arch_configure_cpu() { ++configured; }
 u32 _ksq_power_state_being_entered() { return entered_state; }
@@ -92,6 +95,13 @@ TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
   }
   EXPECT_EQ(_ksq_dev_call(&device, 3, ~0u), KSQ_ST_OK);
   EXPECT_FALSE(_ksq_dev_call<bool>(&device, 4)) << "all ones mean no";
+}
+
+TEST_F(ControlBlockTest, WaitsDifferentlyOnOneCore) {
+  start(12);
+  EXPECT_EQ(_ksq_platform_wait_for_interrupt, nullptr);
+  start(13);
+  EXPECT_NE(_ksq_platform_wait_for_interrupt, nullptr);
 }
 
 TEST_F(ControlBlockTest, TellsTheCrashLogItsStatus) {
