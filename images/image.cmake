@@ -34,7 +34,8 @@ endfunction()
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
 #   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
-#   PAGE_TABLES, BOOT_PAGES pages of 4 KB
+#   PAGE_TABLES, BOOT_PAGES of PAGE_SIZE; the second: the start-up code's tables, one for every 2 MB (with large pages 32)
+#                          of the image and one for each level above
 #   ADDRESS_SPACE_LOG2 bits
 #   TTBR_SELECT 1|2|3      the lower translation base, the upper, both
 #   TABLES, CONST_TABLES   sections that the linker collects records in, written or only read

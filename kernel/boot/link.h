@@ -18,9 +18,12 @@ extern char __ksq_init_stack[], __ksq_crt_init_stack_len[];
 extern char __ksq_irq_stack[], __ksq_crt_irq_stack_top[];
 extern char __ksq_exc_stack[], __ksq_crt_exc_stack_top[];
 
+// In use before there is anything else: the start-up stack, the boot area and the words that survive a power-down.
+extern char __ksq_in_use_start[], __ksq_in_use_end[];
+
 // Translation tables.
 extern char __ksq_armv8_bootstrap_page[],
-    __ksq_armv8_bootstrap_pages[];  // boot area, and how many 4 KB pages it has
+    __ksq_armv8_bootstrap_pages[];  // boot area, and its number of pages
 extern char __ksq_crt_mmu_tables[], __ksq_crt_mmu_num_tables[];
 extern char __ksq_crt_mmu_addr_space_size_log2[];
 extern char __ksq_crt_mmu_ttbr_select_bitmap[];  // 1 lower translation base, 2 upper, 3 both

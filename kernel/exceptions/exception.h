@@ -9,7 +9,8 @@
 // A handler looks at data aborts and asynchronous aborts before they stop the image. It answers one of these.
 enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_RETRY = 0x10001,
-  KSQ_EXCEPTION_SKIP = 0x10003,         // go on behind the faulting instruction
+  KSQ_EXCEPTION_SKIP = 0x10003,  // go on behind the faulting instruction
+  KSQ_EXCEPTION_SKIP_TOO = 0x10004,
   KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // ask the next handler
 };
 using KSQ_exception_handler = u32 (*)(_ksq_thread_context* frame, u32 type);
@@ -17,7 +18,9 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler);
 
 // Entered from the vectors.
 extern "C" {
-bool _ksq_arch_interrupt();  // whether a thread switch was requested
+extern const char _ksq_arch_vectors[];
+extern u64 __ksq_arch_interrupted_pc;  // where the last interrupt struck
+bool _ksq_arch_interrupt();            // whether a thread switch was requested
 void _ksq_arch_fast_interrupt();
 bool _ksq_arch_svc_handler();  // whether the current context changed
 void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);

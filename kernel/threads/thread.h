@@ -86,6 +86,11 @@ void _ksq_scheduler_init();
 void _ksq_scheduler_start();
 void _ksq_scheduler_init_quantum(u32 first, u32 second);
 void _ksq_reschedule();
+
+// The scheduler decides who runs next, kernel/exceptions/switch.cpp makes it run. Both with interrupts masked.
+extern bool _ksq_switch_requested;
+_ksq_thread* _ksq_scheduler_choose();  // the current thread when no thread is runnable
+
 bool _ksq_scheduler_disable_preemption();  // the previous state of the flag "disabled"
 void _ksq_scheduler_enable_preemption(bool previous);
 bool _ksq_scheduler_preemption_enabled();

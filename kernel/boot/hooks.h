@@ -1,0 +1,8 @@
+// Steps of the bootstrap that an image can replace. They run before any initialised data or zero-fill memory is used.
+#pragma once
+#include "common/types.h"
+
+extern "C" {
+void arm_copy_init_data();          // fetches the data segment's initial content, if it lies elsewhere
+u32 KSQ_platform_clear_zerofill();  // result not used
+}

@@ -1,0 +1,56 @@
+// From the first C++ code on virtual addresses to the application's main().
+#include <span>
+
+#include "kernel/assert.h"
+#include "kernel/boot/cpu.h"
+#include "kernel/boot/hooks.h"
+#include "kernel/boot/link.h"
+#include "kernel/boot/patches.h"
+#include "kernel/exceptions/context.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/host/crashlog_sections.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
+#include "kernel/protocol/image_information.h"
+
+int main();
+extern "C" const ImageInformation _UUID;
+
+namespace {
+alignas(16) u8 thread_block[64];  // errno, which code of the C library finds through TPIDR_EL0
+_ksq_thread_context start_up_frame;
+
+void install_vectors() {
+  KSQ_WRITE_REGISTER(tpidr_el0, thread_block);
+  KSQ_WRITE_REGISTER(tpidrro_el0, &start_up_frame);
+  asm volatile("msr spsel, #1\n mov sp, %0\n msr spsel, #0" ::"r"(__ksq_crt_irq_stack_top) : "memory");
+  KSQ_WRITE_REGISTER(vbar_el1, _ksq_arch_vectors);
+  asm volatile("isb\n msr daifclr, #4" ::: "memory");  // asynchronous aborts
+}
+
+void run(std::span<const KSQ_constructor> constructors) {
+  for (const KSQ_constructor constructor : constructors) constructor();
+}
+}  // namespace
+
+extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64*, u64*, u64, u64 virtual_base,
+                                                           u64, u64) {
+  install_vectors();
+  _ksq_arch_configure_cpu();
+  KSQ_platform_clear_zerofill();
+  arm_copy_init_data();
+  _ksq_mmu_init(data_slide);
+  _ksq_vm_init();
+  if (virtual_base == 0) {
+    const KSQ_status status = KSQ_mmu_unmap(virtual_page(u64{0}), 1);
+    KSQ_CHECK(KSQ_ST_OK == status, "KSQ_ST_OK == status");
+  }
+  _ksq_image_information = &_UUID;
+  _ksq_arch_cache_init();
+  __stack_chk_guard_setup();
+  run({__ksq_constructors_start, __ksq_constructors_end});
+  run({__ksq_mod_init_start, __ksq_mod_init_end});
+  main();
+  _ksq_stop(KSQ_STOP_MAIN_RETURNED);
+}

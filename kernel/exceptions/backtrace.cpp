@@ -1,0 +1,44 @@
+#include "kernel/exceptions/exception.h"
+#include "kernel/memory/vm.h"
+
+namespace {
+struct FrameRecord {
+  u64 previous;
+  u64 return_address;
+};
+
+bool ends_chain(u64 frame) { return (frame & ~u64{0xFF}) == kEndOfCallChain; }
+
+bool is_readable(u64 frame) {
+  return frame >= 4 && _ksq_vm_is_readable(frame) &&
+         _ksq_vm_is_readable(frame + offsetof(FrameRecord, return_address));
+}
+
+// Follows the frames and stores the call sites. Returns why it ended early, or 0.
+u32 walk(u64 frame, std::span<u64> output, u32& count) {
+  while (!ends_chain(frame)) {
+    if (frame == 0) return kChainHasNullFrame;
+    if (!is_readable(frame)) return kChainHasBadFrame;
+    if (count + 1 == output.size()) return kChainTooLong;
+    const FrameRecord record = *reinterpret_cast<const FrameRecord*>(frame);
+    const bool is_code = _ksq_vm_is_executable(record.return_address);
+    output[count++] = record.return_address - (is_code ? 4 : 3);
+    if (!is_code) return kChainReturnsToData;
+    frame = record.previous;
+  }
+  return 0;
+}
+}  // namespace
+
+KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u32 capacity, u32* count) {
+  *count = 0;
+  if (capacity == 0) return KSQ_ST_TOO_SMALL;
+  if (capacity == 1) {
+    output[(*count)++] = kChainTooLong;
+    return KSQ_ST_TOO_SMALL;
+  }
+  if (frame) output[(*count)++] = frame->pc;
+  const u64 start = frame ? frame->x[29] : reinterpret_cast<u64>(__builtin_frame_address(0));
+  if (const u32 cut = walk(start, {output, capacity}, *count)) output[(*count)++] = cut;
+  return KSQ_ST_OK;
+}

@@ -1,0 +1,75 @@
+#include "kernel/exceptions/exception.h"
+
+#include <cstdlib>
+
+#include "kernel/exceptions/context.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/vm.h"
+#include "kernel/threads/lock.h"
+
+namespace {
+struct Node {
+  KSQ_exception_handler handler;
+  Node* next;
+};
+constinit _ksq_lock handlers_lock;  // guards the list's changes; it only ever grows, so readers need no lock
+constinit Node* first_node = nullptr;
+u32 nesting_depth = 0;
+
+ExceptionType type_of(u32 exception_class) {
+  switch (exception_class) {
+    case 0x00: return kUndefinedInstruction;
+    case 0x15: return kSupervisorCall;
+    case 0x20:
+    case 0x21:
+    case 0x22: return kInstructionAbort;
+    case 0x24:
+    case 0x25:
+    case 0x26: return kDataAbort;
+    case 0x2C: return kFloatingPointException;
+    case 0x2F: return kAsynchronousAbort;
+    default: return kOtherException;
+  }
+}
+
+void note_fault(_ksq_thread_context* frame) {
+  frame->syndrome = static_cast<u32>(KSQ_READ_REGISTER(esr_el1));
+  frame->fault_address = KSQ_READ_REGISTER(far_el1);
+  frame->fault_physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(u64{frame->fault_address}));
+}
+
+bool is_claimed(_ksq_thread_context* frame, u32 type) {
+  for (const Node* node = first_node; node; node = node->next) {
+    const u32 result = node->handler(frame, type);
+    if ((result & 0x9FFF'0000) != 0x1'0000) continue;
+    if (result == KSQ_EXCEPTION_SKIP || result == KSQ_EXCEPTION_SKIP_TOO) frame->pc += 4;
+    return true;
+  }
+  return false;
+}
+}  // namespace
+
+KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler) {
+  Node* const node = static_cast<Node*>(malloc(sizeof(Node)));
+  if (!node) return KSQ_ST_NO_MEMORY;
+  *node = {handler, nullptr};
+  const LockGuard lock(handlers_lock);
+  Node** end = &first_node;
+  while (*end) end = &(*end)->next;
+  *end = node;
+  return KSQ_ST_OK;
+}
+
+void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
+  const ExceptionType type = type_of(exception_class);
+  const bool is_nested = nesting_depth++;
+  note_fault(frame);
+  if (!is_nested) {
+    if ((type == kDataAbort || type == kAsynchronousAbort) && is_claimed(frame, type)) {
+      --nesting_depth;
+      return;
+    }
+    asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
+  }
+  _ksq_arch_unhandled_exception(frame, type == kFloatingPointException ? kUndefinedInstruction : type);
+}

@@ -1,0 +1,39 @@
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/dev_kic.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/threads/thread.h"
+#include "kernel/trace/pulvo.h"
+
+u64 __ksq_arch_interrupted_pc;
+
+namespace {
+enum Kind : u64 { kInterrupt, kFastInterrupt };
+
+void dispatch(Kind kind) {
+  constexpr u32 kDispatch = 3;
+  ignore(_ksq_dev_call(&KSQ_dev_wrapper_icu, kDispatch, kind));
+}
+}  // namespace
+
+bool _ksq_arch_interrupt() {
+  _ksq_pulvo_transition_context(kToInterrupt, true, false);
+  dispatch(kInterrupt);
+  _ksq_pulvo_transition_context(kToThread, false, false);
+  return _ksq_switch_requested;
+}
+
+void _ksq_arch_fast_interrupt() { dispatch(kFastInterrupt); }
+
+bool _ksq_arch_svc_handler() {
+  if (!_ksq_switch_requested) return false;
+  _ksq_switch_requested = false;
+  _ksq_thread* const current = _ksq_current_threads[0];
+  KSQ_ASSERT(current != KSQ_THREAD_INIT_THREAD, "_ksq_current_threads[cpu_id] != KSQ_THREAD_INIT_THREAD");
+  _ksq_thread* const next = _ksq_scheduler_choose();
+  if (next == current) return false;
+  _ksq_current_threads[0] = next;
+  KSQ_WRITE_REGISTER(tpidrro_el0, next->context);
+  _ksq_pulvo_transition_context(kToThread, true, false);
+  return true;
+}

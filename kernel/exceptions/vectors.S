@@ -1,0 +1,159 @@
+// The kernel's exception vectors. Threads run on the thread stack pointer; their registers go into the frame of the
+// current thread, which TPIDRRO_EL0 names. Handlers run on the interrupt stack and have their frames there.
+
+#include "kernel/exceptions/pairs.inc"
+
+#define FRAME_SP 248                    // kernel/protocol/register_frame.h
+#define FRAME_PC 256
+#define FRAME_ACCESS 272
+#define FRAME_FPSR 280
+#define FRAME_Q 296
+#define FRAME_SIZE 832                  // 828, and the stack's alignment
+
+#define SUPERVISOR_CALL 0x15
+
+// What a called function may change. x0 is the frame; its own value waits in TPIDR_EL1.
+.macro save_scratch
+    pairs stp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
+    mrs x1, tpidr_el1
+    mrs x2, elr_el1
+    mrs x3, spsr_el1
+    mrs x4, fpsr
+    mrs x5, fpcr
+    str x1, [x0]
+    stp x2, x3, [x0, #FRAME_PC]
+    stp x4, x5, [x0, #FRAME_FPSR]
+    add x1, x0, #FRAME_Q
+    vector_registers stp
+.endm
+.macro restore_scratch
+    add x1, x0, #FRAME_Q
+    vector_registers ldp
+    ldp x2, x3, [x0, #FRAME_PC]
+    ldp x4, x5, [x0, #FRAME_FPSR]
+    msr elr_el1, x2
+    msr spsr_el1, x3
+    msr fpsr, x4
+    msr fpcr, x5
+    pairs ldp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
+    ldr x0, [x0]
+.endm
+
+// What functions preserve.
+.macro save_rest stack_pointer
+    pairs stp, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+    str \stack_pointer, [x0, #FRAME_SP]
+    mrs x1, cpacr_el1
+    str x1, [x0, #FRAME_ACCESS]
+.endm
+.macro restore_rest
+    pairs ldp, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+    ldr x1, [x0, #FRAME_ACCESS]
+    msr cpacr_el1, x1
+.endm
+
+.macro current_frame
+    msr tpidr_el1, x0
+    mrs x0, tpidrro_el0
+.endm
+
+// An overflowing interrupt stack stops the core before it spoils the memory below.
+.macro check_interrupt_stack
+    msr tpidr_el1, x0
+    adrp x0, __ksq_irq_stack + FRAME_SIZE
+    add x0, x0, :lo12:__ksq_irq_stack + FRAME_SIZE
+    sub x0, sp, x0
+    tbnz x0, #63, .
+    adrp x0, __ksq_crt_irq_stack_top
+    add x0, x0, :lo12:__ksq_crt_irq_stack_top
+    sub x0, sp, x0
+    sub x0, x0, #1
+    tbz x0, #63, .
+.endm
+
+    .section .vectors, "ax"
+    .balign 2048
+    .globl _ksq_arch_vectors
+_ksq_arch_vectors:
+    b thread_exception
+    .org _ksq_arch_vectors + 0x80
+    b thread_interrupt
+    .org _ksq_arch_vectors + 0x100
+    b thread_fast_interrupt
+    .org _ksq_arch_vectors + 0x180
+    check_interrupt_stack
+    mrs x0, tpidr_el1
+    b thread_exception
+
+    .org _ksq_arch_vectors + 0x200
+    b handler_exception
+    .irp slot, 0x280, 0x300             // handlers run with interrupts masked
+    .org _ksq_arch_vectors + \slot
+    mrs x0, esr_el1
+    mrs x1, far_el1
+    mrs x2, elr_el1
+    b .
+    .endr
+    .org _ksq_arch_vectors + 0x380
+    b handler_exception
+    .org _ksq_arch_vectors + 0x800      // no lower exception levels
+
+    .text
+thread_exception:
+    current_frame
+    save_scratch
+    mrs x1, sp_el0
+    save_rest x1
+    mrs x1, esr_el1
+    lsr w1, w1, #26
+    cmp w1, #SUPERVISOR_CALL
+    b.ne 1f
+switch_thread:
+    bl _ksq_arch_svc_handler
+    b resume_thread
+1:  bl _ksq_arch_exception
+resume_thread:
+    mrs x0, tpidrro_el0
+    ldr x1, [x0, #FRAME_SP]
+    msr sp_el0, x1
+    restore_rest
+resume_scratch:
+    restore_scratch
+    eret
+
+thread_interrupt:
+    current_frame
+    save_scratch
+    adrp x1, __ksq_arch_interrupted_pc
+    str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
+    bl _ksq_arch_interrupt
+    tbnz w0, #0, 1f
+    mrs x0, tpidrro_el0
+    b resume_scratch
+1:  mrs x0, tpidrro_el0                 // the frame lacks only what the handlers have preserved
+    mrs x1, sp_el0
+    save_rest x1
+    b switch_thread
+
+thread_fast_interrupt:
+    current_frame
+    save_scratch
+    bl _ksq_arch_fast_interrupt
+    mrs x0, tpidrro_el0
+    b resume_scratch
+
+handler_exception:
+    check_interrupt_stack
+    sub sp, sp, #FRAME_SIZE
+    mov x0, sp
+    save_scratch
+    add x1, sp, #FRAME_SIZE
+    save_rest x1
+    mrs x1, esr_el1
+    lsr w1, w1, #26
+    bl _ksq_arch_exception
+    mov x0, sp
+    restore_rest
+    restore_scratch
+    add sp, sp, #FRAME_SIZE
+    eret

@@ -1,0 +1,58 @@
+// Maintenance of the whole data cache. Touches no memory, so that nothing gets into the cache on the way; the start-up
+// code calls it before there is a stack.
+
+    .section .text.dcache_op_poc, "ax"
+    .globl dcache_op_poc
+dcache_op_poc:                          // (1 clean, 2 invalidate, 3 both), by set and way up to the point of coherency
+    dsb sy
+    mrs x1, clidr_el1
+    ubfx x2, x1, #24, #3                // level of coherency
+    cmp x2, #2
+    b.ne 1f
+    tst x1, #7 << 3                     // a second level without a cache
+    b.ne 1f
+    mov x2, #1
+1:  lsl x2, x2, #1                      // levels count in the form that selects them
+    mov x3, #0
+next_level:
+    cmp x3, x2
+    b.hs done
+    add x4, x3, x3, lsr #1
+    lsr x4, x1, x4
+    and x4, x4, #7
+    cmp x4, #2
+    b.lo level_done                     // no data cache here
+    msr csselr_el1, x3
+    isb
+    mrs x4, ccsidr_el1
+    and x5, x4, #7
+    add x5, x5, #4                      // log2 of the line size
+    ubfx x6, x4, #3, #10                // last way
+    ubfx x7, x4, #13, #15               // last set
+    clz w8, w6                          // where the way stands in the operand; 32 when there is but one
+next_way:
+    lsl x9, x6, x8
+    orr x9, x9, x3
+    mov x10, x7
+next_set:
+    lsl x11, x10, x5
+    orr x11, x11, x9
+    tbz x0, #1, 2f
+    tbz x0, #0, 3f
+    dc cisw, x11
+    b 4f
+2:  dc csw, x11
+    b 4f
+3:  dc isw, x11
+4:  subs x10, x10, #1
+    b.hs next_set
+    subs x6, x6, #1
+    b.hs next_way
+level_done:
+    add x3, x3, #2
+    b next_level
+done:
+    msr csselr_el1, xzr
+    dsb sy
+    isb
+    ret

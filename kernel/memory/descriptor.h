@@ -1,0 +1,27 @@
+// Entries of the translation tables.
+#pragma once
+#include <optional>
+
+#include "common/fields.h"
+#include "kernel/memory/page.h"
+
+union Descriptor {
+  u64 word = 0;
+  Bit64<0> valid;
+  Bit64<1> is_table;  // at the last level: is a page
+  Field64<2, 4> memory_type;
+  Field64<6, 7> access;
+  Field64<8, 9> shareability;
+  Bit64<10> accessed;
+  Bit64<53> never_executable_at_el1;
+  Bit64<54> never_executable_at_el0;
+  Field64<55, 58> software;
+
+  static constexpr u64 kOutput = (u64{1} << 48) - kPageSize;
+  u64 output() const { return word & kOutput; }
+  void set_output(u64 address) { word = (word & ~kOutput) | address; }
+};
+
+// The descriptor, without an address, for a mapping attribute word: 0 for no access, nothing for an invalid word.
+std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 attributes);
+u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);  // without the level

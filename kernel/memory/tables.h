@@ -1,0 +1,24 @@
+// The area that translation tables are taken from, and the spaces' tables themselves.
+#pragma once
+#include "kernel/memory/descriptor.h"
+#include "kernel/memory/mmu.h"
+
+constexpr u32 kIndexBits = kPageShift - 3;  // a table fills a page
+constexpr u32 kTableEntries = 1 << kIndexBits;
+
+// Tables are handed out in order and never given back.
+struct TableArea {
+  u64 base = 0;  // physical
+  u64 pages = 0;
+  u64 next = 0;            // index of the next free one
+  u64 virtual_offset = 0;  // physical minus virtual address, of all tables
+
+  u64* table(u64 physical) const { return reinterpret_cast<u64*>(physical - virtual_offset); }
+  u64 physical(const u64* table) const { return reinterpret_cast<u64>(table) + virtual_offset; }
+};
+extern TableArea _ksq_mmu_tables;
+
+// The greatest level whose entries are smaller than the space.
+constexpr u32 top_shift(u32 size_log2) {
+  return kPageShift + (size_log2 - kPageShift - 1) / kIndexBits * kIndexBits;
+}

@@ -1,0 +1,162 @@
+// Changing and reading translation tables.
+#include <algorithm>
+
+#include "kernel/assert.h"
+#include "kernel/memory/tables.h"
+#include "kernel/memory/tlb.h"
+#include "kernel/threads/spinlock.h"
+
+TranslationSpace _ksq_lower_space, _ksq_upper_space;
+TableArea _ksq_mmu_tables;
+
+namespace {
+constinit _ksq_spinlock mmu_lock;  // guards the tables and the area that they are taken from
+
+constexpr u64 pages_of_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
+
+// Blocks exist one level above the pages, and with small pages two levels above.
+constexpr bool has_leaves(u32 shift) { return kPageSize == 4096 || shift <= kPageShift + kIndexBits; }
+
+// What is still to be done of a change to a range of pages.
+struct Change {
+  VirtualPage page;
+  u64 count;
+  Descriptor leaf;  // with the physical address of the first page, unless the entries keep theirs
+  bool keeps_output;
+
+  bool fills_entry(u32 shift) const {
+    const u64 pages = pages_of_entry(shift);
+    const u64 physical = leaf.valid && !keeps_output ? leaf.output() / kPageSize : 0;
+    return has_leaves(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
+  }
+  void advance(u64 pages) {
+    page = page + pages;
+    count -= pages;
+    if (leaf.valid && !keeps_output) leaf.set_output(leaf.output() + pages * kPageSize);
+  }
+};
+
+void replace(u64& entry, Descriptor now, VirtualPage page) {
+  const Descriptor old{entry};
+  entry = now.word;
+  if (old.valid) invalidate_translation(address_of(page));
+}
+
+// The same mapping by a table of the next finer level.
+void split(u64& entry, u32 shift, VirtualPage page) {
+  Descriptor part{entry};
+  u64* const table = _ksq_mmu_alloc_table();
+  const u32 finer = shift - kIndexBits;
+  if (part.valid && finer == kPageShift) part.is_table = 1;
+  for (u64 i = 0; i < kTableEntries; ++i) {
+    table[i] = part.word;
+    if (part.valid) part.set_output(part.output() + (u64{1} << finer));
+  }
+  Descriptor link;
+  link.valid = link.is_table = link.accessed = 1;
+  link.set_output(_ksq_mmu_tables.physical(table));
+  replace(entry, link, page);
+}
+
+bool is_table(u64 entry, u32 shift) {
+  const Descriptor descriptor{entry};
+  return shift > kPageShift && descriptor.valid && descriptor.is_table;
+}
+
+void change_entry(u64& entry, u32 shift, Change& change) {
+  Descriptor now = change.leaf;
+  if (now.valid) {
+    now.is_table = shift == kPageShift;
+    if (change.keeps_output) now.set_output(Descriptor{entry}.output());
+  }
+  replace(entry, now, change.page);
+  change.advance(pages_of_entry(shift));
+}
+
+// Carries the change out as far as the table reaches.
+void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change) {
+  for (; index < entries && change.count; ++index) {
+    u64& entry = table[index];
+    if (!is_table(entry, shift)) {
+      if (!Descriptor{entry}.valid && (!change.leaf.valid || change.keeps_output)) {  // nothing to change
+        const u64 pages = pages_of_entry(shift);
+        change.advance(std::min(change.count, pages - static_cast<u64>(change.page) % pages));
+        continue;
+      }
+      if (change.fills_entry(shift)) {
+        change_entry(entry, shift, change);
+        continue;
+      }
+      split(entry, shift, change.page);
+    }
+    const u32 finer = shift - kIndexBits;
+    const u64 first = static_cast<u64>(change.page) / pages_of_entry(finer) % kTableEntries;
+    change_table(_ksq_mmu_tables.table(Descriptor{entry}.output()), first, kTableEntries, finer, change);
+  }
+}
+
+KSQ_status change_range(Change change) {
+  const SpinlockGuard lock(mmu_lock);
+  const TranslationSpace* const space = _ksq_mmu_space_for_range(change.page, change.count);
+  if (!space) return KSQ_ST_BAD_STATE;
+  const u64 pages = pages_of_entry(space->top_shift);
+  change_table(space->top_table, space->offset(change.page) / pages, round_up(space->pages, pages) / pages,
+               space->top_shift, change);
+  finish_translation_changes();
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes) {
+  const auto leaf = _ksq_mmu_attrs_to_descriptor(attributes);
+  return leaf ? _ksq_mmu_map_descriptor(physical, page, count, {*leaf}) : KSQ_ST_INVALID;
+}
+
+KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
+  if (leaf.valid) leaf.set_output(address_of(physical));
+  return change_range({page, count, leaf, false});
+}
+
+KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count) { return change_range({page, count, {}, false}); }
+
+KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes) {
+  const auto leaf = _ksq_mmu_attrs_to_descriptor(attributes);
+  return leaf ? change_range({page, count, {*leaf}, true}) : KSQ_ST_INVALID;
+}
+
+u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
+  const SpinlockGuard lock(mmu_lock);
+  return translate(address_of(page));
+}
+
+u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
+  const SpinlockGuard lock(mmu_lock);
+  if (physical) *physical = kNotMapped;
+  const TranslationSpace* const space = _ksq_mmu_space_for_range(page, 1);
+  if (!space) return 0;
+  u32 shift = space->top_shift;
+  const u64* entry = space->top_table + space->offset(page) / pages_of_entry(shift);
+  while (is_table(*entry, shift)) {
+    shift -= kIndexBits;
+    entry = _ksq_mmu_tables.table(Descriptor{*entry}.output()) +
+            static_cast<u64>(page) / pages_of_entry(shift) % kTableEntries;
+  }
+  const Descriptor leaf{*entry};
+  if (!leaf.valid) return 0;
+  if (physical) *physical = leaf.output() + address_of(page) % (u64{1} << shift);
+  return _ksq_mmu_descriptor_to_attrs(leaf) | shift << 16;
+}
+
+TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
+  for (TranslationSpace* space : {&_ksq_lower_space, &_ksq_upper_space})
+    if (space->offset(page) < space->pages && count <= space->pages - space->offset(page)) return space;
+  return nullptr;
+}
+
+u64* _ksq_mmu_alloc_table() {
+  TableArea& area = _ksq_mmu_tables;
+  if (area.next == area.pages)
+    KSQ_abort("MMU out of tables: %zu,%zu,%u", static_cast<std::size_t>(area.pages),
+              static_cast<std::size_t>(area.next), 0);
+  return area.table(area.base + area.next++ * kPageSize);
+}
