@@ -43,7 +43,6 @@ using SecondConfiguration = Word<0xC04>;
 using FastPending = Word<0xC0C>;
 using GroupMaskSet = Word<0xC10>;
 using GroupMaskClear = Word<0xC18>;
-
 using LineBits = Word<0>;
 
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords = 4, kBuckets = 19;
@@ -208,7 +207,8 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
     Handler* handler = find(line);
     if (!handler && flags & kSoftwareRaised)
       if (const KSQ_status status = find_or_create(line, &handler)) return status;
-    if (handler) handler->software_raised = flags & kSoftwareRaised;
+    const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
+    if (handler) handler->software_raised = is_external && flags & kSoftwareRaised;
   }
   return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }

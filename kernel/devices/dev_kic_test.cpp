@@ -124,6 +124,7 @@ TEST_F(InterruptControllerTest, LeavesALineMaskedThatItsHandlerDisablesOrNobodyH
 TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
   Handler handler;
   const auto raise = [&](u32 line) { return _ksq_dev_call(&device, 6, line); };
+  EXPECT_EQ(_ksq_dev_call(&device, 9, kMailbox, 0x200), KSQ_ST_OK);
   EXPECT_EQ(raise(kMailbox), KSQ_ST_INVALID);
   EXPECT_EQ(raise(kLine), KSQ_ST_BAD_STATE);
   attach(kLine, handler);

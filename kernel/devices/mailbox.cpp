@@ -33,9 +33,7 @@ union Waiting {  // in a received message's second word
 bool more_wait(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
 
 // The host's side of the mailbox forgets its settings in this state.
-bool forgets_host_side(u32 state) {
-  return !is_deep(state) && !_ksq_power_state_check(state);
-}
+bool forgets_host_side(u32 state) { return !is_deep(state) && !_ksq_power_state_check(state); }
 }  // namespace
 
 KSQ_status Mailbox::start() {
@@ -73,19 +71,22 @@ KSQ_status Mailbox::map() {
 }
 
 void Mailbox::attach_lines() {
-  const auto attach = [this](u32 line, KSQ_interrupt_handler handler, bool enabled) {
-    if (!line) return;
+  const auto on_room = [](void* self) { static_cast<Mailbox*>(self)->room_again(); };
+  const auto on_overflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); };
+  const auto on_underflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); };
+  const struct {
+    u32 line;
+    KSQ_interrupt_handler handler;
+    bool enabled;
+  } lines[] = {{not_full_line, on_room, false},
+               {overflow_line, on_overflow, true},
+               {underflow_line, on_underflow, true},
+               {doorbell_line, on_room, false}};
+  for (const auto& [line, handler, enabled] : lines) {
+    if (!line) continue;
     ignore(interrupt_controller->attach(line, handler, this));
     if (enabled) interrupt_controller->set_enabled(line, true);
-  };
-  attach(
-      not_full_line, [](void* self) { static_cast<Mailbox*>(self)->room_again(); }, false);
-  attach(
-      overflow_line, [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); }, true);
-  attach(
-      underflow_line, [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); }, true);
-  attach(
-      doorbell_line, [](void* self) { static_cast<Mailbox*>(self)->room_again(); }, false);
+  }
   if (doorbell_line)
     ignore(interrupt_controller->configure(doorbell_line, InterruptController::kSoftwareRaised));
 }

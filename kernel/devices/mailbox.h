@@ -43,7 +43,6 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
 
   KSQ_status map();
   void attach_lines();
-  void detach_lines();
   KSQ_status read_register(u64 which, u32* value) const;
   void drain() const;
   void route_to_host(bool on) const;
