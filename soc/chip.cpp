@@ -2,6 +2,22 @@
 
 namespace soc {
 
+namespace {
+
+std::deque<MessageQueue> make_queues(std::size_t count, std::size_t depth) {
+  std::deque<MessageQueue> queues;
+  while (queues.size() < count) queues.emplace_back(depth);
+  return queues;
+}
+
+std::vector<MessageQueue*> pointers_to(std::deque<MessageQueue>& queues, std::size_t count) {
+  std::vector<MessageQueue*> pointers;
+  for (std::size_t i = 0; i < count; ++i) pointers.push_back(&queues[i]);
+  return pointers;
+}
+
+}  // namespace
+
 Chip::Chip(const ChipOptions& options)
     : core({.identification = map::core_identification(options.core_type), .retention = options.retention}),
       ram(core.add_memory(options.ram, options.ram_size)),
@@ -9,13 +25,10 @@ Chip::Chip(const ChipOptions& options)
       control_block(options.retention),
       power_manager(options.power_states, options.power_configurations),
       probe(core),
-      inbox_(options.mailbox_depth),
-      outbox_(options.mailbox_depth),
-      link_inboxes_{MessageQueue(options.mailbox_depth), MessageQueue(options.mailbox_depth),
-                    MessageQueue(options.mailbox_depth)},
-      mailbox({&inbox_, &outbox_, &link_inboxes_[0], &link_inboxes_[1], &link_inboxes_[2]}),
-      mailbox_host_side({&inbox_, &outbox_}),
-      host(inbox_, outbox_) {
+      queues_(make_queues(2 + kLinks, options.mailbox_depth)),
+      mailbox(pointers_to(queues_, queues_.size())),
+      mailbox_host_side(pointers_to(queues_, 2)),
+      host(queues_[0], queues_[1]) {
   const auto update_irq = [this] { core.set_irq(interrupts.is_pending() && !control_block.is_disabled()); };
   interrupts.irq = [=](bool) { update_irq(); };
   control_block.changed = update_irq;
@@ -28,18 +41,17 @@ Chip::Chip(const ChipOptions& options)
 
 void Chip::connect_mailbox() {
   const auto update = [this] { update_mailbox_lines(); };
-  for (MessageQueue* queue : {&inbox_, &outbox_, &link_inboxes_[0], &link_inboxes_[1], &link_inboxes_[2]})
-    queue->changed = update;
+  for (MessageQueue& queue : queues_) queue.changed = update;
   mailbox.mask_changed = update;
 }
 
 void Chip::update_mailbox_lines() {
   interrupts.set_line(map::kInboxLine, mailbox.wants_reader(0));
-  interrupts.set_line(map::kInboxOverflowLine, inbox_.has_overflowed());
-  interrupts.set_line(map::kInboxUnderflowLine, inbox_.has_underflowed());
+  interrupts.set_line(map::kInboxOverflowLine, queues_[0].has_overflowed());
+  interrupts.set_line(map::kInboxUnderflowLine, queues_[0].has_underflowed());
   interrupts.set_line(map::kOutboxRoomLine, mailbox.wants_writer(1));
-  interrupts.set_line(map::kOutboxOverflowLine, outbox_.has_overflowed());
-  interrupts.set_line(map::kOutboxUnderflowLine, outbox_.has_underflowed());
+  interrupts.set_line(map::kOutboxOverflowLine, queues_[1].has_overflowed());
+  interrupts.set_line(map::kOutboxUnderflowLine, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kLinks; ++link)
     interrupts.set_line(map::link_line(link), mailbox.wants_reader(1 + link));
 }
@@ -52,9 +64,8 @@ void Chip::add_devices(const ChipOptions& options) {
   core.add_device(options.power_manager, options.power_manager_size, power_manager);
   core.add_device(map::kProbe, map::kProbeSize, probe);
   for (const map::Link& at : options.links) {
-    const auto [link, added] =
-        links_.try_emplace(at.index, link_inboxes_[at.index - 1], options.mailbox_depth, interrupts,
-                           map::link_room_line(at.index));
+    const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
+                                                  interrupts, map::link_room_line(at.index));
     core.add_device(at.peer_window(), map::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }

@@ -9,7 +9,7 @@
 // Models of an image's own hardware are added with core.add_device() and drive their interrupt lines through
 // `interrupts`.
 #pragma once
-#include <array>
+#include <deque>
 #include <map>
 #include <string>
 
@@ -35,9 +35,9 @@ struct ChipOptions {
   std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
   std::vector<PowerManager::Range> power_configurations = {};
   std::vector<map::Link> links = {map::kManagementLink, map::kAlwaysOnLink};
-  std::vector<map::Window> windows = {std::begin(map::kDisplayWindows),
-                                      std::end(map::kDisplayWindows)};  // plain storage
-  std::size_t mailbox_depth = 64;                                       // messages
+  // Plain storage
+  std::vector<map::Window> windows = {std::begin(map::kDisplayWindows), std::end(map::kDisplayWindows)};
+  std::size_t mailbox_depth = 64;  // messages
   u32 core_type = map::kCoreType;
   bool retention = true;  // the core keeps its state while it waits
 };
@@ -58,14 +58,13 @@ class Chip {
   Probe probe;
 
  private:
-  static constexpr u32 kLinks = 3;  // of the mailbox block, numbered from 1
+  static constexpr u32 kLinks = 4;  // of the mailbox block, numbered from 1
 
   void connect_mailbox();
   void update_mailbox_lines();
   void add_devices(const ChipOptions& options);
 
-  MessageQueue inbox_, outbox_;
-  std::array<MessageQueue, kLinks> link_inboxes_;
+  std::deque<MessageQueue> queues_;  // from the host, to the host, then one from each link
   std::map<u32, Link> links_;
   std::map<std::string, Storage, std::less<>> windows_;
 

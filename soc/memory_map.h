@@ -51,7 +51,7 @@ constexpr u32 kTimerLine = 0x7'0000;
 // Mailbox lines, the only ones of type 4, in the order of the block's queues.
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
 constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
-constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 3
+constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
 // A peer rings here when a full link has room again: external lines above all that blocks are known to use.
 constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
 

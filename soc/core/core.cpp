@@ -75,7 +75,7 @@ void Core::run_firmware(Time until) {
   if (!has_begun_) emulator_->begin_core();
   has_begun_ = true;
   waiting_ = false;
-  if (now_ >= waited_ + busy_limit) fail("busy since " + hex(waited_));
+  if (now_ >= waited_ + busy_limit) fail("no wait for an interrupt since " + std::to_string(waited_) + " ns");
   door_.deadline = std::min(until, waited_ + busy_limit);
   door_.time = now_;
   emulator_->run();

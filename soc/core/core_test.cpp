@@ -200,7 +200,7 @@ TEST(Core, TellsWhereFirmwareWentAstray) {
        "not a single plain load or store, or outside memory: access to 0x3000000000"},
       {"mov x1, #0x1000\nmov x30, #0x11\nbr x1", "instruction fetch outside memory, at 0x1000"},
       {"here: ldr w2, [x9]", "the model's own (access to 0x3000000000)"},
-      {"here: b here", "busy since 0x0"},
+      {"here: b here", "no wait for an interrupt since 0 ns"},
   };
   for (const auto& [source, error] : cases) {
     // Two frames of callers, then the fault.
