@@ -14,4 +14,5 @@ int main() {
   if (KSQ_workloop_create(&main, "main", nullptr, 0, 15) != KSQ_ST_OK) return 1;
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
   _ksq_workloop_run(&main, false);
+  return 0;
 }
