@@ -125,7 +125,8 @@ std::span<std::byte> Image::find_patches() {
   const auto information = Reader(block).read<ImageInformation>();
   require(std::string_view(information.mark, sizeof information.mark) == "uuid",
           "its information block has no mark");
-  return content(information.patches, information.patches_size, "the patch records");
+  const u64 upper_half = segment("__TEXT").address >> 32 << 32;  // the block has the lower one
+  return content(upper_half | information.patches, information.patches_size, "the patch records");
 }
 
 const Image::Segment& Image::segment(std::string_view name) const {

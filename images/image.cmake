@@ -30,14 +30,39 @@ function(table_sections segment tables result)
   set(${result} "${text}" PARENT_SCOPE)
 endfunction()
 
+# Where the image lies virtually, and how many tables the start-up code needs for that. Page 0 stays unmapped; with small
+# pages it holds only code that runs before there are virtual addresses.
+macro(place_image)
+  if(PAGE_SIZE EQUAL 4096)
+    set(page_shift 12)
+    set(default_tables 2)
+    set(IMAGE_BASE 0)
+  else()
+    set(page_shift 14)
+    set(default_tables 1)
+    set(IMAGE_BASE ${PAGE_SIZE})
+  endif()
+  set(space_log2 ${ADDRESS_SPACE_LOG2})
+  if(TTBR_SELECT EQUAL 3)
+    set(space_log2 25)
+  elseif(TTBR_SELECT EQUAL 2)
+    math(EXPR IMAGE_BASE "${IMAGE_BASE} - (1 << ${space_log2})" OUTPUT_FORMAT HEXADECIMAL)
+  endif()
+  if(NOT DEFINED START_TABLES)
+    set(START_TABLES ${default_tables})
+  endif()
+  math(EXPR BOOT_PAGES "${START_TABLES} + (${space_log2} - ${page_shift} - 1) / (${page_shift} - 3)")
+  math(EXPR START_TABLE_REACH "1 << (2 * ${page_shift} - 3)")
+endmacro()
+
 # firmware_image(NAME name DESCRIPTION text SOURCES file...
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
 #   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
-#   PAGE_TABLES, BOOT_PAGES of PAGE_SIZE; the second: the start-up code's tables, one for every 2 MB (with large pages 32)
-#                          of the image and one for each level above
+#   PAGE_TABLES            of PAGE_SIZE, for all that is mapped while the image runs
+#   START_TABLES           for the image itself, each for 2 MB (with large pages 32 MB) of it
 #   ADDRESS_SPACE_LOG2 bits
-#   TTBR_SELECT 1|2|3      the lower translation base, the upper, both
+#   TTBR_SELECT 1|2|3      the lower translation base, the upper, both; the image lies in the lower one if there is one
 #   TABLES, CONST_TABLES   sections that the linker collects records in, written or only read
 #   SEGMENTS file          of the tree: linker-script text for segments besides __TEXT and __DATA
 function(firmware_image)
@@ -48,10 +73,9 @@ function(firmware_image)
   set(EXC_STACK 4096)
   set(HEAP 196608)
   set(PAGE_TABLES 72)
-  set(BOOT_PAGES 3)
   set(ADDRESS_SPACE_LOG2 32)
   set(TTBR_SELECT 3)
-  set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK EXC_STACK HEAP PAGE_TABLES BOOT_PAGES ADDRESS_SPACE_LOG2 TTBR_SELECT)
+  set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK EXC_STACK HEAP PAGE_TABLES START_TABLES ADDRESS_SPACE_LOG2 TTBR_SELECT)
   cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}" "SOURCES;TABLES;CONST_TABLES")
   if(GIVEN_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "${GIVEN_NAME}: firmware_image does not know ${GIVEN_UNPARSED_ARGUMENTS}")
@@ -61,6 +85,7 @@ function(firmware_image)
       set(${option} ${GIVEN_${option}})
     endif()
   endforeach()
+  place_image()
 
   string(REPLACE "/" "." target ${GIVEN_NAME})
   set(image ${CMAKE_BINARY_DIR}/images/${GIVEN_NAME})

@@ -12,9 +12,8 @@
 
 namespace {
 constexpr u32 kFirstType = 2, kLastType = 14;
-constexpr u32 kVariantAndRevision = 0x00F0'000F;
 constexpr u32 kStockCore = 0x410F'D0C0;  // of an emulator without the simulated chip; it takes no settings
-static_assert(soc::map::core_identification(KSQ_EARLY_SET_CORE_TYPE) == KSQ_EARLY_SET_CORE);
+static_assert(soc::map::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
 
 // The cores' own registers.
 union ExecutionControl {
@@ -53,7 +52,7 @@ void set_page_size() {
 
 u32 _ksq_arch_get_core_type() {
   const u64 identification = KSQ_READ_REGISTER(midr_el1);
-  const u32 model = identification & ~kVariantAndRevision;
+  const u32 model = identification & ~KSQ_CORE_REVISION;
   if (model == kStockCore) return kLastType;
   for (u32 type = kFirstType; type <= kLastType; ++type)
     if (model == soc::map::core_identification(type)) return type;

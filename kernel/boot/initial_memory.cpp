@@ -4,14 +4,41 @@
 #include "kernel/boot/hooks.h"
 #include "kernel/boot/link.h"
 #include "kernel/boot/patches.h"
+#include "kernel/boot/translation.h"
+#include "kernel/memory/tlb.h"
 
 namespace {
-void clear(u64 start, u64 end) {
-  if (start < end) std::memset(reinterpret_cast<void*>(start), 0, end - start);
+// Not the start-up stack and the start-up code's tables, which lie together.
+template <typename Action>
+void for_what_is_not_in_use(u64 start, u64 end, Action action) {
+  const u64 first_end = std::min(end, link_value(__ksq_in_use_start));
+  const u64 second_start = std::max(start, link_value(__ksq_in_use_end));
+  if (start < first_end) action(start, first_end);
+  if (second_start < end) action(second_start, end);
+}
+
+// The image leaves the page free that the first entry of the start-up code's tables is for.
+const u8* show_physical_page(u64 descriptor) {
+  const u64 window = link_value(__ksq_image_start) & -(u64{1} << (KSQ_PAGE_SHIFT + KSQ_INDEX_BITS));
+  *reinterpret_cast<volatile u64*>(__ksq_armv8_bootstrap_page) = descriptor;
+  invalidate_translation(window);
+  finish_translation_changes();
+  return reinterpret_cast<const u8*>(window);
+}
+
+void copy_from_physical(u64 to, u64 end, u64 physical) {
+  while (to < end) {
+    const u64 offset = physical % kPageSize, size = std::min(end - to, kPageSize - offset);
+    const u8* const page = show_physical_page((physical - offset) | KSQ_CONSTANT_PAGE);
+    std::memcpy(reinterpret_cast<void*>(to), page + offset, size);
+    to += size;
+    physical += size;
+  }
+  show_physical_page(0);
 }
 }  // namespace
 
-// The loader may name another range. What is in use by now stays: the start-up stack and the translation tables.
+// The loader may name another range than the image's zero-fill section.
 [[gnu::weak]] u32 KSQ_platform_clear_zerofill() {
   u64 start = __ksq_patch__zerofill_start.read();
   u64 end = start + __ksq_patch__zerofill_length.read();
@@ -19,9 +46,22 @@ void clear(u64 start, u64 end) {
     start = link_value(__ksq_zerofill_start);
     end = link_value(__ksq_zerofill_end);
   }
-  clear(start, std::min(end, link_value(__ksq_in_use_start)));
-  clear(std::max(start, link_value(__ksq_in_use_end)), end);
+  for_what_is_not_in_use(start, end,
+                         [](u64 from, u64 to) { std::memset(reinterpret_cast<void*>(from), 0, to - from); });
   return 1;
 }
 
-[[gnu::weak]] void arm_copy_init_data() {}
+// When the data segment was given another place than behind the read-only one, its content is still there.
+[[gnu::weak]] void arm_copy_init_data() {
+  if (!__ksq_patch__dseg_relocate.read()) return;
+  const u64 data = link_value(__ksq_data_start);
+  const u64 source = __ksq_patch__dseg_virt_source.read();
+  const u64 behind_text = translate(link_value(__ksq_text_end) - kPageSize) + kPageSize;
+  for_what_is_not_in_use(data, data + __ksq_patch__dseg_copy_length.read(), [=](u64 from, u64 to) {
+    if (source)
+      std::memcpy(reinterpret_cast<void*>(from), reinterpret_cast<const void*>(source + from - data),
+                  to - from);
+    else
+      copy_from_physical(from, to, behind_text + from - data);
+  });
+}

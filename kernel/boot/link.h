@@ -4,7 +4,7 @@
 
 extern "C" {
 // Segments. The read-only one begins at the image's first byte, the data segment on the page behind it.
-extern char __ksq_image_start[];  // virtual base, link address 0
+extern char __ksq_image_start[];  // its virtual address, too
 extern char __ksq_text_end[];     // page-aligned
 extern char __ksq_data_start[];
 extern char __ksq_data_end[];      // page-aligned; the end of the image when it runs
@@ -18,7 +18,7 @@ extern char __ksq_init_stack[], __ksq_crt_init_stack_len[];
 extern char __ksq_irq_stack[], __ksq_crt_irq_stack_top[];
 extern char __ksq_exc_stack[], __ksq_crt_exc_stack_top[];
 
-// In use before there is anything else: the start-up stack, the boot area and the words that survive a power-down.
+// In use before there is anything else: the start-up stack and the boot area.
 extern char __ksq_in_use_start[], __ksq_in_use_end[];
 
 // Translation tables.

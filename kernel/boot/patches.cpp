@@ -15,7 +15,7 @@ asm(R"(
   .pushsection _ksq_patchbay.3, "aw"
   .globl __ksq_patch__ksq_runtime_size
   __ksq_patch__ksq_runtime_size: .ascii "ZSQK"
-  .4byte 4, __ksq_data_end
+  .4byte 4, __ksq_image_size
   .popsection
 )");
 

@@ -2,9 +2,10 @@
 // comes back from a power-down takes the same way. While the MMU is off, only aligned accesses work.
 
 #include "kernel/boot/translation.h"
+#include "kernel/exceptions/macros.inc"
 
-#define RESUME_SPENT 0xBAADF1AC
-#define RESUME_READY 0xCAFE4B0B
+// The core that must be told so before its MMU goes on that table walks wait for earlier stores.
+#define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
 argument        .req x28
 is_restart      .req x27
@@ -89,10 +90,10 @@ find_image:
 
     ldr x0, =_arm_resume_flag
     ldr x1, [x0, data_slide]
-    ldr x2, =RESUME_SPENT
+    ldr x2, =KSQ_RESUME_SPENT
     cmp x1, x2
     b.eq .
-    ldr x2, =RESUME_READY
+    ldr x2, =KSQ_RESUME_READY
     cmp x1, x2
     cset is_restart, eq
     str x2, [x0, data_slide]
@@ -193,14 +194,12 @@ upper_space:
     ldr x0, =KSQ_MEMORY_ATTRIBUTES
     msr mair_el1, x0
     msr pan, #0
-    mrs x0, midr_el1
-    and w0, w0, #~0xF
-    and w0, w0, #~0xF00000
-    ldr w1, =KSQ_EARLY_SET_CORE
+    identify_core 0
+    ldr w1, =CORE_WITH_EARLY_WALKS
     cmp w0, w1
     b.ne 2f
     mrs x0, s3_0_c15_c0_2
-    orr x0, x0, #1                      // walks wait for earlier stores
+    orr x0, x0, #1
     msr s3_0_c15_c0_2, x0
 2:  adr x0, early_vectors
     add x0, x0, to_virtual
@@ -249,9 +248,9 @@ early_vectors:
     .globl _UUID                        // kernel/protocol/image_information.h
 _UUID:
     .ascii "uuid"
-    .4byte 4, __ksq_version_string, KSQ_client_version_string
+    .4byte 4, __ksq_version_string_low, KSQ_client_version_string_low
     .fill 16, 1, 0                      // make_image writes the UUID
-    .4byte __ksq_patchbay_start, __ksq_patchbay_size
+    .4byte __ksq_patchbay_start_low, __ksq_patchbay_size
     .8byte 0, __ksq_data_start
 data_load_address:
     .8byte 0, __ksq_version_string, KSQ_client_version_string

@@ -5,9 +5,10 @@
 #include "kernel/boot/cpu.h"
 #include "kernel/boot/hooks.h"
 #include "kernel/boot/link.h"
-#include "kernel/boot/patches.h"
+#include "kernel/boot/translation.h"
 #include "kernel/exceptions/context.h"
 #include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog_sections.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
@@ -29,6 +30,12 @@ void install_vectors() {
   asm volatile("isb\n msr daifclr, #4" ::: "memory");  // asynchronous aborts
 }
 
+// Again, after the memory was filled; and for the start-up code, which reads it without the cache.
+void mark_started() {
+  _arm_resume_flag = KSQ_RESUME_READY;
+  KSQ_cache_clean(&_arm_resume_flag, sizeof _arm_resume_flag);
+}
+
 void run(std::span<const KSQ_constructor> constructors) {
   for (const KSQ_constructor constructor : constructors) constructor();
 }
@@ -48,6 +55,7 @@ extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64*,
   }
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
+  mark_started();
   __stack_chk_guard_setup();
   run({__ksq_constructors_start, __ksq_constructors_end});
   run({__ksq_mod_init_start, __ksq_mod_init_end});

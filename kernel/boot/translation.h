@@ -25,14 +25,20 @@
 // MMU, caches, writable pages are not executable, exceptions leave privileged-access-never alone.
 #define KSQ_SYSTEM_CONTROL (1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 23)
 
-// Page descriptors of the image's own segments: read-only and executable; read-write and never executable.
+// Descriptors: of a table; of pages that are read-only and executable, read-write, read-only.
 #define KSQ_TABLE 0x403
 #define KSQ_CODE_PAGE 0x4C3
 #define KSQ_DATA_PAGE 0x60000000000643
+#define KSQ_CONSTANT_PAGE 0x600000000006C3
 
 // The lower space of an image that uses both has just the image and what is mapped next to it.
 #define KSQ_LOWER_SPACE_LOG2 25
 
-// The one core that must be set before its MMU goes on; kernel/boot/cpu.cpp knows the others.
-#define KSQ_EARLY_SET_CORE_TYPE 2
-#define KSQ_EARLY_SET_CORE 0x000F0020
+// Values of _arm_resume_flag: what the start-up code finds when the core starts.
+#define KSQ_NEVER_STARTED 0xFEED1B00
+#define KSQ_RESUME_READY 0xCAFE4B0B  // goes on at _arm_resume_address
+#define KSQ_RESUME_SPENT 0xBAADF1AC  // its saved state was used: there is no way on
+
+// Identification register of the core types, without what tells revisions apart.
+#define KSQ_CORE_IDENTIFICATION(type) (0x000F0000 | (type) << 4)
+#define KSQ_CORE_REVISION 0x00F0000F

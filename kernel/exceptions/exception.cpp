@@ -71,5 +71,5 @@ void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
     }
     asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
   }
-  _ksq_arch_unhandled_exception(frame, type == kFloatingPointException ? kUndefinedInstruction : type);
+  _ksq_arch_unhandled_exception(frame, type);
 }

@@ -1,23 +1,21 @@
-// The core's state, kept in memory while the core is powered down. All in thread context with interrupts masked.
+// The core's state, kept in memory while the core may lose it. With interrupts masked; `kernel/boot/start.S` leads a
+// core that starts again back to here.
 
-#include "kernel/exceptions/pairs.inc"
+#include "kernel/boot/translation.h"
+#include "kernel/exceptions/macros.inc"
 
-#define RESUME_SPENT 0xBAADF1AC
-#define RESUME_READY 0xCAFE4B0B
-
-    // Everything that has to survive a power-down. The start-up code reads the first two.
     .section _ksq_power, "aw"
     .balign 16
     .globl _arm_resume_flag, _arm_resume_address, _arm_hibernate_count, _arm_resume_count
-_arm_resume_flag:       .8byte 0xFEED1B00
-_arm_resume_address:    .8byte 0                // virtual; 0: nowhere
+_arm_resume_flag:       .8byte KSQ_NEVER_STARTED
+_arm_resume_address:    .8byte 0        // virtual; 0: nowhere
 _arm_hibernate_count:   .8byte 0
 _arm_resume_count:      .8byte 0
-saved_areas:            .8byte 0, 0             // as given to _arm_arch_hibernate
-register_area:          .fill 46, 8, 0
-vector_area:            .fill 2 + 64, 8, 0      // FPCR, FPSR, q0-q31
+saved_areas:            .8byte 0, 0     // as given to _arm_arch_hibernate
+register_area:          .fill 46, 8, 0  // x8-x30 at their places, system registers
+vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0-q31
+waiting_area:           .fill 46, 8, 0  // system registers during a wait
 
-// Registers of the system, and where the area holds them; the general ones have their usual places.
 .macro each_system_register action
     \action 31, spsr_el1
     \action 32, tpidrro_el0
@@ -28,37 +26,61 @@ vector_area:            .fill 2 + 64, 8, 0      // FPCR, FPSR, q0-q31
     \action 37, ttbr0_el1
     \action 38, ttbr1_el1
     \action 39, tcr_el1
-    \action 40, daif
-    \action 41, sctlr_el1
+    \action 40, vbar_el1
+    \action 41, daif
+    \action 42, sctlr_el1
 .endm
-.macro save_one place, name
+.macro save_register place, name
     mrs x2, \name
     str x2, [x0, #8 * \place]
 .endm
-.macro restore_one place, name
+.macro load_register place, name
+    ldr x2, [x0, #8 * \place]
     .ifc \name, sctlr_el1
     isb
     .endif
-    ldr x2, [x0, #8 * \place]
     msr \name, x2
 .endm
-#define SP_THREAD 42
-#define SP_HANDLERS 43
-#define VECTORS 44
+
+// Into the area [x0], in thread and handler context.
+.macro save_system
+    each_system_register save_register
+    mrs x2, spsel
+    msr spsel, #1
+    mrs x3, sp_el0
+    mov x4, sp
+    msr spsel, x2
+    stp x2, x3, [x0, #8 * 43]
+    str x4, [x0, #8 * 45]
+.endm
+.macro load_system
+    ldp x2, x3, [x0, #8 * 43]
+    ldr x4, [x0, #8 * 45]
+    msr spsel, #1
+    msr sp_el0, x3
+    mov sp, x4
+    msr spsel, x2
+    each_system_register load_register
+    isb
+.endm
+
+// Until the state is back, faults go to the kernel's vectors, not to those of the start-up code.
+.macro set_vectors
+    address x0, _ksq_arch_vectors
+    msr vbar_el1, x0
+    isb
+.endm
 
     .text
     .globl _ksq_arch_hibernate
 _ksq_arch_hibernate:                    // -> 1 saved, 0 back from the power-down
-    adrp x0, register_area
-    add x0, x0, :lo12:register_area
-    adrp x1, vector_area
-    add x1, x1, :lo12:vector_area
+    address x0, register_area
+    address x1, vector_area
 
     .globl _arm_arch_hibernate
-_arm_arch_hibernate:                    // (register area, vector area or null) -> as above
-    adrp x3, saved_areas
-    add x3, x3, :lo12:saved_areas
-    stp x0, x1, [x3]
+_arm_arch_hibernate:                    // (register area, vector area or null) -> the same
+    address x5, _arm_resume_flag
+    stp x0, x1, [x5, #32]
     cbz x1, 1f
     mrs x2, fpcr
     mrs x3, fpsr
@@ -66,53 +88,29 @@ _arm_arch_hibernate:                    // (register area, vector area or null) 
     vector_registers stp
 1:  pairs stp, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
     str x30, [x0, #8 * 30]
-    each_system_register save_one
-    mov x2, sp
-    msr spsel, #1
-    mov x3, sp
-    msr spsel, #0
-    stp x2, x3, [x0, #8 * SP_THREAD]
-    save_one VECTORS, vbar_el1
-
-    adrp x0, _arm_resume_flag
-    add x0, x0, :lo12:_arm_resume_flag
-    ldr x2, [x0, #16]
-    add x2, x2, #1
-    ldr x3, =RESUME_READY
-    adrp x4, _arm_arch_resume
-    add x4, x4, :lo12:_arm_arch_resume
-    stp x3, x4, [x0]
-    str x2, [x0, #16]
+    save_system
+    ldr x1, [x5, #16]
+    add x1, x1, #1
+    str x1, [x5, #16]
+    ldr x1, =KSQ_RESUME_READY
+    address x2, _arm_arch_resume
+    stp x1, x2, [x5]
     mov w0, #1
     ret
 
-_arm_arch_resume:                       // from the start-up code
-    adrp x3, _ksq_arch_vectors
-    add x3, x3, :lo12:_ksq_arch_vectors
-    msr vbar_el1, x3
-    adrp x3, saved_areas
-    add x3, x3, :lo12:saved_areas
-    ldp x0, x1, [x3]
+_arm_arch_resume:
+    set_vectors
+    address x5, _arm_resume_flag
+    ldp x0, x1, [x5, #32]
     cbz x0, .
-    ldp x2, x3, [x0, #8 * SP_THREAD]
-    mov sp, x2
-    msr spsel, #1
-    mov sp, x3
-    msr spsel, #0
-    each_system_register restore_one
-    restore_one VECTORS, vbar_el1
-    isb
-
-    adrp x2, _arm_resume_flag           // another restart finds it in memory, not in the cache
-    add x2, x2, :lo12:_arm_resume_flag
-    ldr x3, =RESUME_SPENT
-    ldr x4, [x2, #24]
-    add x4, x4, #1
-    str x3, [x2]
-    str x4, [x2, #24]
-    dc cvac, x2
+    load_system
+    ldr x2, =KSQ_RESUME_SPENT
+    str x2, [x5]
+    dc cvac, x5                         // for the start-up code, which reads memory without the cache
     dsb sy
-
+    ldr x2, [x5, #24]
+    add x2, x2, #1
+    str x2, [x5, #24]
     cbz x1, 1f
     ldp x2, x3, [x1], #16
     msr fpcr, x2
@@ -121,4 +119,74 @@ _arm_arch_resume:                       // from the start-up code
 1:  pairs ldp, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
     ldr x30, [x0, #8 * 30]
     mov w0, #0
+    ret
+
+#define WAITING_CORE s3_0_c15_c1_0      // keeps the address of the registers of a waiting core
+#define CORE_WITH_STALE_WALKS KSQ_CORE_IDENTIFICATION(11)
+
+    .globl _ksq_arch_wait_for_interrupt_retention
+_ksq_arch_wait_for_interrupt_retention: // -> whether the core lost its state
+    stp x29, x30, [sp, #-16]
+    stp x27, x28, [sp, #-32]
+    stp x25, x26, [sp, #-48]
+    stp x23, x24, [sp, #-64]
+    stp x21, x22, [sp, #-80]
+    stp x19, x20, [sp, #-96]
+    stp d14, d15, [sp, #-112]
+    stp d12, d13, [sp, #-128]
+    stp d10, d11, [sp, #-144]
+    stp d8, d9, [sp, #-160]
+    mrs x1, fpcr
+    str x1, [sp, #-168]
+    mov x1, sp
+    msr WAITING_CORE, x1
+    address x0, waiting_area
+    save_system
+    address x5, _arm_resume_flag
+    ldp x6, x7, [x5]
+    stp x6, x7, [x0]                    // a state that was saved for a power-down stays valid
+    ldr x1, =KSQ_RESUME_READY
+    address x2, return_to_waiting
+    stp x1, x2, [x5]
+    dc cvac, x5
+
+    identify_core 1
+    ldr w2, =CORE_WITH_STALE_WALKS
+    cmp w1, w2
+    b.ne 1f
+    mrs x1, ttbr0_el1
+    msr ttbr0_el1, x1
+    mrs x1, s3_0_c15_c0_2
+    orr x2, x1, #2                      // forget partial walks
+    msr s3_0_c15_c0_2, x2
+    msr s3_0_c15_c0_2, x1
+1:  dsb sy
+    wfi
+    stp x6, x7, [x5]
+    dc cvac, x5
+    mov w0, #0
+    ret
+
+return_to_waiting:
+    set_vectors
+    address x0, waiting_area
+    ldp x6, x7, [x0]
+    address x5, _arm_resume_flag
+    stp x6, x7, [x5]
+    dc cvac, x5
+    load_system
+    mrs x1, WAITING_CORE
+    ldp x29, x30, [x1, #-16]
+    ldp x27, x28, [x1, #-32]
+    ldp x25, x26, [x1, #-48]
+    ldp x23, x24, [x1, #-64]
+    ldp x21, x22, [x1, #-80]
+    ldp x19, x20, [x1, #-96]
+    ldp d14, d15, [x1, #-112]
+    ldp d12, d13, [x1, #-128]
+    ldp d10, d11, [x1, #-144]
+    ldp d8, d9, [x1, #-160]
+    ldr x2, [x1, #-168]
+    msr fpcr, x2
+    mov w0, #1
     ret

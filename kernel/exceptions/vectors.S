@@ -1,7 +1,7 @@
 // The kernel's exception vectors. Threads run on the thread stack pointer; their registers go into the frame of the
 // current thread, which TPIDRRO_EL0 names. Handlers run on the interrupt stack and have their frames there.
 
-#include "kernel/exceptions/pairs.inc"
+#include "kernel/exceptions/macros.inc"
 
 #define FRAME_SP 248                    // kernel/protocol/register_frame.h
 #define FRAME_PC 256
@@ -60,12 +60,10 @@
 // An overflowing interrupt stack stops the core before it spoils the memory below.
 .macro check_interrupt_stack
     msr tpidr_el1, x0
-    adrp x0, __ksq_irq_stack + FRAME_SIZE
-    add x0, x0, :lo12:__ksq_irq_stack + FRAME_SIZE
+    address x0, __ksq_irq_stack + FRAME_SIZE
     sub x0, sp, x0
     tbnz x0, #63, .
-    adrp x0, __ksq_crt_irq_stack_top
-    add x0, x0, :lo12:__ksq_crt_irq_stack_top
+    address x0, __ksq_crt_irq_stack_top
     sub x0, sp, x0
     sub x0, x0, #1
     tbz x0, #63, .

@@ -27,8 +27,6 @@ bool _ksq_arch_wait_for_interrupt() {
   return lost_state;
 }
 
-bool _ksq_arch_wait_for_interrupt_retention() { return wait(), false; }
-
 void _ksq_arch_power_down() { _ksq_arch_dead_loop(); }
 
 void _ksq_arch_dead_loop() {

@@ -10,6 +10,12 @@ bool _ksq_arch_wait_for_interrupt_retention();     // the same
 [[noreturn]] void _ksq_arch_dead_loop();
 }
 
+// What the start-up code finds when the core starts again: KSQ_RESUME_READY and others, and where to go on.
+extern "C" {
+extern u64 _arm_resume_flag, _arm_resume_address;
+extern u64 _arm_hibernate_count, _arm_resume_count;
+}
+
 extern void (*_ksq_platform_wait_for_interrupt)();  // the platform's hook: barrier and wait unless replaced
 bool _ksq_arch_has_retention();                     // the core keeps its state while it waits
 

@@ -7,10 +7,10 @@ struct [[gnu::packed]] ImageInformation {
 
   char mark[4];  // "uuid"
   u32 version;   // 4
-  u32 kernel_version_text;
+  u32 kernel_version_text;  // the lower halves of addresses
   u32 client_version_text;
   u8 uuid[16];
-  u32 patches;  // address and size of the patch records
+  u32 patches;  // address, again its lower half, and size of the patch records
   u32 patches_size;
   u64 reserved;
   u64 data_link_address;

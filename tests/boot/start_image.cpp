@@ -1,9 +1,34 @@
+// Tells what the bootstrap has made of the image's memory before main().
+#include "kernel/boot/table.h"
 #include "kernel/devices/registers.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 #include "soc/memory_map.h"
+#include "tests/boot/words.h"
+
+extern "C" u64 __stack_chk_guard;
+
+namespace {
+volatile u64 initialised = kInitialValue;
+volatile u64 cleared[1000];
+
+u32 order[3], constructors_run;
+[[gnu::constructor]] void ordinary() { order[constructors_run++] = 3; }
+[[gnu::constructor(200)]] void early() { order[constructors_run++] = 2; }
+void first() { order[constructors_run++] = 1; }
+[[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
+}  // namespace
 
 int main() {
   const u64 probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  write_register32(probe, 1);
-  for (;;) asm volatile("wfi");
+  const auto report = [=](Word what, u64 value) { write_register64(probe + what, value); };
+  report(kInitialised, initialised);
+  u64 bits = 0;
+  for (const u64 word : cleared) bits |= word;
+  report(kCleared, bits);
+  for (const u32 place : order) report(kConstructed, place);
+  report(kNullPage, KSQ_mmu_virt_to_phys(VirtualPage{0}) != kNotMapped);
+  report(kStackGuard, __stack_chk_guard);
+  report(kDone, 0);
+  return 0;
 }

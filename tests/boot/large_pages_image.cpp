@@ -1,0 +1,2 @@
+// image: PAGE_SIZE 16384
+#include "tests/boot/start_image.cpp"
