@@ -1,0 +1,238 @@
+#include "soc/shim.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+
+constexpr u64 kChannelSize = 0x4000;
+constexpr u64 kRegisters[] = {0x1800, 0x1000}, kData[] = {0x3000, 0x2000};  // by direction
+constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
+enum ChannelRegister : u64 {
+  kPlacement = 0x08,
+  kThreshold = 0x0C,
+  kEnable = 0x10,
+  kInterrupts = 0x14,
+  kLevel = 0x1C
+};
+
+union Placement {  // in the shim's FIFO memory, in words
+  u32 word = 0;
+  Field32<0, 15> start;
+  Field32<16, 31> size;
+};
+
+constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kGroupSize = 0x100;
+// Of an interrupt group; the receiving direction's word follows the transmitting one's.
+enum GroupRegister : u64 {
+  kMask = 0x08,  // reads the raw status
+  kUnmask = 0x10,
+  kService = 0x18,
+  kUnavailable = 0x58,
+  kTimeout = 0x98,
+};
+
+Shim::Direction direction_of(u64 group_offset) { return group_offset & 4 ? Shim::receive : Shim::transmit; }
+
+}  // namespace
+
+Shim::Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on)
+    : core_(core), interrupts_(interrupts), lines_(lines), group_(always_on ? kAlwaysOnGroup : kGroup) {}
+
+void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
+  Channel& channel = channels_[direction][number];
+  channel.peripheral = &peripheral;
+  channel.started = core_.now();
+  channel.units = 0;
+  look_again();
+}
+
+u32 Shim::waiting(Direction direction, u32 number) {
+  advance(channels_[direction][number], direction);
+  return static_cast<u32>(channels_[direction][number].fifo.size());
+}
+
+void Shim::raise_timeout(Direction direction, u32 number) {
+  timeouts_[direction] |= 1u << number;
+  update_lines();
+}
+void Shim::raise_unavailable(Direction direction, u32 number) {
+  unavailable_[direction] |= 1u << number;
+  update_lines();
+}
+
+Time Shim::time_of_unit(const Channel& channel, u64 number) const {
+  const u64 rate = channel.peripheral->rate;
+  return channel.started + number / rate * kSecond + number % rate * kSecond / rate;
+}
+
+void Shim::move_unit(Channel& channel, Direction direction) {
+  Peripheral& peripheral = *channel.peripheral;
+  if (direction == transmit) {
+    if (channel.fifo.size() < peripheral.unit) {
+      channel.missed += !peripheral.taken.empty();
+      return;
+    }
+    peripheral.gaps += std::exchange(channel.missed, 0);
+    const auto end = channel.fifo.begin() + peripheral.unit;
+    peripheral.taken.insert(peripheral.taken.end(), channel.fifo.begin(), end);
+    channel.fifo.erase(channel.fifo.begin(), end);
+    return;
+  }
+  std::vector<u8> unit(peripheral.unit);
+  if (!peripheral.give || !peripheral.give(unit)) return;
+  if (channel.fifo.size() + unit.size() > channel.size)
+    peripheral.lost += unit.size();
+  else
+    channel.fifo.insert(channel.fifo.end(), unit.begin(), unit.end());
+}
+
+// What the peripheral has done since the last look.
+void Shim::advance(Channel& channel, Direction direction) {
+  if (!channel.peripheral || !channel.enabled || !channel.size) return;
+  while (time_of_unit(channel, channel.units + 1) <= core_.now()) {
+    ++channel.units;
+    move_unit(channel, direction);
+  }
+}
+
+void Shim::advance_all() {
+  for (const Direction direction : {receive, transmit})
+    for (Channel& channel : channels_[direction]) advance(channel, direction);
+}
+
+u32 Shim::level(const Channel& channel, Direction direction) const {
+  const u32 waiting = static_cast<u32>(channel.fifo.size());
+  return direction == receive ? waiting : channel.size - std::min(channel.size, waiting);
+}
+
+bool Shim::wants_service(Direction direction, u32 number) const {
+  const Channel& channel = channels_[direction][number];
+  return channel.interrupts && channel.size && !(mask_[direction] >> number & 1) &&
+         level(channel, direction) >= channel.threshold;
+}
+
+u32 Shim::service_status(Direction direction) const {
+  u32 status = 0;
+  for (u32 number = 0; number < kChannels; ++number)
+    status |= u32{wants_service(direction, number)} << number;
+  return status;
+}
+
+void Shim::update_lines() {
+  const auto set = [this](u32 line, u32 reasons) {
+    interrupts_.set_line(InterruptController::specifier(InterruptController::Kind::external, line), reasons);
+  };
+  set(lines_.service, service_status(receive) | service_status(transmit));
+  set(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
+  set(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
+}
+
+// Looks at the lines now, and again when the next FIFO can have reached its threshold.
+void Shim::look_again() {
+  advance_all();
+  update_lines();
+  Time next = 0;
+  for (const Direction direction : {receive, transmit})
+    for (u32 number = 0; number < kChannels; ++number) {
+      const Channel& channel = channels_[direction][number];
+      if (!channel.peripheral || !channel.enabled || !channel.interrupts || wants_service(direction, number))
+        continue;
+      const u32 missing = channel.threshold - std::min(channel.threshold, level(channel, direction));
+      const u64 units = std::max(1u, (missing + channel.peripheral->unit - 1) / channel.peripheral->unit);
+      const Time then = time_of_unit(channel, channel.units + units);
+      next = next ? std::min(next, then) : then;
+    }
+  if (!next || (next_look_ > core_.now() && next_look_ <= next)) return;
+  next_look_ = next;
+  core_.at(next, [this] { look_again(); });
+}
+
+u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
+  advance(channel, direction);
+  switch (offset) {
+    case kThreshold: return channel.threshold;
+    case kEnable: return channel.enabled;
+    case kInterrupts: return channel.interrupts;
+    case kLevel: return level(channel, direction);
+    default: return 0;
+  }
+}
+
+void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
+  advance(channel, direction);
+  switch (offset) {
+    case kPlacement: channel.size = 4 * Placement{value}.size; break;
+    case kThreshold: channel.threshold = value; break;
+    case kEnable:
+      if (!value) {
+        channel.fifo.clear();
+      } else if (!channel.enabled) {
+        channel.started = core_.now();
+        channel.units = 0;
+      }
+      channel.enabled = value & 1;
+      break;
+    case kInterrupts: channel.interrupts = value & 1; break;
+    default: break;
+  }
+  look_again();
+}
+
+u64 Shim::read(u64 offset, int width) {
+  const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
+  if (number < kChannels)
+    for (const Direction direction : {receive, transmit}) {
+      Channel& channel = channels_[direction][number];
+      if (inside - kRegisters[direction] < kRegistersSize)
+        return read_channel(channel, direction, inside - kRegisters[direction]);
+      if (direction == receive && inside - kData[direction] < kDataSize) {
+        u64 value = 0;
+        for (int i = 0; i < width && !channel.fifo.empty(); ++i) {
+          value |= u64{channel.fifo.front()} << 8 * i;
+          channel.fifo.pop_front();
+        }
+        return value;
+      }
+    }
+  if (offset - group_ < kGroupSize) {
+    const Direction direction = direction_of(offset);
+    switch ((offset - group_) & ~u64{4}) {
+      case kMask: return unavailable_[direction];
+      case kService: look_again(); return service_status(direction);
+      case kUnavailable: return unavailable_[direction];
+      case kTimeout: return timeouts_[direction];
+      default: break;
+    }
+  }
+  return storage_.read(offset, width);
+}
+
+void Shim::write(u64 offset, int width, u64 value) {
+  const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
+  if (number < kChannels)
+    for (const Direction direction : {receive, transmit}) {
+      Channel& channel = channels_[direction][number];
+      if (inside - kRegisters[direction] < kRegistersSize)
+        return write_channel(channel, direction, inside - kRegisters[direction], static_cast<u32>(value));
+      if (direction == transmit && inside - kData[direction] < kDataSize) {
+        if (channel.fifo.size() + width > channel.size) throw std::runtime_error("a shim's FIFO overflows");
+        for (int i = 0; i < width; ++i) channel.fifo.push_back(static_cast<u8>(value >> 8 * i));
+        return;
+      }
+    }
+  if (offset - group_ < kGroupSize) {
+    u32& mask = mask_[direction_of(offset)];
+    switch ((offset - group_) & ~u64{4}) {
+      case kMask: mask |= static_cast<u32>(value); return look_again();
+      case kUnmask: mask &= ~static_cast<u32>(value); return look_again();
+      default: break;
+    }
+  }
+  storage_.write(offset, width, value);
+}
+
+}  // namespace soc

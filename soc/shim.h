@@ -1,0 +1,88 @@
+// A shim: FIFOs between a group of peripherals and memory. The firmware moves data through each FIFO's data window; the
+// peripheral behind it takes or gives its units at its own rate, in the core's time.
+//
+//   soc::Peripheral tone{.unit = 4, .rate = 48'000};
+//   shim.connect(soc::Shim::transmit, 0, tone);
+//   ... tone.taken is what it was sent
+#pragma once
+#include <array>
+#include <deque>
+#include <functional>
+#include <vector>
+
+#include "soc/core/core.h"
+#include "soc/interrupt_controller.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+// An audio interface at its sample rate, a UART at its baud rate, a device on a serial bus at its clock.
+struct Peripheral {
+  u32 unit = 1;     // bytes that it moves at once
+  u64 rate = 1000;  // times a second
+
+  // Transmit: what it took, and how often there was nothing to take between the first and the last unit.
+  std::vector<u8> taken{};
+  u64 gaps = 0;
+
+  // Receive: the next unit, or false while it has none; and the bytes that found the FIFO full.
+  std::function<bool(std::span<u8> unit)> give{};
+  u64 lost = 0;
+};
+
+class Shim : public Device {
+ public:
+  enum Direction : u32 { receive, transmit };
+  struct Lines {  // external ones of the interrupt controller
+    u32 unavailable, timeout, service;
+  };
+  static constexpr u64 kSize = 0x10'0000;
+
+  // Shims of the always-on domain have their interrupt registers in another place.
+  Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on);
+
+  void connect(Direction direction, u32 channel, Peripheral& peripheral);
+  u32 waiting(Direction direction, u32 channel);  // bytes in the FIFO
+  void raise_timeout(Direction direction, u32 channel);
+  void raise_unavailable(Direction direction, u32 channel);
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  static constexpr u32 kChannels = 32;
+
+  struct Channel {
+    std::deque<u8> fifo;
+    u32 size = 0, threshold = 0;
+    bool enabled = false, interrupts = false;
+    Peripheral* peripheral = nullptr;
+    Time started = 0;  // of the peripheral's clock
+    u64 units = 0;     // that it had time for since then
+    u64 missed = 0;    // transmit: since the last unit taken
+  };
+
+  Time time_of_unit(const Channel& channel, u64 number) const;
+  void advance(Channel& channel, Direction direction);
+  void move_unit(Channel& channel, Direction direction);
+  u32 level(const Channel& channel, Direction direction) const;
+  bool wants_service(Direction direction, u32 number) const;
+  u32 service_status(Direction direction) const;
+  void advance_all();
+  void update_lines();
+  void look_again();
+
+  u64 read_channel(Channel& channel, Direction direction, u64 offset);
+  void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
+
+  Core& core_;
+  InterruptController& interrupts_;
+  Lines lines_;
+  u64 group_;
+  std::array<std::array<Channel, kChannels>, 2> channels_;
+  std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};
+  Storage storage_;
+  Time next_look_ = 0;
+};
+
+}  // namespace soc
