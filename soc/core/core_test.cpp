@@ -99,6 +99,38 @@ TEST(Core, AnInterruptStrikesAtAnyChosenInstruction) {
   }
 }
 
+TEST(Core, EachKindOfInterruptHasItsVector) {
+  struct {
+    void (*raise)(Core&);
+    u64 vector, pending;
+  } const cases[] = {{[](Core& core) { core.set_irq(true); }, 0x280, 0x80},
+                     {[](Core& core) { core.set_fiq(true); }, 0x300, 0x40},
+                     {[](Core& core) { core.raise_serror(); }, 0x380, 0x100}};
+  for (const auto& [raise, vector, pending] : cases) {
+    Machine machine(R"(
+      adr x1, vectors
+      msr vbar_el1, x1
+      wfi
+      mrs x1, isr_el1
+      str w1, [x9]
+      msr daifclr, #7
+      b .
+      .balign 2048
+    vectors:
+      .rept 16
+      mov w1, #(. - vectors)
+      str w1, [x9]
+      mrs x1, isr_el1
+      str w1, [x9]
+      b .
+      .balign 128
+      .endr)");
+    machine.core.at(kMicrosecond, [&] { raise(machine.core); });
+    machine.core.run_until(2 * kMicrosecond);
+    EXPECT_EQ(machine.values(), (Values{pending, vector, pending == 0x100 ? 0 : pending}));
+  }
+}
+
 TEST(Core, TheTimerFiresWithItsTick) {
   Machine machine(R"(
     mov x1, #240

@@ -119,13 +119,21 @@ void Emulator::wait_for_exit() {
 }
 
 namespace {
-thread_local std::vector<std::unique_ptr<Emulator>> idle;  // the system ends an emulator with its thread
-}
+
+thread_local bool thread_ends = false;
+
+// The system would end an emulator with the thread that started it anyway.
+thread_local struct Idle {
+  ~Idle() { thread_ends = true; }
+  std::vector<std::unique_ptr<Emulator>> emulators;
+} idle;
+
+}  // namespace
 
 EmulatorLease lease_emulator() {
-  while (!idle.empty()) {
-    EmulatorLease emulator(idle.back().release());
-    idle.pop_back();
+  while (!idle.emulators.empty()) {
+    EmulatorLease emulator(idle.emulators.back().release());
+    idle.emulators.pop_back();
     if (!emulator->has_ended()) return emulator;
   }
   return EmulatorLease(new Emulator);
@@ -133,9 +141,9 @@ EmulatorLease lease_emulator() {
 
 void LeaveToNext::operator()(Emulator* emulator) const {
   std::unique_ptr<Emulator> owned(emulator);
-  if (owned->has_ended()) return;
+  if (thread_ends || owned->has_ended()) return;
   owned->end_core();
-  idle.push_back(std::move(owned));
+  idle.emulators.push_back(std::move(owned));
 }
 
 }  // namespace soc
