@@ -9,8 +9,8 @@ class DecimalDigits {
   unsigned next();  // the digits before the point, the first of them 0 only below 1, then those behind it
   int before_point() const { return left_; }  // digits still to come before the point, at first one or more
 
-  // Which one of the next `count` digits grows by one when the rest is rounded off, ties to even; the ones behind it
-  // become 0. `count`: none. -1: they all become 0 and a 1 comes before them.
+  // Which one of the next `count` digits grows by one when the rest is rounded off, ties to even; the ones
+  // behind it become 0. `count`: none. -1: they all become 0 and a 1 comes before them.
   int rounded_at(int count) const;
 
  private:

@@ -1,8 +1,8 @@
-// A boundary-tag allocator over up to eight memory pools with one free list in order of size. Not locked: the
-// kernel's own instance (malloc.h) and the applications' have their locks around it.
-//
-// Every block begins with a header word and is a multiple of 8 bytes long. What is handed out lies behind the header.
+// A boundary-tag allocator over up to eight memory pools, which hands out the smallest block that fits. Not
+// locked: the kernel's own instance (malloc.h) and the applications' have their locks around it.
 #pragma once
+#include "kernel/assert.h"
+#include "kernel/memory/free_blocks.h"
 #include "kernel/status.h"
 
 class KSQHeap {
@@ -18,32 +18,82 @@ class KSQHeap {
   void* allocateAlignedBlock(u64 alignment, u64 size);
   void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
 
-  // An aligned address lies within a block, and only the block can be released. For all other addresses the same.
-  static void* originalBlock(void* address);
+  // An aligned address lies within a block, and only the block can be released. For all other addresses the
+  // same.
+  static void* originalBlock(void* address) {
+    const AlignedPrefix& prefix = AlignedPrefix::of(address);
+    return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;
+  }
 
-  u64 freePoolBytes() const;
+  u64 freePoolBytes() const { return free_.bytes(); }
   u64 totalBytes() const { return total_; }
 
  private:
-  class Block;
   struct Pool {
     u64 base, size;
     u64 end() const { return base + size; }
   };
+  // In front of an aligned address within a block. The mark lies where a block's header would.
+  struct AlignedPrefix {
+    static constexpr u64 kMark = 0xAB5C155A;
+    static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }
+    void* block;
+    u64 mark;
+  };
 
-  void insert(Block* block);
-  void remove(Block* block);
-  void resizeFree(Block* block, u64 size);
-  void release(Block* header);
-  bool absorbNext(Block* header, u64 needed);
-  void* moveBlock(Block* header, const void* data, u64 size);
+  static HeapBlock* allocatedBlock(void* address);
+  void* takeWhole(HeapBlock* header);
+  void* cutOff(HeapBlock* header, u64 newFreeSize);
+  void release(HeapBlock* header);
+  void releaseWithNext(HeapBlock* header, HeapBlock* next);
+  void joinPrevious(HeapBlock* header, u64 size);
+  bool absorbNext(HeapBlock* header, u64 needed);
+  void* moveBlock(HeapBlock* header, const void* data, u64 size);
   void recordPool(Pool pool, Pool* before, Pool* behind);
-  static Block* allocatedBlock(void* address);
-  static Block* poolStart(u64 base);
-  static Block* poolEnd(u64 end);
 
   Pool pools_[8]{};  // adjacent ones are merged
   u64 pool_count_ = 0;
   u64 total_ = 0;
-  Block* smallest_ = nullptr;  // of the free blocks
+  FreeBlocks free_;
 };
+
+// Releasing is inline: it is little more than the checks, and callers already have much of what it needs.
+
+// Misuse that would corrupt the heap stops both configurations.
+#define CHECK_BLOCK(holds, text, block) \
+  do {                                  \
+    KSQ_ASSERT(holds, text);            \
+    if (!(holds)) [[unlikely]]          \
+      (block)->stop();                  \
+  } while (false)
+
+[[gnu::always_inline]] inline HeapBlock* KSQHeap::allocatedBlock(void* address) {
+  HeapBlock* const header = HeapBlock::of(address);
+  CHECK_BLOCK(address != nullptr, "block != 0", header);
+  CHECK_BLOCK(reinterpret_cast<u64>(address) % 8 == 0, "isAligned(block)", header);
+  CHECK_BLOCK(!header->isFree(), "not header->isFree()", header);
+  CHECK_BLOCK(!header->getNext()->isPreviousFree(), "not header->getNext()->isPreviousFree()", header);
+  return header;
+}
+#undef CHECK_BLOCK
+
+[[gnu::always_inline]] inline void KSQHeap::releaseBlock(void* block) { release(allocatedBlock(block)); }
+
+// Turns an allocated block into a free one, together with its free neighbours.
+[[gnu::always_inline]] inline void KSQHeap::release(HeapBlock* header) {
+  HeapBlock* const next = header->getNext();
+  if (next->isFree()) return releaseWithNext(header, next);
+  next->setPreviousFree(true);
+  joinPrevious(header, header->size());
+}
+
+[[gnu::always_inline]] inline void KSQHeap::joinPrevious(HeapBlock* header, u64 size) {
+  if (!header->isPreviousFree()) return free_.insert(header, size);
+  const u64 previous_size = header->previousSize();
+  HeapBlock* const previous = header->behind(-previous_size);
+  KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
+  if (previous->size() != previous_size) [[unlikely]]
+    previous->stop();
+  size += previous_size;
+  if (!free_.grow(previous, previous_size, size)) free_.move(previous, size);
+}

@@ -4,12 +4,12 @@
 
 #include "kernel/memory/heap.h"
 
-// Maps physical memory apart from all other pools: adjacent ones would merge, and a buffer across their seam would not
-// be continuous for other processors. 0: no room.
+// Maps physical memory apart from all other pools: adjacent ones would merge, and a buffer across their seam
+// would not be continuous for other processors. 0: no room.
 u64 map_heap_pool(u64 physical, u64 size);
 
-// A pool besides the image's own heap section, for the release configuration. Filled before the image starts: by its
-// loader, or by an image that defines the record itself.
+// A pool besides the image's own heap section, for the release configuration. Filled before the image starts:
+// by its loader, or by an image that defines the record itself.
 struct LocalBootConfiguration {
   u64 heap_base;  // mapped from the start
   u32 heap_size;

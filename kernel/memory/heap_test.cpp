@@ -1,3 +1,4 @@
+// needs: kernel/memory/free_blocks.cpp
 #include "kernel/memory/heap.h"
 
 #include <gtest/gtest.h>
@@ -5,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -50,19 +52,20 @@ class HeapTest : public testing::Test {
     return blocks;
   }
 
-  // Free blocks in the order of the list.
-  std::vector<Block> free_list() {
-    std::vector<Block> list;
+  // The free block that an allocation shall take: the smallest that fits, the newest among equal ones.
+  std::optional<Block> best_for(u64 needed) {
+    std::optional<Block> best;
     for (const auto& [offset, size] : pools)
-      for (const Block& block : blocks_of(offset, size))
-        if (block.free && !block.smaller()) list.push_back(block);
-    EXPECT_LE(list.size(), 1u) << "one block is the smallest";
-    while (!list.empty() && list.back().larger()) list.push_back({list.back().larger()});
-    return list;
+      for (const Block& block : blocks_of(offset, size)) {
+        if (!block.free || block.size < needed || (best && best->size <= block.size)) continue;
+        const bool is_newest = !block.smaller() || Block{block.smaller()}.size < block.size;
+        if (is_newest) best = block;
+      }
+    return best;
   }
 
   void check() {
-    u64 free_blocks = 0, free_bytes = 0, allocated = 0, total = 0;
+    u64 free_bytes = 0, allocated = 0, total = 0;
     for (const auto& [offset, size] : pools) {
       bool previous_free = false;
       for (const Block& block : blocks_of(offset, size)) {
@@ -70,27 +73,22 @@ class HeapTest : public testing::Test {
         ASSERT_EQ(block.previous_free, previous_free);
         ASSERT_FALSE(block.free && previous_free) << "free neighbours are merged";
         previous_free = block.free;
-        if (block.free) {
-          ASSERT_EQ(block.word_at(block.size - 8), block.size);
-          free_bytes += block.size;
-          ++free_blocks;
-        } else {
+        if (!block.free) {
           ++allocated;
+          continue;
         }
+        free_bytes += block.size;
+        ASSERT_EQ(block.word_at(block.size - 8), block.size);
+        ASSERT_TRUE(!block.smaller() || Block{block.smaller()}.larger() == block.header);
+        ASSERT_TRUE(!block.larger() || Block{block.larger()}.size >= block.size);
       }
       const Block end{base(offset) + size - 32};
       ASSERT_EQ(end.word, previous_free ? 2 : 0) << "the blocks fill the pool";
       total += size;
     }
     EXPECT_EQ(heap.totalBytes(), total);
-    EXPECT_EQ(heap.freePoolBytes(), free_bytes);
+    EXPECT_EQ(heap.freePoolBytes(), free_bytes) << "no free block is forgotten";
     EXPECT_EQ(allocated, live.size());
-    const auto list = free_list();
-    ASSERT_EQ(list.size(), free_blocks);
-    for (std::size_t i = 1; i < list.size(); ++i) {
-      ASSERT_EQ(list[i].smaller(), list[i - 1].header);
-      ASSERT_LE(list[i - 1].size, list[i].size);
-    }
     for (const auto& [address, text] : live) ASSERT_EQ(std::string_view(address, text.size()), text);
   }
 
@@ -104,10 +102,9 @@ class HeapTest : public testing::Test {
   void allocate(u64 size, u64 alignment) {
     const u64 data = alignment > 8 ? size + alignment + 15 : size;
     const u64 needed = std::max<u64>(32, (data + 8 + 7) / 8 * 8);
-    const auto list = free_list();
-    const auto best = std::ranges::find_if(list, [&](const Block& block) { return block.size >= needed; });
+    const auto best = best_for(needed);
     auto* address = static_cast<char*>(heap.allocateAlignedBlock(alignment, size));
-    ASSERT_EQ(address == nullptr, best == list.end());
+    ASSERT_EQ(address != nullptr, best.has_value());
     if (!address) return;
     ASSERT_EQ(reinterpret_cast<u64>(address) % alignment, 0u);
     const u64 block = reinterpret_cast<u64>(KSQHeap::originalBlock(address)) - 8;
@@ -155,7 +152,6 @@ TEST_F(HeapTest, KeepsItsOrderThroughRandomUse) {
   }
   while (!live.empty()) release(live.begin()->first);
   check();
-  EXPECT_EQ(free_list().size(), pools.size());
 }
 
 TEST_F(HeapTest, HandsOutWholeBlocksUnlessTheRestIsABlock) {

@@ -8,7 +8,8 @@ struct _ksq_mc_mapping;
 using KSQ_mc_cookie = _ksq_mc_mapping*;
 inline const KSQ_mc_cookie KSQ_MC_INVALID_COOKIE = reinterpret_cast<KSQ_mc_cookie>(~u64{0});
 
-// Flags: one type, by default KSQ_MC_OWNED for the host's memory and KSQ_MC_CACHED for local memory, and the access.
+// Flags: one type, by default KSQ_MC_OWNED for the host's memory and KSQ_MC_CACHED for local memory, and the
+// access.
 enum KSQ_mc_flags : u32 {
   KSQ_MC_OWNED = 1,       // inaccessible while the host owns it
   KSQ_MC_CACHED = 2,      // cache maintenance only

@@ -1,4 +1,4 @@
-// needs: kernel/memory/mc.cpp kernel/memory/mc_vmsa.cpp
+// needs: kernel/memory/mc_vmsa.cpp
 #include "kernel/memory/mc.h"
 
 #include <gtest/gtest.h>

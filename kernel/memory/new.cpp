@@ -1,4 +1,5 @@
-// The language's own needs: allocation never fails, it stops the image. An image may bring allocation of its own.
+// The language's own needs: allocation never fails, it stops the image. An image may bring allocation of its
+// own.
 #include <new>
 
 #include "kernel/host/crashlog.h"

@@ -16,6 +16,6 @@ struct RegionPlace {
   bool operator==(const RegionPlace&) const = default;
 };
 
-// The general region follows the image. The others have the other translation space for themselves, or the end of the
-// image's if there is no other. A region that finds no room is empty.
+// The general region follows the image. The others have the other translation space for themselves, or the
+// end of the image's if there is no other. A region that finds no room is empty.
 std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, PageRange other);

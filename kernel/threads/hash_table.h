@@ -1,4 +1,5 @@
-// A bucket hash table from u64 to u64. A read-only table is searched without a lock, also in interrupt handlers.
+// A bucket hash table from u64 to u64. A read-only table is searched without a lock, also in interrupt
+// handlers.
 #pragma once
 #include "kernel/threads/spinlock.h"
 
