@@ -19,8 +19,9 @@ u32 walk(u64 frame, std::span<u64> output, u32& count) {
   while (!ends_chain(frame)) {
     if (frame == 0) return kChainHasNullFrame;
     if (!is_readable(frame)) return kChainHasBadFrame;
-    if (count + 1 == output.size()) return kChainTooLong;
     const FrameRecord record = *reinterpret_cast<const FrameRecord*>(frame);
+    if (ends_chain(record.previous)) break;  // of the first function, which nobody called
+    if (count + 1 == output.size()) return kChainTooLong;
     const bool is_code = _ksq_vm_is_executable(record.return_address);
     output[count++] = record.return_address - (is_code ? 4 : 3);
     if (!is_code) return kChainReturnsToData;
@@ -38,7 +39,8 @@ KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u3
     return KSQ_ST_TOO_SMALL;
   }
   if (frame) output[(*count)++] = frame->pc;
-  const u64 start = frame ? frame->x[29] : reinterpret_cast<u64>(__builtin_frame_address(0));
+  const auto own = static_cast<const FrameRecord*>(__builtin_frame_address(0));
+  const u64 start = frame ? frame->x[29] : own->previous;
   if (const u32 cut = walk(start, {output, capacity}, *count)) output[(*count)++] = cut;
   return KSQ_ST_OK;
 }

@@ -1,10 +1,6 @@
 // Tells what the bootstrap has made of the image's memory before main().
-#include "kernel/boot/table.h"
-#include "kernel/devices/registers.h"
 #include "kernel/memory/mmu.h"
-#include "kernel/memory/vm.h"
-#include "soc/memory_map.h"
-#include "tests/boot/words.h"
+#include "tests/boot/probe.h"
 
 extern "C" u64 __stack_chk_guard;
 
@@ -20,8 +16,6 @@ void first() { order[constructors_run++] = 1; }
 }  // namespace
 
 int main() {
-  const u64 probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  const auto report = [=](Word what, u64 value) { write_register64(probe + what, value); };
   report(kInitialised, initialised);
   u64 bits = 0;
   for (const u64 word : cleared) bits |= word;
@@ -29,6 +23,6 @@ int main() {
   for (const u32 place : order) report(kConstructed, place);
   report(kNullPage, KSQ_mmu_virt_to_phys(VirtualPage{0}) != kNotMapped);
   report(kStackGuard, __stack_chk_guard);
-  report(kDone, 0);
+  report(kDone);
   return 0;
 }

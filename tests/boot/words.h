@@ -5,11 +5,40 @@
 enum Word : u32 {
   kScenario = 0x00,  // read first
   kDone = 0x08,
+
+  // start
   kInitialised = 0x10,  // the content of initialised data
   kCleared = 0x18,      // the content of zero-fill memory
   kConstructed = 0x20,  // a constructor has run; the value is its place in the order
   kNullPage = 0x28,     // whether the page at address 0 is mapped
   kStackGuard = 0x30,
+
+  // sleep
+  kGoing = 0x38,      // about to wait or to be powered down
+  kReturned = 0x40,   // what the waiting function returned
+  kPreserved = 0x48,  // whether registers kept their content
+
+  // exceptions
+  kHandler = 0x50,  // a handler runs; the value is the exception's type
+  kLoaded = 0x58,   // what a faulting load got in the end
+  kCrashed = 0x60,  // the image stops; the value is the crash's type
+  kCrashPc = 0x68,
+  kCrashSyndrome = 0x70,
+  kCrashAddress = 0x78,
+  kCallSite = 0x80,
 };
 
 constexpr u64 kInitialValue = 0x0123'4567'89AB'CDEF;
+
+enum class Sleep : u32 { waiting, powered_down };
+
+enum class Exception : u32 {
+  skipped,
+  retried,
+  asynchronous,
+  nested,
+  undefined_instruction,
+  unmapped,
+  backtrace
+};
+constexpr u64 kLoadedByHandler = 0x1CED'CAFE;

@@ -1,0 +1,84 @@
+// Gets into the exception that its test wants to see.
+#include "kernel/assert.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/memory/mmu.h"
+#include "tests/boot/probe.h"
+
+namespace {
+constexpr u64 kUnmapped = 0x100'0000;  // behind the image
+volatile u64 content = kLoadedByHandler;
+
+[[gnu::noinline]] u64 load(u64 address) {
+  u64 value = 1;
+  asm volatile("ldr %0, [%1]" : "+r"(value) : "r"(address));
+  return value;
+}
+
+u32 decline(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_NOT_MINE; }
+u32 skip(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_SKIP; }
+u32 retry(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_RETRY; }
+u32 fault(_ksq_thread_context*, u32 type) {
+  report(kHandler, type);
+  load(kUnmapped + kPageSize);
+  return KSQ_EXCEPTION_SKIP;
+}
+// Maps the page that holds `content`.
+u32 repair(_ksq_thread_context* frame, u32 type) {
+  report(kHandler, type);
+  const u64 page = KSQ_mmu_virt_to_phys(virtual_page(const_cast<u64*>(&content)));
+  ignore(KSQ_mmu_map(physical_page(page), virtual_page(frame->fault_address), 1, kMapConstant));
+  return KSQ_EXCEPTION_RETRY;
+}
+
+void report_crash(void*) {
+  const _ksq_thread_context* const frame = crashlog_get_exception_frame(nullptr);
+  report(kCrashed, KSQ_crashlog_get_crashlog_type());
+  if (!frame) return;
+  report(kCrashPc, frame->pc);
+  report(kCrashSyndrome, frame->syndrome);
+  report(kCrashAddress, frame->fault_address);
+}
+
+void use(KSQ_exception_handler handler) {
+  ignore(_ksq_exception_append_handler(decline));
+  ignore(_ksq_exception_append_handler(handler));
+}
+
+[[gnu::noinline]] void report_callers() {
+  u64 sites[8];
+  u32 count;
+  ignore(_ksq_arch_backtrace(nullptr, sites, 8, &count));
+  for (u32 i = 0; i < count; ++i) report(kCallSite, sites[i]);
+}
+}  // namespace
+
+int main() {
+  _ksq_crashlog_set_platform_hook(report_crash, nullptr);
+  const u64 offset = reinterpret_cast<u64>(&content) % kPageSize;
+  bool preserved = true;
+  switch (scenario<Exception>()) {
+    case Exception::skipped:
+      use(skip);
+      preserved = preserves_registers([] { report(kLoaded, load(kUnmapped)); });
+      break;
+    case Exception::retried:
+      use(repair);
+      report(kLoaded, load(kUnmapped + offset));
+      break;
+    case Exception::asynchronous:
+      use(retry);
+      report(kGoing);
+      for (int i = 0; i < 1000; ++i) asm volatile("nop");
+      break;
+    case Exception::nested:
+      use(fault);
+      load(kUnmapped);
+      break;
+    case Exception::undefined_instruction: asm volatile("udf #0"); break;
+    case Exception::unmapped: load(kUnmapped); break;
+    case Exception::backtrace: report_callers(); break;
+  }
+  report(kPreserved, preserved);
+  report(kDone);
+  return 0;
+}

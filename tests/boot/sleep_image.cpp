@@ -1,0 +1,25 @@
+// Sleeps as its test wants, over and over.
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "tests/boot/probe.h"
+
+namespace {
+u32 power_down() {
+  const u32 saved = _ksq_arch_hibernate();
+  if (saved) _ksq_arch_power_down();
+  return saved;
+}
+}  // namespace
+
+int main() {
+  const InterruptsOff masked;
+  for (;;) {
+    const Sleep how = scenario<Sleep>();
+    u32 result;
+    report(kGoing);
+    const bool preserved = preserves_registers(
+        [&] { result = how == Sleep::waiting ? _ksq_arch_wait_for_interrupt() : power_down(); });
+    report(kPreserved, preserved);
+    report(kReturned, result);
+  }
+}

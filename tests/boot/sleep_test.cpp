@@ -1,0 +1,60 @@
+#include <gtest/gtest.h>
+
+#include "kernel/boot/translation.h"
+#include "tests/boot/machine.h"
+
+namespace {
+
+struct Sleeper : Machine {
+  explicit Sleeper(Sleep how) : Machine("sleep", soc::map::kRam, static_cast<u64>(how)) {
+    load();
+    run();
+  }
+
+  // The image's next sleep, which ends by an interrupt a millisecond later.
+  void sleep() {
+    chip.probe.words.clear();
+    ASSERT_TRUE(run_until(kGoing)) << chip.core.inspector.describe();
+    chip.core.run_for(soc::kMillisecond);
+    EXPECT_TRUE(reported(kReturned).empty());
+  }
+  void expect_return(u64 value) {
+    ASSERT_TRUE(run_until(kReturned)) << chip.core.inspector.describe();
+    EXPECT_EQ(reported(kReturned), std::vector{value});
+    EXPECT_EQ(reported(kPreserved), std::vector<u64>{1});
+  }
+};
+
+TEST(Sleep, APoweredDownCoreGoesOnWhereItsStateWasSaved) {
+  Sleeper machine(Sleep::powered_down);
+  for (u64 times = 1; times <= 3; ++times) {
+    machine.sleep();
+    EXPECT_EQ(machine.at("_arm_hibernate_count"), times);
+    machine.run();
+    machine.expect_return(0);
+    EXPECT_EQ(machine.at("_arm_resume_count"), times);
+    EXPECT_EQ(machine.at("_arm_resume_flag"), KSQ_RESUME_SPENT);
+  }
+}
+
+TEST(Sleep, AStateIsUsedOnce) {
+  Sleeper machine(Sleep::powered_down);
+  machine.sleep();
+  machine.run();
+  machine.expect_return(0);
+  machine.run();  // before the image has saved another one
+  EXPECT_FALSE(machine.run_until(kReturned));
+}
+
+TEST(Sleep, AWaitingCoreTellsWhetherItLostItsState) {
+  Sleeper machine(Sleep::waiting);
+  for (const bool loses_state : {false, true, true, false}) {
+    machine.chip.core.on_wait = [=] { return loses_state ? soc::Wait::lost : soc::Wait::kept; };
+    machine.sleep();
+    machine.chip.core.set_irq(true);
+    machine.expect_return(loses_state);
+    machine.chip.core.set_irq(false);
+  }
+}
+
+}  // namespace
