@@ -13,6 +13,14 @@
 
 // Threads run on the thread stack pointer, handlers on the exception-level one.
 inline bool KSQ_arch_in_thread_context() { return (KSQ_READ_REGISTER(spsel) & 1) == 0; }
+
+// Lets the best thread run. It returns when the calling one is the best again.
+inline void _ksq_arch_switch_threads() { asm volatile("svc #0" ::: "memory"); }
+
+// Where the registers of the calling thread go when it is interrupted.
+inline void _ksq_arch_set_context(_ksq_thread_context* context) { KSQ_WRITE_REGISTER(tpidrro_el0, context); }
 #else
 bool KSQ_arch_in_thread_context();
+void _ksq_arch_switch_threads();
+void _ksq_arch_set_context(_ksq_thread_context* context);
 #endif

@@ -14,6 +14,7 @@ inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
+inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 #else
 bool KSQ_are_interrupts_enabled();
@@ -21,6 +22,7 @@ bool _ksq_is_irq_pending();
 void _ksq_mask_irq();
 void _ksq_unmask_irq();
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
+inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
 inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
 #endif
 
@@ -58,6 +60,8 @@ class InterruptsBrieflyOff {
   InterruptsBrieflyOff() { _ksq_mask_irq(); }
   ~InterruptsBrieflyOff() { _ksq_restore_masks(masks_); }
   InterruptsBrieflyOff(const InterruptsBrieflyOff&) = delete;
+
+  bool were_masked() const { return _ksq_masks_irq(masks_); }
 
  private:
   const u64 masks_ = _ksq_get_masks();

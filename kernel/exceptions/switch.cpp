@@ -2,7 +2,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/scheduler.h"
 #include "kernel/trace/pulvo.h"
 
 u64 __ksq_arch_interrupted_pc;
@@ -26,14 +26,13 @@ bool _ksq_arch_interrupt() {
 void _ksq_arch_fast_interrupt() { dispatch(kFastInterrupt); }
 
 bool _ksq_arch_svc_handler() {
-  if (!_ksq_switch_requested) return false;
   _ksq_switch_requested = false;
   _ksq_thread* const current = _ksq_current_threads[0];
   KSQ_ASSERT(current != KSQ_THREAD_INIT_THREAD, "_ksq_current_threads[cpu_id] != KSQ_THREAD_INIT_THREAD");
-  _ksq_thread* const next = _ksq_scheduler_choose();
+  _ksq_thread* const next = _ksq_scheduler_choose(current);
   if (next == current) return false;
   _ksq_current_threads[0] = next;
-  KSQ_WRITE_REGISTER(tpidrro_el0, next->context);
+  _ksq_arch_set_context(next->context);
   _ksq_pulvo_transition_context(kToThread, true, false);
   return true;
 }

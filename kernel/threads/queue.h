@@ -1,13 +1,16 @@
-// A bounded first-in-first-out queue that any number of producers and consumers use without a lock. The
-// try-forms may run in interrupt handlers.
+// A bounded first-in-first-out queue for any number of producers and consumers. The try-forms may run in interrupt
+// handlers. `entries` is signalled by every add that finds nobody waiting to remove, `space` by every remove.
 #pragma once
 #include "kernel/threads/semaphore.h"
 
 struct _ksq_queue {
-  u32 slots;  // capacity + 1
-  u64 entry_size;
-  u32 head, tail;  // free-running
-  u8* storage;     // per slot a flag byte, then the entry
+  u32 capacity;
+  u32 entry_size;
+  u32 head, tail;  // entries ever removed and added
+  u8* first;       // the oldest entry
+  u8* free;        // where the next one goes
+  u8* storage;
+  u8* end;
   _ksq_semaphore entries;
   _ksq_semaphore space;
 };
@@ -19,6 +22,7 @@ KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry);     // KSQ_ST_E
 KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry);
 KSQ_status KSQ_queue_add_timeout(_ksq_queue* queue, const void* entry, s64 microseconds);
 KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry);
+KSQ_status _ksq_queue_remove_timeout(_ksq_queue* queue, void* entry, s64 microseconds);
 u32 KSQ_queue_count(const _ksq_queue* queue);
 bool KSQ_queue_empty(const _ksq_queue* queue);
-void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write);
+void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write);  // both of the same moment

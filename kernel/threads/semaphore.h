@@ -3,8 +3,10 @@
 #pragma once
 #include "kernel/status.h"
 
+struct _ksq_thread;
+
 struct _ksq_semaphore {
-  u64 value = 0;  // 0 empty, 1 signalled, else the top waiter
+  u64 value = 0;  // 0 empty, 1 signalled, else the nub of the top waiter
 };
 
 KSQ_status KSQ_semaphore_init(_ksq_semaphore* semaphore);
@@ -15,6 +17,10 @@ KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration);
 KSQ_status KSQ_semaphore_try(_ksq_semaphore* semaphore);  // KSQ_ST_BUSY when not signalled
 KSQ_status KSQ_semaphore_status(const _ksq_semaphore* semaphore);
 
-// Waits until one semaphore of a null-terminated list is signalled and takes it.
+// Waits until one semaphore of a null-terminated list is signalled and takes it; the first in the list, if several are.
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list);
-KSQ_status KSQ_semaphore_preallocate(u32 count, u32 flag);  // waiter records
+KSQ_status KSQ_semaphore_preallocate(u32 count, u32 flag);  // nubs, for waits on several semaphores
+
+// For the scheduler: a thread that waits on semaphores has got another priority, or shall wait no longer.
+void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
+void _ksq_semaphore_waiter_unlink(_ksq_thread* thread);

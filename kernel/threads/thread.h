@@ -2,28 +2,34 @@
 // runnable; there is no time slicing and no idle thread. The start-up context becomes a thread when `main`
 // creates one with stack size 0.
 #pragma once
+#include "common/list.h"
 #include "kernel/protocol/register_frame.h"
 #include "kernel/protocol/thread_state.h"
 #include "kernel/threads/lock.h"
+#include "kernel/threads/nub_manager.h"
 #include "kernel/threads/spinlock.h"
 
 struct AccountingBlock;  // kernel/trace/pulvo.h
 
-struct _ksq_thread {
-  _ksq_thread* next;
-  _ksq_thread* previous;
-  u32 id;           // index in the thread table
-  u64 kq_wait_obj;  // what the thread waits on: an address used for its identity only
-  const char* name;
+// Its lists and all that decides who runs change only while interrupts are masked.
+struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
+  KSQ_thread_state kq_state;
   u8 priority;  // current, after inheritance
   u8 base_priority;
-  KSQ_thread_state kq_state;
   u8 mode;
-  bool wait_aborted;
+  KSQ_status wait_status;  // of the last wait on a semaphore or a lock
+  // What the thread waits on: an event (an address used for its identity only), a semaphore or a lock. A runnable
+  // thread may have announced the event that it is about to wait on.
+  u64 kq_wait_obj;
+  _ksq_thread_context* context;
+  _ksq_semaphore_nub nub;
+  void* wanted_entry;  // where the queue that the thread waits on puts the next entry
+
+  u32 id;  // index in the thread table
   u32 flags;
+  const char* name;
   u64 stack_base;
   u64 stack_size;
-  _ksq_thread_context* context;
   u64 inline_values[4];  // thread-specific values of keys 0-3
   u64* values[4];        // four keys each; the first points at the inline ones
   void (*exit_callback)(u32 id, void* argument);
@@ -37,29 +43,37 @@ inline _ksq_thread* const KSQ_THREAD_NONE = nullptr;
 constexpr u32 kKernelAllocatedStack = 2;  // in `flags`
 
 extern _ksq_thread* _ksq_current_threads[1];
-extern _ksq_spinlock _ksq_scheduler_lock;  // guards every run state and every list of threads
 
 extern _ksq_thread** _ksq_thread_list;  // guarded by _ksq_thread_list_lock; a free entry is null
 extern u32 _ksq_thread_list_size;
 extern _ksq_lock _ksq_thread_list_lock;
 
+// Without a stack base, the kernel allocates the stack. Priorities are 1 to 62. Null: it cannot be created.
 _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
                                u64 stack_size, u32 priority);
 
 enum KSQ_thread_attribute : u32 {
-  KSQ_THREAD_IDENTITY = 0,
+  KSQ_THREAD_IDENTITY = 0,  // as KSQ_lock_owner gives it
   KSQ_THREAD_STACK_BASE = 1,
   KSQ_THREAD_STACK_SIZE = 2,
-  KSQ_THREAD_STACK_USED = 3,
+  KSQ_THREAD_STACK_USED = 3,  // at most, until now
   KSQ_THREAD_BASE_PRIORITY = 4,
   KSQ_THREAD_PRIORITY = 5,
   KSQ_THREAD_STATE = 6,
   KSQ_THREAD_WAIT_OBJECT = 7,
   KSQ_THREAD_NAME = 8,
   KSQ_THREAD_MODE = 9,
-  KSQ_THREAD_EXIT_CALLBACK = 10,  // {function, argument}
+  // At creation only
+  KSQ_THREAD_EXIT_CALLBACK = 10,  // KSQ_thread_exit_callback*
+  KSQ_THREAD_SCHEDULING = 11,     // without effect
+  KSQ_THREAD_CORE = 13,           // without effect
 };
-// A null thread is the caller.
+struct KSQ_thread_exit_callback {
+  void (*function)(u32 id, void* argument);
+  void* argument;
+};
+
+// Setting is possible for state, wait object and mode. A null thread is the caller.
 KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value);
 KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value);
 _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(void*), void* argument,
@@ -69,32 +83,27 @@ KSQ_status KSQ_thread_join(_ksq_thread* thread);
 void KSQ_thread_yield();  // behind the other runnable threads of the same priority
 u32 KSQ_thread_get_current_id();
 u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread);
-_ksq_thread* _ksq_thread_get_current_thread_pointer();
+inline _ksq_thread* _ksq_thread_get_current_thread_pointer() { return _ksq_current_threads[0]; }
 KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
 
 void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);
 _ksq_thread* _ksq_thread_from_id(u32 id);  // with the thread-list lock held or interrupts masked
 
-// Blocking on an object: see wait_until in kernel/threads/wait.h for the safe order of steps.
+// Waiting for an event: see wait_until in kernel/threads/wait.h for the safe order of steps.
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: nobody was waiting
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
 KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one);
-bool _ksq_thread_unblock(_ksq_thread* thread);  // whether it should preempt; with the scheduler lock held
 
 void KSQ_scheduler_pause(s64 microseconds);
-void _ksq_scheduler_init();
-void _ksq_scheduler_start();
-void _ksq_scheduler_init_quantum(u32 first, u32 second);
-void _ksq_reschedule();
-
-// The scheduler decides who runs next, kernel/exceptions/switch.cpp makes it run. Both with interrupts masked.
-extern bool _ksq_switch_requested;
-_ksq_thread* _ksq_scheduler_choose();  // the current thread when no thread is runnable
+void _ksq_scheduler_init();  // creates the statically declared threads
+inline void _ksq_scheduler_start() { KSQ_thread_yield(); }
+inline void _ksq_scheduler_init_quantum(u32, u32) {}  // threads are never sliced, whatever an image asks for
+void _ksq_reschedule();  // after a change that may have made another thread the best one
 
 bool _ksq_scheduler_disable_preemption();  // the previous state of the flag "disabled"
 void _ksq_scheduler_enable_preemption(bool previous);
 bool _ksq_scheduler_preemption_enabled();
-u32 _ksq_scheduler_ready_threads();
+u32 _ksq_scheduler_ready_threads();  // with interrupts masked; the running one included
 
 class NoPreemption {
  public:

@@ -13,7 +13,7 @@ struct KSQ_event_timing {
   u64 last_start, last_end;
 };
 
-struct KSQ_event_source {
+struct KSQ_event_source : Link<KSQ_event_source> {
   u8 enabled;
   u8 pending;
   u8 priority;  // a larger value runs earlier; 15 unless set before the source is added
@@ -21,8 +21,6 @@ struct KSQ_event_source {
   u32 (*action)(void* context);  // non-zero: run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
-  KSQ_event_source* next;
-  KSQ_event_source* previous;
 };
 
 struct KSQ_interrupt_event_source : KSQ_event_source {
@@ -40,22 +38,30 @@ struct KSQ_queue_event_source : KSQ_event_source {
 };
 
 struct KSQ_workloop {
-  _ksq_thread* thread;
+  struct Run {
+    KSQ_event_source* source;  // null once it has been removed
+    Run* outer;                // an action may run the workloop itself
+  };
+
+  _ksq_thread* thread = nullptr;
   _ksq_lock gate;
-  u32 depth;
+  u32 depth = 0;  // how often the gate's owner has entered it
   _ksq_semaphore wakeup;
-  u8 in_priority_order;
-  u8 running;
-  u8 in_pass;
-  KSQ_event_source* current;
-  KSQ_event_source* first;
-  KSQ_event_source* last;
+  u8 running = 0;
+
+  // Used inside the gate.
+  u8 in_priority_order = 0;
+  u8 in_pass = 0;
+  Run* current = nullptr;
+  List<KSQ_event_source, KSQ_event_source> sources;
 };
 
+// With stack size 0 the calling start-up context becomes the workloop's thread; it calls _ksq_workloop_run itself.
 KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* stack_base, u64 stack_size,
                                u32 priority);
 void _ksq_workloop_destroy(KSQ_workloop* workloop);
 void _ksq_workloop_run(KSQ_workloop* workloop, bool once);
+inline void _ksq_workloop_run_once(KSQ_workloop* workloop) { _ksq_workloop_run(workloop, true); }
 KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
 void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
 u64 _ksq_workloop_run_action(KSQ_workloop* workloop, u64 (*function)(void*), void* argument);
@@ -74,11 +80,14 @@ void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void
 KSQ_status _ksq_interrupt_event_source_init(KSQ_interrupt_event_source* source, u32 (*action)(void*),
                                             void* context);
 void _ksq_timer_event_source_init(KSQ_timer_event_source* source, u32 (*action)(void*), void* context);
+KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capacity, void* destination,
+                                        void (*handler)(void* entry, void* argument), void* argument);
 void _ksq_event_source_detach(KSQ_event_source* source);
 KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // also from interrupt handlers
 void _ksq_event_source_clear(KSQ_event_source* source);
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);
 bool _ksq_event_source_is_enabled(const KSQ_event_source* source);
+bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);  // the caller is its thread
 void _ksq_event_source_attach_timing(KSQ_event_source* source, KSQ_event_timing* timing);
 KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic);
 void _ksq_timer_event_source_cancel(KSQ_timer_event_source* source);

@@ -1,0 +1,66 @@
+// Doubly linked rings through their own elements: adding and removing take a few instructions and cannot fail. An
+// element derives from one Link for each list that it can be in at the same time.
+#pragma once
+
+template <typename Tag>
+struct Link {
+  Link* next = nullptr;
+  Link* previous = nullptr;
+};
+
+template <typename T, typename Tag>
+class List {
+  using Link = ::Link<Tag>;
+
+ public:
+  constexpr List() : ring_{&ring_, &ring_} {}
+  List(const List&) = delete;
+
+  bool is_empty() const { return ring_.next == &ring_; }
+  T* first() const { return static_cast<T*>(ring_.next); }  // not of an empty list
+
+  // Null behind the last one.
+  T* first_or_null() const { return at(ring_.next); }
+  T* after(const T* element) const { return at(static_cast<const Link*>(element)->next); }
+
+  void append(T* element) { insert(element, &ring_); }
+  void insert_before(T* later, T* element) { insert(element, later); }
+
+  // Whether the list is empty now.
+  static bool remove(T* element) {
+    Link* const link = element;
+    Link* const next = link->next;
+    Link* const previous = link->previous;
+    next->previous = previous;
+    previous->next = next;
+    return next == previous;
+  }
+
+  // The element that a loop stands on may be removed.
+  class Iterator {
+   public:
+    explicit Iterator(Link* at) : at_(at), next_(at->next) {}
+    T& operator*() const { return *static_cast<T*>(at_); }
+    Iterator& operator++() { return *this = Iterator(next_); }
+    bool operator==(const Iterator& other) const { return at_ == other.at_; }
+
+   private:
+    Link* at_;
+    Link* next_;
+  };
+  Iterator begin() const { return Iterator(ring_.next); }
+  Iterator end() const { return Iterator(const_cast<Link*>(&ring_)); }
+
+ private:
+  T* at(Link* link) const { return link == &ring_ ? nullptr : static_cast<T*>(link); }
+
+  static void insert(Link* link, Link* next) {
+    Link* const previous = next->previous;
+    link->next = next;
+    link->previous = previous;
+    previous->next = link;
+    next->previous = link;
+  }
+
+  Link ring_;
+};

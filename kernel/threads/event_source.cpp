@@ -1,0 +1,80 @@
+#include "kernel/assert.h"
+#include "kernel/threads/workloop.h"
+
+namespace {
+constexpr u8 kDefaultPriority = 15;
+
+u32 serve_queue(void* context) {
+  KSQ_queue_event_source* const source = static_cast<KSQ_queue_event_source*>(context);
+  if (KSQ_queue_try_remove(&source->queue, source->destination) != KSQ_ST_OK) return false;
+  source->handler(source->destination, source->argument);
+  return true;
+}
+
+void signal(void* source) { ignore(_ksq_event_source_signal(static_cast<KSQ_event_source*>(source))); }
+}  // namespace
+
+void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context) {
+  KSQ_CHECK(action != nullptr, "check != NULL");
+  *source = {};
+  source->enabled = true;
+  source->priority = kDefaultPriority;
+  source->context = context;
+  source->action = action;
+}
+
+KSQ_status _ksq_interrupt_event_source_init(KSQ_interrupt_event_source* source, u32 (*action)(void*),
+                                            void* context) {
+  if (!source || !action) return KSQ_ST_INVALID;
+  _ksq_event_source_init(source, action, context);
+  source->trigger = signal;
+  source->argument = source;
+  return KSQ_ST_OK;
+}
+
+void _ksq_timer_event_source_init(KSQ_timer_event_source* source, u32 (*action)(void*), void* context) {
+  _ksq_event_source_init(source, action, context);
+  source->call = {.callback = signal, .argument = static_cast<KSQ_event_source*>(source)};
+}
+
+KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capacity, void* destination,
+                                        void (*handler)(void*, void*), void* argument) {
+  _ksq_event_source_init(source, serve_queue, source);
+  source->destination = destination;
+  source->handler = handler;
+  source->argument = argument;
+  return KSQ_queue_init(&source->queue, capacity);
+}
+
+KSQ_status _ksq_event_source_signal(KSQ_event_source* source) {
+  if (!source->enabled) return KSQ_ST_NOT_READY;
+  source->pending = true;
+  if (KSQ_workloop* const owner = source->owner) ignore(KSQ_semaphore_signal(&owner->wakeup));
+  return KSQ_ST_OK;
+}
+
+void _ksq_event_source_clear(KSQ_event_source* source) { source->pending = false; }
+
+void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on) {
+  source->enabled = on;
+  if (on && source->pending) ignore(_ksq_event_source_signal(source));
+}
+
+bool _ksq_event_source_is_enabled(const KSQ_event_source* source) { return source->enabled; }
+
+void _ksq_event_source_attach_timing(KSQ_event_source* source, KSQ_event_timing* timing) {
+  source->timing = timing;
+}
+
+void _ksq_event_source_detach(KSQ_event_source* source) {
+  if (source->owner) _ksq_workloop_remove_event_source(source->owner, source);
+}
+
+KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic) {
+  if (!source) return KSQ_ST_INVALID;
+  periodic ? KSQ_timer_call_every(&source->call, microseconds)
+           : KSQ_timer_call_after(&source->call, microseconds);
+  return KSQ_ST_OK;
+}
+
+void _ksq_timer_event_source_cancel(KSQ_timer_event_source* source) { KSQ_timer_cancel(&source->call); }

@@ -1,0 +1,57 @@
+// Waiting for events: objects whose address alone matters.
+#include "kernel/assert.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/time/timer.h"
+
+namespace {
+u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
+
+// A thread that has only announced its wait will not begin it. Whether another thread should run now.
+bool wake(_ksq_thread* thread) {
+  const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
+  forget_event(thread);
+  return is_blocked && make_runnable(thread);
+}
+
+bool is_before(const _ksq_thread& one, const _ksq_thread& other) {
+  if (one.priority != other.priority) return one.priority > other.priority;
+  return one.kq_state == KSQ_THRSTATE_BLOCKED && other.kq_state != KSQ_THRSTATE_BLOCKED;
+}
+}  // namespace
+
+KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
+  KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
+  const InterruptsBrieflyOff guard;
+  bool found = false, should_switch = false;
+  for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
+    if (thread.kq_wait_obj == address_of(wait_object)) {
+      found = true;
+      should_switch |= wake(&thread);
+    }
+  if (should_switch) preempt(guard);
+  return found ? KSQ_ST_OK : KSQ_ST_NOTHING_TO_DO;
+}
+
+KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
+  KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
+  const InterruptsBrieflyOff guard;
+  _ksq_thread* best = nullptr;
+  for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
+    if (thread.kq_wait_obj == address_of(wait_object) && (!best || is_before(thread, *best))) best = &thread;
+  if (!best) return KSQ_ST_NOTHING_TO_DO;
+  if (wake(best)) preempt(guard);
+  return KSQ_ST_OK;
+}
+
+KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one) {
+  return one ? _ksq_thread_wakeup_one(wait_object) : _ksq_thread_wakeup_all(wait_object);
+}
+
+void KSQ_scheduler_pause(s64 microseconds) {
+  if (microseconds < 1) return;
+  _ksq_timer_call call{.callback = [](void* self) { ignore(_ksq_thread_wakeup_all(self)); },
+                       .argument = &call};
+  const InterruptsBrieflyOff guard;
+  KSQ_timer_call_after(&call, static_cast<u64>(microseconds));
+  wait_for_event(address_of(&call), guard);
+}

@@ -1,0 +1,82 @@
+#include "kernel/threads/scheduler.h"
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/threads/semaphore.h"
+
+Scheduler _ksq_scheduler;
+_ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
+bool _ksq_switch_requested = false;
+
+namespace {
+[[noreturn]] void stop_image(bool masked, bool blocking) {
+  KSQ_abort("ThIntr:%u,%u,%u,%u", KSQ_thread_get_current_id(), masked, !_ksq_scheduler_preemption_enabled(),
+            blocking);
+}
+}  // namespace
+
+void _ksq_reschedule() {
+  const InterruptsBrieflyOff guard;
+  reschedule(guard);
+}
+
+void preempt_masked() {
+  if (KSQ_arch_in_thread_context()) stop_image(true, false);
+  _ksq_switch_requested = true;
+}
+
+void _ksq_may_not_block(const InterruptsBrieflyOff& guard) { stop_image(guard.were_masked(), true); }
+
+// The handler runs between the two masks. If it makes other threads runnable, they run there too.
+void wait_in_place(const _ksq_thread* self) {
+  do {
+    _ksq_platform_wait_for_interrupt();
+    _ksq_unmask_irq();
+    _ksq_mask_irq();
+  } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
+}
+
+void withdraw(_ksq_thread* thread) {
+  switch (thread->kq_state) {
+    case KSQ_THRSTATE_SEMAPHORE_WAIT: _ksq_semaphore_waiter_unlink(thread); break;
+    case KSQ_THRSTATE_LOCK_WAIT: List<_ksq_thread, RunList>::remove(thread); break;
+    case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
+    default: forget_event(thread);
+  }
+  thread->kq_wait_obj = 0;
+}
+
+void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
+  if (!thread->kq_wait_obj) return;
+  thread->wait_status = status;
+  if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) return forget_event(thread);
+  withdraw(thread);
+  if (make_runnable(thread)) preempt(guard);
+}
+
+void KSQ_thread_yield() {
+  const InterruptsBrieflyOff guard;
+  if (_ksq_scheduler.hold == Scheduler::starting_up) return;
+  _ksq_thread* const self = _ksq_current_threads[0];
+  _ksq_scheduler.runnable.remove(self);
+  _ksq_scheduler.runnable.add(self);
+  reschedule(guard);
+}
+
+// During the start-up nothing is preempted anyway.
+bool _ksq_scheduler_disable_preemption() {
+  const Scheduler::Hold previous = _ksq_scheduler.hold;
+  if (previous == Scheduler::none) _ksq_scheduler.hold = Scheduler::preemption_disabled;
+  return previous == Scheduler::preemption_disabled;
+}
+
+void _ksq_scheduler_enable_preemption(bool previous) {
+  if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
+  _ksq_scheduler.hold = Scheduler::none;
+  if (!_ksq_scheduler.switch_deferred) return;
+  _ksq_scheduler.switch_deferred = false;
+  _ksq_reschedule();
+}
+
+bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
+u32 _ksq_scheduler_ready_threads() { return _ksq_scheduler.runnable.count(); }

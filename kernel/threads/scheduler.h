@@ -1,0 +1,96 @@
+// The steps that all blocking and waking is made of. Masking interrupts excludes everybody else on the one core, so
+// they take the guard that does it as proof.
+//
+//   const InterruptsBrieflyOff guard;                                  const InterruptsBrieflyOff guard;
+//   _ksq_thread* const self = stop_running(state, object, guard);      if (make_runnable(thread)) preempt(guard);
+//   ... note where to find it ...
+//   wait_for_turn(self);
+#pragma once
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/run_queues.h"
+
+struct Scheduler {
+  // The running thread goes on, whoever becomes runnable.
+  enum Hold : u8 { none, preemption_disabled, starting_up };
+
+  RunQueues runnable;
+  Hold hold = starting_up;
+  bool switch_deferred = false;  // another thread was to run during a hold
+
+  // Threads that wait for events or are about to, and those that wait for locks; each in the order they began.
+  List<_ksq_thread, EventList> event_waiters;
+  List<_ksq_thread, RunList> lock_waiters;
+};
+extern Scheduler _ksq_scheduler;
+
+// What kernel/exceptions/switch.cpp asks for when it may switch threads. Set by interrupt handlers.
+extern bool _ksq_switch_requested;
+inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
+  return _ksq_scheduler.runnable.is_empty() ? current : _ksq_scheduler.runnable.best();
+}
+
+// The thread is in no list. Whether it should run now.
+inline bool make_runnable(_ksq_thread* thread) {
+  thread->kq_state = KSQ_THRSTATE_RUNNABLE;
+  thread->kq_wait_obj = 0;
+  return _ksq_scheduler.runnable.add(thread);
+}
+
+[[gnu::cold]] void preempt_masked();
+inline void preempt(const InterruptsBrieflyOff& guard) {
+  if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    _ksq_scheduler.switch_deferred = true;
+  else if (guard.were_masked()) [[unlikely]]
+    preempt_masked();
+  else
+    _ksq_arch_switch_threads();
+}
+
+// Where more than one thread has changed, or one has become less urgent.
+inline void reschedule(const InterruptsBrieflyOff& guard) {
+  _ksq_thread* const current = _ksq_current_threads[0];
+  if (_ksq_scheduler_choose(current) != current) preempt(guard);
+}
+
+inline void forget_event(_ksq_thread* thread) {
+  if (!thread->kq_wait_obj) return;
+  List<_ksq_thread, EventList>::remove(thread);
+  thread->kq_wait_obj = 0;
+}
+
+// The calling thread is in no list from here on.
+[[noreturn, gnu::cold]] void _ksq_may_not_block(const InterruptsBrieflyOff& guard);
+inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object, const InterruptsBrieflyOff& guard) {
+  if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    _ksq_may_not_block(guard);
+  _ksq_thread* const self = _ksq_current_threads[0];
+  forget_event(self);
+  self->kq_state = state;
+  self->kq_wait_obj = object;
+  _ksq_scheduler.runnable.remove(self);
+  return self;
+}
+
+// Returns when somebody has made the calling thread runnable and it is its turn.
+[[gnu::cold]] void wait_in_place(const _ksq_thread* self);
+inline void wait_for_turn(const _ksq_thread* self) {
+  if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
+    wait_in_place(self);
+  else
+    _ksq_arch_switch_threads();
+}
+
+inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
+  _ksq_thread* const self = stop_running(KSQ_THRSTATE_BLOCKED, object, guard);
+  _ksq_scheduler.event_waiters.append(self);
+  wait_for_turn(self);
+}
+
+// Takes a thread that does not run out of whatever list it is in.
+void withdraw(_ksq_thread* thread);
+
+// A thread waits no longer, or will not begin the wait that it has announced. Its wait_status becomes the given one.
+void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
+
+// After a change of what its priority depends on. It may call for a switch, see reschedule.
+void update_priority(_ksq_thread* thread);

@@ -1,0 +1,147 @@
+#include "kernel/threads/semaphore.h"
+
+#include "kernel/assert.h"
+#include "kernel/threads/semaphore_registry.h"
+#include "kernel/threads/semaphore_waiters.h"
+#include "kernel/threads/time_limit.h"
+
+namespace {
+// Exchanges the value if it is the expected one. Otherwise `expected` becomes what it really is.
+bool exchange(_ksq_semaphore* semaphore, u64& expected, u64 value) {
+  return __atomic_compare_exchange_n(&semaphore->value, &expected, value, false, __ATOMIC_ACQ_REL,
+                                     __ATOMIC_ACQUIRE);
+}
+
+bool take(_ksq_semaphore* semaphore) {
+  u64 expected = kSemaphoreSignalled;
+  return exchange(semaphore, expected, kSemaphoreEmpty);
+}
+
+_ksq_semaphore* take_first(_ksq_semaphore* const* list) {
+  while (*list && !take(*list)) ++list;
+  return *list;
+}
+}  // namespace
+
+void insert_waiter(_ksq_semaphore_nub* nub) {
+  _ksq_semaphore_nub* previous = nullptr;
+  _ksq_semaphore_nub* next = top_waiter(nub->semaphore);
+  while (next && next->thread->priority >= nub->thread->priority) {
+    previous = next;
+    next = next->next_waiter;
+  }
+  nub->previous_waiter = previous;
+  nub->next_waiter = next;
+  if (next) next->previous_waiter = nub;
+  if (previous)
+    previous->next_waiter = nub;
+  else
+    nub->semaphore->value = reinterpret_cast<u64>(nub);
+}
+
+void remove_waiter(_ksq_semaphore_nub* nub) {
+  if (nub->next_waiter) nub->next_waiter->previous_waiter = nub->previous_waiter;
+  if (nub->previous_waiter)
+    nub->previous_waiter->next_waiter = nub->next_waiter;
+  else
+    nub->semaphore->value = reinterpret_cast<u64>(nub->next_waiter);
+}
+
+// The thread's own nub tells it afterwards which semaphore was signalled.
+void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
+  for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
+    if (nub != signalled) remove_waiter(nub);
+  thread->nub.semaphore = signalled->semaphore;
+}
+
+void _ksq_semaphore_waiter_unlink(_ksq_thread* thread) {
+  for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread) remove_waiter(nub);
+}
+
+void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread) {
+  for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread) {
+    remove_waiter(nub);
+    insert_waiter(nub);
+  }
+}
+
+KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
+  u64 value = kSemaphoreEmpty;
+  if (exchange(semaphore, value, kSemaphoreSignalled) || value == kSemaphoreSignalled) [[likely]]
+    return KSQ_ST_NOTHING_TO_DO;
+  const InterruptsBrieflyOff guard;
+  return signal(semaphore, guard);
+}
+
+KSQ_status KSQ_semaphore_wait(_ksq_semaphore* semaphore) {
+  if (take(semaphore)) [[likely]]
+    return KSQ_ST_OK;
+  const InterruptsBrieflyOff guard;
+  return wait(semaphore, guard);
+}
+
+KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {
+  if (duration < 0) return KSQ_ST_INVALID;
+  if (take(semaphore)) return KSQ_ST_OK;
+  if (duration == 0) return KSQ_ST_TIMED_OUT;
+  const TimeLimit limit(static_cast<u64>(duration));
+  const InterruptsBrieflyOff guard;
+  return limit.is_over() ? KSQ_ST_TIMED_OUT : wait(semaphore, guard);
+}
+
+KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list) {
+  KSQ_ASSERT(list[0] != nullptr, "list[0] != NULL");
+  *signalled = take_first(list);
+  if (*signalled) return KSQ_ST_OK;
+
+  u32 others = 0;
+  while (list[others + 1]) ++others;
+  _ksq_semaphore_nub* nubs;
+  if (const KSQ_status status = _ksq_nubs_take(others, &nubs); status != KSQ_ST_OK) return status;
+
+  KSQ_status status = KSQ_ST_OK;
+  {
+    const InterruptsBrieflyOff guard;
+    *signalled = take_first(list);
+    if (!*signalled) {
+      _ksq_thread* const self =
+          stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
+      self->nub.next_of_thread = nubs;
+      for (_ksq_semaphore_nub* nub = &self->nub; nub; nub = nub->next_of_thread) {
+        nub->thread = self;
+        nub->semaphore = *list++;
+        insert_waiter(nub);
+      }
+      self->wait_status = KSQ_ST_OK;
+      wait_for_turn(self);
+      self->nub.next_of_thread = nullptr;
+      *signalled = self->nub.semaphore;
+      status = self->wait_status;
+    }
+  }
+  _ksq_nubs_give_back(nubs);
+  return status;
+}
+
+KSQ_status KSQ_semaphore_try(_ksq_semaphore* semaphore) { return take(semaphore) ? KSQ_ST_OK : KSQ_ST_BUSY; }
+
+KSQ_status KSQ_semaphore_status(const _ksq_semaphore* semaphore) {
+  switch (semaphore->value) {
+    case kSemaphoreEmpty: return KSQ_ST_NOTHING_TO_DO;
+    case kSemaphoreSignalled: return KSQ_ST_SIGNALLED;
+    default: return KSQ_ST_HAS_WAITERS;
+  }
+}
+
+KSQ_status KSQ_semaphore_init(_ksq_semaphore* semaphore) {
+  semaphore->value = kSemaphoreEmpty;
+  if constexpr (kDebug) return _ksq_semaphore_register(semaphore);
+  return KSQ_ST_OK;
+}
+
+KSQ_status _ksq_semaphore_destroy(_ksq_semaphore* semaphore) {
+  KSQ_ASSERT(!top_waiter(semaphore), "0 == _ksq_semaphore_value_get_waiter(value)");
+  semaphore->value = kSemaphoreEmpty;
+  if constexpr (kDebug) return _ksq_semaphore_unregister(semaphore);
+  return KSQ_ST_OK;
+}

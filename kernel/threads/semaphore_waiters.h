@@ -1,0 +1,50 @@
+// Who waits on a semaphore, and the steps that waiting and signalling are made of; see scheduler.h.
+#pragma once
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/semaphore.h"
+
+constexpr u64 kSemaphoreEmpty = 0, kSemaphoreSignalled = 1;  // other values are the top waiter's nub
+
+inline _ksq_semaphore_nub* top_waiter(const _ksq_semaphore* semaphore) {
+  return semaphore->value > kSemaphoreSignalled ? reinterpret_cast<_ksq_semaphore_nub*>(semaphore->value)
+                                                : nullptr;
+}
+
+// Behind the waiters of the same priority.
+void insert_waiter(_ksq_semaphore_nub* nub);
+void remove_waiter(_ksq_semaphore_nub* nub);
+[[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
+
+// The top waiter waits no longer, on this semaphore and on others.
+inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
+  _ksq_semaphore_nub* const top = top_waiter(semaphore);
+  _ksq_semaphore_nub* const next = top->next_waiter;
+  semaphore->value = reinterpret_cast<u64>(next);
+  if (next) next->previous_waiter = nullptr;
+  _ksq_thread* const thread = top->thread;
+  if (thread->nub.next_of_thread) leave_other_semaphores(thread, top);
+  return thread;
+}
+
+inline KSQ_status signal(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
+  if (!top_waiter(semaphore)) {
+    semaphore->value = kSemaphoreSignalled;
+    return KSQ_ST_NOTHING_TO_DO;
+  }
+  if (make_runnable(take_top_waiter(semaphore))) preempt(guard);
+  return KSQ_ST_OK;
+}
+
+inline KSQ_status wait(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
+  if (semaphore->value == kSemaphoreSignalled) {
+    semaphore->value = kSemaphoreEmpty;
+    return KSQ_ST_OK;
+  }
+  _ksq_thread* const self =
+      stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(semaphore), guard);
+  self->wait_status = KSQ_ST_OK;
+  self->nub.semaphore = semaphore;
+  insert_waiter(&self->nub);
+  wait_for_turn(self);
+  return self->wait_status;
+}

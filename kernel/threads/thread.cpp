@@ -1,0 +1,148 @@
+#include "kernel/threads/thread.h"
+
+#include <span>
+
+#include "kernel/assert.h"
+#include "kernel/boot/link.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/stack_watermark.h"
+#include "kernel/threads/terminator.h"
+#include "kernel/threads/thread_list.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // that a thread can begin with
+constexpr u64 kStackAlignment = 16, kSmallestStack = 128;
+constexpr u8 kDefaultMode = 1;
+constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupts enabled
+constexpr u64 kFloatingPoint = 3 << 20;  // allowed
+
+struct Thread : _ksq_thread {
+  _ksq_thread_context registers;
+};
+
+struct Stack {
+  u64 base, size;
+  u32 flags = 0;
+};
+
+bool is_valid_stack(void* base, u64 size) {
+  if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;  // becomes the new thread
+  return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
+}
+
+Stack start_up_stack() {
+  const Stack stack{link_value(__ksq_init_stack), link_value(__ksq_crt_init_stack_len)};
+  _ksq_stack_fill(stack.base, kStackAlignment);  // the rest is in use
+  return stack;
+}
+
+// Without a base there is no memory for it.
+Stack prepare_stack(void* base, u64 size) {
+  Stack stack{reinterpret_cast<u64>(base), size};
+  KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
+  if (!base) {
+    stack.base = reinterpret_cast<u64>(aligned_alloc(kStackAlignment, size));
+    stack.flags = kKernelAllocatedStack;
+  }
+  if (stack.base) _ksq_stack_fill(stack.base, size);
+  return stack;
+}
+
+void run_thread(void* argument, void (*entry)(void*)) {
+  entry(argument);
+  ignore(_ksq_thread_terminate_self());
+  KSQ_abort("ThEx:%u", KSQ_thread_get_current_id());
+}
+
+void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void (*entry)(void*),
+                       void* argument) {
+  registers.x[0] = reinterpret_cast<u64>(argument);
+  registers.x[1] = reinterpret_cast<u64>(entry);
+  registers.x[29] = kEndOfCallChain;
+  registers.sp = stack.base + stack.size;
+  registers.pc = reinterpret_cast<u64>(&run_thread);
+  registers.status = kThreadStatus;
+  registers.access = kFloatingPoint;
+}
+
+void start(_ksq_thread* thread) {
+  const InterruptsBrieflyOff guard;
+  if (make_runnable(thread)) preempt(guard);
+}
+
+// What can be chosen at creation only. Whether there is such an attribute.
+bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
+  switch (attribute) {
+    case KSQ_THREAD_MODE: thread->mode = static_cast<u8>(value); return true;
+    case KSQ_THREAD_EXIT_CALLBACK: {
+      const auto* const callback = reinterpret_cast<const KSQ_thread_exit_callback*>(value);
+      thread->exit_callback = callback->function;
+      thread->exit_argument = callback->argument;
+      return true;
+    }
+    case KSQ_THREAD_SCHEDULING:
+    case KSQ_THREAD_CORE: return true;  // there is one of each
+    default: return false;
+  }
+}
+
+// The calling start-up context becomes the thread.
+void adopt_start_up(_ksq_thread* thread) {
+  const InterruptsBrieflyOff guard;
+  make_runnable(thread);
+  _ksq_current_threads[0] = thread;
+  _ksq_arch_set_context(thread->context);
+  _ksq_scheduler.hold = Scheduler::none;
+  reschedule(guard);
+}
+}  // namespace
+
+_ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
+                               u64 stack_size, u32 priority) {
+  return KSQ_thread_create_with_attributes(name, entry, argument, stack_base, stack_size, priority, 0,
+                                           nullptr, nullptr);
+}
+
+_ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(void*), void* argument,
+                                               void* stack_base, u64 stack_size, u32 priority, u32 count,
+                                               const u32* attributes, const u64* values) {
+  KSQ_ASSERT(entry != nullptr, "entrypoint != NULL");
+  if (priority < kLowestPriority || priority > kHighestPriority || !is_valid_stack(stack_base, stack_size))
+    return KSQ_THREAD_NONE;
+  const bool adopts = stack_size == 0;
+
+  Thread* const thread = static_cast<Thread*>(calloc(1, sizeof(Thread)));
+  if (!thread) return KSQ_THREAD_NONE;
+  thread->name = name;
+  thread->priority = thread->base_priority = static_cast<u8>(priority);
+  thread->mode = kDefaultMode;
+  thread->nub.thread = thread;
+  thread->values[0] = thread->inline_values;
+  thread->accounting = _ksq_pulvo_thread_init();
+  const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
+  thread->stack_base = stack.base;
+  thread->stack_size = stack.size;
+  thread->flags = stack.flags;
+  thread->context = &thread->registers;
+  prepare_registers(thread->registers, stack, entry, argument);
+
+  bool is_complete = stack.base;
+  for (u32 i = 0; i < count; ++i) is_complete &= set_attribute(thread, attributes[i], values[i]);
+  if (!is_complete || _ksq_thread_enlist(thread) != KSQ_ST_OK) {
+    _ksq_thread_free(thread);
+    return KSQ_THREAD_NONE;
+  }
+  _ksq_threads_add_crash_section();
+  adopts ? adopt_start_up(thread) : start(thread);
+  return thread;
+}
+
+void _ksq_thread_free(_ksq_thread* thread) {
+  if (thread->flags & kKernelAllocatedStack) free(reinterpret_cast<void*>(thread->stack_base));
+  for (u64* const block : std::span(thread->values).subspan(1)) free(block);
+  _ksq_pulvo_thread_ended(thread->accounting);
+  free(thread->accounting);
+  free(thread);
+}

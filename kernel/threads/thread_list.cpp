@@ -1,0 +1,58 @@
+#include "kernel/threads/thread_list.h"
+
+#include <algorithm>
+
+#include "kernel/memory/malloc.h"
+
+_ksq_thread** _ksq_thread_list = nullptr;
+u32 _ksq_thread_list_size = 0;
+constinit _ksq_lock _ksq_thread_list_lock;
+
+namespace {
+constexpr u32 kGrowth = 8, kNoThread = ~0u;
+
+KSQ_status grow(u32 size) {
+  if (size <= _ksq_thread_list_size) return KSQ_ST_OK;
+  _ksq_thread** const list = static_cast<_ksq_thread**>(calloc(size, sizeof(_ksq_thread*)));
+  if (!list) return KSQ_ST_NO_MEMORY;
+  _ksq_thread** const old = _ksq_thread_list;
+  std::copy_n(old, _ksq_thread_list_size, list);
+  {
+    const InterruptsBrieflyOff guard;  // some read the list without its lock
+    _ksq_thread_list = list;
+    _ksq_thread_list_size = size;
+  }
+  free(old);
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+KSQ_status _ksq_thread_enlist(_ksq_thread* thread) {
+  const LockGuard lock(_ksq_thread_list_lock);
+  u32 id = 0;
+  while (_ksq_thread_from_id(id)) ++id;
+  if (id == _ksq_thread_list_size)
+    if (const KSQ_status status = grow(id + kGrowth); status != KSQ_ST_OK) return status;
+  thread->id = id;
+  _ksq_thread_list[id] = thread;
+  return KSQ_ST_OK;
+}
+
+bool _ksq_thread_is_listed(const _ksq_thread* thread) {
+  return std::find(_ksq_thread_list, _ksq_thread_list + _ksq_thread_list_size, thread) !=
+         _ksq_thread_list + _ksq_thread_list_size;
+}
+
+KSQ_status KSQ_thread_preallocate_thread_lists(u32 count) {
+  const LockGuard lock(_ksq_thread_list_lock);
+  return grow(count);
+}
+
+_ksq_thread* _ksq_thread_from_id(u32 id) {
+  return id < _ksq_thread_list_size ? _ksq_thread_list[id] : nullptr;
+}
+
+u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread) {
+  return thread == KSQ_THREAD_NONE || thread == KSQ_THREAD_INIT_THREAD ? kNoThread : thread->id;
+}
+u32 KSQ_thread_get_current_id() { return KSQ_thread_get_id_from_thread_pointer(_ksq_current_threads[0]); }

@@ -1,0 +1,139 @@
+// Kernel locks, and the priority that those who wait for one lend its owner.
+#include <algorithm>
+
+#include "kernel/assert.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/semaphore.h"
+
+namespace {
+u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
+
+// The word of a lock.
+constexpr u64 kContended = 1, kNoHandOver = 2, kFlags = 3;
+
+u64 owner_of(const _ksq_lock* lock) { return lock->word & ~kFlags; }
+const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
+  return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
+}
+
+// Exchanges the word if it has the expected value. Otherwise `expected` becomes what it really is.
+bool exchange(_ksq_lock* lock, u64& expected, u64 word) {
+  return __atomic_compare_exchange_n(&lock->word, &expected, word, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
+}
+
+// A higher thread must not wait for a lock whose owner waits for threads in between.
+u8 priority_of(const _ksq_thread* thread) {
+  u8 priority = thread->base_priority;
+  for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)
+    if (owner_of(awaited_lock(waiter)) == address_of(thread)) priority = std::max(priority, waiter.priority);
+  return priority;
+}
+
+struct BestWaiter {
+  explicit BestWaiter(const _ksq_lock* lock) {
+    for (_ksq_thread& waiter : _ksq_scheduler.lock_waiters) {
+      if (awaited_lock(waiter) != lock) continue;
+      has_others = thread;
+      if (!thread || waiter.priority > thread->priority) thread = &waiter;
+    }
+  }
+  _ksq_thread* thread = nullptr;
+  bool has_others = false;
+};
+
+[[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
+  const InterruptsBrieflyOff guard;
+  while (const u64 owner = owner_of(lock)) {
+    if (owner == address_of(self)) return KSQ_ST_OK;  // handed over
+    lock->word |= kContended;
+    stop_running(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
+    _ksq_scheduler.lock_waiters.append(self);
+    update_priority(reinterpret_cast<_ksq_thread*>(owner));
+    self->wait_status = KSQ_ST_OK;
+    wait_for_turn(self);
+    if (self->wait_status != KSQ_ST_OK) return self->wait_status;
+  }
+  lock->word |= address_of(self);
+  return KSQ_ST_OK;
+}
+
+[[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
+  const InterruptsBrieflyOff guard;
+  if (owner_of(lock) != address_of(self)) return KSQ_ST_BUSY;
+  lock->word &= kNoHandOver;
+  const BestWaiter next(lock);
+  if (!next.thread) return KSQ_ST_OK;
+  if (next.has_others) lock->word |= kContended;
+  if (!(lock->word & kNoHandOver)) lock->word |= address_of(next.thread);
+  List<_ksq_thread, RunList>::remove(next.thread);
+  make_runnable(next.thread);
+  update_priority(self);
+  reschedule(guard);
+  return KSQ_ST_OK;
+}
+}  // namespace
+
+void update_priority(_ksq_thread* thread) {
+  const u8 priority = priority_of(thread);
+  if (priority == thread->priority) return;
+  if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) {
+    _ksq_scheduler.runnable.remove(thread);
+    thread->priority = priority;
+    _ksq_scheduler.runnable.add(thread);
+    return;
+  }
+  thread->priority = priority;
+  if (thread->kq_state == KSQ_THRSTATE_SEMAPHORE_WAIT) _ksq_semaphore_reprioritize_waiter(thread);
+}
+
+void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
+  const InterruptsBrieflyOff guard;
+  if (!thread) thread = _ksq_current_threads[0];
+  thread->base_priority = static_cast<u8>(priority);
+  update_priority(thread);
+  if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT)
+    update_priority(reinterpret_cast<_ksq_thread*>(owner_of(awaited_lock(*thread))));
+  reschedule(guard);
+}
+
+void KSQ_lock_init(_ksq_lock* lock) { lock->word = 0; }
+
+KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
+  if (!KSQ_arch_in_thread_context()) [[unlikely]] {
+    KSQ_ASSERT(false, "KSQ_arch_in_thread_context()");
+    KSQ_abort("ThLock:%p", static_cast<void*>(lock));
+  }
+  const KSQ_status status = KSQ_lock_try(lock);
+  if (status != KSQ_ST_BUSY) [[likely]]
+    return status;
+  return wait_for_lock(lock, _ksq_current_threads[0]);
+}
+
+KSQ_status KSQ_lock_try(_ksq_lock* lock) {
+  const u64 self = address_of(_ksq_current_threads[0]);
+  u64 word = 0;
+  while (!exchange(lock, word, word | self)) {
+    if ((word & ~kFlags) == self) return KSQ_ST_ALREADY_OWNED;
+    if (word > kFlags) return KSQ_ST_BUSY;
+  }
+  return KSQ_ST_OK;
+}
+
+KSQ_status KSQ_lock_unlock(_ksq_lock* lock) {
+  _ksq_thread* const self = _ksq_current_threads[0];
+  u64 word = address_of(self);
+  if (exchange(lock, word, 0)) [[likely]]
+    return KSQ_ST_OK;
+  return release(lock, self);
+}
+
+void _ksq_lock_unlock_token(_ksq_lock* lock, KSQ_status token) {
+  if (token == KSQ_ST_OK) ignore(KSQ_lock_unlock(lock));
+}
+
+void _ksq_lock_destroy(_ksq_lock* lock) {
+  KSQ_ASSERT(lock->word == 0 || lock->word == kNoHandOver, "*lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)");
+  lock->word = ~u64{0};
+}
+
+_ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) { return reinterpret_cast<_ksq_thread*>(owner_of(lock)); }

@@ -1,0 +1,20 @@
+// Ends a wait of the thread that makes it: for an event or on a semaphore, begun or announced.
+#pragma once
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+
+class TimeLimit {
+ public:
+  explicit TimeLimit(u64 microseconds);
+  ~TimeLimit() { KSQ_timer_cancel(&end_); }
+  TimeLimit(const TimeLimit&) = delete;
+
+  bool is_over() const { return is_over_; }
+
+ private:
+  static void expire(void* limit);
+
+  _ksq_thread* const thread_ = _ksq_current_threads[0];
+  volatile bool is_over_ = false;
+  _ksq_timer_call end_;
+};

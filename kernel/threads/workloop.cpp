@@ -1,0 +1,188 @@
+#include "kernel/threads/workloop.h"
+
+#include <memory>
+#include <utility>
+
+#include "kernel/assert.h"
+#include "kernel/threads/time_limit.h"
+#include "kernel/time/generic_timebase.h"
+
+namespace {
+constexpr u8 kUsualPriority = 15;
+
+u64 now() { return KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); }
+
+void note_run(KSQ_event_timing& timing, u64 start) {
+  timing.last_start = start;
+  timing.last_end = now();
+  timing.total += timing.last_end - start;
+  ++timing.runs;
+}
+
+enum class Outcome { done, wants_more, removed };
+
+// The action may remove the source, and then free it.
+Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
+  KSQ_workloop::Run run{source, workloop->current};
+  workloop->current = &run;
+  source->pending = false;
+  const u64 start = source->timing ? now() : 0;
+  const bool wants_more = source->action(source->context);
+  workloop->current = run.outer;
+  if (!run.source) return Outcome::removed;
+  if (source->timing) note_run(*source->timing, start);
+  if (!wants_more) return Outcome::done;
+  source->pending = true;
+  return Outcome::wants_more;
+}
+
+// Runs sources that are pending. Whether there may be more of them.
+bool run_pending(KSQ_workloop* workloop) {
+  bool again = false;
+  KSQ_event_source* source = workloop->sources.first_or_null();
+  for (; source; source = workloop->sources.after(source)) {
+    if (!source->enabled || !source->pending) continue;
+    const Outcome outcome = run_source(workloop, source);
+    if (outcome == Outcome::removed || workloop->in_priority_order) return true;
+    again |= outcome == Outcome::wants_more;
+  }
+  return again;
+}
+
+KSQ_status retake_gate(KSQ_workloop* workloop, u32 depth) {
+  const KSQ_status status = KSQ_lock_lock(&workloop->gate);
+  workloop->depth = depth;
+  return status;
+}
+
+void wait_for_wakeup(KSQ_workloop* workloop) {
+  const u32 depth = KSQ_workloop_in_gate(workloop) ? _ksq_workloop_gate_release_all(workloop) : 0;
+  ignore(KSQ_semaphore_wait(&workloop->wakeup));
+  if (depth) ignore(retake_gate(workloop, depth));
+}
+
+void run_thread(void* argument) {
+  KSQ_workloop* const workloop = static_cast<KSQ_workloop*>(argument);
+  workloop->thread = _ksq_current_threads[0];  // its creator may not have come to that yet
+  _ksq_workloop_run(workloop, false);
+}
+
+KSQ_event_source* first_less_urgent(const KSQ_workloop* workloop, u8 priority) {
+  KSQ_event_source* source = workloop->sources.first_or_null();
+  while (source && source->priority >= priority) source = workloop->sources.after(source);
+  return source;
+}
+}  // namespace
+
+KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* stack_base, u64 stack_size,
+                               u32 priority) {
+  std::construct_at(workloop);
+  workloop->running = true;
+  if (const KSQ_status status = KSQ_semaphore_init(&workloop->wakeup); status != KSQ_ST_OK) return status;
+  _ksq_thread* const thread = KSQ_thread_create(name, run_thread, workloop, stack_base, stack_size, priority);
+  if (!thread) {
+    ignore(_ksq_semaphore_destroy(&workloop->wakeup));
+    return KSQ_ST_NO_DEVICE;
+  }
+  workloop->thread = thread;
+  return KSQ_ST_OK;
+}
+
+void _ksq_workloop_destroy(KSQ_workloop* workloop) {
+  {
+    const GateGuard gate(*workloop);
+    workloop->running = false;
+    while (KSQ_event_source* const source = workloop->sources.first_or_null())
+      _ksq_workloop_remove_event_source(workloop, source);
+    ignore(KSQ_semaphore_signal(&workloop->wakeup));
+  }
+  ignore(KSQ_thread_join(workloop->thread));
+  ignore(_ksq_semaphore_destroy(&workloop->wakeup));
+}
+
+void _ksq_workloop_run(KSQ_workloop* workloop, bool once) {
+  do {
+    const bool is_nested = workloop->in_pass && KSQ_workloop_in_gate(workloop);
+    if (!is_nested) wait_for_wakeup(workloop);
+    const GateGuard gate(*workloop);
+    const u8 outer = std::exchange(workloop->in_pass, true);
+    do ignore(KSQ_semaphore_try(&workloop->wakeup));
+    while (run_pending(workloop));
+    workloop->in_pass = outer;
+  } while (workloop->running && !once);
+}
+
+KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source) {
+  const GateGuard gate(*workloop);
+  if (source->owner) return KSQ_ST_EXISTS;
+  source->owner = workloop;
+  if (source->priority != kUsualPriority) workloop->in_priority_order = true;
+  KSQ_event_source* const next =
+      workloop->in_priority_order ? first_less_urgent(workloop, source->priority) : nullptr;
+  next ? workloop->sources.insert_before(next, source) : workloop->sources.append(source);
+  if (source->enabled && source->pending) ignore(KSQ_semaphore_signal(&workloop->wakeup));
+  return KSQ_ST_OK;
+}
+
+void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source* source) {
+  const GateGuard gate(*workloop);
+  if (source->owner != workloop) return;
+  workloop->sources.remove(source);
+  source->owner = nullptr;
+  for (KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
+    if (run->source == source) run->source = nullptr;
+}
+
+u64 _ksq_workloop_run_action(KSQ_workloop* workloop, u64 (*function)(void*), void* argument) {
+  const GateGuard gate(*workloop);
+  return function(argument);
+}
+
+bool KSQ_workloop_in_gate(const KSQ_workloop* workloop) {
+  return KSQ_lock_owner(&workloop->gate) == _ksq_current_threads[0];
+}
+_ksq_thread* _ksq_workloop_get_thread(const KSQ_workloop* workloop) { return workloop->thread; }
+bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop) {
+  return workloop->thread == _ksq_current_threads[0];
+}
+
+void _ksq_workloop_gate_enter(KSQ_workloop* workloop) {
+  const KSQ_status status = KSQ_lock_lock(&workloop->gate);
+  KSQ_CHECK(!KSQ_ST_IS_ERROR(status), "status == KSQ_ST_OK || status == KSQ_ST_ALREADY_OWNED", status, 0);
+  ++workloop->depth;
+}
+
+void _ksq_workloop_gate_exit(KSQ_workloop* workloop) {
+  if (--workloop->depth == 0) ignore(KSQ_lock_unlock(&workloop->gate));
+}
+
+u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop) {
+  const u32 depth = std::exchange(workloop->depth, 0);
+  ignore(KSQ_lock_unlock(&workloop->gate));
+  return depth;
+}
+
+// The event may come as soon as it has been announced, also while the gate is being released.
+KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event) {
+  KSQ_ASSERT(KSQ_workloop_in_gate(workloop), "KSQ_workloop_in_gate(workloop)");
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(event)));
+  const u32 depth = _ksq_workloop_gate_release_all(workloop);
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
+  return retake_gate(workloop, depth);
+}
+
+KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds) {
+  KSQ_ASSERT(KSQ_workloop_in_gate(workloop), "KSQ_workloop_in_gate(workloop)");
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(event)));
+  const u32 depth = _ksq_workloop_gate_release_all(workloop);
+  KSQ_status status;
+  {
+    const TimeLimit limit(microseconds);
+    ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
+    status = _ksq_current_threads[0]->wait_status;
+  }
+  ignore(retake_gate(workloop, depth));
+  return status;
+}
+
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one) { return _ksq_thread_wakeup(event, one); }
