@@ -108,10 +108,10 @@ _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* arg
 _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(void*), void* argument,
                                                void* stack_base, u64 stack_size, u32 priority, u32 count,
                                                const u32* attributes, const u64* values) {
-  KSQ_ASSERT(entry != nullptr, "entrypoint != NULL");
+  const bool adopts = stack_size == 0;
+  KSQ_ASSERT(entry || adopts, "entrypoint != NULL");
   if (priority < kLowestPriority || priority > kHighestPriority || !is_valid_stack(stack_base, stack_size))
     return KSQ_THREAD_NONE;
-  const bool adopts = stack_size == 0;
 
   Thread* const thread = static_cast<Thread*>(calloc(1, sizeof(Thread)));
   if (!thread) return KSQ_THREAD_NONE;

@@ -48,7 +48,8 @@ extern _ksq_thread** _ksq_thread_list;  // guarded by _ksq_thread_list_lock; a f
 extern u32 _ksq_thread_list_size;
 extern _ksq_lock _ksq_thread_list_lock;
 
-// Without a stack base, the kernel allocates the stack. Priorities are 1 to 62. Null: it cannot be created.
+// Without a stack base, the kernel allocates the stack. With stack size 0 the calling start-up context becomes the
+// thread, and the entry does not matter. Priorities are 1 to 62. Null: it cannot be created.
 _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
                                u64 stack_size, u32 priority);
 
