@@ -5,7 +5,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/terminator.h"
 #include "soc/memory_map.h"
 #include "tests/devices/words.h"
 
@@ -57,6 +57,7 @@ void fill(Mailbox& mailbox) {
     if (_ksq_mailbox_send(&mailbox, &message, 0) != KSQ_ST_OK) return;
   send(mailbox, 0);
   send(mailbox, kShortWait);
+  ignore(KSQ_terminator_thread_init());
   KSQ_thread_create("second sender", send_in_time, &mailbox, nullptr, 2048, 16);
   report(kReady, 0);
   send_in_time(&mailbox);
