@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/power/machine.h"
 #include "kernel/power/platform.h"
@@ -76,7 +77,8 @@ KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback func
 
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context) {
   if (route >= _ksq_power.host_count) return KSQ_ST_NOT_FOUND;
-  const LockGuard guard(_ksq_power.lock);
+  // Not under the lock: who sets it may serve words of the host that a transition waits for.
+  const InterruptsOff whole;
   _ksq_power.hosts[route].primary = {function, context};
   return KSQ_ST_OK;
 }
