@@ -28,10 +28,6 @@ u32 size_log2() { return static_cast<u32>(link_value(__ksq_crt_mmu_addr_space_si
 
 constexpr u64 base_of_upper_space(u32 size_log2) { return -(u64{1} << size_log2); }
 
-void describe_space(TranslationSpace& space, u64* top_table, u64 base, u32 size_log2) {
-  space = {top_table, top_shift(size_log2), virtual_page(base), (u64{1} << size_log2) / kPageSize};
-}
-
 void create_upper_space(TranslationControl control) {
   _ksq_mmu_init_space(&_ksq_upper_space, base_of_upper_space(size_log2()), size_log2());
   control.upper_size = 64 - size_log2();
@@ -58,20 +54,15 @@ void adopt_spaces(TranslationControl control) {
   if (size_field == 0 || size_log2() >= 40) refuse_sizes(control);
   const u32 size = 64 - size_field;
   if (in_upper) {
-    describe_space(_ksq_upper_space, _ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr1_el1)),
-                   base_of_upper_space(size), size);
+    _ksq_upper_space =
+        space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr1_el1)), base_of_upper_space(size), size);
     refuse_private_space(control);
   } else {
-    describe_space(_ksq_lower_space, _ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr0_el1)), 0, size);
+    _ksq_lower_space = space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr0_el1)), 0, size);
   }
   if (spaces == kBoth) create_upper_space(control);
 }
 }  // namespace
-
-void _ksq_mmu_init_space(TranslationSpace* space, u64 base, u32 size_log2) {
-  describe_space(*space, _ksq_mmu_alloc_table(), base, size_log2);
-  std::fill_n(space->top_table, kTableEntries, 0);
-}
 
 void _ksq_mmu_init(u64 data_slide) {
   _ksq_mmu_tables = {.base = link_value(__ksq_crt_mmu_tables) + data_slide,

@@ -18,7 +18,9 @@ struct TableArea {
 };
 extern TableArea _ksq_mmu_tables;
 
-// The greatest level whose entries are smaller than the space.
-constexpr u32 top_shift(u32 size_log2) {
-  return kPageShift + (size_log2 - kPageShift - 1) / kIndexBits * kIndexBits;
+// The top table is of the greatest level whose entries are smaller than the space.
+constexpr TranslationSpace space_of(u64* top_table, u64 base, u32 size_log2) {
+  const u32 levels_below = (size_log2 - kPageShift - 1) / kIndexBits;
+  return {top_table, kPageShift + levels_below * kIndexBits, virtual_page(base),
+          (u64{1} << size_log2) / kPageSize};
 }

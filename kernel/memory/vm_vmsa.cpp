@@ -160,3 +160,8 @@ u64* _ksq_mmu_alloc_table() {
               static_cast<std::size_t>(area.next), 0);
   return area.table(area.base + area.next++ * kPageSize);
 }
+
+void _ksq_mmu_init_space(TranslationSpace* space, u64 base, u32 size_log2) {
+  *space = space_of(_ksq_mmu_alloc_table(), base, size_log2);
+  std::fill_n(space->top_table, kTableEntries, 0);
+}
