@@ -1,5 +1,7 @@
 #include "kernel/host/endpoint.h"
 
+#include <algorithm>
+
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/devices.h"
@@ -35,29 +37,14 @@ KSQ_status set_started(_ksq_endpoint_handle handle, bool started) {
   return status;
 }
 
-// What is left of a time-out that began at `start`.
-u32 remaining(u32 timeout, u64 start) {
-  if (timeout == KSQ_WAIT_FOREVER) return timeout;
-  const u64 elapsed = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
-  return elapsed < timeout ? static_cast<u32>(timeout - elapsed) : 0;
-}
-
+// Takes the time that it waits off the time-out.
 KSQ_status wait_for_start(const Route& route, const Endpoint& endpoint, u32& timeout) {
   const u64 start = _ksq_timebase_now();
   if (!wait_until(&endpoint, timeout, [&] { return endpoint.started; }) || !route.up) return KSQ_ST_NOT_READY;
-  timeout = remaining(timeout, start);
-  return KSQ_ST_OK;
-}
-
-KSQ_status remove_within(_ksq_queue& queue, u64* message, u32 timeout) {
-  const u64 start = _ksq_timebase_now();
-  while (KSQ_queue_try_remove(&queue, message) != KSQ_ST_OK) {
-    const u32 left = remaining(timeout, start);
-    if (left == 0) return KSQ_ST_TIMED_OUT;
-    const KSQ_status status = KSQ_semaphore_wait_timeout(&queue.entries, left);
-    if (status != KSQ_ST_OK) return status;
+  if (timeout != KSQ_WAIT_FOREVER) {
+    const u64 waited = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
+    timeout -= std::min<u64>(waited, timeout);
   }
-  if (!KSQ_queue_empty(&queue)) ignore(KSQ_semaphore_signal(&queue.entries));  // for the next receiver
   return KSQ_ST_OK;
 }
 }  // namespace
@@ -105,7 +92,7 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* messag
   if (status != KSQ_ST_OK) return status;
   if (timeout == 0 || !KSQ_arch_in_thread_context()) return KSQ_queue_try_remove(&endpoint->queue, message);
   if (timeout == KSQ_WAIT_FOREVER) return KSQ_queue_remove(&endpoint->queue, message);
-  return remove_within(endpoint->queue, message, timeout);
+  return _ksq_queue_remove_timeout(&endpoint->queue, message, timeout);
 }
 
 namespace {
