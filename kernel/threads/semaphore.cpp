@@ -67,7 +67,8 @@ void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread) {
 
 KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
   u64 value = kSemaphoreEmpty;
-  if (exchange(semaphore, value, kSemaphoreSignalled) || value == kSemaphoreSignalled) [[likely]]
+  exchange(semaphore, value, kSemaphoreSignalled);
+  if (value <= kSemaphoreSignalled) [[likely]]
     return KSQ_ST_NOTHING_TO_DO;
   const InterruptsBrieflyOff guard;
   return signal(semaphore, guard);

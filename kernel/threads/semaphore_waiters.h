@@ -26,7 +26,8 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
   return thread;
 }
 
-inline KSQ_status signal(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
+[[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore,
+                                                const InterruptsBrieflyOff& guard) {
   if (!top_waiter(semaphore)) {
     semaphore->value = kSemaphoreSignalled;
     return KSQ_ST_NOTHING_TO_DO;
@@ -35,7 +36,7 @@ inline KSQ_status signal(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& 
   return KSQ_ST_OK;
 }
 
-inline KSQ_status wait(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
+[[gnu::always_inline]] inline KSQ_status wait(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
   if (semaphore->value == kSemaphoreSignalled) {
     semaphore->value = kSemaphoreEmpty;
     return KSQ_ST_OK;

@@ -1,0 +1,165 @@
+// Counts the instructions of the kernel's operations, first as they are and then with time accounting.
+#include <array>
+
+#include "images/benchmark/stopwatch.h"
+#include "kernel/devices/devices.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/power/platform.h"
+#include "kernel/threads/queue.h"
+#include "kernel/threads/terminator.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+constexpr u32 kMain = 15, kHigher = 20;
+constexpr u64 kStack = 2048;
+
+const Stopwatch* stopwatch;
+
+_ksq_thread* create(const char* name, void (*entry)(void*), u32 priority) {
+  _ksq_thread* const thread = KSQ_thread_create(name, entry, nullptr, nullptr, kStack, priority);
+  if (!thread) KSQ_abort("no thread %s", name);
+  return thread;
+}
+
+_ksq_semaphore semaphore, wake_up;
+_ksq_queue queue;
+_ksq_lock lock;
+_ksq_timer_call call;
+
+void signal() { ignore(KSQ_semaphore_signal(&semaphore)); }
+void take() { ignore(KSQ_semaphore_wait(&semaphore)); }
+void lock_it() { ignore(KSQ_lock_lock(&lock)); }
+void unlock_it() { ignore(KSQ_lock_unlock(&lock)); }
+void arm() { KSQ_timer_call_after(&call, 1'000'000); }
+void cancel() { KSQ_timer_cancel(&call); }
+
+void count_operations_on_free_objects() {
+  stopwatch->measure("signal a semaphore that nobody waits on", signal, take);
+  signal();
+  stopwatch->measure("take a signalled semaphore", take, signal);
+  take();
+  stopwatch->measure("lock a free kernel lock", lock_it, unlock_it);
+  lock_it();
+  stopwatch->measure("unlock it", unlock_it, lock_it);
+  unlock_it();
+  stopwatch->measure("arm a timer call", arm, cancel);
+  arm();
+  stopwatch->measure("cancel it", cancel, arm);
+  cancel();
+}
+
+// Each of the two ends the other one's round.
+void count_switches_among_equals() {
+  stopwatch->measure("save a thread's registers and restore them", _ksq_arch_switch_threads);
+  _ksq_thread* const equal = create(
+      "equal",
+      [](void*) {
+        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        for (;;) {
+          KSQ_thread_yield();
+          buttons.stop();
+          buttons.start();
+        }
+      },
+      kMain);
+  KSQ_thread_yield();
+  stopwatch->name("yield to a thread of the same priority");
+  const Stopwatch::Buttons buttons = stopwatch->buttons();
+  for (u32 i = 0; i < Stopwatch::kRounds / 2; ++i) {
+    buttons.start();
+    KSQ_thread_yield();
+    buttons.stop();
+  }
+  ignore(KSQ_thread_set_attribute(equal, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+}
+
+void count_wake_ups() {
+  stopwatch->measure("wake a higher thread with a semaphore, until it waits again",
+                     [] { ignore(KSQ_semaphore_signal(&wake_up)); });
+
+  const u64 entry = 1;
+  stopwatch->measure_until_stopped("a queue's entry reaches the higher thread that waits for it",
+                                   [&] { ignore(KSQ_queue_add(&queue, &entry)); });
+}
+
+void count_allocations() {
+  std::array<void*, 100> blocks;
+  for (u32 i = 0; i < blocks.size(); ++i) blocks[i] = malloc(16 + i * 7 % 200);
+  for (u32 i = 0; i < blocks.size(); i += 2) free(blocks[i]);  // 50 stay
+  void* block;
+  const auto allocate = [&] { block = malloc(64); };
+  const auto release = [&] { free(block); };
+  stopwatch->measure("allocate 64 bytes among 50 blocks", allocate, release);
+  allocate();
+  stopwatch->measure("free them", release, allocate);
+  release();
+  for (u32 i = 1; i < blocks.size(); i += 2) free(blocks[i]);
+}
+
+// An interrupt that software can raise, handled as a device's.
+constexpr u32 kLine = 0x1'0010;
+void count_interrupts() {
+  const u64 raise = KSQ_dev_wrapper_icu.base + 0x900;
+  constexpr u32 kBit = 1u << (kLine & 31);
+  stopwatch->measure_until_stopped("an interrupt wakes a higher thread",
+                                   [=] { write_register32(raise, kBit); });
+}
+
+void create_higher_threads() {
+  create(
+      "woken",
+      [](void*) {
+        for (;;) ignore(KSQ_semaphore_wait(&wake_up));
+      },
+      kHigher);
+  create(
+      "receiver",
+      [](void*) {
+        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        for (u64 entry;;) {
+          ignore(KSQ_queue_remove(&queue, &entry));
+          buttons.stop();
+        }
+      },
+      kHigher);
+  static _ksq_semaphore interrupted;
+  create(
+      "interrupted",
+      [](void*) {
+        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        for (;;) {
+          ignore(KSQ_semaphore_wait(&interrupted));
+          buttons.stop();
+        }
+      },
+      kHigher);
+  ignore(KSQ_dev_wrapper_icu.configure(kLine, InterruptController::kSoftwareRaised));
+  KSQ_interrupt_attach(
+      kLine, [](void*) { ignore(KSQ_semaphore_signal(&interrupted)); }, nullptr);
+  ignore(KSQ_interrupt_enable(kLine));
+}
+
+void count_all() {
+  count_operations_on_free_objects();
+  count_switches_among_equals();
+  count_wake_ups();
+  count_interrupts();
+  count_allocations();
+}
+}  // namespace
+
+int main() {
+  if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_queue_init(&queue, 8) != KSQ_ST_OK) return 1;
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
+  const Stopwatch watch;
+  stopwatch = &watch;
+  create_higher_threads();
+  KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
+  count_all();
+  stopwatch->name("With time accounting");
+  _ksq_pulvo_account(true);
+  count_all();
+  _ksq_pulvo_account(false);
+  for (;;) KSQ_scheduler_pause(1'000'000);
+}

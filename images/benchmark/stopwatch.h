@@ -1,0 +1,57 @@
+// Has the PC measure what this image does, see soc/stopwatch.h.
+#pragma once
+#include "kernel/devices/registers.h"
+#include "kernel/memory/vm.h"
+#include "soc/stopwatch.h"
+
+class Stopwatch {
+ public:
+  static constexpr u32 kRounds = 1000;
+
+  // For a thread that starts or stops rounds: with the addresses at hand, a press is a single instruction.
+  struct Buttons {
+    const u64 start_button, stop_button;
+    void start() const { write_register32(start_button, 0); }
+    void stop() const { write_register32(stop_button, 0); }
+  };
+  Buttons buttons() const { return {window_ + soc::stopwatch::kStart, window_ + soc::stopwatch::kStop}; }
+
+  // Of the rounds that follow, or a heading.
+  void name(const char* text) const {
+    for (bool is_over = false; !is_over;) {
+      u64 characters = 0;
+      for (u32 i = 0; i < sizeof characters && !is_over; ++i) {
+        characters |= u64{static_cast<u8>(*text)} << 8 * i;
+        is_over = *text++ == 0;
+      }
+      write_register64(window_ + soc::stopwatch::kName, characters);
+    }
+  }
+
+  template <typename Operation, typename Undo = void (*)()>
+  void measure(
+      const char* text, Operation operation, Undo undo = [] {}) const {
+    name(text);
+    const Buttons watch = buttons();
+    for (u32 i = 0; i < kRounds; ++i) {
+      watch.start();
+      operation();
+      watch.stop();
+      undo();
+    }
+  }
+
+  // Another thread stops each round.
+  template <typename Operation>
+  void measure_until_stopped(const char* text, Operation operation) const {
+    name(text);
+    const Buttons watch = buttons();
+    for (u32 i = 0; i < kRounds; ++i) {
+      watch.start();
+      operation();
+    }
+  }
+
+ private:
+  const u64 window_ = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
+};

@@ -1,0 +1,54 @@
+#include "tools/run_image/timings.h"
+
+#include <algorithm>
+#include <iomanip>
+#include <numeric>
+#include <sstream>
+
+#include "soc/stopwatch.h"
+
+namespace {
+// Whether the text ends with these characters.
+bool append(std::string& text, u64 characters) {
+  for (int i = 0; i < 8; ++i, characters >>= 8) {
+    if (!(characters & 0xFF)) return true;
+    text += static_cast<char>(characters);
+  }
+  return false;
+}
+
+std::string to_line(const Timing& timing) {
+  std::ostringstream line;
+  line << "  " << std::left << std::setw(64) << timing.name << std::right;
+  const auto [least, most] = std::ranges::minmax(timing.rounds);
+  const double sum = std::accumulate(timing.rounds.begin(), timing.rounds.end(), 0.0);
+  line << std::fixed << std::setprecision(1) << std::setw(8)
+       << sum / static_cast<double>(timing.rounds.size()) << std::setw(8) << least << std::setw(8) << most
+       << '\n';
+  return line.str();
+}
+}  // namespace
+
+std::vector<Timing> timings(const std::vector<soc::Probe::Word>& words) {
+  std::vector<Timing> timings;
+  bool name_is_complete = true;
+  soc::Time start = 0;
+  for (const auto& word : words) {
+    if (word.offset == soc::stopwatch::kName) {
+      if (name_is_complete) timings.emplace_back();
+      name_is_complete = append(timings.back().name, word.value);
+    } else if (word.offset == soc::stopwatch::kStart) {
+      start = word.time;
+    } else if (word.offset == soc::stopwatch::kStop && !timings.empty()) {
+      timings.back().rounds.push_back(word.time - start - 1);  // without the store itself
+    }
+  }
+  return timings;
+}
+
+std::string to_text(const std::vector<Timing>& timings) {
+  if (timings.empty()) return {};
+  std::string text = "instructions" + std::string(54, ' ') + " average   least    most\n";
+  for (const Timing& timing : timings) text += timing.rounds.empty() ? timing.name + '\n' : to_line(timing);
+  return text;
+}

@@ -1,0 +1,14 @@
+// What an image has had measured by the probe, see soc/stopwatch.h.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "soc/probe.h"
+
+struct Timing {
+  std::string name;
+  std::vector<soc::Time> rounds;  // nanoseconds, which are instructions; none: the name is a heading
+};
+
+std::vector<Timing> timings(const std::vector<soc::Probe::Word>& words);
+std::string to_text(const std::vector<Timing>& timings);  // a table; empty without timings
