@@ -1,0 +1,147 @@
+#include "tests/management/echoes.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/describe.h"
+#include "host/image_path.h"
+#include "host/session.h"
+#include "kernel/protocol/buffer_word.h"
+#include "kernel/protocol/system_endpoints.h"
+#include "kernel/status.h"
+
+namespace {
+struct Machine {
+  soc::Chip chip;
+  host::Session session{host::image_path("tests/management/echoes"), chip};
+  host::Management& management = session.management;
+
+  u64 ask(const EchoRequest& request) {
+    session.mailbox[32].send(request.word);
+    return session.next(32);
+  }
+};
+
+EchoRequest request(u32 value, bool waits) {
+  EchoRequest request;
+  request.value = value;
+  request.waits = waits;
+  return request;
+}
+
+struct Said {
+  bool by_host;
+  u32 endpoint;
+  u64 word;
+  bool operator==(const Said&) const = default;
+};
+void PrintTo(const Said& said, std::ostream* out) {
+  *out << to_text(host::Traffic{0, said.by_host, said.endpoint, said.word}) << std::hex << " [" << said.word
+       << ']';
+}
+
+// Addresses depend on who allocated before.
+Said without_address(const host::Traffic& traffic) {
+  BufferWord word{traffic.word};
+  const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT && (word.type == 1 || word.type == 2);
+  if (has_address) word.address = 0;
+  return {traffic.from_host, traffic.endpoint, word.word};
+}
+
+TEST(Management, BootConversationWordForWord) {
+  Machine machine;
+  machine.session.boot();
+  std::vector<Said> said;
+  for (const host::Traffic& traffic : machine.session.mailbox.transcript)
+    said.push_back(without_address(traffic));
+  std::vector<Said> expected = {
+      {false, 0, 0x0010'0000'000C'000C}, {true, 0, 0x0020'0001'000C'000C},  // version 12
+      {false, 0, 0x0080'0000'0000'0017}, {true, 0, 0x0080'0000'0000'0017},  // endpoints 0, 1, 2, 4
+      {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // 32, 33
+      {false, 0, 0x0088'0003'0000'0010}, {true, 0, 0x0088'0003'0000'0010},  // 100
+      {false, 1, 0x0011'0000'0000'0000},                                    // crash buffer
+      {false, 4, 0x0014'0000'0000'0000}, {true, 4, 0x0014'0000'0000'0000},  // report buffer
+      {false, 4, 0x00C0'0000'0000'0000},                                    // formatted
+  };
+  for (int channel = 0; channel < 11; ++channel) {
+    expected.push_back({false, 4, 0x0080'0000'0000'0000});
+    expected.push_back({true, 4, 0x0080'0000'0000'0000});
+  }
+  expected.insert(expected.end(), {
+                                      {false, 0, 0x0070'0000'0000'0020},
+                                      {true, 0, 0x00B0'0000'0000'0020},
+                                      {false, 2, 0x0080'0000'5000'0010},  // 16 log entries of 80 characters
+                                      {false, 2, 0x0010'1000'0000'0000},
+                                      {true, 2, 0x0010'1000'0000'0000},
+                                      {false, 0, 0x00B0'0000'0000'0020},
+                                  });
+  ASSERT_EQ(said.size(), expected.size());
+  for (std::size_t i = 0; i < said.size(); ++i) EXPECT_EQ(said[i], expected[i]) << "word " << i;
+}
+
+TEST(Management, EchoesOnEndpoint0) {
+  Machine machine;
+  machine.session.boot();
+  for (const u32 value : {0u, 0x1234'5678u, 0xFFFF'FFFFu}) {
+    machine.management.echo(value);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == value; }));
+  }
+}
+
+TEST(Management, HostStartsAndStopsEndpoints) {
+  Machine machine;
+  machine.management.starts = [](u32 endpoint) { return endpoint != 33; };
+  machine.session.boot();
+  EXPECT_EQ(machine.ask(request(1, false)), KSQ_ST_NOT_READY);
+
+  machine.session.mailbox[32].send(request(2, true).word);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_FALSE(machine.session.mailbox[33].has_message());
+  machine.management.start(33);
+  EXPECT_EQ(machine.session.next(33), 2u);
+  EXPECT_EQ(machine.session.next(32), KSQ_ST_OK);
+
+  machine.management.stop(33);
+  EXPECT_EQ(machine.ask(request(3, false)), KSQ_ST_NOT_READY);
+  for (const u32 endpoint : {3u, 12u, 31u, 34u, 101u, 0xFFFFu}) {  // there are none
+    machine.management.start(endpoint);
+    machine.management.stop(endpoint);
+  }
+  machine.management.start(33);
+  EXPECT_EQ(machine.ask(request(4, false)), KSQ_ST_OK);
+}
+
+// Whatever the host says is served or refused, or it stops the image for a reason that the crash log names.
+TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
+  std::mt19937_64 random(1);
+  std::optional<Machine> machine;
+  u32 stops = 0;
+  for (int i = 0; i < 400; ++i) {
+    if (!machine) machine.emplace().session.boot();
+    const u64 type = i % 16;
+    u64 word = random() >> random() % 64;
+    if (random() % 2) word &= 0xFF;
+    word = (word & ~(u64{15} << 52)) | type << 52;
+    if (type == kLocalPower || type == kHostPower) continue;  // tests/power
+    SCOPED_TRACE(testing::Message() << std::hex << word);
+    machine->session.mailbox[0].send(word);
+    try {
+      machine->session.run_for(soc::kMillisecond);
+      machine->management.start(0);
+      machine->management.echo(i);
+      ASSERT_TRUE(machine->session.run_until([&] { return machine->management.echoed() == i; }));
+    } catch (const host::ImageStopped& stopped) {
+      ++stops;
+      ASSERT_EQ(machine->session.crash_logs.logs.size(), 1u);
+      const std::string message = machine->session.crash_logs.logs[0].message;
+      char expected[64];
+      std::snprintf(expected, sizeof expected, "MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word),
+                    type == kEchoReply ? KSQ_ST_NOT_SUPPORTED : KSQ_ST_BAD_STATE);
+      EXPECT_EQ(message, expected);
+      machine.reset();
+    }
+  }
+  EXPECT_GT(stops, 50u);
+}
+}  // namespace

@@ -1,0 +1,10 @@
+// What tests/power/states tells the probe, by offsets in its window.
+#pragma once
+#include "common/types.h"
+
+enum Report : u32 {
+  kLocalChange = 0x0,  // from << 8 | to
+  kHostChange = 0x4,   // the same
+  kCount = 0x8,
+  kDutyCycle = 0xC,
+};

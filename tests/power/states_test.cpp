@@ -1,0 +1,132 @@
+#include "tests/power/states.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/image_path.h"
+#include "host/session.h"
+
+namespace {
+struct Change {
+  u32 from, to;
+  bool operator==(const Change&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Change& change) {
+  return out << change.from << '>' << change.to;
+}
+
+struct Machine {
+  explicit Machine(bool retention = true) : chip({.retention = retention}) {}
+
+  std::vector<u32> reported(Report what) const {
+    std::vector<u32> values;
+    for (const auto& word : chip.probe.words)
+      if (word.offset == what) values.push_back(static_cast<u32>(word.value));
+    return values;
+  }
+  std::vector<Change> changes(Report what) const {
+    std::vector<Change> changes;
+    for (const u32 value : reported(what)) changes.push_back({value >> 8, value & 0xFF});
+    return changes;
+  }
+  u32 counted() const {
+    const auto counts = reported(kCount);
+    return counts.empty() ? 0 : counts.back();
+  }
+  void count_to(u32 count) {
+    ASSERT_TRUE(session.run_until([&] { return counted() >= count; })) << counted();
+  }
+  void boot(u32 platform_mode = 0, u32 deep_idle_mode = 0) {
+    session.image.patches().set('TPlM', platform_mode);
+    session.image.patches().set('TDpM', deep_idle_mode);
+    session.boot();
+    count_to(3);
+  }
+  void wake() { chip.start(soc::map::kRam); }
+
+  soc::Chip chip;
+  host::Session session{host::image_path("tests/power/states"), chip};
+  host::Management& management = session.management;
+};
+
+TEST(LocalSleep, ThreadsGoOnWhereTheyStood) {
+  for (const u32 state :
+       {KSQ_POWER_SLEEP, KSQ_POWER_DEEP_SLEEP, KSQ_POWER_DEEP_SLEEP_REACHABLE, KSQ_POWER_SLEEP_REACHABLE}) {
+    SCOPED_TRACE(state);
+    Machine machine;
+    machine.boot();
+    for (const u32 round : {1, 2}) {
+      machine.management.request_power(state);
+      ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
+      machine.session.run_for(soc::kSecond);
+      EXPECT_EQ(machine.management.power(), state);
+      const u32 counted = machine.counted();
+      machine.wake();
+      ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+      machine.count_to(counted + 3);
+      const auto counts = machine.reported(kCount);
+      for (u32 i = 0; i < counts.size(); ++i) EXPECT_EQ(counts[i], i + 1) << round;
+    }
+  }
+}
+
+TEST(LocalSleep, WithoutPowerDownTheNextWordOfTheHostWakes) {
+  for (const bool retention : {true, false}) {
+    Machine machine(retention);
+    machine.boot(0, 2);
+    machine.management.request_power(KSQ_POWER_SLEEP_REACHABLE);
+    ASSERT_TRUE(
+        machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_SLEEP_REACHABLE; }));
+    const u32 counted = machine.counted();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(machine.counted(), counted);
+    EXPECT_FALSE(machine.chip.core.is_off());
+    machine.management.request_power(KSQ_POWER_ON);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_ON; }));
+    machine.count_to(counted + 3);
+  }
+}
+
+TEST(LocalSleep, SwitchedOffForGood) {
+  Machine machine;
+  machine.boot();
+  machine.management.request_power(KSQ_POWER_OFF);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.management.power(), KSQ_POWER_OFF);
+}
+
+TEST(LocalSleep, QuiescedKeepsTheThreadsRunning) {
+  Machine machine;
+  machine.boot();
+  machine.management.request_power(KSQ_POWER_QUIESCED);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_QUIESCED; }));
+  machine.count_to(machine.counted() + 3);
+  machine.management.request_power(KSQ_POWER_ON);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_ON; }));
+}
+
+TEST(Idle, InEveryMode) {
+  constexpr struct {
+    u32 platform_mode, state;
+    bool retention;
+  } cases[] = {{0, 16, true}, {0, 16, false}, {2, 16, true}, {4, 8, true}, {4, 8, false}};
+  for (const auto& [platform_mode, state, retention] : cases) {
+    SCOPED_TRACE(testing::Message() << "mode " << platform_mode << ", retention " << retention);
+    Machine machine(retention);
+    machine.boot(platform_mode);
+    machine.chip.probe.words.clear();
+    const soc::Time start = machine.chip.core.now();
+    machine.session.run_for(20 * soc::kMillisecond);
+    EXPECT_NEAR(static_cast<double>(machine.reported(kCount).size()), 20, 1)
+        << machine.chip.core.now() - start;
+    const auto changes = machine.changes(kLocalChange);
+    EXPECT_GE(changes.size(), 38u);
+    for (const Change& change : changes)
+      EXPECT_TRUE(change == (Change{33, state}) || change == (Change{state, 33})) << change;
+    machine.management.echo(7);  // the host's words wake it
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == 7; }));
+  }
+}
+}  // namespace
