@@ -1,0 +1,22 @@
+// image: KERNEL release HEAP 16384
+// The release configuration's heap has a second pool, and may move both.
+#include "kernel/memory/heap_pools.h"
+#include "kernel/memory/malloc.h"
+#include "tests/memory/probe.h"
+#include "tests/memory/speed.h"
+
+alignas(64) char boot_pool[65536];
+LocalBootConfiguration _ksq_local_boot_config{.heap_base = reinterpret_cast<u64>(boot_pool),
+                                              .heap_size = 65536};
+
+int main() {
+  if (begin() == Scenario::speed) measure_speed();
+  for (const u64 size : {1000, 60000}) {
+    auto* const block = static_cast<u8*>(malloc(size));
+    report(kAddress, reinterpret_cast<u64>(block));
+    block[size - 1] = 1;
+  }
+  check(KSQ_heap_size() == 16384 + 65536);
+  report(kDone);
+  for (;;) asm volatile("wfi");
+}

@@ -1,0 +1,37 @@
+// What the test images and their test tell each other through the probe's registers, by offset.
+#pragma once
+#include "common/types.h"
+
+enum Word : u32 {
+  kScenario = 0x00,  // read first
+  kDone = 0x08,
+  kFailed = 0x10,   // a check does not hold; the value is its line
+  kStopped = 0x18,  // the image stops; the value is the address of the message
+  kAddress = 0x20,  // of allocated memory
+
+  // speed
+  kBegin = 0x28,
+  kNothingDone = 0x30,
+  kAllocated = 0x38,
+  kFreed = 0x40,
+  kFragmenting = 0x48,
+};
+
+enum class Scenario : u32 {
+  allocations,
+  physical_pool,
+  speed,
+  exhausted,
+  exhausted_array,
+  freed_twice,
+  abstract_call,
+  cookies,
+  mutexes,
+  conditions,
+  once,
+  thread_storage,
+  boot_pools,
+};
+
+// Memory of the chip behind the image.
+constexpr u64 kSpareRam = 48 << 20, kSpareRamSize = 4 << 20;
