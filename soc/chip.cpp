@@ -18,8 +18,9 @@ std::vector<MessageQueue*> pointers_to(std::deque<MessageQueue>& queues, std::si
 
 }  // namespace
 
-Chip::Chip(const ChipOptions& options)
-    : core({.identification = map::core_identification(options.core_type), .retention = options.retention}),
+Chip::Chip(const ChipOptions& chosen)
+    : options(chosen),
+      core({.identification = map::core_identification(options.core_type), .retention = options.retention}),
       ram(core.add_memory(options.ram, options.ram_size)),
       wrapper(interrupts),
       control_block(options.retention),
@@ -29,9 +30,7 @@ Chip::Chip(const ChipOptions& options)
       mailbox(pointers_to(queues_, queues_.size())),
       mailbox_host_side(pointers_to(queues_, 2)),
       host(queues_[0], queues_[1]) {
-  const auto update_irq = [this] { core.set_irq(interrupts.is_pending() && !control_block.is_disabled()); };
-  interrupts.irq = [=](bool) { update_irq(); };
-  control_block.changed = update_irq;
+  interrupts.irq = [this](bool level) { core.set_irq(level); };
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
   core.timer_line = [this](bool level) { interrupts.set_line(map::kTimerLine, level); };
   core.on_wait = [this] { return control_block.treatment_of_wait(); };

@@ -49,6 +49,7 @@ class Chip {
 
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
 
+  const ChipOptions options;
   Core core;
   std::span<std::byte> ram;
   InterruptController interrupts;

@@ -49,6 +49,7 @@ std::string echo(const std::string& at_start = "") {
 struct Echoing : Chip {
   explicit Echoing(const std::string& at_start = "") {
     std::ranges::copy(assemble(echo(at_start)), ram.begin());
+    core.adopt_code(ram);
     start(map::kRam);
   }
 };
@@ -77,7 +78,10 @@ TEST(Chip, ADisabledCorePowersDownWhateverWaitsForIt) {
     add x23, x23, #0x150000
     ldr x1, [x23]
     eor x1, x1, #1 << 37          // disabled by the first start, enabled by the second
-    str x1, [x23])");
+    str x1, [x23]
+    tbz x1, #37, 2f
+    wfi
+  2:)");
   chip.core.at(0, [&] { chip.host.send({1, 32}); });
   chip.core.run_until(kSecond);
   EXPECT_TRUE(chip.core.is_off());

@@ -18,18 +18,10 @@ class ControlBlock : public Storage {
 
   explicit ControlBlock(bool retention) : retention_(retention) {}
 
-  std::function<void()> changed;
-
-  void write(u64 offset, int width, u64 value) override {
-    Storage::write(offset, width, value);
-    if (changed) changed();
-  }
-
-  // A disabled core hears no interrupt, so that none can keep it from powering down.
-  bool is_disabled() const { return Control{get(Control::offset, 8)}.disabled; }
   Wait treatment_of_wait() const {
-    if (is_disabled()) return Wait::off;
-    return Control{get(Control::offset, 8)}.may_sleep && !retention_ ? Wait::lost : Wait::kept;
+    const Control control{get(Control::offset, 8)};
+    if (control.disabled) return Wait::off;
+    return control.may_sleep && !retention_ ? Wait::lost : Wait::kept;
   }
 
  private:

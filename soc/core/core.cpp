@@ -26,12 +26,14 @@ u64& Core::system_register(int op1, int crn, int crm, int op2) {
 
 void Core::adopt_code(std::span<std::byte> code) {
   constexpr u32 implementation = 0xD518'F000, fields = 0x27'0FFF, hypervisor_call = 0xD400'0002;
-  constexpr u32 identification = 0xD539'00E0, target = 0x1F, monitor_call = 0xD400'0003;
+  constexpr u32 identification = 0xD539'00E0, target = 0x1F, wait = 0xD503'207F, monitor_call = 0xD400'0003;
   for (u32& word : std::span(reinterpret_cast<u32*>(code.data()), code.size() / 4))
     if ((word & ~fields) == implementation)
       word = hypervisor_call | (word >> 21 & 1) << 20 | (word >> 16 & 7) << 17 | (word & 0xFFF) << 5;
     else if ((word & ~target) == identification)
       word = monitor_call | (word & target) << 5;
+    else if (word == wait)
+      word = monitor_call | kWaitCall << 5;
 }
 
 void Core::start(u64 entry, u64 argument) {
@@ -50,11 +52,20 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
     if (done && done()) return true;
     if (now_ >= end) return false;
     const Time next = next_stop(end);
-    if (off_ || (waiting_ && !is_interrupted()))
+    if (off_ || is_asleep()) {
       waited_ = now_ = next;
-    else
+      vain_waits_ = 0;
+    } else {
       run_firmware(next);
+    }
   }
+}
+
+// A firmware that has stopped waits in a loop. With an interrupt pending that it never takes, the loop turns without
+// end; only an event can change that.
+bool Core::is_asleep() const {
+  constexpr u32 kDeadLoop = 100;
+  return waiting_ && (!is_interrupted() || vain_waits_ == kDeadLoop);
 }
 
 void Core::run_events() {
@@ -84,6 +95,7 @@ void Core::run_firmware(Time until) {
 }
 
 void Core::handle_exit() {
+  if (door_.kind != ExitKind::wait) vain_waits_ = 0;
   switch (door_.kind) {
     case ExitKind::started:
     case ExitKind::deadline: return;
@@ -98,8 +110,9 @@ void Core::handle_exit() {
 void Core::handle_wait() {
   const Wait wait = on_wait ? on_wait() : Wait::kept;
   waiting_ = true;
-  lost_ = wait == Wait::lost;
+  lost_ = wait == Wait::lost && !is_interrupted();
   off_ = wait == Wait::off;
+  vain_waits_ = now_ - waited_ < kMicrosecond ? vain_waits_ + 1 : 0;
   waited_ = now_;
 }
 

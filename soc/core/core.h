@@ -53,7 +53,8 @@ class Core {
   void add_device(u64 address, u64 size, Device& device);  // of nested windows, the inner one answers
 
   // The emulator lacks the core's implementation-defined registers: instructions on them in this code are
-  // replaced by calls of the monitor, and the values kept here. Give it code only, since constants may look alike.
+  // replaced by calls of the monitor, and the values kept here; likewise waits, which it does not always report.
+  // Give it code only, since constants may look alike.
   void adopt_code(std::span<std::byte> code);
   u64& system_register(int op1, int crn, int crm, int op2);
 
@@ -90,6 +91,7 @@ class Core {
   void run_firmware(Time until);
   void handle_exit();
   void handle_wait();
+  bool is_asleep() const;
   bool is_interrupted() const { return door_.irq || door_.fiq || door_.serror; }
   void access_device();
   Device& device_at(u64 address, u64& offset);
@@ -108,6 +110,7 @@ class Core {
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, waited_ = 0;
+  u32 vain_waits_ = 0;  // one after the other, with nothing between that the PC could see
   bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };
 

@@ -213,6 +213,15 @@ TEST(Core, AnInterruptEndsAWaitEvenIfTheStateIsLost) {
   }
 }
 
+TEST(Core, AStoppedFirmwareTakesNoTimeWhateverIsPending) {
+  Machine machine("1: wfi\nb 1b");
+  machine.core.set_irq(true);
+  u32 events = 0;
+  for (Time time = kSecond; time < kSecond * 100; time += kSecond) machine.core.at(time, [&] { ++events; });
+  machine.core.run_until(100 * kSecond);
+  EXPECT_EQ(events, 99u);
+}
+
 TEST(Core, RunsAnywhereInItsPhysicalSpace) {
   for (const u64 address : {u64{0}, u64{0x60'0000}, u64{0x7F'FFE0'0000}, u64{0xFF'FFE0'0000}}) {
     Machine machine("adr x1, .\nstr x1, [x9]\nwfi", {}, address);

@@ -9,6 +9,8 @@ namespace soc {
 enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault };
 
 constexpr std::size_t kRenewedPages = 256;
+constexpr u32 kWaitCall =
+    0x20;  // a secure-monitor call that stands for a wait; others hold a register's number
 
 // What the PC wants to know or have done while the firmware stands; the monitor stops again at once.
 enum class Question : u32 { none, where, renew_pages };

@@ -10,7 +10,7 @@ using namespace soc;
 enum ExceptionClass : u64 {
   kWait = 0x01,
   kCall = 0x16,
-  kIdentificationCall = 0x17,
+  kMonitorCall = 0x17,
   kSystemRegister = 0x18,
   kDataAbort = 0x24
 };
@@ -111,26 +111,34 @@ static void access_system_register(u64 syndrome) {
   if (read) set(reg, door.result);
 }
 
-// The PC replaces instructions on implementation-defined registers by hypervisor calls that hold their fields, and reads
-// of the auxiliary identification register by secure-monitor calls that hold the target.
-constexpr u64 kIdentification = 3 << 20 | 7 << 17 | 1 << 14 | 1;
+// The PC replaces instructions on implementation-defined registers by hypervisor calls that hold their fields.
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
   return 3 << 20 | op2 << 17 | op1 << 14 | 15 << 10 | reg << 5 | crm << 1 | read;
 }
 
+static void wait() {
+  skip_instruction();
+  ++now;
+  ask(ExitKind::wait);
+}
+
+// It replaces waits by secure-monitor calls, since the emulator does not trap a wait while an interrupt is pending, and
+// reads of the auxiliary identification register, since it counts those too long.
+static void serve_monitor_call(u64 syndrome) {
+  constexpr u64 kIdentification = 3 << 20 | 7 << 17 | 1 << 14 | 1;
+  if (syndrome & kWaitCall) return wait();
+  access_system_register(kIdentification | (syndrome & 31) << 5);
+  skip_instruction();
+  spend_instruction();
+}
+
 static void handle_exception(u64 syndrome) {
   switch (syndrome >> 26) {
-    case kWait:
-      skip_instruction();
-      ++now;
-      return ask(ExitKind::wait);
+    case kWait: return wait();
+    case kMonitorCall: return serve_monitor_call(syndrome);
     case kCall: access_system_register(syndrome_of_call(syndrome)); break;
-    case kIdentificationCall:
-      access_system_register(kIdentification | (syndrome & 31) << 5);
-      skip_instruction();
-      break;
     case kSystemRegister:
       access_system_register(syndrome);
       skip_instruction();
