@@ -23,13 +23,24 @@
   return block;
 }
 
+[[gnu::weak]] void* operator new[](std::size_t size, std::align_val_t alignment) {
+  return operator new(size, alignment);
+}
+
 [[gnu::weak]] void operator delete(void* block) noexcept { free(block); }
 [[gnu::weak]] void operator delete[](void* block) noexcept { free(block); }
 [[gnu::weak]] void operator delete(void* block, std::size_t) noexcept { operator delete(block); }
 [[gnu::weak]] void operator delete[](void* block, std::size_t) noexcept { operator delete[](block); }
 [[gnu::weak]] void operator delete(void* block, std::align_val_t) noexcept { operator delete(block); }
+[[gnu::weak]] void operator delete[](void* block, std::align_val_t) noexcept { operator delete[](block); }
 [[gnu::weak]] void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
   operator delete(block);
 }
+[[gnu::weak]] void operator delete[](void* block, std::size_t, std::align_val_t) noexcept {
+  operator delete[](block);
+}
 
 extern "C" void __cxa_pure_virtual() { KSQ_abort("CXXPureVirt"); }
+
+// Objects that exist from the start are never destroyed: an image has no end.
+extern "C" int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }

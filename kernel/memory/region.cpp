@@ -73,10 +73,11 @@ RegionBlock* Region::find(VirtualPage page, u64 count) const {
 }
 
 RegionBlock* Region::find_mapping(PhysicalPage page, u64 count, u32 attributes) const {
-  for (RegionBlock* block = first; block; block = block->next)
-    if (block->attributes == attributes && block->physical <= page &&
-        page + count <= block->physical + block->pages)
-      return block;
+  constexpr u32 kCompared = 0xFFFF;  // type, shareability and permissions
+  for (RegionBlock* block = first; block; block = block->next) {
+    const bool is_alike = block->attributes && (block->attributes & kCompared) == (attributes & kCompared);
+    if (is_alike && block->physical <= page && page + count <= block->physical + block->pages) return block;
+  }
   return nullptr;
 }
 

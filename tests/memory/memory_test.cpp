@@ -103,7 +103,6 @@ TEST(Memory, OfTheReleaseConfigurationMayMoveAtRandom) {
       EXPECT_LT(allocated[0] - pools[0], 16384u);
       EXPECT_LT(allocated[1] - pools[1], 65536u);
     } else {
-      constexpr u64 kHeapRegion = 0xFFFF'FFFF'0900'0000;
       EXPECT_EQ((allocated[0] - kHeapRegion) / 4096, kGuard % random_pages + 1 + 3);
       for (const u64 pool : pools)
         EXPECT_TRUE(machine.chip.core.inspector.at(pool + 4096).empty()) << "it lies elsewhere now";

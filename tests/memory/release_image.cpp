@@ -1,5 +1,6 @@
 // image: KERNEL release HEAP 16384
-// The release configuration's heap has a second pool, and may move both.
+// The release configuration's heap has a second pool, and may move both to its region, which lies where the image
+// wants it.
 #include "kernel/memory/heap_pools.h"
 #include "kernel/memory/malloc.h"
 #include "tests/memory/probe.h"
@@ -8,6 +9,10 @@
 alignas(64) char boot_pool[65536];
 LocalBootConfiguration _ksq_local_boot_config{.heap_base = reinterpret_cast<u64>(boot_pool),
                                               .heap_size = 65536};
+
+constexpr KSQ_vm_range kRegions[] = {{KSQ_VM_DEVICES, 0x100'0000, 0x120'0000},
+                                     {KSQ_VM_HEAP, kHeapRegion, kHeapRegion + 0x100'0000}};
+std::span<const KSQ_vm_range> _ksq_vm_configuration = kRegions;
 
 int main() {
   if (begin() == Scenario::speed) measure_speed();

@@ -35,3 +35,4 @@ enum class Scenario : u32 {
 
 // Memory of the chip behind the image.
 constexpr u64 kSpareRam = 48 << 20, kSpareRamSize = 4 << 20;
+constexpr u64 kHeapRegion = 0xFFFF'FFFF'1000'0000;  // virtual, of the image `release`
