@@ -24,7 +24,8 @@ std::vector<u64> addresses(Reader& data, std::size_t count = ~std::size_t{0}) {
 
 void read_message(CrashLog& log, Reader data) {
   data.read<u32>();
-  log.message = text_of(data.take(data.left()));
+  std::string& text = log.message.empty() ? log.message : log.application_text;
+  text = text_of(data.take(data.left()));
 }
 
 void read_version(CrashLog& log, Reader data) {

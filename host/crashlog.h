@@ -18,6 +18,7 @@ struct CrashLog {
   u64 nested_pc = 0;
 
   std::string message;
+  std::string application_text;  // what an application adds to it
   std::string version;
   std::array<u8, 16> uuid{};
   std::optional<u64> time;  // ticks

@@ -122,6 +122,7 @@ std::string to_text(const CrashLog& log, const Symbols& symbols) {
     text += print("slept %llu times, lost its state %llu times, awake %u %% of the time\n",
                   ull{log.power->sleeps}, ull{log.power->wakes}, log.power->duty_cycle);
   for (const auto& one : log.routes) text += route(one);
+  if (!log.application_text.empty()) text += "the application says\n" + log.application_text + '\n';
   for (const auto& section : log.other_sections)
     text += print("section %s, %zu bytes\n", characters(section.tag, 4).c_str(), section.data.size());
   return text;

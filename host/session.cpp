@@ -33,18 +33,27 @@ Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address
       address_(address),
       stop_code_(image.symbols.address("_ksq_stop_code")) {
   if (stop_code_) *stop_code_ += address_ - image.segment("__TEXT").address;
-  add_heap();
+  fill_patches();
   chip.core.inspector.name_of = [this](u64 at) {
     const bool is_physical = at >= address_ && at - address_ < image.memory_size();
     return image.symbols.function_at(is_physical ? at - address_ + image.segment("__TEXT").address : at);
   };
 }
 
-// Images with room for more memory than their own get it behind themselves.
-void Session::add_heap() {
-  if (!image.patches().has('RHB1')) return;
+// Where the image finds its hardware, and memory behind itself if it has room for more than its own.
+void Session::fill_patches() {
+  const PatchRecords patches = image.patches();
   const u64 end = address_ + image.memory_size();
-  image.patches().set('RHB1', (end + SharedMemory::kPage - 1) / SharedMemory::kPage * SharedMemory::kPage);
+  const struct {
+    u32 tag;
+    u64 value;
+  } records[] = {
+      {'WrAd', chip.options.wrapper},
+      {'CpAd', chip.options.control_block},
+      {'RHB1', (end + SharedMemory::kPage - 1) / SharedMemory::kPage * SharedMemory::kPage},
+  };
+  for (const auto& [tag, value] : records)
+    if (patches.has(tag)) image.patches().set(tag, value);
 }
 
 void Session::start() {

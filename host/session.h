@@ -63,7 +63,7 @@ class Session {
   std::string describe_stop() const;  // with the crash log
 
  private:
-  void add_heap();
+  void fill_patches();
 
   u64 address_;
   std::optional<u64> stop_code_;  // where the image keeps it

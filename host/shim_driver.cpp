@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "dmashim/device_types.h"
+
 namespace host {
 namespace {
 
@@ -70,6 +72,32 @@ void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 en
 }
 
 u32 ShimDriver::version() { return static_cast<u32>(ask(kControlEndpoint, kGetValue).data); }
+
+ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
+  using Board = soc::ShimBoard;
+  Shims shims{};
+  for (u32 i = 0; i < kShims; ++i) {
+    const auto lines = Board::lines(i);
+    // Always-on shims are placed by the map of register windows.
+    shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
+                      soc::Shim::kSize,
+                      lines.unavailable,
+                      lines.timeout,
+                      lines.service,
+                      Board::kFifoMemory};
+  }
+  shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPower, Board::kPlainSize};
+  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kSize};
+  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kSize};
+  shims.windows[kFabricWindow] = {Board::kFabric, Board::kPlainSize};
+  u32 channels[kShims]{};
+  for (const auto& [type, count] : devices) {
+    u32& next = channels[kDevices[type].shim];
+    shims.devices[type] = {count, next};
+    next += count;
+  }
+  return shims;
+}
 
 void ShimDriver::set_up(const Shims& shims) {
   const auto hand_over = [this]<typename Record>(u32 page_parameter, const Record& record) {

@@ -1,7 +1,8 @@
 // The host's driver of the DMA shim firmware: memory for both, devices, and streams of buffers.
 //
-//   host::ShimDriver shims(session, chip_shims);
-//   shims.set_up({.mca = 1, .uart = 1});
+//   soc::ShimBoard board(chip);
+//   host::ShimDriver shims(session);
+//   shims.set_up(shims.describe({{kMca, 1}, {kUart, 1}}));
 //   auto& tone = shims.endpoint(40);
 //   tone.configure({.size = 256, .trigger = 64, .limit = 128});
 //   const u32 tag = tone.enqueue(samples);
@@ -13,6 +14,7 @@
 
 #include "dmashim/protocol.h"
 #include "host/session.h"
+#include "soc/shim_board.h"
 
 namespace host {
 
@@ -86,6 +88,7 @@ class ShimDriver {
     MmioWindow windows[kMmioMapEntries];
     DeviceCount devices[kDeviceTypes];
   };
+  static Shims describe(std::initializer_list<std::pair<DeviceType, u32>> devices);
   void set_up(const Shims& shims);
 
   void set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint = kControlEndpoint);
