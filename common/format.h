@@ -1,8 +1,7 @@
 // Formatted text as vsnprintf makes it, for threads with small stacks: no heap, no large locals.
 //
-// Conversions d i u x X o c s p f e %, with flags - 0 # + space, width, precision, * and h hh l ll z. A
-// double prints its exact value up to 2^64; of larger ones, and with %e of ones below 2^-60, the first 16
-// digits are exact.
+// Conversions d i u x X o c s p f e %, with flags - 0 # + space, width, precision, * and h hh l ll z.
+// Doubles print their exact value up to 2^64; of larger ones, and of tiny ones with %e, 16 digits are exact.
 #pragma once
 #include <cstdarg>
 #include <cstddef>

@@ -55,8 +55,7 @@ class FreeBlocks {
 
   void move(HeapBlock* block, u64 size);  // to where this size belongs
 
-  // Mostly a block keeps its place when its size changes a little. False: it has to move, and nothing is
-  // done.
+  // Mostly a block keeps its place when its size changes a little. False: nothing is done, it has to move.
   static bool shrink(HeapBlock* block, u64 old_size, u64 size) {
     const bool in_order = !block->smaller || block->smaller->size() < size;
     return in_order && resize(block, old_size, size);

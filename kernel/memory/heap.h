@@ -18,8 +18,7 @@ class KSQHeap {
   void* allocateAlignedBlock(u64 alignment, u64 size);
   void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
 
-  // An aligned address lies within a block, and only the block can be released. For all other addresses the
-  // same.
+  // Only blocks can be released, and an aligned address lies within one. Other addresses are their own.
   static void* originalBlock(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
     return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;
@@ -57,7 +56,7 @@ class KSQHeap {
   FreeBlocks free_;
 };
 
-// Releasing is inline: it is little more than the checks, and callers already have much of what it needs.
+// Releasing is inline: it is little more than checks of what the caller has just looked at.
 
 // Misuse that would corrupt the heap stops both configurations.
 #define CHECK_BLOCK(holds, text, block) \

@@ -37,6 +37,7 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
   *cookie = KSQ_MC_INVALID_COOKIE;
   KSQ_CHECK(KSQ_arch_in_thread_context(), "KSQ_arch_in_thread_context()");
   if (physical == 0 || !is_page_aligned(physical) || !is_page_aligned(size)) return KSQ_ST_MISALIGNED;
+  if (physical_page(physical) + size / kPageSize > PhysicalPage{kPhysicalPages}) return KSQ_ST_INVALID;
 
   _ksq_mc_mapping mapping{
       .pages = size / kPageSize, .remote_address = physical, .psize = size, .flags = {flags}};
@@ -117,8 +118,10 @@ KSQ_status KSQ_mc_release(KSQ_mc_cookie cookie, bool dirty) {
       if (!is_accessible) break;
       [[fallthrough]];
     case KSQ_MC_CACHED:
-      (dirty && !mapping.flags.read_only ? KSQ_cache_clean_invalidate : KSQ_dcache_invalidate)(
-          mapping.address(), mapping.psize);
+      if (dirty && !mapping.flags.read_only)
+        KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
+      else
+        KSQ_dcache_invalidate(mapping.address(), mapping.psize);
       break;
     case KSQ_MC_CODE:
       if (is_accessible) _ksq_icache_sync(mapping.address(), mapping.psize);

@@ -119,7 +119,8 @@ TEST_F(MemoryCookie, RefusesMemoryThatCannotBeMapped) {
   } cases[] = {{0, kSize, KSQ_ST_MISALIGNED},
                {kHost + 0x800, kSize, KSQ_ST_MISALIGNED},
                {kHost, 0x800, KSQ_ST_MISALIGNED},
-               {kHost, u64{1} << 40, KSQ_ST_NO_MEMORY}};
+               {kHost, u64{1} << 40, KSQ_ST_NO_MEMORY},
+               {-u64{0x10000}, kSize, KSQ_ST_INVALID}};
   for (const auto& [physical, size, status] : cases) {
     address = this;
     EXPECT_EQ(KSQ_mc_register_remote(physical, size, &address, &cookie, 0), status);

@@ -113,7 +113,10 @@ KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 a
 }
 
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
-  if (leaf.valid) leaf.set_output(address_of(physical));
+  if (leaf.valid) {
+    if (physical + count > PhysicalPage{kPhysicalPages}) return KSQ_ST_INVALID;
+    leaf.set_output(address_of(physical));
+  }
   return change_range({page, count, leaf, false});
 }
 
