@@ -116,7 +116,7 @@ class NoPreemption {
   bool previous_;
 };
 
-// Threads that exist from the start, collected by the linker.
+// Threads that exist from the start: TABLE_RECORD(_ksq_threads) const _ksq_static_thread ...
 struct _ksq_static_thread {
   const char* name;
   void (*entry)(void*);

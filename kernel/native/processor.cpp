@@ -1,0 +1,116 @@
+#include "kernel/native/processor.h"
+
+#include <sanitizer/common_interface_defs.h>
+#include <ucontext.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <memory>
+
+#include "kernel/boot/link.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/native/interrupts.h"
+#include "kernel/native/timers.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/terminator.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+[[noreturn]] void fail(const char* why) {
+  std::fprintf(stderr, "%s\n", why);
+  std::abort();
+}
+
+// Where a thread runs. The stack that the kernel has given it is not used.
+struct Fiber {
+  static constexpr std::size_t kSize = 256 << 10;
+
+  ucontext_t context{};
+  std::unique_ptr<char[]> stack;
+  const void* bottom = nullptr;
+  std::size_t size = 0;
+};
+std::map<const _ksq_thread*, Fiber> fibers;
+Fiber* last;  // the one that ran before
+
+void begin() {
+  __sanitizer_finish_switch_fiber(nullptr, &last->bottom, &last->size);
+  native_interrupts_enabled = true;
+  const _ksq_thread_context& registers = *_ksq_current_threads[0]->context;
+  try {
+    reinterpret_cast<void (*)(u64, u64)>(u64{registers.pc})(registers.x[0], registers.x[1]);
+  } catch (const std::exception& stop) {
+    fail(stop.what());
+  }
+}
+
+Fiber& fiber_of(const _ksq_thread* thread) {
+  Fiber& fiber = fibers[thread];
+  if (fiber.bottom) return fiber;
+  fiber.stack = std::make_unique_for_overwrite<char[]>(Fiber::kSize);
+  fiber.bottom = fiber.stack.get();
+  fiber.size = Fiber::kSize;
+  getcontext(&fiber.context);
+  fiber.context.uc_stack = {.ss_sp = fiber.stack.get(), .ss_flags = 0, .ss_size = Fiber::kSize};
+  makecontext(&fiber.context, begin, 0);
+  return fiber;
+}
+
+void run_handler(const std::function<void()>& handler) {
+  native_interrupts_enabled = native_thread_context = false;
+  handler();
+  native_thread_context = true;
+  if (_ksq_switch_requested) _ksq_arch_switch_threads();
+}
+
+void idle() {
+  if (!native_has_timer_call()) fail("all threads wait for ever");
+  run_handler(native_expire_next_call);
+}
+}  // namespace
+
+void (*_ksq_platform_wait_for_interrupt)() = idle;
+
+void native_interrupt(const std::function<void()>& handler) {
+  if (!native_interrupts_enabled) fail("an interrupt while they are masked");
+  run_handler(handler);
+  native_interrupts_enabled = true;
+}
+
+void _ksq_arch_set_context(_ksq_thread_context*) {}
+
+void _ksq_arch_switch_threads() {
+  _ksq_switch_requested = false;
+  const _ksq_thread* const self = _ksq_current_threads[0];
+  _ksq_thread* const next = _ksq_scheduler_choose(_ksq_current_threads[0]);
+  if (next == self) return;
+  _ksq_current_threads[0] = next;
+  const bool enabled = native_interrupts_enabled;
+  Fiber& to = fiber_of(next);
+  last = &fibers[self];
+  void* shadow;
+  __sanitizer_start_switch_fiber(&shadow, to.bottom, to.size);
+  swapcontext(&last->context, &to.context);
+  __sanitizer_finish_switch_fiber(shadow, &last->bottom, &last->size);
+  native_interrupts_enabled = enabled;
+}
+
+char __ksq_init_stack[16], __ksq_crt_init_stack_len[1];
+
+KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer, void*) { return KSQ_ST_OK; }
+void _ksq_crashlog_truncated() {}
+KSQ_status _ksq_arch_backtrace(const _ksq_thread_context*, u64*, u32, u32*) { return KSQ_ST_NOT_SUPPORTED; }
+
+AccountingBlock* _ksq_pulvo_thread_init() {
+  return static_cast<AccountingBlock*>(std::calloc(1, sizeof(AccountingBlock)));
+}
+void _ksq_pulvo_thread_ended(const AccountingBlock*) {}
+
+void native_start_threads() {
+  if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;
+  _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestPriority);
+  if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
+  _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread); };
+}

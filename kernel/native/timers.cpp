@@ -1,0 +1,45 @@
+#include "kernel/native/timers.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "kernel/native/clock.h"
+#include "kernel/time/timer.h"
+
+namespace {
+std::vector<_ksq_timer_call*> calls;  // by deadline
+
+void insert(_ksq_timer_call* call) {
+  const auto later = std::ranges::upper_bound(calls, call->deadline, {}, &_ksq_timer_call::deadline);
+  calls.insert(later, call);
+}
+
+void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
+  KSQ_timer_cancel(call);
+  call->deadline = native_ticks + ticks;
+  call->period = period;
+  insert(call);
+}
+}  // namespace
+
+void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
+  arm(call, _ksq_timer_us_to_ticks(microseconds), 0);
+}
+void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
+  const u64 ticks = _ksq_timer_us_to_ticks(microseconds);
+  arm(call, ticks, ticks);
+}
+void KSQ_timer_cancel(_ksq_timer_call* call) { std::erase(calls, call); }
+
+bool native_has_timer_call() { return !calls.empty(); }
+
+void native_expire_next_call() {
+  _ksq_timer_call* const call = calls.front();
+  calls.erase(calls.begin());
+  native_ticks = std::max(native_ticks, call->deadline);
+  if (call->period) {
+    call->deadline += call->period;
+    insert(call);
+  }
+  if (call->callback) call->callback(call->argument);
+}
