@@ -43,8 +43,8 @@ std::string calls(std::span<const u64> addresses, const Symbols& symbols) {
 }
 
 std::string registers(const _ksq_thread_context& frame, const Symbols& symbols) {
-  std::string text =
-      "registers\n  at " + symbols.function_at(frame.pc) + ", status " + hex(frame.status) + '\n';
+  std::string text = "registers\n  at " + symbols.function_at(frame.pc) + ", link register " +
+                     symbols.function_at(frame.x[30]) + ", status " + hex(frame.status) + '\n';
   if (frame.syndrome)
     text += "  " + describe_syndrome(frame.syndrome) + ", address " + hex(frame.fault_address) +
             (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "") + '\n';
@@ -121,7 +121,8 @@ std::string to_text(const CrashLog& log, const Symbols& symbols) {
   if (log.power)
     text += print("slept %llu times, lost its state %llu times, awake %u %% of the time\n",
                   ull{log.power->sleeps}, ull{log.power->wakes}, log.power->duty_cycle);
-  for (const auto& one : log.routes) text += route(one);
+  for (const auto& one : log.routes)
+    if (!one.messages.empty()) text += route(one);
   if (!log.application_text.empty()) text += "the application says\n" + log.application_text + '\n';
   for (const auto& section : log.other_sections)
     text += print("section %s, %zu bytes\n", characters(section.tag, 4).c_str(), section.data.size());

@@ -31,8 +31,7 @@ Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address
       kdebug(mailbox[KSQ_EP_KDEBUG], memory),
       io_reports(mailbox[KSQ_EP_REPORT], memory),
       address_(address),
-      stop_code_(image.symbols.address("_ksq_stop_code")) {
-  if (stop_code_) *stop_code_ += address_ - image.segment("__TEXT").address;
+      stop_code_(variable("_ksq_stop_code", sizeof(u32))) {
   fill_patches();
   chip.core.inspector.name_of = [this](u64 at) {
     const bool is_physical = at >= address_ && at - address_ < image.memory_size();
@@ -95,7 +94,12 @@ u32 Session::run_until_stopped(soc::Time patience) {
   }
 }
 
-u32 Session::stop_code() const { return stop_code_ ? memory.at(*stop_code_, sizeof(u32)).at<u32>() : 0; }
+Buffer Session::variable(std::string_view symbol, u64 size) const {
+  const auto linked = image.symbols.address(symbol);
+  return linked ? memory.at(address_ + *linked - image.segment("__TEXT").address, size) : Buffer();
+}
+
+u32 Session::stop_code() const { return stop_code_.bytes.empty() ? 0 : stop_code_.at<u32>(); }
 
 std::string Session::describe_stop() const {
   std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));

@@ -56,6 +56,9 @@ class Session {
   void run_for(soc::Time duration) { run_until({}, duration); }
   u64 next(u32 endpoint, soc::Time patience = soc::kSecond);  // the next word of an application's endpoint
 
+  // A variable of the image by its symbol; no bytes if there is none.
+  Buffer variable(std::string_view symbol, u64 size) const;
+
   // For images that are to stop: the stop code, or 0 if it is still alive after that time.
   u32 run_until_stopped(soc::Time patience = soc::kSecond);
 
@@ -66,7 +69,7 @@ class Session {
   void fill_patches();
 
   u64 address_;
-  std::optional<u64> stop_code_;  // where the image keeps it
+  Buffer stop_code_;
 };
 
 }  // namespace host

@@ -1,0 +1,48 @@
+// Comes up, says so in its log and ends in the way that the loader asks for, or lives on with a beat every millisecond.
+#include <iterator>
+
+#include "kernel/boot/patch.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/management.h"
+#include "kernel/host/syslog.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+#include "kernel/trace/kdebug.h"
+#include "kernel/trace/pulvo.h"
+
+enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere };
+PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
+
+namespace {
+[[gnu::noinline]] void write_to(u64 address) { *reinterpret_cast<volatile u32*>(address) = 1; }
+
+void end() {
+  switch (wanted_end.read()) {
+    case kAborts: KSQ_abort("left %d, right %d", 7, 9);
+    case kLogsFatally: ignore(KSQ_syslog(0, __FILE__, __LINE__, "no more %s", "paper")); return;
+    case kWritesToNowhere: return write_to(0x7'0000'0000);
+  }
+}
+}  // namespace
+
+u32 trace_words[1024];
+
+int main() {
+  if (wanted_end.read() == kReturns) return 0;
+  if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  if (KSQ_mbi_log_create(0) != KSQ_ST_OK) return 1;
+  KSQ_kdebug_init();
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
+  if (KSQ_power_enable() != KSQ_ST_OK) return 1;
+  KSQ_mgmt_wait_for_services();
+  for (int i = 0; i < 40; ++i) ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "line %d", i));
+  end();
+  KSQ_pulvo_trace_buffer_enable(trace_words, std::size(trace_words));
+  for (u32 beat = 0;; ++beat) {
+    _ksq_kdebug_record(0x2102'0000 | beat % 2 << 16, 1, beat);
+    KSQ_scheduler_pause(1'000);
+  }
+}

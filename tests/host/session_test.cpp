@@ -1,0 +1,128 @@
+#include "host/session.h"
+
+#include <gtest/gtest.h>
+
+#include "host/image_path.h"
+#include "host/pulvo.h"
+#include "kernel/protocol/pulvo_words.h"
+
+namespace {
+struct Session : testing::Test {
+  soc::Chip chip;
+  host::Session session{host::image_path("tests/host/session"), chip};
+
+  u32 end(u32 wanted) {
+    session.image.patches().set('TEnd', wanted);
+    session.start();
+    return session.run_until_stopped();
+  }
+  const host::CrashLog& log() { return session.crash_logs.logs.at(0); }
+};
+
+TEST_F(Session, ComesUpAndLogs) {
+  session.boot();
+  EXPECT_EQ(session.management.endpoints(), (std::set<u32>{0, 1, 2, 3, 4}));
+  ASSERT_TRUE(session.run_until([&] { return session.syslog.has_line("line 39"); }));
+  ASSERT_EQ(session.syslog.lines.size(), 40u);
+  EXPECT_EQ(session.syslog.lines[0].text, "line 0");
+  EXPECT_NE(session.syslog.lines[0].source.find("session_image.cpp:"), std::string::npos);
+}
+
+TEST_F(Session, ReadsReports) {
+  session.boot();
+  session.io_reports.refresh();
+  ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == 1; }));
+  const auto stacks = session.io_reports.channel("KQSTKA").value();
+  EXPECT_EQ(stacks.elements.size(), 32u);
+  EXPECT_EQ(stacks.elements.back().name, "IRQ");
+  EXPECT_EQ(stacks.elements.back().value, 4096u);
+}
+
+TEST_F(Session, GetsACrashLogOfALivingImage) {
+  session.boot();
+  for (const u32 count : {1, 2}) {
+    session.crash_logs.request();
+    ASSERT_TRUE(session.run_until([&] { return session.crash_logs.logs.size() == count; }));
+    session.crash_logs.clear();
+  }
+  EXPECT_TRUE(log().damage.empty());
+  EXPECT_EQ(log().kind.type, KSQ_CRASH_MESSAGE_LOG);
+  EXPECT_EQ(log().message, "Message Log");
+  EXPECT_EQ(log().uuid, session.image.uuid);
+  ASSERT_TRUE(log().thread("power"));
+  const auto& messages = log().routes.at(0).messages;
+  ASSERT_EQ(messages.size(), 16u);
+  EXPECT_EQ(messages.back().payload, KSQ_CRASH_MESSAGE_LOG);
+}
+
+TEST_F(Session, CollectsDebugEvents) {
+  session.boot();
+  session.kdebug.start();
+  session.kdebug.set_filter(0x21, 0x03, false);
+  session.run_for(10 * soc::kMillisecond);
+  session.kdebug.fetch();
+  session.run_for(soc::kMillisecond);
+  const auto& events = session.kdebug.events;
+  ASSERT_EQ(events.size(), 5u);
+  for (std::size_t i = 1; i < events.size(); ++i) {
+    EXPECT_EQ(events[i].id, 0x2102'0000u);
+    EXPECT_EQ(events[i].arguments[0], events[i - 1].arguments[0] + 2);
+    EXPECT_EQ((events[i].time - events[i - 1].time) / 24'000, 2u);
+  }
+}
+
+TEST_F(Session, ReadsATraceOfTheThreads) {
+  session.boot();
+  session.run_for(10 * soc::kMillisecond);
+  const auto memory = session.variable("trace_words", 4096);
+  std::vector<u32> words;
+  for (u64 i = 0; i < 1024 && memory.at<u32>(4 * i); ++i) words.push_back(memory.at<u32>(4 * i));
+  const auto records = host::read_trace(words);
+  std::vector<u64> beats;  // ends of the main thread's turns, in milliseconds
+  u64 asleep = 0;
+  for (const auto& record : records) {
+    if (record.context == 1) beats.push_back(record.time / 24'000);
+    if (record.context == kLowPowerContext) asleep += record.ran;
+  }
+  ASSERT_GE(beats.size(), 9u);
+  for (std::size_t i = 1; i < beats.size(); ++i)
+    EXPECT_EQ(beats[i], beats[i - 1] + 1) << host::to_text(records);
+  EXPECT_GT(asleep, 9 * 23'900u);
+}
+
+TEST_F(Session, SleepsAndWakes) {
+  session.boot();
+  auto& management = session.management;
+  management.set_host_power(KSQ_POWER_SLEEP);
+  management.request_power(KSQ_POWER_SLEEP);
+  ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_SLEEP && chip.core.is_off(); }));
+  chip.start(soc::map::kRam);
+  ASSERT_TRUE(session.run_until(session.is_up));
+}
+
+TEST_F(Session, SaysWhyAnImageStopped) {
+  const struct {
+    u32 end, code, reason;
+    const char* message;
+  } cases[] = {{2, KSQ_STOP_ABORT, KSQ_CRASH_ABORT, "left 7, right 9"},
+               {3, KSQ_STOP_ABORT, KSQ_CRASH_ABORT, "no more paper"},
+               {4, KSQ_STOP_EXCEPTION, kDataAbort, ""}};
+  for (const auto& [wanted, code, reason, message] : cases) {
+    soc::Chip chip;
+    host::Session session(host::image_path("tests/host/session"), chip);
+    session.image.patches().set('TEnd', wanted);
+    session.start();
+    EXPECT_EQ(session.run_until_stopped(), code);
+    ASSERT_EQ(session.crash_logs.logs.size(), 1u);
+    EXPECT_EQ(session.crash_logs.logs[0].kind.type, reason);
+    EXPECT_EQ(session.crash_logs.logs[0].message, message);
+    EXPECT_NE(session.describe_stop().find(" main + "), std::string::npos) << session.describe_stop();
+  }
+}
+
+TEST_F(Session, KnowsAnImageWhoseMainReturned) {
+  EXPECT_EQ(end(1), KSQ_STOP_MAIN_RETURNED);
+  EXPECT_TRUE(session.crash_logs.logs.empty());
+  EXPECT_EQ(session.describe_stop().substr(0, 44), "the image stopped with code 2: main returned");
+}
+}  // namespace
