@@ -18,6 +18,16 @@ const char* explanation(u32 stop_code) {
     default: return "unknown reason";
   }
 }
+
+// Where the core spins when it can neither go on nor write a crash log.
+constexpr struct {
+  std::string_view function, meaning;
+} kSpins[] = {
+    {"handler_exception", "the stack of the interrupt handlers has overflowed"},
+    {"_ksq_arch_vectors", "an interrupt or an abort struck a handler that cannot take it"},
+    {"ksq_start_anywhere", "a fault before the first page tables were in use"},
+    {"early_vectors", "a fault before the kernel had its vectors"},
+};
 }  // namespace
 
 Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address)
@@ -72,7 +82,12 @@ void Session::boot(soc::Time patience) {
 bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
   bool is_done = false;
   const auto is_over = [&] { return stop_code() || (is_done = done && done()); };
-  chip.core.run_for(patience, is_over);
+  try {
+    chip.core.run_for(patience, is_over);
+  } catch (const std::runtime_error& error) {
+    if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + error.what());
+    throw;
+  }
   if (!stop_code()) return is_done;
   chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
   throw ImageStopped(stop_code(), describe_stop());
@@ -85,10 +100,10 @@ u64 Session::next(u32 endpoint, soc::Time patience) {
   return *mailbox[endpoint].receive();
 }
 
-u32 Session::run_until_stopped(soc::Time patience) {
+std::optional<u32> Session::run_until_stopped(soc::Time patience) {
   try {
     run_for(patience);
-    return 0;
+    return std::nullopt;
   } catch (const ImageStopped& stopped) {
     return stopped.code;
   }
@@ -105,6 +120,14 @@ std::string Session::describe_stop() const {
   std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));
   if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols);
   return text + "it wrote no crash log\n" + chip.core.inspector.describe();
+}
+
+std::string Session::describe_spin() const {
+  auto& inspector = chip.core.inspector;
+  const std::string place = inspector.name_of(inspector.pc());
+  for (const auto& [function, meaning] : kSpins)
+    if (place.starts_with(function)) return "the core spins: " + std::string(meaning) + '\n';
+  return "";
 }
 
 }  // namespace host

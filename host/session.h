@@ -27,7 +27,7 @@ namespace host {
 class ImageStopped : public std::runtime_error {
  public:
   ImageStopped(u32 code, const std::string& description) : std::runtime_error(description), code(code) {}
-  const u32 code;  // KSQ_stop_code
+  const u32 code;  // KSQ_stop_code, or 0 if the core spins without one
 };
 
 class Session {
@@ -59,14 +59,15 @@ class Session {
   // A variable of the image by its symbol; no bytes if there is none.
   Buffer variable(std::string_view symbol, u64 size) const;
 
-  // For images that are to stop: the stop code, or 0 if it is still alive after that time.
-  u32 run_until_stopped(soc::Time patience = soc::kSecond);
+  // For images that are to stop: their stop code, or nothing if it is still alive after that time.
+  std::optional<u32> run_until_stopped(soc::Time patience = soc::kSecond);
 
   u32 stop_code() const;              // 0 while it is alive
   std::string describe_stop() const;  // with the crash log
 
  private:
   void fill_patches();
+  std::string describe_spin() const;  // empty if it does not
 
   u64 address_;
   Buffer stop_code_;

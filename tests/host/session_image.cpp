@@ -12,17 +12,31 @@
 #include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
 
-enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere };
+enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere, kOverflows };
 PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 
 namespace {
 [[gnu::noinline]] void write_to(u64 address) { *reinterpret_cast<volatile u32*>(address) = 1; }
+
+// Nobody looks at a handler's stack before the exception that ends this.
+[[gnu::noinline]] u32 overflow(volatile u32* caller) {
+  volatile u32 room[64];
+  room[0] = *caller + 1;
+  return room[0] ? overflow(room) + room[0] : 0;
+}
+void overflow_in_handler(void*) {
+  volatile u32 depth = 0;
+  overflow(&depth);
+}
 
 void end() {
   switch (wanted_end.read()) {
     case kAborts: KSQ_abort("left %d, right %d", 7, 9);
     case kLogsFatally: ignore(KSQ_syslog(0, __FILE__, __LINE__, "no more %s", "paper")); return;
     case kWritesToNowhere: return write_to(0x7'0000'0000);
+    case kOverflows:
+      static _ksq_timer_call call{.callback = overflow_in_handler};
+      return KSQ_timer_call_after(&call, 10);
   }
 }
 }  // namespace

@@ -11,7 +11,7 @@ struct Session : testing::Test {
   soc::Chip chip;
   host::Session session{host::image_path("tests/host/session"), chip};
 
-  u32 end(u32 wanted) {
+  std::optional<u32> end(u32 wanted) {
     session.image.patches().set('TEnd', wanted);
     session.start();
     return session.run_until_stopped();
@@ -117,6 +117,19 @@ TEST_F(Session, SaysWhyAnImageStopped) {
     EXPECT_EQ(session.crash_logs.logs[0].kind.type, reason);
     EXPECT_EQ(session.crash_logs.logs[0].message, message);
     EXPECT_NE(session.describe_stop().find(" main + "), std::string::npos) << session.describe_stop();
+  }
+}
+
+TEST_F(Session, KnowsAnOverflowingHandler) {
+  session.image.patches().set('TEnd', 5);
+  session.start();
+  try {
+    session.run_for(soc::kSecond);
+    FAIL();
+  } catch (const host::ImageStopped& stopped) {
+    const std::string text = stopped.what();
+    EXPECT_EQ(text.substr(0, text.find('\n')),
+              "the core spins: the stack of the interrupt handlers has overflowed");
   }
 }
 
