@@ -35,7 +35,14 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
   return channel;
 }
 
-std::string number(u64 value) { return std::to_string(value); }
+std::string quantity(u64 value, u64 unit) {
+  switch (unit) {
+    case kPercent: return std::to_string(value) + " %";
+    case kMicroseconds: return seconds(value * 1'000) + " s";
+    case kBytes: return std::to_string(value) + " bytes";
+    default: return std::to_string(value);
+  }
+}
 }  // namespace
 
 std::vector<ReportChannel> read_report(std::span<const std::byte> memory) {
@@ -56,14 +63,14 @@ std::string to_text(std::span<const ReportChannel> channels) {
   for (const auto& channel : channels) {
     const std::string title = channel.group + ": " + channel.name;
     if (channel.kind == kIoReportSimple) {
-      rows.push_back({title, "", number(channel.elements[0].value)});
+      rows.push_back({title, "", quantity(channel.elements[0].value, channel.unit)});
       continue;
     }
     rows.push_back({title});
     for (const auto& [name, value, second] : channel.elements) {
       if (name.empty() && !value && !second) continue;  // of a thread that does not exist
-      rows.push_back({"", name, number(value)});
-      if (channel.kind == kIoReportState) rows.back().push_back(number(second));
+      rows.push_back({"", name, quantity(value, channel.unit)});
+      if (channel.kind == kIoReportState) rows.back().push_back(std::to_string(second) + " times");
     }
   }
   return table(rows);

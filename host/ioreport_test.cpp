@@ -13,9 +13,9 @@ class Report {
   Report() { add(IoReportHeader{.magic = 0x494F5262, .channel_count = 0, .time = 5}); }
 
   template <typename... Value>
-  void add_channel(const char* id, u32 kind, const char* name, const char* group, u32 count,
+  void add_channel(const char* id, u32 kind, const char* name, const char* group, u64 unit, u32 count,
                    Value... values) {
-    IoReportChannel channel{.id = pack_name(id), .kind = kind, .category = 2, .count = count};
+    IoReportChannel channel{.id = pack_name(id), .kind = kind, .category = 2, .unit = unit, .count = count};
     std::strncpy(channel.name, name, sizeof channel.name);
     std::strncpy(channel.group, group, sizeof channel.group);
     add(channel);
@@ -35,10 +35,10 @@ class Report {
 
 Report sample() {
   Report report;
-  report.add_channel("KQSlpCnt", kIoReportSimple, "Sleep count", "Power", 1, u64{7});
-  report.add_channel("KQOnOfft", kIoReportState, "Power state", "Power", 2,
-                     IoReportState{100, 2, pack_name("OFF")}, IoReportState{900, 3, pack_name("ON")});
-  report.add_channel("KQSTKU", kIoReportArray, "A name of sixteen or more", "Used stack", 3,
+  report.add_channel("KQSlpCnt", kIoReportSimple, "Sleep count", "Power", kCount, 1, u64{7});
+  report.add_channel("KQOnOfft", kIoReportState, "Power state", "Power", kMicroseconds, 2,
+                     IoReportState{1'000'100, 2, pack_name("OFF")}, IoReportState{900, 3, pack_name("ON")});
+  report.add_channel("KQSTKU", kIoReportArray, "A name of sixteen or more", "Used stack", kBytes, 3,
                      IoReportElement{640, pack_name("main")}, IoReportElement{0, 0},
                      IoReportElement{720, pack_name("IRQ")});
   return report;
@@ -54,11 +54,11 @@ TEST(IoReports, AreReadByKind) {
   EXPECT_EQ(channels[2].name, "A name of sixtee");
   EXPECT_EQ(to_text(channels), R"(  Power: Sleep count                  7
   Power: Power state
-                                OFF   100  2
-                                ON    900  3
+                                OFF   1.000100 s  2 times
+                                ON    0.000900 s  3 times
   Used stack: A name of sixtee
-                                main  640
-                                IRQ   720
+                                main  640 bytes
+                                IRQ   720 bytes
 )");
 }
 

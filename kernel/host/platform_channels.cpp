@@ -10,8 +10,6 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kPercent = 0, kCount = 0x6400'0000'0000'0000, kMicroseconds = 0x0100'0079'0000'0000,
-              kBytes = 0x0900'8200'0000'0000;
 constexpr u64 kUsedStack = pack_name("KQSTKU"), kTotalStack = pack_name("KQSTKA"),
               kThreadTime = pack_name("KQThExTt"), kMaskedTime = pack_name("KQThPDTt");
 

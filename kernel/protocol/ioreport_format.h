@@ -17,6 +17,13 @@ struct IoReportHeader {
 };
 static_assert(sizeof(IoReportHeader) == 16);
 
+enum IoReportUnit : u64 {
+  kPercent = 0,
+  kCount = 0x6400'0000'0000'0000,
+  kMicroseconds = 0x0100'0079'0000'0000,
+  kBytes = 0x0900'8200'0000'0000,
+};
+
 // Channels follow the header back to back, each with its values.
 struct IoReportChannel {
   static constexpr u32 kNamesChanged = 1;  // flag
@@ -26,7 +33,7 @@ struct IoReportChannel {
   u32 category;
   char name[16];  // padded with zeros, not necessarily terminated
   char group[16];
-  u64 unit;
+  u64 unit;  // IoReportUnit
   u64 provider;
   u64 context;
   u32 count;
