@@ -114,3 +114,12 @@ void native_start_threads() {
   if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
   _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread); };
 }
+
+_ksq_thread* native_start_thread(u32 priority, std::function<void()> body) {
+  using Body = std::function<void()>;
+  const auto run = [](void* argument) { (*std::unique_ptr<Body>(static_cast<Body*>(argument)))(); };
+  _ksq_thread* const thread =
+      KSQ_thread_create("native", run, new Body(std::move(body)), nullptr, 256, priority);
+  if (!thread) fail("no thread");
+  return thread;
+}

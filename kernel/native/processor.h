@@ -9,4 +9,7 @@
 constexpr u32 kTestPriority = 5;
 void native_start_threads();
 
+// Creates a thread. One above the test runs at once, until it waits or ends.
+_ksq_thread* native_start_thread(u32 priority, std::function<void()> body);
+
 void native_interrupt(const std::function<void()>& handler);  // strikes the calling thread

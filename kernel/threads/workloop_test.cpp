@@ -3,20 +3,243 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
+
+#include "kernel/native/clock.h"
 #include "kernel/native/processor.h"
+#include "kernel/native/stopped.h"
+#include "kernel/native/timers.h"
 
 namespace {
-TEST(Workloop, Runs) {
-  native_start_threads();
-  static KSQ_workloop loop;
-  ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, 2048, 20), KSQ_ST_OK);
-  static int runs = 0;
-  KSQ_event_source source;
-  _ksq_event_source_init(&source, [](void*) -> u32 { ++runs; return 0; }, nullptr);
-  ASSERT_EQ(_ksq_workloop_add_event_source(&loop, &source), KSQ_ST_OK);
-  ASSERT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
-  EXPECT_EQ(runs, 1);
-  KSQ_scheduler_pause(1000);
-  _ksq_workloop_destroy(&loop);
+struct Source : KSQ_event_source {
+  explicit Source(std::function<u32()> run, u8 urgency = 15) : run(std::move(run)) {
+    _ksq_event_source_init(
+        this, [](void* self) { return static_cast<Source*>(self)->run(); }, this);
+    priority = urgency;
+  }
+  ~Source() { _ksq_event_source_detach(this); }
+  std::function<u32()> run;
+};
+
+class Workloop : public testing::Test {
+ protected:
+  static constexpr u32 kPriority = 20;  // above the test: what is signalled has run when the call returns
+
+  static void SetUpTestSuite() { native_start_threads(); }
+  void SetUp() override {
+    ASSERT_EQ(KSQ_workloop_create(&loop_, "loop", nullptr, 256, kPriority), KSQ_ST_OK);
+  }
+  void TearDown() override {
+    _ksq_workloop_destroy(&loop_);
+    EXPECT_FALSE(native_has_timer_call());
+  }
+
+  void add(KSQ_event_source& source) {
+    ASSERT_EQ(_ksq_workloop_add_event_source(&loop_, &source), KSQ_ST_OK);
+  }
+  auto note(char what) {
+    return [this, what] { return ran_ += what, 0u; };
+  }
+
+  KSQ_workloop loop_;
+  std::string ran_;
+};
+
+TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
+  // Whenever the source `by` runs, it signals all others.
+  struct Case {
+    std::vector<u8> priorities;  // of the sources a, b and so on
+    char by;
+    std::string order;
+  };
+  const Case cases[] = {
+      {{15, 15, 15}, 'a', "abc"}, {{15, 15, 15}, 'b', "bca"},      {{15, 20, 10}, 'a', "abc"},
+      {{15, 20, 10}, 'c', "cba"}, {{10, 15, 15, 20}, 'b', "bdca"}, {{15, 15, 14}, 'b', "bac"},
+  };
+  for (const auto& [priorities, by, order] : cases) {
+    std::deque<Source> sources;
+    const auto run = [&](char name) {
+      ran_ += name;
+      for (u32 i = 0; name == by && i < sources.size(); ++i)
+        if (i != static_cast<u32>(by - 'a')) ignore(_ksq_event_source_signal(&sources[i]));
+      return 0u;
+    };
+    for (char name = 'a'; const u8 priority : priorities) {
+      sources.emplace_back([&run, name] { return run(name); }, priority);
+      add(sources.back());
+      ++name;
+    }
+    EXPECT_EQ(_ksq_event_source_signal(&sources[by - 'a']), KSQ_ST_OK);
+    EXPECT_EQ(std::exchange(ran_, ""), order);
+    sources.clear();
+    loop_.in_priority_order = false;  // as new
+  }
+}
+
+TEST_F(Workloop, RunsASourceOnceForManySignalsAndAgainWhenItWants) {
+  Source source([&, left = 3]() mutable { return ran_ += 'a', --left > 0; });
+  add(source);
+  {
+    const GateGuard gate(loop_);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+    EXPECT_EQ(ran_, "");
+  }
+  EXPECT_EQ(ran_, "aaa");
+}
+
+TEST_F(Workloop, KeepsWhatIsPendingUntilItIsEnabledAndAttached) {
+  Source source(note('a'));
+  _ksq_event_source_set_enabled(&source, false);
+  EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_NOT_READY);
+  _ksq_event_source_set_enabled(&source, true);
+  add(source);
+  EXPECT_EQ(ran_, "");
+  _ksq_event_source_detach(&source);
+
+  EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+  add(source);
+  EXPECT_EQ(ran_, "a");
+
+  {
+    const GateGuard gate(loop_);
+    EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+    _ksq_event_source_set_enabled(&source, false);
+  }
+  EXPECT_EQ(ran_, "a");
+  _ksq_event_source_set_enabled(&source, true);
+  EXPECT_EQ(ran_, "aa");
+}
+
+TEST_F(Workloop, OwnsItsSourcesAlone) {
+  KSQ_workloop other;
+  ASSERT_EQ(KSQ_workloop_create(&other, "other", nullptr, 256, kPriority), KSQ_ST_OK);
+  Source source(note('a'));
+  add(source);
+  EXPECT_EQ(_ksq_workloop_add_event_source(&other, &source), KSQ_ST_EXISTS);
+  _ksq_workloop_remove_event_source(&other, &source);
+  EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+  EXPECT_EQ(ran_, "a");
+  _ksq_workloop_destroy(&other);
+}
+
+// An action of a plain source, which may be freed while it runs: the sanitizer sees who looks at it afterwards.
+template <typename Action>
+KSQ_event_source* make_source(Action& action) {
+  KSQ_event_source* const source = new KSQ_event_source;
+  _ksq_event_source_init(
+      source, [](void* context) { return (*static_cast<Action*>(context))(), 1u; },
+      const_cast<std::remove_const_t<Action>*>(&action));
+  return source;
+}
+void remove_and_free(KSQ_event_source* source) {
+  _ksq_event_source_detach(source);
+  delete source;
+}
+
+TEST_F(Workloop, ASourceMayRemoveAndFreeItself) {
+  KSQ_event_source* first;
+  const auto free_first = [&] { remove_and_free(first); };
+  first = make_source(free_first);
+  Source second(note('b'));
+  add(*first);
+  add(second);
+  {
+    const GateGuard gate(loop_);
+    ignore(_ksq_event_source_signal(first));
+    ignore(_ksq_event_source_signal(&second));
+  }
+  EXPECT_EQ(ran_, "b");
+}
+
+// What is run inside an action removes the action's source.
+TEST_F(Workloop, AnActionMayRunTheWorkloop) {
+  KSQ_event_source* outer;
+  Source inner([&] { return remove_and_free(outer), ran_ += 'i', 0u; });
+  const auto run_twice = [&] {
+    ignore(_ksq_event_source_signal(&inner));
+    for (int i = 0; i < 2; ++i) _ksq_workloop_run_once(&loop_);
+    ran_ += 'o';
+  };
+  outer = make_source(run_twice);
+  add(*outer);
+  add(inner);
+  EXPECT_EQ(_ksq_event_source_signal(outer), KSQ_ST_OK);
+  EXPECT_EQ(ran_, "io");
+}
+
+TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
+  int event;
+  native_start_thread(30, [&] {
+    const GateGuard outer(loop_), inner(loop_);
+    EXPECT_EQ(_ksq_workloop_sleep(&loop_, &event), KSQ_ST_OK);
+    EXPECT_TRUE(KSQ_workloop_in_gate(&loop_));
+    EXPECT_EQ(loop_.depth, 2u);
+    ran_ += 's';
+  });
+  Source source(note('a'));
+  add(source);
+  EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+  EXPECT_FALSE(KSQ_workloop_in_gate(&loop_));
+  EXPECT_EQ(ran_, "a");
+  {
+    const GateGuard gate(loop_);
+    EXPECT_EQ(_ksq_workloop_wakeup(&event, 0), KSQ_ST_OK);
+    EXPECT_EQ(ran_, "a");
+  }
+  EXPECT_EQ(ran_, "as");
+  EXPECT_EQ(_ksq_workloop_wakeup(&event, 0), KSQ_ST_NOTHING_TO_DO);
+  EXPECT_THROW(ignore(_ksq_workloop_sleep(&loop_, &event)), Stopped);
+}
+
+TEST_F(Workloop, ASleepHasItsLimit) {
+  int event;
+  const GateGuard gate(loop_);
+  const u64 start = native_ticks;
+  EXPECT_EQ(_ksq_workloop_sleep_timeout(&loop_, &event, 300), KSQ_ST_TIMED_OUT);
+  EXPECT_EQ(native_ticks - start, 300u * 24);
+  EXPECT_TRUE(KSQ_workloop_in_gate(&loop_));
+  native_start_thread(3, [&] { EXPECT_EQ(_ksq_workloop_wakeup(&event, 1), KSQ_ST_OK); });
+  EXPECT_EQ(_ksq_workloop_sleep_timeout(&loop_, &event, 300), KSQ_ST_OK);
+}
+
+TEST_F(Workloop, TimersAndInterruptsSignalSources) {
+  KSQ_timer_event_source timer;
+  const auto count = [](void* runs) { return ++*static_cast<u32*>(runs), 0u; };
+  u32 runs = 0;
+  _ksq_timer_event_source_init(&timer, count, &runs);
+  add(timer);
+  EXPECT_EQ(_ksq_timer_event_source_arm(&timer, 100, true), KSQ_ST_OK);
+  KSQ_scheduler_pause(350);
+  EXPECT_EQ(runs, 3u);
+  EXPECT_EQ(_ksq_timer_event_source_arm(&timer, 100, false), KSQ_ST_OK);
+  KSQ_scheduler_pause(350);
+  EXPECT_EQ(runs, 4u);
+  EXPECT_EQ(_ksq_timer_event_source_arm(nullptr, 100, false), KSQ_ST_INVALID);
+
+  KSQ_interrupt_event_source source;
+  EXPECT_EQ(_ksq_interrupt_event_source_init(&source, nullptr, nullptr), KSQ_ST_INVALID);
+  ASSERT_EQ(_ksq_interrupt_event_source_init(&source, count, &runs), KSQ_ST_OK);
+  add(source);
+  native_interrupt([&] {
+    source.trigger(source.argument);
+    EXPECT_EQ(runs, 4u);
+  });
+  EXPECT_EQ(runs, 5u);
+  _ksq_event_source_detach(&timer);
+  _ksq_event_source_detach(&source);
+}
+
+TEST_F(Workloop, TimesARun) {
+  Source source([] { return KSQ_scheduler_pause(40), 0u; });
+  KSQ_event_timing timing{};
+  _ksq_event_source_attach_timing(&source, &timing);
+  add(source);
+  for (u32 runs = 1; runs <= 2; ++runs) {
+    ignore(_ksq_event_source_signal(&source));
+    KSQ_scheduler_pause(1000);
+    EXPECT_EQ(timing.runs, runs);
+    EXPECT_EQ(timing.total, 40 * runs);
+    EXPECT_EQ(timing.last_end - timing.last_start, 40u);
+  }
 }
 }  // namespace

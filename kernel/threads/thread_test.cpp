@@ -1,0 +1,154 @@
+// needs: kernel/threads
+#include "kernel/threads/thread.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+
+#include "kernel/native/interrupts.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/stopped.h"
+#include "kernel/threads/terminator.h"
+
+namespace {
+constexpr u32 kPriority = 20;
+constexpr u64 kStack = 256;
+
+void wait(void*) { KSQ_scheduler_pause(1000); }
+
+u64 attribute(_ksq_thread* thread, u32 attribute) {
+  u64 value = 0;
+  EXPECT_EQ(KSQ_thread_get_attribute(thread, attribute, &value), KSQ_ST_OK) << attribute;
+  return value;
+}
+
+class Thread : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { native_start_threads(); }
+  void TearDown() override { KSQ_scheduler_pause(10'000); }
+};
+
+TEST_F(Thread, IsCreatedOnlyFromSoundArguments) {
+  alignas(16) static u8 stack[2 * kStack];
+  struct Case {
+    void* stack;
+    u64 size;
+    u32 priority;
+  };
+  const Case refused[] = {
+      {nullptr, kStack, 0},           {nullptr, kStack, 63},          {nullptr, kStack + 8, kPriority},
+      {stack + 8, kStack, kPriority}, {stack, kStack + 1, kPriority}, {nullptr, 0, kPriority},
+  };
+  for (const auto& [base, size, priority] : refused)
+    EXPECT_EQ(KSQ_thread_create("refused", wait, nullptr, base, size, priority), nullptr);
+  EXPECT_THROW(KSQ_thread_create("no entry", nullptr, nullptr, nullptr, kStack, kPriority), Stopped);
+
+  _ksq_thread* const thread = KSQ_thread_create("thread", wait, nullptr, stack, sizeof stack, kPriority);
+  ASSERT_TRUE(thread);
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_IDENTITY), reinterpret_cast<u64>(thread));
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_STACK_BASE), reinterpret_cast<u64>(stack));
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_STACK_SIZE), sizeof stack);
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_STACK_USED), 0u);
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_BASE_PRIORITY), kPriority);
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_PRIORITY), kPriority);
+  EXPECT_EQ(attribute(thread, KSQ_THREAD_STATE), KSQ_THRSTATE_BLOCKED);
+  EXPECT_NE(attribute(thread, KSQ_THREAD_WAIT_OBJECT), 0u);
+  EXPECT_STREQ(reinterpret_cast<const char*>(attribute(thread, KSQ_THREAD_NAME)), "thread");
+  EXPECT_EQ(_ksq_thread_from_id(KSQ_thread_get_id_from_thread_pointer(thread)), thread);
+
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_MODE, 2), KSQ_ST_OK);
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_MODE, 3), KSQ_ST_INVALID);
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_BASE_PRIORITY, 3), KSQ_ST_INVALID);
+  EXPECT_THROW(ignore(KSQ_thread_set_attribute(KSQ_THREAD_INIT_THREAD, KSQ_THREAD_MODE, 1)), Stopped);
+}
+
+TEST_F(Thread, IsSuspendedAndResumed) {
+  u32 steps = 0;
+  _ksq_thread* const thread = native_start_thread(kPriority, [&] {
+    for (int i = 0; i < 2; ++i) {
+      ++steps;
+      EXPECT_EQ(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED), KSQ_ST_OK);
+    }
+  });
+  EXPECT_EQ(steps, 1u);
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+  EXPECT_EQ(steps, 2u);
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+
+  _ksq_thread* const lower = native_start_thread(kTestPriority - 1, [&] { ++steps; });
+  EXPECT_EQ(KSQ_thread_set_attribute(lower, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED), KSQ_ST_OK);
+  KSQ_scheduler_pause(100);
+  EXPECT_EQ(steps, 2u);
+  EXPECT_EQ(KSQ_thread_set_attribute(lower, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+  KSQ_scheduler_pause(100);
+  EXPECT_EQ(steps, 3u);
+}
+
+// The event comes between the thread's announcement and its wait.
+TEST_F(Thread, MissesNoEvent) {
+  int event;
+  for (const auto wake : {_ksq_thread_wakeup_one, _ksq_thread_wakeup_all}) {
+    ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(&event)));
+    native_interrupt([&] { EXPECT_EQ(wake(&event), KSQ_ST_OK); });
+    EXPECT_EQ(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED), KSQ_ST_OK);
+    EXPECT_EQ(wake(&event), KSQ_ST_NOTHING_TO_DO);
+  }
+}
+
+TEST_F(Thread, EndsForWhoeverJoinsIt) {
+  static std::vector<u32> ended;
+  ended.clear();
+  KSQ_thread_exit_callback callback{
+      [](u32 id, void* argument) { static_cast<std::vector<u32>*>(argument)->push_back(id); }, &ended};
+  const u32 attributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
+  const u64 values[] = {reinterpret_cast<u64>(&callback), 1, ~u64{0}};
+  for (const u32 priority : {kTestPriority - 1, kPriority, 62u}) {
+    std::deque<_ksq_thread*> threads;
+    for (int i = 0; i < 10; ++i)
+      threads.push_back(KSQ_thread_create_with_attributes("ends", wait, nullptr, nullptr, kStack, priority, 3,
+                                                          attributes, values));
+    std::vector<u32> expected;
+    for (_ksq_thread* const thread : threads) {
+      ASSERT_TRUE(thread);
+      expected.push_back(thread->id);
+    }
+    for (_ksq_thread* const thread : threads) EXPECT_EQ(KSQ_thread_join(thread), KSQ_ST_OK);
+    EXPECT_EQ(std::exchange(ended, {}), expected);
+    for (const u32 id : expected) EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
+  }
+  const u32 unknown[] = {77};
+  EXPECT_FALSE(KSQ_thread_create_with_attributes("refused", wait, nullptr, nullptr, kStack, kPriority, 1,
+                                                 unknown, values));
+}
+
+TEST_F(Thread, MayNotWaitWhereNobodyElseCouldRun) {
+  _ksq_semaphore semaphore;
+  {
+    const NoPreemption guard;
+    EXPECT_THROW(ignore(KSQ_semaphore_wait(&semaphore)), Stopped);
+  }
+  native_interrupts_enabled = false;
+  EXPECT_THROW(ignore(KSQ_semaphore_wait(&semaphore)), Stopped);
+  EXPECT_THROW(native_start_thread(kPriority, [] {}), Stopped);
+  native_interrupts_enabled = true;
+  _ksq_reschedule();
+  native_interrupt([] {
+    _ksq_lock lock;
+    EXPECT_THROW(ignore(KSQ_lock_lock(&lock)), Stopped);
+  });
+}
+
+TEST_F(Thread, IsNotPreemptedWhileItForbidsThat) {
+  u32 steps = 0;
+  {
+    const NoPreemption outer;
+    {
+      const NoPreemption inner;
+      native_start_thread(kPriority, [&] { ++steps; });
+    }
+    native_interrupt([] {});
+    EXPECT_EQ(steps, 0u);
+  }
+  EXPECT_EQ(steps, 1u);
+}
+}  // namespace
