@@ -16,7 +16,7 @@ union InterruptSpecifier {
 
 struct InterruptController : KSQ_dev_handle {
   static constexpr u32 kNoLine = 0xFFFF'FFFF;
-  static constexpr u32 kFast = 1;                // argument of `dispatch`
+  static constexpr u32 kNormal = 0, kFast = 1;   // arguments of `dispatch`
   static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: software raises this line
 
   KSQ_status start(u32 state);

@@ -1,5 +1,4 @@
 #include "kernel/assert.h"
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/threads/scheduler.h"
@@ -7,23 +6,14 @@
 
 u64 __ksq_arch_interrupted_pc;
 
-namespace {
-enum Kind : u64 { kInterrupt, kFastInterrupt };
-
-void dispatch(Kind kind) {
-  constexpr u32 kDispatch = 3;
-  ignore(_ksq_dev_call(&KSQ_dev_wrapper_icu, kDispatch, kind));
-}
-}  // namespace
-
 bool _ksq_arch_interrupt() {
   _ksq_pulvo_transition_context(kToInterrupt, true, false);
-  dispatch(kInterrupt);
+  KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
   _ksq_pulvo_transition_context(kToThread, false, false);
   return _ksq_switch_requested;
 }
 
-void _ksq_arch_fast_interrupt() { dispatch(kFastInterrupt); }
+void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 
 bool _ksq_arch_svc_handler() {
   _ksq_switch_requested = false;

@@ -10,6 +10,7 @@
 #define FRAME_Q 296
 #define FRAME_SIZE 832                  // 828, and the stack's alignment
 
+#define STATUS_IRQ_MASKED 7
 #define SUPERVISOR_CALL 0x15
 
 // What a called function may change. x0 is the frame; its own value waits in TPIDR_EL1.
@@ -26,15 +27,17 @@
     add x1, x0, #FRAME_Q
     vector_registers stp
 .endm
-.macro restore_scratch
-    add x1, x0, #FRAME_Q
-    vector_registers ldp
+.macro restore_status                   // x3: the program status that the exception returns to
     ldp x2, x3, [x0, #FRAME_PC]
     ldp x4, x5, [x0, #FRAME_FPSR]
     msr elr_el1, x2
     msr spsr_el1, x3
     msr fpsr, x4
     msr fpcr, x5
+.endm
+.macro restore_scratch
+    add x1, x0, #FRAME_Q
+    vector_registers ldp
     pairs ldp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
     ldr x0, [x0]
 .endm
@@ -50,6 +53,16 @@
     pairs ldp, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
     ldr x1, [x0, #FRAME_ACCESS]
     msr cpacr_el1, x1
+.endm
+
+.macro save_thread_rest
+    mrs x1, sp_el0
+    save_rest x1
+.endm
+.macro restore_thread_rest
+    ldr x1, [x0, #FRAME_SP]
+    msr sp_el0, x1
+    restore_rest
 .endm
 
 .macro current_frame
@@ -100,22 +113,29 @@ _ksq_arch_vectors:
 thread_exception:
     current_frame
     save_scratch
-    mrs x1, sp_el0
-    save_rest x1
+    save_thread_rest
     mrs x1, esr_el1
     lsr w1, w1, #26
     cmp w1, #SUPERVISOR_CALL
     b.ne 1f
 switch_thread:
     bl _ksq_arch_svc_handler
-    b resume_thread
-1:  bl _ksq_arch_exception
-resume_thread:
     mrs x0, tpidrro_el0
-    ldr x1, [x0, #FRAME_SP]
-    msr sp_el0, x1
-    restore_rest
-resume_scratch:
+    restore_thread_rest
+    restore_status
+    tbz x3, #STATUS_IRQ_MASKED, resume
+    // It was not interrupted but gave way, with _ksq_arch_switch_threads, which keeps no more registers than these.
+    add x1, x0, #FRAME_Q
+    vector_pairs ldp, 8, 10, 12, 14
+    pairs ldp, 29, 30
+    eret
+
+1:  bl _ksq_arch_exception
+    mrs x0, tpidrro_el0
+    restore_thread_rest
+resume_interrupted:
+    restore_status
+resume:
     restore_scratch
     eret
 
@@ -127,10 +147,9 @@ thread_interrupt:
     bl _ksq_arch_interrupt
     tbnz w0, #0, 1f
     mrs x0, tpidrro_el0
-    b resume_scratch
+    b resume_interrupted
 1:  mrs x0, tpidrro_el0                 // the frame lacks only what the handlers have preserved
-    mrs x1, sp_el0
-    save_rest x1
+    save_thread_rest
     b switch_thread
 
 thread_fast_interrupt:
@@ -138,7 +157,7 @@ thread_fast_interrupt:
     save_scratch
     bl _ksq_arch_fast_interrupt
     mrs x0, tpidrro_el0
-    b resume_scratch
+    b resume_interrupted
 
 handler_exception:
     check_interrupt_stack
@@ -152,6 +171,7 @@ handler_exception:
     bl _ksq_arch_exception
     mov x0, sp
     restore_rest
+    restore_status
     restore_scratch
     add sp, sp, #FRAME_SIZE
     eret

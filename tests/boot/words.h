@@ -26,7 +26,12 @@ enum Word : u32 {
   kCrashSyndrome = 0x70,
   kCrashAddress = 0x78,
   kCallSite = 0x80,
+
+  // interrupts
+  kWoken = 0x88,  // a thread was woken; the value tells whether its registers kept their content
 };
+
+constexpr u32 kLine = 0x1'0005;
 
 constexpr u64 kInitialValue = 0x0123'4567'89AB'CDEF;
 

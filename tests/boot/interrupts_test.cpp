@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "tests/boot/machine.h"
+
+namespace {
+
+// A device that interrupts until the handler writes to it.
+class Interrupter : public soc::Device {
+ public:
+  explicit Interrupter(soc::Chip& chip) : chip_(chip) {
+    chip.core.add_device(soc::map::kProbe + kHandler, 8, *this);
+  }
+
+  void raise() { chip_.interrupts.set_line(kLine, true); }
+  u64 read(u64, int) override { return 0; }
+  void write(u64, int, u64) override { chip_.interrupts.set_line(kLine, false); }
+
+ private:
+  soc::Chip& chip_;
+};
+
+struct Interrupted : Machine {
+  Interrupted() : Machine("interrupts") {
+    load();
+    run();
+    EXPECT_TRUE(run_until(kPreserved)) << chip.core.inspector.describe();
+  }
+
+  // Disturbs the thread that looks after its registers, so many instructions after it has set them. How long it then
+  // took until it had looked.
+  soc::Time disturb(soc::Time delay, const std::function<void()>& event) {
+    EXPECT_TRUE(run_until_next(kGoing));
+    const soc::Time start = chip.core.now();
+    chip.core.after(delay, event);
+    EXPECT_TRUE(run_until_next(kPreserved)) << chip.core.inspector.describe();
+    EXPECT_EQ(reported(kPreserved), std::vector<u64>{1}) << "after " << delay << " instructions";
+    return chip.core.now() - start;
+  }
+  bool run_until_next(Word what) {
+    chip.probe.words.clear();
+    return run_until(what);
+  }
+
+  Interrupter interrupter{chip};
+};
+
+constexpr soc::Time kInstructions = 40;
+
+TEST(Interrupts, SwitchThreadsAtAnyInstruction) {
+  Interrupted machine;
+  for (soc::Time delay = 0; delay < kInstructions; ++delay) {
+    machine.disturb(delay, [&] { machine.interrupter.raise(); });
+    EXPECT_EQ(machine.reported(kWoken), std::vector<u64>{1}) << "the higher thread runs first";
+  }
+}
+
+TEST(Interrupts, OfTheFastKindLeaveNoTrace) {
+  Interrupted machine;
+  const soc::Time undisturbed = machine.disturb(0, [] {});
+  for (soc::Time delay = 0; delay < kInstructions; ++delay) {
+    const soc::Time disturbed = machine.disturb(delay, [&] {
+      machine.chip.core.set_fiq(true);
+      machine.chip.core.after(10, [&] { machine.chip.core.set_fiq(false); });
+    });
+    EXPECT_GT(disturbed, undisturbed + 50) << "it was not interrupted";
+  }
+}
+
+}  // namespace
