@@ -81,6 +81,20 @@ void use_thread() {
       reinterpret_cast<void*>(u64{kLines[0]}));
   ignore(KSQ_interrupt_enable(kLines[0]));
 }
+
+template <typename Action>
+void measure(Action action) {
+  report(kBefore, 0);
+  action();
+  report(kAfter, 0);
+}
+void show_costs() {
+  KSQ_timer_call_after(&periodic, 1000);
+  KSQ_timer_cancel(&periodic);
+  measure([] { KSQ_timer_call_after(&periodic, 1000); });
+  measure([] { KSQ_timer_cancel(&periodic); });
+  measure([] { KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); });
+}
 }  // namespace
 
 int main() {
@@ -96,6 +110,7 @@ int main() {
       if (KSQ_dev_wrapper_iop_outbox2.start() == KSQ_ST_OK) fill(KSQ_dev_wrapper_iop_outbox2);
       break;
     case Scenario::wake_up: use_thread(); break;
+    case Scenario::costs: show_costs(); break;
   }
   report(kReady, 1);
   for (;;) asm volatile("wfi");

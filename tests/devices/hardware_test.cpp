@@ -123,6 +123,15 @@ TEST(Devices, WakeAThreadWithinFourHundredInstructions) {
   }
 }
 
+TEST(Devices, TimeCostsFewInstructions) {
+  Machine machine(Scenario::costs);
+  const auto before = machine.reported(kBefore), after = machine.reported(kAfter);
+  const auto cost = [&](int i) { return after.at(i).time - before.at(i).time; };
+  EXPECT_LE(cost(0), 75) << "to arm a timer call";
+  EXPECT_LE(cost(1), 35) << "to cancel it";
+  EXPECT_LE(cost(2), 15) << "to read the time";
+}
+
 TEST(Mailbox, AnOverflowStopsTheImage) {
   soc::Chip chip;
   host::Session session(host::image_path("tests/devices/devices"), chip);

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-enum class Scenario : u32 { lines = 1, timers, full_host, full_peer, wake_up };
+enum class Scenario : u32 { lines = 1, timers, full_host, full_peer, wake_up, costs };
 
 enum Word : u32 {
   kScenario = 0x00,  // read first
@@ -10,8 +10,10 @@ enum Word : u32 {
   kArmed = 0x10,     // a timer call is about to be armed; the value is its index
   kExpired = 0x14,
   kPeriod = 0x18,
-  kStatus = 0x20,   // of a call
-  kThread = 0x24,   // the woken thread runs
+  kStatus = 0x20,  // of a call
+  kThread = 0x24,  // the woken thread runs
+  kBefore = 0x28,  // something that is measured
+  kAfter = 0x2C,
   kServe = 0x8000,  // a handler serves the device behind its line, which lowers the line
 };
 
