@@ -35,10 +35,10 @@ class Report {
 
 Report sample() {
   Report report;
-  report.add_channel("KQSlpCnt", kIoReportSimple, "Sleep count", "Power", kCount, 1, u64{7});
-  report.add_channel("KQOnOfft", kIoReportState, "Power state", "Power", kMicroseconds, 2,
+  report.add_channel("KQSlpCnt", kIoReportSimple, "Sleep count", "Power", kUnitCount, 1, u64{7});
+  report.add_channel("KQOnOfft", kIoReportState, "Power state", "Power", kUnitMicroseconds, 2,
                      IoReportState{1'000'100, 2, pack_name("OFF")}, IoReportState{900, 3, pack_name("ON")});
-  report.add_channel("KQSTKU", kIoReportArray, "A name of sixteen or more", "Used stack", kBytes, 3,
+  report.add_channel("KQSTKU", kIoReportArray, "A name of sixteen or more", "Used stack", kUnitBytes, 3,
                      IoReportElement{640, pack_name("main")}, IoReportElement{0, 0},
                      IoReportElement{720, pack_name("IRQ")});
   return report;

@@ -18,10 +18,10 @@ struct IoReportHeader {
 static_assert(sizeof(IoReportHeader) == 16);
 
 enum IoReportUnit : u64 {
-  kPercent = 0,
-  kCount = 0x6400'0000'0000'0000,
-  kMicroseconds = 0x0100'0079'0000'0000,
-  kBytes = 0x0900'8200'0000'0000,
+  kUnitPercent = 0,
+  kUnitCount = 0x6400'0000'0000'0000,
+  kUnitMicroseconds = 0x0100'0079'0000'0000,
+  kUnitBytes = 0x0900'8200'0000'0000,
 };
 
 // Channels follow the header back to back, each with its values.
