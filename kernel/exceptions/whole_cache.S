@@ -1,6 +1,13 @@
 // Maintenance of the whole data cache. Touches no memory, so that nothing gets into the cache on the way; the start-up
 // code calls it before there is a stack.
 
+.macro operate_on_sets operation        // from x9 down, x10 + 1 times
+1:  dc \operation, x9
+    sub x9, x9, x12
+    subs x10, x10, #1
+    b.hs 1b
+.endm
+
     .section .text.dcache_op_poc, "ax"
     .globl dcache_op_poc
 dcache_op_poc:                          // (1 clean, 2 invalidate, 3 both), by set and way up to the point of coherency
@@ -14,6 +21,7 @@ dcache_op_poc:                          // (1 clean, 2 invalidate, 3 both), by s
     mov x2, #1
 1:  lsl x2, x2, #1                      // levels count in the form that selects them
     mov x3, #0
+
 next_level:
     cmp x3, x2
     b.hs done
@@ -26,26 +34,30 @@ next_level:
     isb
     mrs x4, ccsidr_el1
     and x5, x4, #7
-    add x5, x5, #4                      // log2 of the line size
+    add x5, x5, #4                      // log2 of the line size: where the set stands in the operand
     ubfx x6, x4, #3, #10                // last way
+    clz w8, w6                          // where it stands
     ubfx x7, x4, #13, #15               // last set
-    clz w8, w6                          // where the way stands in the operand; 32 when there is but one
+    lsl x4, x7, x5
+    orr x4, x4, x3
+    mov x12, #1
+    lsl x12, x12, x5
+
 next_way:
     lsl x9, x6, x8
-    orr x9, x9, x3
+    orr x9, x9, x4
     mov x10, x7
-next_set:
-    lsl x11, x10, x5
-    orr x11, x11, x9
-    tbz x0, #1, 2f
-    tbz x0, #0, 3f
-    dc cisw, x11
-    b 4f
-2:  dc csw, x11
-    b 4f
-3:  dc isw, x11
-4:  subs x10, x10, #1
-    b.hs next_set
+    cmp w0, #2
+    b.eq invalidate
+    b.hi clean_and_invalidate
+    operate_on_sets csw
+    b way_done
+invalidate:
+    operate_on_sets isw
+    b way_done
+clean_and_invalidate:
+    operate_on_sets cisw
+way_done:
     subs x6, x6, #1
     b.hs next_way
 level_done:

@@ -1,0 +1,116 @@
+#include "kernel/memory/cache.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "kernel/exceptions/whole_cache.h"
+#include "kernel/memory/cache_operations.h"
+
+namespace {
+// The processor's caches: one of 32 KB for data in lines of 64 bytes, one for instructions, and a common one of 256 KB.
+bool has_caches;
+constexpr u64 kLevels = 3 | 4 << 3 | 2 << 24 | 1 << 21;
+constexpr u64 kSmallestLines = 4 << 16 | 3;  // 64 and 32 bytes
+constexpr u64 size_of(u64 line_log2, u64 ways, u64 sets) {
+  return (line_log2 - 4) | (ways - 1) << 3 | (sets - 1) << 13;
+}
+constexpr u64 kLargest = 256 << 10;
+
+using enum CacheOperation;
+struct Step {
+  CacheOperation operation;
+  u64 address;
+  bool operator==(const Step&) const = default;
+};
+std::vector<Step> steps;
+std::vector<u32> whole;
+bool finished;
+}  // namespace
+
+u64 read_cache_levels() { return has_caches ? kLevels : 0; }
+u64 read_cache_lines() { return kSmallestLines; }
+u64 read_cache_size(u32 level, bool instruction) {
+  if (level == 1) return size_of(7, 8, 256);
+  return instruction ? size_of(5, 2, 512) : size_of(6, 4, 128);
+}
+void operate_on_line(CacheOperation operation, u64 address) {
+  finished = false;
+  steps.push_back({operation, address});
+}
+void finish_cache_operations() { finished = true; }
+void invalidate_instruction_cache() {}
+void dcache_op_poc(u32 operation) { whole.push_back(operation); }
+
+namespace {
+class Cache : public testing::Test {
+ protected:
+  Cache() {
+    has_caches = true;
+    _ksq_arch_cache_init();
+    steps.clear();
+    whole.clear();
+  }
+  static const void* at(u64 address) { return reinterpret_cast<const void*>(address); }
+  using Steps = std::vector<Step>;
+};
+
+TEST_F(Cache, KnowsItsLines) {
+  EXPECT_EQ(KSQ_cache_get_line_size(), 64u);
+  EXPECT_EQ(KSQ_cache_get_instruction_line_size(), 32u);
+  EXPECT_EQ(_ksq_cache_largest_line_size(), 128u);
+}
+
+TEST_F(Cache, OperationsTakeEveryLineThatTheRangeTouches) {
+  KSQ_cache_clean(at(0x1030), 0x50);
+  EXPECT_EQ(steps, (Steps{{clean, 0x1000}, {clean, 0x1040}}));
+  EXPECT_TRUE(finished);
+  steps.clear();
+  KSQ_cache_clean_invalidate(at(0x103F), 2);
+  EXPECT_EQ(steps, (Steps{{clean_invalidate, 0x1000}, {clean_invalidate, 0x1040}}));
+  steps.clear();
+  KSQ_cache_clean(at(0x1000), 0);
+  EXPECT_EQ(steps, Steps{});
+}
+
+TEST_F(Cache, InvalidationKeepsWhatSharesALineWithTheRange) {
+  const struct {
+    u64 address, size;
+    Steps steps;
+  } cases[] = {
+      {0x1000, 0x80, {{invalidate, 0x1000}, {invalidate, 0x1040}}},
+      {0x1010, 0x30, {{clean_invalidate, 0x1000}}},
+      {0x1010, 0x10, {{clean_invalidate, 0x1000}}},
+      {0x1030,
+       0xA0,
+       {{clean_invalidate, 0x1000}, {clean_invalidate, 0x10C0}, {invalidate, 0x1040}, {invalidate, 0x1080}}},
+  };
+  for (const auto& expected : cases) {
+    steps.clear();
+    KSQ_dcache_invalidate(at(expected.address), expected.size);
+    EXPECT_EQ(steps, expected.steps) << expected.address << ", " << expected.size;
+  }
+}
+
+TEST_F(Cache, LargeRangesAreCleanedWithTheWholeCacheButInvalidatedByLines) {
+  KSQ_cache_clean(at(0), kLargest - 1);
+  EXPECT_EQ(steps.size(), kLargest / 64);
+  EXPECT_EQ(whole, std::vector<u32>{});
+  KSQ_cache_clean(at(0), kLargest);
+  KSQ_cache_clean_invalidate(at(0), kLargest);
+  EXPECT_EQ(whole, (std::vector<u32>{1, 3}));
+  steps.clear();
+  KSQ_dcache_invalidate(at(0), kLargest);
+  EXPECT_EQ(steps.size(), kLargest / 64);
+}
+
+TEST_F(Cache, WithoutCachesNothingHappens) {
+  has_caches = false;
+  _ksq_arch_cache_init();
+  KSQ_cache_clean(at(0), 64);
+  KSQ_cache_clean_invalidate(at(0), kLargest);
+  KSQ_dcache_invalidate(at(0), 64);
+  EXPECT_EQ(steps, Steps{});
+  EXPECT_EQ(whole, std::vector<u32>{});
+}
+}  // namespace

@@ -1,0 +1,15 @@
+// Runs on a bare processor: no device answers, and memory is all that can be seen from outside.
+#include "kernel/exceptions/context.h"
+#include "kernel/exceptions/wait.h"
+#include "tests/boot/highest_level.h"
+
+extern "C" {
+volatile Outcome outcome;
+}
+
+int main() {
+  outcome.exception_level = KSQ_READ_REGISTER(CurrentEL) >> 2;
+  outcome.interrupt_masks = KSQ_READ_REGISTER(daif);
+  outcome.reached_main = kReachedMain;
+  _ksq_arch_dead_loop();
+}
