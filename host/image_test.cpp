@@ -51,9 +51,9 @@ TEST(Image, LiesInMemoryAsTheFirmwareExpectsIt) {
 
 TEST(Image, NamesTheFunctionOfAnAddress) {
   const host::Image image(minimal_file());
-  const auto main = image.symbols.address("_Z4mainv").value();
-  EXPECT_EQ(image.symbols.function_at(main), "main()");
-  EXPECT_EQ(image.symbols.function_at(main + 4), "main() + 0x4");
+  const auto main = image.symbols.address("main").value();
+  EXPECT_EQ(image.symbols.function_at(main), "main");
+  EXPECT_EQ(image.symbols.function_at(main + 4), "main + 0x4");
   EXPECT_EQ(image.symbols.function_at(0x2'0000'0000), "0x200000000");
 }
 
