@@ -90,7 +90,7 @@ TEST_F(Session, ReadsATraceOfTheThreads) {
   EXPECT_GT(asleep, 9 * 23'900u);
 }
 
-TEST_F(Session, SleepsAndWakes) {
+TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
   session.boot();
   auto& management = session.management;
   management.set_host_power(KSQ_POWER_SLEEP);
@@ -98,6 +98,10 @@ TEST_F(Session, SleepsAndWakes) {
   ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_SLEEP && chip.core.is_off(); }));
   chip.start(soc::map::kRam);
   ASSERT_TRUE(session.run_until(session.is_up));
+
+  management.request_power(KSQ_POWER_OFF);
+  ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+  session.boot();
 }
 
 TEST_F(Session, SaysWhyAnImageStopped) {
