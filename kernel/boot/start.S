@@ -57,6 +57,7 @@ start:
 
 at_el1:
     msr daifset, #3
+    msr spsel, #1
     adr x0, ksq_start_anywhere
     msr vbar_el1, x0
     mrs x1, mpidr_el1

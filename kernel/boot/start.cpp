@@ -16,11 +16,16 @@
 #include "kernel/protocol/image_information.h"
 
 int main();
-extern "C" const ImageInformation _UUID;
+extern "C" {
+extern const ImageInformation _UUID;
+[[noreturn]] void ksq_start_anywhere(u64 loader_argument);
+}
 
 namespace {
 alignas(16) u8 thread_block[64];  // errno, which code of the C library finds through TPIDR_EL0
 _ksq_thread_context start_up_frame;
+
+bool is_mmu_on() { return KSQ_READ_REGISTER(sctlr_el1) & 1; }
 
 void install_vectors() {
   KSQ_WRITE_REGISTER(tpidr_el0, thread_block);
@@ -41,18 +46,16 @@ void run(std::span<const KSQ_constructor> constructors) {
 }
 }  // namespace
 
-extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64*, u64*, u64, u64 virtual_base,
-                                                           u64, u64) {
+extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* /*level2_table*/,
+                                                           u64* /*level3_tables*/, u64 /*boot_area_size*/,
+                                                           u64 /*virtual_base*/, u64 loader_argument, u64) {
+  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // whoever came here has left out the first step
   install_vectors();
   _ksq_arch_configure_cpu();
   KSQ_platform_clear_zerofill();
   arm_copy_init_data();
   _ksq_mmu_init(data_slide);
   _ksq_vm_init();
-  if (virtual_base == 0) {
-    const KSQ_status status = KSQ_mmu_unmap(virtual_page(u64{0}), 1);
-    KSQ_CHECK(KSQ_ST_OK == status, "KSQ_ST_OK == status");
-  }
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
   mark_started();

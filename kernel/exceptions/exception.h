@@ -26,6 +26,17 @@ bool _ksq_arch_svc_handler();  // whether the current context changed
 void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
 }
 
+// Applications look at the registers of exceptions and threads through these; both are kept in the same form.
+inline bool _ksq_arch_is_register_frame_in_thread_context(const _ksq_thread_context* frame) {
+  return (frame->status & 1) == 0;
+}
+inline _ksq_thread_context* _ksq_arch_get_register_frame_from_thread_context(_ksq_thread_context* context) {
+  return context;
+}
+inline _ksq_thread_context* _ksq_arch_get_register_frame_from_exception_frame(_ksq_thread_context* frame) {
+  return frame;
+}
+
 // Call sites from the innermost outwards, of a thread's saved context or, without one, of the caller itself.
 // An entry of 0xFFFFFF00 + type tells why the walk ended early.
 KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u32 capacity, u32* count);

@@ -53,6 +53,14 @@ TEST(Start, MakesEveryKindOfTranslationSpace) {
     }
 }
 
+TEST(Start, ReachesMainFromAnEntryThatSkipsTheTranslationTables) {
+  Starter machine("own_entry");
+  machine.load();
+  machine.chip.start(machine.load_address + machine.image.symbols.address("own_entry").value());
+  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  machine.expect_initialised_memory();
+}
+
 TEST(Start, StopsWhenMainReturns) {
   Starter machine("start");
   ASSERT_TRUE(machine.start());
