@@ -201,7 +201,11 @@ void SyslogDevice::release_host_buffer() {
 
 void SyslogDevice::power_changed(u32 from, u32 to) {
   if (from == to || from == KSQ_POWER_IDLE || to == KSQ_POWER_IDLE) return;
-  if (to == KSQ_POWER_ON && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake) host_wakes();
+  // While the coprocessor is quiesced, a host that wakes has not started the endpoint.
+  const bool is_on =
+      _ksq_power_local_state() == KSQ_POWER_ON || _ksq_power_state_being_entered() == KSQ_POWER_ON;
+  if (to == KSQ_POWER_ON && is_on && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake)
+    host_wakes();
   if (to < from && is_remote_awake) host_sleeps(is_deep(to));
 }
 

@@ -105,7 +105,7 @@ TEST_F(PowerThreadTest, AcknowledgesSleepBeforeThePowerGoesAndReturnsToWhereItWa
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_SLEEP);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
-  EXPECT_EQ(take_story(), "b33>3 a33>3 suspend3 save clean ack3 clean ");
+  EXPECT_EQ(take_story(), "b33>3 a33>3 suspend3 save clean ack3 ");
   comes_back = true;
   EXPECT_EQ(next(), "b33>3 a33>3 suspend3 save hook2 resume3 a3>33 b3>33 ack33 ");
   EXPECT_EQ(_ksq_power_local_state(), KSQ_POWER_ON);
@@ -116,7 +116,7 @@ TEST_F(PowerThreadTest, SavesNothingWhenItIsSwitchedOff) {
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_OFF);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
-  EXPECT_EQ(take_story(), "b33>1 a33>1 suspend1 clean ack1 clean ");
+  EXPECT_EQ(take_story(), "b33>1 a33>1 suspend1 clean ack1 ");
 }
 
 TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
@@ -124,7 +124,7 @@ TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
   _ksq_power_set_mode2();
   on_sleep = [] { _ksq_power_request_local_state(KSQ_POWER_QUIESCED); };
   _ksq_power_request_local_state(KSQ_POWER_SLEEP_REACHABLE);
-  EXPECT_EQ(next(), "b33>8 a33>8 suspend8 save clean ack8 clean wait hook2 resume8 a8>33 b8>33 ack33 ");
+  EXPECT_EQ(next(), "b33>8 a33>8 suspend8 save clean ack8 wait hook2 resume8 a8>33 b8>33 ack33 ");
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }
 

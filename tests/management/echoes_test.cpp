@@ -7,6 +7,7 @@
 #include "host/describe.h"
 #include "host/image_path.h"
 #include "host/session.h"
+#include "host/text.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kernel/status.h"
@@ -112,36 +113,69 @@ TEST(Management, HostStartsAndStopsEndpoints) {
   EXPECT_EQ(machine.ask(request(4, false)), KSQ_ST_OK);
 }
 
+// Why the image must stop at this word, if it must.
+std::string reason_to_stop(const ManagementWord& word, u32 host_power) {
+  const auto stop = [&](KSQ_status status) {
+    return host::print("MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word.word), status);
+  };
+  switch (word.type) {
+    case kHelloReply: {
+      const bool agreed =
+          word.lowest_version == kManagementVersion && word.highest_version == kManagementVersion;
+      return agreed ? "" : stop(KSQ_ST_BAD_STATE);
+    }
+    case kEchoReply: return stop(KSQ_ST_NOT_SUPPORTED);
+    case 9:
+    case 12:
+    case 13:
+    case 14: return stop(KSQ_ST_BAD_STATE);
+    case kHostPower: {
+      const u32 state = power_state_from_wire(word.power);
+      return state == host_power ? host::print("Invalid AP power: %d\n", state) : "";
+    }
+    default: return "";
+  }
+}
+
 // Whatever the host says is served or refused, or it stops the image for a reason that the crash log names.
 TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
   std::mt19937_64 random(1);
   std::optional<Machine> machine;
-  u32 stops = 0;
-  for (int i = 0; i < 400; ++i) {
-    if (!machine) machine.emplace().session.boot();
-    const u64 type = i % 16;
-    u64 word = random() >> random() % 64;
-    if (random() % 2) word &= 0xFF;
-    word = (word & ~(u64{15} << 52)) | type << 52;
-    if (type == kLocalPower || type == kHostPower) continue;  // tests/power
-    SCOPED_TRACE(testing::Message() << std::hex << word);
-    machine->session.mailbox[0].send(word);
+  u32 host_power = KSQ_POWER_ON, stops = 0, sleeps = 0;
+  for (u32 i = 0; i < 800; ++i) {
+    if (!machine) {
+      machine.emplace().session.boot();
+      host_power = KSQ_POWER_ON;
+    }
+    ManagementWord word{random() >> random() % 64 & (random() % 2 ? ~u64{0} : 0x223)};
+    word.type = i % 16;
+    SCOPED_TRACE(testing::Message() << std::hex << word.word);
+    const std::string reason = reason_to_stop(word, host_power);
+    machine->session.mailbox[KSQ_EP_MANAGEMENT].send(word.word);
+    if (word.type == kHostPower) host_power = power_state_from_wire(word.power);
     try {
       machine->session.run_for(soc::kMillisecond);
-      machine->management.start(0);
+      if (machine->chip.core.is_off()) {
+        ++sleeps;
+        if (machine->management.power() == KSQ_POWER_OFF) {
+          machine.reset();
+          continue;
+        }
+        machine->chip.start(soc::map::kRam);
+        machine->session.run_for(soc::kMillisecond);
+      }
+      machine->management.start(KSQ_EP_MANAGEMENT);  // it may have been stopped
       machine->management.echo(i);
       ASSERT_TRUE(machine->session.run_until([&] { return machine->management.echoed() == i; }));
+      EXPECT_EQ(reason, "");
     } catch (const host::ImageStopped& stopped) {
       ++stops;
       ASSERT_EQ(machine->session.crash_logs.logs.size(), 1u);
-      const std::string message = machine->session.crash_logs.logs[0].message;
-      char expected[64];
-      std::snprintf(expected, sizeof expected, "MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word),
-                    type == kEchoReply ? KSQ_ST_NOT_SUPPORTED : KSQ_ST_BAD_STATE);
-      EXPECT_EQ(message, expected);
+      EXPECT_EQ(machine->session.crash_logs.logs[0].message, reason);
       machine.reset();
     }
   }
-  EXPECT_GT(stops, 50u);
+  EXPECT_GT(stops, 200u);
+  EXPECT_GT(sleeps, 10u);
 }
 }  // namespace

@@ -3,6 +3,7 @@
 #include "kernel/boot/patch.h"
 #include "kernel/devices/registers.h"
 #include "kernel/host/management.h"
+#include "kernel/host/syslog.h"
 #include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
@@ -29,6 +30,7 @@ void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
   for (u32 counted = 1;; ++counted) {
     report(kCount, counted);
     report(kDutyCycle, KSQ_power_get_duty_cycle());
+    if (counted % 8 == 0) ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "counted to %u", counted));
     KSQ_scheduler_pause(1000);
   }
 }

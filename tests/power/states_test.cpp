@@ -129,4 +129,83 @@ TEST(Idle, InEveryMode) {
     ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == 7; }));
   }
 }
+
+// The thread has just counted and is about to leave the core idle. Words of the host come ever later on that way.
+TEST(Idle, ServesTheHostAtAnyMoment) {
+  for (const bool retention : {true, false}) {
+    SCOPED_TRACE(retention);
+    Machine machine(retention);
+    machine.boot();
+    auto& [chip, session, management] = machine;
+    u32 echoes = 0;
+    for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 230) {
+      SCOPED_TRACE(delay);
+      machine.count_to(machine.counted() + 1);
+      chip.core.after(delay, [&] {
+        management.hold_power();
+        management.request_power(KSQ_POWER_QUIESCED);
+        management.echo(++echoes);
+      });
+      ASSERT_TRUE(session.run_until(
+          [&] { return management.power() == KSQ_POWER_QUIESCED && management.echoed() == echoes; },
+          soc::kMillisecond));
+      management.release_power();
+      management.request_power(KSQ_POWER_ON);
+      ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_ON; }, soc::kMillisecond));
+    }
+  }
+}
+
+// A host that waits for each of its power changes to be acknowledged, and is otherwise unpredictable.
+TEST(Power, SurvivesAnyOrderOfChanges) {
+  std::mt19937 random(1);
+  const auto one_of = [&](std::initializer_list<u32> values) {
+    return values.begin()[random() % values.size()];
+  };
+  for (const u32 platform_mode : {0, 4}) {
+    for (const bool retention : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "mode " << platform_mode << ", retention " << retention);
+      Machine machine(retention);
+      const u32 deep_idle_mode = random() % 3;
+      machine.boot(platform_mode, deep_idle_mode);
+      auto& [chip, session, management] = machine;
+      management.switches_on = false;  // by itself
+      u32 host_power = KSQ_POWER_ON, holds = 0;
+      for (u32 step = 0; step < 100; ++step) {
+        SCOPED_TRACE(step);
+        const u32 action = random() % 8;
+        if (action == 0) {
+          management.hold_power();
+          ++holds;
+        } else if (action == 1 && holds) {
+          management.release_power();
+          --holds;
+        } else if (action == 2) {
+          const u32 state = one_of({KSQ_POWER_ON, KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_REACHABLE});
+          if (state == host_power) continue;
+          management.set_host_power(host_power = state);
+          ASSERT_TRUE(session.run_until([&] { return management.host_power() == state; }));
+        } else if (action == 3) {
+          const u32 state = one_of({3, 4, 5, 8, 32, 33});
+          if (state == management.power()) continue;
+          management.request_power(state);
+          ASSERT_TRUE(session.run_until([&] { return management.power() == state; })) << state;
+          if (state >= KSQ_POWER_QUIESCED) continue;
+          if (state == KSQ_POWER_SLEEP_REACHABLE && deep_idle_mode == 2) {
+            management.request_power(KSQ_POWER_ON);
+          } else {
+            ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+            machine.wake();
+          }
+          ASSERT_TRUE(session.run_until([&] { return management.power() >= KSQ_POWER_QUIESCED; }));
+        } else {
+          session.run_for(random() % (2 * soc::kMillisecond));
+        }
+      }
+      machine.count_to(machine.counted() + 3);
+      const auto counts = machine.reported(kCount);
+      for (u32 i = 0; i < counts.size(); ++i) ASSERT_EQ(counts[i], i + 1);
+    }
+  }
+}
 }  // namespace
