@@ -2,6 +2,6 @@
 #pragma once
 #include "common/types.h"
 
-u32 _ksq_arch_get_core_type();  // 1 to 14
+u32 _ksq_arch_get_core_type();  // 2 to 14
 void _ksq_arch_configure_cpu();
 void __stack_chk_guard_setup();

@@ -15,7 +15,8 @@ bool _ksq_arch_interrupt() {
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 
-bool _ksq_arch_svc_handler() {
+namespace {
+inline bool switch_to_best_thread() {
   _ksq_switch_requested = false;
   _ksq_thread* const current = _ksq_current_threads[0];
   KSQ_ASSERT(current != KSQ_THREAD_INIT_THREAD, "_ksq_current_threads[cpu_id] != KSQ_THREAD_INIT_THREAD");
@@ -23,6 +24,15 @@ bool _ksq_arch_svc_handler() {
   if (next == current) return false;
   _ksq_current_threads[0] = next;
   _ksq_arch_set_context(next->context);
-  _ksq_pulvo_transition_context(kToThread, true, false);
   return true;
 }
+
+[[gnu::noinline]] bool switch_and_account() {
+  _ksq_pulvo_transition_context(kToException, true, false);
+  const bool has_switched = switch_to_best_thread();
+  _ksq_pulvo_transition_context(kToThread, has_switched, false);
+  return has_switched;
+}
+}  // namespace
+
+bool _ksq_arch_svc_handler() { return _ksq_pulvo_active ? switch_and_account() : switch_to_best_thread(); }

@@ -53,6 +53,9 @@ void use(KSQ_exception_handler handler) {
 }  // namespace
 
 int main() {
+  static u8 crash_log[4096];
+  KSQ_crashlog_init();
+  ignore(_ksq_crashlog_set_buffer(crash_log, sizeof crash_log));
   _ksq_crashlog_set_platform_hook(report_crash, nullptr);
   const u64 offset = reinterpret_cast<u64>(&content) % kPageSize;
   bool preserved = true;

@@ -63,6 +63,7 @@ TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
     machine.chip.core.run_for(soc::kMillisecond);
     EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_EXCEPTION});
     EXPECT_TRUE(machine.reported(kDone).empty());
+    EXPECT_EQ(machine.at("__ksq_irq_stack"), kUntouchedStack) << "writing the crash log takes too much of it";
   }
 }
 

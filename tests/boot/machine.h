@@ -10,13 +10,15 @@
 #include "tests/boot/words.h"
 
 constexpr u64 kMegabyte = 1 << 20;
+constexpr u64 kUntouchedStack = 0x4B43'4154'5351'534B;  // "KSQSTACK"
 constexpr u64 kGuardValue = 0x1122'3344'5566'7788;
 
 struct Machine {
-  explicit Machine(const std::string& name, u64 address = soc::map::kRam, u64 scenario = 0)
+  explicit Machine(const std::string& name, u64 address = soc::map::kRam, u64 scenario = 0,
+                   u32 core_type = soc::map::kCoreType)
       : image(host::image_path("tests/boot/" + name)),
         load_address(address),
-        chip({.ram = address & -2 * kMegabyte}) {
+        chip({.ram = address & -2 * kMegabyte, .core_type = core_type}) {
     std::ranges::fill(chip.ram.first(4 * kMegabyte), std::byte{0xA5});
     image.patches().set('STKG', kGuardValue);
     chip.probe.on_read = [=](u64, int) { return scenario; };

@@ -22,6 +22,9 @@ int main() {
   report(kCleared, bits);
   for (const u32 place : order) report(kConstructed, place);
   report(kNullPage, KSQ_mmu_virt_to_phys(VirtualPage{0}) != kNotMapped);
+  report(kCodeAttributes,
+         _ksq_mmu_get_attributes(virtual_page(reinterpret_cast<const void*>(main))) & 0xFFFF);
+  report(kDataAttributes, _ksq_mmu_get_attributes(virtual_page(const_cast<u64*>(cleared))) & 0xFFFF);
   report(kStackGuard, __stack_chk_guard);
   report(kDone);
   return 0;

@@ -3,13 +3,12 @@
 #include <cstring>
 
 #include "kernel/boot/translation.h"
+#include "kernel/memory/mapping.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/image_information.h"
 #include "tests/boot/machine.h"
 
 namespace {
-
-constexpr u64 kUntouchedStack = 0x4B43'4154'5351'534B;  // "KSQSTACK"
 
 struct Starter : Machine {
   using Machine::Machine;
@@ -29,6 +28,8 @@ struct Starter : Machine {
     EXPECT_EQ(reported(kCleared), std::vector<u64>{0});
     EXPECT_EQ(reported(kConstructed), (std::vector<u64>{1, 2, 3}));
     EXPECT_EQ(reported(kNullPage), std::vector<u64>{0});
+    EXPECT_EQ(reported(kCodeAttributes), std::vector<u64>{kMapCode});
+    EXPECT_EQ(reported(kDataAttributes), std::vector<u64>{kMapData});
     EXPECT_EQ(reported(kStackGuard), std::vector{kGuardValue});
   }
 };
@@ -99,6 +100,45 @@ TEST(Start, FetchesTheContentOfASeparateDataSegment) {
     ASSERT_TRUE(machine.restart()) << machine.chip.core.inspector.describe();
     machine.expect_initialised_memory();
   }
+}
+
+// The core's own registers S3_0_C15_C0_0 and S3_0_C15_C0_1.
+TEST(Start, SetsTheCoreByItsType) {
+  constexpr u64 kHints = 1, kVectors = 2, kCommon = 0xC, kSecondType = 0x30;
+  struct Settings {
+    u64 execution, pages;
+  };
+  const auto expected = [](u32 type, bool ignores_hints, bool single_vectors) -> Settings {
+    if (type == 7 || type == 8 || type > 12) return {0, 0};
+    const u64 hints = ignores_hints ? kHints : 0;
+    if (type == 2) return {kCommon | kSecondType | hints, 1};
+    if (type == 9) return {kCommon | hints, 1};
+    if (type == 10) return {kCommon | hints | (single_vectors ? kVectors : 0), 1};
+    return {0, 1};
+  };
+  for (u32 type = 2; type <= 14; ++type)
+    for (const u32 flags : {0, 1, 2}) {
+      Starter machine("start", soc::map::kRam, 0, type);
+      machine.image.patches().set('IGNT', flags & 1);
+      machine.image.patches().set('SNeo', flags >> 1);
+      ASSERT_TRUE(machine.start()) << type << '\n' << machine.chip.core.inspector.describe();
+      const Settings settings = expected(type, flags & 1, flags >> 1);
+      EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 0), settings.execution) << type << ", " << flags;
+      EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 1), settings.pages) << type;
+    }
+}
+
+TEST(Start, StopsWhereItCannotGoOn) {
+  const auto expect_abort = [](Starter& machine) {
+    EXPECT_FALSE(machine.start());
+    EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_ABORT});
+  };
+  Starter unknown_core("start", soc::map::kRam, 0, 15);
+  expect_abort(unknown_core);
+  Starter patched_private_space("upper_space");
+  patched_private_space.image.patches().set('PTVB', 0xFFFF'FFFF'0000'0000);
+  patched_private_space.image.patches().set('T1Ps', 0x1000'0000);
+  expect_abort(patched_private_space);
 }
 
 TEST(Start, AStartedCoreDoesNotStartAgain) {

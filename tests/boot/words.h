@@ -12,6 +12,8 @@ enum Word : u32 {
   kConstructed = 0x20,  // a constructor has run; the value is its place in the order
   kNullPage = 0x28,     // whether the page at address 0 is mapped
   kStackGuard = 0x30,
+  kCodeAttributes = 0x88,  // mapping attribute words
+  kDataAttributes = 0x98,
 
   // sleep
   kGoing = 0x38,      // about to wait or to be powered down
@@ -28,7 +30,7 @@ enum Word : u32 {
   kCallSite = 0x80,
 
   // interrupts
-  kWoken = 0x88,  // a thread was woken; the value tells whether its registers kept their content
+  kWoken = 0x90,  // a thread was woken; the value tells whether its registers kept their content
 };
 
 constexpr u32 kLine = 0x1'0005;
