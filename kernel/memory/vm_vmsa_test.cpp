@@ -11,7 +11,11 @@
 
 namespace {
 constexpr u64 kMegabyte = 1 << 20, kGigabyte = 1 << 30, kUpperBase = -(u64{4} << 30);
-constexpr u64 kBlockPages = 2 * kMegabyte / kPageSize;
+constexpr bool kSmallPages = kPageSize == 4096;
+constexpr u32 kPageLog2 = kSmallPages ? 12 : 14, kTableLog2 = kSmallPages ? 9 : 11;
+constexpr u32 kBlockLog2 = kPageLog2 + kTableLog2, kLowerTop = kSmallPages ? 21 : 14,
+              kUpperTop = kSmallPages ? 30 : 25;
+constexpr u64 kBlock = u64{1} << kBlockLog2, kBlockPages = kBlock / kPageSize;
 constexpr u32 kTables = 64;
 constexpr u32 kSoftwareBits = 0x0F00'0000;
 
@@ -25,19 +29,20 @@ struct Leaf {
 std::map<u64, Leaf> remembered;  // by their start
 
 std::optional<Leaf> walk(u64 address) {
+  constexpr u64 kOutput = 0xFFFF'FFFF'F000;
   const bool upper = address >> 63;
   const u64* table = (upper ? _ksq_upper_space : _ksq_lower_space).top_table;
-  for (u32 shift = upper ? 30 : 21;; shift -= 9) {
-    const u64 offset = upper ? address - kUpperBase : address;
-    const u64 descriptor = table[offset >> shift & 0x1FF];
+  const u64 offset = upper ? address - kUpperBase : address;
+  for (u32 shift = upper ? kUpperTop : kLowerTop;; shift -= kTableLog2) {
+    const u64 descriptor = table[offset >> shift & ((1 << kTableLog2) - 1)];
     const u64 size = u64{1} << shift;
     if (!(descriptor & 1)) return {};
-    if (shift == 12 || !(descriptor & 2)) {
-      EXPECT_EQ(descriptor & 2, shift == 12 ? 2 : 0);
-      EXPECT_EQ(descriptor & (size - 1) & 0xFFFF'FFFF'F000, 0u) << "a misaligned block";
+    if (shift == kPageLog2 || !(descriptor & 2)) {
+      EXPECT_EQ(descriptor & 2, shift == kPageLog2 ? 2 : 0);
+      EXPECT_EQ(descriptor & (size - 1) & kOutput, 0u) << "a misaligned block";
       return Leaf{address & -size, size, descriptor};
     }
-    table = reinterpret_cast<const u64*>(descriptor & 0xFFFF'FFFF'F000);
+    table = reinterpret_cast<const u64*>(descriptor & kOutput);
   }
 }
 
@@ -84,27 +89,34 @@ class TranslationTables : public testing::Test {
 constexpr u32 level(u32 shift) { return shift << 16; }
 
 TEST_F(TranslationTables, AlignedMemoryTakesBlocks) {
-  EXPECT_EQ(KSQ_mmu_map(physical_page(8 * kMegabyte), virtual_page(4 * kMegabyte), 2 * kBlockPages, kMapData),
+  constexpr u64 kStart = kUpperBase + 2 * kBlock;
+  if (kSmallPages)
+    ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));  // makes a table
+  const u64 tables = tables_used();
+  EXPECT_EQ(KSQ_mmu_map(physical_page(5 * kBlock), virtual_page(kStart), 2 * kBlockPages, kMapData),
             KSQ_ST_OK);
-  EXPECT_EQ(tables_used(), 0u);
-  EXPECT_EQ(attributes(6 * kMegabyte), kMapData | level(21));
-  EXPECT_EQ(physical(8 * kMegabyte - kPageSize), 12 * kMegabyte - kPageSize);
-  EXPECT_EQ(physical(8 * kMegabyte), kNotMapped);
+  EXPECT_EQ(tables_used(), tables);
+  EXPECT_EQ(attributes(kStart + kBlock), kMapData | level(kBlockLog2));
+  EXPECT_EQ(physical(kStart + 2 * kBlock - kPageSize), 7 * kBlock - kPageSize);
+  EXPECT_EQ(physical(kStart + 2 * kBlock), kNotMapped);
+}
 
-  EXPECT_EQ(KSQ_mmu_map(physical_page(3 * kGigabyte), virtual_page(kUpperBase + kGigabyte),
-                        kGigabyte / kPageSize, kMapDevice),
-            KSQ_ST_OK);
+TEST_F(TranslationTables, BlocksAreSplitStepByStep) {
+  const u32 whole = kSmallPages ? 30 : kBlockLog2;
+  const u64 size = u64{1} << whole, part = kUpperBase + size + size / 2 + 5 * kPageSize;
+  EXPECT_EQ(
+      KSQ_mmu_map(physical_page(3 * size), virtual_page(kUpperBase + size), size / kPageSize, kMapDevice),
+      KSQ_ST_OK);
   EXPECT_EQ(tables_used(), 0u);
-  EXPECT_EQ(attributes(kUpperBase + kGigabyte), kMapDevice | level(30));
+  EXPECT_EQ(attributes(part), kMapDevice | level(whole));
 
-  constexpr u64 kPart = kUpperBase + kGigabyte + 600 * kMegabyte;
-  EXPECT_EQ(_ksq_mmu_protect(virtual_page(kPart), 1, kMapData), KSQ_ST_OK);
-  EXPECT_EQ(tables_used(), 2u);
-  EXPECT_EQ(attributes(kPart), kMapData | level(12));
-  for (const u64 offset : {u64{0}, kPageSize, 2 * kMegabyte, 400 * kMegabyte})
-    EXPECT_EQ(physical(kPart + offset), 3 * kGigabyte + 600 * kMegabyte + offset);
-  EXPECT_EQ(attributes(kPart + kPageSize), kMapDevice | level(12));
-  EXPECT_EQ(attributes(kPart + 2 * kMegabyte), kMapDevice | level(21));
+  EXPECT_EQ(_ksq_mmu_protect(virtual_page(part), 1, kMapData), KSQ_ST_OK);
+  EXPECT_EQ(tables_used(), kSmallPages ? 2u : 1u);
+  EXPECT_EQ(attributes(part), kMapData | level(kPageLog2));
+  EXPECT_EQ(attributes(part + kPageSize), kMapDevice | level(kPageLog2));
+  EXPECT_EQ(attributes(kUpperBase + size), kMapDevice | level(kSmallPages ? 21 : kPageLog2));
+  for (u64 address = kUpperBase + size; address < kUpperBase + 2 * size; address += size / 64 + kPageSize)
+    EXPECT_EQ(physical(address), 3 * size + (address - kUpperBase - size));
 }
 
 TEST_F(TranslationTables, RefusesWhatItCannotDo) {
@@ -123,7 +135,7 @@ TEST_F(TranslationTables, RefusesWhatItCannotDo) {
 TEST_F(TranslationTables, RunOut) {
   const auto map_single_pages = [] {
     for (u64 block = 0;; ++block)
-      ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + 2 * kMegabyte * block), 1, kMapData));
+      ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + kBlock * block), 1, kMapData));
   };
   try {
     map_single_pages();
@@ -171,7 +183,7 @@ TEST_F(TranslationTables, HaveAllAttributes) {
       {0x01B, 0},
       {0, 0},
   };
-  constexpr u64 kAddress = kPageSize, kPhysical = 0x12'3456'7000;
+  constexpr u64 kAddress = kPageSize, kPhysical = 0x12'3456'8000;
   for (const auto& expected : cases) {
     ASSERT_EQ(KSQ_mmu_map(physical_page(kPhysical), virtual_page(kAddress), 1, expected.word), KSQ_ST_OK)
         << std::hex << expected.word;
@@ -179,14 +191,15 @@ TEST_F(TranslationTables, HaveAllAttributes) {
     EXPECT_EQ(leaf ? leaf->descriptor : 0, expected.descriptor ? expected.descriptor | kPhysical : 0)
         << std::hex << expected.word;
     const u32 read_back = expected.read_back ? expected.read_back : expected.word;
-    EXPECT_EQ(attributes(kAddress), expected.descriptor ? read_back | level(12) : 0)
+    EXPECT_EQ(attributes(kAddress), expected.descriptor ? read_back | level(kPageLog2) : 0)
         << std::hex << expected.word;
   }
 }
 
 // Any sequence of changes has the same result as on a plain list of pages, also for a processor that remembers.
 TEST_F(TranslationTables, EqualAPlainListOfPages) {
-  constexpr u64 kPages = 6 * kMegabyte / kPageSize, kBases[] = {0, kUpperBase + kGigabyte - 4 * kMegabyte};
+  constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
+  constexpr int kSteps = kSmallPages ? 25 : 10;
   constexpr u32 kWords[] = {kMapData, kMapConstant, kMapDevice};
   struct Page {
     u64 physical = kNotMapped;
@@ -196,7 +209,7 @@ TEST_F(TranslationTables, EqualAPlainListOfPages) {
   const auto below = [&](u64 limit) { return random() % limit; };
   for (const u64 base : kBases) {
     std::vector<Page> pages(kPages);
-    for (int step = 0; step < 25; ++step) {
+    for (int step = 0; step < kSteps; ++step) {
       // Often at the edges of blocks
       const u64 unit = below(2) ? 1 : kBlockPages / 2;
       const u64 first = below(kPages / unit) * unit,
@@ -205,8 +218,8 @@ TEST_F(TranslationTables, EqualAPlainListOfPages) {
       const u32 word = kWords[below(std::size(kWords))];
       switch (below(3)) {
         case 0: {
-          const u64 physical = kGigabyte + below(64) * (below(2) ? kPageSize : 2 * kMegabyte) +
-                               first % kBlockPages * kPageSize;
+          const u64 physical =
+              kGigabyte + below(64) * (below(2) ? kPageSize : kBlock) + first % kBlockPages * kPageSize;
           ASSERT_EQ(KSQ_mmu_map(physical_page(physical), page, count, word), KSQ_ST_OK);
           for (u64 i = 0; i < count; ++i) pages[first + i] = {physical + i * kPageSize, word};
           break;

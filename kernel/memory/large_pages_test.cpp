@@ -1,0 +1,5 @@
+// The translation tables again, with large pages.
+#define KSQ_PAGE_SIZE 16384
+#include "kernel/memory/descriptor.cpp"
+#include "kernel/memory/vm_vmsa.cpp"
+#include "kernel/memory/vm_vmsa_test.cpp"
