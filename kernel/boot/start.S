@@ -115,6 +115,12 @@ find_image:
     add top_table, tables, x1, lsl #KSQ_PAGE_SHIFT
     cbnz is_restart, leave_gap
 
+    mov x1, tables
+    add x2, top_table, #KSQ_PAGE_SIZE
+1:  stp xzr, xzr, [x1], #16
+    cmp x1, x2
+    b.lo 1b
+
     // The last of the boot pages are the levels above the page tables.
     sub x1, space_log2, #KSQ_PAGE_SHIFT + 1
     mov x2, #KSQ_INDEX_BITS
@@ -142,7 +148,7 @@ link_level:                             // enters the x0 tables from x4 on into 
     sub x1, x1, #1
     b link_level
 
-map_image:                              // all but the page of the start-up code, where possible
+map_image:                              // from the vectors on: what lies before them ends with the jump
     ldr x0, =early_vectors
     and x0, x0, #-KSQ_PAGE_SIZE
     ldr x1, =__ksq_text_end

@@ -5,14 +5,7 @@
 #include "tests/boot/probe.h"
 
 namespace {
-constexpr u64 kUnmapped = 0x100'0000;  // behind the image
 volatile u64 content = kLoadedByHandler;
-
-[[gnu::noinline]] u64 load(u64 address) {
-  u64 value = 1;
-  asm volatile("ldr %0, [%1]" : "+r"(value) : "r"(address));
-  return value;
-}
 
 u32 decline(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_NOT_MINE; }
 u32 skip(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_SKIP; }

@@ -1,4 +1,5 @@
 // A thread whose registers all have a value of their own, and another one that interrupts wake. Over and over.
+#include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/semaphore.h"
@@ -85,14 +86,17 @@ registers_survive:
 namespace {
 _ksq_semaphore interrupted;
 
+u32 skip(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_SKIP; }
+
 void handle(void*) {
-  report(kHandler);
+  report(kHandler, preserves_registers([] { load(kUnmapped); }));
   ignore(KSQ_semaphore_signal(&interrupted));
 }
 }  // namespace
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  ignore(_ksq_exception_append_handler(skip));
   KSQ_interrupt_attach(kLine, handle, nullptr);
   ignore(KSQ_interrupt_enable(kLine));
   KSQ_enable_all_interrupts();

@@ -13,7 +13,10 @@ class Interrupter : public soc::Device {
 
   void raise() { chip_.interrupts.set_line(kLine, true); }
   u64 read(u64, int) override { return 0; }
-  void write(u64, int, u64) override { chip_.interrupts.set_line(kLine, false); }
+  void write(u64, int, u64 survived_exception) override {
+    EXPECT_EQ(survived_exception, 1u) << "the handler handles an exception of its own";
+    chip_.interrupts.set_line(kLine, false);
+  }
 
  private:
   soc::Chip& chip_;

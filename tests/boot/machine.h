@@ -1,6 +1,8 @@
-// A chip that runs one of the images here. Its memory holds garbage at first, as after a warm start of the whole system.
+// A chip that runs one of the images here. Its memory holds garbage at first, which would make valid
+// translation tables.
 #pragma once
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -19,7 +21,7 @@ struct Machine {
       : image(host::image_path("tests/boot/" + name)),
         load_address(address),
         chip({.ram = address & -2 * kMegabyte, .core_type = core_type}) {
-    std::ranges::fill(chip.ram.first(4 * kMegabyte), std::byte{0xA5});
+    std::memset(chip.ram.data(), 0xA7, 16 * kMegabyte);
     image.patches().set('STKG', kGuardValue);
     chip.probe.on_read = [=](u64, int) { return scenario; };
     chip.core.inspector.name_of = [this](u64 at) { return image.symbols.function_at(at); };

@@ -15,6 +15,14 @@ Scenario scenario() {
   return static_cast<Scenario>(read_register32(probe() + kScenario));
 }
 
+constexpr u64 kUnmapped = 0x100'0000;  // behind the image
+
+[[gnu::noinline]] inline u64 load(u64 address) {
+  u64 value = 1;
+  asm volatile("ldr %0, [%1]" : "+r"(value) : "r"(address));
+  return value;
+}
+
 // Whether registers that functions preserve have kept their content over a call, and vector registers over an exception.
 template <typename Action>
 bool preserves_registers(Action action) {

@@ -95,7 +95,7 @@ TEST(Start, FetchesTheContentOfASeparateDataSegment) {
     if (is_mapped) {
       const auto from = machine.chip.ram.subspan(data, content);
       std::ranges::copy(from, machine.chip.ram.begin() + kElsewhere + address("__ksq_heap_start") - data);
-      std::ranges::fill(from, std::byte{0xA5});
+      std::ranges::fill(from, std::byte{0xA7});
     }
     ASSERT_TRUE(machine.restart()) << machine.chip.core.inspector.describe();
     machine.expect_initialised_memory();
