@@ -68,80 +68,51 @@ u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTime,
 
 const char* const kPowerStates[] = {"OFF", "ON"};
 
-KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
-                            KSQ_ioreport_value read) {
-  return {pack_name(id),    name,    "Power", category, unit, 1, kIoReportSimple,
-          {.simple = read}, nullptr, nullptr, 0};
+constexpr u32 kPerThread = 0;  // elements
+
+constexpr KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
+                                      KSQ_ioreport_value read) {
+  return {pack_name(id), name, "Power", category, unit, 1, kIoReportSimple, {.simple = read}, nullptr};
 }
+constexpr KSQ_ioreport_channel stacks(u64 id, const char* name, KSQ_ioreport_array_value read) {
+  return {id, name, name, 8, kUnitBytes, kPerThread, kIoReportArray, {.array = read}, nullptr};
+}
+constexpr KSQ_ioreport_channel times(u64 id, const char* name, KSQ_ioreport_state_value read) {
+  return {id,         name,           "Performance",   8,      kUnitMicroseconds,
+          kPerThread, kIoReportState, {.state = read}, nullptr};
+}
+
+constexpr KSQ_ioreport_channel kChannels[] = {
+    simple("KQDutyCl", "Duty cycle", 2, kUnitPercent,
+           [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
+    simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
+    simple("KQWakCnt", "Wake count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_wake_count(); }),
+    {pack_name("KQOnOfft"),
+     "Power state",
+     "Power",
+     2,
+     kUnitMicroseconds,
+     2,
+     kIoReportState,
+     {.state = power_state_time},
+     nullptr,
+     kPowerStates,
+     2},
+    simple("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
+    simple("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
+    stacks(kUsedStack, "Used stack", used_stack),
+    stacks(kTotalStack, "Total stack", total_stack),
+    simple("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
+    times(kThreadTime, "Thread time", thread_time),
+    times(kMaskedTime, "IRQ disabled time", masked_time),
+};
 
 void register_channels() {
   const u32 count = thread_elements();
-  const KSQ_ioreport_channel channels[] = {
-      simple("KQDutyCl", "Duty cycle", 2, kUnitPercent,
-             [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
-      simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
-      simple("KQWakCnt", "Wake count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_wake_count(); }),
-      {pack_name("KQOnOfft"),
-       "Power state",
-       "Power",
-       2,
-       kUnitMicroseconds,
-       2,
-       kIoReportState,
-       {.state = power_state_time},
-       nullptr,
-       kPowerStates,
-       2},
-      simple("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
-      simple("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
-      {kUsedStack,
-       "Used stack",
-       "Used stack",
-       8,
-       kUnitBytes,
-       count,
-       kIoReportArray,
-       {.array = used_stack},
-       nullptr,
-       nullptr,
-       0},
-      {kTotalStack,
-       "Total stack",
-       "Total stack",
-       8,
-       kUnitBytes,
-       count,
-       kIoReportArray,
-       {.array = total_stack},
-       nullptr,
-       nullptr,
-       0},
-      simple("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
-      {kThreadTime,
-       "Thread time",
-       "Performance",
-       8,
-       kUnitMicroseconds,
-       count,
-       kIoReportState,
-       {.state = thread_time},
-       nullptr,
-       nullptr,
-       0},
-      {kMaskedTime,
-       "IRQ disabled time",
-       "Performance",
-       8,
-       kUnitMicroseconds,
-       count,
-       kIoReportState,
-       {.state = masked_time},
-       nullptr,
-       nullptr,
-       0},
-  };
-  // A host without room for a channel does without it.
-  for (const KSQ_ioreport_channel& channel : channels) ignore(_ksq_ioreport_register_channel(&channel));
+  for (KSQ_ioreport_channel channel : kChannels) {
+    if (channel.count == kPerThread) channel.count = count;
+    ignore(_ksq_ioreport_register_channel(&channel));  // a host without room for it does without
+  }
   for (const u64 stack : {kUsedStack, kTotalStack})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
   for (const u64 time : {kThreadTime, kMaskedTime}) {

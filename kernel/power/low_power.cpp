@@ -33,7 +33,7 @@ void wait_in_idle(u32 state) {
 // Comes back only out of a mere wait. Out of a power-down, _ksq_arch_hibernate returns for the second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
-  ignore(KSQ_platform_ack_local_power_state(state));  // the host may switch off the memory's caches now
+  ignore(KSQ_platform_ack_local_power_state(state));  // last: the host may cut the power at once
   if (state == KSQ_POWER_SLEEP_REACHABLE && _ksq_power.deep_idle_mode == 2)
     _ksq_arch_wait_for_interrupt();
   else

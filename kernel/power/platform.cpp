@@ -113,14 +113,14 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
 }
 
 void KSQ_platform_hibernate(u32 state) {
-  ignore(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_SUSPEND, state));
+  KSQ_dev_platform.suspend(state);
   _ksq_power_falls_asleep();
   _ksq_pulvo_transition_context(kToLowPower, true, false);
   _ksq_pulvo_transition_context(kToSleep, true, false);
 }
 
 void KSQ_platform_resume(u32 state) {
-  ignore(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_RESUME, state));
+  KSQ_dev_platform.resume(state);
   _ksq_pulvo_transition_context(kToThread, false, true);
   _ksq_power_is_awake();
 }
