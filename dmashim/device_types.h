@@ -4,22 +4,20 @@
 
 struct DeviceKind {
   u8 shim;
-  u8 fifo_group;  // types of one group share FIFO memory
   bool transmits, receives;
   u8 first_endpoint;
   u8 most_devices;
 };
 
-constexpr u32 kFifoGroups = 5;
 constexpr DeviceKind kDevices[kDeviceTypes] = {
-    /* kSpi           */ {0, 0, true, true, 20, 10},
-    /* kUart          */ {1, 1, true, true, 60, 15},
-    /* kMca           */ {2, 2, true, true, 40, 20},
-    /* kDpa           */ {2, 2, true, false, 100, 10},
-    /* kPdm           */ {2, 2, false, true, 90, 5},
-    /* kAlwaysOnKrov  */ {4, 3, true, true, 140, 20},
-    /* kAlwaysOnSpare */ {4, 3, true, true, 180, 15},
-    /* kAlwaysOnPdm   */ {3, 4, false, true, 210, 5},
+    /* kSpi           */ {0, true, true, 20, 10},
+    /* kUart          */ {1, true, true, 60, 15},
+    /* kMca           */ {2, true, true, 40, 20},
+    /* kDpa           */ {2, true, false, 100, 10},
+    /* kPdm           */ {2, false, true, 90, 5},
+    /* kAlwaysOnKrov  */ {4, true, true, 140, 20},
+    /* kAlwaysOnSpare */ {4, true, true, 180, 15},
+    /* kAlwaysOnPdm   */ {3, false, true, 210, 5},
 };
 
 // The transmitting endpoint of a device; the receiving one is the next. MCA devices from 10 on have a range of their own.

@@ -1,4 +1,6 @@
 // What the crash dump says of a DMA endpoint.
+#include <algorithm>
+
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/dump.h"
 
@@ -8,9 +10,10 @@ constexpr const char* kStateNames[] = {"kStateUninitialized", "kStateException",
 using Word = unsigned long long;
 
 template <typename T, u32 slots>
-void print_all(const char* title, const Ring<T, slots>& ring) {
-  dump_printf("%s: %d\n", title, ring.count());
-  for (u32 i = 0; i < ring.count(); ++i) ring[i]->print();
+void print_all(const char* title, const Ring<T, slots>& ring, u32 first = 0) {
+  const u32 count = ring.count() - std::min(first, ring.count());
+  dump_printf("%s: %d\n", title, count);
+  for (u32 i = 0; i < count; ++i) ring[first + i]->print();
 }
 void print_one(const char* title, const BufferRecord* buffer) {
   dump_printf("%s\n", title);
@@ -39,8 +42,8 @@ void DmaEndpoint::dump() {
   dump_printf("Endpoint State %s\n", kStateNames[state_]);
   print_all("Pending Buffers", pending_);
   print_one("Segmenting Buffer", segmenting_);
-  print_all("Segmenting Buffers", segmented_);
-  print_one("Retiring Buffer", retiring_);
+  print_all("Segmenting Buffers", segmented_, 1);
+  print_one("Retiring Buffer", segmented_.first());
   print_all("Completed Buffers", completed_);
   print_all("Completed Pages", completed_pages_);
 }

@@ -2,8 +2,8 @@
 // pieces that lie within a page; the shim channel moves them.
 #pragma once
 #include "dmashim/host_endpoint.h"
+#include "dmashim/host_memory.h"
 #include "dmashim/page.h"
-#include "dmashim/ring.h"
 #include "dmashim/shim_channel.h"
 
 extern HostMemory segment_list, response_buffer;
@@ -18,36 +18,31 @@ struct BufferRecord {
   u8 tag = 0;
   bool repeat = false;
 
-  bool is_done() const { return completed >= length; }
+  bool is_done() const { return completed == length; }
   void restart();
   void print() const;  // into the crash dump
 };
 
-enum EndpointState : u32 {
-  kStateUninitialized,
-  kStateException,  // no FIFO configuration yet
-  kStateInactive,   // no buffers
-  kStateActive,
-  kStatePaused,
-};
-
 class DmaEndpoint final : public HostEndpoint {
+  static constexpr u32 kBuffers = 32, kPages = 16;
+
  public:
-  DmaEndpoint(u32 index, ShimChannel& channel);
+  static constexpr u64 kWindowSize = kPages * kHostPage;
+
+  DmaEndpoint(u32 index, ShimChannel& channel, u64 window);  // the window: virtual space for its pieces
 
   void dump() override;
-  void service() override;       // accounts for pages that came back and retires buffers
-  void post_service() override;  // cuts buffers into pages and reports finished ones
+  void service() override;       // accounts for pieces that came back and retires buffers
+  void post_service() override;  // cuts buffers into pieces and reports finished ones
   void handle_message(HostMessage request) override;
 
-  // For the channel, also in interrupt context.
+  // For the channel, with interrupts masked.
   bool has_page() const { return !shim_queue_.is_empty(); }
   PageRecord* take_page() { return shim_queue_.pop(); }
 
  private:
   friend void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page);
   friend void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page);
-  static constexpr u32 kBuffers = 32, kPages = 16, kWindowSlot = 4096;
 
   void configure(HostMessage request);
   void enqueue(HostMessage request);
@@ -56,36 +51,31 @@ class DmaEndpoint final : public HostEndpoint {
   void pause(HostMessage request);
   void resume(HostMessage request);
 
-  bool describe(BufferRecord& buffer, u32 unit) const;
+  bool describe(BufferRecord& buffer, HostMessage request) const;
+  void apply_configuration();
+  BufferRecord* buffer_in_progress() const;
+  void end_buffers(u32 bytes_unseen);
+
+  bool start_buffer();
+  void cut_piece(u32 cache_line);
+  void segment();
   void collect_pages();
   void retire_buffers();
-  bool start_buffer();
-  void cut_piece();
-  void segment();
-  void retire();
   void complete(BufferRecord& buffer);
-  void become_inactive();
-  BufferRecord* buffer_in_progress() const;
-  void count_position(s64 position, u64 now);
-  void flush_buffers(u64 now);
-  void release_shim_queue();
-  void send_stop_notice();
-
-  template <typename Action>
-  void for_each_unfinished(Action action) const;  // oldest first, until the action answers true
 
   ShimChannel& channel_;
   EndpointState state_ = kStateException;
   bool refuses_ = false;  // after an overrun
   FifoConfiguration configuration_{};
+  bool is_configuration_applied_ = false;
 
+  // Each buffer is in one of the rings, or the one being cut.
   BufferRecord buffers_[kBuffers];
   Ring<BufferRecord, kBuffers> free_, pending_, segmented_, completed_;
   BufferRecord* segmenting_ = nullptr;
-  u32 page_index_ = 0;  // in the segmenting buffer
-  PageEntry page_{};    // what is left of that page entry
-  u32 cut_ = 0;         // bytes of the segmenting buffer so far
-  BufferRecord* retiring_ = nullptr;
+  u32 next_entry_ = 0;  // of its pages
+  PageEntry entry_{};   // what is left of the current one
+  u32 cut_ = 0;         // bytes so far
 
   PageRecord pages_[kPages];
   Ring<PageRecord, kPages> free_pages_, shim_queue_, completed_pages_;
@@ -93,10 +83,3 @@ class DmaEndpoint final : public HostEndpoint {
 
 void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page);
 void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page);
-
-// The next piece of a stretch of memory, and how it is mapped.
-struct Piece {
-  u32 length;
-  u32 attribute;
-};
-Piece next_piece(u64 address, u32 left, u32 cache_line, Direction direction);

@@ -3,35 +3,27 @@
 #include "dmashim/host_endpoint.h"
 
 namespace {
-enum Directions : u8 { kPlain, kBoth, kTransmitOnly, kReceiveOnly };
+enum Kind : u8 { kSingle, kDevices, kTransmitters };
 
 struct NameRange {
   u8 first, last;
-  const char* device;
+  const char* name;
+  Kind kind;
   u8 first_device;
-  Directions directions;
 };
 constexpr NameRange kNames[] = {
-    {0, 0, "Control", 0, kPlain},
-    {3, 3, "Perf", 0, kPlain},
-    {6, 13, "BEV_MCA", 0, kBoth},
-    {20, 31, "SPI", 0, kBoth},
-    {40, 59, "MCA", 0, kBoth},
-    {60, 77, "UART", 0, kBoth},
-    {91, 91, "PDM", 0, kReceiveOnly},
-    {100, 108, "DPA", 0, kTransmitOnly},
-    {120, 123, "MCA", 10, kBoth},
-    {140, 165, "BEV_KROV", 0, kBoth},
-    {211, 211, "BEV_PDM", 0, kReceiveOnly},
+    {0, 0, "Control", kSingle},         {3, 3, "Perf", kSingle},
+    {6, 13, "BEV_MCA", kDevices, 0},    {20, 31, "SPI", kDevices, 0},
+    {40, 59, "MCA", kDevices, 0},       {60, 77, "UART", kDevices, 0},
+    {91, 91, "PDM", kDevices, 0},       {100, 108, "DPA", kTransmitters, 0},
+    {120, 123, "MCA", kDevices, 10},    {140, 165, "BEV_KROV", kDevices, 0},
+    {211, 211, "BEV_PDM", kDevices, 0},
 };
 
 const NameRange* find(u32 index) {
   for (const NameRange& range : kNames)
-    if (index >= range.first && index <= range.last) {
-      const bool transmits = index % 2 == 0;
-      if (range.directions == kTransmitOnly && !transmits) return nullptr;
-      return &range;
-    }
+    if (index >= range.first && index <= range.last)
+      return range.kind == kTransmitters && index % 2 ? nullptr : &range;
   return nullptr;
 }
 }  // namespace
@@ -39,10 +31,10 @@ const NameRange* find(u32 index) {
 EndpointName::EndpointName(u32 index) {
   const NameRange* const range = find(index);
   if (!range)
-    std::snprintf(text_, sizeof text_, index < kEndpoints ? "Unknown" : "Out Of Range");
-  else if (range->directions == kPlain)
-    std::snprintf(text_, sizeof text_, "%s", range->device);
+    std::snprintf(text, sizeof text, index < kEndpoints ? "Unknown" : "Out Of Range");
+  else if (range->kind == kSingle)
+    std::snprintf(text, sizeof text, "%s", range->name);
   else
-    std::snprintf(text_, sizeof text_, "%s%d_%s", range->device,
-                  range->first_device + (index - range->first) / 2, index % 2 ? "RX" : "TX");
+    std::snprintf(text, sizeof text, "%s%d_%s", range->name, range->first_device + (index - range->first) / 2,
+                  index % 2 ? "RX" : "TX");
 }

@@ -13,5 +13,5 @@ TEST(EndpointName, NamesDevicesAndDirections) {
                {91, "PDM0_RX"},      {101, "Unknown"},    {108, "DPA4_TX"},
                {109, "Unknown"},     {122, "MCA11_TX"},   {165, "BEV_KROV12_RX"},
                {211, "BEV_PDM0_RX"}, {219, "Unknown"},    {220, "Out Of Range"}};
-  for (const auto& [index, name] : cases) EXPECT_STREQ(EndpointName(index), name) << index;
+  for (const auto& [index, name] : cases) EXPECT_STREQ(EndpointName(index).text, name) << index;
 }

@@ -2,30 +2,28 @@
 // written at the window's start goes into the FIFO in order; wide accesses come in pairs, the second one behind the
 // first.
 #pragma once
-#include <algorithm>
-#include <cstring>
-
 #include "kernel/devices/registers.h"
 
 namespace fifo {
 template <typename Word>
 Word load(const u8* from) {
   Word word;
-  std::memcpy(&word, from, sizeof word);
+  __builtin_memcpy(&word, from, sizeof word);
   return word;
 }
 template <typename Word>
 void store(u8* to, Word word) {
-  std::memcpy(to, &word, sizeof word);
+  __builtin_memcpy(to, &word, sizeof word);
 }
 
 inline void write(u64 window, const u8* from, u32 size) {
   if (size >= 4)
     for (; reinterpret_cast<u64>(from) % 4; --size) write_register8(window, *from++);
 #pragma GCC unroll 4
-  for (; size >= 16; size -= 16, from += 16) {
-    write_register64(window, load<u64>(from));
-    write_register64(window + 8, load<u64>(from + 8));
+  for (const u8* const end = from + size / 16 * 16; from != end; from += 16) {
+    const u64 first = load<u64>(from), second = load<u64>(from + 8);
+    write_register64(window, first);
+    write_register64(window + 8, second);
   }
   if (size & 8) {
     write_register32(window, load<u32>(from));
@@ -47,9 +45,10 @@ inline void read(u64 window, u8* to, u32 size) {
   if (size >= 4)
     for (; reinterpret_cast<u64>(to) % 4; --size) *to++ = read_register8(window);
 #pragma GCC unroll 4
-  for (; size >= 16; size -= 16, to += 16) {
-    store(to, read_register64(window));
-    store(to + 8, read_register64(window + 8));
+  for (const u8* const end = to + size / 16 * 16; to != end; to += 16) {
+    const u64 first = read_register64(window), second = read_register64(window + 8);
+    store(to, first);
+    store(to + 8, second);
   }
   if (size & 8) {
     store(to, read_register32(window));

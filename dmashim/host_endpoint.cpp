@@ -6,32 +6,13 @@
 #include "kernel/trace/kdebug.h"
 
 constinit EndpointList active_endpoints, inactive_endpoints;
+constinit HostEndpoint default_endpoint{0};
 
 namespace {
 constexpr u32 kEventActivated = 0x81000010, kEventDeactivated = 0x81000014;
 
 HostEndpoint* table[kEndpoints];
-
-struct DefaultEndpoint final : HostEndpoint {
-  DefaultEndpoint() : HostEndpoint(0) { inactive_endpoints.append(this); }
-};
-[[gnu::init_priority(101)]] DefaultEndpoint default_endpoint;  // first on the list
 }  // namespace
-
-void EndpointList::append(HostEndpoint* endpoint) {
-  endpoint->next = nullptr;
-  endpoint->link = end_;
-  *end_ = endpoint;
-  end_ = &endpoint->next;
-}
-
-void EndpointList::remove(HostEndpoint* endpoint) {
-  *endpoint->link = endpoint->next;
-  if (endpoint->next)
-    endpoint->next->link = endpoint->link;
-  else
-    end_ = endpoint->link;
-}
 
 void register_endpoint(HostEndpoint* endpoint) {
   inactive_endpoints.append(endpoint);
@@ -46,39 +27,24 @@ void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, me
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log.add() = message.word; }
 
-bool ep_send_message(HostEndpoint* endpoint, HostMessage message) {
+void ep_send_message(HostEndpoint* endpoint, HostMessage message) {
   ep_log_message(endpoint, message);
   ignore(KSQ_mbi_endpoint_send_msg(kShimMailboxEndpoint, message.word, KSQ_WAIT_FOREVER));
-  return true;
 }
-
-namespace {
-HostMessage answer_to(HostMessage request, u32 code) {
-  HostMessage reply;
-  reply.endpoint = +request.endpoint;
-  reply.tag = +request.tag;
-  reply.opcode = code;
-  return reply;
-}
-}  // namespace
 
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {
-  HostMessage reply = answer_to(request, code);
+  u32 parameter = 0;
   switch (code) {
-    case kAcknowledge: reply.data = +request.opcode; break;
-    case kValue:
-      reply.parameter = +request.parameter;
-      reply.data = value;
-      break;
+    case kAcknowledge: value = request.opcode; break;
+    case kValue: parameter = request.parameter; break;
     default: KSQ_abort("attempted to send unsupported reply %d", code);
   }
-  ep_send_message(endpoint, reply);
+  ep_send_message(endpoint, host_message(request.endpoint, request.tag, code, parameter, value));
 }
 
 void ep_reply_error(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {
   if (code == 0 || code > kLastError) KSQ_abort("attempt to send unsupported error %d", code);
-  HostMessage reply = answer_to(request, kError);
-  reply.parameter = code;
+  HostMessage reply = host_message(request.endpoint, request.tag, kError, code);
   if (code == kUnknownEndpoint) {
     reply.endpoint = 0;
     reply.data = +request.endpoint;
@@ -107,26 +73,21 @@ void ep_print_message_log(const HostEndpoint* endpoint) {
   dump_printf("EP Message Log\n");
   for (u32 i = 0; i < 16; ++i) {
     const HostMessage message{endpoint->log[i]};
-    dump_printf("T:%d O: %d P: %d D: 0x%08X\n", static_cast<int>(message.tag),
-                static_cast<int>(message.opcode), static_cast<int>(message.parameter),
-                static_cast<u32>(message.data));
+    const u32 tag = message.tag, opcode = message.opcode, parameter = message.parameter, data = message.data;
+    dump_printf("T:%d O: %d P: %d D: 0x%08X\n", tag, opcode, parameter, data);
   }
 }
 
 void ep_dump_all() {
-  dump_printf("---Active Endpoints---\n");
-  for (HostEndpoint* endpoint = active_endpoints.first(); endpoint; endpoint = endpoint->next) {
-    dump_printf("Endpoint(%d) : %s\n", endpoint->index,
-                static_cast<const char*>(EndpointName(endpoint->index)));
-    ep_print_message_log(endpoint);
-    endpoint->dump();
-    dump_printf("\n");
-  }
-  dump_printf("---Inactive Endpoints---\n");
-  for (const HostEndpoint* endpoint = inactive_endpoints.first(); endpoint; endpoint = endpoint->next) {
-    dump_printf("Endpoint(%d) : %s\n", endpoint->index,
-                static_cast<const char*>(EndpointName(endpoint->index)));
-    ep_print_message_log(endpoint);
-    dump_printf("\n");
-  }
+  const auto dump = [](const char* title, const EndpointList& endpoints) {
+    dump_printf("%s", title);
+    for (HostEndpoint& endpoint : endpoints) {
+      dump_printf("Endpoint(%d) : %s\n", endpoint.index, EndpointName(endpoint.index).text);
+      ep_print_message_log(&endpoint);
+      if (endpoint.active) endpoint.dump();
+      dump_printf("\n");
+    }
+  };
+  dump("---Active Endpoints---\n", active_endpoints);
+  dump("---Inactive Endpoints---\n", inactive_endpoints);
 }

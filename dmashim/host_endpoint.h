@@ -1,9 +1,11 @@
-// The objects that host messages are addressed to. Everything here runs on the thread "main".
+// The objects that host messages are addressed to. They are never destroyed, and everything here runs on the thread
+// "main".
 #pragma once
+#include "common/list.h"
 #include "dmashim/protocol.h"
 #include "dmashim/ring.h"
 
-class HostEndpoint {
+class HostEndpoint : public Link<HostEndpoint> {
  public:
   constexpr explicit HostEndpoint(u32 number) : index(number) {}
 
@@ -14,32 +16,20 @@ class HostEndpoint {
 
   const u32 index;
   bool active = false;
-  HostEndpoint* next = nullptr;
-  HostEndpoint** link = nullptr;  // the pointer that leads here
-  History<u64, 16> log;           // messages of both directions
-
- protected:
-  ~HostEndpoint() = default;  // endpoints are never destroyed
+  History<u64, 16> log;  // messages of both directions
 };
 
-class EndpointList {
- public:
-  void append(HostEndpoint* endpoint);
-  void remove(HostEndpoint* endpoint);
-  HostEndpoint* first() const { return first_; }
-
- private:
-  HostEndpoint* first_ = nullptr;
-  HostEndpoint** end_ = &first_;
-};
+using EndpointList = List<HostEndpoint, HostEndpoint>;
 extern EndpointList active_endpoints, inactive_endpoints;
 
-// Puts a new endpoint on the inactive list and into the table.
-void register_endpoint(HostEndpoint* endpoint);
-HostEndpoint& endpoint_at(u32 index);  // the default endpoint where there is no other
+extern HostEndpoint default_endpoint;                   // of messages to endpoints that don't exist
+extern HostEndpoint &control_endpoint, &perf_endpoint;  // what else is there from the start
+
+void register_endpoint(HostEndpoint* endpoint);  // inactive
+HostEndpoint& endpoint_at(u32 index);            // the default endpoint where there is no other
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message);
-bool ep_send_message(HostEndpoint* endpoint, HostMessage message);
+void ep_send_message(HostEndpoint* endpoint, HostMessage message);
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value = 0);
 void ep_reply_error(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value = 0);
 void ep_activate(HostEndpoint* endpoint);
@@ -48,11 +38,7 @@ void ep_print_message_log(const HostEndpoint* endpoint);
 void ep_dump_all();
 
 // "SPI2_RX"; "Unknown" for a number without a device.
-class EndpointName {
- public:
+struct EndpointName {
   explicit EndpointName(u32 index);
-  operator const char*() const { return text_; }
-
- private:
-  char text_[16];
+  char text[16];
 };

@@ -5,28 +5,18 @@
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 
-namespace {
-constexpr u64 kHostPage = 4096;
-}
+bool HostMemory::set_page(u32 page) { return set(page_, page); }
+bool HostMemory::set_count(u32 count) { return count <= most_units_ && set(count_, count); }
 
-bool HostMemory::set_page(u32 page) {
-  if (address_) return false;
-  address_ = page * kHostPage;
-  map_when_complete();
-  return true;
-}
-
-bool HostMemory::set_count(u32 count) {
-  if (count_ || count > most_units_) return false;
-  count_ = count;
-  map_when_complete();
-  return true;
-}
-
-void HostMemory::map_when_complete() {
-  if (mapped_ || !address_ || !count_) return;
-  mapped_ = reinterpret_cast<u8*>(KSQ_vm_map_memory(address_, u64{count_} * unit_));
+bool HostMemory::set(u32& half, u32 value) {
+  if (half) return false;
+  half = value;
+  if (!page_ || !count_) return true;
+  constexpr u64 kHostPage = 4096;
+  mapped_ = reinterpret_cast<u8*>(KSQ_vm_map_memory(page_ * kHostPage, u64{count_} * unit_));
+  if (!mapped_) half = 0;
   if (mapped_ && mapping_ == Mapping::cleaned) KSQ_cache_clean_invalidate(mapped_, bytes().size());
+  return mapped_;
 }
 
 bool HostMemory::read(void* record, u64 size) const {

@@ -20,15 +20,7 @@ constexpr u32 kEventSleep = 0x81000008, kEventWake = 0x8100000C;
 constexpr u64 kWrapperSize = 0x80000;
 constexpr u32 kLoggedMessages = 64, kTracedEvents = 1024;
 
-volatile bool has_work;
 _ksq_semaphore work;
-
-constexpr u64 kOutboxControl = 0x10C;
-union OutboxInterrupts {  // written ones let the interrupt through
-  static constexpr u64 offset = 0x104;
-  u32 word = 0;
-  Bit32<8> room;
-};
 
 bool host_msg_callback(void*, u64) {
   request_work();
@@ -36,20 +28,11 @@ bool host_msg_callback(void*, u64) {
 }
 
 void ep_receive_and_dispatch() {
-  if (!host_outbox_has_room())
-    return request_work();  // a message is taken only when it can be answered at once
+  if (!host_outbox_has_room()) return;  // a message is taken only when it can be answered at once
   HostMessage message;
   if (KSQ_mbi_endpoint_receive_msg(kShimMailboxEndpoint, &message.word, 0) != KSQ_ST_OK) return;
-  request_work();
+  request_work();  // there may be more of them
   endpoint_at(message.endpoint).handle_message(message);
-}
-
-void work_through_active_endpoints(void (HostEndpoint::*step)()) {
-  for (HostEndpoint* endpoint = active_endpoints.first(); endpoint;) {
-    HostEndpoint* const next = endpoint->next;  // a step may move the endpoint to the other list
-    (endpoint->*step)();
-    endpoint = next;
-  }
 }
 
 void sleep_until_there_is_work() {
@@ -65,13 +48,12 @@ void sleep_until_there_is_work() {
   perf_reset();
   for (;;) {
     perf_busy_begin();
-    work_through_active_endpoints(&HostEndpoint::service);
+    for (HostEndpoint& endpoint : active_endpoints) endpoint.service();
     ep_receive_and_dispatch();
-    work_through_active_endpoints(&HostEndpoint::post_service);
+    for (HostEndpoint& endpoint : active_endpoints) endpoint.post_service();
     perf_busy_end();
     perf_count_pass();
-    if (!has_work) sleep_until_there_is_work();
-    has_work = false;
+    if (KSQ_semaphore_try(&work) != KSQ_ST_OK) sleep_until_there_is_work();
   }
 }
 
@@ -87,8 +69,8 @@ void dmashim_power_callback(void*, u32 from, u32 to, u32) {
 u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {
   const u32 type = KSQ_crashlog_get_crashlog_type();
   const auto text = dump_text.bytes();
-  if (type == 3 || type == 4) shim_dump_axi_errors();
-  if (type == 10 || type == 4) dump_power_registers();
+  if (type == kInstructionAbort || type == kDataAbort) shim_dump_axi_errors();
+  if (type == kAsynchronousAbort || type == kDataAbort) dump_power_registers();
   ep_dump_all();
   shim_dump_states();
   const u32 size = text.size() < room ? text.size() : room;
@@ -103,13 +85,16 @@ void start_devices() {
   const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_START);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   KSQ_dev_cjq.set_may_sleep(0);
+  KSQ_DEV_WRAPPER_OUTBOX.on_room = request_work;
 }
 
 [[noreturn]] void dmashim_start() {
+  for (HostEndpoint* const endpoint : {&default_endpoint, &control_endpoint, &perf_endpoint})
+    register_endpoint(endpoint);
+  ignore(KSQ_semaphore_init(&work));
   start_devices();
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
   _ksq_scheduler_init();
-  ignore(KSQ_semaphore_init(&work));
   KSQ_enable_all_interrupts();
   ignore(KSQ_power_register_callback(dmashim_tunables_power_callback, nullptr));
   ignore(KSQ_power_register_callback(dmashim_power_callback, nullptr));
@@ -127,17 +112,8 @@ void start_devices() {
 }
 }  // namespace
 
-void request_work() {
-  has_work = true;
-  ignore(KSQ_semaphore_signal(&work));
-}
+void request_work() { ignore(KSQ_semaphore_signal(&work)); }
 
-bool host_outbox_has_room() {
-  if (!read<MailboxControl>(KSQ_DEV_WRAPPER_OUTBOX, kOutboxControl).full) return true;
-  OutboxInterrupts interrupts;
-  interrupts.room = 1;
-  write(KSQ_DEV_WRAPPER_OUTBOX, interrupts);
-  return false;
-}
+bool host_outbox_has_room() { return KSQ_DEV_WRAPPER_OUTBOX.has_room(); }
 
 extern "C" int main() { dmashim_start(); }

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "dmashim/dma_endpoint.h"
+#include "dmashim/page.h"
 
 namespace {
 struct Cut {

@@ -1,8 +1,10 @@
 // A piece of a buffer that lies within one 4 KB page of memory.
 #pragma once
-#include "common/types.h"
+#include "dmashim/protocol.h"
 
 struct BufferRecord;
+
+constexpr u32 kHostPage = 4096;
 
 struct PageRecord {
   BufferRecord* owner = nullptr;
@@ -13,10 +15,20 @@ struct PageRecord {
   u32 moved = 0;
   u32 length = 0;
   u64 completed_at = 0;
-  bool mapped = false;
 
+  u8* bytes() const { return reinterpret_cast<u8*>(address); }
+  u32 left() const { return length - moved; }
   void print() const;  // into the crash dump
 };
 
+enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
+
 // How pieces are mapped. Memory that shares cache lines with others' data goes past the inner cache.
 constexpr u32 kPartialLines = 0x41B, kTransmitLines = 0x2009, kReceiveLines = 0x201B;
+
+// The next piece of a stretch of memory.
+struct Piece {
+  u32 length;
+  u32 attribute;
+};
+Piece next_piece(u64 address, u32 left, u32 cache_line, Direction direction);

@@ -11,15 +11,18 @@
 #include "kernel/time/timer.h"
 
 namespace {
-ShimStatistics statistics;
-u64 reset_at, busy_since, idle_since, interrupted_at;
-u64 channel_since[std::size(statistics.channels)];
+constinit ShimStatistics statistics;
 constinit HostMemory buffer;
 
-u64 take(u64& start) {  // the time since, once
-  const u64 elapsed = start ? _ksq_timebase_now() - start : 0;
+struct Starts {  // of what is under way, or 0
+  u64 busy, idle, interrupt;
+  u64 channels[std::size(ShimStatistics{}.channels)];
+} starts;
+u64 reset_at;
+
+void add_time_since(u64& start, u64& total) {
+  if (start) total += _ksq_timebase_now() - start;
   start = 0;
-  return elapsed;
 }
 
 void write_statistics() {
@@ -31,8 +34,16 @@ void write_statistics() {
   KSQ_cache_clean(to.data(), size);
 }
 
+bool set_parameter(u32 parameter, u32 value) {
+  switch (parameter) {
+    case kStatisticsPage: return buffer.set_page(value);
+    case kStatisticsSize: return buffer.set_count(value);
+    default: return false;
+  }
+}
+
 struct PerfEndpoint final : HostEndpoint {
-  PerfEndpoint() : HostEndpoint(kPerfEndpoint) { register_endpoint(this); }
+  using HostEndpoint::HostEndpoint;
 
   void handle_message(HostMessage request) override {
     ep_log_message(this, request);
@@ -40,47 +51,43 @@ struct PerfEndpoint final : HostEndpoint {
       case kWriteStatistics: write_statistics(); break;
       case kResetStatistics: perf_reset(); break;
       case kSetParameter:
-        if (!set_parameter(request.parameter, static_cast<u32>(request.data)))
-          return ep_reply_error(this, request, kBadParameter);
-        break;
+        if (set_parameter(request.parameter, request.data)) break;
+        return ep_reply_error(this, request, kBadParameter);
       default: return ep_reply_error(this, request, kUnsupported);
     }
     ep_reply(this, request, kAcknowledge);
   }
-
-  static bool set_parameter(u32 parameter, u32 value) {
-    switch (parameter) {
-      case kStatisticsPage: return buffer.set_page(value);
-      case kStatisticsSize: return buffer.set_count(value);
-      default: return false;
-    }
-  }
 };
-[[gnu::init_priority(103)]] PerfEndpoint perf_endpoint;
+constinit PerfEndpoint endpoint{kPerfEndpoint};
 }  // namespace
+
+constinit HostEndpoint& perf_endpoint = endpoint;
 
 void perf_reset() {
   const InterruptsOff masked;
-  busy_since = idle_since = interrupted_at = 0;
-  std::fill(std::begin(channel_since), std::end(channel_since), 0);
+  starts = {};
   statistics = {};
   reset_at = _ksq_timebase_now();
 }
 
-void perf_busy_begin() { busy_since = _ksq_timebase_now(); }
-void perf_busy_end() { statistics.busy += take(busy_since); }
-void perf_idle_begin() { idle_since = _ksq_timebase_now(); }
-void perf_idle_end() { statistics.idle += take(idle_since); }
+void perf_busy_begin() { starts.busy = _ksq_timebase_now(); }
+void perf_busy_end() { add_time_since(starts.busy, statistics.busy); }
+void perf_idle_begin() { starts.idle = _ksq_timebase_now(); }
+void perf_idle_end() { add_time_since(starts.idle, statistics.idle); }
 void perf_count_pass() { ++statistics.passes; }
 void perf_count_sleep() { ++statistics.sleeps; }
-void perf_irq_begin() { interrupted_at = _ksq_timebase_now(); }
-void perf_irq_end() { statistics.interrupts += take(interrupted_at); }
+void perf_irq_begin() { starts.interrupt = _ksq_timebase_now(); }
+void perf_irq_end() { add_time_since(starts.interrupt, statistics.interrupts); }
 
-void perf_channel_begin(u32 channel, u32 direction) {
+u64 perf_channel_begin(u32 channel, u32 direction) {
+  const u64 now = _ksq_timebase_now();
   const u32 k = channel * 2 + direction;
-  if (k < std::size(channel_since)) channel_since[k] = _ksq_timebase_now();
+  if (k < std::size(starts.channels)) starts.channels[k] = now;
+  return now;
 }
-void perf_channel_end(u32 channel, u32 direction) {
+u64 perf_channel_end(u32 channel, u32 direction) {
+  const u64 now = _ksq_timebase_now();
   const u32 k = channel * 2 + direction;
-  if (k < std::size(channel_since)) statistics.channels[k] += take(channel_since[k]);
+  if (k < std::size(starts.channels)) statistics.channels[k] += now - starts.channels[k];
+  return now;
 }

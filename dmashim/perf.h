@@ -11,5 +11,5 @@ void perf_count_pass();
 void perf_count_sleep();
 void perf_irq_begin();
 void perf_irq_end();
-void perf_channel_begin(u32 channel, u32 direction);
-void perf_channel_end(u32 channel, u32 direction);
+u64 perf_channel_begin(u32 channel, u32 direction);  // the time
+u64 perf_channel_end(u32 channel, u32 direction);

@@ -17,6 +17,16 @@ union HostMessage {
   Bit64<26> repeat;        // of kEnqueue
 };
 
+inline HostMessage host_message(u32 endpoint, u32 tag, u32 opcode, u32 parameter = 0, u32 data = 0) {
+  HostMessage message;
+  message.endpoint = endpoint;
+  message.tag = tag;
+  message.opcode = opcode;
+  message.parameter = parameter;
+  message.data = data;
+  return message;
+}
+
 enum Opcode : u32 {
   kPing = 1,
   kGetValue = 2,
@@ -46,10 +56,18 @@ enum RequestError : u32 {
   kUnsupported = 2,
   kBadParameter = 3,
   kNoTag = 4,
-  kWrongState = 5,  // data: the endpoint's state
+  kWrongState = 5,  // data: an EndpointState
   kNoFreeBuffer = 8,
   kNoSegmentList = 9,
   kLastError = 9,
+};
+
+enum EndpointState : u32 {  // of DMA endpoints
+  kStateUninitialized,
+  kStateException,  // no FIFO configuration yet
+  kStateInactive,   // no buffers
+  kStateActive,
+  kStatePaused,
 };
 
 // Endpoints by number. A device's two directions are neighbours: transmit at an even number, receive behind it.

@@ -11,27 +11,24 @@ class Ring {
   bool is_empty() const { return read_ == write_; }
   bool is_full() const { return next(write_) == read_; }
   u32 count() const { return (write_ + slots - read_) % slots; }
+  T* first() const { return is_empty() ? nullptr : entries_[read_]; }
+  T* operator[](u32 index) const { return entries_[(read_ + index) % slots]; }  // 0: the first
 
-  bool push(T* entry) {
-    if (is_full()) return false;
+  void push(T* entry) {
+    if (is_full()) return;
     entries_[write_] = entry;
-    std::atomic_signal_fence(std::memory_order_release);
     write_ = next(write_);
-    return true;
   }
   T* pop() {  // null when empty
-    if (is_empty()) return nullptr;
-    T* const entry = entries_[read_];
-    std::atomic_signal_fence(std::memory_order_release);
-    read_ = next(read_);
+    T* const entry = first();
+    if (entry) read_ = next(read_);
     return entry;
   }
-  T* operator[](u32 index) const { return entries_[(read_ + index) % slots]; }  // 0: the oldest
 
  private:
   static constexpr u32 next(u32 index) { return index + 1 == slots ? 0 : index + 1; }
 
-  volatile u32 write_ = 0, read_ = 0;
+  std::atomic<u32> write_ = 0, read_ = 0;
   T* entries_[slots]{};
 };
 

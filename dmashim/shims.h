@@ -1,31 +1,30 @@
 // The shims: hardware between groups of peripherals and memory. Each has a register window, FIFO memory, up to 32
-// channels and three interrupts.
+// channels and three interrupts. Shims 3 and 4 belong to the always-on domain.
 #pragma once
 #include "dmashim/host_memory.h"
 #include "dmashim/protocol.h"
 #include "kernel/devices/window.h"
 
-class ShimChannel;
+struct ShimChannel;
 
 struct Shim {
   RegisterWindow window;
   u32 service_line = 0, timeout_line = 0, unavailable_line = 0;
-  u32 fifo_memory = 0;  // bytes, for each direction
-  // Channel numbers: of its local channel 0, the lowest in use, one past the highest in use.
-  u32 base = 0, first = 0, end = 0;
-  bool open = false;  // shims 3 and 4 are used only after their first channel was configured
+  u32 fifo_memory = 0;    // bytes, for each direction
+  u32 fifo_used[2] = {};  // by direction; channels get theirs one after the other
+  u32 base = 0, end = 0;  // channel numbers: of its local channel 0, one past the highest in use
+  u64 channels = 0;       // a bit for each of them
+  bool open = false;      // an always-on shim is left alone until its first channel is configured
 };
 extern Shim shims[kShims];
 extern RegisterWindow fabric;
 
 constexpr u32 kChannels = 64;
-enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
-
-// Channels by direction and number, and those whose interrupt is on (changed only with interrupts masked).
+// Channels by direction and number, and a bit for each whose interrupt is on (changed only with interrupts masked).
 extern ShimChannel* shim_channels[2][kChannels];
 extern u64 enabled_channels[2];
 
-constexpr bool is_external(u32 shim) { return shim >= 3; }
+constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 bool shim_is_active(u32 shim);
 void shim_irq_setup(u32 shim);
 void shim_irq_setup_internal();
@@ -40,8 +39,7 @@ void device_setup_apply(const HostMemory& record);
 
 // Register settings that the host hands over for two devices, applied again after each sleep.
 extern HostMemory wrapper_tunables, fabric_tunables;
-void apply_wrapper_tunables();
-void apply_fabric_tunables();
+void tunables_apply(const RegisterWindow& device, const HostMemory& record);
 void apply_saved_tunables();
 
 // For the crash dump.

@@ -6,12 +6,6 @@
 constinit HostMemory wrapper_tunables, fabric_tunables;
 
 namespace {
-std::span<const RegisterTunable> entries_of(const HostMemory& record) {
-  const auto bytes = record.bytes();
-  if (bytes.size() % sizeof(RegisterTunable)) return {};
-  return {reinterpret_cast<const RegisterTunable*>(bytes.data()), bytes.size() / sizeof(RegisterTunable)};
-}
-
 bool is_valid(const RegisterTunable& entry, u64 window_size) {
   if (entry.width == 0) return true;
   return (entry.width == 4 || entry.width == 8) && entry.offset % entry.width == 0 &&
@@ -20,29 +14,30 @@ bool is_valid(const RegisterTunable& entry, u64 window_size) {
 
 void apply(const RegisterTunable& entry, u64 base) {
   const u64 address = base + entry.offset;
-  const bool wide = entry.width == 8;
-  const u64 old = wide ? read_register64(address) : read_register32(address);
-  const u64 mask = wide ? entry.mask : static_cast<u32>(entry.mask);
+  const bool is_wide = entry.width == 8;
+  const u64 old = is_wide ? read_register64(address) : read_register32(address);
+  const u64 mask = is_wide ? entry.mask : static_cast<u32>(entry.mask);
   if (((old ^ entry.value) & mask) == 0) return;
   const u64 changed = (old & ~mask) | (entry.value & mask);
-  wide ? write_register64(address, changed) : write_register32(address, static_cast<u32>(changed));
+  is_wide ? write_register64(address, changed) : write_register32(address, static_cast<u32>(changed));
 }
+}  // namespace
 
 // All or nothing: a record with one bad entry is not applied.
 void tunables_apply(const RegisterWindow& device, const HostMemory& record) {
   if (!record.is_mapped() || !device.rdi_mapped) return;
-  KSQ_cache_clean_invalidate(record.bytes().data(), record.bytes().size());
-  const auto entries = entries_of(record);
+  const auto bytes = record.bytes();
+  if (bytes.size() % sizeof(RegisterTunable)) return;
+  KSQ_cache_clean_invalidate(bytes.data(), bytes.size());
+  const std::span entries(reinterpret_cast<const RegisterTunable*>(bytes.data()),
+                          bytes.size() / sizeof(RegisterTunable));
   for (const RegisterTunable& entry : entries)
     if (!is_valid(entry, device.size)) return;
-  for (const RegisterTunable& entry : entries)
+  for (const RegisterTunable entry : entries)  // copies, which the host cannot change between check and use
     if (entry.width && is_valid(entry, device.size)) apply(entry, device.base);
 }
-}  // namespace
 
-void apply_wrapper_tunables() { tunables_apply(KSQ_dev_platform, wrapper_tunables); }
-void apply_fabric_tunables() { tunables_apply(fabric, fabric_tunables); }
 void apply_saved_tunables() {
-  apply_wrapper_tunables();
-  apply_fabric_tunables();
+  tunables_apply(KSQ_dev_platform, wrapper_tunables);
+  tunables_apply(fabric, fabric_tunables);
 }

@@ -2,4 +2,4 @@
 #pragma once
 
 void request_work();
-bool host_outbox_has_room();  // if not, the interrupt that tells of room is on
+bool host_outbox_has_room();  // if not, there will be work as soon as it has

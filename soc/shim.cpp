@@ -168,9 +168,8 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
     case kPlacement: channel.size = 4 * Placement{value}.size; break;
     case kThreshold: channel.threshold = value; break;
     case kEnable:
-      if (!value) {
+      if (value && !channel.enabled) {
         channel.fifo.clear();
-      } else if (!channel.enabled) {
         channel.started = core_.now();
         channel.units = 0;
       }

@@ -203,9 +203,19 @@ KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 t
   return KSQ_ST_TIMED_OUT;
 }
 
-KSQ_status Mailbox::wait_for_room(u32 timeout) {
+bool Mailbox::has_room() const {
+  if (!registers().control().full) return true;
+  ask_for_room();
+  return false;
+}
+
+void Mailbox::ask_for_room() const {
   registers().unmask(layout_.not_full_bit);
   if (room_line()) interrupt_controller->set_enabled(room_line(), true);
+}
+
+KSQ_status Mailbox::wait_for_room(u32 timeout) {
+  ask_for_room();
   const KSQ_status status = timeout == KSQ_WAIT_FOREVER ? KSQ_semaphore_wait(&may_send_)
                                                         : KSQ_semaphore_wait_timeout(&may_send_, timeout);
   KSQ_CHECK(status == KSQ_ST_OK || status == KSQ_ST_TIMED_OUT, "KSQ_ST_OK == status");
@@ -216,6 +226,7 @@ void Mailbox::room_again() {
   if (!index) registers().mask(layout_.not_full_bit);
   interrupt_controller->set_enabled(room_line(), false);
   ignore(KSQ_semaphore_signal(&may_send_));
+  if (on_room) on_room();
 }
 
 KSQ_status Mailbox::receive(MailboxMessage* message) {

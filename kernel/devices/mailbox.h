@@ -34,6 +34,10 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
 
+  // Whether a message can be sent now. If not, `on_room` is called once one can, in interrupt context.
+  bool has_room() const;
+  void (*on_room)() = nullptr;
+
  private:
   MailboxRegisters registers() const { return {*this, layout_}; }
   MailboxRegisters host_side() const {
@@ -50,6 +54,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   bool try_send(const MailboxMessage& message);
   KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout);
   KSQ_status wait_for_room(u32 timeout);
+  void ask_for_room() const;
   void room_again();
   void tell_peer_of_room() const;
   void check_errors(const char* error);

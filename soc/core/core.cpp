@@ -90,6 +90,7 @@ void Core::run_firmware(Time until) {
   door_.deadline = std::min(until, waited_ + busy_limit);
   door_.time = now_;
   emulator_->run();
+  busy_ += door_.now - now_;
   now_ = door_.now;
   handle_exit();
 }

@@ -68,6 +68,7 @@ class Core {
     return run_until(now_ + duration, done);
   }
   Time now() const { return now_; }
+  Time busy() const { return busy_; }  // the part of it that the firmware ran, in instructions
   u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
 
   // Calls `event` when the core's clock has reached `when`, between two instructions; equal times in order.
@@ -109,7 +110,7 @@ class Core {
   std::map<u64, Window> devices_;
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
-  Time now_ = 0, waited_ = 0;
+  Time now_ = 0, busy_ = 0, waited_ = 0;
   u32 vain_waits_ = 0;  // one after the other, with nothing between that the PC could see
   bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };

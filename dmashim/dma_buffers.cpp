@@ -1,0 +1,119 @@
+// The road of a buffer: it is cut into pieces, the channel moves them, and when all have come back the host is told.
+#include "dmashim/dma_endpoint.h"
+#include "dmashim/work.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mmu.h"
+
+namespace {
+// Whether the page tables can name all of it; if not, it counts as empty.
+bool is_physical(const PageEntry& entry) {
+  constexpr u64 kEnd = kPhysicalPages * kPageSize;
+  return entry.address < kEnd && entry.length <= kEnd - entry.address;
+}
+}  // namespace
+
+void DmaEndpoint::service() {
+  collect_pages();
+  retire_buffers();
+}
+
+void DmaEndpoint::post_service() {
+  segment();
+  while (!completed_.is_empty() && host_outbox_has_room()) complete(*completed_.pop());
+}
+
+bool DmaEndpoint::start_buffer() {
+  segmenting_ = pending_.pop();
+  if (!segmenting_) return false;
+  KSQ_cache_clean_invalidate(segmenting_->pages, segmenting_->page_count * sizeof(PageEntry));
+  for (u32 i = 0; i < segmenting_->page_count; ++i) segmenting_->length += segmenting_->pages[i].length;
+  next_entry_ = cut_ = 0;
+  entry_ = {};
+  return true;
+}
+
+void DmaEndpoint::segment() {
+  const u32 cache_line = KSQ_cache_get_line_size();
+  while (segmenting_ || start_buffer()) {
+    if (entry_.length) {
+      if (free_pages_.is_empty()) return;
+      cut_piece(cache_line);
+    } else if (next_entry_ < segmenting_->page_count) {
+      entry_ = segmenting_->pages[next_entry_++];
+      if (!is_physical(entry_)) entry_.length = 0;
+    } else {
+      segmenting_->length = cut_;
+      segmented_.push(segmenting_);
+      segmenting_ = nullptr;
+    }
+  }
+}
+
+void DmaEndpoint::cut_piece(u32 cache_line) {
+  const Piece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
+  PageRecord& page = *free_pages_.pop();
+  page.owner = segmenting_;
+  page.attribute = piece.attribute;
+  page.address = page.slot + entry_.address % kHostPage;
+  page.physical = entry_.address;
+  page.moved = 0;
+  page.length = piece.length;
+  entry_.address += piece.length;
+  entry_.length -= piece.length;
+  cut_ += piece.length;
+
+  const KSQ_status status =
+      KSQ_mmu_map(physical_page(page.physical), virtual_page(page.slot), 1, piece.attribute);
+  KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
+  if (channel_.direction == kMemoryToDevice) {
+    KSQ_cache_clean_invalidate(page.bytes(), page.length);
+    if (channel_.type == kSpi || channel_.type == kUart)
+      for (u32 at = 0; at < page.length; at += 64) __builtin_prefetch(page.bytes() + at, 0, 0);
+  }
+  const InterruptsOff masked;
+  shim_queue_.push(&page);
+  if (state_ != kStatePaused) shim_channel_kick(&channel_);
+}
+
+void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page) {
+  endpoint->completed_pages_.push(page);
+  request_work();
+}
+
+void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page) {
+  if (endpoint->channel_.direction == kDeviceToMemory)
+    KSQ_cache_clean_invalidate(page->bytes(), page->length);
+  ignore(KSQ_mmu_unmap(virtual_page(page->slot), 1));
+  endpoint->free_pages_.push(page);
+}
+
+void DmaEndpoint::collect_pages() {
+  while (PageRecord* const page = completed_pages_.pop()) {
+    page->owner->completed += page->length;
+    page->owner->times.completed = page->completed_at;
+    ep_dma_release_page(this, page);
+  }
+}
+
+void DmaEndpoint::retire_buffers() {
+  for (BufferRecord* buffer; (buffer = segmented_.first()) && buffer->is_done();) {
+    segmented_.pop();
+    if (buffer->repeat) buffer->restart();
+    (buffer->repeat ? pending_ : completed_).push(buffer);
+  }
+}
+
+void DmaEndpoint::complete(BufferRecord& buffer) {
+  const HostMessage message = host_message(index, buffer.tag, kComplete, kBufferComplete, buffer.completed);
+  if (buffer.response) {
+    *buffer.response = buffer.times;
+    KSQ_cache_clean_invalidate(buffer.response, sizeof *buffer.response);
+  }
+  free_.push(&buffer);
+  if (free_.is_full()) {
+    state_ = kStateInactive;
+    ep_deactivate(this);
+  }
+  ep_send_message(this, message);
+}

@@ -1,0 +1,104 @@
+// What the host tells about its hardware: where the register windows are, and which devices there are.
+#include <algorithm>
+#include <new>
+
+#include "dmashim/device_types.h"
+#include "dmashim/dma_endpoint.h"
+#include "dmashim/shim_registers.h"
+#include "dmashim/shims.h"
+#include "kernel/devices/device.h"
+#include "kernel/memory/vm.h"
+
+namespace {
+// A window in use stays where it is, and one that does not hold the registers that we use is none.
+void place(RegisterWindow& window, u64 address, u64 size, u64 least_size) {
+  constexpr u64 kLargest = 16 << 20;
+  if (window.rdi_mapped || !address || address % 8 || size < least_size || size > kLargest) return;
+  window = {address, size};
+}
+
+void map(RegisterWindow& window) {
+  if (window.base) ignore(KSQ_dev_map_registers(&window));
+}
+
+bool has_lines(const ShimSetup& setup) {
+  constexpr u32 kLineNumber = 0x3FF, kLines = 128;
+  return std::ranges::all_of(std::array{setup.unavailable_line, setup.timeout_line, setup.service_line},
+                             [](u32 line) { return (line & kLineNumber) < kLines; });
+}
+}  // namespace
+
+void shim_setup_apply(const HostMemory& record) {
+  ShimSetup setups[kShims];
+  if (!record.read(setups)) return;
+  for (u32 i = 0; i < kShims; ++i) {
+    const ShimSetup& setup = setups[i];
+    if (!has_lines(setup)) continue;
+    Shim& shim = shims[i];
+    place(shim.window, setup.address, setup.size, kShimRegistersEnd);
+    if (!is_always_on(i)) map(shim.window);
+    shim.service_line = setup.service_line;
+    shim.timeout_line = setup.timeout_line;
+    shim.unavailable_line = setup.unavailable_line;
+    shim.fifo_memory = std::min(setup.fifo_memory, kMostFifoMemory);
+  }
+  shim_irq_setup_internal();
+}
+
+void mmio_map_apply(const HostMemory& record) {
+  MmioWindow entries[kMmioMapEntries];
+  if (!record.read(entries)) return;
+  const auto place_entry = [&](RegisterWindow& window, MmioMapEntry entry, u64 least_size) {
+    place(window, entries[entry].address, entries[entry].size, least_size);
+  };
+  place_entry(power_manager, kPowerManagerWindow, sizeof(u32));
+  place_entry(shims[4].window, kShim4Window, kShimRegistersEnd);
+  place_entry(shims[3].window, kShim3Window, kShimRegistersEnd);
+  place_entry(fabric, kFabricWindow, sizeof(u32));
+  map(power_manager);
+  map(fabric);
+}
+
+namespace {
+constexpr u32 kLocalChannels = 32;
+
+void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index) {
+  if (shim_channels[direction][number]) return;
+  const u64 window = KSQ_vm_allocate_virtual_space(KSQ_VM_HOST_SHARED, DmaEndpoint::kWindowSize);
+  if (!window) return;
+  auto* const channel = new ShimChannel(number, direction, type, endpoint_index);
+  shim_channels[direction][number] = channel;
+  channel->endpoint = new DmaEndpoint(endpoint_index, *channel, window);
+  register_endpoint(channel->endpoint);
+}
+
+// How many of the devices have a channel number and an endpoint of their own.
+u32 devices_in_bounds(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
+  const u32 channels = std::min(kLocalChannels, kChannels - base);
+  return std::min(
+      {wanted.count, u32{kind.most_devices}, channels - std::min(channels, wanted.first_channel)});
+}
+}  // namespace
+
+void device_setup_apply(const HostMemory& record) {
+  DeviceCount wanted[kDeviceTypes];
+  if (!record.read(wanted)) return;
+  u32 next_base = 0;
+  for (u32 t = 0; t < kDeviceTypes; ++t) {
+    const DeviceKind& kind = kDevices[t];
+    const auto type = static_cast<DeviceType>(t);
+    Shim& shim = shims[kind.shim];
+    const bool is_new = t == 0 || kDevices[t - 1].shim != kind.shim;  // types of a shim are neighbours
+    if (is_new) shim.base = shim.end = next_base;
+
+    const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
+    const u32 first = shim.base + wanted[t].first_channel;
+    for (u32 device = 0; device < count; ++device) {
+      const u32 endpoint_index = endpoint_of_device(type, device);
+      if (kind.transmits) create(first + device, kMemoryToDevice, type, endpoint_index);
+      if (kind.receives) create(first + device, kDeviceToMemory, type, endpoint_index + 1);
+    }
+    for (; shim.end < first + count; ++shim.end) shim.channels |= u64{1} << shim.end;
+    next_base = shim.end;
+  }
+}

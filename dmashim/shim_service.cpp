@@ -1,0 +1,107 @@
+// Moving data between the host's memory and a FIFO, as far as the FIFO allows at the moment.
+#include <algorithm>
+
+#include "dmashim/dma_endpoint.h"
+#include "dmashim/fifo_copy.h"
+#include "dmashim/perf.h"
+#include "dmashim/shim_channel.h"
+#include "dmashim/shim_registers.h"
+#include "kernel/memory/cache.h"
+#include "kernel/time/timer.h"
+
+namespace {
+// Audio devices read and write memory that others may use meanwhile.
+bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
+bool keeps_memory_fresh(const ShimChannel& channel) {
+  return is_audio(channel) && channel.current->attribute != kPartialLines;
+}
+}  // namespace
+
+void ShimChannel::service() {
+  const u64 start = perf_channel_begin(number, direction);
+  const u32 bytes = direction == kMemoryToDevice ? service_m2d() : service_d2m();
+  services.add() = {start, perf_channel_end(number, direction) - start, bytes};
+}
+
+u32 ShimChannel::level() const { return read<FifoLevel>(shim.window, registers).bytes; }
+
+void ShimChannel::note_level(u32 level) {
+  highest_level = std::max(highest_level, level);
+  extremes += level == fifo_size;
+}
+
+void ShimChannel::hand_back_finished_page() {
+  if (finished) ep_dma_page_done(endpoint, finished);
+  finished = nullptr;
+}
+
+bool ShimChannel::take_page() {
+  current = endpoint->take_page();
+  if (!current) shim_channel_disable(this);
+  return current;
+}
+
+void ShimChannel::finish_page() {
+  current->completed_at = _ksq_timebase_now();
+  finished = current;
+  current = nullptr;
+}
+
+// No longer than the rest of the page needs.
+void ShimChannel::wait_for_room(u32 wanted) {
+  const u32 level = std::min(threshold, reserve + wanted);
+  if (level == armed_threshold) return;
+  shim_channel_irq_off(this);
+  arm(level);
+  shim_channel_irq_on(this);
+}
+
+u32 ShimChannel::service_m2d() {
+  const u32 free = level();
+  note_level(free);
+  u32 room = free - std::min(free, reserve);
+  for (u32 moved = 0;;) {
+    if (!current) {
+      if (moved && !endpoint->has_page()) {
+        arm(fifo_size);  // the last page is done when the peripheral has taken everything
+        return moved;
+      }
+      hand_back_finished_page();
+      if (!take_page()) return moved;
+    }
+    if (room == 0) {
+      if (is_audio(*this)) wait_for_room(current->left());
+      return moved;
+    }
+    const u32 size = std::min(current->left(), room);
+    const u8* const from = current->bytes() + current->moved;
+    if (keeps_memory_fresh(*this)) KSQ_cache_clean_invalidate(from, size);
+    fifo::write(shim.window.base + data, from, size);
+    room -= size;
+    moved += size;
+    current->moved += size;
+    if (!current->left()) finish_page();
+  }
+}
+
+u32 ShimChannel::service_d2m() {
+  u32 waiting = level(), moved = 0;
+  note_level(waiting);
+  while (current || take_page()) {
+    if (waiting == 0) {
+      arm(std::min(threshold, current->left()));
+      break;
+    }
+    const u32 size = std::min(current->left(), waiting);
+    u8* const to = current->bytes() + current->moved;
+    fifo::read(shim.window.base + data, to, size);
+    if (keeps_memory_fresh(*this)) KSQ_cache_clean(to, size);
+    waiting -= size;
+    moved += size;
+    current->moved += size;
+    if (current->left()) continue;
+    finish_page();
+    hand_back_finished_page();
+  }
+  return moved;
+}
