@@ -1,0 +1,27 @@
+#include <gtest/gtest.h>
+
+#include "host/image_path.h"
+#include "host/session.h"
+
+namespace {
+TEST(Peers, TalkWithoutAGreeting) {
+  for (const bool retention : {true, false}) {
+    SCOPED_TRACE(retention);
+    soc::Chip chip({.retention = retention});
+    host::Session session(host::image_path("tests/management/peers"), chip);
+    host::Mailbox controller(chip.core, chip.link(2).peer);
+    session.start();
+    for (u64 word = 0; word < 10; word += 2) {
+      session.mailbox[32].send(word);
+      EXPECT_EQ(session.next(32), word + 1);
+      controller[34].send(word);
+      ASSERT_TRUE(session.run_until([&] { return controller[34].has_message(); }));
+      EXPECT_EQ(controller[34].receive(), word + 1);
+      session.run_for(soc::kMillisecond);  // it idles
+    }
+    session.crash_logs.request();
+    ASSERT_TRUE(session.run_until([&] { return session.crash_logs.logs.size() == 1; }));
+    EXPECT_EQ(session.crash_logs.logs[0].routes.size(), 2u);
+  }
+}
+}  // namespace
