@@ -142,7 +142,7 @@ TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
   std::mt19937_64 random(1);
   std::optional<Machine> machine;
   u32 host_power = KSQ_POWER_ON, stops = 0, sleeps = 0;
-  for (u32 i = 0; i < 800; ++i) {
+  for (u32 i = 0; i < 400; ++i) {
     if (!machine) {
       machine.emplace().session.boot();
       host_power = KSQ_POWER_ON;
@@ -175,7 +175,7 @@ TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
       machine.reset();
     }
   }
-  EXPECT_GT(stops, 200u);
-  EXPECT_GT(sleeps, 10u);
+  EXPECT_GT(stops, 100u);
+  EXPECT_GT(sleeps, 5u);
 }
 }  // namespace

@@ -156,6 +156,36 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
   }
 }
 
+TEST(Idle, ShowsInTheDutyCycle) {
+  Machine machine;
+  machine.boot();
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_LE(machine.reported(kDutyCycle).back(), 1u);
+  machine.management.hold_power();
+  machine.session.run_for(machine.chip.core.now());  // as long as it has idled
+  machine.management.release_power();
+  machine.count_to(machine.counted() + 2);
+  EXPECT_NEAR(machine.reported(kDutyCycle).back(), 50, 1);
+}
+
+TEST(HostSleep, IsFollowedAndThenAcknowledged) {
+  Machine machine;
+  machine.boot();
+  machine.management.switches_on = false;
+  const auto& transcript = machine.session.mailbox.transcript;
+  std::vector<Change> expected = {{KSQ_POWER_OFF, KSQ_POWER_ON}};
+  u32 power = KSQ_POWER_ON;
+  for (const u32 next :
+       {KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_SLEEP, KSQ_POWER_ON, KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
+    machine.management.set_host_power(next);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.host_power() == next; }));
+    expected.push_back({power, next});
+    EXPECT_EQ(machine.changes(kHostChange), expected);
+    EXPECT_LT(machine.chip.probe.words.back().time, transcript.back().time);
+    power = next;
+  }
+}
+
 // A host that waits for each of its power changes to be acknowledged, and is otherwise unpredictable.
 TEST(Power, SurvivesAnyOrderOfChanges) {
   std::mt19937 random(1);
