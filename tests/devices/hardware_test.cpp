@@ -132,6 +132,26 @@ TEST(Devices, TimeCostsFewInstructions) {
   EXPECT_LE(cost(2), 15) << "to read the time";
 }
 
+// Bit 2 of the core's error register tells of a bus error, bit 4 that it cannot be survived.
+TEST(Core, SurvivesABusErrorThatItReportsLate) {
+  struct Case {
+    u64 errors;
+    std::optional<u32> stop_code;
+  };
+  for (const Case& c : {Case{1 << 2, {}}, {1 << 2 | 1 << 4, KSQ_STOP_EXCEPTION}, {0, KSQ_STOP_EXCEPTION}}) {
+    soc::Chip chip;
+    host::Session session(host::image_path("tests/devices/devices"), chip);
+    chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::lines); };
+    session.start();
+    session.run_for(soc::kMillisecond);
+    u64& errors = chip.core.system_register(3, 15, 8, 0);
+    errors = c.errors;
+    chip.core.raise_serror();
+    EXPECT_EQ(session.run_until_stopped(soc::kMillisecond), c.stop_code) << c.errors;
+    EXPECT_EQ(errors, c.stop_code ? c.errors : 0);
+  }
+}
+
 TEST(Mailbox, AnOverflowStopsTheImage) {
   soc::Chip chip;
   host::Session session(host::image_path("tests/devices/devices"), chip);
