@@ -1,5 +1,7 @@
 #include "kernel/threads/scheduler.h"
 
+#include <utility>
+
 #include "kernel/assert.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/threads/semaphore.h"
@@ -71,11 +73,10 @@ bool _ksq_scheduler_disable_preemption() {
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
+  const InterruptsBrieflyOff guard;  // whoever wants to switch now must see both flags
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
-  if (!_ksq_scheduler.switch_deferred) return;
-  _ksq_scheduler.switch_deferred = false;
-  _ksq_reschedule();
+  if (std::exchange(_ksq_scheduler.switch_deferred, false)) reschedule(guard);
 }
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }

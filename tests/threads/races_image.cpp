@@ -1,0 +1,227 @@
+#include "kernel/devices/registers.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/platform.h"
+#include "kernel/threads/terminator.h"
+#include "kernel/threads/wait.h"
+#include "soc/memory_map.h"
+#include "tests/threads/races.h"
+
+namespace {
+constexpr u32 kMain = 15, kHigher = 20, kHighest = 25;
+constexpr u64 kStack = 2048;
+
+u64 probe;
+_ksq_semaphore wake_higher, wake_highest;
+volatile u32 higher_runs = 0;
+
+bool has_base_priority() {
+  u64 priority;
+  return KSQ_thread_get_attribute(nullptr, KSQ_THREAD_PRIORITY, &priority) == KSQ_ST_OK && priority == kMain;
+}
+
+// The thread's round, what the interrupt handler does, what the higher threads do when they are woken. The round's
+// result is whether all was well; the last part looks at the state when the interrupt is over, too.
+struct Operation {
+  bool (*run)();
+  void (*interrupt)();
+  void (*higher)() = nullptr;
+  void (*highest)() = nullptr;
+  bool (*check)() = [] { return true; };
+};
+
+_ksq_semaphore a, b;
+void signal_a() { ignore(KSQ_semaphore_signal(&a)); }
+void wake() { ignore(KSQ_semaphore_signal(&wake_higher)); }
+
+volatile bool event = false;
+bool wait_for_event() {
+  wait_until(const_cast<bool*>(&event), [] { return event; });
+  event = false;
+  return true;
+}
+void announce_event() {
+  event = true;
+  ignore(_ksq_thread_wakeup_all(const_cast<bool*>(&event)));
+}
+
+_ksq_queue queue;
+u64 sent = 0, received = 0;
+bool remove_entry() {
+  u64 entry = 0;
+  return KSQ_queue_remove(&queue, &entry) == KSQ_ST_OK && entry == ++received;
+}
+void add_entry() {
+  const u64 entry = ++sent;
+  ignore(KSQ_queue_try_add(&queue, &entry));
+}
+
+_ksq_queue full_queue;
+void take_entry() { ignore(KSQ_queue_try_remove(&full_queue, nullptr)); }
+bool add_one_more() {
+  const u64 entry = 0;
+  return KSQ_queue_add(&full_queue, &entry) == KSQ_ST_OK && KSQ_queue_count(&full_queue) == 1;
+}
+
+KSQ_workloop loop;
+struct Source : KSQ_event_source {
+  u32 runs = 0;
+} first, second;
+u32 run_source(void* source) { return ++static_cast<Source*>(source)->runs, 0; }
+bool both_ran() {
+  static u32 rounds = 0;
+  ++rounds;
+  return first.runs == rounds && second.runs == rounds;
+}
+
+// Written in two steps, so that it shows who is let into the lock too early.
+_ksq_lock lock, other_lock;
+volatile u32 guarded = 0, expected = 0;
+void raise_guarded() {
+  const LockGuard guard(lock);
+  const u32 value = guarded;
+  expected = expected + 1;
+  guarded = value + 1;
+}
+bool raise_in_lock() { return raise_guarded(), has_base_priority(); }
+bool is_as_expected() { return guarded == expected && has_base_priority(); }
+
+// The highest thread wants a lock of the higher one, which wants a lock of this thread.
+bool hold_other_lock() {
+  {
+    const LockGuard guard(other_lock);
+    for (u32 i = 0; i < 20; ++i) asm volatile("");
+  }
+  return has_base_priority();
+}
+void want_other_lock() {
+  const LockGuard guard(lock);
+  ignore(KSQ_semaphore_signal(&wake_highest));
+  const LockGuard other(other_lock);
+}
+
+bool forbid_preemption() {
+  const NoPreemption guard;
+  const u32 runs = higher_runs;
+  for (u32 i = 0; i < 20; ++i)
+    if (higher_runs != runs) return false;
+  return true;
+}
+bool higher_has_run() {
+  static u32 runs = 0;
+  return higher_runs == ++runs;
+}
+
+bool pause_a_little() {
+  const u64 start = _ksq_timebase_now();
+  KSQ_scheduler_pause(5);
+  return _ksq_timebase_now() - start >= _ksq_timer_us_to_ticks(5);
+}
+
+bool create_and_join() {
+  static u32 ended = 0;
+  const u32 before = ended;
+  _ksq_thread* const thread = KSQ_thread_create(
+      "short", [](void*) { ++ended; }, nullptr, nullptr, 512, kMain - 1);
+  return thread && KSQ_thread_join(thread) == KSQ_ST_OK && ended == before + 1;
+}
+
+// The signal is either the wait's or still there.
+KSQ_status outcome;
+bool wait_in_vain() {
+  outcome = KSQ_semaphore_wait_timeout(&a, kTimeOut);
+  return outcome == KSQ_ST_OK || outcome == KSQ_ST_TIMED_OUT;
+}
+bool signal_is_once() { return KSQ_semaphore_try(&a) == (outcome == KSQ_ST_OK ? KSQ_ST_BUSY : KSQ_ST_OK); }
+
+u64 entry;
+bool receive_in_vain() {
+  entry = 0;
+  outcome = _ksq_queue_remove_timeout(&queue, &entry, kTimeOut);
+  return outcome == KSQ_ST_OK ? entry == sent : outcome == KSQ_ST_TIMED_OUT && entry == 0;
+}
+bool entry_is_once() {
+  return KSQ_queue_try_remove(&queue, nullptr) == (outcome == KSQ_ST_OK ? KSQ_ST_EMPTY : KSQ_ST_OK);
+}
+
+const Operation kOperations[] = {
+    {[] { return KSQ_semaphore_wait(&a) == KSQ_ST_OK; }, signal_a},
+    {[] { return KSQ_semaphore_wait_timeout(&a, 1'000'000) == KSQ_ST_OK; }, signal_a},
+    {[] {
+       _ksq_semaphore* const list[] = {&b, &a, nullptr};
+       _ksq_semaphore* signalled;
+       return KSQ_semaphore_wait_multiple(&signalled, list) == KSQ_ST_OK && signalled == &a;
+     },
+     signal_a},
+    {wait_for_event, announce_event},
+    {remove_entry, add_entry},
+    {add_one_more, take_entry},
+    {[] { return _ksq_event_source_signal(&first) == KSQ_ST_OK; },
+     [] { ignore(_ksq_event_source_signal(&second)); }, nullptr, nullptr, both_ran},
+    {raise_in_lock, wake, raise_guarded, nullptr, is_as_expected},
+    {hold_other_lock, wake, want_other_lock, raise_guarded, is_as_expected},
+    {forbid_preemption, wake, nullptr, nullptr, higher_has_run},
+    {pause_a_little, wake, nullptr, nullptr, higher_has_run},
+    {create_and_join, wake, nullptr, nullptr, higher_has_run},
+    {wait_in_vain, signal_a, nullptr, nullptr, signal_is_once},
+    {receive_in_vain, add_entry, nullptr, nullptr, entry_is_once},
+    {[] { return KSQ_semaphore_wait_timeout(&b, 1) == KSQ_ST_TIMED_OUT; }, wake, [] { _ksq_delay_ticks(2); }},
+};
+const Operation* operation;
+
+_ksq_semaphore served;
+void serve(void*) {
+  write_register32(probe + kServe, 0);
+  operation->interrupt();
+  ignore(KSQ_semaphore_signal(&served));
+}
+
+void prepare() {
+  ignore(KSQ_queue_init(&queue, 3));
+  ignore(KSQ_queue_init(&full_queue, 1));
+  ignore(KSQ_queue_try_add(&full_queue, &probe));
+  ignore(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kHigher));
+  for (Source* const source : {&first, &second}) {
+    _ksq_event_source_init(source, run_source, source);
+    ignore(_ksq_workloop_add_event_source(&loop, source));
+  }
+  KSQ_thread_create(
+      "higher",
+      [](void*) {
+        for (;;) {
+          ignore(KSQ_semaphore_wait(&wake_higher));
+          if (operation->higher) operation->higher();
+          higher_runs = higher_runs + 1;
+        }
+      },
+      nullptr, nullptr, kStack, kHigher);
+  KSQ_thread_create(
+      "highest",
+      [](void*) {
+        for (;;) {
+          ignore(KSQ_semaphore_wait(&wake_highest));
+          if (operation->highest) operation->highest();
+        }
+      },
+      nullptr, nullptr, kStack, kHighest);
+  KSQ_interrupt_attach(kLine, serve, nullptr);
+  ignore(KSQ_interrupt_enable(kLine));
+}
+}  // namespace
+
+int main() {
+  if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
+  operation = &kOperations[read_register32(probe + kRace)];
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
+  if (KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
+  prepare();
+  KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
+  for (;;) {
+    write_register32(probe + kBegin, 0);
+    const bool is_well = operation->run();
+    ignore(KSQ_semaphore_wait(&served));
+    write_register32(probe + kEnd, !is_well || !operation->check());
+  }
+}

@@ -1,0 +1,77 @@
+// An interrupt on every instruction of the operations that block and wake threads.
+#include "tests/threads/races.h"
+
+#include <gtest/gtest.h>
+
+#include "host/image_path.h"
+#include "host/loader.h"
+#include "soc/chip.h"
+
+namespace {
+using soc::Time;
+
+struct Window {
+  Race race;
+  Time first, last;  // when the interrupt comes after the round has begun
+  Time step = 1;
+};
+
+class Races : public testing::TestWithParam<Window>, private soc::Device {
+ protected:
+  Races() {
+    chip_.probe.on_read = [](u64, int) { return static_cast<u64>(GetParam().race); };
+    chip_.core.add_device(soc::map::kProbe + kBegin, 12, *this);
+    host::load(host::Image(host::image_path("tests/threads/races")), chip_.core, soc::map::kRam);
+    chip_.start(soc::map::kRam);
+  }
+
+  enum Outcome { well, faulty, never_ends };
+  Outcome run_round(Time delay) {
+    delay_ = delay;
+    has_ended_ = false;
+    if (!chip_.core.run_for(soc::kSecond, [&] { return has_ended_; })) return never_ends;
+    return outcome_;
+  }
+
+  soc::Chip chip_;
+
+ private:
+  u64 read(u64, int) override { return 0; }
+  void write(u64 offset, int, u64 value) override {
+    switch (kBegin + offset) {
+      case kBegin: return chip_.core.after(delay_, [this] { chip_.interrupts.set_line(kLine, true); });
+      case kServe: return chip_.interrupts.set_line(kLine, false);
+      case kEnd: has_ended_ = true; outcome_ = value ? faulty : well;
+    }
+  }
+
+  Time delay_ = 0;
+  Outcome outcome_ = well;
+  bool has_ended_ = false;
+};
+
+TEST_P(Races, EndWellWheneverTheInterruptComes) {
+  for (Time delay = GetParam().first; delay < GetParam().last; delay += GetParam().step)
+    ASSERT_EQ(run_round(delay), well) << "after " << delay << " instructions\n"
+                                      << chip_.core.inspector.describe();
+}
+
+constexpr Window kWindows[] = {
+    {Race::take_semaphore, 1, 600},
+    {Race::take_semaphore_in_time, 1, 900},
+    {Race::take_one_of_several_semaphores, 1, 900},
+    {Race::wait_for_event, 1, 900},
+    {Race::remove_from_queue, 1, 600},
+    {Race::add_to_full_queue, 1, 900},
+    {Race::signal_event_sources, 1, 900},
+    {Race::hold_lock_that_a_higher_thread_wants, 1, 300},
+    {Race::lend_priority_to_two_owners, 1, 600},
+    {Race::forbid_preemption, 1, 400},
+    {Race::pause, 1, 6000, 7},
+    {Race::end_and_join, 1, 6000, 7},
+    {Race::time_out_of_semaphore, 19'000, 21'500},
+    {Race::time_out_of_queue, 19'000, 21'500},
+    {Race::time_out_while_others_run, 1, 300},
+};
+INSTANTIATE_TEST_SUITE_P(, Races, testing::ValuesIn(kWindows));
+}  // namespace
