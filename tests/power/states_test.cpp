@@ -156,6 +156,18 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
   }
 }
 
+TEST(Idle, NotWhenATimerCallIsDueSoon) {
+  for (const u32 timeout : {500u, 1500u}) {  // the next count is due after 1000
+    Machine machine;
+    machine.session.image.patches().set('TIdT', timeout);
+    machine.boot();
+    machine.chip.probe.words.clear();
+    machine.session.run_for(20 * soc::kMillisecond);
+    EXPECT_EQ(machine.changes(kLocalChange).empty(), timeout > 1000);
+    EXPECT_GE(machine.reported(kCount).size(), 19u);
+  }
+}
+
 TEST(Idle, ShowsInTheDutyCycle) {
   Machine machine;
   machine.boot();
