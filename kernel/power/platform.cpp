@@ -8,12 +8,12 @@
 #include "kernel/power/duty_cycle.h"
 #include "kernel/power/power.h"
 #include "kernel/trace/pulvo.h"
+#include "soc/memory_map.h"
 
 KSQ_METHODS kPlatformMethods[3] = {method<&Platform::control>, _ksq_dev_bad_method, _ksq_dev_bad_method};
 
 namespace {
 constexpr u64 kDefaultWrapperSize = 0x8000;
-constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000;  // in the wrapper's window
 constexpr u64 kControlBlockSize = 0x160000;
 constexpr u32 kNoRevision = 0xFFFF'FFFF;
 
@@ -58,9 +58,9 @@ void Platform::place_devices() {
   KSQ_dev_configure_mmio(&KSQ_dev_cjq_config, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, base, size);
   KSQ_dev_configure_mmio(&KSQ_dev_cjq, cpu_physical_address, kControlBlockSize);
-  KSQ_DEV_WRAPPER_INBOX.base = base + kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.base = base + kMailbox;
-  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + kMailboxHostSide;
+  KSQ_DEV_WRAPPER_INBOX.base = base + soc::map::kMailbox;
+  KSQ_DEV_WRAPPER_OUTBOX.base = base + soc::map::kMailbox;
+  KSQ_DEV_WRAPPER_OUTBOX.ap_instance.base = base + soc::map::kMailboxHostSide;
 }
 
 KSQ_status Platform::map_windows() {

@@ -24,7 +24,6 @@ KSQ_status _ksq_power_grow_routes(u32 count);  // route 0 always has its record
 
 void _ksq_power_request_local_state(u32 state);  // what is no state to be in is ignored
 void _ksq_power_hold_update(bool take);          // while a hold is taken, the image does not idle
-inline void KSQ_power_idle_hold(bool take) { _ksq_power_hold_update(take); }
 // The host announced its new state. Announcing the same one twice stops the image.
 void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
 
