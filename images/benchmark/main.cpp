@@ -3,10 +3,11 @@
 
 #include "images/benchmark/stopwatch.h"
 #include "kernel/devices/devices.h"
+#include "kernel/host/endpoint.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/queue.h"
-#include "kernel/threads/terminator.h"
+#include "kernel/threads/workloop.h"
 #include "kernel/trace/pulvo.h"
 
 namespace {
@@ -25,6 +26,9 @@ _ksq_semaphore semaphore, wake_up;
 _ksq_queue queue;
 _ksq_lock lock;
 _ksq_timer_call call;
+char event;
+KSQ_workloop workloop;
+KSQ_event_source source;
 
 void signal() { ignore(KSQ_semaphore_signal(&semaphore)); }
 void take() { ignore(KSQ_semaphore_wait(&semaphore)); }
@@ -77,6 +81,10 @@ void count_wake_ups() {
   stopwatch->measure("wake a higher thread with a semaphore, until it waits again",
                      [] { ignore(KSQ_semaphore_signal(&wake_up)); });
 
+  stopwatch->measure("the same with an event", [] { ignore(_ksq_thread_wakeup_all(&event)); });
+  stopwatch->measure("run an event source's action on a higher workloop",
+                     [] { ignore(_ksq_event_source_signal(&source)); });
+
   const u64 entry = 1;
   stopwatch->measure_until_stopped("a queue's entry reaches the higher thread that waits for it",
                                    [&] { ignore(KSQ_queue_add(&queue, &entry)); });
@@ -105,6 +113,12 @@ void count_interrupts() {
                                    [=] { write_register32(raise, kBit); });
 }
 
+void count_messages() {
+  constexpr _ksq_endpoint_handle endpoint =
+      KSQ_EP_KDEBUG;  // its words mean nothing to a host that did not ask
+  stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
+}
+
 void create_higher_threads() {
   create(
       "woken",
@@ -112,6 +126,19 @@ void create_higher_threads() {
         for (;;) ignore(KSQ_semaphore_wait(&wake_up));
       },
       kHigher);
+  create(
+      "sleeper",
+      [](void*) {
+        for (;;) {
+          ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(&event)));
+          ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
+        }
+      },
+      kHigher);
+  ignore(KSQ_workloop_create(&workloop, "workloop", nullptr, kStack, kHigher));
+  _ksq_event_source_init(
+      &source, [](void*) -> u32 { return 0; }, nullptr);
+  ignore(_ksq_workloop_add_event_source(&workloop, &source));
   create(
       "receiver",
       [](void*) {
@@ -144,6 +171,7 @@ void count_all() {
   count_switches_among_equals();
   count_wake_ups();
   count_interrupts();
+  count_messages();
   count_allocations();
 }
 }  // namespace
@@ -155,6 +183,8 @@ int main() {
   const Stopwatch watch;
   stopwatch = &watch;
   create_higher_threads();
+  ignore(_ksq_mbi_route_set_enabled(0, true));
+  ignore(_ksq_mbi_endpoint_start(KSQ_EP_KDEBUG));
   KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
   count_all();
   stopwatch->name("With time accounting");

@@ -38,7 +38,7 @@ KSQ_status set_started(_ksq_endpoint_handle handle, bool started) {
 }
 
 // Takes the time that it waits off the time-out.
-KSQ_status wait_for_start(const Route& route, const Endpoint& endpoint, u32& timeout) {
+[[gnu::noinline]] KSQ_status wait_for_start(const Route& route, const Endpoint& endpoint, u32& timeout) {
   const u64 start = _ksq_timebase_now();
   if (!wait_until(&endpoint, timeout, [&] { return endpoint.started; }) || !route.up) return KSQ_ST_NOT_READY;
   if (timeout != KSQ_WAIT_FOREVER) {

@@ -16,11 +16,10 @@ MessageLog* _ksq_mbi_log_allocate(u32 capacity) {
   return static_cast<MessageLog*>(memory);
 }
 
-void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoint) {
-  if (!log) return;
-  const u32 number = std::atomic_ref(log->total).fetch_add(1, std::memory_order_relaxed);
-  log->entries[number % log->capacity] = {endpoint, payload,
-                                          (_ksq_timebase_now() & ~kDirectionBits) | direction};
+void _ksq_mbi_log_append(MessageLog& log, u32 direction, u64 payload, u32 endpoint) {
+  const u32 number = std::atomic_ref(log.total).fetch_add(1, std::memory_order_relaxed);
+  log.entries[number % log.capacity] = {endpoint, payload,
+                                        (_ksq_timebase_now() & ~kDirectionBits) | direction};
 }
 
 namespace {

@@ -9,8 +9,11 @@ struct MessageLog {
   MessageLogEntry entries[];
 };
 
-MessageLog* _ksq_mbi_log_allocate(u32 capacity);                                      // null: no memory
-void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoint);  // null: nothing
+MessageLog* _ksq_mbi_log_allocate(u32 capacity);  // null: no memory
+void _ksq_mbi_log_append(MessageLog& log, u32 direction, u64 payload, u32 endpoint);
+inline void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoint) {
+  if (log) _ksq_mbi_log_append(*log, direction, payload, endpoint);
+}
 
 // Writes the crash-log section of a route: the state of its mailboxes, then its log, oldest message first.
 u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 room);

@@ -138,8 +138,8 @@ void _ksq_mbi_disable_route(Route& route) {
 
 KSQ_status _ksq_mbi_post(Route& route, u32 endpoint, u64 payload, u32 timeout) {
   MailboxMessage message{payload, endpoint};
-  if (route.format == MessageFormat::unknown) return KSQ_ST_MAPPING_FAILED;
-  if (route.format == MessageFormat::one_word) {
+  if (route.format != MessageFormat::pair) [[unlikely]] {
+    if (route.format == MessageFormat::unknown) return KSQ_ST_MAPPING_FAILED;
     PackedMessage packed{payload};
     packed.endpoint = endpoint;
     message = {packed.word, 0};

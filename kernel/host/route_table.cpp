@@ -5,32 +5,26 @@
 
 #include "kernel/host/crashlog.h"
 
+Route* _ksq_mbi_routes[kMailboxRoutes];
+
 namespace {
 constexpr u32 kCrashSectionFlags = 0x300;
 
-Route* routes[kMailboxRoutes];
-
-u32 first_free() { return static_cast<u32>(std::ranges::find(routes, nullptr) - routes); }
+u32 first_free() { return static_cast<u32>(std::ranges::find(_ksq_mbi_routes, nullptr) - _ksq_mbi_routes); }
 void* section_context(u32 index) { return reinterpret_cast<void*>(u64{index}); }
 }  // namespace
-
-KSQ_status _ksq_mbi_find_route(u32 index, Route*& route) {
-  if (index >= kMailboxRoutes) return KSQ_ST_NOT_FOUND;
-  route = routes[index];
-  return route ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
-}
 
 KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
                                  KSQ_dev_handle* inbox) {
   if (!index || !table || !outbox || !inbox) return KSQ_ST_INVALID;
   const u32 number = *index == KSQ_ANY_ROUTE ? first_free() : *index;
   if (number >= kMailboxRoutes) return KSQ_ST_NO_MEMORY;
-  if (routes[number]) return KSQ_ST_IN_USE;
+  if (_ksq_mbi_routes[number]) return KSQ_ST_IN_USE;
 
   Route* route;
   KSQ_status status = _ksq_mbi_build_route(&route, table, outbox, inbox);
   if (status != KSQ_ST_OK) return status;
-  routes[number] = route;
+  _ksq_mbi_routes[number] = route;
   status = KSQ_crashlog_register_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
                                          section_context(number));
   if (status != KSQ_ST_OK) {
@@ -47,7 +41,7 @@ void _ksq_mbi_route_destroy(u32 index) {
   _ksq_crashlog_unregister_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
                                    section_context(index));
   if (route->up) _ksq_mbi_disable_route(*route);
-  routes[index] = nullptr;
+  _ksq_mbi_routes[index] = nullptr;
   _ksq_mbi_free_route(route);
 }
 
