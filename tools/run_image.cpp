@@ -10,8 +10,9 @@
 #include "tools/run_image/timings.h"
 
 namespace {
-// Log entries are shown as lines, and channels in the reports.
+// Log entries are shown as lines, and channels in the reports. Empty words are sent for their own sake.
 bool is_routine(const host::Traffic& traffic) {
+  if (traffic.word == 0) return true;
   if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotice{traffic.word}.type == kSyslogEntryReady;
   return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
 }

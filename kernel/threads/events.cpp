@@ -10,7 +10,7 @@ u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
   forget_event(thread);
-  return is_blocked && make_runnable(thread);
+  return is_blocked && _ksq_thread_unblock(thread);
 }
 
 bool is_before(const _ksq_thread& one, const _ksq_thread& other) {

@@ -21,7 +21,10 @@ _ksq_thread* KSQ_lock_owner(const _ksq_lock* lock);
 
 class LockGuard {
  public:
-  explicit LockGuard(_ksq_lock& lock) : lock_(lock), token_(KSQ_lock_lock(&lock)) {}
+  explicit LockGuard(_ksq_lock& lock) : lock_(lock) {
+    do token_ = KSQ_lock_lock(&lock);
+    while (KSQ_ST_IS_ERROR(token_));  // somebody has ended the wait
+  }
   ~LockGuard() { _ksq_lock_unlock_token(&lock_, token_); }
   LockGuard(const LockGuard&) = delete;
 

@@ -4,7 +4,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/exceptions/wait.h"
-#include "kernel/threads/semaphore.h"
+#include "kernel/threads/semaphore_waiters.h"
 
 Scheduler _ksq_scheduler;
 _ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
@@ -27,7 +27,7 @@ void preempt_masked() {
   _ksq_switch_requested = true;
 }
 
-void _ksq_may_not_block(const InterruptsBrieflyOff& guard) { stop_image(guard.were_masked(), true); }
+void refuse_to_block(const InterruptsBrieflyOff& guard) { stop_image(guard.were_masked(), true); }
 
 // The handler runs between the two masks. If it makes other threads runnable, they run there too.
 void wait_in_place(const _ksq_thread* self) {
@@ -40,8 +40,8 @@ void wait_in_place(const _ksq_thread* self) {
 
 void withdraw(_ksq_thread* thread) {
   switch (thread->kq_state) {
-    case KSQ_THRSTATE_SEMAPHORE_WAIT: _ksq_semaphore_waiter_unlink(thread); break;
-    case KSQ_THRSTATE_LOCK_WAIT: List<_ksq_thread, RunList>::remove(thread); break;
+    case KSQ_THRSTATE_SEMAPHORE_WAIT: leave_semaphores(thread); break;
+    case KSQ_THRSTATE_LOCK_WAIT: leave_lock(thread); break;
     case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
     default: forget_event(thread);
   }
@@ -53,7 +53,7 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
   thread->wait_status = status;
   if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) return forget_event(thread);
   withdraw(thread);
-  if (make_runnable(thread)) preempt(guard);
+  if (_ksq_thread_unblock(thread)) preempt(guard);
 }
 
 void KSQ_thread_yield() {

@@ -1,11 +1,15 @@
 // The steps that all blocking and waking is made of. Masking interrupts excludes everybody else on the one core, so
 // they take the guard that does it as proof.
 //
-//   const InterruptsBrieflyOff guard;                                  const InterruptsBrieflyOff guard;
-//   _ksq_thread* const self = stop_running(state, object, guard);      if (make_runnable(thread)) preempt(guard);
-//   ... note where to find it ...
+//   const InterruptsBrieflyOff guard;
+//   _ksq_thread* const self = stop_running(state, object, guard);
+//   ...                                                            // note down who waits
 //   wait_for_turn(self);
+//
+//   const InterruptsBrieflyOff guard;
+//   if (_ksq_thread_unblock(thread)) preempt(guard);
 #pragma once
+#include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/run_queues.h"
 
@@ -26,11 +30,14 @@ extern Scheduler _ksq_scheduler;
 // What kernel/exceptions/switch.cpp asks for when it may switch threads. Set by interrupt handlers.
 extern bool _ksq_switch_requested;
 inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
-  return _ksq_scheduler.runnable.is_empty() ? current : _ksq_scheduler.runnable.best();
+  if (_ksq_scheduler.runnable.is_empty()) return current;
+  _ksq_thread* const best = _ksq_scheduler.runnable.best();
+  KSQ_ASSERT(best->kq_state == KSQ_THRSTATE_RUNNABLE, "KSQ_THRSTATE_RUNNABLE == best->kq_state");
+  return best;
 }
 
 // The thread is in no list. Whether it should run now.
-inline bool make_runnable(_ksq_thread* thread) {
+inline bool _ksq_thread_unblock(_ksq_thread* thread) {
   thread->kq_state = KSQ_THRSTATE_RUNNABLE;
   thread->kq_wait_obj = 0;
   return _ksq_scheduler.runnable.add(thread);
@@ -59,10 +66,11 @@ inline void forget_event(_ksq_thread* thread) {
 }
 
 // The calling thread is in no list from here on.
-[[noreturn, gnu::cold]] void _ksq_may_not_block(const InterruptsBrieflyOff& guard);
-inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object, const InterruptsBrieflyOff& guard) {
+[[noreturn, gnu::cold]] void refuse_to_block(const InterruptsBrieflyOff& guard);
+[[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
+                                                        const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    _ksq_may_not_block(guard);
+    refuse_to_block(guard);
   _ksq_thread* const self = _ksq_current_threads[0];
   forget_event(self);
   self->kq_state = state;
@@ -73,7 +81,7 @@ inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object, const Inter
 
 // Returns when somebody has made the calling thread runnable and it is its turn.
 [[gnu::cold]] void wait_in_place(const _ksq_thread* self);
-inline void wait_for_turn(const _ksq_thread* self) {
+[[gnu::always_inline]] inline void wait_for_turn(const _ksq_thread* self) {
   if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
     wait_in_place(self);
   else
@@ -88,6 +96,7 @@ inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
 
 // Takes a thread that does not run out of whatever list it is in.
 void withdraw(_ksq_thread* thread);
+void leave_lock(_ksq_thread* waiter);
 
 // A thread waits no longer, or will not begin the wait that it has announced. Its wait_status becomes the given one.
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);

@@ -23,7 +23,7 @@ _ksq_semaphore* take_first(_ksq_semaphore* const* list) {
 }
 }  // namespace
 
-void insert_waiter(_ksq_semaphore_nub* nub) {
+void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub) {
   _ksq_semaphore_nub* previous = nullptr;
   _ksq_semaphore_nub* next = top_waiter(nub->semaphore);
   while (next && next->thread->priority >= nub->thread->priority) {
@@ -39,7 +39,7 @@ void insert_waiter(_ksq_semaphore_nub* nub) {
     nub->semaphore->value = reinterpret_cast<u64>(nub);
 }
 
-void remove_waiter(_ksq_semaphore_nub* nub) {
+void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub) {
   if (nub->next_waiter) nub->next_waiter->previous_waiter = nub->previous_waiter;
   if (nub->previous_waiter)
     nub->previous_waiter->next_waiter = nub->next_waiter;
@@ -50,18 +50,19 @@ void remove_waiter(_ksq_semaphore_nub* nub) {
 // The thread's own nub tells it afterwards which semaphore was signalled.
 void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
-    if (nub != signalled) remove_waiter(nub);
+    if (nub != signalled) _ksq_semaphore_waiter_unlink(nub);
   thread->nub.semaphore = signalled->semaphore;
 }
 
-void _ksq_semaphore_waiter_unlink(_ksq_thread* thread) {
-  for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread) remove_waiter(nub);
+void leave_semaphores(_ksq_thread* thread) {
+  for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
+    _ksq_semaphore_waiter_unlink(nub);
 }
 
 void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread) {
-    remove_waiter(nub);
-    insert_waiter(nub);
+    _ksq_semaphore_waiter_unlink(nub);
+    _ksq_semaphore_waiter_insert(nub);
   }
 }
 
@@ -111,7 +112,7 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
       for (_ksq_semaphore_nub* nub = &self->nub; nub; nub = nub->next_of_thread) {
         nub->thread = self;
         nub->semaphore = *list++;
-        insert_waiter(nub);
+        _ksq_semaphore_waiter_insert(nub);
       }
       self->wait_status = KSQ_ST_OK;
       wait_for_turn(self);

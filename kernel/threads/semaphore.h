@@ -3,8 +3,6 @@
 #pragma once
 #include "kernel/status.h"
 
-struct _ksq_thread;
-
 struct _ksq_semaphore {
   u64 value = 0;  // 0 empty, 1 signalled, else the nub of the top waiter
 };
@@ -20,7 +18,3 @@ KSQ_status KSQ_semaphore_status(const _ksq_semaphore* semaphore);
 // Waits until one semaphore of a null-terminated list is signalled and takes it; the first in the list, if several are.
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list);
 KSQ_status KSQ_semaphore_preallocate(u32 count, u32 flag);  // nubs, for waits on several semaphores
-
-// For the scheduler: a thread that waits on semaphores has got another priority, or shall wait no longer.
-void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
-void _ksq_semaphore_waiter_unlink(_ksq_thread* thread);

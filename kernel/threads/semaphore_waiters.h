@@ -11,8 +11,12 @@ inline _ksq_semaphore_nub* top_waiter(const _ksq_semaphore* semaphore) {
 }
 
 // Behind the waiters of the same priority.
-void insert_waiter(_ksq_semaphore_nub* nub);
-void remove_waiter(_ksq_semaphore_nub* nub);
+void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub);
+void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub);
+
+// All that a thread waits on: it has got another priority, waits no longer, or has been signalled on one of them.
+void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
+void leave_semaphores(_ksq_thread* thread);
 [[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
 
 // The top waiter waits no longer, on this semaphore and on others.
@@ -32,7 +36,7 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
     semaphore->value = kSemaphoreSignalled;
     return KSQ_ST_NOTHING_TO_DO;
   }
-  if (make_runnable(take_top_waiter(semaphore))) preempt(guard);
+  if (_ksq_thread_unblock(take_top_waiter(semaphore))) preempt(guard);
   return KSQ_ST_OK;
 }
 
@@ -45,7 +49,12 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
       stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(semaphore), guard);
   self->wait_status = KSQ_ST_OK;
   self->nub.semaphore = semaphore;
-  insert_waiter(&self->nub);
+  if (semaphore->value == kSemaphoreEmpty) [[likely]] {
+    self->nub.next_waiter = self->nub.previous_waiter = nullptr;
+    semaphore->value = reinterpret_cast<u64>(&self->nub);
+  } else {
+    _ksq_semaphore_waiter_insert(&self->nub);
+  }
   wait_for_turn(self);
   return self->wait_status;
 }

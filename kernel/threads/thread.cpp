@@ -69,7 +69,7 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
 
 void start(_ksq_thread* thread) {
   const InterruptsBrieflyOff guard;
-  if (make_runnable(thread)) preempt(guard);
+  if (_ksq_thread_unblock(thread)) preempt(guard);
 }
 
 // What can be chosen at creation only. Whether there is such an attribute.
@@ -91,7 +91,7 @@ bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
 // The calling start-up context becomes the thread.
 void adopt_start_up(_ksq_thread* thread) {
   const InterruptsBrieflyOff guard;
-  make_runnable(thread);
+  _ksq_thread_unblock(thread);
   _ksq_current_threads[0] = thread;
   _ksq_arch_set_context(thread->context);
   _ksq_scheduler.hold = Scheduler::none;

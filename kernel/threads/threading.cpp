@@ -2,8 +2,7 @@
 #include <algorithm>
 
 #include "kernel/assert.h"
-#include "kernel/threads/scheduler.h"
-#include "kernel/threads/semaphore.h"
+#include "kernel/threads/semaphore_waiters.h"
 
 namespace {
 u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
@@ -11,7 +10,7 @@ u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 // The word of a lock.
 constexpr u64 kContended = 1, kNoHandOver = 2, kFlags = 3;
 
-u64 owner_of(const _ksq_lock* lock) { return lock->word & ~kFlags; }
+_ksq_thread* owner_of(const _ksq_lock* lock) { return reinterpret_cast<_ksq_thread*>(lock->word & ~kFlags); }
 const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
@@ -21,19 +20,23 @@ bool exchange(_ksq_lock* lock, u64& expected, u64 word) {
   return __atomic_compare_exchange_n(&lock->word, &expected, word, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
 }
 
-// A higher thread must not wait for a lock whose owner waits for threads in between.
+// The owner of a lock is as urgent as those who wait for it. Otherwise threads in between would keep them waiting.
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
   for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)
-    if (owner_of(awaited_lock(waiter)) == address_of(thread)) priority = std::max(priority, waiter.priority);
+    if (owner_of(awaited_lock(waiter)) == thread) priority = std::max(priority, waiter.priority);
   return priority;
+}
+
+void update_owner_priority(const _ksq_thread& waiter) {
+  if (_ksq_thread* const owner = owner_of(awaited_lock(waiter))) update_priority(owner);
 }
 
 struct BestWaiter {
   explicit BestWaiter(const _ksq_lock* lock) {
     for (_ksq_thread& waiter : _ksq_scheduler.lock_waiters) {
       if (awaited_lock(waiter) != lock) continue;
-      has_others = thread;
+      has_others = thread != nullptr;
       if (!thread || waiter.priority > thread->priority) thread = &waiter;
     }
   }
@@ -43,12 +46,12 @@ struct BestWaiter {
 
 [[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
-  while (const u64 owner = owner_of(lock)) {
-    if (owner == address_of(self)) return KSQ_ST_OK;  // handed over
+  while (_ksq_thread* const owner = owner_of(lock)) {
+    if (owner == self) return KSQ_ST_OK;  // handed over
     lock->word |= kContended;
     stop_running(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
     _ksq_scheduler.lock_waiters.append(self);
-    update_priority(reinterpret_cast<_ksq_thread*>(owner));
+    update_priority(owner);
     self->wait_status = KSQ_ST_OK;
     wait_for_turn(self);
     if (self->wait_status != KSQ_ST_OK) return self->wait_status;
@@ -59,19 +62,24 @@ struct BestWaiter {
 
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
-  if (owner_of(lock) != address_of(self)) return KSQ_ST_BUSY;
+  if (owner_of(lock) != self) return KSQ_ST_BUSY;
   lock->word &= kNoHandOver;
   const BestWaiter next(lock);
   if (!next.thread) return KSQ_ST_OK;
   if (next.has_others) lock->word |= kContended;
   if (!(lock->word & kNoHandOver)) lock->word |= address_of(next.thread);
   List<_ksq_thread, RunList>::remove(next.thread);
-  make_runnable(next.thread);
+  _ksq_thread_unblock(next.thread);
   update_priority(self);
   reschedule(guard);
   return KSQ_ST_OK;
 }
 }  // namespace
+
+void leave_lock(_ksq_thread* waiter) {
+  List<_ksq_thread, RunList>::remove(waiter);
+  update_owner_priority(*waiter);
+}
 
 void update_priority(_ksq_thread* thread) {
   const u8 priority = priority_of(thread);
@@ -91,8 +99,7 @@ void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
   if (!thread) thread = _ksq_current_threads[0];
   thread->base_priority = static_cast<u8>(priority);
   update_priority(thread);
-  if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT)
-    update_priority(reinterpret_cast<_ksq_thread*>(owner_of(awaited_lock(*thread))));
+  if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT) update_owner_priority(*thread);
   reschedule(guard);
 }
 
@@ -136,4 +143,4 @@ void _ksq_lock_destroy(_ksq_lock* lock) {
   lock->word = ~u64{0};
 }
 
-_ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) { return reinterpret_cast<_ksq_thread*>(owner_of(lock)); }
+_ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) { return owner_of(lock); }
