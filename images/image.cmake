@@ -55,7 +55,8 @@ macro(place_image)
   math(EXPR START_TABLE_REACH "1 << (2 * ${page_shift} - 3)")
 endmacro()
 
-# firmware_image(NAME name DESCRIPTION text SOURCES file...
+# firmware_image(NAME name DESCRIPTION text SOURCES file... APPLICATION folder...
+#   APPLICATION            folders of the tree: all modules below them
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
 #   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
@@ -76,7 +77,8 @@ function(firmware_image)
   set(ADDRESS_SPACE_LOG2 32)
   set(TTBR_SELECT 3)
   set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK EXC_STACK HEAP PAGE_TABLES START_TABLES ADDRESS_SPACE_LOG2 TTBR_SELECT)
-  cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}" "SOURCES;TABLES;CONST_TABLES")
+  cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}"
+    "SOURCES;APPLICATION;TABLES;CONST_TABLES")
   if(GIVEN_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "${GIVEN_NAME}: firmware_image does not know ${GIVEN_UNPARSED_ARGUMENTS}")
   endif()
@@ -100,7 +102,15 @@ function(firmware_image)
   endif()
   configure_file(${image_script} ${script} @ONLY)
 
-  add_executable(${target}.elf ${GIVEN_SOURCES})
+  foreach(folder ${GIVEN_APPLICATION})
+    file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+    list(APPEND GIVEN_SOURCES ${modules})
+  endforeach()
+  list(FILTER GIVEN_SOURCES EXCLUDE REGEX "_test\\.cpp$")
+  set(version ${CMAKE_CURRENT_BINARY_DIR}/${target}.version.cpp)
+  file(CONFIGURE OUTPUT ${version}
+    CONTENT "extern \"C\" {\nextern const char KSQ_client_version_string[] = \"${GIVEN_NAME}\";\n}\n")
+  add_executable(${target}.elf ${GIVEN_SOURCES} ${version})
   target_link_libraries(${target}.elf kernel_${KERNEL}_${PAGE_SIZE} ${image_libraries})
   target_link_options(${target}.elf PRIVATE -nostdlib -static
     -Wl,--gc-sections,--build-id=md5,--no-warn-rwx-segments,-z,max-page-size=4096,-T,${script})
