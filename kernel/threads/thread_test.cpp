@@ -121,6 +121,22 @@ TEST_F(Thread, EndsForWhoeverJoinsIt) {
                                                  unknown, values));
 }
 
+// Here the terminator serves another workloop than its own.
+TEST_F(Thread, IsReclaimedByAnyWorkloop) {
+  static KSQ_workloop loop;  // stays, for the tests that follow
+  ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kPriority), KSQ_ST_OK);
+  _ksq_event_source_detach(&_ksq_terminator_source);
+  EXPECT_DEATH(native_start_thread(kPriority, [] {}), "KSQ_ST_OK == st");
+  ASSERT_EQ(_ksq_workloop_add_event_source(&loop, &_ksq_terminator_source), KSQ_ST_OK);
+
+  _ksq_thread* const thread = native_start_thread(
+      kPriority, [] { ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED)); });
+  const u32 id = thread->id;
+  EXPECT_EQ(_ksq_terminator_enqueue(thread), KSQ_ST_OK);
+  EXPECT_EQ(KSQ_thread_join(thread), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
+}
+
 TEST_F(Thread, MayNotWaitWhereNobodyElseCouldRun) {
   _ksq_semaphore semaphore;
   {
