@@ -129,8 +129,10 @@ TEST_F(Thread, IsReclaimedByAnyWorkloop) {
   EXPECT_DEATH(native_start_thread(kPriority, [] {}), "KSQ_ST_OK == st");
   ASSERT_EQ(_ksq_workloop_add_event_source(&loop, &_ksq_terminator_source), KSQ_ST_OK);
 
-  _ksq_thread* const thread = native_start_thread(
-      kPriority, [] { ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED)); });
+  const auto suspend = [](void*) {
+    ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  };
+  _ksq_thread* const thread = KSQ_thread_create("suspended", suspend, nullptr, nullptr, kStack, kPriority);
   const u32 id = thread->id;
   EXPECT_EQ(_ksq_terminator_enqueue(thread), KSQ_ST_OK);
   EXPECT_EQ(KSQ_thread_join(thread), KSQ_ST_OK);
