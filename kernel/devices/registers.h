@@ -39,6 +39,9 @@ inline void write_register32(u64 address, u32 value) {
 inline void write_register64(u64 address, u64 value) {
   asm volatile("str %x1, %0" : "=Q"(*reinterpret_cast<volatile u64*>(address)) : "rZ"(value) : "memory");
 }
+
+// Waits until the devices have everything that was written.
+inline void finish_register_accesses() { asm volatile("dsb sy" ::: "memory"); }
 #else  // native tests supply a register file
 u8 read_register8(u64 address);
 u16 read_register16(u64 address);
@@ -48,4 +51,5 @@ void write_register8(u64 address, u8 value);
 void write_register16(u64 address, u16 value);
 void write_register32(u64 address, u32 value);
 void write_register64(u64 address, u64 value);
+inline void finish_register_accesses() {}
 #endif
