@@ -18,7 +18,7 @@
       if constexpr (kDebug)                                                         \
         _ksq_assertion_failed(__FILE__, __LINE__, text __VA_OPT__(, ) __VA_ARGS__); \
       else                                                                          \
-        _ksq_check_failed();                                                           \
+        _ksq_check_failed();                                                        \
     }                                                                               \
   } while (false)
 
@@ -26,3 +26,13 @@
   do {                                                                       \
     if constexpr (kDebug) KSQ_CHECK(holds, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
+
+// For a call that cannot fail unless something is wrong with the image.
+inline void KSQ_require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+  if (status == KSQ_ST_OK) [[likely]]
+    return;
+  if constexpr (kDebug)
+    _ksq_assertion_failed(file, line, "status == KSQ_ST_OK", status, KSQ_ST_OK);
+  else
+    _ksq_check_failed();
+}

@@ -1,4 +1,4 @@
-#include "images/dispfw/devices.h"
+#include "display/main/devices.h"
 
 #include <string_view>
 

@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp
 // Uses the kernel's devices as its test wants, and tells the probe what comes of it.
-#include "images/dispfw/devices.h"
+#include "display/main/devices.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/vm.h"

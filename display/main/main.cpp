@@ -1,0 +1,91 @@
+// Start-up of the display coprocessor: the kernel's services, then the threads that the application works on.
+#include <cstdlib>
+
+#include "display/main/boot_args.h"
+#include "display/main/devices.h"
+#include "display/main/patches.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/host/management.h"
+#include "kernel/host/syslog.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/terminator.h"
+#include "kernel/trace/kdebug.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+constexpr u64 kBackgroundStack = 2048;
+constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
+constexpr u32 kLoggedMessages = 128;
+constexpr u32 kEventStart = 0x3156'F001;
+
+KSQ_workloop background, main_workloop;
+
+void start_platform() {
+  KSQ_require(KSQ_dev_map_registers(&power_control_window));
+  KSQ_require(KSQ_dev_map_registers(&power_hook_window));
+  KSQ_require(
+      KSQ_workloop_create(&background, "ksq_background", nullptr, kBackgroundStack, kBackgroundPriority));
+  KSQ_syslog_settings.text_size = 128;
+  KSQ_syslog_settings.local_entries = 16;
+  KSQ_syslog_settings.host_entries = 63;
+  KSQ_dev_platform.report_workloop = &background;
+  KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_START));
+}
+
+void add_memory() {  // without it, the image's own heap has to do
+  ignore(_ksq_heap_add_physical_pool(display_patch_heap_base.read(), display_patch_heap_size.read()));
+}
+
+void start_event_trace() {
+  if (boot_arg("pyx_kdebug_mask", 0)) _ksq_kdebug_alloc_local_ring();
+  KSQ_kdebug_set_time_type();
+}
+
+// What the core does, in a ring for the crash log.
+void start_context_trace() {
+  constexpr u32 kWordsPerKilobyte = 1024 / sizeof(u32);
+  const u32 words = boot_arg("pyx_pulvo_buffer_kb", 16) * kWordsPerKilobyte;
+  if (auto* const buffer = words ? static_cast<u32*>(std::malloc(words * sizeof(u32))) : nullptr) {
+    KSQ_pulvo_trace_buffer_enable(buffer, words);
+    for (const u32 flag : {1, 2}) _ksq_pulvo_set_filter_flag(flag);
+  }
+  const u32 control = boot_arg("pyx_pulvo_control", 0);
+  for (u32 flag = 0; flag < 32; ++flag)
+    if (control >> flag & 1) _ksq_pulvo_set_filter_flag(flag);
+}
+
+void start_devices() {
+  for (KSQ_dev_handle* const device : std::initializer_list<KSQ_dev_handle*>{
+           &KSQ_dev_pmgr, &KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
+    KSQ_require(_ksq_dev_control(device, KSQ_DEV_START));
+}
+}  // namespace
+
+int main() {
+  start_platform();
+  add_memory();
+  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+  KSQ_kdebug_settings.workloop = &background;
+  KSQ_kdebug_init();
+  load_boot_args(display_patch_boot_args.value.data(), display_patch_boot_args.value.size());
+  start_event_trace();
+  start_context_trace();
+  _ksq_kdebug_set_default_filter();
+  KSQ_require(KSQ_terminator_thread_init());
+  start_devices();
+  _ksq_kdebug_record(kEventStart, 0);
+  _ksq_scheduler_init();
+  KSQ_enable_all_interrupts();
+
+  // From here on this is a thread.
+  KSQ_require(KSQ_workloop_create(&main_workloop, "main", nullptr, 0, kMainPriority));
+  KSQ_require(KSQ_power_enable());
+  KSQ_mgmt_wait_for_services();
+  _ksq_workloop_run(&main_workloop, false);
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  return 0;
+}
