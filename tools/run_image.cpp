@@ -3,8 +3,7 @@
 #include <iostream>
 
 #include "host/describe.h"
-#include "host/image_path.h"
-#include "host/session.h"
+#include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "tools/run_image/options.h"
 #include "tools/run_image/timings.h"
@@ -40,12 +39,12 @@ void show_reports(host::Session& session) {
 }
 
 void run(const RunOptions& options) {
-  soc::Chip chip({.retention = options.retention});
-  host::Session session(host::image_path(options.image), chip);
+  const auto machine = host::make_machine(options.image, {.retention = options.retention});
+  host::Session& session = machine->session;
   show_conversation(session, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
-  std::cout << to_text(timings(chip.probe.words));
+  std::cout << to_text(timings(machine->chip.probe.words));
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
   if (options.crash_log) show_crash_log(session);
   if (options.reports) show_reports(session);

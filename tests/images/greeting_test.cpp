@@ -1,0 +1,38 @@
+// needs: images/dispfw images/dmashimfw
+// Every image that a host starts, up to the end of its greeting: the words that it says on the way.
+#include <gtest/gtest.h>
+
+#include "host/machine.h"
+
+namespace {
+struct Greeting {
+  const char* image;
+  std::vector<u64> words;
+};
+std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
+
+// On the management endpoint: version, two words with the endpoints, power on, host's power state noted.
+const Greeting kGreetings[] = {
+    {"dispfw",
+     {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0080'07FF, 0x0070'0000'0000'0020,
+      0x00B0'0000'0000'0020}},
+    {"dmashimfw",
+     {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0000'0001, 0x0070'0000'0000'0020,
+      0x00B0'0000'0000'0020}},
+};
+
+class Images : public testing::TestWithParam<Greeting> {};
+INSTANTIATE_TEST_SUITE_P(All, Images, testing::ValuesIn(kGreetings),
+                         [](const auto& greeting) { return greeting.param.image; });
+
+TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
+  for (const u64 address : {soc::map::kRam, soc::map::kRam + 0x123'5000}) {
+    SCOPED_TRACE(address);
+    const auto machine = host::make_machine(GetParam().image, {.address = address});
+    machine->session.boot();
+    EXPECT_EQ(machine->greeting(), GetParam().words);
+    machine->session.run_for(soc::kSecond);  // throws if the image stops
+    EXPECT_TRUE(machine->session.is_up());
+  }
+}
+}  // namespace
