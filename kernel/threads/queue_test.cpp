@@ -99,6 +99,18 @@ TEST_P(Queue, NobodyIsGivenANewerEntryThanTheOldest) {
   EXPECT_EQ(received, (std::vector{entry(1), entry(2)}));
 }
 
+// The mirror image: somebody else took the signal of the space.
+TEST_P(Queue, NobodyWaitsBesideFreeSpace) {
+  init(2);
+  for (const u8 value : {1, 2}) EXPECT_EQ(KSQ_queue_add(&queue_, entry(value).data()), KSQ_ST_OK);
+  native_start_thread(30, [&] { EXPECT_EQ(KSQ_semaphore_wait(&queue_.space), KSQ_ST_OK); });
+  for (const u8 value : {3, 4})
+    native_start_thread(20,
+                        [&, value] { EXPECT_EQ(KSQ_queue_add(&queue_, entry(value).data()), KSQ_ST_OK); });
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(KSQ_queue_remove(&queue_, nullptr), KSQ_ST_OK);
+  EXPECT_EQ(KSQ_queue_count(&queue_), 2u);
+}
+
 TEST_P(Queue, ProducersWaitForSpace) {
   init(1);
   ASSERT_EQ(KSQ_queue_add(&queue_, entry(1).data()), KSQ_ST_OK);

@@ -11,11 +11,6 @@ _ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
 bool _ksq_switch_requested = false;
 
 namespace {
-bool is_waiting(const _ksq_thread& thread) {
-  return thread.kq_state == KSQ_THRSTATE_BLOCKED || thread.kq_state == KSQ_THRSTATE_SEMAPHORE_WAIT ||
-         thread.kq_state == KSQ_THRSTATE_LOCK_WAIT;
-}
-
 [[noreturn]] void stop_image(bool masked, bool blocking) {
   KSQ_abort("ThIntr:%u,%u,%u,%u", KSQ_thread_get_current_id(), masked, !_ksq_scheduler_preemption_enabled(),
             blocking);
@@ -56,7 +51,7 @@ void withdraw(_ksq_thread* thread) {
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
   if (!thread->kq_wait_obj) return;
   thread->wait_status = status;
-  if (!is_waiting(*thread)) return forget_event(thread);
+  if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) return forget_event(thread);
   withdraw(thread);
   if (_ksq_thread_unblock(thread)) preempt(guard);
 }

@@ -90,6 +90,20 @@ TEST_F(Semaphore, WaitsOnSeveralAtOnce) {
   }
 }
 
+TEST_F(Semaphore, WaitsOnAsManyAsItLikes) {
+  for (const u32 count : {1, 12, 30, 2}) {
+    std::vector<_ksq_semaphore> semaphores(count);
+    std::vector<_ksq_semaphore*> list;
+    for (_ksq_semaphore& semaphore : semaphores) list.push_back(&semaphore);
+    list.push_back(nullptr);
+    _ksq_semaphore* signalled = nullptr;
+    native_start_thread(20,
+                        [&] { EXPECT_EQ(KSQ_semaphore_wait_multiple(&signalled, list.data()), KSQ_ST_OK); });
+    EXPECT_EQ(KSQ_semaphore_signal(&semaphores.back()), KSQ_ST_OK);
+    EXPECT_EQ(signalled, &semaphores.back());
+  }
+}
+
 TEST_F(Semaphore, AWaiterCanBeResumed) {
   _ksq_thread* waiter = nullptr;
   native_start_thread(20, [&] {

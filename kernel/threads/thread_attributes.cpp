@@ -16,7 +16,6 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
     case KSQ_THRSTATE_RUNNABLE: return KSQ_ST_OK;
     case KSQ_THRSTATE_ENDED: return KSQ_ST_BAD_STATE;
     case KSQ_THRSTATE_SUSPENDED:
-      forget_event(thread);
       if (_ksq_thread_unblock(thread)) preempt(guard);
       return KSQ_ST_OK;
     default: return end_wait(thread, KSQ_ST_WAIT_ABORTED, guard), KSQ_ST_OK;

@@ -5,9 +5,11 @@
 
 #include <deque>
 
+#include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/stopped.h"
+#include "kernel/threads/c11.h"
 #include "kernel/threads/terminator.h"
 
 namespace {
@@ -119,6 +121,19 @@ TEST_F(Thread, EndsForWhoeverJoinsIt) {
   const u32 unknown[] = {77};
   EXPECT_FALSE(KSQ_thread_create_with_attributes("refused", wait, nullptr, nullptr, kStack, kPriority, 1,
                                                  unknown, values));
+}
+
+// The terminator is above it, but finds it ready. What it has allocated for its values goes with it.
+TEST_F(Thread, IsReclaimedAtOnce) {
+  const u64 start = native_ticks;
+  _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
+    tss_t key = 0;
+    while (key < 4) ASSERT_EQ(tss_create(&key), thrd_success);
+    EXPECT_EQ(tss_set(key, &key), KSQ_ST_OK);
+    EXPECT_EQ(tss_get(key), &key);
+  });
+  EXPECT_EQ(KSQ_thread_join(thread), KSQ_ST_OK);
+  EXPECT_EQ(native_ticks, start);
 }
 
 // Here the terminator serves another workloop than its own.

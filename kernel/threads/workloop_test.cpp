@@ -55,6 +55,7 @@ TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
   const Case cases[] = {
       {{15, 15, 15}, 'a', "abc"}, {{15, 15, 15}, 'b', "bca"},      {{15, 20, 10}, 'a', "abc"},
       {{15, 20, 10}, 'c', "cba"}, {{10, 15, 15, 20}, 'b', "bdca"}, {{15, 15, 14}, 'b', "bac"},
+      {{20, 15, 15}, 'a', "abc"},
   };
   for (const auto& [priorities, by, order] : cases) {
     std::deque<Source> sources;
@@ -165,6 +166,26 @@ TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   add(inner);
   EXPECT_EQ(_ksq_event_source_signal(outer), KSQ_ST_OK);
   EXPECT_EQ(ran_, "io");
+}
+
+// The workloop's own thread is below the test and never comes to run the source.
+TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
+  KSQ_workloop loop;
+  ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestPriority - 2), KSQ_ST_OK);
+  Source source(note('a'));
+  ASSERT_EQ(_ksq_workloop_add_event_source(&loop, &source), KSQ_ST_OK);
+  {
+    const GateGuard outer(loop), inner(loop);
+    native_start_thread(kTestPriority - 1, [&] {
+      const GateGuard gate(loop);
+      ignore(_ksq_event_source_signal(&source));
+    });
+    _ksq_workloop_run_once(&loop);
+    EXPECT_EQ(ran_, "a");
+    EXPECT_TRUE(KSQ_workloop_in_gate(&loop));
+    EXPECT_EQ(loop.depth, 2u);
+  }
+  _ksq_workloop_destroy(&loop);
 }
 
 TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
