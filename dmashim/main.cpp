@@ -59,11 +59,11 @@ void sleep_until_there_is_work() {
 
 // From sleep the tunables come back first: the shims are reached through the fabric.
 void dmashim_tunables_power_callback(void*, u32 from, u32 to, u32) {
-  if (from == KSQ_POWER_SLEEP_REACHABLE && to == KSQ_POWER_ON) apply_saved_tunables();
+  if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_ON) apply_saved_tunables();
 }
 
 void dmashim_power_callback(void*, u32 from, u32 to, u32) {
-  if (from == KSQ_POWER_SLEEP_REACHABLE && to == KSQ_POWER_ON) shim_irq_setup_internal();
+  if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_ON) shim_irq_setup_internal();
 }
 
 u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {
@@ -82,7 +82,7 @@ void start_devices() {
   KSQ_dev_configure_mmio(&KSQ_dev_platform, __ksq_patch_KSQ_cpu_wrapper_physical_address.read(),
                          kWrapperSize);
   KSQ_dev_platform.cpu_physical_address = __ksq_patch_KSQ_cpu_physical_address.read();
-  const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_START);
+  const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   KSQ_dev_cjq.set_may_sleep(0);
   KSQ_DEV_WRAPPER_OUTBOX.on_room = request_work;

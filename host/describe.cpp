@@ -156,11 +156,11 @@ std::string endpoint_name(u32 endpoint) {
 std::string power_state_name(u32 state) {
   switch (state) {
     case KSQ_POWER_OFF: return "off";
-    case KSQ_POWER_SLEEP: return "sleep";
-    case KSQ_POWER_DEEP_SLEEP: return "deep sleep";
-    case KSQ_POWER_DEEP_SLEEP_REACHABLE: return "deep sleep, crash log reachable";
-    case KSQ_POWER_SLEEP_REACHABLE: return "sleep, crash log reachable";
-    case KSQ_POWER_IDLE: return "idle";
+    case KSQ_POWER_SLEEP_UNREACHABLE: return "sleep";
+    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return "deep sleep";
+    case KSQ_POWER_DEEP_SLEEP: return "deep sleep, crash log reachable";
+    case KSQ_POWER_SLEEP: return "sleep, crash log reachable";
+    case KSQ_POWER_NAP: return "idle";
     case KSQ_POWER_QUIESCED: return "quiesced";
     case KSQ_POWER_ON: return "on";
     default: return "unknown";

@@ -29,9 +29,9 @@ TEST_F(Management, GreetsUntilBothSidesAreOn) {
 TEST_F(Management, SwitchesOnOnlyOnce) {
   say(0x0070'0000'0000'0020);
   EXPECT_EQ(say(0x0070'0000'0000'0001), Words{});
-  EXPECT_EQ(management.power(), KSQ_POWER_SLEEP);
+  EXPECT_EQ(management.power(), KSQ_POWER_SLEEP_UNREACHABLE);
   EXPECT_EQ(say(0x0070'0000'0000'0020), Words{});
-  management.set_host_power(KSQ_POWER_SLEEP_REACHABLE);
+  management.set_host_power(KSQ_POWER_SLEEP);
   EXPECT_EQ(coprocessor.heard(0), Words{0x00B0'0000'0000'0201});
   EXPECT_EQ(say(0x0070'0000'0000'0020), Words{0x00B0'0000'0000'0020});
 }
@@ -52,7 +52,7 @@ TEST_F(Management, SendsEveryStepAlone) {
   management.send_map(0x1F, 0, true);
   management.start(55);
   management.stop(55);
-  management.request_power(KSQ_POWER_DEEP_SLEEP);
+  management.request_power(KSQ_POWER_DEEP_SLEEP_UNREACHABLE);
   management.hold_power();
   management.release_power();
   management.echo(0xABCD);

@@ -5,8 +5,8 @@
 //   host::Session session(host::image_path("minimal"), chip);
 //   session.boot();
 //   session.syslog.lines ...
-//   session.management.request_power(KSQ_POWER_SLEEP);
-//   session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP; });
+//   session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+//   session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP_UNREACHABLE; });
 //
 // An image that greets its host in another way gets a driver for that, and `is_up` asks it:
 //

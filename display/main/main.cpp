@@ -33,7 +33,7 @@ void start_platform() {
   KSQ_syslog_settings.local_entries = 16;
   KSQ_syslog_settings.host_entries = 63;
   KSQ_dev_platform.report_workloop = &background;
-  KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_START));
+  KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT));
 }
 
 void add_memory() {  // without it, the image's own heap has to do
@@ -61,7 +61,7 @@ void start_context_trace() {
 void start_devices() {
   for (KSQ_dev_handle* const device : std::initializer_list<KSQ_dev_handle*>{
            &KSQ_dev_pmgr, &KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
-    KSQ_require(_ksq_dev_control(device, KSQ_DEV_START));
+    KSQ_require(_ksq_dev_control(device, KSQ_DEV_INIT));
 }
 }  // namespace
 

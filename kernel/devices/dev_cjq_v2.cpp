@@ -90,8 +90,8 @@ KSQ_status ControlBlock::start() {
 
 // A core that keeps its state in `state` waits for interrupts with the leave to sleep; any other is powered down.
 void ControlBlock::suspend(u32 state) {
-  const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_IDLE || _ksq_power_state_check(state) ||
-                     (state == KSQ_POWER_SLEEP_REACHABLE && _ksq_power_deep_idle_mode() == 2);
+  const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
+                     (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);
   if (!waits) {
     write_may_sleep(false);
     enable_core(false);
@@ -115,11 +115,11 @@ void ControlBlock::resume(u32 state) {
 
 KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start();
+    case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_SUSPEND: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
-    case KSQ_DEV_RESUME: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
     default: return _ksq_dev_common_control(kControlBlockMethods, selector, argument, result);
   }
 }

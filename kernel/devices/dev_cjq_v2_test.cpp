@@ -26,7 +26,7 @@ u32 _ksq_arch_get_core_type() { return core_type; }
 void _ksq_arch_configure_cpu() { ++configured; }
 u32 _ksq_power_state_being_entered() { return entered_state; }
 u32 _ksq_power_deep_idle_mode() { return deep_idle_mode; }
-bool _ksq_power_state_check(u32 state) { return state >= KSQ_POWER_IDLE; }
+bool _ksq_power_state_check(u32 state) { return state >= KSQ_POWER_NAP; }
 KSQ_status _ksq_exception_append_handler(KSQ_exception_handler) { return KSQ_ST_OK; }
 u32 _ksq_cjq_serror_filter(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_NOT_MINE; }
 void _ksq_crashlog_truncated() { truncated = true; }
@@ -44,7 +44,7 @@ class ControlBlockTest : public testing::Test {
     core_type = type;
     device.methods = kControlBlockMethods;
     KSQ_dev_configure_mmio(&device, kWindow, 0x16'0000);
-    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_START), KSQ_ST_OK);
+    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   }
   u64 get(u64 offset) const { return model.get(offset, 8); }
 
@@ -59,16 +59,16 @@ TEST_F(ControlBlockTest, LetsTheCoreSleepOrPowersItDown) {
     u64 control;
   };
   start(1);
-  for (const Case& c : {Case{KSQ_POWER_IDLE, KSQ_POWER_IDLE, 0, kMaySleep},
-                        {KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_IDLE, 0, kMaySleep},
-                        {KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_SLEEP_REACHABLE, 2, kMaySleep},
-                        {KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_SLEEP_REACHABLE, 0, kDisabled},
-                        {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP, 2, kDisabled}}) {
+  for (const Case& c : {Case{KSQ_POWER_NAP, KSQ_POWER_NAP, 0, kMaySleep},
+                        {KSQ_POWER_SLEEP, KSQ_POWER_NAP, 0, kMaySleep},
+                        {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP, 2, kMaySleep},
+                        {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP, 0, kDisabled},
+                        {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_SLEEP_UNREACHABLE, 2, kDisabled}}) {
     entered_state = c.entered;
     deep_idle_mode = c.mode;
-    ignore(KSQ_dev_control(&device, KSQ_DEV_SUSPEND, c.state));
+    ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, c.state));
     EXPECT_EQ(get(kControl), c.control) << c.state << " while entering " << c.entered;
-    ignore(KSQ_dev_control(&device, KSQ_DEV_RESUME, c.state));
+    ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, c.state));
     EXPECT_EQ(get(kControl), 0u);
   }
 }
@@ -84,9 +84,9 @@ TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
     const int before = configured;
     for (const u32 position : {3, 5, 7, 9}) EXPECT_EQ(_ksq_dev_call(&device, position, 1), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_call<bool>(&device, 10), c.option != 0);
-    ignore(KSQ_dev_control(&device, KSQ_DEV_SUSPEND, KSQ_POWER_SLEEP));
+    ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
     model = {};
-    ignore(KSQ_dev_control(&device, KSQ_DEV_RESUME, KSQ_POWER_SLEEP));
+    ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
     EXPECT_EQ(get(kControl), kMaySleep);
     EXPECT_EQ(get(0x12'0010), 1u);
     EXPECT_EQ(get(0x12'0008), 1u);

@@ -105,7 +105,7 @@ KSQ_status InterruptController::reset() {
 void InterruptController::suspend(u32 state) {
   const Registers registers(*this);
   for (u32 i = 0; i < kExternalWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
-  if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_IDLE) return;
+  if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
   for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
   // A message that waits in a mailbox keeps its line up whatever is done here.
@@ -127,11 +127,11 @@ void InterruptController::resume(u32 state) {
 
 KSQ_status InterruptController::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start(static_cast<u32>(argument));
+    case KSQ_DEV_INIT: return start(static_cast<u32>(argument));
     case KSQ_DEV_STOP: return KSQ_ST_OK;
     case KSQ_DEV_RESET: return reset();
-    case KSQ_DEV_SUSPEND: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
-    case KSQ_DEV_RESUME: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
     default: return _ksq_dev_common_control(kInterruptControllerMethods, selector, argument, result);
   }
 }

@@ -16,7 +16,7 @@
 
 namespace {
 bool irq_level;
-u32 entered_state = KSQ_POWER_SLEEP;
+u32 entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
 }  // namespace
 bool _ksq_is_irq_pending() { return irq_level; }
 u32 _ksq_power_state_being_entered() { return entered_state; }
@@ -41,7 +41,7 @@ class InterruptControllerTest : public testing::Test {
     model.irq = [](bool level) { irq_level = level; };
     device.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&device, kWindow, 0x1000);
-    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_START), KSQ_ST_OK);
+    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   }
 
   void attach(u32 line, Handler& handler) {
@@ -140,22 +140,22 @@ TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
 TEST_F(InterruptControllerTest, KeepsItsMasksOverLowPowerStates) {
   enable(kLine, true);
   enable(0x1'007F, true);
-  ignore(KSQ_dev_control(&device, KSQ_DEV_SUSPEND, KSQ_POWER_SLEEP));
+  ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
   EXPECT_TRUE(model.is_masked(kLine) && model.is_masked(kGroup));
   ignore(KSQ_dev_control(&device, KSQ_DEV_RESET));
-  ignore(KSQ_dev_control(&device, KSQ_DEV_RESUME, KSQ_POWER_SLEEP));
+  ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
   EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(0x1'007F) || model.is_masked(kGroup));
   EXPECT_TRUE(model.is_masked(kOther));
 
-  entered_state = KSQ_POWER_IDLE;
-  ignore(KSQ_dev_control(&device, KSQ_DEV_SUSPEND, KSQ_POWER_SLEEP_REACHABLE));
+  entered_state = KSQ_POWER_NAP;
+  ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP));
   EXPECT_FALSE(model.is_masked(kLine)) << "interrupts end an idle period";
-  entered_state = KSQ_POWER_SLEEP;
+  entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
 }
 
 TEST_F(InterruptControllerTest, FallsAsleepWhileAMessageWaits) {
   model.set_line(kMailbox, true);
-  EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_SUSPEND, KSQ_POWER_SLEEP), KSQ_ST_OK);
+  EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }
 
 TEST_F(InterruptControllerTest, TakesFastInterruptsAsFatal) {

@@ -63,11 +63,11 @@ KSQ_status decode_state(u32 code, u32* state) {
 
 KSQ_status PowerManager::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return KSQ_dev_map_registers(this);
+    case KSQ_DEV_INIT: return KSQ_dev_map_registers(this);
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
-    case KSQ_DEV_SUSPEND:
-    case KSQ_DEV_RESUME: return KSQ_ST_OK;
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kPowerManagerMethods, selector, argument, result);
   }
 }

@@ -41,11 +41,11 @@ KSQ_status PowerDomain::control(u32 selector, u64 argument, void* result) {
   const bool forced = result;
   const auto unless = [](bool holds) { return holds ? KSQ_ST_OK : KSQ_ST_NOT_READY; };
   switch (selector) {
-    case KSQ_DEV_START: return start(reinterpret_cast<PowerDomain*>(argument));
+    case KSQ_DEV_INIT: return start(reinterpret_cast<PowerDomain*>(argument));
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
-    case KSQ_DEV_SUSPEND:
-    case KSQ_DEV_RESUME: break;
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: break;
     case KSQ_DOMAIN_ENABLE: enable(forced); break;
     case KSQ_DOMAIN_RELEASE: release(forced); break;
     case KSQ_DOMAIN_WATCH: set_watched(argument); break;

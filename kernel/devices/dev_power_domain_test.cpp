@@ -54,7 +54,7 @@ void pass(u64 microseconds) { native_ticks += 24 * microseconds; }
 TEST_F(PowerDomainTest, IsOnWhileSomebodyHasItEnabled) {
   PowerDomain other({kControl, 4}, kOther), domain({kControl, 4}, kPlain);
   EXPECT_EQ(other.start(), KSQ_ST_OK);
-  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DEV_START, reinterpret_cast<u64>(&other)), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DEV_INIT, reinterpret_cast<u64>(&other)), KSQ_ST_OK);
   other.enable();
   domain.enable();
   domain.enable();

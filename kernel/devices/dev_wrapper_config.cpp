@@ -62,15 +62,15 @@ void WrapperConfiguration::enable(bool on, bool second) {
 KSQ_status WrapperConfiguration::control(u32 selector, u64 argument, void* result) {
   const auto value = static_cast<u32>(argument);
   switch (selector) {
-    case KSQ_DEV_START:
+    case KSQ_DEV_INIT:
       if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
       apply();
       break;
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
     case KSQ_WRAPPER_NOTHING: break;
-    case KSQ_DEV_SUSPEND: save(); break;
-    case KSQ_DEV_RESUME: apply(); break;
+    case KSQ_DEV_IDLE: save(); break;
+    case KSQ_DEV_WAKE: apply(); break;
     case KSQ_WRAPPER_ENABLE: enable(argument, reinterpret_cast<u64>(result) & 1); break;
     case KSQ_WRAPPER_IDLE_DELAY: modify<Clocking>(*this, [&](Clocking& to) { to.idle_delay = value; }); break;
     case KSQ_WRAPPER_DIVIDER: modify<Clocking>(*this, [&](Clocking& to) { to.divider = value; }); break;

@@ -19,7 +19,7 @@ TEST(WrapperConfiguration, AppliesChangesAndRestoresItsSettings) {
   };
 
   model.set(0x40, 0x8000'0000);  // what the device does not know stays
-  EXPECT_EQ(control(KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(model.get(0x40), 0x800A'0401u);
   EXPECT_EQ(model.get(0x1000), 0x400u);
   EXPECT_EQ(model.get(0x2030), 0x6000'0001u);
@@ -31,9 +31,9 @@ TEST(WrapperConfiguration, AppliesChangesAndRestoresItsSettings) {
   EXPECT_EQ(model.get(0x40), 0x8003'7F00u);
   EXPECT_EQ(model.get(0x80), 1u);
 
-  EXPECT_EQ(control(KSQ_DEV_SUSPEND), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_IDLE), KSQ_ST_OK);
   for (const u64 reg : {0x40, 0x1000, 0x2030}) model.set(reg, 0);
-  EXPECT_EQ(control(KSQ_DEV_RESUME), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_WAKE), KSQ_ST_OK);
   EXPECT_EQ(model.get(0x40), 0x0003'7F00u);
   EXPECT_EQ(model.get(0x1000), 0x400u);
   EXPECT_EQ(control(99), KSQ_ST_NOT_SUPPORTED);

@@ -21,11 +21,11 @@ extern const KSQ_dev_method kWindowMethods[1];  // of devices that are no more t
 
 // Selectors of the control operation that classes share. Any other answers KSQ_ST_NOT_SUPPORTED.
 enum KSQ_dev_selector : u32 {
-  KSQ_DEV_START = 1,
+  KSQ_DEV_INIT = 1,
   KSQ_DEV_STOP = 2,
   KSQ_DEV_RESET = 3,
-  KSQ_DEV_SUSPEND = 4,  // before a low-power state, the argument
-  KSQ_DEV_RESUME = 5,   // after it
+  KSQ_DEV_IDLE = 4,  // before a low-power state, the argument
+  KSQ_DEV_WAKE = 5,  // after it
   KSQ_DEV_GET_METHOD = 8,
 };
 

@@ -102,14 +102,14 @@ KSQ_status Mailbox::stop() {
 
 KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start();
+    case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP: return stop();
     case KSQ_DEV_RESET:
       if (const KSQ_status status = stop()) return status;
       if (!remote) registers().set_control(0);
       break;
-    case KSQ_DEV_SUSPEND: suspended_ = true; break;
-    case KSQ_DEV_RESUME: suspended_ = false; break;
+    case KSQ_DEV_IDLE: suspended_ = true; break;
+    case KSQ_DEV_WAKE: suspended_ = false; break;
     case KSQ_MAILBOX_READ_REGISTER: return read_register(argument, static_cast<u32*>(result));
     case KSQ_MAILBOX_ENABLE:
       if (!remote) registers().set_control(argument != 0);

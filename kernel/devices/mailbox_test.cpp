@@ -33,7 +33,7 @@ void take_interrupts() {
 
 bool _ksq_is_irq_pending() { return irq_level; }
 u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
-bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_IDLE; }
+bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status KSQ_power_register_callback(KSQ_power_callback callback, void* context) {
   power_callback = callback;
   power_context = context;
@@ -80,7 +80,7 @@ class MailboxTest : public testing::Test {
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
     for (KSQ_dev_handle* device : std::initializer_list<KSQ_dev_handle*>{&KSQ_dev_wrapper_icu, &inbox,
                                                                          &outbox, &link_inbox, &link_outbox})
-      EXPECT_EQ(KSQ_dev_control(device, KSQ_DEV_START), KSQ_ST_OK);
+      EXPECT_EQ(KSQ_dev_control(device, KSQ_DEV_INIT), KSQ_ST_OK);
     while_waiting = nullptr;
   }
 
@@ -204,7 +204,7 @@ TEST_F(MailboxTest, RefusesTheWrongDirection) {
   EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
   EXPECT_THROW(ignore(_ksq_mailbox_receive(&outbox, &message)), Stopped);
   Mailbox impossible{{kBlock}, {.kind = 0, .index = 1}};
-  EXPECT_EQ(KSQ_dev_control(&impossible, KSQ_DEV_START), KSQ_ST_INVALID);
+  EXPECT_EQ(KSQ_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 
 TEST_F(MailboxTest, ShowsItsRegisters) {
@@ -229,7 +229,7 @@ TEST_F(MailboxTest, ShowsItsRegisters) {
   check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
   EXPECT_EQ(send(link_outbox, 1), KSQ_ST_OK);
   check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_OK, 0});
-  ignore(KSQ_dev_control(&inbox, KSQ_DEV_SUSPEND));
+  ignore(KSQ_dev_control(&inbox, KSQ_DEV_IDLE));
   check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
 }
 
@@ -250,7 +250,7 @@ TEST_F(MailboxTest, RestoresTheHostsSideAfterAStateThatForgetsIt) {
     power_callback(power_context, state, KSQ_POWER_ON, 0);
     return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;
   };
-  EXPECT_TRUE(forget(KSQ_POWER_SLEEP_REACHABLE));
-  EXPECT_FALSE(forget(KSQ_POWER_SLEEP)) << "the host sets its side up again itself";
+  EXPECT_TRUE(forget(KSQ_POWER_SLEEP));
+  EXPECT_FALSE(forget(KSQ_POWER_SLEEP_UNREACHABLE)) << "the host sets its side up again itself";
 }
 }  // namespace

@@ -70,11 +70,11 @@ u32 serve_endpoint(void* context) {
 
 KSQ_status SyslogDevice::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start(argument, static_cast<KSQ_workloop*>(result));
+    case KSQ_DEV_INIT: return start(argument, static_cast<KSQ_workloop*>(result));
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
-    case KSQ_DEV_SUSPEND:
-    case KSQ_DEV_RESUME: return KSQ_ST_OK;
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: return KSQ_ST_OK;
     case KSQ_SYSLOG_DRAIN: return drain();
     default: return _ksq_dev_common_control(kSyslogMethods, selector, argument, result);
   }
@@ -200,7 +200,7 @@ void SyslogDevice::release_host_buffer() {
 }
 
 void SyslogDevice::power_changed(u32 from, u32 to) {
-  if (from == to || from == KSQ_POWER_IDLE || to == KSQ_POWER_IDLE) return;
+  if (from == to || from == KSQ_POWER_NAP || to == KSQ_POWER_NAP) return;
   // While the coprocessor is quiesced, a host that wakes has not started the endpoint.
   const bool is_on =
       _ksq_power_local_state() == KSQ_POWER_ON || _ksq_power_state_being_entered() == KSQ_POWER_ON;

@@ -36,7 +36,7 @@ void come_up(ManagementRecord& record, u32 from) {
 }
 
 void go_down(ManagementRecord& record, u32 to) {
-  if (_ksq_power_state_being_entered() == KSQ_POWER_IDLE && to != KSQ_POWER_QUIESCED) return;
+  if (_ksq_power_state_being_entered() == KSQ_POWER_NAP && to != KSQ_POWER_QUIESCED) return;
   record.services_ready = false;
   record.state = kManagementIdle;
   record.version = 0;

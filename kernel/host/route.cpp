@@ -121,8 +121,8 @@ void _ksq_mbi_free_route(Route* route) {
 }
 
 KSQ_status _ksq_mbi_enable_route(Route& route) {
-  KSQ_status status = _ksq_dev_control(route.inbox, KSQ_DEV_START);
-  if (status == KSQ_ST_OK) status = _ksq_dev_control(route.outbox, KSQ_DEV_START);
+  KSQ_status status = _ksq_dev_control(route.inbox, KSQ_DEV_INIT);
+  if (status == KSQ_ST_OK) status = _ksq_dev_control(route.outbox, KSQ_DEV_INIT);
   if (status == KSQ_ST_OK) status = _ksq_mailbox_set_callback(route.inbox, receive, &route);
   if (status == KSQ_ST_OK) status = _ksq_dev_control(route.inbox, KSQ_MAILBOX_ENABLE, true);
   if (status != KSQ_ST_OK) return status;

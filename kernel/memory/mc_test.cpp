@@ -179,12 +179,12 @@ TEST_F(MemoryCookie, TheTransientWindowFollowsTheHostsPowerState) {
   };
   change(KSQ_POWER_OFF, KSQ_POWER_ON);
   EXPECT_TRUE(native_transient_memory_is_cached);
-  change(KSQ_POWER_ON, KSQ_POWER_SLEEP_REACHABLE);
+  change(KSQ_POWER_ON, KSQ_POWER_SLEEP);
   EXPECT_FALSE(native_transient_memory_is_cached);
-  change(KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_SLEEP);
+  change(KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE);
   _ksq_mc_transient_begin();
   EXPECT_TRUE(native_transient_memory_is_cached) << "somebody else keeps it open";
-  change(KSQ_POWER_SLEEP, KSQ_POWER_ON);
+  change(KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_ON);
   _ksq_mc_transient_end();
   EXPECT_TRUE(native_transient_memory_is_cached);
   _ksq_mc_transient_end();

@@ -34,7 +34,7 @@ void wait_in_idle(u32 state) {
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
   ignore(KSQ_platform_ack_local_power_state(state));  // last: the host may cut the power at once
-  if (state == KSQ_POWER_SLEEP_REACHABLE && _ksq_power.deep_idle_mode == 2)
+  if (state == KSQ_POWER_SLEEP && _ksq_power.deep_idle_mode == 2)
     _ksq_arch_wait_for_interrupt();
   else
     _ksq_arch_power_down();

@@ -24,7 +24,7 @@ KSQ_dev_handle* const kStartOrder[] = {
 
 KSQ_status start_devices() {
   for (KSQ_dev_handle* const device : kStartOrder) {
-    const KSQ_status status = _ksq_dev_control(device, KSQ_DEV_START);
+    const KSQ_status status = _ksq_dev_control(device, KSQ_DEV_INIT);
     if (status != KSQ_ST_OK) return status;
   }
   return KSQ_ST_OK;
@@ -103,11 +103,11 @@ void Platform::resume(u32 state) {
 
 KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START:
+    case KSQ_DEV_INIT:
     case KSQ_DEV_RESET: return start();
     case KSQ_DEV_STOP: return KSQ_ST_OK;
-    case KSQ_DEV_SUSPEND: suspend(argument); return KSQ_ST_OK;
-    case KSQ_DEV_RESUME: resume(argument); return KSQ_ST_OK;
+    case KSQ_DEV_IDLE: suspend(argument); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: resume(argument); return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kPlatformMethods, selector, argument, result);
   }
 }

@@ -34,10 +34,10 @@ void hurry() {
 bool can_be_requested(u32 state) {
   switch (state) {
     case KSQ_POWER_OFF:
-    case KSQ_POWER_SLEEP:
+    case KSQ_POWER_SLEEP_UNREACHABLE:
+    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE:
     case KSQ_POWER_DEEP_SLEEP:
-    case KSQ_POWER_DEEP_SLEEP_REACHABLE:
-    case KSQ_POWER_SLEEP_REACHABLE:
+    case KSQ_POWER_SLEEP:
     case KSQ_POWER_QUIESCED:
     case KSQ_POWER_ON: return true;
     default: return false;
@@ -124,7 +124,7 @@ void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* recor
 
 bool _ksq_power_state_check(u32 state) {
   const bool keeps_state = _ksq_arch_has_retention();
-  if (state < KSQ_POWER_IDLE) return keeps_state && _ksq_power.entering == KSQ_POWER_IDLE;
+  if (state < KSQ_POWER_NAP) return keeps_state && _ksq_power.entering == KSQ_POWER_NAP;
   if (state < KSQ_POWER_QUIESCED) return keeps_state || _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
   return true;
 }

@@ -79,9 +79,8 @@ void enter_state(u32 state) {
 void idle() {
   const HighestPriority priority;
   const LockGuard guard(_ksq_power.lock);
-  const u32 state =
-      _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP_REACHABLE : KSQ_POWER_IDLE;
-  _ksq_power.entering = KSQ_POWER_IDLE;
+  const u32 state = _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
+  _ksq_power.entering = KSQ_POWER_NAP;
   // A hold that is taken meanwhile turns back those who have been told.
   const u32 first_told =
       _ksq_power.callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });

@@ -103,7 +103,7 @@ TEST_F(PowerThreadTest, GoesUpInOrderAndDownInReverse) {
 
 TEST_F(PowerThreadTest, AcknowledgesSleepBeforeThePowerGoesAndReturnsToWhereItWas) {
   enter(KSQ_POWER_ON);
-  _ksq_power_request_local_state(KSQ_POWER_SLEEP);
+  _ksq_power_request_local_state(KSQ_POWER_SLEEP_UNREACHABLE);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
   EXPECT_EQ(take_story(), "b33>3 a33>3 suspend3 save clean ack3 ");
   comes_back = true;
@@ -123,7 +123,7 @@ TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   on_sleep = [] { _ksq_power_request_local_state(KSQ_POWER_QUIESCED); };
-  _ksq_power_request_local_state(KSQ_POWER_SLEEP_REACHABLE);
+  _ksq_power_request_local_state(KSQ_POWER_SLEEP);
   EXPECT_EQ(next(), "b33>8 a33>8 suspend8 save clean ack8 wait hook2 resume8 a8>33 b8>33 ack33 ");
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }

@@ -45,10 +45,10 @@ constexpr u32 kHostOptionDebug = 1;
 // A power state as it travels. States that have no value of their own travel as 0.
 constexpr u32 wire_from_power_state(u32 state) {
   switch (state) {
-    case KSQ_POWER_SLEEP: return 0x1;
-    case KSQ_POWER_SLEEP_REACHABLE: return 0x201;
-    case KSQ_POWER_DEEP_SLEEP: return 0x3;
-    case KSQ_POWER_DEEP_SLEEP_REACHABLE: return 0x203;
+    case KSQ_POWER_SLEEP_UNREACHABLE: return 0x1;
+    case KSQ_POWER_SLEEP: return 0x201;
+    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return 0x3;
+    case KSQ_POWER_DEEP_SLEEP: return 0x203;
     case KSQ_POWER_QUIESCED: return 0x10;
     case KSQ_POWER_ON: return 0x20;
     default: return 0x0;
@@ -62,8 +62,8 @@ constexpr u32 power_state_from_wire(u32 value) {
   switch (value & 0xFF) {
     case 0x00: return KSQ_POWER_OFF;
     case 0x01:
-    case 0x02: return reachable ? KSQ_POWER_SLEEP_REACHABLE : KSQ_POWER_SLEEP;
-    case 0x03: return reachable ? KSQ_POWER_DEEP_SLEEP_REACHABLE : KSQ_POWER_DEEP_SLEEP;
+    case 0x02: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
+    case 0x03: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
     case 0x10: return KSQ_POWER_QUIESCED;
     case 0x20: return KSQ_POWER_ON;
     default: return kNoPowerState;

@@ -31,11 +31,11 @@ void Decrementer::start() {
 
 KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: start(); break;
+    case KSQ_DEV_INIT: start(); break;
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
-    case KSQ_DEV_SUSPEND: break;
-    case KSQ_DEV_RESUME: enabled_ = armed_ = false; break;  // the core may have lost the timer's state
+    case KSQ_DEV_IDLE: break;
+    case KSQ_DEV_WAKE: enabled_ = armed_ = false; break;  // the core may have lost the timer's state
     case KSQ_DECREMENTER_SET_FREQUENCY: set_frequency(static_cast<u32>(argument)); break;
     case KSQ_DECREMENTER_SWITCH: set_switch(argument); break;
     default: return _ksq_dev_common_control(kDecrementerMethods, selector, argument, result);

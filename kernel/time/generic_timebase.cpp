@@ -29,11 +29,11 @@ void Timebase::set_time(u64 ticks) {
 
 KSQ_status Timebase::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start();
+    case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP: break;
     case KSQ_DEV_RESET: offset = 0; break;
-    case KSQ_DEV_SUSPEND: suspended_at = now(); break;
-    case KSQ_DEV_RESUME: set_time(suspended_at); break;
+    case KSQ_DEV_IDLE: suspended_at = now(); break;
+    case KSQ_DEV_WAKE: set_time(suspended_at); break;
     case KSQ_TIMEBASE_SET_FREQUENCY:
       KSQ_ASSERT(argument != 0, "argument1");
       rate = TickRate(static_cast<u32>(argument));

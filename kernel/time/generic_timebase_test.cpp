@@ -17,18 +17,18 @@ TEST(Timebase, CountsFromWhereItIsSet) {
   const auto control = [&](u32 selector) { return KSQ_dev_control(&timebase, selector); };
   const auto ticks = [&] { return _ksq_dev_call<u64>(&timebase, 3); };
   counter = 240;
-  EXPECT_EQ(control(KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(ticks(), 1240u);
 
   EXPECT_EQ(_ksq_dev_call(&timebase, 4, u64{100} << 32), KSQ_ST_OK);
   counter += 24;
   EXPECT_EQ(ticks(), (u64{100} << 32) + 24);
-  EXPECT_EQ(control(KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(ticks(), (u64{100} << 32) + 24) << "a restart keeps the time that was set";
 
-  EXPECT_EQ(control(KSQ_DEV_SUSPEND), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_IDLE), KSQ_ST_OK);
   counter = 7;
-  EXPECT_EQ(control(KSQ_DEV_RESUME), KSQ_ST_OK);
+  EXPECT_EQ(control(KSQ_DEV_WAKE), KSQ_ST_OK);
   EXPECT_EQ(ticks(), (u64{100} << 32) + 24);
 
   EXPECT_EQ(control(KSQ_DEV_RESET), KSQ_ST_OK);
@@ -37,7 +37,7 @@ TEST(Timebase, CountsFromWhereItIsSet) {
 }
 
 TEST(Timebase, DelaysForMoreThanTheGivenTime) {
-  EXPECT_EQ(KSQ_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_START), KSQ_ST_OK);
+  EXPECT_EQ(KSQ_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
   reading_takes = 24;
   const u64 start = counter;
   _ksq_delay_ticks(0);

@@ -10,7 +10,7 @@ KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::contr
 KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;
-  const KSQ_status status = KSQ_dev_control(source_clock, KSQ_DEV_START);
+  const KSQ_status status = KSQ_dev_control(source_clock, KSQ_DEV_INIT);
   if (status == KSQ_ST_OK && _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK)
     _ksq_timer_arm_time(timer, deadline_);
   return status;
@@ -22,18 +22,18 @@ void TimeSynchronisation::suspend() {
 }
 
 void TimeSynchronisation::resume() {
-  ignore(KSQ_dev_control(timer, KSQ_DEV_RESUME));
+  ignore(KSQ_dev_control(timer, KSQ_DEV_WAKE));
   if (has_deadline_) _ksq_timer_arm_time(timer, deadline_);
-  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_START));
+  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_INIT));
 }
 
 KSQ_status TimeSynchronisation::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start();
+    case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_SUSPEND: return suspend(), KSQ_ST_OK;
-    case KSQ_DEV_RESUME: return resume(), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return suspend(), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(), KSQ_ST_OK;
     default: return _ksq_dev_common_control(kTimeSynchronisationMethods, selector, argument, result);
   }
 }

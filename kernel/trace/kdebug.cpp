@@ -59,11 +59,11 @@ constinit KdebugDevice device{RegisterWindow{}, kKdebugMethods};
 
 KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
-    case KSQ_DEV_START: return start();
+    case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_SUSPEND: return suspend(), KSQ_ST_OK;
-    case KSQ_DEV_RESUME: return resume(), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return suspend(), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(), KSQ_ST_OK;
     case kNotify: return request_notification();
     default: return _ksq_dev_common_control(kKdebugMethods, selector, argument, result);
   }

@@ -93,9 +93,10 @@ TEST_F(Session, ReadsATraceOfTheThreads) {
 TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
   session.boot();
   auto& management = session.management;
-  management.set_host_power(KSQ_POWER_SLEEP);
-  management.request_power(KSQ_POWER_SLEEP);
-  ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_SLEEP && chip.core.is_off(); }));
+  management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  ASSERT_TRUE(session.run_until(
+      [&] { return management.power() == KSQ_POWER_SLEEP_UNREACHABLE && chip.core.is_off(); }));
   chip.start(soc::map::kRam);
   ASSERT_TRUE(session.run_until(session.is_up));
 

@@ -35,8 +35,8 @@ bool answer_at_once(void* endpoint, u64 message) {
 }
 
 void open_controller_route() {
-  check(_ksq_dev_control(&KSQ_dev_wrapper_iop_inbox2, KSQ_DEV_START));
-  check(_ksq_dev_control(&KSQ_dev_wrapper_iop_outbox2, KSQ_DEV_START));
+  check(_ksq_dev_control(&KSQ_dev_wrapper_iop_inbox2, KSQ_DEV_INIT));
+  check(_ksq_dev_control(&KSQ_dev_wrapper_iop_outbox2, KSQ_DEV_INIT));
   u32 route = KSQ_ANY_ROUTE;
   check(_ksq_mbi_route_create(&route, kControllerTable, &KSQ_dev_wrapper_iop_outbox2,
                               &KSQ_dev_wrapper_iop_inbox2));

@@ -51,8 +51,8 @@ struct Machine {
 };
 
 TEST(LocalSleep, ThreadsGoOnWhereTheyStood) {
-  for (const u32 state :
-       {KSQ_POWER_SLEEP, KSQ_POWER_DEEP_SLEEP, KSQ_POWER_DEEP_SLEEP_REACHABLE, KSQ_POWER_SLEEP_REACHABLE}) {
+  for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
+                          KSQ_POWER_SLEEP}) {
     SCOPED_TRACE(state);
     Machine machine;
     machine.boot();
@@ -75,9 +75,8 @@ TEST(LocalSleep, WithoutPowerDownTheNextWordOfTheHostWakes) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);
-    machine.management.request_power(KSQ_POWER_SLEEP_REACHABLE);
-    ASSERT_TRUE(
-        machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_SLEEP_REACHABLE; }));
+    machine.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_SLEEP; }));
     const u32 counted = machine.counted();
     machine.session.run_for(soc::kSecond);
     EXPECT_EQ(machine.counted(), counted);
@@ -187,8 +186,8 @@ TEST(HostSleep, IsFollowedAndThenAcknowledged) {
   const auto& transcript = machine.session.mailbox.transcript;
   std::vector<Change> expected = {{KSQ_POWER_OFF, KSQ_POWER_ON}};
   u32 power = KSQ_POWER_ON;
-  for (const u32 next :
-       {KSQ_POWER_SLEEP_REACHABLE, KSQ_POWER_SLEEP, KSQ_POWER_ON, KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
+  for (const u32 next : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_ON,
+                         KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_ON}) {
     machine.management.set_host_power(next);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.management.host_power() == next; }));
     expected.push_back({power, next});
@@ -223,7 +222,7 @@ TEST(Power, SurvivesAnyOrderOfChanges) {
           management.release_power();
           --holds;
         } else if (action == 2) {
-          const u32 state = one_of({KSQ_POWER_ON, KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_REACHABLE});
+          const u32 state = one_of({KSQ_POWER_ON, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_SLEEP});
           if (state == host_power) continue;
           management.set_host_power(host_power = state);
           ASSERT_TRUE(session.run_until([&] { return management.host_power() == state; }));
@@ -233,7 +232,7 @@ TEST(Power, SurvivesAnyOrderOfChanges) {
           management.request_power(state);
           ASSERT_TRUE(session.run_until([&] { return management.power() == state; })) << state;
           if (state >= KSQ_POWER_QUIESCED) continue;
-          if (state == KSQ_POWER_SLEEP_REACHABLE && deep_idle_mode == 2) {
+          if (state == KSQ_POWER_SLEEP && deep_idle_mode == 2) {
             management.request_power(KSQ_POWER_ON);
           } else {
             ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
