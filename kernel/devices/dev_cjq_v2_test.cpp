@@ -27,7 +27,7 @@ void _ksq_arch_configure_cpu() { ++configured; }
 u32 _ksq_power_state_being_entered() { return entered_state; }
 u32 _ksq_power_deep_idle_mode() { return deep_idle_mode; }
 bool _ksq_power_state_check(u32 state) { return state >= KSQ_POWER_NAP; }
-KSQ_status _ksq_exception_append_handler(KSQ_exception_handler) { return KSQ_ST_OK; }
+KSQ_status _ksq_exception_append_handler(KSQ_exception_handler, KSQ_exception_scope) { return KSQ_ST_OK; }
 u32 _ksq_cjq_serror_filter(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_NOT_MINE; }
 void _ksq_crashlog_truncated() { truncated = true; }
 KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer writer, void*) {

@@ -10,6 +10,7 @@
 namespace {
 struct Node {
   KSQ_exception_handler handler;
+  KSQ_exception_scope scope;
   Node* next;
 };
 constinit _ksq_lock handlers_lock;  // guards the list's changes; it only ever grows, so readers need no lock
@@ -39,7 +40,9 @@ void note_fault(_ksq_thread_context* frame) {
 }
 
 bool is_claimed(_ksq_thread_context* frame, u32 type) {
+  const bool is_abort = type == kDataAbort || type == kAsynchronousAbort;
   for (const Node* node = first_node; node; node = node->next) {
+    if (!is_abort && node->scope == KSQ_ABORTS) continue;
     const u32 result = node->handler(frame, type);
     if ((result & 0x9FFF'0000) != 0x1'0000) continue;
     if (result == KSQ_EXCEPTION_SKIP || result == KSQ_EXCEPTION_SKIP_TOO) frame->pc += 4;
@@ -49,10 +52,10 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
 }
 }  // namespace
 
-KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler) {
+KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exception_scope scope) {
   Node* const node = static_cast<Node*>(malloc(sizeof(Node)));
   if (!node) return KSQ_ST_NO_MEMORY;
-  *node = {handler, nullptr};
+  *node = {handler, scope, nullptr};
   const LockGuard lock(handlers_lock);
   Node** end = &first_node;
   while (*end) end = &(*end)->next;
@@ -65,7 +68,7 @@ void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
   const bool is_nested = nesting_depth++;
   note_fault(frame);
   if (!is_nested) {
-    if ((type == kDataAbort || type == kAsynchronousAbort) && is_claimed(frame, type)) {
+    if (is_claimed(frame, type)) {
       --nesting_depth;
       return;
     }

@@ -6,7 +6,7 @@
 #include "kernel/protocol/register_frame.h"
 #include "kernel/status.h"
 
-// A handler looks at data aborts and asynchronous aborts before they stop the image. It answers one of these.
+// A handler looks at exceptions before they stop the image. It answers one of these.
 enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_RETRY = 0x10001,
   KSQ_EXCEPTION_SKIP = 0x10003,  // go on behind the faulting instruction
@@ -14,7 +14,12 @@ enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // ask the next handler
 };
 using KSQ_exception_handler = u32 (*)(_ksq_thread_context* frame, u32 type);
-KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler);
+enum KSQ_exception_scope : u32 {
+  KSQ_ABORTS,  // data aborts and asynchronous ones
+  KSQ_ALL_EXCEPTIONS,
+};
+KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler,
+                                         KSQ_exception_scope scope = KSQ_ABORTS);
 
 // Entered from the vectors.
 extern "C" {

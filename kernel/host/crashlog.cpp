@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/exceptions/exception.h"
@@ -37,7 +38,7 @@ struct State {
   bool truncated = false;
   void (*hook)(void*) = nullptr;
   void* hook_argument = nullptr;
-  bool hook_called = false;
+  bool hook_called = false, completed = false;
   _ksq_lock lock;  // guards the list; a crash reads it without
   Handler* first = nullptr;
   Handler** end = &first;
@@ -170,9 +171,13 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
                                std::va_list* arguments) {
   const InterruptsOff masked;
   if (state.depth >= kDeepestCrash) _ksq_arch_dead_loop();
-  return ++state.depth == 1 ? write_first(type, frame, message, arguments)
-                            : write_nested(type, frame, message);
+  const KSQ_status status =
+      ++state.depth == 1 ? write_first(type, frame, message, arguments) : write_nested(type, frame, message);
+  if (crash_stops_image(type) && !std::exchange(state.completed, true)) KSQ_platform_crashlog_complete();
+  return status;
 }
+
+[[gnu::weak]] u32 KSQ_platform_crashlog_complete() { return 0; }
 
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
   if (!buffer && size) return KSQ_ST_INVALID;

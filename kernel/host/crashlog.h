@@ -31,6 +31,8 @@ void _ksq_crashlog_clear();  // forget the last log, unless one is being written
 void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);  // the first registration wins
 u32 KSQ_crashlog_get_crashlog_type();                                       // 0 when none is being written
 _ksq_thread_context* crashlog_get_exception_frame(void*);
+// The image's last word, called when a crash that stops it has been logged. An image without one links an empty default.
+u32 KSQ_platform_crashlog_complete();  // result not used
 
 // The endpoint that offers the log to its reader: 1 of the route to the host, or 6 of a route to another coprocessor.
 struct CrashlogSettings {

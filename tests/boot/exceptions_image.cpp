@@ -8,6 +8,7 @@ namespace {
 volatile u64 content = kLoadedByHandler;
 
 u32 decline(_ksq_thread_context*, u32) { return KSQ_EXCEPTION_NOT_MINE; }
+u32 watch(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_NOT_MINE; }
 u32 skip(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_SKIP; }
 u32 retry(_ksq_thread_context*, u32 type) { return report(kHandler, type), KSQ_EXCEPTION_RETRY; }
 u32 fault(_ksq_thread_context*, u32 type) {
@@ -45,6 +46,8 @@ void use(KSQ_exception_handler handler) {
 }
 }  // namespace
 
+u32 KSQ_platform_crashlog_complete() { return report(kLogComplete, KSQ_crashlog_get_crashlog_type()), 0; }
+
 int main() {
   static u8 crash_log[4096];
   KSQ_crashlog_init();
@@ -70,6 +73,10 @@ int main() {
       use(fault);
       load(kUnmapped);
       break;
+    case Exception::watched:
+      use(skip);  // not asked
+      ignore(_ksq_exception_append_handler(watch, KSQ_ALL_EXCEPTIONS));
+      [[fallthrough]];
     case Exception::undefined_instruction: asm volatile("udf #0"); break;
     case Exception::unmapped: load(kUnmapped); break;
     case Exception::backtrace: report_callers(); break;

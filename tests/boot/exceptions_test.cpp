@@ -52,7 +52,9 @@ TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
     ExceptionType type;
     u32 exception_class;
     std::string function;
+    Values handled = {};
   } cases[] = {{Exception::undefined_instruction, kUndefinedInstruction, 0x00, "main"},
+               {Exception::watched, kUndefinedInstruction, 0x00, "main", {kUndefinedInstruction}},
                {Exception::unmapped, kDataAbort, 0x25, kLoad}};
   for (const auto& expected : cases) {
     Faulty machine(expected.what);
@@ -60,7 +62,9 @@ TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
     EXPECT_EQ(machine.reported(kCrashed), Values{expected.type});
     EXPECT_EQ(machine.exception_class(), expected.exception_class);
     EXPECT_EQ(machine.crashed_in(), expected.function);
+    EXPECT_EQ(machine.reported(kHandler), expected.handled);
     machine.chip.core.run_for(soc::kMillisecond);
+    EXPECT_EQ(machine.reported(kLogComplete), Values{expected.type});
     EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_EXCEPTION});
     EXPECT_TRUE(machine.reported(kDone).empty());
     EXPECT_EQ(machine.at("__ksq_irq_stack"), kUntouchedStack) << "writing the crash log takes too much of it";

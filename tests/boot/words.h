@@ -28,6 +28,7 @@ enum Word : u32 {
   kCrashSyndrome = 0x70,
   kCrashAddress = 0x78,
   kCallSite = 0x80,
+  kLogComplete = 0xA0,  // behind the crash log; the value is the crash's type
 
   // interrupts
   kWoken = 0x90,  // a thread was woken; the value tells whether its registers kept their content
@@ -45,6 +46,7 @@ enum class Exception : u32 {
   asynchronous,
   nested,
   undefined_instruction,
+  watched,  // the same, seen by a handler that declines
   unmapped,
   backtrace
 };
