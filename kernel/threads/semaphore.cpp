@@ -92,7 +92,7 @@ KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {
 }
 
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list) {
-  KSQ_ASSERT(list[0] != nullptr, "list[0] != NULL");
+  if (!*list) return KSQ_ST_INVALID;
   *signalled = take_first(list);
   if (*signalled) return KSQ_ST_OK;
 
