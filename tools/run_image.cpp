@@ -5,8 +5,8 @@
 #include "host/describe.h"
 #include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
+#include "soc/timings.h"
 #include "tools/run_image/options.h"
-#include "tools/run_image/timings.h"
 
 namespace {
 // Log entries are shown as lines, and channels in the reports. Empty words are sent for their own sake.
@@ -44,7 +44,7 @@ void run(const RunOptions& options) {
   show_conversation(session, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
-  std::cout << to_text(timings(machine->chip.probe.words));
+  std::cout << to_text(soc::timings(machine->chip.probe.words));
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
   if (options.crash_log) show_crash_log(session);
   if (options.reports) show_reports(session);

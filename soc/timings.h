@@ -5,10 +5,14 @@
 
 #include "soc/probe.h"
 
+namespace soc {
+
 struct Timing {
   std::string name;
-  std::vector<soc::Time> rounds;  // nanoseconds, which are instructions; none: the name is a heading
+  std::vector<Time> rounds;  // nanoseconds, which are instructions; none: the name is a heading
 };
 
-std::vector<Timing> timings(const std::vector<soc::Probe::Word>& words);
+std::vector<Timing> timings(const std::vector<Probe::Word>& words);
 std::string to_text(const std::vector<Timing>& timings);  // a table; empty without timings
+
+}  // namespace soc

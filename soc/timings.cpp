@@ -1,4 +1,4 @@
-#include "tools/run_image/timings.h"
+#include "soc/timings.h"
 
 #include <algorithm>
 #include <iomanip>
@@ -6,6 +6,8 @@
 #include <sstream>
 
 #include "soc/stopwatch.h"
+
+namespace soc {
 
 namespace {
 // Whether the text ends with these characters.
@@ -29,17 +31,17 @@ std::string to_line(const Timing& timing) {
 }
 }  // namespace
 
-std::vector<Timing> timings(const std::vector<soc::Probe::Word>& words) {
+std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
   std::vector<Timing> timings;
   bool name_is_complete = true;
-  soc::Time start = 0;
+  Time start = 0;
   for (const auto& word : words) {
-    if (word.offset == soc::stopwatch::kName) {
+    if (word.offset == stopwatch::kName) {
       if (name_is_complete) timings.emplace_back();
       name_is_complete = append(timings.back().name, word.value);
-    } else if (word.offset == soc::stopwatch::kStart) {
+    } else if (word.offset == stopwatch::kStart) {
       start = word.time;
-    } else if (word.offset == soc::stopwatch::kStop && !timings.empty()) {
+    } else if (word.offset == stopwatch::kStop && !timings.empty()) {
       timings.back().rounds.push_back(word.time - start - 1);  // without the store itself
     }
   }
@@ -52,3 +54,5 @@ std::string to_text(const std::vector<Timing>& timings) {
   for (const Timing& timing : timings) text += timing.rounds.empty() ? timing.name + '\n' : to_line(timing);
   return text;
 }
+
+}  // namespace soc

@@ -1,0 +1,41 @@
+// needs: images/benchmark
+// The kernel's operations take no more instructions than they are allowed to.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/image_path.h"
+#include "host/session.h"
+#include "soc/timings.h"
+
+namespace {
+struct Limit {
+  const char* name;
+  soc::Time instructions;
+};
+constexpr Limit kLimits[] = {
+    {"signal a semaphore that nobody waits on", 20},
+    {"take a signalled semaphore", 15},
+    {"lock a free kernel lock", 30},
+    {"unlock it", 40},
+    {"arm a timer call", 100},
+    {"cancel it", 50},
+    {"yield to a thread of the same priority", 180},
+    {"wake a higher thread with a semaphore, until it waits again", 450},
+    {"a queue's entry reaches the higher thread that waits for it", 300},
+    {"an interrupt wakes a higher thread", 400},
+};
+
+TEST(Speed, IsAsPromised) {
+  soc::Chip chip;
+  host::Session session(host::image_path("benchmark"), chip);
+  session.start();
+  session.run_for(soc::kSecond);
+  const std::vector<soc::Timing> timings = soc::timings(chip.probe.words);
+  for (const auto& [name, limit] : kLimits) {
+    const auto timing = std::ranges::find(timings, name, &soc::Timing::name);
+    ASSERT_TRUE(timing != timings.end() && timing->rounds.size() >= 1000) << name;
+    EXPECT_LE(std::ranges::max(timing->rounds), limit) << name;
+  }
+}
+}  // namespace
