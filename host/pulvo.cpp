@@ -1,5 +1,8 @@
 #include "host/pulvo.h"
 
+#include <algorithm>
+#include <cctype>
+
 #include "host/text.h"
 #include "kernel/protocol/pulvo_words.h"
 
@@ -12,7 +15,24 @@ struct Record {
   PulvoWord head;
   std::span<const u32> more;
 
-  u64 time(u64 first, u32 bits) const {
+  u64 time(u64 first, u32 bits) const { return time(first, bits, more); }
+
+  // Fewer bytes than the head says, if the record is damaged.
+  std::string data() const {
+    std::string bytes;
+    for (const u32 word : more.subspan(time_words()))
+      for (u32 three = PulvoWord{word}.bytes, i = 0; i < 3 && bytes.size() < head.byte_count;
+           ++i, three >>= 8)
+        bytes += static_cast<char>(three);
+    return bytes;
+  }
+  u64 data_time() const { return time(0, 0, more.first(time_words())); }
+
+ private:
+  std::size_t time_words() const {
+    return std::min<std::size_t>(PulvoWord::continuations(head.time_bits), more.size());
+  }
+  static u64 time(u64 first, u32 bits, std::span<const u32> more) {
     u64 value = first;
     for (const u32 word : more) {
       if (bits < 64) value |= u64{PulvoWord{word}.continuation} << bits;
@@ -42,7 +62,11 @@ class Timeline {
     else if (head.mask_mark == PulvoWord::kMasked || head.mask_mark == PulvoWord::kUnmasked)
       records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::masked_interrupts
                                                               : TraceRecord::unmasked_interrupts,
-                         switched_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits), 0, 0});
+                         switched_ + record.time(head.mask_time, PulvoWord::kMaskTimeBits)});
+    else if (head.data_mark == PulvoWord::kData)
+      records.push_back({.kind = TraceRecord::application_data,
+                         .time = switched_ + record.data_time(),
+                         .data = record.data()});
   }
 
   std::vector<TraceRecord> records;
@@ -88,10 +112,20 @@ std::string context_name(u32 context) {
   }
 }
 
+namespace {
+std::string readable(const std::string& data) {
+  if (std::ranges::all_of(data, [](unsigned char byte) { return std::isprint(byte); }))
+    return '"' + data + '"';
+  std::string bytes;
+  for (const unsigned char byte : data) bytes += print(bytes.empty() ? "%02x" : " %02x", byte);
+  return bytes;
+}
+}  // namespace
+
 std::string to_text(std::span<const TraceRecord> records,
                     const std::function<std::string(u32 context)>& name) {
   Rows rows;
-  for (const auto& [kind, time, context, ran] : records) {
+  for (const auto& [kind, time, context, ran, data] : records) {
     rows.push_back({seconds_of_ticks(time)});
     switch (kind) {
       case TraceRecord::left_context:
@@ -100,6 +134,7 @@ std::string to_text(std::span<const TraceRecord> records,
         break;
       case TraceRecord::masked_interrupts: rows.back().push_back("interrupts masked"); break;
       case TraceRecord::unmasked_interrupts: rows.back().push_back("interrupts unmasked"); break;
+      case TraceRecord::application_data: rows.back().push_back(readable(data)); break;
     }
   }
   return table(rows);

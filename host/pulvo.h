@@ -10,11 +10,12 @@
 namespace host {
 
 struct TraceRecord {
-  enum Kind { left_context, masked_interrupts, unmasked_interrupts };
+  enum Kind { left_context, masked_interrupts, unmasked_interrupts, application_data };
   Kind kind;
-  u64 time;     // ticks
-  u32 context;  // left_context: the one that ended
-  u64 ran;      // left_context: for so many ticks
+  u64 time;          // ticks
+  u32 context = 0;   // left_context: the one that ended
+  u64 ran = 0;       // left_context: for so many ticks
+  std::string data;  // application_data: often a text
 };
 
 // `words` in the order they were written. The words of a record whose start is lost are passed over. A ring without

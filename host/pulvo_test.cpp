@@ -86,6 +86,25 @@ TEST(Pulvo, ReadsWhatTheKernelWrites) {
   }
 }
 
+TEST(Pulvo, ShowsWhatTheApplicationWrites) {
+  u32 buffer[64];
+  PulvoRing ring;
+  ring.start(buffer, std::size(buffer));
+  const u64 times[] = {0, 24, u64{1} << 40};
+  const std::string texts[] = {"", "four", {"\x7F\0\xFF", 3}};
+  for (const u64 time : times)
+    for (const std::string& text : texts)
+      ring.data({reinterpret_cast<const u8*>(text.data()), text.size()}, time, 2'400);
+  u32 words[std::size(buffer)];
+  const auto records = host::read_trace({words, ring.take(words)});
+  ASSERT_EQ(records.size(), 9u);
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    EXPECT_EQ(records[i].time, 2'400 + times[i / 3]);
+    EXPECT_EQ(records[i].data, texts[i % 3]);
+  }
+  EXPECT_EQ(to_text(std::span(records).subspan(4, 2)), "  0.000101  \"four\"\n  0.000101  7f 00 ff\n");
+}
+
 TEST(Pulvo, ReadsAnyWords) {
   std::mt19937 random(1);
   std::vector<u32> words(100'000);

@@ -6,10 +6,20 @@
 
 u64 __ksq_arch_interrupted_pc;
 
-bool _ksq_arch_interrupt() {
+namespace {
+[[gnu::noinline]] void dispatch_and_account() {
   _ksq_pulvo_transition_context(kToInterrupt, true, false);
   KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
   _ksq_pulvo_transition_context(kToThread, false, false);
+  _ksq_pulvo_notify_listener();
+}
+}  // namespace
+
+bool _ksq_arch_interrupt() {
+  if (_ksq_pulvo_active) [[unlikely]]
+    dispatch_and_account();
+  else
+    KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
   return _ksq_switch_requested;
 }
 

@@ -7,12 +7,9 @@
 
 bool native_interrupts_enabled = true;
 bool native_thread_context = true;
-u8 _ksq_pulvo_times_interrupts = 0;
 
 bool KSQ_are_interrupts_enabled() { return native_interrupts_enabled; }
 void _ksq_mask_irq() { native_interrupts_enabled = false; }
 void _ksq_unmask_irq() { native_interrupts_enabled = true; }
 bool KSQ_arch_in_thread_context() { return native_thread_context; }
-void _ksq_pulvo_interrupt_timing_start(u32) {}
-void _ksq_pulvo_interrupt_timing_stop(u32) {}
 void _ksq_spinlock_not_held() { throw Stopped("spinlock not held"); }

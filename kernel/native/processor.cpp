@@ -15,7 +15,6 @@
 #include "kernel/native/timers.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/threads/terminator.h"
-#include "kernel/trace/pulvo.h"
 
 namespace {
 [[noreturn]] void fail(const char* why) {
@@ -102,11 +101,6 @@ char __ksq_init_stack[16], __ksq_crt_init_stack_len[1];
 KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer, void*) { return KSQ_ST_OK; }
 void _ksq_crashlog_truncated() {}
 KSQ_status _ksq_arch_backtrace(const _ksq_thread_context*, u64*, u32, u32*) { return KSQ_ST_NOT_SUPPORTED; }
-
-AccountingBlock* _ksq_pulvo_thread_init() {
-  return static_cast<AccountingBlock*>(std::calloc(1, sizeof(AccountingBlock)));
-}
-void _ksq_pulvo_thread_ended(const AccountingBlock*) {}
 
 void native_start_threads() {
   if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;

@@ -7,6 +7,7 @@ union PulvoWord {
   static constexpr u32 kSwitch = 1;
   static constexpr u32 kMasked = 0b1011, kUnmasked = 0b0011;
   static constexpr u32 kSync = 31;
+  static constexpr u32 kData = 5;
   static constexpr u32 kSwitchTimeBits = 21, kMaskTimeBits = 28, kSyncTimeBits = 26, kContinuationBits = 31;
 
   u32 word = 0;
@@ -22,6 +23,15 @@ union PulvoWord {
 
   Field32<0, 5> sync_mark;   // kSync
   Field32<6, 31> sync_time;  // of the previous switch, absolute
+
+  // Bytes of the application. The whole time since the previous switch follows, then the bytes, three to a word.
+  Field32<0, 7> data_mark;   // kData
+  Field32<8, 13> time_bits;  // how many the time has
+  Field32<14, 31> byte_count;
+  Field32<8, 31> bytes;  // the first one in the lowest bits
+
+  static constexpr u32 kMostBytes = (1 << 18) - 1;
+  static constexpr u32 continuations(u32 bits) { return (bits + kContinuationBits - 1) / kContinuationBits; }
 };
 
 // Contexts that are no threads.
@@ -30,4 +40,5 @@ enum PulvoContext : u32 {
   kSleepContext = 253,
   kInterruptContext = 254,
   kExceptionContext = 255,
+  kCurrentContext = 257,  // never in the trace
 };

@@ -1,6 +1,8 @@
 #include "kernel/trace/pulvo.h"
 
 #include <cstdlib>
+#include <cstring>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
@@ -148,15 +150,33 @@ void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold) {
 }
 
 void _ksq_pulvo_flush_pending(u32 interrupt_token) {
-  constexpr u32 kNotify = 12;
-  const bool notify = state.ring.flush_pending && state.listener;
-  state.ring.flush_pending = false;
   KSQ_restore_interrupts(interrupt_token);
-  if (notify) ignore(_ksq_dev_control(state.listener, kNotify));
+  if (interrupt_token) _ksq_pulvo_notify_listener();  // otherwise the next interrupt does it
 }
 
-void _ksq_pulvo_emit(u32 word) { state.ring.append(word); }
-void _ksq_pulvo_emit_varint(u64 value) { state.ring.append_varint(value); }
+void _ksq_pulvo_notify_listener() {
+  constexpr u32 kNotify = 12;
+  if (std::exchange(state.ring.flush_pending, false) && state.listener)
+    ignore(_ksq_dev_control(state.listener, kNotify));
+}
+
+void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
+  const u32 token = KSQ_disable_interrupts();
+  if (state.ring.is_on()) state.ring.data(bytes, _ksq_timebase_now() - state.switched_at, state.switched_at);
+  _ksq_pulvo_flush_pending(token);
+}
+
+void KSQ_pulvo_trace_buffer_add_user_string(const char* text) {
+  KSQ_pulvo_trace_buffer_add_bytes({reinterpret_cast<const u8*>(text), std::strlen(text)});
+}
+
+PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
+  const u32 token = KSQ_disable_interrupts();
+  const bool was_full = state.ring.is_full();
+  const PulvoPiece piece{state.ring.take(words), was_full};
+  _ksq_pulvo_flush_pending(token);
+  return piece;
+}
 
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
   const InterruptsOff off;  // no transition comes in between
@@ -166,6 +186,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
     case kSleepContext: block = &state.sleep; break;
     case kInterruptContext: block = &state.interrupt; break;
     case kExceptionContext: block = &state.exception; break;
+    case kCurrentContext: block = state.current; break;
     default:
       if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
   }
@@ -174,4 +195,15 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   *ticks = interval.total + (interval.start ? _ksq_timebase_now() - interval.start : 0);
   *count = interval.count;
   return true;
+}
+
+u64 KSQ_pulvo_get_ticks(u32 which, u32 context) {
+  if (!state.accounts) _ksq_pulvo_account(true);
+  u64 ticks = 0, count;
+  if (which == KSQ_PULVO_EXECUTION || which == KSQ_PULVO_INTERRUPTS)
+    _ksq_pulvo_read_accounting(context, which == KSQ_PULVO_INTERRUPTS, &ticks, &count);
+  return ticks;
+}
+u64 KSQ_pulvo_get_time(u32 which, u32 context) {
+  return _ksq_timer_ticks_to_us(KSQ_pulvo_get_ticks(which, context));
 }

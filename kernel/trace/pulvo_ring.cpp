@@ -1,5 +1,8 @@
 #include "kernel/trace/pulvo_ring.h"
 
+#include <algorithm>
+#include <bit>
+
 void PulvoRing::start(u32* buffer, u32 words) {
   buffer_ = buffer;
   words_ = words;
@@ -22,7 +25,7 @@ void PulvoRing::append(u32 word) {
   if (wrapped) wrapped(buffer_, words_);
 }
 
-void PulvoRing::append_varint(u64 value) {
+void PulvoRing::append_rest(u64 value) {
   for (; value; value >>= PulvoWord::kContinuationBits) {
     PulvoWord word{0};
     word.continuation = static_cast<u32>(value);
@@ -36,7 +39,7 @@ void PulvoRing::sync_if_needed(u64 previous) {
   word.sync_mark = PulvoWord::kSync;
   word.sync_time = static_cast<u32>(previous);
   append(word.word);
-  append_varint(previous >> PulvoWord::kSyncTimeBits);
+  append_rest(previous >> PulvoWord::kSyncTimeBits);
   needs_sync_ = false;
 }
 
@@ -47,7 +50,7 @@ void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
   word.context_left = context_left;
   word.switch_time = static_cast<u32>(time);
   append(word.word);
-  append_varint(time >> PulvoWord::kSwitchTimeBits);
+  append_rest(time >> PulvoWord::kSwitchTimeBits);
 }
 
 void PulvoRing::masked(bool masked, u64 time, u64 previous) {
@@ -56,5 +59,31 @@ void PulvoRing::masked(bool masked, u64 time, u64 previous) {
   word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
   word.mask_time = static_cast<u32>(time);
   append(word.word);
-  append_varint(time >> PulvoWord::kMaskTimeBits);
+  append_rest(time >> PulvoWord::kMaskTimeBits);
+}
+
+void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
+  sync_if_needed(previous);
+  bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMostBytes));
+  PulvoWord head{0};
+  head.data_mark = PulvoWord::kData;
+  head.time_bits = std::bit_width(time);
+  head.byte_count = static_cast<u32>(bytes.size());
+  append(head.word);
+  append_rest(time);
+  for (; !bytes.empty(); bytes = bytes.subspan(std::min<std::size_t>(bytes.size(), 3))) {
+    u32 three = 0;
+    for (std::size_t i = 0; i < 3 && i < bytes.size(); ++i) three |= u32{bytes[i]} << 8 * i;
+    PulvoWord word{0};
+    word.bytes = three;
+    append(word.word);
+  }
+}
+
+u32 PulvoRing::take(std::span<u32> words) {
+  const u32 taken = std::min<u32>(count_, words.size());
+  for (u32 i = 0; i < taken; ++i) words[i] = (*this)[i];
+  count_ -= taken;
+  if (taken) read_ = (read_ + taken) % words_;
+  return taken;
 }

@@ -1,5 +1,7 @@
 // The trace stream: a ring of words that forgets its oldest ones.
 #pragma once
+#include <span>
+
 #include "kernel/protocol/pulvo_words.h"
 
 class PulvoRing {
@@ -10,9 +12,11 @@ class PulvoRing {
   // Times are ticks since the previous switch; `previous` is when that was.
   void switched(u32 context_left, u64 time, u64 previous);
   void masked(bool masked, u64 time, u64 previous);
-  void append(u32 word);          // as it is
-  void append_varint(u64 value);  // in as many continuation words as it takes
+  void data(std::span<const u8> bytes, u64 time, u64 previous);
 
+  u32 take(std::span<u32> words);  // the oldest ones; how many there were
+
+  bool is_full() const { return count_ == words_; }
   u32 count() const { return count_; }
   u32 operator[](u32 index) const { return buffer_[(read_ + index) % words_]; }  // 0: the oldest
 
@@ -22,6 +26,8 @@ class PulvoRing {
   void (*wrapped)(const u32* buffer, u32 words) = nullptr;
 
  private:
+  void append(u32 word);
+  void append_rest(u64 value);  // in as many continuation words as it takes
   void sync_if_needed(u64 previous);
 
   u32* buffer_ = nullptr;

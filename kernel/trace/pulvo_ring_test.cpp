@@ -44,4 +44,20 @@ TEST_F(PulvoRingTest, KeepsTheNewestWordsAndSyncsAfterEachWrap) {
   EXPECT_EQ(PulvoWord{ring[3]}.context_left, 3u);
   EXPECT_EQ(PulvoWord{ring[0]}.context_left, 1u);
 }
+
+TEST_F(PulvoRingTest, GivesTheOldestWordsAway) {
+  start(8);
+  for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // with two syncs
+  EXPECT_TRUE(ring.is_full());
+  std::vector<u32> contexts;
+  u32 words[3];
+  while (const u32 count = ring.take(words))
+    for (const u32 word : std::span(words, count)) {
+      if (PulvoWord{word}.switch_mark == PulvoWord::kSwitch) contexts.push_back(PulvoWord{word}.context_left);
+      EXPECT_FALSE(ring.is_full());
+    }
+  EXPECT_EQ(contexts, (std::vector<u32>{3, 4, 5, 6, 7, 8, 9}));
+  ring.switched(1, 1, 0);
+  EXPECT_EQ(ring.take(words), 1u);
+}
 }  // namespace

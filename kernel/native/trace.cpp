@@ -1,0 +1,14 @@
+// Nobody traces.
+#include <cstdlib>
+
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/trace/pulvo.h"
+
+u8 _ksq_pulvo_times_interrupts = 0;
+void _ksq_pulvo_interrupt_timing_start(u32) {}
+void _ksq_pulvo_interrupt_timing_stop(u32) {}
+
+AccountingBlock* _ksq_pulvo_thread_init() {
+  return static_cast<AccountingBlock*>(std::calloc(1, sizeof(AccountingBlock)));
+}
+void _ksq_pulvo_thread_ended(const AccountingBlock*) {}

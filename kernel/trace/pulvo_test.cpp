@@ -1,0 +1,89 @@
+// needs: kernel/trace/pulvo_ring.cpp
+#include "kernel/trace/pulvo.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "kernel/devices/method_run.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/native/clock.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+AccountingBlock accounting[2];
+_ksq_thread threads[2];
+
+struct Listener : KSQ_dev_handle {
+  KSQ_status control(u32 selector, u64, void*) {
+    EXPECT_EQ(selector, 12u);
+    EXPECT_TRUE(KSQ_are_interrupts_enabled());
+    ++calls;
+    return KSQ_ST_OK;
+  }
+  int calls = 0;
+};
+const KSQ_dev_method kListenerMethods[] = {method<&Listener::control>};
+
+struct PulvoTest : testing::Test {
+  PulvoTest() {
+    native_ticks = 1000;
+    for (u32 id = 0; id < 2; ++id) {
+      threads[id].id = id;
+      threads[id].accounting = &accounting[id];
+    }
+  }
+  ~PulvoTest() {
+    KSQ_pulvo_trace_buffer_enable(nullptr, 0);
+    _ksq_pulvo_set_listener(nullptr, 0);
+  }
+
+  void run(u32 id, u64 microseconds) {
+    _ksq_current_threads[0] = &threads[id];
+    _ksq_pulvo_transition_context(kToThread, true, false);
+    native_ticks += microseconds * 24;
+  }
+};
+
+TEST_F(PulvoTest, TellsWhoSpentTheTime) {
+  EXPECT_EQ(KSQ_pulvo_get_ticks(KSQ_PULVO_EXECUTION, 0), 0u);
+  run(0, 10);
+  run(1, 5);
+  run(0, 1);
+  const u32 token = KSQ_disable_interrupts();
+  native_ticks += 3 * 24;
+  KSQ_restore_interrupts(token);
+  EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 0), 14u);
+  EXPECT_EQ(KSQ_pulvo_get_ticks(KSQ_PULVO_EXECUTION), 14u * 24) << "of the running thread";
+  EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS), 3u);
+  EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_FAST_INTERRUPTS), 0u);
+  EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 1), 5u);
+}
+
+TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
+  u32 buffer[16], words[16];
+  Listener listener;
+  listener.methods = kListenerMethods;
+  KSQ_pulvo_trace_buffer_enable(buffer, std::size(buffer));
+  _ksq_pulvo_set_listener(&listener, 4);
+  KSQ_pulvo_trace_buffer_add_user_string("abcdef");  // sync, head, time, two words
+  EXPECT_EQ(listener.calls, 1);
+  {
+    const InterruptsOff masked;
+    KSQ_pulvo_trace_buffer_add_user_string("another text");
+    EXPECT_EQ(listener.calls, 1) << "he could not be woken now";
+  }
+  _ksq_pulvo_notify_listener();  // as behind every interrupt
+  EXPECT_EQ(listener.calls, 2);
+
+  const PulvoPiece piece = _ksq_pulvo_take(words);
+  EXPECT_GT(piece.count, 8u);
+  EXPECT_FALSE(piece.was_full);
+  EXPECT_EQ(_ksq_pulvo_take(words).count, 0u);
+  KSQ_pulvo_trace_buffer_add_user_string("a text that is too long for the buffer, which keeps its end");
+  EXPECT_TRUE(_ksq_pulvo_take(words).was_full);
+}
+}  // namespace
+
+_ksq_thread* _ksq_thread_from_id(u32 id) { return id < 2 ? &threads[id] : nullptr; }
+_ksq_thread* _ksq_current_threads[1] = {&threads[0]};
