@@ -173,9 +173,13 @@ std::string describe(bool from_host, u32 endpoint, u64 word) {
 }
 
 std::string to_text(const Traffic& traffic) {
+  return to_text(traffic, endpoint_name(traffic.endpoint),
+                 describe(traffic.from_host, traffic.endpoint, traffic.word));
+}
+
+std::string to_text(const Traffic& traffic, const std::string& endpoint, const std::string& meaning) {
   return print("%s %s %-13s %s", seconds(traffic.time).c_str(), traffic.from_host ? "->" : "<-",
-               endpoint_name(traffic.endpoint).c_str(),
-               describe(traffic.from_host, traffic.endpoint, traffic.word).c_str());
+               endpoint.c_str(), meaning.c_str());
 }
 
 }  // namespace host

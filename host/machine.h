@@ -8,6 +8,7 @@
 #pragma once
 #include <memory>
 
+#include "host/describe.h"
 #include "host/session.h"
 
 namespace host {
@@ -25,6 +26,12 @@ class Machine {
 
   // Whatever the image has said to its host until now. Its first words tell which images greet alike.
   virtual std::vector<u64> greeting() const;
+
+  // All that is said, as it is said, and what it means.
+  virtual void on_traffic(std::function<void(const Traffic&)> handler) {
+    session.mailbox.on_traffic = std::move(handler);
+  }
+  virtual std::string describe(const Traffic& traffic) const { return to_text(traffic); }
 
   soc::Chip chip;
   Session session;

@@ -16,14 +16,14 @@ bool is_routine(const host::Traffic& traffic) {
   return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
 }
 
-void show_conversation(host::Session& session, bool every_word) {
-  session.mailbox.on_traffic = [every_word](const host::Traffic& traffic) {
+void show_conversation(host::Machine& machine, bool every_word) {
+  machine.on_traffic([&machine, every_word](const host::Traffic& traffic) {
     if (every_word)
-      std::cout << to_text(traffic) << "  [" << std::hex << traffic.word << std::dec << "]\n";
+      std::cout << machine.describe(traffic) << "  [" << std::hex << traffic.word << std::dec << "]\n";
     else if (!is_routine(traffic))
-      std::cout << to_text(traffic) << '\n';
-  };
-  session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
+      std::cout << machine.describe(traffic) << '\n';
+  });
+  machine.session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
 }
 
 void show_crash_log(host::Session& session) {
@@ -41,7 +41,7 @@ void show_reports(host::Session& session) {
 void run(const RunOptions& options) {
   const auto machine = host::make_machine(options.image, {.retention = options.retention});
   host::Session& session = machine->session;
-  show_conversation(session, options.transcript);
+  show_conversation(*machine, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
   std::cout << to_text(soc::timings(machine->chip.probe.words));

@@ -1,0 +1,85 @@
+#include "sense/platform/links/mbox_ll.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/semaphore.h"
+#include "kernel/threads/thread.h"
+#include "sense/platform/links/mbox_ll_endpoint.h"
+
+namespace {
+enum ClientState : u32 { not_ready, ready_requested, ready_delivered };
+
+struct {
+  SharedPool pool;
+  std::span<mbox_ll_endpoint> endpoints;
+  _ksq_semaphore work;
+  ClientState client = not_ready;
+} layer;
+
+bool can_serve(std::span<const u32> endpoints) {
+  for (std::size_t i = 0; i < endpoints.size(); ++i) {
+    const auto others = endpoints.first(i);
+    if (!is_application_endpoint(endpoints[i]) || mbox_ll_route_index(endpoints[i]) == kNoRouteIndex ||
+        std::ranges::find(others, endpoints[i]) != others.end())
+      return false;
+  }
+  return true;
+}
+
+bool restart_route() {
+  return _ksq_mbi_route_set_enabled(0, false) == KSQ_ST_OK &&
+         _ksq_mbi_route_set_enabled(0, true) == KSQ_ST_OK;
+}
+
+bool mbox_ll_rx_notify(void*, u64) {
+  ignore(KSQ_semaphore_signal(&layer.work));
+  return false;  // the word waits in the endpoint's queue
+}
+
+bool create_endpoints(std::span<const u32> numbers) {
+  auto* const records = static_cast<mbox_ll_endpoint*>(std::calloc(numbers.size(), sizeof(mbox_ll_endpoint)));
+  if (!records) return false;
+  for (std::size_t i = 0; i < numbers.size(); ++i) std::construct_at(&records[i], numbers[i], layer.pool);
+  layer.endpoints = {records, numbers.size()};
+  return true;
+}
+
+bool attach(const mbox_ll_endpoint& endpoint) {
+  return KSQ_mbi_endpoint_attach(endpoint.handle, mbox_ll_rx_notify, nullptr) == KSQ_ST_OK &&
+         _ksq_mbi_endpoint_start(endpoint.handle) == KSQ_ST_OK;
+}
+
+void mbox_ll_rx_thread(void*) {
+  for (const mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.go();
+  for (;;) {
+    ignore(KSQ_semaphore_wait(&layer.work));
+    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.receive_all();
+    if (layer.client != ready_requested) continue;
+    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.client_is_ready();
+    layer.client = ready_delivered;
+  }
+}
+}  // namespace
+
+bool mbox_ll_init(const mbox_ll_config& config) {
+  return can_serve(config.endpoints) && restart_route() && create_endpoints(config.endpoints) &&
+         std::ranges::all_of(layer.endpoints, attach) &&
+         KSQ_thread_create(config.thread_name, mbox_ll_rx_thread, nullptr, nullptr, config.stack_size,
+                           config.priority);
+}
+
+void mbox_ll_client_ready() {
+  if (layer.client != not_ready) KSQ_abort("[mbox ll]: update client state err %d", layer.client);
+  layer.client = ready_requested;
+  ignore(KSQ_semaphore_signal(&layer.work));
+}
+
+u32 mbox_ll_route_index(u32 endpoint) {
+  const KSQ_endpoint_record* const table = KSQ_platform_mbi_config;
+  for (u32 i = 0; table[i].queue_depth; ++i)
+    if (table[i].number == endpoint) return i;
+  return kNoRouteIndex;
+}

@@ -1,0 +1,93 @@
+// Start-up: one step after the other on the start-up context, which becomes the thread "system" on the way.
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+#include "kernel/trace/kdebug.h"
+#include "kernel/trace/pulvo.h"
+#include "sense/model.h"
+#include "sense/platform/chip_settings.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/links/mbox_ll.h"
+#include "sense/platform/links/smc.h"
+#include "sense/platform/power_hooks.h"
+
+namespace {
+void start_event_trace() {
+  constexpr u32 kEventStart = 0x3156'F001;
+  KSQ_kdebug_settings.local_capacity = 16;
+  _ksq_kdebug_alloc_local_ring();
+  _ksq_kdebug_record(kEventStart, 0);
+}
+
+bool start_power_domains() {
+  PowerDomain* previous = nullptr;
+  for (PowerDomain& domain : power_domains) {
+    if (domain.start(previous) != KSQ_ST_OK) return false;
+    previous = &domain;
+  }
+  return true;
+}
+
+bool start_processor() {
+  return apply_register_patches(soc_reg_patches) == KSQ_ST_OK &&
+         KSQ_dev_platform.start() == KSQ_ST_OK && start_power_domains() &&
+         KSQ_mbi_log_create(0) == KSQ_ST_OK &&
+         KSQ_power_register_callback(cpu_power_state_changed, nullptr) == KSQ_ST_OK &&
+         _ksq_crashlog_mbi_init(KSQ_EP_PEER_CRASHLOG) == KSQ_ST_OK;
+}
+
+bool start_power_manager() {
+  if (_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT) != KSQ_ST_OK) return false;
+  for (const PowerDevice* device = KSQ_dev_pmgr.devices; device->id; ++device)
+    ignore(_ksq_pmgr_set_ps_bit28(device->id, true));
+  return true;
+}
+
+// Without its thread the image works, but never idles.
+void start_power_machine() {
+  constexpr u64 kStack = 2048;
+  _ksq_power_hold_update(false);
+  ignore(_ksq_power_start(kStack));
+}
+
+void start_context_trace() {
+  static u32 ring[1000];
+  KSQ_pulvo_trace_buffer_enable(ring, std::size(ring));
+}
+
+void become_thread() {
+  constexpr u32 kPriority = 15;
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, kPriority);
+  _ksq_scheduler_start();
+}
+
+bool start_always_on_link() {
+  static constexpr u32 kEndpoints[] = {32, 33, 34};
+  return mbox_ll_init(
+      {.thread_name = "mbox_incoming_hid", .priority = 20, .stack_size = 2048, .endpoints = kEndpoints});
+}
+
+void require(bool started, const char* failure) {
+  if (!started) KSQ_abort("%s", failure);
+}
+}  // namespace
+
+int main() {
+  if constexpr (kModel.generation == 1) start_event_trace();
+  require(start_processor(), "[app]: cpu initialization failure");
+  route_interrupts();
+  require(start_power_manager(), "[app]: pmgr initialization failure");
+  start_power_machine();
+  start_context_trace();
+  become_thread();
+  require(scm_comm_init(), "scm_comm_init failed");
+  require(start_always_on_link(), "[app]: mbox initialization failure");
+  mbox_ll_client_ready();
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  return 0;
+}

@@ -1,0 +1,44 @@
+#include "sense/platform/power_hooks.h"
+
+#include "kernel/host/crashlog.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "sense/platform/devices.h"
+
+namespace {
+constexpr u32 kRoute = 0;
+
+void check(KSQ_status status, const char* message) {
+  if (status != KSQ_ST_OK) KSQ_abort(message, status);
+}
+
+// Nobody manages our endpoints, so they run as long as we do.
+void open_route() {
+  check(_ksq_mbi_route_set_enabled(kRoute, false), "[cpu]: route disable err [st=%x]");
+  check(_ksq_mbi_route_set_enabled(kRoute, true), "[cpu]: route enable err [st=%x]");
+  for (const KSQ_endpoint_record* at = KSQ_platform_mbi_config; at->queue_depth; ++at)
+    if (const KSQ_status status = _ksq_mbi_endpoint_start(endpoint_handle(kRoute, at->number)))
+      KSQ_abort("[cpu]: mbox endpt status err [ep=%x; st=%x]", at->number, status);
+}
+
+void close_all_but_crash_log() {
+  check(_ksq_mbi_route_set_started(kRoute, false), "[cpu]: mbox endpt disable err [st=%x]");
+  ignore(_ksq_mbi_endpoint_start(endpoint_handle(kRoute, KSQ_EP_PEER_CRASHLOG)));
+}
+}  // namespace
+
+void cpu_power_state_changed(void*, u32 from, u32 to, u32) {
+  if (to == from) return;
+  to == KSQ_POWER_ON ? open_route() : close_all_but_crash_log();
+}
+
+// The coprocessor's own domain is on while the core works, whoever has it enabled.
+void KSQ_platform_set_minimum_power_state(u32 state) {
+  constexpr bool kForced = true;
+  switch (state) {
+    case KSQ_MINIMUM_IDLE: return power_domains[kCoprocessorDomain].release(kForced);
+    case KSQ_MINIMUM_RUNNING: return power_domains[kCoprocessorDomain].enable(kForced);
+    default: KSQ_abort("unsupported %#x", state);
+  }
+}
