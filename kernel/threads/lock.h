@@ -6,9 +6,11 @@
 struct _ksq_thread;
 
 struct _ksq_lock {
-  // The owner's record, or less than 4 while free. Bit 0: threads are waiting. Bit 1: an unlock frees the lock
-  // instead of handing it to a waiter.
-  u64 word = 0;
+  static constexpr u64 kContended = 1;   // threads are waiting
+  static constexpr u64 kNoHandOver = 2;  // an unlock frees the lock instead of handing it to a waiter
+  static constexpr u64 kFlags = 3;
+
+  u64 word = 0;  // the owner's record, 0 while free; and the flags
 };
 
 void KSQ_lock_init(_ksq_lock* lock);
@@ -17,7 +19,9 @@ KSQ_status KSQ_lock_try(_ksq_lock* lock);
 KSQ_status KSQ_lock_unlock(_ksq_lock* lock);
 void _ksq_lock_unlock_token(_ksq_lock* lock, KSQ_status token);
 void _ksq_lock_destroy(_ksq_lock* lock);
-_ksq_thread* KSQ_lock_owner(const _ksq_lock* lock);
+inline _ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) {
+  return reinterpret_cast<_ksq_thread*>(lock->word & ~_ksq_lock::kFlags);
+}
 
 class LockGuard {
  public:

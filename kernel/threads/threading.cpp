@@ -7,10 +7,6 @@
 namespace {
 u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 
-// The word of a lock.
-constexpr u64 kContended = 1, kNoHandOver = 2, kFlags = 3;
-
-_ksq_thread* owner_of(const _ksq_lock* lock) { return reinterpret_cast<_ksq_thread*>(lock->word & ~kFlags); }
 const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
@@ -24,12 +20,12 @@ bool exchange(_ksq_lock* lock, u64& expected, u64 word) {
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
   for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)
-    if (owner_of(awaited_lock(waiter)) == thread) priority = std::max(priority, waiter.priority);
+    if (KSQ_lock_owner(awaited_lock(waiter)) == thread) priority = std::max(priority, waiter.priority);
   return priority;
 }
 
 void update_owner_priority(const _ksq_thread& waiter) {
-  if (_ksq_thread* const owner = owner_of(awaited_lock(waiter))) update_priority(owner);
+  if (_ksq_thread* const owner = KSQ_lock_owner(awaited_lock(waiter))) update_priority(owner);
 }
 
 struct BestWaiter {
@@ -46,9 +42,9 @@ struct BestWaiter {
 
 [[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
-  while (_ksq_thread* const owner = owner_of(lock)) {
+  while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
     if (owner == self) return KSQ_ST_OK;  // handed over
-    lock->word |= kContended;
+    lock->word |= _ksq_lock::kContended;
     stop_running(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
     _ksq_scheduler.lock_waiters.append(self);
     update_priority(owner);
@@ -62,12 +58,12 @@ struct BestWaiter {
 
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
   const InterruptsBrieflyOff guard;
-  if (owner_of(lock) != self) return KSQ_ST_BUSY;
-  lock->word &= kNoHandOver;
+  if (KSQ_lock_owner(lock) != self) return KSQ_ST_BUSY;
+  lock->word &= _ksq_lock::kNoHandOver;
   const BestWaiter next(lock);
   if (!next.thread) return KSQ_ST_OK;
-  if (next.has_others) lock->word |= kContended;
-  if (!(lock->word & kNoHandOver)) lock->word |= address_of(next.thread);
+  if (next.has_others) lock->word |= _ksq_lock::kContended;
+  if (!(lock->word & _ksq_lock::kNoHandOver)) lock->word |= address_of(next.thread);
   List<_ksq_thread, RunList>::remove(next.thread);
   _ksq_thread_unblock(next.thread);
   update_priority(self);
@@ -120,8 +116,8 @@ KSQ_status KSQ_lock_try(_ksq_lock* lock) {
   const u64 self = address_of(_ksq_current_threads[0]);
   u64 word = 0;
   while (!exchange(lock, word, word | self)) {
-    if ((word & ~kFlags) == self) return KSQ_ST_ALREADY_OWNED;
-    if (word > kFlags) return KSQ_ST_BUSY;
+    if ((word & ~_ksq_lock::kFlags) == self) return KSQ_ST_ALREADY_OWNED;
+    if (word > _ksq_lock::kFlags) return KSQ_ST_BUSY;
   }
   return KSQ_ST_OK;
 }
@@ -139,8 +135,7 @@ void _ksq_lock_unlock_token(_ksq_lock* lock, KSQ_status token) {
 }
 
 void _ksq_lock_destroy(_ksq_lock* lock) {
-  KSQ_ASSERT(lock->word == 0 || lock->word == kNoHandOver, "*lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)");
+  KSQ_ASSERT(lock->word == 0 || lock->word == _ksq_lock::kNoHandOver,
+             "*lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)");
   lock->word = ~u64{0};
 }
-
-_ksq_thread* KSQ_lock_owner(const _ksq_lock* lock) { return owner_of(lock); }
