@@ -4,6 +4,7 @@
 
 #include "host/image_path.h"
 #include "host/pulvo.h"
+#include "kernel/boot/version.h"
 #include "kernel/protocol/pulvo_words.h"
 
 namespace {
@@ -49,6 +50,10 @@ TEST_F(Session, GetsACrashLogOfALivingImage) {
   EXPECT_EQ(log().kind.type, KSQ_CRASH_MESSAGE_LOG);
   EXPECT_EQ(log().message, "Message Log");
   EXPECT_EQ(log().uuid, session.image.uuid);
+  const std::string version =
+      "Kessa: " + std::to_string(KSQ_VERSION_MAJOR) + '.' + std::to_string(KSQ_VERSION_MINOR);
+  EXPECT_EQ(log().version.find(version), 0u) << log().version;
+  EXPECT_NE(log().version.find(" - Client: tests/host/session"), std::string::npos) << log().version;
   ASSERT_TRUE(log().thread("power"));
   const auto& messages = log().routes.at(0).messages;
   ASSERT_EQ(messages.size(), 16u);
