@@ -1,6 +1,9 @@
 #include "host/machine.h"
 
+#include "host/gpu_machine.h"
+#include "host/hub_machine.h"
 #include "host/image_path.h"
+#include "host/sensing_machine.h"
 #include "kernel/protocol/system_endpoints.h"
 
 namespace host {
@@ -15,11 +18,18 @@ std::unique_ptr<Machine> make(std::string_view image, const MachineOptions& opti
   return std::make_unique<Kind>(image, options);
 }
 
+template <u32 generation>
+std::unique_ptr<Machine> make_sensing(std::string_view image, const MachineOptions& options) {
+  return std::make_unique<SensingMachine>(image, options, soc::map::kSensing[generation - 1]);
+}
+
 constexpr struct {
   std::string_view image;
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 } kMachines[] = {
-    {"minimal", make<Machine>},
+    {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>},       {"sensefw_wx72", make_sensing<1>},
+    {"sensefw_wx73", make_sensing<1>}, {"sensefw_wx74", make_sensing<2>}, {"sensefw_wx75", make_sensing<2>},
+    {"sensefw_wx76", make_sensing<2>},
 };
 }  // namespace
 

@@ -62,7 +62,10 @@ void Management::receive(const ManagementWord& word) {
     case kHello: return greet();
     case kEndpointMap: return answer_map(word);
     case kLocalPowerAck: return note_power(power_state_from_wire(word.power));
-    case kHostPower: host_power_ = power_state_from_wire(word.power); return;
+    case kHostPower:
+      host_power_ = power_state_from_wire(word.power);
+      if (is_up() && on_up) on_up();
+      return;
     case kEchoReply: echoed_ = word.value; return;
   }
 }

@@ -19,6 +19,7 @@ class Management {
   bool accepts_version = true, answers_maps = true, switches_on = true;
   u32 options = kHostOptionDebug;
   std::function<bool(u32 endpoint)> starts;  // all if empty
+  std::function<void()> on_up;               // both sides are on, again after every sleep
 
   void accept_version(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
   void send_map(u32 map, u32 index, bool last);  // starts endpoints 32 * index + bit

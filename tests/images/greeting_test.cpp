@@ -1,4 +1,5 @@
-// needs: images/dispfw images/dmashimfw
+// needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
+// needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
 // Every image that a host starts, up to the end of its greeting: the words that it says on the way.
 #include <gtest/gtest.h>
 
@@ -11,14 +12,29 @@ struct Greeting {
 };
 std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
 
+// To the always-on processor, on three endpoints: go, and ready to use the memory that it shares.
+const std::vector<u64> kSensingWords{0xA0'0000'0000'0000, 0xA0'0000'0000'0000, 0xA0'0000'0000'0000,
+                                     0xA5'0000'0000'0000, 0xA5'0000'0000'0000, 0xA5'0000'0000'0000};
+
 // On the management endpoint: version, two words with the endpoints, power on, host's power state noted.
 const Greeting kGreetings[] = {
     {"dispfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0080'07FF, 0x0070'0000'0000'0020,
       0x00B0'0000'0000'0020}},
+    {"hubfw",
+     {0x0010'0000'000C'000C, 0x0080'0000'0000'0557, 0x0088'0001'03FF'FFFF, 0x0070'0000'0000'0020,
+      0x00B0'0000'0000'0020}},
+    {"gpufw",
+     {0x0010'0000'000C'000C, 0x0080'0000'0000'0003, 0x0088'0001'0000'0003, 0x0070'0000'0000'0020,
+      0x00B0'0000'0000'0020}},
     {"dmashimfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0000'0001, 0x0070'0000'0000'0020,
       0x00B0'0000'0000'0020}},
+    {"sensefw_wx72", kSensingWords},
+    {"sensefw_wx73", kSensingWords},
+    {"sensefw_wx74", kSensingWords},
+    {"sensefw_wx75", kSensingWords},
+    {"sensefw_wx76", kSensingWords},
 };
 
 class Images : public testing::TestWithParam<Greeting> {};

@@ -1,0 +1,73 @@
+#include "gpu/startup/init_data.h"
+
+#include <algorithm>
+#include <span>
+
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mc.h"
+#include "kernel/memory/mmu.h"
+
+GpuInitData kpqInitData;
+
+namespace {
+constexpr _ksq_endpoint_handle kMessages = 32;
+constexpr u32 kMapUncached = 0x41B;
+
+using ull = unsigned long long;
+
+// Records of the host's, ours for as long as the object lives.
+class HostRecords {
+ public:
+  HostRecords(u64 physical, u64 size, const char* what) {
+    size = round_up(std::max<u64>(size, 1), kGpuPageSize);
+    KSQ_status status = KSQ_mc_register_remote(physical, size, &address_, &cookie_, 0);
+    if (status == KSQ_ST_OK) status = KSQ_mc_assume(cookie_);
+    if (status != KSQ_ST_OK)
+      KSQ_abort("Unable to register %s at PA_%llX size:%u, status:0x%X", what, ull{physical},
+                static_cast<u32>(size), status);
+  }
+  ~HostRecords() {
+    ignore(KSQ_mc_release(cookie_, false));
+    ignore(KSQ_mc_destroy(cookie_));
+  }
+  HostRecords(const HostRecords&) = delete;
+
+  template <typename Record>
+  const Record* as() const {
+    return static_cast<const Record*>(address_);
+  }
+
+ private:
+  void* address_;
+  KSQ_mc_cookie cookie_;
+};
+
+u64 wait_for_address() {
+  GpuInitMessage message;
+  const KSQ_status status = KSQ_mbi_endpoint_receive_msg(kMessages, &message.word, KSQ_WAIT_FOREVER);
+  const u64 type = message.type & ~u64{GpuInitMessage::kMeaningless};
+  if (status != KSQ_ST_OK || type != GpuInitMessage::kInitData)
+    KSQ_abort("Unable to grab init data from host");
+  return message.address;
+}
+
+void map(const GpuMemory& memory) {
+  const u64 address = memory.address & -kGpuPageSize, size = memory.pages * kGpuPageSize;
+  const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;
+  const bool cacheable = memory.flags & GpuMemory::kCacheable;
+  const KSQ_status status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize,
+                                        cacheable ? kMapData : kMapUncached);
+  if (status != KSQ_ST_OK)
+    KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address, ull{physical},
+              memory.pages, cacheable, status);
+  if (cacheable) KSQ_dcache_invalidate(reinterpret_cast<const void*>(address), size);
+}
+}  // namespace
+
+void kpqInitDataFromHost() {
+  kpqInitData = *HostRecords(wait_for_address(), sizeof kpqInitData, "init data").as<GpuInitData>();
+  const u32 count = static_cast<u32>(kpqInitData.memory_count);
+  const HostRecords list(kpqInitData.memory_list, count * sizeof(GpuMemory), "init mem desc");
+  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) map(memory);
+}

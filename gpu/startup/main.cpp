@@ -1,0 +1,46 @@
+// Start-up of the GPU's coprocessor, up to the host's initialisation data.
+#include "gpu/startup/init_data.h"
+#include "kernel/devices/devices.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+constexpr u64 kPowerStack = 2048;
+constexpr u32 kLoggedMessages = 128, kBackgroundPriority = 15;
+
+void kpqHALInitHardware() {
+  KSQ_require(KSQ_dev_platform.start());
+  KSQ_dev_cjq.set_may_sleep(true);
+  KSQ_require(_ksq_power_start(kPowerStack));
+}
+
+// Whoever reads the shared memory after a crash shall find it up to date.
+u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
+  KSQ_dcache_clean_invalidate_whole();
+  return KSQ_EXCEPTION_NOT_MINE;
+}
+
+void set_started(u32 value) {
+  *reinterpret_cast<volatile u32*>(kpqInitData.state_area + kGpuStateStarted) = value;
+  finish_register_accesses();
+}
+
+[[noreturn]] void kpqFirmwareInit() {
+  kpqHALInitHardware();
+  KSQ_enable_all_interrupts();
+  _ksq_scheduler_init();
+  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+  KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
+  kpqInitDataFromHost();
+  set_started(0);
+  KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
+  for (;;) ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+}
+}  // namespace
+
+int main() { kpqFirmwareInit(); }

@@ -1,0 +1,66 @@
+#include "hub/framework/dram_access.h"
+
+#include <utility>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/patches.h"
+#include "kernel/boot/link.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/power/power.h"
+
+extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_start[],
+    __hmx_dram_data_end[];
+
+namespace {
+constinit _ksq_lock lock;  // guards the references and what they map
+u32 references = 0;
+bool was_on = false;  // touched by the power thread alone
+
+struct Range {
+  const char* start;
+  const char* end;
+
+  u64 size() const { return end - start; }
+  u64 pages() const { return KSQ_mmu_pages_for_size(size()); }
+
+  void map(u64 physical, u32 attributes) const {
+    KSQ_CHECK(size() == 0 || (physical && physical % kPageSize == 0), "the host has placed the overlay");
+    KSQ_require(KSQ_mmu_map(physical_page(physical), virtual_page(start), pages(), attributes));
+  }
+  void unmap() const { KSQ_require(KSQ_mmu_unmap(virtual_page(start), pages())); }
+};
+constexpr Range kCode{__hmx_dram_code_start, __hmx_dram_code_end};
+constexpr Range kData{__hmx_dram_data_start, __hmx_dram_data_end};
+}  // namespace
+
+void DRAMAccess::acquire() {
+  const LockGuard guard(lock);
+  if (references++ == 0) setMapped(true);
+}
+
+void DRAMAccess::release() {
+  const LockGuard guard(lock);
+  if (references == 0) KSQ_abort("unbalanced refcount");
+  if (--references == 0) setMapped(false);
+}
+
+// The host may have written the data, and wants to read what was written here.
+void DRAMAccess::setMapped(bool on) {
+  if (on) {
+    kCode.map(hub_patch_dram_code.read(), kMapCode);
+    kData.map(hub_patch_dram_data.read(), kMapData);
+    KSQ_dcache_invalidate(kData.start, kData.size());
+  } else {
+    KSQ_cache_clean(kData.start, kData.size());
+    kCode.unmap();
+    kData.unmap();
+  }
+}
+
+void DRAMAccess::powerStateChanged(void*, u32, u32 to, u32) {
+  const bool is_on = to == KSQ_POWER_ON;
+  if (std::exchange(was_on, is_on) == is_on) return;
+  is_on ? acquire() : release();
+  dram_power_domain.set_watched(!is_on);
+}

@@ -1,0 +1,35 @@
+#include <array>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/dram_access.h"
+#include "hub/framework/patches.h"
+#include "hub/framework/startup.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/devices.h"
+#include "kernel/host/management.h"
+#include "kernel/host/syslog.h"
+#include "kernel/power/power.h"
+
+namespace {
+DRAM_DATA std::array<u32, 3> power_gates{0xF3F0'0427, 0x787F'F03F, 0x1FBF'8000};
+
+DRAM_CODE void HMX_board_early_init() {
+  u64 gate = power_gate_window.base;
+  for (const u32 word : power_gates) {
+    write_register32(gate, word);
+    gate += sizeof word;
+  }
+}
+}  // namespace
+
+void HMX_init() {
+  ignore(KSQ_syslog(1, __FILE__, __LINE__, "===( BEV IS READY )==="));
+  if (hub_patch_nap_enable.read()) _ksq_power_hold_update(false);
+}
+
+void HMX_framework_init() {
+  KSQ_mgmt_wait_for_services();
+  HMX_board_early_init();
+  HMX_init();
+  ignore(_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN));
+}

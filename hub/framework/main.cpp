@@ -1,0 +1,7 @@
+#include "hub/framework/startup.h"
+
+int main() {
+  HMX_platform_start();
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  return 0;
+}

@@ -1,0 +1,88 @@
+// The always-on chip's devices and links, brought up before there are any threads.
+#include "hub/framework/devices.h"
+#include "hub/framework/dram_access.h"
+#include "hub/framework/routes.h"
+#include "hub/framework/startup.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog_relay.h"
+#include "kernel/host/syslog.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+constexpr u64 kPowerStack = 2048;
+constexpr u32 kLoggedMessages = 32;
+constexpr u32 kTraceWords = 1024;
+
+void start_kernel_devices() {
+  KSQ_syslog_settings.host_entries = 48;
+  KSQ_require(KSQ_dev_platform.start());
+  KSQ_require(_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT));
+  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+}
+
+void configure(u32 device, u32 value) {
+  KSQ_require(KSQ_dev_pmgr.change(device, &PowerDevice::configuration, 0xFF, value));
+}
+void set_states(std::initializer_list<u32> devices, KSQ_device_state state) {
+  for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_target_state(device, state));
+}
+void set_bit28(std::initializer_list<u32> devices) {
+  for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));
+}
+
+void power_blocks() {
+  configure(0x18, 0x20);
+  KSQ_require(KSQ_dev_pmgr.set_bit13(0x07, 1));
+  KSQ_require(KSQ_dev_map_registers(&power_gate_window));
+  PowerDomain* parent = nullptr;
+  for (PowerDomain& domain : power_domains) {
+    KSQ_require(domain.start(parent));
+    parent = &domain;
+  }
+  set_states({0x0B, 0x0C, 0x0D}, KSQ_DEVICE_ON);
+  set_states({0x02, 0x03, 0x04, 0x05}, KSQ_DEVICE_OFF);
+  set_states({0x31, 0x62, 0x63, 0x4A}, KSQ_DEVICE_ON);
+  set_bit28({0x31, 0x62, 0x63});
+  set_states({0x06}, KSQ_DEVICE_ON);
+}
+
+void open_routes() {
+  if (const MailboxRoute* const route = HMX_open_route(EndpointKind::sensing, sensing_outbox, sensing_inbox))
+    ignore(_ksq_crashlog_relay_start(route->number));
+  if (const MailboxRoute* const route = HMX_open_route(EndpointKind::display, display_outbox, display_inbox))
+    ignore(KSQ_syslog(5, __FILE__, __LINE__, "PYX / BEV route %u <-------------", route->number));
+  if (HMX_open_route(EndpointKind::bluetooth, bluetooth_outbox, bluetooth_inbox))
+    for (RegisterWindow* const window : {&bluetooth_state_window, &bluetooth_control_window})
+      KSQ_require(KSQ_dev_map_registers(window));
+}
+
+void set_clocks() {
+  KSQ_require(KSQ_dev_map_registers(&clock_window));
+  for (const auto& [device, offset, mask, value] : HMX_clock_settings) {
+    configure(device, 0);
+    set_bit28({device});
+    const u64 clock = clock_window.base + offset;
+    write_register32(clock, (read_register32(clock) & ~mask) | (value & mask));
+  }
+  set_bit28({0x3D, 0x64});
+}
+}  // namespace
+
+void HMX_platform_start() {
+  start_kernel_devices();
+  power_blocks();
+  KSQ_require(apply_register_patches(HMX_register_tunables));
+  open_routes();
+  KSQ_dev_cjq.set_may_sleep(true);
+  set_clocks();
+  static u32 trace[kTraceWords];
+  KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);
+  KSQ_require(_ksq_power_start(kPowerStack));
+  KSQ_require(KSQ_power_register_callback(DRAMAccess::powerStateChanged, nullptr));
+  _ksq_scheduler_init();
+  KSQ_enable_all_interrupts();
+  HMX_start_threads();
+}

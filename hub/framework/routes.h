@@ -1,0 +1,17 @@
+// The mailbox routes of the always-on processor: to the host, and to the coprocessors that it serves.
+#pragma once
+#include "kernel/devices/mailbox.h"
+#include "kernel/host/endpoint.h"
+
+enum class EndpointKind : u32 { host = 0, sensing = 1, display = 9, bluetooth = 10, none = 0xFF };
+
+struct MailboxRoute {
+  EndpointKind kind;
+  u32 number;  // the one asked for; after the start the one that it got
+  const KSQ_endpoint_record* endpoints;
+};
+extern MailboxRoute HMX_mailbox_routes[];  // ends with kind `none`
+
+// Nobody greets on these routes, so all their endpoints are started at once. Null: the image has no such route, or it
+// cannot be opened; then the services on it find no peer.
+const MailboxRoute* HMX_open_route(EndpointKind kind, Mailbox& outbox, Mailbox& inbox);

@@ -1,0 +1,67 @@
+#include "hub/framework/devices.h"
+
+#include "images/devices.h"
+#include "soc/always_on_map.h"
+
+using namespace soc::map;
+
+namespace {
+consteval PowerDevice power_device(u32 id) {
+  return {id, always_on_power_configuration(id), always_on_power_state(id)};
+}
+constexpr PowerDevice kPowerDevices[] = {
+    power_device(0x02), power_device(0x03), power_device(0x04),
+    power_device(0x05), power_device(0x06), power_device(0x07),
+    power_device(0x0B), power_device(0x0C), power_device(0x0D),
+    power_device(0x18), power_device(0x31), power_device(0x3D),
+    power_device(0x42), power_device(0x4A), power_device(0x62),
+    power_device(0x63), power_device(0x64), {},
+};
+
+constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
+constexpr u64 kPage = 4096;
+
+constexpr RegisterPatch kTunables[] = {
+    {kAlwaysOnBlock, kPage, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
+    {kAlwaysOnBlock, kPage, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
+    {kAlwaysOnBlock + 0x2'0000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {kAlwaysOnBlock + 0x2'4000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {kAlwaysOnBlock + 0x2'8000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {kAlwaysOnBlock + 0x2'C000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {kAlwaysOnBlock + 0x3'0000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {kAlwaysOnBlock + 0x4'0000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {kAlwaysOnBlock + 0x4'4000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {kAlwaysOnBlock + 0x4'8000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+};
+
+constexpr ClockSetting kClocks[] = {
+    {0x18, 0x0, 0x1FF'FFFF, 0x100'0054},
+    {0x07, 0xC, 0x1FF'FFFF, 0x100'00A8},
+    {0x4A, 0x10, 0x1FF'FFFF, 0x100'0054},
+    {0x42, 0x14, 0x1FF'FFFF, 0x100'0054},
+};
+}  // namespace
+
+constinit Platform KSQ_dev_platform = platform_at(kAlwaysOnWrapper, kAlwaysOnControlBlock);
+constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManager, kAlwaysOnPowerManagerSize}, kPowerDevices);
+constinit PowerDomain power_domains[4] = {
+    {kPowerGates, {.on_mask = 1 << 0}},
+    {kPowerGates, {.on_mask = 1 << 1, .name = "dram"}},
+    {kPowerGates, {.on_mask = 1 << 2}},
+    {kPowerGates, {.on_mask = 1 << 3}},
+};
+
+constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapper, kSensingLink);
+constinit Mailbox sensing_outbox = outbox(kSensingLink);
+constinit Mailbox display_inbox = inbox(kAlwaysOnWrapper, kDisplayLink);
+constinit Mailbox display_outbox = outbox(kDisplayLink);
+constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
+constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
+
+constinit RegisterWindow power_gate_window{kAlwaysOnBlock + 0x1'4008, 12};
+constinit RegisterWindow clock_window{kAlwaysOnBlock + 0x100, 28};
+constinit RegisterWindow bluetooth_state_window{kBluetoothBlock + 0x1D8, 24};
+constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
+
+constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
+constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;

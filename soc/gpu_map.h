@@ -1,0 +1,9 @@
+// Where the blocks of the GPU's coprocessor lie. The GPU's own are named by the host.
+#pragma once
+#include "soc/memory_map.h"
+
+namespace soc::map {
+
+constexpr u64 kGpuControlBlock = 0x2'0600'0000, kGpuWrapper = kGpuControlBlock + kControlBlockSize;
+
+}  // namespace soc::map

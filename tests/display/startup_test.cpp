@@ -1,0 +1,53 @@
+// needs: images/dispfw
+// What the host's boot arguments and records change in the display image's start-up.
+#include <gtest/gtest.h>
+
+#include "host/image_path.h"
+#include "host/machine.h"
+
+namespace {
+struct Memory {
+  u64 total, free;
+};
+
+Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory = true) {
+  const auto machine = host::make_machine("dispfw");
+  host::Session& session = machine->session;
+  session.image.patches().set('bArg', boot_arguments);
+  if (!with_more_memory) session.image.patches().set('RHB1', 0);
+  session.boot();
+  session.io_reports.refresh();
+  if (!session.run_until([&] { return session.io_reports.refreshes(); }))
+    throw std::runtime_error("no reports");
+  const auto value = [&](const char* id) {
+    return session.io_reports.channel(id).value().elements.at(0).value;
+  };
+  return {value("KQHPALL"), value("KQHPFREE")};
+}
+
+TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
+  host::Image image(host::image_path("dispfw"));
+  std::string tags;
+  for (const auto& [tag, value] : image.patches().all())
+    for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);
+  EXPECT_EQ(tags,
+            "STKGbArgnameRHB1RHS1"
+            "SLIDCSSSv8FqDSRLDSVSDSCLKQSZPTPBIGNTSNeoPTVBT1PsWvxBWvxSKrzBPTPSDSZSDSZLTUNSTUNZKQTOMcRACpAdWrAd"
+            "IOBAIOSZ"
+            "bevAbevSdspTdspIrolebrdIbrdRDCOCDTCVDTCCDCDADLFCFDSW"
+            "SOC_SOCRSTG_");
+}
+
+TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
+  const u64 usual = memory_after_start("").free;
+  EXPECT_EQ(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10);
+  EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, 16 << 10);
+  constexpr u64 kEvents = 4000 * 32;
+  EXPECT_GE(usual - memory_after_start("pyx_kdebug_mask=0x1").free, kEvents);
+}
+
+TEST(DisplayStart, TakesTheMemoryThatTheHostGives) {
+  const u64 own = memory_after_start("", false).total;
+  EXPECT_EQ(memory_after_start("").total, own + (16 << 20));
+}
+}  // namespace

@@ -1,0 +1,62 @@
+// needs: images/gpufw
+// The GPU firmware and the memory that its host gives it.
+#include <gtest/gtest.h>
+
+#include "host/gpu_machine.h"
+
+namespace {
+struct GpuStart : testing::Test {
+  host::GpuMachine machine{"gpufw", {}};
+  host::Session& session = machine.session;
+
+  std::string reason_of_stop() {
+    session.start();
+    if (!session.run_until_stopped()) return "none";
+    return session.crash_logs.logs.empty() ? "unknown" : session.crash_logs.logs[0].message;
+  }
+};
+
+TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
+  for (const bool cacheable : {false, true}) {
+    host::GpuMachine machine("gpufw", {});
+    machine.next_address = kGpuWindows;
+    const auto memory = machine.share(kGpuWindowsEnd - kGpuWindows, cacheable);
+    constexpr u64 kStateArea = 0xC000;
+    machine.init_data.at<GpuInitData>().state_area = kGpuWindowsEnd - kStateArea;
+    u32& started = memory.at<u32>(memory.bytes.size() - kStateArea + kGpuStateStarted);
+    started = 1;
+    machine.session.is_up = [&] { return started == 0; };
+    machine.session.boot();
+  }
+}
+
+TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
+  for (const u64 type : {0x81, 0xC1, 0x80, 0x01, 0x83}) {
+    SCOPED_TRACE(type);
+    host::GpuMachine machine("gpufw", {});
+    machine.session.management.on_up = [&] {
+      machine.session.mailbox[32].send(type << 48 | u64{0xF} << 44 | machine.init_data.address);
+    };
+    machine.session.start();
+    const bool is_init = type == 0x81 || type == 0xC1;
+    EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_init);
+    EXPECT_EQ(machine.started(), is_init ? 0 : host::GpuMachine::kNothingSaid);
+    const auto& logs = machine.session.crash_logs.logs;
+    EXPECT_EQ(logs.empty() ? "" : logs[0].message, is_init ? "" : "Unable to grab init data from host");
+  }
+}
+
+TEST_F(GpuStart, NamesTheMemoryThatItCannotMap) {
+  machine.next_address = 0x1234'0000'4000;
+  const auto memory = machine.share(2 * kGpuPageSize, true);
+  char text[100];
+  std::snprintf(text, sizeof text,
+                "Unable to map VA_123400004000 to PA_%lX num_pages:2 $:1, status:0x8000000B", memory.address);
+  EXPECT_EQ(reason_of_stop(), text);
+}
+
+TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
+  machine.init_data.at<GpuInitData>().memory_list = 0x123;
+  EXPECT_EQ(reason_of_stop().substr(0, 56), "Unable to register init mem desc at PA_123 size:16384, s");
+}
+}  // namespace

@@ -1,0 +1,110 @@
+// needs: images/hubfw
+// What the always-on image sets up before its services start.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/machine.h"
+#include "kernel/protocol/system_endpoints.h"
+#include "soc/always_on_map.h"
+
+namespace {
+struct HubStart : testing::Test {
+  std::unique_ptr<host::Machine> machine = host::make_machine("hubfw");
+  host::Session& session = machine->session;
+  soc::Chip& chip = machine->chip;
+
+  u64 sleeps() {
+    session.run_for(soc::kSecond);
+    session.io_reports.refresh();
+    session.run_until([this] { return session.io_reports.refreshes(); });
+    return session.io_reports.channel("KQSlpCnt").value().elements.at(0).value;
+  }
+};
+
+TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
+  const struct {
+    const char* window;
+    u32 offset, value;
+  } registers[] = {
+      {"always-on control", 0x0, 0xFFFF'FFFC},
+      {"always-on control", 0x40C, 0xFF23'40FF},
+      {"always-on control", 0x100, 0xFF00'0054},
+      {"always-on control", 0x10C, 0xFF00'00A8},
+      {"always-on control", 0x110, 0xFF00'0054},
+      {"always-on control", 0x114, 0xFF00'0054},
+      {"always-on control", 0x104, 0xFFFF'FFFF},
+      {"sequencer 0", 0xC, 0xFF24'9F00},
+      {"sequencer 1", 0xC, 0xFF24'9F00},
+      {"sequencer 2", 0xC, 0xFF24'9F00},
+      {"sequencer 3", 0xC, 0xFF24'9F00},
+      {"sequencer 4", 0xC, 0xFF24'9F00},
+      {"bus 0", 0x50, 0xFFFF'FFFF},
+      {"bus 1", 0x50, 0xFFFF'FFFF},
+      {"bus 2", 0x50, 0xFFFF'FFFF},
+      {"power gates", 0x8, 0xF3F0'0427},
+      {"power gates", 0xC, 0x787F'F03F},
+      {"power gates", 0x10, 0x1FBF'8000},
+  };
+  for (const auto& [window, offset, value] : registers) chip.window(window).set(offset, 0xFFFF'FFFF);
+  session.boot();
+  session.run_for(soc::kMillisecond);
+  for (const auto& [window, offset, value] : registers)
+    EXPECT_EQ(chip.window(window).get(offset), value) << window << " + " << offset;
+}
+
+TEST_F(HubStart, PowersTheBlocksItUses) {
+  session.boot();
+  const auto state = [this](u32 device) {
+    return soc::PowerManager::PowerState{
+        static_cast<u32>(chip.power_manager.get(soc::map::always_on_power_state(device)))};
+  };
+  for (const u32 on : {0x06, 0x0B, 0x0C, 0x0D, 0x31, 0x4A, 0x62, 0x63})
+    EXPECT_EQ(state(on).actual, 0xFu) << on;
+  for (const u32 off : {0x02, 0x03, 0x04, 0x05}) EXPECT_EQ(state(off).actual, 0u) << off;
+}
+
+TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
+  host::Mailbox sensing(chip.core, chip.link(1).peer);
+  host::Endpoint &at_host = session.mailbox[KSQ_EP_PEER_CRASHLOG], &at_peer = sensing[KSQ_EP_PEER_CRASHLOG];
+  std::vector<u64> received;
+  at_host.on_message([&](u64 word) { received.push_back(word); });
+  session.management.starts = [](u32 endpoint) { return endpoint != KSQ_EP_PEER_CRASHLOG; };
+  session.boot();
+  for (u64 word = 1; word <= 20; ++word) {  // more than endpoints can keep
+    at_peer.send(word);
+    session.run_for(soc::kMillisecond);
+  }
+  EXPECT_TRUE(received.empty());
+  session.management.start(KSQ_EP_PEER_CRASHLOG);
+  EXPECT_TRUE(session.run_until([&] { return !received.empty(); }, 3 * soc::kSecond));
+  at_peer.send(21);
+  EXPECT_TRUE(session.run_until([&] { return received.size() == 2; }, soc::kMillisecond));
+  EXPECT_EQ(received, (std::vector<u64>{20, 21}));
+
+  at_host.send(22);
+  EXPECT_TRUE(session.run_until([&] { return at_peer.has_message(); }, soc::kMillisecond));
+  EXPECT_EQ(at_peer.receive(), 22u);
+}
+
+// Mapped a second time, between pages that are not.
+TEST_F(HubStart, RunsTheFrameworkOnAGuardedStack) {
+  session.boot();
+  session.crash_logs.request();
+  ASSERT_TRUE(session.run_until([&] { return !session.crash_logs.logs.empty(); }));
+  const u64 stack = session.variable("__ksq_init_stack", 1).address;
+  const auto& map = session.crash_logs.logs[0].memory_map;
+  EXPECT_TRUE(
+      std::ranges::any_of(map, [&](auto& at) { return at.physical_address == stack && at.length == 8192; }));
+}
+
+TEST_F(HubStart, SleepsBetweenItsWorkIfTheHostLetsIt) {
+  session.boot();
+  EXPECT_GT(sleeps(), 0u);
+}
+TEST_F(HubStart, StaysAwakeIfTheHostWantsIt) {
+  session.image.patches().set('napE', 0);
+  session.boot();
+  EXPECT_EQ(sleeps(), 0u);
+}
+}  // namespace
