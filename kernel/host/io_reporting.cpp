@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/host/endpoint.h"
@@ -13,12 +14,14 @@
 namespace {
 constexpr u32 kBufferFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
-// What the kernel needs to refresh a channel. The record in the buffer shows the provider too, but the host can write
-// there.
+// What is known of a channel besides its record in the buffer: the host can write there, and takes the buffer away.
 struct Channel {
-  KSQ_ioreport_channel description;
+  IoReportChannel head;
+  KSQ_ioreport_channel::Provider read;
+  void* context;
   u64 offset;  // of the record
   Channel* next;
+  u64 element_names[];
 };
 
 struct {
@@ -33,7 +36,8 @@ struct {
   KSQ_mc_cookie mapping = nullptr;
   u8* buffer = nullptr;
   u64 size = 0, used = 0;
-  Channel* channels = nullptr;
+  Channel* channels = nullptr;  // in the order of their registration
+  Channel** end = &channels;
 } state;
 
 IoReportHeader& header() { return *reinterpret_cast<IoReportHeader*>(state.buffer); }
@@ -55,19 +59,19 @@ class Record {
 };
 
 void sample(const Channel& channel) {
-  const KSQ_ioreport_channel& from = channel.description;
   const Record record(channel);
-  switch (from.kind) {
-    case kIoReportSimple: record.value() = from.provider.simple(from.context); break;
+  const u32 count = channel.head.count;
+  switch (channel.head.kind) {
+    case kIoReportSimple: record.value() = channel.read.simple(channel.context); break;
     case kIoReportState:
-      for (u32 i = 0; i < from.count; ++i) {
+      for (u32 i = 0; i < count; ++i) {
         u64 second = 0;
-        record.state_value(i).first = from.provider.state(from.context, i, &second);
+        record.state_value(i).first = channel.read.state(channel.context, i, &second);
         record.state_value(i).second = second;
       }
       break;
     case kIoReportArray:
-      for (u32 i = 0; i < from.count; ++i) record.element(i).value = from.provider.array(from.context, i);
+      for (u32 i = 0; i < count; ++i) record.element(i).value = channel.read.array(channel.context, i);
       break;
   }
 }
@@ -90,38 +94,59 @@ void announce_channel() {
   wait_until(&state, [] { return state.acknowledged; });
 }
 
-void write_head(const Channel& channel) {
-  const KSQ_ioreport_channel& from = channel.description;
-  IoReportChannel& head = Record(channel).head();
-  head = {.id = from.id,
-          .kind = from.kind,
-          .category = from.category,
-          .name = {},
-          .group = {},
-          .unit = from.unit,
-          .provider = reinterpret_cast<u64>(from.provider.simple),
-          .context = reinterpret_cast<u64>(from.context),
-          .count = from.count,
-          .flags = 0};
-  std::strncpy(head.name, from.name, sizeof head.name);
-  std::strncpy(head.group, from.group, sizeof head.group);
+bool has_named_elements(const Channel& channel) { return channel.head.kind != kIoReportSimple; }
+
+Channel* make_channel(const KSQ_ioreport_channel& from) {
+  auto* const channel = static_cast<Channel*>(std::calloc(1, sizeof(Channel) + from.count * sizeof(u64)));
+  if (!channel) return nullptr;
+  channel->head = {.id = from.id,
+                   .kind = from.kind,
+                   .category = from.category,
+                   .name = {},
+                   .group = {},
+                   .unit = from.unit,
+                   .provider = reinterpret_cast<u64>(from.provider.simple),
+                   .context = reinterpret_cast<u64>(from.context),
+                   .count = from.count,
+                   .flags = 0};
+  std::strncpy(channel->head.name, from.name, sizeof channel->head.name);
+  std::strncpy(channel->head.group, from.group, sizeof channel->head.group);
+  channel->read = from.provider;
+  channel->context = from.context;
+  return channel;
+}
+
+// Behind the other channels in the host's buffer.
+KSQ_status place(Channel& channel) {
+  const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
+  channel.offset = 0;
+  if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
+  channel.offset = state.used;
+  state.used += length;
+  const Record record(channel);
+  record.head() = channel.head;
+  if (has_named_elements(channel))
+    for (u32 i = 0; i < channel.head.count; ++i) record.element_name(i) = channel.element_names[i];
+  ++header().channel_count;
+  sample(channel);
+  announce_channel();
+  return KSQ_ST_OK;
 }
 
 KSQ_status append(const KSQ_ioreport_channel& description) {
-  const u64 length = sizeof(IoReportChannel) + ioreport_values_size(description.kind, description.count);
   const LockGuard guard(state.lock);
   if (!state.buffer) return KSQ_ST_NOT_READY;
-  if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
-  auto* channel = static_cast<Channel*>(std::malloc(sizeof(Channel)));
+  Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
-  *channel = {description, state.used, state.channels};
-  write_head(*channel);
-  state.used += length;
-  state.channels = channel;
-  ++header().channel_count;
-  sample(*channel);
-  announce_channel();
-  return KSQ_ST_OK;
+  Channel** const end = std::exchange(state.end, &channel->next);
+  *end = channel;  // its provider may name elements as soon as it is asked
+  const KSQ_status status = place(*channel);
+  if (status != KSQ_ST_OK) {
+    *end = nullptr;
+    state.end = end;
+    std::free(channel);
+  }
+  return status;
 }
 
 KSQ_status add(const KSQ_ioreport_channel& channel) {
@@ -149,7 +174,8 @@ bool receive(void*, u64 message) {
 void refresh() {
   const LockGuard guard(state.lock);
   if (!state.buffer) return;
-  for (const Channel* channel = state.channels; channel; channel = channel->next) sample(*channel);
+  for (const Channel* channel = state.channels; channel; channel = channel->next)
+    if (channel->offset) sample(*channel);
   flush();
   send(kIoReportRefreshed);
 }
@@ -180,15 +206,15 @@ void take_buffer() {
     flush();
   }
   send(kIoReportFormatted);
+  const GateGuard gate(*state.workloop);
+  const LockGuard guard(state.lock);
+  for (Channel* channel = state.channels; channel; channel = channel->next) ignore(place(*channel));
 }
 
 void release_buffer() {
   const LockGuard guard(state.lock);
   if (!state.buffer) return;
-  while (Channel* const channel = state.channels) {
-    state.channels = channel->next;
-    std::free(channel);
-  }
+  for (Channel* channel = state.channels; channel; channel = channel->next) channel->offset = 0;
   ignore(KSQ_mc_destroy(state.mapping));
   state.buffer = nullptr;
 }
@@ -256,19 +282,32 @@ KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel) {
   return _ksq_ioreport_set_element_names(channel->id, 0, channel->element_name_count, channel->element_names);
 }
 
+KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value) {
+  if (report->kind != kIoReportSimple) return KSQ_ST_INVALID;
+  const KSQ_ioreport_channel channel{
+      .id = report->id, .name = report->name, .group = report->group, .category = 2};
+  return _ksq_ioreport_add_simple(&channel, read, value);
+}
+
+namespace {
+void name_element(Channel& channel, u32 index, const char* text) {
+  const u64 name = pack_name(text);
+  if (channel.element_names[index] == name) return;
+  channel.element_names[index] = name;
+  if (!channel.offset) return;
+  const Record record(channel);
+  record.element_name(index) = name;
+  record.head().flags |= IoReportChannel::kNamesChanged;
+}
+}  // namespace
+
 KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts) {
   const LockGuard guard(state.lock);
-  for (const Channel* channel = state.channels; channel; channel = channel->next) {
-    if (channel->description.id != id) continue;
-    if (channel->description.kind == kIoReportSimple) return KSQ_ST_BAD_STATE;
-    const Record record(*channel);
-    for (u32 i = 0; i < count && first + i < channel->description.count; ++i) {
-      u64& name = record.element_name(first + i);
-      const u64 wanted = pack_name(texts[i]);
-      if (name == wanted) continue;
-      name = wanted;
-      record.head().flags |= IoReportChannel::kNamesChanged;
-    }
+  for (Channel* channel = state.channels; channel; channel = channel->next) {
+    if (channel->head.id != id) continue;
+    if (!has_named_elements(*channel)) return KSQ_ST_BAD_STATE;
+    for (u32 i = 0; i < count && first + i < channel->head.count; ++i)
+      name_element(*channel, first + i, texts[i]);
     return KSQ_ST_OK;
   }
   return state.buffer ? KSQ_ST_NOT_FOUND : KSQ_ST_NO_DEVICE;

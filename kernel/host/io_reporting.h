@@ -27,6 +27,9 @@ struct KSQ_ioreport_channel {
 
 // Sets up endpoint 4 of the route. Channels are added and refreshed inside the gate of the workloop.
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
+
+// Until the host has provided a buffer, nothing can be registered (KSQ_ST_NOT_READY). What is registered appears in
+// every later buffer, too.
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);
@@ -36,6 +39,15 @@ KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_iore
                                    void* context);
 KSQ_status _ksq_ioreport_set_element_name(u64 id, u32 index, const char* text);
 KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts);
+
+// A single value of the application's state.
+struct KSQ_state_report {
+  u64 id;
+  const char* name;
+  const char* group;
+  u32 kind;  // kIoReportSimple
+};
+KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value);
 
 // Channels that every image has: power, heap, stacks and, per thread, time. The platform's power callback.
 void _ksq_ioreport_platform_power_changed(void* context, u32 from, u32 to, u32 route);

@@ -107,11 +107,12 @@ constexpr KSQ_ioreport_channel kChannels[] = {
     times(kMaskedTime, "IRQ disabled time", masked_time),
 };
 
-void register_channels() {
+// Whether there was a buffer. A host without room for a channel does without it.
+bool register_channels() {
   const u32 count = thread_elements();
   for (KSQ_ioreport_channel channel : kChannels) {
     if (channel.count == kPerThread) channel.count = count;
-    ignore(_ksq_ioreport_register_channel(&channel));  // a host without room for it does without
+    if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
   }
   for (const u64 stack : {kUsedStack, kTotalStack})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
@@ -119,6 +120,7 @@ void register_channels() {
     ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));
     ignore(_ksq_ioreport_set_element_name(time, count - 2, "SVC"));
   }
+  return true;
 }
 
 u32 write_power_counters(void*, u8* output, u32 room) {
@@ -132,10 +134,10 @@ u32 write_power_counters(void*, u8* output, u32 room) {
 
 void _ksq_ioreport_platform_power_changed(void*, u32 from, u32 to, u32) {
   if (to != KSQ_POWER_ON || !is_deep(from)) return;
-  static bool has_crash_section = false;
+  static bool has_crash_section = false, has_channels = false;
   if (!has_crash_section)
     has_crash_section =
         KSQ_crashlog_register_handler(kCrashPowerCounters, 0x100, write_power_counters, nullptr) == KSQ_ST_OK;
   _ksq_pulvo_account(true);
-  register_channels();
+  has_channels = has_channels || register_channels();
 }

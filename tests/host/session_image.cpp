@@ -4,6 +4,7 @@
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
 #include "kernel/power/platform.h"
@@ -43,6 +44,16 @@ void end() {
 
 u32 trace_words[1024];
 
+namespace {
+u32 beats = 0;
+
+void report_beats() {
+  constexpr KSQ_state_report report{pack_name("TBeats"), "Beats", "Test", kIoReportSimple};
+  const auto read = [](void* value) -> u64 { return *static_cast<u32*>(value); };
+  if (_ksq_state_report_register(&report, read, &beats) != KSQ_ST_OK) KSQ_abort("no report");
+}
+}  // namespace
+
 int main() {
   if (wanted_end.read() == kReturns) return 0;
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
@@ -54,9 +65,10 @@ int main() {
   KSQ_mgmt_wait_for_services();
   for (int i = 0; i < 40; ++i) ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "line %d", i));
   end();
+  report_beats();
   KSQ_pulvo_trace_buffer_enable(trace_words, std::size(trace_words));
-  for (u32 beat = 0;; ++beat) {
-    _ksq_kdebug_record(0x2102'0000 | beat % 2 << 16, 1, beat);
+  for (;; ++beats) {
+    _ksq_kdebug_record(0x2102'0000 | beats % 2 << 16, 1, beats);
     KSQ_scheduler_pause(1'000);
   }
 }

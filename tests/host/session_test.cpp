@@ -18,6 +18,20 @@ struct Session : testing::Test {
     return session.run_until_stopped();
   }
   const host::CrashLog& log() { return session.crash_logs.logs.at(0); }
+
+  void read_reports() {
+    const u32 before = session.io_reports.refreshes();
+    session.io_reports.refresh();
+    ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == before + 1; }));
+  }
+  void sleep_and_wake() {
+    session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+    session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+    ASSERT_TRUE(session.run_until(
+        [&] { return session.management.power() == KSQ_POWER_SLEEP_UNREACHABLE && chip.core.is_off(); }));
+    chip.start(soc::map::kRam);
+    ASSERT_TRUE(session.run_until(session.is_up));
+  }
 };
 
 TEST_F(Session, ComesUpAndLogs) {
@@ -31,12 +45,23 @@ TEST_F(Session, ComesUpAndLogs) {
 
 TEST_F(Session, ReadsReports) {
   session.boot();
-  session.io_reports.refresh();
-  ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == 1; }));
-  const auto stacks = session.io_reports.channel("KQSTKA").value();
-  EXPECT_EQ(stacks.elements.size(), 32u);
-  EXPECT_EQ(stacks.elements.back().name, "IRQ");
-  EXPECT_EQ(stacks.elements.back().value, 4096u);
+  u64 beats = 0;
+  for (const char* const when : {"first", "after a sleep, in another buffer"}) {
+    SCOPED_TRACE(when);
+    session.run_for(10 * soc::kMillisecond);
+    read_reports();
+    const auto stacks = session.io_reports.channel("KQSTKA").value();
+    EXPECT_EQ(stacks.elements.size(), 32u);
+    EXPECT_EQ(stacks.elements.back().name, "IRQ");
+    EXPECT_EQ(stacks.elements.at(1).name, "main");
+    EXPECT_EQ(stacks.elements.back().value, 4096u);
+    const auto report = session.io_reports.channel("TBeats").value();
+    EXPECT_EQ(report.name, "Beats");
+    EXPECT_GT(report.elements.at(0).value, beats + 5);
+    beats = report.elements.at(0).value;
+    EXPECT_EQ(session.io_reports.channels().size(), 12u);
+    sleep_and_wake();
+  }
 }
 
 TEST_F(Session, GetsACrashLogOfALivingImage) {
@@ -97,15 +122,8 @@ TEST_F(Session, ReadsATraceOfTheThreads) {
 
 TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
   session.boot();
-  auto& management = session.management;
-  management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
-  management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
-  ASSERT_TRUE(session.run_until(
-      [&] { return management.power() == KSQ_POWER_SLEEP_UNREACHABLE && chip.core.is_off(); }));
-  chip.start(soc::map::kRam);
-  ASSERT_TRUE(session.run_until(session.is_up));
-
-  management.request_power(KSQ_POWER_OFF);
+  sleep_and_wake();
+  session.management.request_power(KSQ_POWER_OFF);
   ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
   session.boot();
 }
