@@ -3,6 +3,7 @@
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/cache.h"
 #include "kernel/power/platform.h"
@@ -15,7 +16,7 @@ constexpr u32 kLoggedMessages = 128, kBackgroundPriority = 15;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
-  KSQ_dev_cjq.set_may_sleep(true);
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
   KSQ_require(_ksq_power_start(kPowerStack));
 }
 

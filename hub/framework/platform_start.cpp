@@ -5,6 +5,7 @@
 #include "hub/framework/startup.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog_relay.h"
 #include "kernel/host/syslog.h"
 #include "kernel/power/platform.h"
@@ -76,7 +77,7 @@ void HMX_platform_start() {
   power_blocks();
   KSQ_require(apply_register_patches(HMX_register_tunables));
   open_routes();
-  KSQ_dev_cjq.set_may_sleep(true);
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
   set_clocks();
   static u32 trace[kTraceWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "soc/memory_map.h"
+#include "images/devices.h"
 
 using namespace soc::map;
 
@@ -19,20 +19,6 @@ constexpr PowerDevice kPowerDevices[] = {
     {},
 };
 
-consteval Mailbox inbox(const Link& link) {
-  return {{kWrapper + kMailbox},
-          {.main_line = link_line(link.index),
-           .remote_doorbell_reg = {link.doorbell, 4},
-           .doorbell_bit = link.doorbell_bit,
-           .rcv_only = true,
-           .index = link.index}};
-}
-consteval Mailbox outbox(const Link& link) {
-  return {
-      {link.peer},
-      {.doorbell_line = link_room_line(link.index), .xmt_only = true, .remote = true, .index = link.index}};
-}
-
 consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name does not compile
   const Window* window = kDisplayWindows;
   while (window->name != name) ++window;
@@ -42,9 +28,9 @@ consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name doe
 
 constinit PowerManager KSQ_dev_pmgr({kPowerManager, kPowerManagerSize}, kPowerDevices);
 
-constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox2 = inbox(kWrapper, kManagementLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox2 = outbox(kManagementLink);
-constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kAlwaysOnLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox3 = inbox(kWrapper, kAlwaysOnLink);
 constinit Mailbox KSQ_dev_wrapper_iop_outbox3 = outbox(kAlwaysOnLink);
 
 constinit KSQ_dev_handle power_hook_window = window("power hook");

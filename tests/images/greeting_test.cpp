@@ -42,9 +42,10 @@ INSTANTIATE_TEST_SUITE_P(All, Images, testing::ValuesIn(kGreetings),
                          [](const auto& greeting) { return greeting.param.image; });
 
 TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
-  for (const u64 address : {soc::map::kRam, soc::map::kRam + 0x123'5000}) {
-    SCOPED_TRACE(address);
-    const auto machine = host::make_machine(GetParam().image, {.address = address});
+  const host::MachineOptions places[] = {{}, {.address = soc::map::kRam + 0x123'5000, .retention = false}};
+  for (const host::MachineOptions& place : places) {
+    SCOPED_TRACE(place.address);
+    const auto machine = host::make_machine(GetParam().image, place);
     machine->session.boot();
     EXPECT_EQ(machine->greeting(), GetParam().words);
     machine->session.run_for(soc::kSecond);  // throws if the image stops
