@@ -3,6 +3,7 @@
 #include "host/gpu_machine.h"
 #include "host/hub_machine.h"
 #include "host/image_path.h"
+#include "host/neural_machine.h"
 #include "host/sensing_machine.h"
 #include "kernel/protocol/system_endpoints.h"
 
@@ -27,9 +28,9 @@ constexpr struct {
   std::string_view image;
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 } kMachines[] = {
-    {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>},       {"sensefw_wx72", make_sensing<1>},
-    {"sensefw_wx73", make_sensing<1>}, {"sensefw_wx74", make_sensing<2>}, {"sensefw_wx75", make_sensing<2>},
-    {"sensefw_wx76", make_sensing<2>},
+    {"neuralfw", make<NeuralMachine>}, {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>},
+    {"sensefw_wx72", make_sensing<1>}, {"sensefw_wx73", make_sensing<1>}, {"sensefw_wx74", make_sensing<2>},
+    {"sensefw_wx75", make_sensing<2>}, {"sensefw_wx76", make_sensing<2>},
 };
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace host {
 
 struct MachineOptions {
-  u64 address = soc::map::kRam;  // where the image is loaded
+  u64 address = soc::map::kRam;  // where the image is loaded, if it leaves the choice
   bool retention = true;         // the core keeps its state while it waits
 };
 

@@ -33,7 +33,7 @@ constexpr struct {
 Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address)
     : image(path),
       chip(chip),
-      memory(chip.core, soc::map::kHostRam, kMemorySize),
+      memory(chip.core, chip.options.host_ram, kMemorySize),
       mailbox(chip.core, chip.host),
       management(mailbox[KSQ_EP_MANAGEMENT]),
       crash_logs(mailbox, memory),

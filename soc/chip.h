@@ -29,6 +29,7 @@ namespace soc {
 
 struct ChipOptions {
   u64 ram = map::kRam, ram_size = 64 << 20;  // in units of 2 MiB
+  u64 host_ram = map::kHostRam;              // where the memory begins that the host shares
   u64 wrapper = map::kWrapper, wrapper_size = map::kWrapperSize;
   u64 control_block = map::kControlBlock;
   u64 power_manager = map::kPowerManager, power_manager_size = map::kPowerManagerSize;

@@ -1,0 +1,42 @@
+#include "host/neural_machine.h"
+
+#include "soc/neural_map.h"
+
+namespace host {
+namespace {
+// The image has one place, since firmware and host use the same addresses.
+MachineOptions at_its_place(MachineOptions options) {
+  options.address = soc::map::kNeuralImage;
+  return options;
+}
+
+soc::ChipOptions neural_chip() {
+  using namespace soc::map;
+  constexpr u64 kMemoryUnit = 2 << 20;
+  constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
+  return {.ram = 0,
+          .ram_size = kRamEnd,
+          .host_ram = kRamEnd,
+          .wrapper = kNeuralWrapper,
+          .control_block = kNeuralControlBlock,
+          .links = {},
+          .windows = {}};
+}
+}  // namespace
+
+NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
+    : Machine(image, at_its_place(options), neural_chip()),
+      platform(chip.interrupts),
+      host(chip.core, platform, session.memory) {
+  chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
+  session.is_up = [this] { return host.is_up(); };
+}
+
+std::vector<u64> NeuralMachine::greeting() const {
+  std::vector<u64> words;
+  for (const Traffic& traffic : host.transcript)
+    if (!traffic.from_host) words.push_back(traffic.word);
+  return words;
+}
+
+}  // namespace host

@@ -1,0 +1,9 @@
+#include "neural/framework/devices.h"
+
+#include "images/devices.h"
+#include "soc/neural_map.h"
+
+using namespace soc::map;
+
+constinit Platform KSQ_dev_platform = platform_at(kNeuralWrapper, kNeuralControlBlock);
+constinit const RegisterWindow neural_scratch_registers{kNeuralPlatform + 0x50, 0x20};

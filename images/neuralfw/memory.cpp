@@ -1,0 +1,19 @@
+#include "kernel/memory/vm.h"
+#include "neural/framework/memory_layout.h"
+#include "soc/neural_map.h"
+
+constinit const u64 sys_shared_base = soc::map::kNeuralHostWindow;
+constinit const u64 sys_shared_size = soc::map::kNeuralHostWindowSize;
+constinit const u32 sys_extra_heap_size_min = 0x80'0000;
+
+// The kernel's own regions lie above that window. From 4 GB on, the framework looks at the same memory in other ways.
+namespace {
+constexpr u64 kGigabyte = 1 << 30, kMegabyte = 1 << 20;
+constexpr KSQ_vm_range kRegions[] = {
+    {KSQ_VM_GENERAL, kGigabyte, kGigabyte + 512 * kMegabyte},
+    {KSQ_VM_DEVICES, 2 * kGigabyte, 3 * kGigabyte},
+    {KSQ_VM_HEAP, 3 * kGigabyte, 3 * kGigabyte + 32 * kMegabyte},
+    {KSQ_VM_HOST_SHARED, 3 * kGigabyte + 512 * kMegabyte, 3 * kGigabyte + 656 * kMegabyte},
+};
+}  // namespace
+constinit std::span<const KSQ_vm_range> _ksq_vm_configuration = kRegions;

@@ -1,0 +1,17 @@
+// Eight scratch registers that firmware and host both read and write; neural/protocol/boot.h tells what they mean.
+#pragma once
+#include "kernel/devices/window.h"
+
+class CPlatformGPIOManager {
+ public:
+  CPlatformGPIOManager();
+  CPlatformGPIOManager(const CPlatformGPIOManager&) = delete;
+
+  u32 Read(u32 index) const { return read_register32(address(index)); }
+  void Write(u32 index, u32 value) { write_register32(address(index), value); }
+
+ private:
+  u64 address(u32 index) const { return registers_.base + 4 * index; }
+
+  RegisterWindow registers_;
+};

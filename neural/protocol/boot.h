@@ -1,0 +1,55 @@
+// How the neural engine's controller and its host agree on where their channels are: over eight scratch registers, a
+// record of the host and a table of the firmware, both in the host's memory.
+#pragma once
+#include "common/types.h"
+
+// Announces a step; the host answers the first one with the complement.
+constexpr u32 kHandshake = 0x4E65'7572;
+
+enum ScratchRegister : u32 {
+  // The firmware's first words, and what it writes there when the channels are ready.
+  kScratchChannels = 0,  // then the table's address; in between the host's record
+  kScratchTableSize = 1,
+  kScratchRowSize = 2,
+  kScratchHeapSize = 3,  // the least that it wants besides its own memory
+  kScratchGo = 3,        // later: the host's last word, which the firmware clears
+  kScratchFlag = 4,
+  kScratchStep = 7,
+};
+
+struct BootRecord {
+  u64 physical_base;  // of the firmware's addresses
+  u64 channel_table;  // memory for it
+  u64 host_values[2];
+  u64 extra_heap;
+  u64 extra_heap_size;  // 0: none
+  u32 platform;
+  u32 unused[13];
+  u32 argument_count;
+  u32 arguments[];
+};
+static_assert(offsetof(BootRecord, arguments) == 108 && sizeof(BootRecord) == 112);
+
+enum ChannelDirection : u32 {
+  kHostAsks = 0,  // each message is answered in its own entry
+  kFirmwareAsks = 1,
+  kFirmwareTells = 2,
+};
+
+struct ChannelRow {
+  char name[64];
+  u32 direction;
+  u32 identifier;  // its doorbell
+  u64 entry_count;
+  u64 entries;  // address
+  u8 unused[168];
+};
+static_assert(sizeof(ChannelRow) == 256);
+
+struct ChannelEntry {
+  u64 address;  // bit 0 tells whose turn it is
+  u64 length;
+  u64 argument;
+  u64 unused[5];
+};
+static_assert(sizeof(ChannelEntry) == 64);

@@ -1,0 +1,16 @@
+// Where the neural engine's controller has its blocks and its memory. Its firmware counts its memory from address 0, with
+// the host's behind it, and both are at the same addresses for everybody.
+#pragma once
+#include "soc/memory_map.h"
+
+namespace soc::map {
+
+constexpr u64 kNeuralWrapper = 0x2'2940'0000, kNeuralControlBlock = 0x2'2900'0000;
+constexpr u64 kNeuralPlatform = 0x2'2984'0000, kNeuralPlatformSize = 0x1'0000;
+constexpr u32 kNeuralDoorbellLine = 0x1'0011;
+
+constexpr u64 kNeuralImage = 0x4000;  // the first page stays free
+constexpr u64 kNeuralRamSize = 0x50'0000;
+constexpr u64 kNeuralHostWindow = kNeuralRamSize, kNeuralHostWindowSize = 0x3FB0'0000;
+
+}  // namespace soc::map
