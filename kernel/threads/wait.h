@@ -6,12 +6,14 @@
 
 template <typename Condition>
 void wait_until(const void* object, Condition holds) {
-  for (;;) {
+  while (!holds()) {
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(object)));
-    if (holds()) break;
+    if (holds()) {
+      ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, 0));
+      return;
+    }
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
   }
-  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, 0));
 }
 
 // The same for at most so many microseconds (KSQ_WAIT_FOREVER: without limit). Whether the condition holds.
