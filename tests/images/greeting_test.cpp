@@ -1,9 +1,10 @@
 // needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
-// needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
+// needs: images/neuralfw images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
 // Every image that a host starts, up to the end of its greeting: the words that it says on the way.
 #include <gtest/gtest.h>
 
 #include "host/machine.h"
+#include "neural/protocol/boot.h"
 
 namespace {
 struct Greeting {
@@ -17,7 +18,7 @@ const std::vector<u64> kSensingWords{0xA0'0000'0000'0000, 0xA0'0000'0000'0000, 0
                                      0xA5'0000'0000'0000, 0xA5'0000'0000'0000, 0xA5'0000'0000'0000};
 
 // On the management endpoint: version, two words with the endpoints, power on, host's power state noted.
-const Greeting kGreetings[] = {
+const Greeting kManaged[] = {
     {"dispfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0080'07FF, 0x0070'0000'0000'0020,
       0x00B0'0000'0000'0020}},
@@ -30,16 +31,24 @@ const Greeting kGreetings[] = {
     {"dmashimfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0000'0001, 0x0070'0000'0000'0020,
       0x00B0'0000'0000'0020}},
+};
+const Greeting kOthers[] = {
     {"sensefw_wx72", kSensingWords},
     {"sensefw_wx73", kSensingWords},
     {"sensefw_wx74", kSensingWords},
     {"sensefw_wx75", kSensingWords},
     {"sensefw_wx76", kSensingWords},
+    // In scratch registers: channels, sizes of their table and its rows, least memory, a flag, the host's turn; then
+    // where the table is, the host's turn again, and that it goes on.
+    {"neuralfw", {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, 0}},
 };
 
+const auto kName = [](const auto& greeting) { return greeting.param.image; };
 class Images : public testing::TestWithParam<Greeting> {};
-INSTANTIATE_TEST_SUITE_P(All, Images, testing::ValuesIn(kGreetings),
-                         [](const auto& greeting) { return greeting.param.image; });
+INSTANTIATE_TEST_SUITE_P(Managed, Images, testing::ValuesIn(kManaged), kName);
+INSTANTIATE_TEST_SUITE_P(Other, Images, testing::ValuesIn(kOthers), kName);
+class ManagedImages : public testing::TestWithParam<Greeting> {};
+INSTANTIATE_TEST_SUITE_P(All, ManagedImages, testing::ValuesIn(kManaged), kName);
 
 TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
   const host::MachineOptions places[] = {{}, {.address = soc::map::kRam + 0x123'5000, .retention = false}};
@@ -50,6 +59,20 @@ TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
     EXPECT_EQ(machine->greeting(), GetParam().words);
     machine->session.run_for(soc::kSecond);  // throws if the image stops
     EXPECT_TRUE(machine->session.is_up());
+  }
+}
+
+TEST_P(ManagedImages, AnswerAgainAfterTheirHostHasLetThemSleep) {
+  const auto machine = host::make_machine(GetParam().image);
+  host::Management& management = machine->session.management;
+  machine->session.boot();
+  for (const u32 round : {1, 2}) {
+    management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(machine->session.run_until([&] { return machine->chip.core.is_off(); })) << round;
+    machine->chip.start(soc::map::kRam);
+    ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
+    management.echo(round);
+    EXPECT_TRUE(machine->session.run_until([&] { return management.echoed() == round; }));
   }
 }
 }  // namespace
