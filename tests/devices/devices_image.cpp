@@ -36,6 +36,7 @@ void use_timers() {
   for (u64 i = 0; i < std::size(kDelays); ++i) {
     calls[i].callback = [](void* index) { report(kExpired, reinterpret_cast<u64>(index)); };
     calls[i].argument = reinterpret_cast<void*>(i);
+    const InterruptsOff off;  // the time reported is the time that counts
     report(kArmed, i);
     KSQ_timer_call_after(&calls[i], kDelays[i]);
   }
