@@ -1,6 +1,6 @@
 // Where the always-on processor's blocks lie. Some of it shows in the links that lead there.
 #pragma once
-#include "soc/memory_map.h"
+#include "soc/sensing_map.h"
 
 namespace soc::map {
 

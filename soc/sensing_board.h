@@ -2,6 +2,7 @@
 #pragma once
 #include "soc/chip.h"
 #include "soc/power_gates.h"
+#include "soc/sensing_map.h"
 
 namespace soc {
 

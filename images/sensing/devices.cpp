@@ -2,6 +2,7 @@
 
 #include "images/devices.h"
 #include "sense/model.h"
+#include "soc/sensing_map.h"
 
 using namespace soc::map;
 

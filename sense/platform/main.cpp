@@ -33,9 +33,8 @@ bool start_power_domains() {
 }
 
 bool start_processor() {
-  return apply_register_patches(soc_reg_patches) == KSQ_ST_OK &&
-         KSQ_dev_platform.start() == KSQ_ST_OK && start_power_domains() &&
-         KSQ_mbi_log_create(0) == KSQ_ST_OK &&
+  return apply_register_patches(soc_reg_patches) == KSQ_ST_OK && KSQ_dev_platform.start() == KSQ_ST_OK &&
+         start_power_domains() && KSQ_mbi_log_create(0) == KSQ_ST_OK &&
          KSQ_power_register_callback(cpu_power_state_changed, nullptr) == KSQ_ST_OK &&
          _ksq_crashlog_mbi_init(KSQ_EP_PEER_CRASHLOG) == KSQ_ST_OK;
 }
@@ -67,7 +66,7 @@ void become_thread() {
 }
 
 bool start_always_on_link() {
-  static constexpr u32 kEndpoints[] = {32, 33, 34};
+  static constexpr u32 kEndpoints[] = {32, 33, 34};  // motion, power of shared blocks, detents
   return mbox_ll_init(
       {.thread_name = "mbox_incoming_hid", .priority = 20, .stack_size = 2048, .endpoints = kEndpoints});
 }

@@ -1,6 +1,5 @@
 #include "sense/platform/links/smc.h"
 
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/host/endpoint.h"
 #include "sense/platform/devices.h"
 

@@ -2,6 +2,8 @@
 
 #include "sense/model.h"
 
+static_assert(kModel.generation == 1);
+
 namespace {
 constexpr RegisterPatch kPatches[] = {
     {0x2'4440'0000, 0x4104, 0x40, 4, 0xFFFF'00FF, 0x400},

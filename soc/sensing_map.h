@@ -1,0 +1,34 @@
+// Where the sensing coprocessors of the two generations of chips have their blocks.
+#pragma once
+#include "soc/memory_map.h"
+
+namespace soc::map {
+
+// Where the first one's core lies shows in the registers that its firmware sets first. Most blocks of the second
+// generation lie 0x800'0000 further, so its core does, too.
+struct Sensing {
+  u64 wrapper, control_block;
+  u64 power_manager, power_manager_size;
+  u64 power_gates;     // shared by the power domains
+  Window settings[2];  // registers of other blocks that the firmware sets when it starts
+};
+constexpr Sensing kSensing[] = {
+    {0x2'4440'0000,
+     0x2'4400'0000,
+     0x2'3D20'0000,
+     0xA'0000,
+     0x2'4501'1000,
+     {{"always-on block", 0x2'4500'0000, 0x1'1000}, {"dock channel", 0x2'4508'0000, 0x4}}},
+    {0x2'4C40'0000,
+     0x2'4C00'0000,
+     0x2'3D28'0000,
+     0x5'0000,
+     0x2'4D01'8000,
+     {{"always-on block", 0x2'4D00'0000, 0x1000}, {"dock channel", 0x2'4D08'0000, 0x4}}},
+};
+constexpr u64 kPowerGatesSize = 0x2C;
+constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
+// In the system management controller's block, next to the display's link.
+constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};
+
+}  // namespace soc::map
