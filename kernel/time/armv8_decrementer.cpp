@@ -77,12 +77,18 @@ void Decrementer::interrupt() {
   settle_timer();
 }
 
+// The next step begins where the last one ended, however long ago that is.
+void Decrementer::count_on() {
+  const u64 step = std::min(rest_, kLongestStep);
+  rest_ -= step;
+  postpone_timer(step);
+  if (!enabled_) write_timer_control(kTimerEnabled);
+  enabled_ = armed_ = true;
+}
+
 // The timer is usually armed again from the callback, so it stays on until it is known to rest.
 void Decrementer::expire() {
-  if (rest_) {
-    const auto late = -static_cast<s32>(read_timer_value());
-    return arm_masked(rest_ - std::min<u64>(rest_, late));
-  }
+  if (rest_) return count_on();
   armed_ = false;
   if (callback_) callback_(argument_);
   if (enabled_ && !armed_) switch_off();

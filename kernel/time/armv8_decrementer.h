@@ -31,6 +31,7 @@ struct Decrementer : KSQ_dev_handle {
   void switch_off();
   void interrupt();
   void expire();
+  void count_on();
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;

@@ -15,6 +15,9 @@ inline u64 read_counter() {
 inline u32 read_counter_frequency() { return static_cast<u32>(KSQ_READ_REGISTER(cntfrq_el0)); }
 inline u32 read_timer_value() { return static_cast<u32>(KSQ_READ_REGISTER(cntp_tval_el0)); }
 inline void write_timer_value(u32 ticks) { KSQ_WRITE_REGISTER(cntp_tval_el0, ticks); }
+inline void postpone_timer(u64 ticks) {
+  KSQ_WRITE_REGISTER(cntp_cval_el0, KSQ_READ_REGISTER(cntp_cval_el0) + ticks);
+}
 inline void write_timer_control(u64 control) { KSQ_WRITE_REGISTER(cntp_ctl_el0, control); }
 // Its interrupt line shows what was written before. Needed before the interrupt controller listens to the line again.
 inline void settle_timer() { asm volatile("isb" ::: "memory"); }
@@ -23,6 +26,7 @@ u64 read_counter();
 u32 read_counter_frequency();
 u32 read_timer_value();
 void write_timer_value(u32 ticks);
+void postpone_timer(u64 ticks);
 void write_timer_control(u64 control);
 inline void settle_timer() {}
 #endif

@@ -20,7 +20,7 @@
 namespace {
 soc::Time now;  // nanoseconds
 soc::GenericTimer hardware(24'000'000);
-constexpr u64 kTimerValue = 0x30'F804, kTimerControl = 0x32'F804;
+constexpr u64 kTimerValue = 0x30'F804, kTimerControl = 0x32'F804, kTimerCompare = 0x34'F804;
 
 constexpr u32 kLine = 0x7'0000, kSecondLine = 0x1'0011;
 struct Line {
@@ -39,6 +39,11 @@ u32 read_timer_value() {
   return static_cast<u32>(value);
 }
 void write_timer_value(u32 ticks) { hardware.write(kTimerValue, now, ticks); }
+void postpone_timer(u64 ticks) {
+  u64 compare = 0;
+  hardware.read(kTimerCompare, now, compare);
+  hardware.write(kTimerCompare, now, compare + ticks);
+}
 void write_timer_control(u64 control) { hardware.write(kTimerControl, now, control); }
 
 Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1'000'000'000'000};
