@@ -98,6 +98,7 @@ KSQ_status KdebugDevice::make_own_ring() {
 
 KSQ_status KdebugDevice::start() {
   const KdebugSettings& settings = KSQ_kdebug_settings;
+  ring.capacity = settings.capacity;
   KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
   if (status != KSQ_ST_OK) return status;
   endpoint = endpoint_handle(0, settings.endpoint);

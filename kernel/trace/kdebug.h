@@ -5,6 +5,7 @@
 
 // The image may change these before KSQ_kdebug_init.
 struct KdebugSettings {
+  u32 capacity = kKdebugHostCapacity;  // events of the ring that the host reads
   bool own_ring = false;    // the coprocessor's ring is shared with the host; else the host may provide one
   bool local_only = false;  // the host is not told of the ring
   void* preset_ring = nullptr;

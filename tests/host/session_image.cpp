@@ -1,3 +1,4 @@
+// image: HEAP 262144
 // Comes up, says so in its log and ends in the way that the loader asks for, or lives on with a beat every millisecond.
 #include <iterator>
 
@@ -13,7 +14,7 @@
 #include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
 
-enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere, kOverflows };
+enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere, kOverflows, kLivesWithOwnRing };
 PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 
 namespace {
@@ -58,6 +59,10 @@ int main() {
   if (wanted_end.read() == kReturns) return 0;
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
   if (KSQ_mbi_log_create(0) != KSQ_ST_OK) return 1;
+  if (wanted_end.read() == kLivesWithOwnRing) {
+    KSQ_kdebug_settings.own_ring = true;
+    KSQ_kdebug_settings.capacity = 500;
+  }
   KSQ_kdebug_init();
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);

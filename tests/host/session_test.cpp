@@ -101,6 +101,17 @@ TEST_F(Session, CollectsDebugEvents) {
   }
 }
 
+TEST_F(Session, FindsDebugEventsInACoprocessorsRing) {
+  session.image.patches().set('TEnd', 6);
+  session.boot();
+  session.kdebug.query();
+  session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(session.kdebug.capacity(), 500u);
+  const auto& events = session.kdebug.events;
+  ASSERT_GE(events.size(), 100u) << "the coprocessor speaks up when 400 slots are left";
+  for (u32 i = 0; i < events.size(); ++i) EXPECT_EQ(events[i].arguments[0], i);
+}
+
 TEST_F(Session, ReadsATraceOfTheThreads) {
   session.boot();
   session.run_for(10 * soc::kMillisecond);
