@@ -12,5 +12,5 @@ extern KSQ_queue_event_source _ksq_terminator_source;
 KSQ_status _ksq_thread_terminate_self();                  // returns only if that is impossible
 KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread);  // one that is suspended or about to be
 
-extern void (*_ksq_thread_reclaim_hook)(
-    _ksq_thread* thread);  // optional: called before a thread is reclaimed
+// Optional: called before a thread is reclaimed.
+extern void (*_ksq_thread_reclaim_hook)(_ksq_thread* thread);
