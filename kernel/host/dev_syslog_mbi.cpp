@@ -18,6 +18,8 @@
 SyslogSettings KSQ_syslog_settings;
 
 namespace {
+constexpr u64 kNoBuffer = ~u64{0};
+
 struct SyslogDevice : KSQ_dev_handle {
   using KSQ_dev_handle::KSQ_dev_handle;
   KSQ_status control(u32 selector, u64 argument, void* result);
@@ -26,19 +28,21 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_status start(u32 route, KSQ_workloop* workloop);
   KSQ_status make_local_ring();
   KSQ_status drain();
-  KSQ_status write_entry(const SyslogLine& line);
+  KSQ_status write_entry(const SyslogLine& line, bool may_wait);
+  KSQ_status announce_entry(u32 slot, u32 timeout) const;
+  void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
   void take_host_buffer(u64 address);
-  void release_host_buffer();
   void power_changed(u32 from, u32 to);
   void host_wakes();
   void announce();
   void send(u64 message) const;
   void copy_early_entries();
-  void host_sleeps(bool deep);
+  void host_sleeps();
+  void forget_host();
 
   SyslogRing& active() { return KSQ_syslog_settings.shared_mode ? local : host; }
-  bool has_host_buffer() const { return host_address != ~u64{0}; }
+  bool has_host_buffer() const { return host_address != kNoBuffer; }
   u64 host_buffer_size() const {
     return syslog_entry_size(KSQ_syslog_settings.text_size) * KSQ_syslog_settings.host_entries;
   }
@@ -48,7 +52,7 @@ struct SyslogDevice : KSQ_dev_handle {
   void* local_buffer = nullptr;
   u64 local_size = 0;
   KSQ_mc_cookie local_mapping = nullptr, host_mapping = nullptr;
-  u64 host_address = ~u64{0};
+  u64 host_address = kNoBuffer;
   void* host_buffer = nullptr;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
@@ -60,6 +64,8 @@ struct SyslogDevice : KSQ_dev_handle {
 KSQ_METHODS kSyslogMethods[] = {method<&SyslogDevice::control>, _ksq_dev_bad_method, _ksq_dev_bad_method,
                                 method<&SyslogDevice::write>};
 constinit SyslogDevice device{RegisterWindow{}, kSyslogMethods};
+
+void check(KSQ_status status) { KSQ_CHECK(!KSQ_ST_IS_ERROR(status), "KSQ_ST_IS_ERROR(status) == false"); }
 
 u32 serve_endpoint(void* context) {
   auto* self = static_cast<SyslogDevice*>(context);
@@ -86,7 +92,7 @@ KSQ_status SyslogDevice::make_local_ring() {
   if (!settings.shared_mode) {
     local_buffer = std::malloc(local_size);
   } else {
-    local_size = round_up(local_size, 4096);
+    local_size = round_up(local_size, kPageSize);
     if (settings.preset_buffer && settings.preset_size < local_size) return KSQ_ST_TOO_SMALL;
     local_buffer = settings.preset_buffer ? settings.preset_buffer
                                           : std::aligned_alloc(_ksq_mc_remote_alignment(), local_size);
@@ -124,47 +130,53 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
 // Blocks until the host has consumed what is written so far.
 KSQ_status SyslogDevice::drain() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
-  const LockGuard guard(lock);
-  const u32 end = active().write_index();
-  wait_until(this, [&] { return active().has_consumed(end); });
+  const u32 written = active().written();
+  wait_until(this, [&] { return active().has_consumed(written); });
   return KSQ_ST_OK;
 }
 
 KSQ_status SyslogDevice::write(const SyslogLine* line) {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
-  if (KSQ_arch_in_thread_context()) {
-    const LockGuard guard(lock);
-    return write_entry(*line);
-  }
-  if (KSQ_lock_owner(&lock)) return KSQ_ST_BUSY;
-  return write_entry(*line);
+  if (!KSQ_arch_in_thread_context()) return KSQ_lock_owner(&lock) ? KSQ_ST_BUSY : write_entry(*line, false);
+  // Whoever keeps the workloop from taking the host's answers must not wait for one.
+  const bool may_wait = !KSQ_workloop_in_gate(source.owner);
+  const KSQ_status token = may_wait ? KSQ_lock_lock(&lock) : KSQ_lock_try(&lock);
+  if (KSQ_ST_IS_ERROR(token)) return token;
+  const KSQ_status status = write_entry(*line, may_wait);
+  _ksq_lock_unlock_token(&lock, token);
+  return status;
 }
 
-KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
-  const bool may_wait =
-      !SyslogLevel{line.level}.do_not_wait && is_remote_awake && KSQ_arch_in_thread_context();
+KSQ_status SyslogDevice::write_entry(const SyslogLine& line, bool may_wait) {
   SyslogRing& ring = is_remote_awake ? active() : local;
-  if (ring.is_full()) {
-    if (!may_wait) return KSQ_ST_FULL;
-    wait_until(this, [&] { return !ring.is_full(); });
-  }
-  const u32 slot = ring.take();
-  ring.fill(slot, line);
-  KSQ_cache_clean(&ring[slot], ring.entry_size());
+  may_wait &= is_remote_awake && !SyslogLevel{line.level}.do_not_wait;
+  std::optional<u32> slot = ring.take();
+  if (!slot && may_wait) wait_until(this, [&] { return (slot = ring.take()).has_value(); });
+  if (!slot) return KSQ_ST_FULL;
+  ring.fill(*slot, line);
+  KSQ_cache_clean(&ring[*slot], ring.entry_size());
   if (!is_remote_awake) return KSQ_ST_OK;
 
+  const KSQ_status status = announce_entry(*slot, may_wait ? KSQ_WAIT_FOREVER : 0);
+  if (status != KSQ_ST_OK) free_slot(ring, *slot);
+  return status;
+}
+
+KSQ_status SyslogDevice::announce_entry(u32 slot, u32 timeout) const {
   SyslogNotice notice;
   notice.type = kSyslogEntryReady;
   notice.index = slot;
-  const KSQ_status status = KSQ_mbi_endpoint_send_msg(endpoint, notice.word, may_wait ? KSQ_WAIT_FOREVER : 0);
-  if (status != KSQ_ST_OK) ring.release(slot);
-  return status;
+  return KSQ_mbi_endpoint_send_msg(endpoint, notice.word, timeout);
+}
+
+void SyslogDevice::free_slot(SyslogRing& ring, u32 slot) {
+  if (ring.release(slot)) ignore(_ksq_thread_wakeup_all(this));
 }
 
 void SyslogDevice::receive(SyslogRequest request) {
   switch (request.command) {
-    case kSyslogBuffer: take_host_buffer(decode_buffer(request.word).address); break;
-    case kSyslogConsumed: active().release(request.index); break;
+    case kSyslogBuffer: return take_host_buffer(decode_buffer(request.word).address);
+    case kSyslogConsumed: return free_slot(active(), request.index);
     case kSyslogParameters:
       parameters[0] = request.first_parameter;
       parameters[1] = request.second_parameter;
@@ -172,15 +184,13 @@ void SyslogDevice::receive(SyslogRequest request) {
     default:
       ignore(KSQ_syslog(kKernelLog, "dev_syslog_mbi", 513, "syslogd: Unknown command received: %u",
                         static_cast<u32>(request.command)));
-      return;
   }
-  ignore(_ksq_thread_wakeup_all(this));
 }
 
 // A buffer that cannot be mapped is refused: the host may offer another.
 void SyslogDevice::take_host_buffer(u64 address) {
   if (has_host_buffer()) return;
-  const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), 4096);
+  const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
   if (KSQ_mc_register_remote(address, size, &host_buffer, &host_mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK)
     return;
   if (KSQ_mc_assume(host_mapping) != KSQ_ST_OK) {
@@ -189,14 +199,7 @@ void SyslogDevice::take_host_buffer(u64 address) {
   }
   host.format(host_buffer, KSQ_syslog_settings.host_entries, KSQ_syslog_settings.text_size);
   host_address = address;
-}
-
-void SyslogDevice::release_host_buffer() {
-  if (!has_host_buffer()) return;
-  KSQ_cache_clean(host_buffer, host_buffer_size());
-  host.forget();
-  ignore(KSQ_mc_destroy(host_mapping));
-  host_address = ~u64{0};
+  ignore(_ksq_thread_wakeup_all(this));
 }
 
 void SyslogDevice::power_changed(u32 from, u32 to) {
@@ -206,12 +209,13 @@ void SyslogDevice::power_changed(u32 from, u32 to) {
       _ksq_power_local_state() == KSQ_POWER_ON || _ksq_power_state_being_entered() == KSQ_POWER_ON;
   if (to == KSQ_POWER_ON && is_on && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake)
     host_wakes();
-  if (to < from && is_remote_awake) host_sleeps(is_deep(to));
+  if (to > from) return;
+  if (is_remote_awake) host_sleeps();
+  if (is_deep(to)) forget_host();
 }
 
 void SyslogDevice::send(u64 message) const {
-  const KSQ_status status = KSQ_mbi_endpoint_send_msg(endpoint, message, KSQ_WAIT_FOREVER);
-  KSQ_CHECK(!KSQ_ST_IS_ERROR(status), "KSQ_ST_IS_ERROR(status) == false");
+  check(KSQ_mbi_endpoint_send_msg(endpoint, message, KSQ_WAIT_FOREVER));
 }
 
 // Tells the host the ring's geometry, and makes sure that there is memory both can see.
@@ -225,7 +229,7 @@ void SyslogDevice::announce() {
   if (shared_mode) {
     send(encode_buffer({_ksq_mc_get_remote_address(local_mapping), local_size}));
   } else if (!has_host_buffer()) {
-    send(encode_buffer({0, round_up(host_buffer_size(), 4096)}));
+    send(encode_buffer({0, round_up(host_buffer_size(), kPageSize)}));
     wait_until(this, [&] { return has_host_buffer(); });
   }
   announced = true;
@@ -251,25 +255,29 @@ void SyslogDevice::host_wakes() {
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
   SyslogRing& ring = active();
   const u32 end = ring.write_index();
-  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) {
-    SyslogNotice notice;
-    notice.type = kSyslogEntryReady;
-    notice.index = slot;
-    send(notice.word);
-  }
+  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
+    check(announce_entry(slot, KSQ_WAIT_FOREVER));
   is_remote_awake = true;
 }
 
-void SyslogDevice::host_sleeps(bool deep) {
+// Lines that are written while the host reads its last ones wait for its return.
+void SyslogDevice::host_sleeps() {
+  u32 written;
   {
     const LockGuard guard(lock);
-    const u32 end = active().write_index();
+    written = active().written();
     is_remote_awake = false;
-    wait_until(this, [&] { return active().has_consumed(end); });
   }
-  if (!deep) return;
+  wait_until(this, [&] { return active().has_consumed(written); });
+}
+
+void SyslogDevice::forget_host() {
   announced = false;
-  if (!KSQ_syslog_settings.shared_mode) release_host_buffer();
+  if (!has_host_buffer()) return;
+  KSQ_cache_clean(host_buffer, host_buffer_size());
+  host.forget();
+  ignore(KSQ_mc_destroy(host_mapping));
+  host_address = kNoBuffer;
 }
 }  // namespace
 

@@ -40,18 +40,20 @@ class RecursionGuard {
   ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, format, &arguments));
   _ksq_stop(KSQ_STOP_ABORT);
 }
+
+KSQ_status write_once(const SyslogLine& line) {
+  const RecursionGuard guard;
+  return guard.entered() ? _ksq_syslog_write(&line) : KSQ_ST_BUSY;
+}
 }  // namespace
 
 void _ksq_syslog_init_guard() { has_guard_key = has_guard_key || tss_create(&guard_key) == thrd_success; }
 
 KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments) {
-  const RecursionGuard guard;
-  if (!guard.entered()) return KSQ_ST_BUSY;
   std::va_list copy;
   va_copy(copy, arguments);
   if (SyslogLevel{level}.severity == 0) stop_with_message(format, copy);
-  const SyslogLine entry{level, file, line, format, &copy};
-  const KSQ_status status = _ksq_syslog_write(&entry);
+  const KSQ_status status = write_once({level, file, line, format, &copy});
   va_end(copy);
   return status;
 }

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <cstring>
 
+#include "kernel/exceptions/interrupts.h"
+
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {
   char number[12];
   const u32 digits = std::snprintf(number, sizeof number, ":%d", static_cast<int>(line));
@@ -21,6 +23,23 @@ void SyslogRing::format(void* entries, u32 count, u32 text_size) {
   for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnused;
 }
 
+void SyslogRing::restart(u32 entries) {
+  const InterruptsBrieflyOff whole;
+  read_ = 0;
+  write_ = entries;
+  written_ += entries;
+}
+
+std::optional<u32> SyslogRing::take() {
+  const InterruptsBrieflyOff whole;
+  if (is_full()) return std::nullopt;
+  const u32 slot = write_;
+  (*this)[slot].level = SyslogLevel::kBeingWritten;  // or it would pass for one that the reader has freed
+  write_ = next(slot);
+  ++written_;
+  return slot;
+}
+
 void SyslogRing::fill(u32 slot, const SyslogLine& line) {
   SyslogEntry& entry = (*this)[slot];
   SyslogLevel stored{line.level};
@@ -33,8 +52,11 @@ void SyslogRing::fill(u32 slot, const SyslogLine& line) {
 }
 
 bool SyslogRing::release(u32 slot) {
-  if (!entries_ || slot >= count_ || (*this)[slot].level == SyslogLevel::kUnused) return false;
-  (*this)[slot].level = SyslogLevel::kUnused;
+  const InterruptsBrieflyOff whole;
+  if (!entries_ || slot >= count_) return false;
+  u32& level = (*this)[slot].level;
+  if (level == SyslogLevel::kUnused || level == SyslogLevel::kBeingWritten) return false;
+  level = SyslogLevel::kUnused;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   while (read_ != write_ && (*this)[read_].level == SyslogLevel::kUnused) read_ = next(read_);
   return true;

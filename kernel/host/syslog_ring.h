@@ -1,7 +1,8 @@
-// A ring of fixed-size log entries. The writer takes slots in order; the reader frees them in any order by marking
-// them unused, and the read index follows over the freed ones.
+// A ring of fixed-size log entries. Writers take slots in order and fill them in their own time; the reader frees them
+// in any order by marking them unused, and the read index follows over the freed ones.
 #pragma once
 #include <cstdarg>
+#include <optional>
 
 #include "kernel/protocol/syslog_format.h"
 
@@ -19,19 +20,19 @@ class SyslogRing {
   // Marks every slot unused and starts at the first.
   void format(void* entries, u32 count, u32 text_size);
   void forget() { entries_ = nullptr; }
-  void restart(u32 next_write = 0) {
-    read_ = 0;
-    write_ = next_write;
-  }
+  void restart(u32 entries = 0);  // that are in the first slots already
 
   bool is_full() const { return next(write_) == read_; }
-  u32 take() {  // the slot to fill, when not full
-    const u32 slot = write_;
-    write_ = next(write_);
-    return slot;
-  }
+  std::optional<u32> take();  // a slot to fill; nothing when the ring is full
   void fill(u32 slot, const SyslogLine& line);
   bool release(u32 slot);  // false: no such slot, or not in use
+
+  // Entries ever taken, and whether so many have been freed since.
+  u32 written() const { return written_; }
+  bool has_consumed(u32 written) const {
+    const u32 in_use = write_ < read_ ? write_ + count_ - read_ : write_ - read_;
+    return static_cast<s32>(written_ - in_use - written) >= 0;
+  }
 
   SyslogEntry& operator[](u32 slot) const {
     return *reinterpret_cast<SyslogEntry*>(entries_ + slot * entry_size());
@@ -42,13 +43,13 @@ class SyslogRing {
   u32 next(u32 slot) const { return slot + 1 == count_ ? 0 : slot + 1; }
   u32 read_index() const { return read_; }
   u32 write_index() const { return write_; }
-  bool has_consumed(u32 write) const { return read_ == write; }
 
  private:
   u8* entries_ = nullptr;
   u32 count_ = 0;
   u32 text_size_ = 0;
-  u32 write_ = 0, read_ = 0;
+  u32 write_ = 0, read_ = 0;  // changed with interrupts masked, and so is the next
+  u32 written_ = 0;
 };
 
 // "thread.cpp" and 120 become "thread.cpp:120"; a long name loses its beginning.

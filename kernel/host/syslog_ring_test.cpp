@@ -15,7 +15,7 @@ struct RingTest : testing::Test {
   u32 write(const char* text, ...) {
     std::va_list arguments;
     va_start(arguments, text);
-    const u32 slot = ring.take();
+    const u32 slot = ring.take().value();
     ring.fill(slot, {22, "a.cpp", 7, text, &arguments});
     va_end(arguments);
     return slot;

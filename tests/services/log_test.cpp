@@ -1,0 +1,167 @@
+#include "tests/services/log.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "host/image_path.h"
+#include "host/session.h"
+#include "kernel/protocol/system_endpoints.h"
+#include "kernel/status.h"
+
+namespace {
+constexpr u64 kUnknownCommand = u64{3} << 54;
+
+struct Settings {
+  bool shared = false;         // the coprocessor's own ring, else the host's
+  u32 platform_mode = 0;       // 4: the log sleeps and wakes with every idle period
+  bool changes_power = false;  // of both sides
+};
+
+// A host that reads its log slowly and gives the slots back in any order.
+struct Machine {
+  explicit Machine(const Settings& settings) {
+    session.image.patches().set('TShr', u32{settings.shared});
+    session.image.patches().set('TPlM', settings.platform_mode);
+    session.syslog.acknowledges = false;
+    session.syslog.on_line = [this](const host::LogLine& line) { note(line); };
+    session.management.switches_on = false;
+  }
+
+  void run_until(const std::function<bool()>& done) { ASSERT_TRUE(session.run_until(done)); }
+
+  void switch_host(u32 state) {
+    session.management.set_host_power(state);
+    run_until([=, this] { return session.management.host_power() == state; });
+  }
+  void sleep(u32 state) {
+    session.management.request_power(state);
+    run_until([&] { return chip.core.is_off(); });
+    chip.start(soc::map::kRam);
+    run_until([&] { return session.management.power() == KSQ_POWER_ON; });
+  }
+
+  std::span<const std::byte> slot(u32 number) const {
+    const u64 size = syslog_entry_size(session.syslog.text_size());
+    return session.syslog.ring().bytes.subspan(number * size, size);
+  }
+  void note(const host::LogLine& line) {
+    const u32 number = session.syslog.unacknowledged.back();
+    const auto bytes = slot(number);
+    EXPECT_FALSE(in_use.contains(number))
+        << "slot " << number << " is used before the host has given it back";
+    in_use[number].assign(bytes.begin(), bytes.end());
+    if (reads) chip.core.after(random() % (400 * soc::kMicrosecond), [=, this] { acknowledge(number); });
+    u32 writer, count;
+    if (std::sscanf(line.source.c_str(), "log:%u", &writer) == 1 &&
+        std::sscanf(line.text.c_str(), "%u", &count) == 1)
+      read[writer].push_back(count);
+    else
+      EXPECT_EQ(line.text, "syslogd: Unknown command received: 3");
+  }
+  void acknowledge(u32 number) {
+    EXPECT_TRUE(std::ranges::equal(slot(number), in_use[number])) << "slot " << number << " changed";
+    in_use.erase(number);
+    session.syslog.acknowledge(number);
+  }
+
+  auto drains() const {
+    return std::ranges::count(chip.probe.words, u64{kDrained}, &soc::Probe::Word::offset);
+  }
+  // Numbers of the lines that the firmware believes written.
+  std::vector<u32> written(u32 writer) const {
+    std::vector<u32> numbers;
+    u32 number = 0;
+    for (const auto& word : chip.probe.words) {
+      if (word.offset == number_offset(writer)) number = static_cast<u32>(word.value);
+      if (word.offset == status_offset(writer) && word.value == KSQ_ST_OK) numbers.push_back(number);
+    }
+    return numbers;
+  }
+
+  soc::Chip chip;
+  host::Session session{host::image_path("tests/services/log"), chip};
+  std::mt19937 random{1};
+  bool reads = true;
+  std::map<u32, std::vector<std::byte>> in_use;
+  std::vector<u32> read[kWriters];
+};
+
+TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
+  for (const Settings& settings :
+       {Settings{false, 0, false}, {true, 0, false}, {false, 0, true}, {true, 0, true}, {false, 4, true}}) {
+    SCOPED_TRACE(testing::Message() << settings.shared << settings.platform_mode << settings.changes_power);
+    Machine machine(settings);
+    auto& random = machine.random;
+    const auto any_sleep = [&] { return random() % 2 ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE; };
+    machine.session.start();
+    machine.run_until([&] { return machine.session.management.power() == KSQ_POWER_ON; });
+    machine.session.run_for(soc::kMillisecond);
+    machine.switch_host(KSQ_POWER_ON);
+    for (u32 step = 0; step < 10; ++step) {
+      machine.session.run_for(random() % (4 * soc::kMillisecond));
+      machine.session.mailbox[KSQ_EP_SYSLOG].send(kUnknownCommand);  // the firmware logs that it is
+      if (!settings.changes_power) continue;
+      machine.switch_host(any_sleep());
+      if (random() % 2) machine.sleep(any_sleep());
+      machine.switch_host(KSQ_POWER_ON);
+      if (random() % 2) machine.sleep(any_sleep());
+    }
+    for (u32 writer = 0; writer < kWriters; ++writer) {
+      const auto& read = machine.read[writer];
+      auto written = machine.written(writer);
+      EXPECT_GT(read.size(), 10u);
+      ASSERT_LE(written.size() - read.size(), machine.session.syslog.entry_count());  // still on the way
+      written.resize(read.size());
+      EXPECT_EQ(read, written);
+    }
+    EXPECT_GT(machine.drains(), 5);
+  }
+}
+
+// In a deep sleep the host may have used the memory of its ring for something else.
+TEST(Log, AsksForItsRingAgainAfterEveryDeepSleepOfTheHost) {
+  Machine machine({});
+  machine.session.start();
+  machine.run_until([&] { return machine.session.management.power() == KSQ_POWER_ON; });
+  u64 announcements = 0;
+  const auto is_announcement = [](const host::Traffic& traffic) {
+    return !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG &&
+           SyslogNotice{traffic.word}.type == kSyslogGeometry;
+  };
+  const std::initializer_list<u32> kSleeps[] = {
+      {}, {KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP_UNREACHABLE}, {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}};
+  for (const auto& states : kSleeps) {
+    for (const u32 state : states) machine.switch_host(state);
+    machine.switch_host(KSQ_POWER_ON);
+    announcements += states.size() == 0 || is_deep(*std::prev(states.end()));
+    EXPECT_EQ(std::ranges::count_if(machine.session.mailbox.transcript, is_announcement), announcements);
+  }
+}
+
+TEST(Log, RefusesBuffersAndSlotsThatCannotBe) {
+  Machine machine({});
+  machine.reads = false;
+  auto& syslog = machine.session.mailbox[KSQ_EP_SYSLOG];
+  machine.session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+    const bool asks = !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG && traffic.word >> 52 == 1;
+    if (!asks) return;
+    for (const u64 address : {u64{0}, soc::map::kHostRam + 8, (u64{1} << 44) - 4096}) syslog.send(address);
+  };
+  machine.session.management.switches_on = true;
+  machine.session.boot();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.in_use.size() == 15; }));
+  machine.session.mailbox.on_traffic = {};
+  machine.session.run_for(soc::kMillisecond);
+
+  const auto last = machine.session.syslog.unacknowledged.back();
+  for (const u32 slot : {(last + 1) % 16, 16u, 200u, ~0u}) machine.session.syslog.acknowledge(slot);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.in_use.size(), 15u);
+  machine.acknowledge(machine.session.syslog.unacknowledged.front());
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.in_use.size(), 15u) << "the slot was given back and used again";
+}
+}  // namespace
