@@ -14,10 +14,6 @@ inline KSQ_status _ksq_dev_control(KSQ_dev_handle* device, u32 selector, u64 arg
                                    void* result = nullptr) {
   return _ksq_dev_call(device, 0, selector, argument, result);
 }
-inline KSQ_status KSQ_dev_control(KSQ_dev_handle* device, u32 selector, u64 argument = 0,
-                                  void* result = nullptr) {
-  return _ksq_dev_control(device, selector, argument, result);
-}
 
 enum KSQ_transfer_direction : u32 { KSQ_XFER_DEV_TO_MEM = 1, KSQ_XFER_MEM_TO_DEV = 2 };
 inline KSQ_status KSQ_dev_transfer(KSQ_dev_handle* device, u32 direction, void* buffer, u64* size) {

@@ -44,7 +44,7 @@ class ControlBlockTest : public testing::Test {
     core_type = type;
     device.methods = kControlBlockMethods;
     KSQ_dev_configure_mmio(&device, kWindow, 0x16'0000);
-    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
+    EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   }
   u64 get(u64 offset) const { return model.get(offset, 8); }
 
@@ -66,9 +66,9 @@ TEST_F(ControlBlockTest, LetsTheCoreSleepOrPowersItDown) {
                         {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_SLEEP_UNREACHABLE, 2, kDisabled}}) {
     entered_state = c.entered;
     deep_idle_mode = c.mode;
-    ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, c.state));
+    ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, c.state));
     EXPECT_EQ(get(kControl), c.control) << c.state << " while entering " << c.entered;
-    ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, c.state));
+    ignore(_ksq_dev_control(&device, KSQ_DEV_WAKE, c.state));
     EXPECT_EQ(get(kControl), 0u);
   }
 }
@@ -84,9 +84,9 @@ TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
     const int before = configured;
     for (const u32 position : {3, 5, 7, 9}) EXPECT_EQ(_ksq_dev_call(&device, position, 1), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_call<bool>(&device, 10), c.option != 0);
-    ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
+    ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
     model = {};
-    ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
+    ignore(_ksq_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
     EXPECT_EQ(get(kControl), kMaySleep);
     EXPECT_EQ(get(0x12'0010), 1u);
     EXPECT_EQ(get(0x12'0008), 1u);

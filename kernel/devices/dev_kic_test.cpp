@@ -41,7 +41,7 @@ class InterruptControllerTest : public testing::Test {
     model.irq = [](bool level) { irq_level = level; };
     device.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&device, kWindow, 0x1000);
-    EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
+    EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   }
 
   void attach(u32 line, Handler& handler) {
@@ -140,22 +140,22 @@ TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
 TEST_F(InterruptControllerTest, KeepsItsMasksOverLowPowerStates) {
   enable(kLine, true);
   enable(0x1'007F, true);
-  ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
   EXPECT_TRUE(model.is_masked(kLine) && model.is_masked(kGroup));
-  ignore(KSQ_dev_control(&device, KSQ_DEV_RESET));
-  ignore(KSQ_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_RESET));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
   EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(0x1'007F) || model.is_masked(kGroup));
   EXPECT_TRUE(model.is_masked(kOther));
 
   entered_state = KSQ_POWER_NAP;
-  ignore(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP));
   EXPECT_FALSE(model.is_masked(kLine)) << "interrupts end an idle period";
   entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
 }
 
 TEST_F(InterruptControllerTest, FallsAsleepWhileAMessageWaits) {
   model.set_line(kMailbox, true);
-  EXPECT_EQ(KSQ_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }
 
 TEST_F(InterruptControllerTest, TakesFastInterruptsAsFatal) {

@@ -15,7 +15,7 @@ TEST(WrapperConfiguration, AppliesChangesAndRestoresItsSettings) {
   device.methods = kWrapperConfigurationMethods;
   KSQ_dev_configure_mmio(&device, kWindow, 0x3000);
   const auto control = [&](u32 selector, u64 argument = 0, u64 result = 0) {
-    return KSQ_dev_control(&device, selector, argument, reinterpret_cast<void*>(result));
+    return _ksq_dev_control(&device, selector, argument, reinterpret_cast<void*>(result));
   };
 
   model.set(0x40, 0x8000'0000);  // what the device does not know stays

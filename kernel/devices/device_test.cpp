@@ -64,10 +64,10 @@ TEST(Device, ReachesOperationsByPosition) {
 
   KSQ_dev_method entry = nullptr;
   for (u64 i = 0; i < std::size(kCounterMethods); ++i) {
-    EXPECT_EQ(KSQ_dev_control(&counter, KSQ_DEV_GET_METHOD, i, &entry), KSQ_ST_OK);
+    EXPECT_EQ(_ksq_dev_control(&counter, KSQ_DEV_GET_METHOD, i, &entry), KSQ_ST_OK);
     EXPECT_EQ(entry, kCounterMethods[i]);
   }
-  EXPECT_EQ(KSQ_dev_control(&counter, KSQ_DEV_GET_METHOD, std::size(kCounterMethods), &entry),
+  EXPECT_EQ(_ksq_dev_control(&counter, KSQ_DEV_GET_METHOD, std::size(kCounterMethods), &entry),
             KSQ_ST_INVALID);
 }
 

@@ -80,7 +80,7 @@ class MailboxTest : public testing::Test {
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
     for (KSQ_dev_handle* device : std::initializer_list<KSQ_dev_handle*>{&KSQ_dev_wrapper_icu, &inbox,
                                                                          &outbox, &link_inbox, &link_outbox})
-      EXPECT_EQ(KSQ_dev_control(device, KSQ_DEV_INIT), KSQ_ST_OK);
+      EXPECT_EQ(_ksq_dev_control(device, KSQ_DEV_INIT), KSQ_ST_OK);
     while_waiting = nullptr;
   }
 
@@ -143,7 +143,7 @@ TEST_F(MailboxTest, CallsBackWhileMessagesWait) {
   ignore(_ksq_mailbox_set_callback(&inbox, callback, &inbox));
   host.send({1, 1});
   EXPECT_FALSE(irq_level);
-  ignore(KSQ_dev_control(&inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, 1));
+  ignore(_ksq_dev_control(&inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, 1));
   host.send({2, 1});
   take_interrupts();
   EXPECT_TRUE(from_host.is_empty());
@@ -194,7 +194,7 @@ TEST_F(MailboxTest, AnOverflowStopsTheImageAndLeavesTheRegistersAlone) {
   native_interrupts_enabled = true;
   u32 value;
   MailboxMessage message;
-  EXPECT_EQ(KSQ_dev_control(&inbox, KSQ_MAILBOX_READ_REGISTER, KSQ_MAILBOX_CONTROL, &value),
+  EXPECT_EQ(_ksq_dev_control(&inbox, KSQ_MAILBOX_READ_REGISTER, KSQ_MAILBOX_CONTROL, &value),
             KSQ_ST_NOT_READY);
   EXPECT_EQ(_ksq_mailbox_receive(&inbox, &message), KSQ_ST_NO_DEVICE);
 }
@@ -204,7 +204,7 @@ TEST_F(MailboxTest, RefusesTheWrongDirection) {
   EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
   EXPECT_THROW(ignore(_ksq_mailbox_receive(&outbox, &message)), Stopped);
   Mailbox impossible{{kBlock}, {.kind = 0, .index = 1}};
-  EXPECT_EQ(KSQ_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
+  EXPECT_EQ(_ksq_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 
 TEST_F(MailboxTest, ShowsItsRegisters) {
@@ -216,11 +216,11 @@ TEST_F(MailboxTest, ShowsItsRegisters) {
   };
   const auto check = [&](const Case& c) {
     u32 value = 0;
-    EXPECT_EQ(KSQ_dev_control(&c.mailbox, KSQ_MAILBOX_READ_REGISTER, c.reg, &value), c.status);
+    EXPECT_EQ(_ksq_dev_control(&c.mailbox, KSQ_MAILBOX_READ_REGISTER, c.reg, &value), c.status);
     EXPECT_EQ(value, c.value);
   };
-  ignore(KSQ_dev_control(&inbox, KSQ_MAILBOX_ENABLE, 1));
-  ignore(KSQ_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
+  ignore(_ksq_dev_control(&inbox, KSQ_MAILBOX_ENABLE, 1));
+  ignore(_ksq_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
   check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_OK, 0x20001});
   check({inbox, KSQ_MAILBOX_MASK, KSQ_ST_OK, ~0u});
   check({inbox, KSQ_MAILBOX_HOST_MASK, KSQ_ST_NO_DEVICE, 0});
@@ -229,21 +229,21 @@ TEST_F(MailboxTest, ShowsItsRegisters) {
   check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
   EXPECT_EQ(send(link_outbox, 1), KSQ_ST_OK);
   check({link_outbox, KSQ_MAILBOX_CONTROL, KSQ_ST_OK, 0});
-  ignore(KSQ_dev_control(&inbox, KSQ_DEV_IDLE));
+  ignore(_ksq_dev_control(&inbox, KSQ_DEV_IDLE));
   check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
 }
 
 TEST_F(MailboxTest, DrainsWhatNobodyWants) {
   host.send({1, 1});
   host.send({2, 1});
-  EXPECT_EQ(KSQ_dev_control(&inbox, KSQ_MAILBOX_DRAIN), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&inbox, KSQ_MAILBOX_DRAIN), KSQ_ST_OK);
   EXPECT_TRUE(from_host.is_empty());
   EXPECT_FALSE(from_host.has_underflowed());
   EXPECT_FALSE(block.read(0x108, 4) & 1) << "disabled, as it was before";
 }
 
 TEST_F(MailboxTest, RestoresTheHostsSideAfterAStateThatForgetsIt) {
-  ignore(KSQ_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
+  ignore(_ksq_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
   const auto forget = [&](u32 state) {
     power_callback(power_context, KSQ_POWER_ON, state, 0);
     host_side = soc::Mailbox({&from_host, &to_host});

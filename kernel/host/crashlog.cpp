@@ -189,8 +189,6 @@ KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
   return KSQ_ST_OK;
 }
 
-bool _ksq_crashlog_has_buffer() { return state.buffer; }
-
 void _ksq_crashlog_clear() {
   if (state.depth || !state.buffer) return;
   std::memset(state.buffer, 0, sizeof(CrashLogHeader));

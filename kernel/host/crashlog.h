@@ -26,7 +26,6 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
                                std::va_list* arguments);
 void _ksq_crashlog_message_log(u32 type);
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
-bool _ksq_crashlog_has_buffer();
 void _ksq_crashlog_clear();  // forget the last log, unless one is being written
 void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);  // the first registration wins
 u32 KSQ_crashlog_get_crashlog_type();                                       // 0 when none is being written

@@ -101,6 +101,13 @@ TEST_F(TranslationTables, AlignedMemoryTakesBlocks) {
   EXPECT_EQ(physical(kStart + 2 * kBlock), kNotMapped);
 }
 
+// What no attribute word says: memory for unprivileged code, too, of a type of its own.
+TEST_F(TranslationTables, ADescriptorIsTakenAsItIs) {
+  constexpr u64 kLeaf = 0x60'0000'0000'0449, kAddress = kUpperBase + 5 * kPageSize;
+  EXPECT_EQ(_ksq_mmu_map_descriptor(PhysicalPage{7}, virtual_page(kAddress), 2, {kLeaf}), KSQ_ST_OK);
+  EXPECT_EQ(walk(kAddress + kPageSize)->descriptor, kLeaf | 2 | 8 * kPageSize);
+}
+
 TEST_F(TranslationTables, BlocksAreSplitStepByStep) {
   const u32 whole = kSmallPages ? 30 : kBlockLog2;
   const u64 size = u64{1} << whole, part = kUpperBase + size + size / 2 + 5 * kPageSize;

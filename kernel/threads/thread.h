@@ -96,8 +96,7 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
 KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one);
 
 void KSQ_scheduler_pause(s64 microseconds);
-void _ksq_scheduler_init();  // creates the statically declared threads
-inline void _ksq_scheduler_start() { KSQ_thread_yield(); }
+void _ksq_scheduler_init();                           // creates the statically declared threads
 inline void _ksq_scheduler_init_quantum(u32, u32) {}  // threads are never sliced, whatever an image asks for
 void _ksq_reschedule();  // after a change that may have made another thread the best one
 

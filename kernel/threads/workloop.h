@@ -61,7 +61,6 @@ KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* s
                                u32 priority);
 void _ksq_workloop_destroy(KSQ_workloop* workloop);
 void _ksq_workloop_run(KSQ_workloop* workloop, bool once);
-inline void _ksq_workloop_run_once(KSQ_workloop* workloop) { _ksq_workloop_run(workloop, true); }
 KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
 void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source* source);
 u64 _ksq_workloop_run_action(KSQ_workloop* workloop, u64 (*function)(void*), void* argument);

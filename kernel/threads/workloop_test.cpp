@@ -158,7 +158,7 @@ TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   Source inner([&] { return remove_and_free(outer), ran_ += 'i', 0u; });
   const auto run_twice = [&] {
     ignore(_ksq_event_source_signal(&inner));
-    for (int i = 0; i < 2; ++i) _ksq_workloop_run_once(&loop_);
+    for (int i = 0; i < 2; ++i) _ksq_workloop_run(&loop_, true);
     ran_ += 'o';
   };
   outer = make_source(run_twice);
@@ -180,7 +180,7 @@ TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
       const GateGuard gate(loop);
       ignore(_ksq_event_source_signal(&source));
     });
-    _ksq_workloop_run_once(&loop);
+    _ksq_workloop_run(&loop, true);
     EXPECT_EQ(ran_, "a");
     EXPECT_TRUE(KSQ_workloop_in_gate(&loop));
     EXPECT_EQ(loop.depth, 2u);

@@ -14,7 +14,7 @@ Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1000};
 
 TEST(Timebase, CountsFromWhereItIsSet) {
   Timebase timebase;
-  const auto control = [&](u32 selector) { return KSQ_dev_control(&timebase, selector); };
+  const auto control = [&](u32 selector) { return _ksq_dev_control(&timebase, selector); };
   const auto ticks = [&] { return _ksq_dev_call<u64>(&timebase, 3); };
   counter = 240;
   EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
@@ -37,7 +37,7 @@ TEST(Timebase, CountsFromWhereItIsSet) {
 }
 
 TEST(Timebase, DelaysForMoreThanTheGivenTime) {
-  EXPECT_EQ(KSQ_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
   reading_takes = 24;
   const u64 start = counter;
   _ksq_delay_ticks(0);

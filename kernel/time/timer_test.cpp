@@ -112,8 +112,8 @@ class Timer : public testing::TestWithParam<u32> {  // the parameter: the decrem
   void SetUp() override {
     KSQ_dev_decrementer.second_line = GetParam();
     lines.clear();
-    ASSERT_EQ(KSQ_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
-    ASSERT_EQ(KSQ_dev_control(&KSQ_dev_decrementer, KSQ_DEV_INIT), KSQ_ST_OK);
+    ASSERT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
+    ASSERT_EQ(_ksq_dev_control(&KSQ_dev_decrementer, KSQ_DEV_INIT), KSQ_ST_OK);
     now = (now / soc::kSecond + 1) * soc::kSecond;  // a whole tick
     start = _ksq_timebase_now();
     fired.clear();
@@ -229,13 +229,13 @@ TEST_P(Timer, SwitchesTheHardwareOffWithTheLastCall) {
 }
 
 TEST_P(Timer, OutlivesACoreThatLosesItsRegisters) {
-  ASSERT_EQ(KSQ_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_INIT), KSQ_ST_OK);
+  ASSERT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_INIT), KSQ_ST_OK);
   Call call(1);
   KSQ_timer_call_after(&call, 1000);
-  EXPECT_EQ(KSQ_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_IDLE), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_IDLE), KSQ_ST_OK);
   hardware = soc::GenericTimer(24'000'000);
   now += 400 * soc::kMicrosecond;
-  EXPECT_EQ(KSQ_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_WAKE), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_WAKE), KSQ_ST_OK);
   run_until(now + soc::kSecond);
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 24'000}}));
 }

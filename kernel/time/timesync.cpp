@@ -10,7 +10,7 @@ KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::contr
 KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;
-  const KSQ_status status = KSQ_dev_control(source_clock, KSQ_DEV_INIT);
+  const KSQ_status status = _ksq_dev_control(source_clock, KSQ_DEV_INIT);
   if (status == KSQ_ST_OK && _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK)
     _ksq_timer_arm_time(timer, deadline_);
   return status;
@@ -18,13 +18,13 @@ KSQ_status TimeSynchronisation::start() {
 
 void TimeSynchronisation::suspend() {
   has_deadline_ = _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK;
-  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_STOP));
+  if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP));
 }
 
 void TimeSynchronisation::resume() {
-  ignore(KSQ_dev_control(timer, KSQ_DEV_WAKE));
+  ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
   if (has_deadline_) _ksq_timer_arm_time(timer, deadline_);
-  if (secondary_timer) ignore(KSQ_dev_control(secondary_timer, KSQ_DEV_INIT));
+  if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_INIT));
 }
 
 KSQ_status TimeSynchronisation::control(u32 selector, u64 argument, void* result) {

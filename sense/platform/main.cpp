@@ -62,7 +62,7 @@ void become_thread() {
   constexpr u32 kPriority = 15;
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, kPriority);
-  _ksq_scheduler_start();
+  KSQ_thread_yield();
 }
 
 bool start_always_on_link() {
