@@ -11,6 +11,7 @@ namespace {
 constexpr TickRate kRate(24'000'000);
 }
 
+u64 read_counter() { return native_ticks; }
 u64 _ksq_timebase_now() { return native_ticks; }
 u64 _ksq_timer_ticks_to_us(u64 ticks) { return kRate.to_microseconds(ticks); }
 u64 _ksq_timer_us_to_ticks(u64 microseconds) { return kRate.to_ticks(microseconds); }

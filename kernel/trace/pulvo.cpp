@@ -7,6 +7,7 @@
 #include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/thread.h"
+#include "kernel/time/generic_timebase.h"
 #include "kernel/time/timer.h"
 #include "kernel/trace/pulvo_ring.h"
 
@@ -71,9 +72,19 @@ void fall_asleep(u64 now) {
   state.sleeping = true;
   open(state.sleep.cpu, now, true);
 }
-}  // namespace
 
-void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked) {
+inline void pass_on(const Context& next, u64 now, bool count) {
+  if (state.current) {
+    close(state.current->cpu, now);
+    close(state.current->masked, now);
+  }
+  state.context = next.id;
+  state.switched_at = now;
+  state.current = next.block;
+  if (next.block) open(next.block->cpu, now, count);
+}
+
+[[gnu::noinline]] void transition(u32 kind, bool count, bool reopen_masked) {
   const _ksq_thread* const thread = current_thread();
   if (!thread || kind < kToThread || kind > kToLowPower) return;
   const u64 now = _ksq_timebase_now();
@@ -82,19 +93,18 @@ void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked
     state.sleeping = false;
     close(state.sleep.cpu, now);
   }
-
-  const Context next = context_of(kind, *thread);
   if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
-  if (state.current) {
-    close(state.current->cpu, now);
-    close(state.current->masked, now);
-  }
-  state.context = next.id;
-  state.switched_at = now;
-  state.current = next.block;
-  if (!next.block) return;
-  open(next.block->cpu, now, count);
-  if (reopen_masked) open(next.block->masked, now, false);
+  pass_on(context_of(kind, *thread), now, count);
+  if (reopen_masked && state.current) open(state.current->masked, now, false);
+}
+}  // namespace
+
+// Every thread switch and every interrupt comes here twice, mostly for the accounting alone.
+void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked) {
+  const bool is_plain = kind <= kToInterrupt && !reopen_masked && state.current && !state.sleeping;
+  if (!is_plain || state.ring.is_on()) [[unlikely]]
+    return transition(kind, count, reopen_masked);
+  pass_on(context_of(kind, *_ksq_current_threads[0]), KSQ_DEV_TIMEBASE.now(), count);
 }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
