@@ -3,17 +3,16 @@
 
 #include <array>
 #include <cstdio>
-#include <fstream>
-#include <iterator>
 
 #include "host/image.h"
 #include "host/image_path.h"
 
 namespace {
-std::vector<std::filesystem::path> all_images() {
-  std::vector<std::filesystem::path> images;
+std::string all_images(const std::string& ending = "") {
+  std::string images;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_path("")))
-    if (entry.is_regular_file() && entry.path().extension().empty()) images.push_back(entry.path());
+    if (entry.is_regular_file() && entry.path().extension().empty())
+      images += " '" + entry.path().string() + ending + "'";
   return images;
 }
 
@@ -27,22 +26,17 @@ std::string output_of(const std::string& command) {
 }
 
 TEST(ImageFormat, IsReadByIndependentTools) {
-  for (const auto& image : all_images())
-    for (const std::string tool : {"llvm-objdump --macho --all-headers", "llvm-readobj --all", "llvm-nm"})
-      EXPECT_EQ(output_of(tool + " '" + image.string() + "' 2>&1 >/dev/null"), "");
+  for (const std::string tool : {"llvm-objdump --macho --all-headers", "llvm-readobj --all", "llvm-nm"})
+    EXPECT_EQ(output_of(tool + all_images() + " 2>&1 >/dev/null"), "");
 }
 
 // The UUID is a digest of the whole program with its debugging information.
 TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
-  const auto build = host::image_path("").parent_path().parent_path();
-  const auto source = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-  for (const auto& image : all_images()) {
-    std::ifstream file(image.string() + ".elf", std::ios::binary);
-    const std::string program(std::istreambuf_iterator<char>(file), {});
-    EXPECT_FALSE(program.empty());
-    for (const auto& folder : {build, source})
-      EXPECT_EQ(program.find(folder.string()), program.npos) << image;
-  }
+  const auto build = host::image_path("").parent_path().parent_path().string();
+  const auto source = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path().string();
+  EXPECT_EQ(
+      output_of("grep -lF -e '" + build + "' -e '" + source + "'" + all_images(".elf") + " 2>&1 || true"),
+      "");
 }
 
 TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
