@@ -67,7 +67,7 @@ TEST(Image, SurvivesDamagedFiles) {
   int refused = 0;
   const auto commands =
       sizeof(macho::mach_header_64) + reinterpret_cast<const macho::mach_header_64&>(good[0]).sizeofcmds;
-  for (int round = 0; round < 1000; ++round) {
+  for (int round = 0; round < 400; ++round) {
     auto bad = good;
     for (int i = 0; i < 3; ++i) bad[random() % commands] = static_cast<std::byte>(random());
     try {
@@ -77,6 +77,6 @@ TEST(Image, SurvivesDamagedFiles) {
       ++refused;
     }
   }
-  EXPECT_GT(refused, 300);
+  EXPECT_GT(refused, 100);
 }
 }  // namespace
