@@ -7,15 +7,6 @@
 #include "kernel/memory/mmu.h"
 #include "tests/memory/probe.h"
 
-// Not among the following names: the compiler would find out which function is called.
-struct Abstract {
-  Abstract() { unknown(this)->implementation(); }
-  virtual void implementation() = 0;
-};
-struct Concrete : Abstract {
-  void implementation() override {}
-};
-
 namespace {
 constexpr u64 kRam = soc::map::kRam + kSpareRam;
 
@@ -60,12 +51,6 @@ void use_physical_pool() {
   large[0] = 5;
   check((KSQ_vm_virt_to_phys(large) - kRam) % (kSpareRamSize / 2) < 100);
   free(large);
-}
-
-void free_twice() {
-  void* const block = malloc(8);
-  free(block);
-  free(block);
 }
 
 u32 faults = 0;
@@ -120,10 +105,6 @@ int main() {
   switch (begin()) {
     case Scenario::allocations: use_allocations(); break;
     case Scenario::physical_pool: use_physical_pool(); break;
-    case Scenario::exhausted: free(operator new(1 << 30)); break;
-    case Scenario::exhausted_array: free(operator new[](1 << 30)); break;
-    case Scenario::freed_twice: free_twice(); break;
-    case Scenario::abstract_call: Concrete(); break;
     case Scenario::cookies: use_cookies(); break;
     default: break;
   }

@@ -54,22 +54,6 @@ TEST(Memory, IsAllocatedFromTheImageAndFromRam) {
 
 TEST(Memory, OfTheHostIsAccessibleWhileItBelongsToTheFirmware) { expect_done("memory", {Scenario::cookies}); }
 
-TEST(Memory, MisuseStopsTheImage) {
-  const std::pair<Scenario, std::string> cases[] = {
-      {Scenario::exhausted, "CXXnew:1073741824"},
-      {Scenario::exhausted_array, "CXXnew[]:1073741824"},
-      {Scenario::freed_twice, "ASSERTION FAILED: heap:"},
-      {Scenario::abstract_call, "CXXPureVirt"},
-  };
-  for (const auto& [scenario, message] : cases) {
-    Machine machine("memory", scenario);
-    machine.run_until(kStopped);
-    const auto text = machine.chip.core.inspector.at(machine.reported(kStopped).at(0));
-    EXPECT_NE(std::string(reinterpret_cast<const char*>(text.data())).find(message), std::string::npos)
-        << reinterpret_cast<const char*>(text.data());
-  }
-}
-
 TEST(Memory, IsAllocatedAndFreedInFewInstructions) {
   Machine machine("release", Scenario::speed);
   machine.run_until(kDone);

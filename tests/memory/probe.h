@@ -1,10 +1,8 @@
 // The test images' way to their test.
 #pragma once
-#include <cstdio>
 #include <source_location>
 
 #include "kernel/devices/registers.h"
-#include "kernel/host/crashlog_sections.h"
 #include "kernel/memory/vm.h"
 #include "soc/memory_map.h"
 #include "tests/memory/words.h"
@@ -24,15 +22,7 @@ Value unknown(Value value) {
   return value;
 }
 
-inline void report_stop(void*) {
-  static char text[256];
-  const CrashReason& reason = _ksq_crash_reason();
-  std::vsnprintf(text, sizeof text, reason.message, *reason.arguments);
-  report(kStopped, reinterpret_cast<u64>(text));
-}
-
 inline Scenario begin() {
   probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  _ksq_crashlog_set_platform_hook(report_stop, nullptr);
   return static_cast<Scenario>(read_register32(probe + kScenario));
 }

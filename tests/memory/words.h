@@ -6,7 +6,6 @@ enum Word : u32 {
   kScenario = 0x00,  // read first
   kDone = 0x08,
   kFailed = 0x10,   // a check does not hold; the value is its line
-  kStopped = 0x18,  // the image stops; the value is the address of the message
   kAddress = 0x20,  // of allocated memory
 
   // speed
@@ -21,10 +20,6 @@ enum class Scenario : u32 {
   allocations,
   physical_pool,
   speed,
-  exhausted,
-  exhausted_array,
-  freed_twice,
-  abstract_call,
   cookies,
   mutexes,
   conditions,

@@ -1,0 +1,2 @@
+// image: KERNEL release
+#include "tests/stops/mistakes_image.cpp"
