@@ -34,9 +34,10 @@ struct Doorway {
   u32 serror;    // raise one asynchronous abort
   u32 restart;   // start the core afresh at `entry`
   Question question;
+  volatile u32 pc_sleeps;  // until the monitor rings the bell
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
-  volatile u64 asleep;  // the monitor waits for the bell
+  volatile u64 monitor_sleeps;  // until the PC rings the bell
 
   u64 pc, status, esr, elr, far;  // the last three of the firmware's own last exception
   u64 looked_up;                  // a virtual address

@@ -1,6 +1,5 @@
 #include "soc/core/emulator.h"
 
-#include <sched.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -8,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -105,17 +105,26 @@ void Emulator::run() {
 
 void Emulator::resume() {
   __atomic_store_n(&door_.resumes, exits_, __ATOMIC_SEQ_CST);
-  if (__atomic_load_n(&door_.asleep, __ATOMIC_SEQ_CST) && write(bell_, "", 1) != 1)
+  if (__atomic_load_n(&door_.monitor_sleeps, __ATOMIC_SEQ_CST) && write(bell_, "", 1) != 1)
     throw std::runtime_error("the emulator ended");
 }
 
+// Polling is fast, but on a busy PC two sides that only polled would starve each other. Both poll for longer than the
+// other needs to wake up, else one would always fall asleep while the other wakes.
 void Emulator::wait_for_exit() {
-  for (int spin = 1; __atomic_load_n(&door_.exits, __ATOMIC_ACQUIRE) == exits_; ++spin) {
-    if (spin % 4096) continue;
-    if (has_ended()) throw std::runtime_error("the emulator ended");
-    sched_yield();
-  }
+  constexpr int kPolls = 300'000;  // some 200 us
+  for (int polls = 0; !has_exited(); ++polls)
+    if (polls == kPolls) sleep_until_exit();
   ++exits_;
+}
+
+bool Emulator::has_exited() const { return __atomic_load_n(&door_.exits, __ATOMIC_SEQ_CST) != exits_; }
+
+void Emulator::sleep_until_exit() {
+  __atomic_store_n(&door_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
+  for (char byte; !has_exited();)
+    if (read(bell_, &byte, 1) != 1 && errno != EINTR) throw std::runtime_error("the emulator ended");
+  __atomic_store_n(&door_.pc_sleeps, 0, __ATOMIC_SEQ_CST);
 }
 
 namespace {

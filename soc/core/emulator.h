@@ -26,6 +26,8 @@ class Emulator {
  private:
   void resume();
   void wait_for_exit();
+  bool has_exited() const;
+  void sleep_until_exit();
 
   Doorway& door_ = memory.doorway();
   Translations translations_{memory};

@@ -13,20 +13,26 @@ constexpr u64 kData = kBell, kFlags = kBell + 0x18, kControl = kBell + 0x30, kMa
               kClear = kBell + 0x44;
 constexpr u32 kReceived = 0x10, kNothingToRead = 0x10;
 
-constexpr int kPolls = 20'000;  // far longer than the PC's models take, far shorter than a test's own work
+constexpr int kPollsBeforeRinging = 500, kPolls = 25'000;  // some 4 and 200 us
 
+void wake_pc() {
+  if (door.pc_sleeps) io(kData) = 0;
+}
+
+// The accesses to the serial port keep the order of what both sides tell each other; barriers do nothing in an emulator
+// with a single processor.
 void sleep_until_answered() {
   WRITE(pmintenclr_el1, kCycleCounter);
   io(kMask) = kReceived;
-  door.asleep = 1;
-  asm volatile("dmb sy" ::: "memory");
+  wake_pc();
+  door.monitor_sleeps = 1;
   for (;;) {
     io(kClear) = 0x7FF;
     while (!(io(kFlags) & kNothingToRead)) static_cast<void>(u32(io(kData)));
     if (door.resumes == door.exits) break;
     asm volatile("wfi");
   }
-  door.asleep = 0;
+  door.monitor_sleeps = 0;
   io(kMask) = 0;
   WRITE(pmintenset_el1, kCycleCounter);
 }
@@ -46,9 +52,11 @@ void start_interrupts() {
 void acknowledge_interrupt() { io(kCpuInterface + 0x10) = io(kCpuInterface + 0xC); }
 
 void wait_for_answer() {
-  asm volatile("dmb ishst" ::: "memory");
+  asm volatile("" ::: "memory");
   door.exits = door.exits + 1;
-  for (int polls = 0; door.resumes != door.exits; ++polls)
+  for (int polls = 0; door.resumes != door.exits; ++polls) {
+    if (polls == kPollsBeforeRinging) wake_pc();
     if (polls == kPolls) sleep_until_answered();
-  asm volatile("dmb ishld" ::: "memory");
+  }
+  asm volatile("" ::: "memory");
 }

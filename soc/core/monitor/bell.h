@@ -1,5 +1,5 @@
-// How the monitor waits for the PC: it polls for a while and then sleeps, until the PC sends a byte to the emulator's
-// serial port (PL011).
+// How the monitor waits for the PC: it polls for a while and then sleeps until the bell rings, a byte on the emulator's
+// serial port (PL011). The PC does likewise.
 #pragma once
 
 void start_interrupts();
