@@ -1,6 +1,7 @@
 // A piece of a buffer that lies within one 4 KB page of memory.
 #pragma once
 #include "dmashim/protocol.h"
+#include "kernel/memory/mapping.h"
 
 struct BufferRecord;
 
@@ -24,7 +25,8 @@ struct PageRecord {
 enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 
 // How pieces are mapped. Memory that shares cache lines with others' data goes past the inner cache.
-constexpr u32 kPartialLines = 0x41B, kTransmitLines = 0x2009, kReceiveLines = 0x201B;
+constexpr u32 kPartialLines = kMapUncached, kTransmitLines = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
+              kReceiveLines = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
 // The next piece of a stretch of memory.
 struct Piece {

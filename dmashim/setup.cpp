@@ -92,13 +92,14 @@ void device_setup_apply(const HostMemory& record) {
     if (is_new) shim.base = shim.end = next_base;
 
     const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
-    const u32 first = shim.base + wanted[t].first_channel;
     for (u32 device = 0; device < count; ++device) {
+      const u32 number = shim.base + wanted[t].first_channel + device;
       const u32 endpoint_index = endpoint_of_device(type, device);
-      if (kind.transmits) create(first + device, kMemoryToDevice, type, endpoint_index);
-      if (kind.receives) create(first + device, kDeviceToMemory, type, endpoint_index + 1);
+      if (kind.transmits) create(number, kMemoryToDevice, type, endpoint_index);
+      if (kind.receives) create(number, kDeviceToMemory, type, endpoint_index + 1);
+      shim.channels |= u64{1} << number;
+      shim.end = std::max(shim.end, number + 1);
     }
-    for (; shim.end < first + count; ++shim.end) shim.channels |= u64{1} << shim.end;
     next_base = shim.end;
   }
 }

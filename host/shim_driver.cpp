@@ -48,22 +48,12 @@ std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time pa
 HostMessage ShimDriver::ask(HostMessage message) {
   const auto answer = request(message, soc::kSecond);
   if (!answer) throw std::runtime_error("the firmware does not answer");
-  if (answer->opcode == kError) throw ShimRefusal(answer->parameter, static_cast<u32>(answer->data));
+  if (answer->opcode == kError) throw ShimRefusal(answer->parameter, answer->data);
   return *answer;
 }
 
-HostMessage ShimDriver::ask(u32 endpoint, u32 opcode, u32 data, u32 tag, u32 parameter) {
-  HostMessage message;
-  message.endpoint = endpoint;
-  message.opcode = opcode;
-  message.data = data;
-  message.tag = tag;
-  message.parameter = parameter;
-  return ask(message);
-}
-
 void ShimDriver::set_parameter(u32 parameter, u32 value, u32 endpoint) {
-  ask(endpoint, kSetParameter, value, 0, parameter);
+  ask(host_message(endpoint, 0, kSetParameter, parameter, value));
 }
 
 void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint) {
@@ -71,7 +61,7 @@ void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 en
   set_parameter(page_parameter + 1, count, endpoint);
 }
 
-u32 ShimDriver::version() { return static_cast<u32>(ask(kControlEndpoint, kGetValue).data); }
+u32 ShimDriver::version() { return ask(host_message(kControlEndpoint, 0, kGetValue)).data; }
 
 ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
   using Board = soc::ShimBoard;
@@ -99,17 +89,20 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
   return shims;
 }
 
-void ShimDriver::set_up(const Shims& shims) {
+void ShimDriver::place(const Shims& shims) {
   const auto hand_over = [this]<typename Record>(u32 page_parameter, const Record& record) {
     const Buffer memory = session.memory.allocate(sizeof record);
     std::memcpy(memory.bytes.data(), &record, sizeof record);
     set(page_parameter, memory, sizeof record);
   };
-  dump_ = session.memory.allocate(64 << 10);
-  set(kDumpTextPage, dump_, static_cast<u32>(dump_.bytes.size()));
   hand_over(kMmioMapPage, shims.windows);
   hand_over(kShimSetupPage, shims.shims);
   hand_over(kDeviceSetupPage, shims.devices);
+}
+
+void ShimDriver::share_memory() {
+  const Buffer dump_text = session.memory.allocate(32 << 10);  // it comes with the crash log
+  set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
   segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnit);
   set(kSegmentListPage, segments_, kSegmentUnits);
   responses_ = session.memory.allocate(kResponseSlots * sizeof(BufferTimes));
@@ -119,36 +112,27 @@ void ShimDriver::set_up(const Shims& shims) {
 }
 
 ShimStatistics ShimDriver::statistics() {
-  ask(kPerfEndpoint, kWriteStatistics);
+  ask(host_message(kPerfEndpoint, 0, kWriteStatistics));
   return statistics_.at<ShimStatistics>();
 }
-void ShimDriver::reset_statistics() { ask(kPerfEndpoint, kResetStatistics); }
+void ShimDriver::reset_statistics() { ask(host_message(kPerfEndpoint, 0, kResetStatistics)); }
 
-std::string ShimDriver::dump_text() const {
-  constexpr std::size_t kStart = 4;
-  const auto* const text = reinterpret_cast<const char*>(dump_.bytes.data());
-  return {text + kStart, strnlen(text + kStart, dump_.bytes.size() - kStart)};
-}
-
-// Units of the segment list; records of one size take each other's place.
 u32 ShimDriver::take_units(u32 count) {
-  auto& free = free_units_[count];
-  u32 first = next_unit_;
-  if (!free.empty()) {
-    first = free.extract(free.begin()).value();
-  } else {
-    if (next_unit_ + count > kSegmentUnits) throw std::runtime_error("the segment list is full");
-    next_unit_ += count;
+  u32 free = 0;
+  for (const auto& [first, length] : used_units_) {
+    if (first - free >= count) break;
+    free = first + length;
   }
-  used_units_[first] = count;
-  return first;
+  if (free + count > kSegmentUnits) throw std::runtime_error("the segment list is full");
+  used_units_[free] = count;
+  return free;
 }
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
   if (!configuration_unit_) configuration_unit_ = driver_.take_units(FifoConfiguration::kUnits);
   std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnit], &configuration,
               sizeof configuration);
-  driver_.ask(index, kConfigure, *configuration_unit_);
+  driver_.ask(host_message(index, 0, kConfigure, 0, *configuration_unit_));
 }
 
 u32 ShimStream::free_tag() const {
@@ -170,11 +154,7 @@ u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   }
 
   const u32 tag = free_tag();
-  HostMessage message;
-  message.endpoint = index;
-  message.opcode = kEnqueue;
-  message.tag = tag;
-  message.data = unit;
+  HostMessage message = host_message(index, tag, kEnqueue, 0, unit);
   message.repeat = buffer.repeat;
   message.accept_again = accept_again;
   completions_.erase(tag);
@@ -194,9 +174,10 @@ void ShimStream::complete(HostMessage message) {
     stopped_ = true;
     return;
   }
-  const u32 tag = static_cast<u32>(message.tag);
-  const BufferTimes times =
-      driver_.responses_.at<BufferTimes>(response_slot_index(index, tag) * sizeof(BufferTimes));
+  const u32 tag = message.tag;
+  const Buffer& responses = driver_.responses_;
+  const u64 slot = response_slot_index(index, tag) * sizeof(BufferTimes);
+  const BufferTimes times = responses.bytes.empty() ? BufferTimes{} : responses.at<BufferTimes>(slot);
   completions_[tag] = {static_cast<u32>(message.data), times};
   if (const auto buffer = open_.extract(tag)) driver_.give_units_back(buffer.mapped());
 }
@@ -208,16 +189,16 @@ const ShimCompletion& ShimStream::wait(u32 tag, soc::Time patience) {
 }
 
 ShimStream::Position ShimStream::query() {
-  const HostMessage answer = driver_.ask(index, kQuery);
+  const HostMessage answer = driver_.ask(host_message(index, 0, kQuery));
   return {static_cast<u32>(answer.parameter), static_cast<u32>(answer.data)};
 }
-void ShimStream::pause() { driver_.ask(index, kPause); }
-void ShimStream::resume() { driver_.ask(index, kResume); }
+void ShimStream::pause() { driver_.ask(host_message(index, 0, kPause)); }
+void ShimStream::resume() { driver_.ask(host_message(index, 0, kResume)); }
 
 std::map<u32, ShimCompletion> ShimStream::stop() {
   stopped_ = false;
   const auto waiting = open_;
-  driver_.ask(index, kStop);
+  driver_.ask(host_message(index, 0, kStop));
   if (!driver_.session.run_until([&] { return open_.empty() && (stopped_ || !waiting.empty()); }))
     throw std::runtime_error("the stream does not stop");
   std::map<u32, ShimCompletion> became;

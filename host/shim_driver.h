@@ -4,13 +4,12 @@
 //   host::ShimDriver shims(session);
 //   shims.set_up(shims.describe({{kMca, 1}, {kUart, 1}}));
 //   auto& tone = shims.endpoint(40);
-//   tone.configure({.size = 256, .trigger = 64, .limit = 128});
-//   const u32 tag = tone.enqueue(samples);
-//   tone.wait(tag) ...
+//   tone.configure({.address = codec, .size = 256, .trigger = 64, .limit = 128});
+//   const u32 tag = tone.enqueue({.stretches = {{samples.address, 4096}}});
+//   tone.wait(tag).times ...
 #pragma once
 #include <map>
 #include <optional>
-#include <set>
 
 #include "dmashim/protocol.h"
 #include "host/session.h"
@@ -89,7 +88,12 @@ class ShimDriver {
     DeviceCount devices[kDeviceTypes];
   };
   static Shims describe(std::initializer_list<std::pair<DeviceType, u32>> devices);
-  void set_up(const Shims& shims);
+  void set_up(const Shims& shims) {
+    place(shims);
+    share_memory();
+  }
+  void place(const Shims& shims);
+  void share_memory();
 
   void set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint = kControlEndpoint);
   void set_parameter(u32 parameter, u32 value, u32 endpoint = kControlEndpoint);
@@ -97,7 +101,6 @@ class ShimDriver {
   ShimStream& endpoint(u32 index) { return streams_.try_emplace(index, *this, index).first->second; }
   ShimStatistics statistics();
   void reset_statistics();
-  std::string dump_text() const;  // what the firmware wrote into it when it stopped
 
   // Any message, sensible or not, and the answer to it. The firmware does not answer all.
   std::optional<HostMessage> request(HostMessage message, soc::Time patience = 10 * soc::kMillisecond);
@@ -107,17 +110,14 @@ class ShimDriver {
  private:
   friend class ShimStream;
   HostMessage ask(HostMessage message);  // throws what the firmware refuses
-  HostMessage ask(u32 endpoint, u32 opcode, u32 data = 0, u32 tag = 0, u32 parameter = 0);
   void receive(HostMessage message);
   u32 take_units(u32 count);
-  void give_units_back(u32 first) { free_units_[used_units_.extract(first).mapped()].insert(first); }
+  void give_units_back(u32 first) { used_units_.erase(first); }
 
   std::map<u32, ShimStream> streams_;
   std::optional<HostMessage> answer_;
-  Buffer segments_, responses_, dump_, statistics_;
-  u32 next_unit_ = 0;
-  std::map<u32, u32> used_units_;            // first to count
-  std::map<u32, std::set<u32>> free_units_;  // count to firsts
+  Buffer segments_, responses_, statistics_;
+  std::map<u32, u32> used_units_;  // of the segment list: first and count
 };
 
 }  // namespace host

@@ -12,6 +12,8 @@ constexpr u64 kChannelSize = 0x4000;
 constexpr u64 kRegisters[] = {0x1800, 0x1000}, kData[] = {0x3000, 0x2000};  // by direction
 constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
 enum ChannelRegister : u64 {
+  kAddressLow = 0x00,
+  kAddressHigh = 0x04,
   kPlacement = 0x08,
   kThreshold = 0x0C,
   kEnable = 0x10,
@@ -50,9 +52,13 @@ void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
   look_again();
 }
 
-u32 Shim::waiting(Direction direction, u32 number) {
-  advance(channels_[direction][number], direction);
-  return static_cast<u32>(channels_[direction][number].fifo.size());
+void Shim::lose_power() {
+  catch_up();
+  for (auto& channels : channels_)
+    for (Channel& channel : channels) channel = {.peripheral = channel.peripheral};
+  mask_ = {~0u, ~0u};
+  storage_ = {};
+  update_lines();
 }
 
 void Shim::raise_timeout(Direction direction, u32 number) {
@@ -99,7 +105,7 @@ void Shim::advance(Channel& channel, Direction direction) {
   }
 }
 
-void Shim::advance_all() {
+void Shim::catch_up() {
   for (const Direction direction : {receive, transmit})
     for (Channel& channel : channels_[direction]) advance(channel, direction);
 }
@@ -133,7 +139,7 @@ void Shim::update_lines() {
 
 // Looks at the lines now, and again when the next FIFO can have reached its threshold.
 void Shim::look_again() {
-  advance_all();
+  catch_up();
   update_lines();
   Time next = 0;
   for (const Direction direction : {receive, transmit})
@@ -165,6 +171,8 @@ u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
 void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
   advance(channel, direction);
   switch (offset) {
+    case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
+    case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
     case kPlacement: channel.size = 4 * Placement{value}.size; break;
     case kThreshold: channel.threshold = value; break;
     case kEnable:

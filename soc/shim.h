@@ -3,7 +3,7 @@
 //
 //   soc::Peripheral tone{.unit = 4, .rate = 48'000};
 //   shim.connect(soc::Shim::transmit, 0, tone);
-//   ... tone.taken is what it was sent
+//   ... shim.catch_up(), and tone.taken is what it was sent
 #pragma once
 #include <array>
 #include <deque>
@@ -42,7 +42,11 @@ class Shim : public Device {
   Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on);
 
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
-  u32 waiting(Direction direction, u32 channel);  // bytes in the FIFO
+  void catch_up();    // the peripherals' data is as of the last access; this brings it up to now
+  void lose_power();  // and with it every setting
+  u64 peripheral_address(Direction direction, u32 channel) const {
+    return channels_[direction][channel].address;
+  }
   void raise_timeout(Direction direction, u32 channel);
   void raise_unavailable(Direction direction, u32 channel);
 
@@ -54,6 +58,7 @@ class Shim : public Device {
 
   struct Channel {
     std::deque<u8> fifo;
+    u64 address = 0;  // of the peripheral
     u32 size = 0, threshold = 0;
     bool enabled = false, interrupts = false;
     Peripheral* peripheral = nullptr;
@@ -68,7 +73,6 @@ class Shim : public Device {
   u32 level(const Channel& channel, Direction direction) const;
   bool wants_service(Direction direction, u32 number) const;
   u32 service_status(Direction direction) const;
-  void advance_all();
   void update_lines();
   void look_again();
 

@@ -1,69 +1,124 @@
 // needs: images/dmashimfw
-// The DMA shim firmware as its host uses it, judged by what peripherals, memory and host see.
+// Buffers on their way between the host's memory and peripherals.
 #include <gtest/gtest.h>
 
-#include <numeric>
-#include <random>
+#include <deque>
 
-#include "host/image_path.h"
-#include "host/shim_driver.h"
+#include "dmashim/device_types.h"
+#include "tests/dmashim/machine.h"
 
 namespace {
-constexpr FifoConfiguration kFifo{
-    .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};
+// Together a whole number of every device's units: a device takes no parts of them.
+const std::vector<std::vector<std::pair<u32, u32>>> kShapes = {
+    {{0, 4096}}, {{1, 1}}, {{3, 5000}, {0, 0}, {63, 130}}, {{4095, 2}, {64, 64}}, {{56, 9011}}};
 
-struct Machine {
-  explicit Machine(std::initializer_list<std::pair<DeviceType, u32>> devices = {
-                       {kMca, 2}, {kUart, 2}, {kSpi, 1}}) {
-    session.boot();
-    driver.set_up(host::ShimDriver::describe(devices));
-  }
-
-  // A buffer of a byte pattern, in stretches of any address and length.
-  host::ShimBuffer fill(const std::vector<std::pair<u32, u32>>& offsets_and_lengths,
-                        std::vector<u8>& content) {
-    host::ShimBuffer buffer;
-    for (const auto& [offset, length] : offsets_and_lengths) {
-      const host::Buffer memory = session.memory.allocate(offset + length);
-      for (u32 i = 0; i < length; ++i) {
-        const u8 byte = static_cast<u8>(random());
-        memory.bytes[offset + i] = std::byte{byte};
-        content.push_back(byte);
-      }
-      buffer.stretches.push_back({memory.address + offset, length});
-    }
-    return buffer;
-  }
-  std::vector<u8> content(const host::ShimBuffer& buffer) {
-    std::vector<u8> bytes;
-    for (const auto& [address, length] : buffer.stretches)
-      for (const std::byte byte : session.memory.at(address, length).bytes)
-        bytes.push_back(std::to_integer<u8>(byte));
-    return bytes;
-  }
-
-  soc::Chip chip;
-  soc::ShimBoard board{chip};
-  host::Session session{host::image_path("dmashimfw"), chip};
-  host::ShimDriver driver{session};
-  std::mt19937 random{1};
+struct Device {
+  const char* name;
+  u32 endpoint, shim;
+  u32 unit;
+  u64 rate;
 };
+std::ostream& operator<<(std::ostream& out, const Device& device) { return out << device.name; }
 
-constexpr u32 kMca0 = 40, kUart0 = 60;
+class Streams : public testing::TestWithParam<Device> {};
+INSTANTIATE_TEST_SUITE_P(Dmashim, Streams,
+                         testing::Values(Device{"stereo at 48 kHz", kMca0, kAudioShim, 4, 48'000},
+                                         Device{"eight channels of 32 bits", kMca0, kAudioShim, 32, 48'000},
+                                         Device{"UART at 921600 baud", kUart0, kUartShim, 1, 92'160},
+                                         Device{"serial bus at 8 MHz", kSpi0, kSpiShim, 1, 1'000'000}));
 
-TEST(Streams, AnyAddressAndLengthArrivesByteForByte) {
+TEST_P(Streams, SendsAnyAddressAndLengthWithoutGaps) {
+  const Device& device = GetParam();
   Machine machine;
-  soc::Peripheral peripheral{.unit = 1, .rate = 1'000'000};
-  machine.board.shims[2].connect(soc::Shim::transmit, 0, peripheral);
-  auto& stream = machine.driver.endpoint(kMca0);
+  soc::Peripheral peripheral{.unit = device.unit, .rate = device.rate};
+  machine.board.shims[device.shim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(device.endpoint);
   stream.configure(kFifo);
-  std::vector<u8> sent;
+  Bytes sent;
   std::vector<u32> tags;
-  for (const auto& stretches : std::vector<std::vector<std::pair<u32, u32>>>{
-           {{0, 4096}}, {{1, 1}}, {{3, 5000}, {0, 0}, {63, 130}}, {{4095, 2}, {64, 64}}, {{56, 9000}}})
-    tags.push_back(stream.enqueue(machine.fill(stretches, sent)));
+  for (const auto& shape : kShapes) {
+    const Memory memory = machine.allocate(shape);
+    for (const u8 byte : memory.content()) sent.push_back(byte);
+    tags.push_back(stream.enqueue(memory.buffer));
+  }
   for (const u32 tag : tags) stream.wait(tag);
   EXPECT_EQ(peripheral.taken, sent);
   EXPECT_EQ(peripheral.gaps, 0u);
+}
+
+TEST_P(Streams, ReceivesIntoAnyAddressAndLengthWithoutLoss) {
+  const Device& device = GetParam();
+  Machine machine;
+  Sender peripheral(device.unit, device.rate);
+  auto& stream = machine.driver.endpoint(device.endpoint + 1);
+  stream.configure(kFifo);
+  std::vector<Memory> memories;
+  std::vector<u32> tags;
+  for (const auto& shape : kShapes) {
+    memories.push_back(machine.allocate(shape));
+    tags.push_back(stream.enqueue(memories.back().buffer));
+  }
+  std::vector<Bytes> around;
+  for (const Memory& memory : memories) around.push_back(memory.around());
+  machine.board.shims[device.shim].connect(soc::Shim::receive, 0, peripheral);
+  for (const u32 tag : tags) stream.wait(tag);
+  Bytes received;
+  for (std::size_t i = 0; i < memories.size(); ++i) {
+    EXPECT_EQ(memories[i].around(), around[i]);
+    for (const u8 byte : memories[i].content()) received.push_back(byte);
+  }
+  EXPECT_EQ(received, first(peripheral.sent, received.size()));
+}
+
+TEST(AllStreams, EveryDeviceOfEveryShimAtOnce) {
+  const Devices devices = {{kSpi, 6}, {kUart, 9},          {kMca, 12},          {kDpa, 5},
+                           {kPdm, 1}, {kAlwaysOnKrov, 13}, {kAlwaysOnSpare, 2}, {kAlwaysOnPdm, 1}};
+  Machine machine(devices);
+  struct Stream {
+    host::ShimStream& stream;
+    std::unique_ptr<soc::Peripheral> peripheral;
+    std::vector<Memory> memories;
+    std::vector<u32> tags;
+  };
+  std::deque<Stream> sending, receiving;
+  std::map<u32, u32> used_channels;  // by shim
+  for (const auto& [type, count] : devices)
+    for (u32 device = 0; device < count; ++device) {
+      const u32 endpoint = endpoint_of_device(type, device), shim = kDevices[type].shim;
+      const u32 channel = used_channels[shim]++;
+      const u32 unit = type >= kMca ? 4 : 1, rate = type >= kMca ? 48'000 : 100'000;
+      if (kDevices[type].transmits) {
+        auto peripheral = std::make_unique<soc::Peripheral>(unit, rate);
+        machine.board.shims[shim].connect(soc::Shim::transmit, channel, *peripheral);
+        sending.emplace_back(machine.driver.endpoint(endpoint), std::move(peripheral));
+      }
+      if (kDevices[type].receives) {
+        auto peripheral = std::make_unique<Sender>(unit, rate);
+        machine.board.shims[shim].connect(soc::Shim::receive, channel, *peripheral);
+        receiving.emplace_back(machine.driver.endpoint(endpoint + 1), std::move(peripheral));
+      }
+    }
+  EXPECT_EQ(sending.size() + receiving.size(), 91u);
+  for (auto* const streams : {&sending, &receiving})
+    for (Stream& stream : *streams) {
+      stream.stream.configure(kFifo);
+      for (u32 i = 0; i < 2; ++i) {
+        stream.memories.push_back(
+            machine.allocate({{machine.random() % 4096, 4 * (100 + machine.random() % 100)}}));
+        stream.tags.push_back(stream.stream.enqueue(stream.memories.back().buffer));
+      }
+    }
+  for (auto* const streams : {&sending, &receiving})
+    for (Stream& stream : *streams) {
+      SCOPED_TRACE(stream.stream.index);
+      Bytes content;
+      for (const u32 tag : stream.tags) stream.stream.wait(tag);
+      for (const Memory& memory : stream.memories)
+        for (const u8 byte : memory.content()) content.push_back(byte);
+      const Bytes& passed =
+          streams == &sending ? stream.peripheral->taken : static_cast<Sender&>(*stream.peripheral).sent;
+      EXPECT_EQ(content, first(passed, content.size()));
+      EXPECT_EQ(stream.peripheral->gaps, 0u);
+    }
 }
 }  // namespace

@@ -1,0 +1,139 @@
+// needs: images/dmashimfw
+// Streams that the host looks at, holds, goes on with or has repeated.
+#include <gtest/gtest.h>
+
+#include "tests/dmashim/machine.h"
+
+namespace {
+struct Playing : testing::Test {
+  Playing() {
+    machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+    stream.configure(kFifo);
+  }
+  void run(soc::Time milliseconds) { machine.session.run_for(milliseconds * soc::kMillisecond); }
+  u64 taken() {
+    machine.board.shims[kAudioShim].catch_up();
+    return peripheral.taken.size();
+  }
+
+  Machine machine;
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  host::ShimStream& stream = machine.driver.endpoint(kMca0);
+};
+
+TEST_F(Playing, PositionFollowsThePeripheral) {
+  constexpr u32 kLength = 4000;
+  std::map<u32, u32> starts{{0, 0}};  // by tag
+  for (u32 i = 0; i < 3; ++i) starts[stream.enqueue(machine.allocate({{100, kLength}}).buffer)] = i * kLength;
+  u32 unknown = 0;
+  while (taken() < 3 * kLength - 200) {
+    machine.session.run_for(machine.random() % soc::kMillisecond);
+    const u64 before = taken();
+    const auto [tag, bytes] = stream.query();
+    if (tag) {
+      EXPECT_GE(starts[tag] + bytes, before);
+      EXPECT_LE(starts[tag] + bytes, taken());
+    } else {  // while the FIFO still holds the end of an earlier piece
+      EXPECT_EQ(bytes, 0u);
+      ++unknown;
+    }
+  }
+  EXPECT_LT(unknown, 20u);
+}
+
+TEST_F(Playing, PauseHoldsTheStreamAndResumeGoesOn) {
+  const Memory first = machine.allocate({{0, 8000}}), second = machine.allocate({{9, 4000}});
+  const u32 tag = stream.enqueue(first.buffer);
+  for (u32 i = 0; i < 3; ++i) {
+    run(5);
+    stream.pause();
+    run(5);  // the FIFO runs empty
+    const u64 held_at = taken();
+    const auto [playing, bytes] = stream.query();
+    run(20);
+    EXPECT_EQ(taken(), held_at);
+    EXPECT_EQ(playing, tag);
+    EXPECT_EQ(bytes, held_at);
+    stream.resume();
+  }
+  run(5);
+  stream.pause();
+  const u32 last = stream.enqueue(second.buffer);  // another buffer has the same effect as resuming
+  stream.wait(last);
+  Bytes sent = first.content();
+  for (const u8 byte : second.content()) sent.push_back(byte);
+  EXPECT_EQ(peripheral.taken, sent);
+}
+
+TEST_F(Playing, ConfigurationWhilePausedWaitsForTheNextStream) {
+  const Memory memory = machine.allocate({{0, 2000}});
+  const u32 tag = stream.enqueue(memory.buffer);
+  run(2);
+  stream.pause();
+  stream.configure({.address = 4, .size = kFifo.size, .trigger = 100, .limit = 100, .reserved = 0});
+  stream.resume();
+  stream.wait(tag);
+  EXPECT_EQ(peripheral.taken, memory.content());
+  const soc::Shim& shim = machine.board.shims[kAudioShim];
+  EXPECT_EQ(shim.peripheral_address(soc::Shim::transmit, 0), kFifo.address);
+  stream.wait(stream.enqueue(memory.buffer));
+  EXPECT_EQ(shim.peripheral_address(soc::Shim::transmit, 0), 4u);
+}
+
+// The first stream of an always-on shim sets the whole shim up.
+TEST(AlwaysOn, StreamThatStartsLeavesOneOnHoldAlone) {
+  constexpr u32 kKrov0 = 140, kKrov1 = 142;
+  Machine machine({{kAlwaysOnKrov, 2}});
+  soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;
+  machine.board.shims[4].connect(soc::Shim::transmit, 0, first);
+  machine.board.shims[4].connect(soc::Shim::transmit, 1, second);
+  auto &held = machine.driver.endpoint(kKrov0), &other = machine.driver.endpoint(kKrov1);
+  held.configure(kFifo);
+  other.configure(kFifo);
+  const Memory memory = machine.allocate({{0, 2000}});
+  const u32 tag = held.enqueue(memory.buffer);
+  machine.session.run_for(5 * soc::kMillisecond);
+  held.pause();
+  other.wait(other.enqueue(memory.buffer));
+  held.resume();
+  held.wait(tag);
+  EXPECT_EQ(first.taken, memory.content());
+  EXPECT_EQ(second.taken, memory.content());
+}
+
+TEST_F(Playing, RepeatedBuffersFollowEachOtherWithoutGapsUntilAStop) {
+  Bytes round;
+  for (const u32 length : {600u, 1000u}) {
+    const Memory memory = machine.allocate({{33, length}}, true);
+    for (const u8 byte : memory.content()) round.push_back(byte);
+    stream.enqueue(memory.buffer);
+  }
+  run(100);
+  EXPECT_EQ(peripheral.gaps, 0u);
+  ASSERT_GT(taken(), 10 * round.size());
+  for (u64 i = 0; i < taken(); ++i) ASSERT_EQ(peripheral.taken[i], round[i % round.size()]) << i;
+  EXPECT_EQ(stream.stop().size(), 2u);
+}
+
+TEST_F(Playing, StatisticsTellHowTheTimeIsSpent) {
+  machine.driver.reset_statistics();
+  const soc::Time start = machine.chip.core.now(), busy_before = machine.chip.core.busy();
+  stream.wait(stream.enqueue(machine.allocate({{0, 20'000}}).buffer));
+  const ShimStatistics statistics = machine.driver.statistics();
+  const auto ticks = [](soc::Time time) { return static_cast<double>(time) * 24 / soc::kMicrosecond; };
+  const double elapsed = static_cast<double>(statistics.elapsed);
+  EXPECT_NEAR(elapsed, ticks(machine.chip.core.now() - start), 500);
+  EXPECT_NEAR(static_cast<double>(statistics.busy + statistics.idle), elapsed, elapsed / 100);
+  EXPECT_LT(statistics.interrupts, ticks(machine.chip.core.busy() - busy_before));
+  constexpr u64 kTransmits =
+      2 * 3 + 1;  // channels are numbered over all shims, and there are three devices before
+  for (u64 k = 0; k < std::size(statistics.channels); ++k)
+    EXPECT_EQ(statistics.channels[k] != 0, k == kTransmits) << k;
+  EXPECT_LT(statistics.channels[kTransmits], statistics.interrupts);
+  EXPECT_GE(statistics.passes, 5u);  // a piece each
+  EXPECT_LE(statistics.sleeps, statistics.passes);
+
+  machine.driver.reset_statistics();
+  EXPECT_EQ(machine.driver.statistics().interrupts, 0u);
+}
+}  // namespace

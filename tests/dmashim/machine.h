@@ -1,0 +1,96 @@
+// The DMA shim firmware on its chip, with memory for its buffers and devices that the test plays.
+#pragma once
+#include <random>
+
+#include "host/image_path.h"
+#include "host/shim_driver.h"
+
+constexpr FifoConfiguration kFifo{
+    .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};
+
+// First endpoints: those of the transmitting devices; the receiving one is the next.
+constexpr u32 kSpi0 = 20, kMca0 = 40, kUart0 = 60;
+constexpr u32 kSpiShim = 0, kUartShim = 1, kAudioShim = 2;
+
+using Bytes = std::vector<u8>;
+
+// The same numbers in each run.
+class Random {
+ public:
+  u32 operator()() { return static_cast<u32>(engine_()); }
+
+ private:
+  std::mt19937 engine_{1};
+};
+
+// Stretches in memory of random bytes.
+struct Memory {
+  host::ShimBuffer buffer;
+  std::vector<std::span<std::byte>> stretches, surroundings;
+
+  static Bytes read(const std::vector<std::span<std::byte>>& parts) {
+    Bytes bytes;
+    for (const auto& part : parts)
+      for (const std::byte byte : part) bytes.push_back(std::to_integer<u8>(byte));
+    return bytes;
+  }
+  Bytes content() const { return read(stretches); }
+  Bytes around() const { return read(surroundings); }
+};
+
+using Devices = std::initializer_list<std::pair<DeviceType, u32>>;
+
+// The firmware knows its hardware, but shares no memory with the host yet.
+struct BareMachine {
+  explicit BareMachine(Devices devices) {
+    session.boot();
+    driver.place(host::ShimDriver::describe(devices));
+  }
+
+  soc::Chip chip;
+  soc::ShimBoard board{chip};
+  host::Session session{host::image_path("dmashimfw"), chip};
+  host::ShimDriver driver{session};
+  Random random;
+};
+
+struct Machine : BareMachine {
+  explicit Machine(Devices devices = {{kSpi, 1}, {kUart, 2}, {kMca, 2}}) : BareMachine(devices) {
+    driver.share_memory();
+  }
+
+  // Each stretch begins so many bytes behind the start of a page.
+  Memory allocate(const std::vector<std::pair<u32, u32>>& offsets_and_lengths, bool repeat = false) {
+    Memory memory;
+    memory.buffer.repeat = repeat;
+    for (const auto& [offset, length] : offsets_and_lengths) {
+      const auto [address, bytes] = session.memory.allocate(offset + length);
+      for (std::byte& byte : bytes) byte = std::byte(random());
+      memory.buffer.stretches.push_back({address + offset, length});
+      memory.stretches.push_back(bytes.subspan(offset, length));
+      memory.surroundings.push_back(bytes.first(offset));
+      memory.surroundings.push_back(bytes.subspan(offset + length));
+    }
+    return memory;
+  }
+};
+
+// A device that sends random bytes and remembers them.
+struct Sender : soc::Peripheral {
+  Sender(u32 unit, u64 rate) : Peripheral{.unit = unit, .rate = rate} {
+    give = [this](std::span<u8> bytes) {
+      if (!sends) return false;
+      for (u8& byte : bytes) sent.push_back(byte = static_cast<u8>(random()));
+      return true;
+    };
+  }
+  Sender(const Sender&) = delete;
+
+  bool sends = true;
+  Bytes sent;
+  Random random;
+};
+
+inline Bytes first(const Bytes& bytes, std::size_t size) {
+  return {bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(std::min(size, bytes.size()))};
+}

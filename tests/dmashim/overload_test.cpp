@@ -1,0 +1,72 @@
+// needs: images/dmashimfw
+// More than the firmware or its host can take.
+#include <gtest/gtest.h>
+
+#include "tests/dmashim/machine.h"
+
+namespace {
+struct Overload : testing::Test {
+  Overload() {
+    machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+    stream.configure(kFifo);
+  }
+
+  Machine machine;
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  host::ShimStream& stream = machine.driver.endpoint(kMca0);
+};
+
+TEST_F(Overload, TooManyBuffersAreRefusedUntilTheHostKnows) {
+  const Memory memory = machine.allocate({{0, 100}});
+  std::vector<u32> tags;
+  for (u32 i = 0; i < 31; ++i) tags.push_back(stream.enqueue(memory.buffer));
+  const auto expect_refusal = [&] {
+    try {
+      stream.enqueue(memory.buffer);
+      FAIL() << "accepted";
+    } catch (const host::ShimRefusal& refusal) {
+      EXPECT_EQ(refusal.error, kNoFreeBuffer);
+    }
+  };
+  expect_refusal();
+  for (const u32 tag : tags) EXPECT_EQ(stream.wait(tag).bytes, 100u);
+  expect_refusal();
+  stream.wait(stream.enqueue(memory.buffer, true));
+  stream.wait(stream.enqueue(memory.buffer));
+  EXPECT_EQ(peripheral.taken.size(), 33 * 100u);
+}
+
+TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
+  constexpr u32 kPings = 60, kBuffers = 20;  // the outbox holds 64 answers, and as many requests may wait
+  Bytes sent;
+  for (u32 i = 0; i < kBuffers; ++i) {
+    const Memory memory = machine.allocate({{i, 1000}});
+    for (const u8 byte : memory.content()) sent.push_back(byte);
+    stream.enqueue(memory.buffer);
+  }
+  host::Mailbox& mailbox = machine.session.mailbox;
+  const std::size_t start = mailbox.transcript.size();
+  mailbox.set_reading(false);
+  for (u32 tag = 1; tag <= kPings; ++tag)
+    mailbox[kShimMailboxEndpoint].send(host_message(kMca0, tag, kPing).word);
+  const soc::Time busy = machine.chip.core.busy();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.gaps, 0u);
+  EXPECT_LT(machine.chip.core.busy() - busy, 5 * soc::kMillisecond);
+
+  mailbox.set_reading(true);
+  machine.session.run_for(soc::kMillisecond);
+  u32 pings = 0, buffers = 0;
+  for (std::size_t i = start; i < mailbox.transcript.size(); ++i) {
+    const HostMessage message{mailbox.transcript[i].word};
+    if (mailbox.transcript[i].from_host || mailbox.transcript[i].endpoint != kShimMailboxEndpoint) continue;
+    if (message.opcode == kComplete)
+      EXPECT_EQ(message.tag, ++buffers);
+    else
+      EXPECT_EQ(message.tag, ++pings);
+  }
+  EXPECT_EQ(buffers, kBuffers);
+  EXPECT_EQ(pings, kPings);
+}
+}  // namespace

@@ -1,0 +1,206 @@
+// needs: images/dmashimfw
+// A host that asks for anything. The firmware must neither stop nor write to memory that it was not given.
+#include <gtest/gtest.h>
+
+#include "dmashim/device_types.h"
+#include "tests/dmashim/machine.h"
+
+namespace {
+// Memory of which only some stretches are ever handed out for data.
+class Arena {
+ public:
+  static constexpr u32 kStretches = 64;
+
+  Arena(host::Session& session, Random& random)
+      : random_(random), memory_(session.memory.allocate(kStretches * 10'000)) {
+    for (std::byte& byte : memory_.bytes) byte = std::byte(random_());
+    u32 next = 0;
+    for (Stretch& stretch : stretches_) {
+      stretch = {next + 1 + random_() % 100, random_() % 4 ? 1 + random_() % 300 : 1 + random_() % 9000};
+      next = stretch.offset + stretch.length;
+    }
+    untouchable_ = read_untouchable();
+  }
+
+  // Often up to the very edge.
+  PageEntry random_entry() {
+    const auto [offset, length] = stretches_[random_() % kStretches];
+    const u32 skipped = random_() % 2 ? 0 : random_() % length, left = length - skipped;
+    return {memory_.address + offset + skipped, random_() % 2 ? left : random_() % (left + 1)};
+  }
+
+  bool is_intact() const { return read_untouchable() == untouchable_; }
+
+ private:
+  struct Stretch {
+    u32 offset, length;
+  };
+
+  std::vector<std::byte> read_untouchable() const {
+    std::vector<std::byte> bytes(memory_.bytes.begin(), memory_.bytes.end());
+    for (const auto& [offset, length] : stretches_) std::fill_n(bytes.begin() + offset, length, std::byte{0});
+    return bytes;
+  }
+
+  Random& random_;
+  host::Buffer memory_;
+  std::array<Stretch, kStretches> stretches_;
+  std::vector<std::byte> untouchable_;
+};
+
+// Buffer descriptors and FIFO configurations, good and bad, at some units. The page count of a descriptor that starts
+// elsewhere would be 0 or part of an address, and is refused.
+class Segments {
+ public:
+  static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,
+                       kMostPages = kDistance - BufferDescriptor::kUnits;
+
+  Segments(host::Session& session, Random& random, Arena& arena)
+      : memory(session.memory.allocate(kUnits * kSegmentUnit)), random_(random), arena_(arena) {}
+
+  u32 random_unit() const {
+    const u32 unit = random_() % 64 * kDistance;
+    return random_() % 8 ? unit : unit + random_() % kDistance;
+  }
+
+  void change_one() {
+    const u32 unit = random_() % 64 * kDistance;
+    if (unit < 16 * kDistance) {
+      const u32 size = random_() % 4 ? kFifo.size : random_();
+      put(unit, FifoConfiguration{random_(), size, random_() % 300, random_() % 300, 0});
+      return;
+    }
+    put(unit, BufferDescriptor{.page_count = random_() % (kMostPages + 1)});
+    for (u32 i = 0; i < kMostPages; ++i) {
+      PageEntry entry = arena_.random_entry();
+      if (random_() % 16 == 0) entry.address |= u64{1} << (48 + random_() % 16);  // there is no such address
+      put(unit + BufferDescriptor::kUnits + i, entry);
+    }
+  }
+
+  const host::Buffer memory;
+
+ private:
+  template <typename Record>
+  void put(u32 unit, const Record& record) {
+    std::memcpy(&memory.bytes[unit * kSegmentUnit], &record, sizeof record);
+  }
+
+  Random& random_;
+  Arena& arena_;
+};
+
+HostMessage random_request(Random& random, const Segments& segments) {
+  if (random() % 16 == 0) return {random() | u64{random()} << 32};
+  constexpr u32 kEndpointsInUse[] = {0, 3, 20, 21, 40, 41, 42, 43, 60, 61, 140, 141, 211, 100};
+  constexpr u32 kOpcodes[] = {kEnqueue, kEnqueue, kEnqueue, kEnqueue, kConfigure,
+                              kQuery,   kQuery,   kPause,   kResume,  kStop};
+  const u32 endpoint = kEndpointsInUse[random() % std::size(kEndpointsInUse)];
+  const u32 opcode = random() % 8 ? kOpcodes[random() % std::size(kOpcodes)] : random() % 20;
+  return host_message(endpoint, random() % 36, opcode, random() % 8, segments.random_unit());
+}
+
+struct Line {
+  Sender sender{4, 50'000};
+  soc::Peripheral taker{.unit = 4, .rate = 50'000};
+};
+
+TEST(AnyHost, DoesNotStopTheFirmware) {
+  BareMachine machine({{kSpi, 1}, {kUart, 1}, {kMca, 2}, {kAlwaysOnKrov, 1}, {kAlwaysOnPdm, 1}});
+  auto& [chip, board, session, driver, random] = machine;
+  std::array<Line, 6> lines;
+  for (u32 i = 0; const auto& [shim, channel] : {std::pair{0, 0}, {1, 0}, {2, 0}, {2, 1}, {3, 0}, {4, 0}}) {
+    board.shims[shim].connect(soc::Shim::receive, channel, lines[i].sender);
+    board.shims[shim].connect(soc::Shim::transmit, channel, lines[i++].taker);
+  }
+
+  Arena arena(session, random);
+  Segments segments(session, random, arena);
+  for (u32 i = 0; i < 500; ++i) segments.change_one();
+  const host::Buffer responses = session.memory.allocate(kEndpoints * kTags * sizeof(BufferTimes)),
+                     rest = session.memory.allocate(1 << 16);
+  driver.set(kSegmentListPage, segments.memory, Segments::kUnits);
+  driver.set(kResponsePage, responses, kEndpoints * kTags);
+  for (const u32 parameter : {kDumpTextPage, kWrapperTunablesPage, kFabricTunablesPage, kPowerRegistersPage})
+    driver.set(parameter, rest, 24);
+  driver.set(kStatisticsPage, rest, 100, kPerfEndpoint);
+
+  for (u32 step = 0; step < 3000; ++step) {
+    SCOPED_TRACE(step);
+    if (random() % 4 == 0) segments.change_one();
+    driver.request(random_request(random, segments), 20 * soc::kMicrosecond);
+    if (random() % 4 == 0) session.run_for(random() % (400 * soc::kMicrosecond));
+    if (step % 500 == 0) {
+      ASSERT_TRUE(arena.is_intact());
+    }
+  }
+  for (const u32 endpoint : {20, 21, 40, 41, 42, 43, 60, 61, 140, 141, 211}) {
+    driver.request(host_message(endpoint, 0, kStop));
+    session.run_for(soc::kMillisecond);
+    const auto answer = driver.request(host_message(endpoint, 9, kQuery));
+    ASSERT_TRUE(answer) << endpoint;
+    EXPECT_EQ(answer->word, host_message(endpoint, 9, kPosition).word) << endpoint;
+  }
+  EXPECT_TRUE(arena.is_intact());
+  const std::vector<std::byte> untouched(rest.bytes.begin() + 100, rest.bytes.end());
+  EXPECT_EQ(untouched, std::vector<std::byte>(untouched.size()));
+}
+// Replaces some fields by values at and behind the edges.
+template <typename Field>
+void spoil(Random& random, Field& field, std::initializer_list<std::type_identity_t<Field>> edges) {
+  if (random() % 8 == 0) field = edges.begin()[random() % edges.size()];
+}
+
+host::ShimDriver::Shims spoiled(Random& random, host::ShimDriver::Shims shims) {
+  constexpr u64 kNowhere = u64{1} << 50;
+  for (ShimSetup& shim : shims.shims) {
+    spoil(random, shim.address, {0, 1, shim.address + 4, kNowhere, ~u64{0}});
+    spoil(random, shim.size, {0, 8, 0xFD000, u64{1} << 40, ~u64{0}});
+    for (u32* const line : {&shim.service_line, &shim.timeout_line, &shim.unavailable_line})
+      spoil(random, *line, {127, 128, 0x3FF, ~0u});
+    spoil(random, shim.fifo_memory, {0, 3, 255, ~0u});
+  }
+  for (MmioWindow& window : shims.windows) {
+    spoil(random, window.address, {0, 1, window.address + 4, kNowhere, ~u64{0}});
+    spoil(random, window.size, {0, 3, 8, u64{1} << 40, ~u64{0}});
+  }
+  for (DeviceCount& devices : shims.devices) {
+    spoil(random, devices.count, {0, 5, 20, 33, ~0u});
+    spoil(random, devices.first_channel, {0, 1, 3, 31, 32, 64, ~0u});
+  }
+  return shims;
+}
+
+TEST(AnyHost, MayDescribeItsHardwareWrongly) {
+  Random random;
+  u32 configured = 0, refused = 0;
+  for (u32 round = 0; round < 30; ++round) {
+    SCOPED_TRACE(round);
+    soc::Chip chip;
+    soc::ShimBoard board(chip);
+    host::Session session(host::image_path("dmashimfw"), chip);
+    host::ShimDriver driver(session);
+    session.boot();
+    const auto good =
+        host::ShimDriver::describe({{kSpi, 2}, {kUart, 2}, {kMca, 3}, {kDpa, 2}, {kAlwaysOnKrov, 2}});
+    driver.place(spoiled(random, good));
+    driver.share_memory();
+    const host::Buffer memory = session.memory.allocate(1000);
+    for (u32 endpoint = 4; endpoint < kEndpoints; ++endpoint) {
+      if (!driver.request(host_message(endpoint, 0, kPing), 20 * soc::kMicrosecond)) continue;
+      auto& stream = driver.endpoint(endpoint);
+      try {
+        stream.configure(kFifo);
+        stream.enqueue({.stretches = {{memory.address, 1000}}});
+        ++configured;
+      } catch (const host::ShimRefusal&) {
+        ++refused;
+      }
+    }
+    session.run_for(soc::kMillisecond);
+    EXPECT_EQ(driver.version(), kProtocolVersion);
+  }
+  EXPECT_GT(configured, 100u);
+  EXPECT_GT(refused, 100u);
+}
+}  // namespace

@@ -1,0 +1,82 @@
+// needs: images/dmashimfw
+// What the firmware restores after its sleep, in which the shims lose their settings.
+#include <gtest/gtest.h>
+
+#include "tests/dmashim/machine.h"
+
+namespace {
+struct Sleep : testing::Test {
+  // The shims of the always-on domain keep theirs.
+  void sleep_and_wake() {
+    machine.session.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
+    for (u32 shim = 0; shim < 3; ++shim) machine.board.shims[shim].lose_power();
+    machine.board.fabric.set(kTuned, 0, 8);
+    machine.session.run_for(soc::kSecond);
+    machine.chip.start(soc::map::kRam);
+    ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+  }
+
+  static constexpr u32 kTuned = 0x40;
+  Machine machine{{{kUart, 1}, {kMca, 2}, {kAlwaysOnKrov, 1}}};
+};
+
+TEST_F(Sleep, StreamsGoOn) {
+  soc::Peripheral audio{.unit = 4, .rate = 48'000}, always_on{.unit = 4, .rate = 48'000};
+  Sender uart(1, 10'000);
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, audio);
+  machine.board.shims[4].connect(soc::Shim::transmit, 0, always_on);
+  machine.board.shims[kUartShim].connect(soc::Shim::receive, 0, uart);
+  for (const u32 endpoint : {kMca0 + 2, kUart0 + 1, 140u}) {
+    SCOPED_TRACE(endpoint);
+    auto& stream = machine.driver.endpoint(endpoint);
+    stream.configure(kFifo);
+    const Memory memory = machine.allocate({{0, 4000}});
+    const u32 under_way = stream.enqueue(memory.buffer);
+    machine.session.run_for(5 * soc::kMillisecond);
+    sleep_and_wake();
+    EXPECT_EQ(stream.wait(under_way).bytes, 4000u);
+    for (soc::Peripheral* const peripheral : {&audio, &always_on}) peripheral->taken.clear();
+    stream.wait(stream.enqueue(memory.buffer));
+    const Bytes& passed = endpoint == kUart0 + 1 ? uart.sent
+                          : audio.taken.empty()  ? always_on.taken
+                                                 : audio.taken;
+    EXPECT_TRUE(std::ranges::equal(memory.content(), std::span(passed).last(4000)));
+  }
+}
+
+TEST_F(Sleep, TunablesAreWrittenAgain) {
+  const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
+                                                 {kTuned + 8, 0, ~0ull, 1},
+                                                 {kTuned + 16, 4, 0xF, 5}};
+  const host::Buffer memory = machine.session.memory.allocate(4096);
+  std::memcpy(memory.bytes.data(), tunables.data(), tunables.size() * sizeof(RegisterTunable));
+  soc::Storage& fabric = machine.board.fabric;
+  fabric.set(kTuned, 0x1111'1111'1111'1111, 8);
+  fabric.set(kTuned + 16, 0x25);
+  fabric.logs = true;
+  machine.driver.set(kFabricTunablesPage, memory, tunables.size() * sizeof(RegisterTunable));
+  const std::vector<soc::Storage::Write> written{
+      {kTuned, 8, 0x1211'1111'1111'11F1}};  // what would change nothing is left out
+  EXPECT_EQ(fabric.writes, written);
+  sleep_and_wake();
+  EXPECT_EQ(fabric.get(kTuned, 8), 0x1200'0000'0000'00F0u);
+}
+
+TEST_F(Sleep, HostMaySleepWhileBuffersMove) {
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const Memory memory = machine.allocate({{0, 10'000}});
+  const u32 tag = stream.enqueue(memory.buffer);
+  auto& management = machine.session.management;
+  management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(management.host_power(), KSQ_POWER_SLEEP_UNREACHABLE);
+  management.set_host_power(KSQ_POWER_ON);
+  stream.wait(tag);
+  EXPECT_EQ(peripheral.taken, memory.content());
+  EXPECT_EQ(peripheral.gaps, 0u);
+}
+}  // namespace

@@ -1,0 +1,96 @@
+// needs: images/dmashimfw
+// What the host is told of a transfer that it ends at any moment.
+#include <gtest/gtest.h>
+
+#include "tests/dmashim/machine.h"
+
+namespace {
+// What the firmware said of buffers since a point of the conversation: bytes, and those told before it took the stop.
+struct Told {
+  u64 bytes = 0, before_stop = 0;
+};
+Told told_since(const host::Session& session, std::size_t start) {
+  Told told;
+  for (std::size_t i = start; i < session.mailbox.transcript.size(); ++i) {
+    const host::Traffic& traffic = session.mailbox.transcript[i];
+    if (traffic.from_host || traffic.endpoint != kShimMailboxEndpoint) continue;
+    const HostMessage message{traffic.word};
+    if (message.opcode == kComplete) told.bytes += message.data;
+    if (message.opcode == kAcknowledge && message.data == kStop) told.before_stop = told.bytes;
+  }
+  return told;
+}
+
+struct Device {
+  const char* name;
+  u32 endpoint, shim, unit;
+};
+std::ostream& operator<<(std::ostream& out, const Device& device) { return out << device.name; }
+
+class Stops : public testing::TestWithParam<Device> {
+ protected:
+  static constexpr u64 kRate = 100'000;  // slow enough for the host to act between two units
+  static constexpr u32 kStops = 150;
+
+  Machine machine_;
+  // Three buffers, the last one with the FIFO's worth of them still to come.
+  const std::vector<Memory> memories{machine_.allocate({{30, 200}, {4090, 100}}),
+                                     machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
+  static constexpr u32 kBytes = 200 + 100 + 60 + 700;
+
+  // Some time after the first buffer was enqueued, later in each round.
+  void run_to_stop(u32 round) {
+    machine_.session.run_for(round * kBytes * 1.1 / GetParam().unit * soc::kSecond / kRate / kStops);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Dmashim, Stops,
+                         testing::Values(Device{"audio", kMca0, kAudioShim, 4},
+                                         Device{"UART", kUart0, kUartShim, 1}));
+
+TEST_P(Stops, TellWhatThePeripheralTook) {
+  soc::Peripheral peripheral{.unit = GetParam().unit, .rate = kRate};
+  machine_.board.shims[GetParam().shim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine_.driver.endpoint(GetParam().endpoint);
+  stream.configure(kFifo);
+  Bytes content;
+  for (const Memory& memory : memories)
+    for (const u8 byte : memory.content()) content.push_back(byte);
+  for (u32 round = 0; round < kStops; ++round) {
+    SCOPED_TRACE(round);
+    const std::size_t start = machine_.session.mailbox.transcript.size();
+    peripheral.taken.clear();
+    for (const Memory& memory : memories) stream.enqueue(memory.buffer);
+    run_to_stop(round);
+    stream.stop();
+    // A buffer is reported when its last bytes are in the FIFO; a stop drops those.
+    const Told told = told_since(machine_.session, start);
+    EXPECT_EQ(told.bytes, std::max<u64>(peripheral.taken.size(), told.before_stop));
+    EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
+    EXPECT_EQ(peripheral.taken, first(content, peripheral.taken.size()));
+  }
+}
+
+TEST_P(Stops, TellWhatThePeripheralGave) {
+  Sender peripheral(GetParam().unit, kRate);
+  peripheral.sends = false;
+  machine_.board.shims[GetParam().shim].connect(soc::Shim::receive, 0, peripheral);
+  auto& stream = machine_.driver.endpoint(GetParam().endpoint + 1);
+  stream.configure(kFifo);
+  for (u32 round = 0; round < kStops; ++round) {
+    SCOPED_TRACE(round);
+    const std::size_t start = machine_.session.mailbox.transcript.size();
+    peripheral.sent.clear();
+    for (const Memory& memory : memories) stream.enqueue(memory.buffer);
+    peripheral.sends = true;
+    run_to_stop(round);
+    stream.stop();
+    peripheral.sends = false;
+    const Told told = told_since(machine_.session, start);
+    Bytes content;
+    for (const Memory& memory : memories)
+      for (const u8 byte : memory.content()) content.push_back(byte);
+    EXPECT_EQ(told.bytes, std::min<u64>(peripheral.sent.size(), kBytes));
+    EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));
+  }
+}
+}  // namespace
