@@ -116,9 +116,18 @@ Buffer Session::variable(std::string_view symbol, u64 size) const {
 
 u32 Session::stop_code() const { return stop_code_.bytes.empty() ? 0 : stop_code_.at<u32>(); }
 
+// An image that stops before it has greeted its host cannot tell that it has written a crash log.
+std::optional<CrashLog> Session::find_untold_log() const {
+  constexpr u64 kSmallestPage = 4096;  // it begins on a page of the coprocessor
+  for (auto memory = chip.ram; !memory.empty(); memory = memory.subspan(kSmallestPage))
+    if (auto log = read_crash_log(memory)) return log;
+  return std::nullopt;
+}
+
 std::string Session::describe_stop() const {
   std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));
   if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols);
+  if (const auto log = find_untold_log()) return text + to_text(*log, image.symbols);
   return text + "it wrote no crash log\n" + chip.core.inspector.describe();
 }
 

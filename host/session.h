@@ -68,6 +68,7 @@ class Session {
  private:
   void fill_patches();
   std::string describe_spin() const;  // empty if it does not
+  std::optional<CrashLog> find_untold_log() const;
 
   u64 address_;
   Buffer stop_code_;

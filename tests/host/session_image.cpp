@@ -14,7 +14,16 @@
 #include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
 
-enum End : u32 { kLives, kReturns, kAborts, kLogsFatally, kWritesToNowhere, kOverflows, kLivesWithOwnRing };
+enum End : u32 {
+  kLives,
+  kReturns,
+  kAborts,
+  kLogsFatally,
+  kWritesToNowhere,
+  kOverflows,
+  kLivesWithOwnRing,
+  kAbortsEarly
+};
 PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 
 namespace {
@@ -58,6 +67,7 @@ void report_beats() {
 int main() {
   if (wanted_end.read() == kReturns) return 0;
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  if (wanted_end.read() == kAbortsEarly) KSQ_abort("nobody listens");
   if (KSQ_mbi_log_create(0) != KSQ_ST_OK) return 1;
   if (wanted_end.read() == kLivesWithOwnRing) {
     KSQ_kdebug_settings.own_ring = true;

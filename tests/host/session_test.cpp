@@ -159,6 +159,12 @@ TEST_F(Session, SaysWhyAnImageStopped) {
   }
 }
 
+TEST_F(Session, FindsTheCrashLogOfAnImageThatNeverGreetedIt) {
+  EXPECT_EQ(end(7), KSQ_STOP_ABORT);
+  EXPECT_TRUE(session.crash_logs.logs.empty());
+  EXPECT_NE(session.describe_stop().find("nobody listens"), std::string::npos) << session.describe_stop();
+}
+
 TEST_F(Session, KnowsAnOverflowingHandler) {
   session.image.patches().set('TEnd', 5);
   session.start();
