@@ -49,16 +49,16 @@ bool run_pending(KSQ_workloop* workloop) {
   return again;
 }
 
-KSQ_status retake_gate(KSQ_workloop* workloop, u32 depth) {
-  const KSQ_status status = KSQ_lock_lock(&workloop->gate);
+void retake_gate(KSQ_workloop* workloop, u32 depth) {
+  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&workloop->gate))) {
+  }  // somebody has ended the wait
   workloop->depth = depth;
-  return status;
 }
 
 void wait_for_wakeup(KSQ_workloop* workloop) {
   const u32 depth = KSQ_workloop_in_gate(workloop) ? _ksq_workloop_gate_release_all(workloop) : 0;
   ignore(KSQ_semaphore_wait(&workloop->wakeup));
-  if (depth) ignore(retake_gate(workloop, depth));
+  if (depth) retake_gate(workloop, depth);
 }
 
 void run_thread(void* argument) {
@@ -168,7 +168,8 @@ KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event) {
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(event)));
   const u32 depth = _ksq_workloop_gate_release_all(workloop);
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
-  return retake_gate(workloop, depth);
+  retake_gate(workloop, depth);
+  return KSQ_ST_OK;
 }
 
 KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds) {
@@ -181,7 +182,7 @@ KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
     status = _ksq_current_threads[0]->wait_status;
   }
-  ignore(retake_gate(workloop, depth));
+  retake_gate(workloop, depth);
   return status;
 }
 

@@ -190,7 +190,7 @@ TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
 
 TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
   int event;
-  native_start_thread(30, [&] {
+  _ksq_thread* const sleeper = native_start_thread(30, [&] {
     const GateGuard outer(loop_), inner(loop_);
     EXPECT_EQ(_ksq_workloop_sleep(&loop_, &event), KSQ_ST_OK);
     EXPECT_TRUE(KSQ_workloop_in_gate(&loop_));
@@ -205,7 +205,8 @@ TEST_F(Workloop, ItsGateIsOpenWhileSomebodySleepsInIt) {
   {
     const GateGuard gate(loop_);
     EXPECT_EQ(_ksq_workloop_wakeup(&event, 0), KSQ_ST_OK);
-    EXPECT_EQ(ran_, "a");
+    EXPECT_EQ(KSQ_thread_set_attribute(sleeper, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+    EXPECT_EQ(ran_, "a") << "nobody gets through a closed gate";
   }
   EXPECT_EQ(ran_, "as");
   EXPECT_EQ(_ksq_workloop_wakeup(&event, 0), KSQ_ST_NOTHING_TO_DO);
