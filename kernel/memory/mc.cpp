@@ -93,7 +93,8 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
     if (mapping.flags.type != KSQ_MC_CACHED) mc_grant_access(mapping, kMapData);
     KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
   }
-  mapping.vaddr = 0;
+  const SpinlockGuard lock(mappings_lock);
+  std::construct_at(&mapping);  // without a type, nobody can take the memory again
   return KSQ_ST_OK;
 }
 

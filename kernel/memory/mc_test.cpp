@@ -106,6 +106,7 @@ TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
     EXPECT_EQ(operations(), expected(on_release));
     EXPECT_TRUE(native_pages.empty());
     EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_INVALID);
+    EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_BAD_STATE);
   }
 }
 

@@ -54,4 +54,5 @@ void KSQ_scheduler_pause(s64 microseconds) {
   const InterruptsBrieflyOff guard;
   KSQ_timer_call_after(&call, static_cast<u64>(microseconds));
   wait_for_event(address_of(&call), guard);
+  KSQ_timer_cancel(&call);  // somebody may have ended the wait before
 }

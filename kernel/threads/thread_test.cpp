@@ -9,6 +9,7 @@
 #include "kernel/native/interrupts.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/stopped.h"
+#include "kernel/native/timers.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/terminator.h"
 
@@ -84,6 +85,17 @@ TEST_F(Thread, IsSuspendedAndResumed) {
   EXPECT_EQ(KSQ_thread_set_attribute(lower, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
   KSQ_scheduler_pause(100);
   EXPECT_EQ(steps, 3u);
+}
+
+TEST_F(Thread, LeavesNoTimerBehindWhenAPauseIsCutShort) {
+  bool has_paused = false;
+  _ksq_thread* const thread = native_start_thread(kPriority, [&] {
+    KSQ_scheduler_pause(1000);
+    has_paused = true;
+  });
+  EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+  EXPECT_TRUE(has_paused);
+  EXPECT_FALSE(native_has_timer_call());
 }
 
 // The event comes between the thread's announcement and its wait.
