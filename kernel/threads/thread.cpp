@@ -22,6 +22,19 @@ struct Thread : _ksq_thread {
   _ksq_thread_context registers;
 };
 
+Thread* make_record(const char* name, u8 priority) {
+  Thread* const thread = static_cast<Thread*>(calloc(1, sizeof(Thread)));
+  if (!thread) return nullptr;
+  thread->name = name;
+  thread->priority = thread->base_priority = priority;
+  thread->mode = kDefaultMode;
+  thread->nub.thread = thread;
+  thread->values[0] = thread->inline_values;
+  thread->context = &thread->registers;
+  thread->accounting = _ksq_pulvo_thread_init();
+  return thread;
+}
+
 struct Stack {
   u64 base, size;
   u32 flags = 0;
@@ -113,19 +126,12 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   if (priority < kLowestPriority || priority > kHighestPriority || !is_valid_stack(stack_base, stack_size))
     return KSQ_THREAD_NONE;
 
-  Thread* const thread = static_cast<Thread*>(calloc(1, sizeof(Thread)));
+  Thread* const thread = make_record(name, static_cast<u8>(priority));
   if (!thread) return KSQ_THREAD_NONE;
-  thread->name = name;
-  thread->priority = thread->base_priority = static_cast<u8>(priority);
-  thread->mode = kDefaultMode;
-  thread->nub.thread = thread;
-  thread->values[0] = thread->inline_values;
-  thread->accounting = _ksq_pulvo_thread_init();
   const Stack stack = adopts ? start_up_stack() : prepare_stack(stack_base, stack_size);
   thread->stack_base = stack.base;
   thread->stack_size = stack.size;
   thread->flags = stack.flags;
-  thread->context = &thread->registers;
   prepare_registers(thread->registers, stack, entry, argument);
 
   bool is_complete = stack.base;
