@@ -67,5 +67,6 @@ KSQ_status KSQ_thread_join(_ksq_thread* thread) {
     thread->joiner = self;
     ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(join_object(self))));
   }
-  return KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED);
+  ignore(KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
+  return self->wait_status;
 }

@@ -135,6 +135,14 @@ TEST_F(Thread, EndsForWhoeverJoinsIt) {
                                                  unknown, values));
 }
 
+TEST_F(Thread, KnowsWhetherWhatItJoinsHasEnded) {
+  KSQ_status outcome = KSQ_ST_OK;
+  _ksq_thread* const paused = KSQ_thread_create("", wait, nullptr, nullptr, kStack, kPriority);
+  _ksq_thread* const joiner = native_start_thread(kPriority, [&] { outcome = KSQ_thread_join(paused); });
+  EXPECT_EQ(KSQ_thread_set_attribute(joiner, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
+  EXPECT_EQ(outcome, KSQ_ST_WAIT_ABORTED);
+}
+
 // The terminator is above it, but finds it ready. What it has allocated for its values goes with it.
 TEST_F(Thread, IsReclaimedAtOnce) {
   const u64 start = native_ticks;
