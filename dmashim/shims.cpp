@@ -31,13 +31,15 @@ void for_each_channel(const ChannelBits& bits, Action action) {
   }
 }
 
-// Only a channel whose interrupt is on can want anything.
+// Asks only shims with a channel whose interrupt is on.
 u64 wants_service(Direction direction) {
   u64 bits = 0;
-  for (u32 i = 0; i < kShims; ++i)
-    if (const Shim& shim = shims[i]; enabled_channels[direction] & shim.channels)
-      bits |= u64{read<ServiceStatus>(shim.window, group_of(i) + kInterruptWord[direction]).word}
-              << shim.base;
+  for (u64 left = enabled_channels[direction]; left;) {
+    const ShimChannel& channel = *shim_channels[direction][std::countr_zero(left)];
+    const Shim& shim = channel.shim;
+    bits |= u64{read<ServiceStatus>(shim.window, channel.interrupt_group).word} << shim.base;
+    left &= ~shim.channels;
+  }
   return bits & enabled_channels[direction];
 }
 

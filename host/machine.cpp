@@ -5,6 +5,7 @@
 #include "host/image_path.h"
 #include "host/neural_machine.h"
 #include "host/sensing_machine.h"
+#include "host/shim_machine.h"
 #include "kernel/protocol/system_endpoints.h"
 
 namespace host {
@@ -28,7 +29,7 @@ constexpr struct {
   std::string_view image;
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 } kMachines[] = {
-    {"neuralfw", make<NeuralMachine>}, {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>},
+    {"neuralfw", make<NeuralMachine>}, {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>}, {"dmashimfw", make<ShimMachine>},
     {"sensefw_wx72", make_sensing<1>}, {"sensefw_wx73", make_sensing<1>}, {"sensefw_wx74", make_sensing<2>},
     {"sensefw_wx75", make_sensing<2>}, {"sensefw_wx76", make_sensing<2>},
 };

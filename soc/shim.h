@@ -41,7 +41,9 @@ class Shim : public Device {
   // Shims of the always-on domain have their interrupt registers in another place.
   Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on);
 
+  // The peripheral must be there as long as it is connected.
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
+  void disconnect(Direction direction, u32 channel) { channels_[direction][channel].peripheral = nullptr; }
   void catch_up();    // the peripherals' data is as of the last access; this brings it up to now
   void lose_power();  // and with it every setting
   u64 peripheral_address(Direction direction, u32 channel) const {

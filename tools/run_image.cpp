@@ -6,6 +6,7 @@
 #include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/timings.h"
+#include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"
 
 namespace {
@@ -38,6 +39,12 @@ void show_reports(host::Session& session) {
     std::cout << to_text(session.io_reports.channels());
 }
 
+void demonstrate(host::Machine& machine, Demonstration::Play play) {
+  std::cout << "a demonstration\n";
+  machine.on_traffic({});
+  play(machine);
+}
+
 void run(const RunOptions& options) {
   const auto machine = host::make_machine(options.image, {.retention = options.retention});
   host::Session& session = machine->session;
@@ -46,6 +53,8 @@ void run(const RunOptions& options) {
   session.run_for(options.seconds * soc::kSecond);
   std::cout << to_text(soc::timings(machine->chip.probe.words));
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
+  const auto demonstration = Demonstration::find(options.image);
+  if (demonstration && session.is_up()) demonstrate(*machine, demonstration);
   if (options.crash_log) show_crash_log(session);
   if (options.reports) show_reports(session);
 }

@@ -2,8 +2,7 @@
 #pragma once
 #include <random>
 
-#include "host/image_path.h"
-#include "host/shim_driver.h"
+#include "host/shim_machine.h"
 
 constexpr FifoConfiguration kFifo{
     .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};
@@ -41,16 +40,12 @@ struct Memory {
 using Devices = std::initializer_list<std::pair<DeviceType, u32>>;
 
 // The firmware knows its hardware, but shares no memory with the host yet.
-struct BareMachine {
+struct BareMachine : host::ShimMachine {
   explicit BareMachine(Devices devices) {
     session.boot();
     driver.place(host::ShimDriver::describe(devices));
   }
 
-  soc::Chip chip;
-  soc::ShimBoard board{chip};
-  host::Session session{host::image_path("dmashimfw"), chip};
-  host::ShimDriver driver{session};
   Random random;
 };
 

@@ -107,11 +107,13 @@ struct Line {
 
 TEST(AnyHost, DoesNotStopTheFirmware) {
   BareMachine machine({{kSpi, 1}, {kUart, 1}, {kMca, 2}, {kAlwaysOnKrov, 1}, {kAlwaysOnPdm, 1}});
-  auto& [chip, board, session, driver, random] = machine;
+  auto& session = machine.session;
+  auto& driver = machine.driver;
+  auto& random = machine.random;
   std::array<Line, 6> lines;
   for (u32 i = 0; const auto& [shim, channel] : {std::pair{0, 0}, {1, 0}, {2, 0}, {2, 1}, {3, 0}, {4, 0}}) {
-    board.shims[shim].connect(soc::Shim::receive, channel, lines[i].sender);
-    board.shims[shim].connect(soc::Shim::transmit, channel, lines[i++].taker);
+    machine.board.shims[shim].connect(soc::Shim::receive, channel, lines[i].sender);
+    machine.board.shims[shim].connect(soc::Shim::transmit, channel, lines[i++].taker);
   }
 
   Arena arena(session, random);
@@ -176,16 +178,14 @@ TEST(AnyHost, MayDescribeItsHardwareWrongly) {
   u32 configured = 0, refused = 0;
   for (u32 round = 0; round < 30; ++round) {
     SCOPED_TRACE(round);
-    soc::Chip chip;
-    soc::ShimBoard board(chip);
-    host::Session session(host::image_path("dmashimfw"), chip);
-    host::ShimDriver driver(session);
-    session.boot();
+    host::ShimMachine machine;
+    host::ShimDriver& driver = machine.driver;
+    machine.session.boot();
     const auto good =
         host::ShimDriver::describe({{kSpi, 2}, {kUart, 2}, {kMca, 3}, {kDpa, 2}, {kAlwaysOnKrov, 2}});
     driver.place(spoiled(random, good));
     driver.share_memory();
-    const host::Buffer memory = session.memory.allocate(1000);
+    const host::Buffer memory = machine.session.memory.allocate(1000);
     for (u32 endpoint = 4; endpoint < kEndpoints; ++endpoint) {
       if (!driver.request(host_message(endpoint, 0, kPing), 20 * soc::kMicrosecond)) continue;
       auto& stream = driver.endpoint(endpoint);
@@ -197,7 +197,7 @@ TEST(AnyHost, MayDescribeItsHardwareWrongly) {
         ++refused;
       }
     }
-    session.run_for(soc::kMillisecond);
+    machine.session.run_for(soc::kMillisecond);
     EXPECT_EQ(driver.version(), kProtocolVersion);
   }
   EXPECT_GT(configured, 100u);

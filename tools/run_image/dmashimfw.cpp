@@ -1,0 +1,133 @@
+// A second of sound goes out through an audio interface while a UART receives text; then the core's work is counted.
+#include <algorithm>
+#include <cmath>
+#include <iostream>
+#include <numbers>
+
+#include "host/shim_machine.h"
+#include "host/text.h"
+#include "tools/run_image/demonstration.h"
+
+namespace {
+using host::print;
+using Bytes = std::vector<u8>;
+
+constexpr u32 kAudioOut = 40, kFastOut = 42, kUartIn = 61;  // endpoints
+constexpr u32 kUartShim = 1, kAudioShim = 2;
+constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;  // a second of both
+
+// Data that passes a device in buffers of a tenth each.
+class Stream {
+ public:
+  Stream(host::ShimMachine& machine, u32 endpoint, u32 size)
+      : memory(machine.session.memory.allocate(size)),
+        size_(size),
+        stream_(machine.driver.endpoint(endpoint)) {
+    stream_.configure({.address = 0, .size = 256, .trigger = 64, .limit = 128, .reserved = 0});
+  }
+
+  void start() {
+    const u32 part = size_ / kBuffers;
+    for (u32 i = 0; i < kBuffers; ++i)
+      tags_.push_back(stream_.enqueue({{{memory.address + i * part, part}}}));
+  }
+  void wait() {
+    for (const u32 tag : tags_) completions_.push_back(stream_.wait(tag, 2 * soc::kSecond));
+  }
+
+  void show(const char* what, const Bytes& passed, u64 lost) const {
+    if (lost || !std::ranges::equal(std::as_bytes(std::span(passed)).first(size_), memory.bytes.first(size_)))
+      throw std::runtime_error(std::string(what) + ": what arrived is not what was sent");
+    std::cout << print("%s: %u bytes arrived, equal to what was sent; buffers done after", what, size_);
+    for (const auto& [bytes, times] : completions_)
+      std::cout << ' '
+                << host::seconds_of_ticks(times.completed - completions_[0].times.enqueued).substr(0, 5);
+    std::cout << " s\n";
+  }
+
+  const host::Buffer memory;
+
+ private:
+  static constexpr u32 kBuffers = 10;
+
+  const u32 size_;
+  host::ShimStream& stream_;
+  std::vector<u32> tags_;
+  std::vector<host::ShimCompletion> completions_;
+};
+
+void write_tone(const host::Buffer& sound) {
+  for (u32 i = 0; i < kFrames; ++i) {
+    const double phase = 2 * std::numbers::pi * 440 * i / kFrames;
+    sound.at<s16>(i * kFrame) = sound.at<s16>(i * kFrame + 2) =
+        static_cast<s16>(std::lround(20'000 * std::sin(phase)));
+  }
+}
+
+// The left channel as a curve: a good period of the tone, the time downwards.
+void draw(const Bytes& sound) {
+  for (u32 at = 0; at < 120 * kFrame; at += 8 * kFrame) {
+    const int level = static_cast<s16>(sound[at] | sound[at + 1] << 8) / 1000;
+    std::cout << std::string(static_cast<std::size_t>(24 + level), ' ') << "*\n";
+  }
+}
+
+void play_and_record(host::ShimMachine& machine) {
+  soc::Peripheral speaker{.unit = kFrame, .rate = kFrames}, writer{.unit = 1, .rate = kCharacters};
+  Bytes written;
+  writer.give = [&written](std::span<u8> character) {
+    constexpr std::string_view kText = "The quick brown fox jumps over the lazy dog.\n";
+    written.push_back(character[0] = static_cast<u8>(kText[written.size() % kText.size()]));
+    return true;
+  };
+  Stream sound(machine, kAudioOut, kFrames * kFrame), text(machine, kUartIn, kCharacters);
+  write_tone(sound.memory);
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, speaker);
+  machine.board.shims[kUartShim].connect(soc::Shim::receive, 0, writer);
+
+  const soc::Core& core = machine.chip.core;
+  const soc::Time start = core.now(), busy = core.busy();
+  sound.start();
+  text.start();
+  sound.wait();
+  text.wait();
+  const double share =
+      100.0 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start);
+
+  draw(speaker.taken);
+  sound.show("a tone through the audio interface", speaker.taken, speaker.gaps);
+  std::cout << host::text_of(text.memory.bytes.first(45));
+  text.show("text from the UART", written, writer.lost);
+  std::cout << print("the core was busy for %.2f %% of the time\n", share);
+  machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 0);
+  machine.board.shims[kUartShim].disconnect(soc::Shim::receive, 0);
+}
+
+// To a device that takes everything at once, so that nothing but the core's own work counts.
+void count_instructions(host::ShimMachine& machine) {
+  soc::Peripheral sink{.unit = 4, .rate = 100'000'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, sink);
+  auto& stream = machine.driver.endpoint(kFastOut);
+  stream.configure({.address = 0, .size = 8192, .trigger = 2048, .limit = 8192, .reserved = 0});
+  const host::Buffer memory = machine.session.memory.allocate(1 << 20);
+  const auto count = [&](u32 size) {
+    const soc::Time before = machine.chip.core.busy();
+    stream.wait(stream.enqueue({{{memory.address, size}}}));
+    return static_cast<double>(machine.chip.core.busy() - before);
+  };
+  count(4);
+  const double small = count(4), large = count(1 << 20);
+  std::cout << print(
+      "instructions, an access to a device being one: %.0f for a buffer of 4 bytes, from request to "
+      "completion; %.2f for each byte of a large one\n",
+      small, (large - small) / (1 << 20));
+  machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 1);
+}
+
+const Demonstration demonstration("dmashimfw", [](host::Machine& any) {
+  auto& machine = dynamic_cast<host::ShimMachine&>(any);
+  machine.driver.set_up(host::ShimDriver::describe({{kUart, 1}, {kMca, 2}}));
+  play_and_record(machine);
+  count_instructions(machine);
+});
+}  // namespace
