@@ -22,6 +22,11 @@ class Writer {
     used_ += size;
     return true;
   }
+  bool write_part(const void* bytes, std::size_t size) {  // as much of it as there is room for
+    const bool is_whole = write(bytes, size);
+    if (!is_whole) write(bytes, left());
+    return is_whole;
+  }
   void skip(std::size_t size) { used_ += size < left() ? size : left(); }
 
   std::span<u8> rest() const { return space_.subspan(used_); }

@@ -1,6 +1,7 @@
 #include "host/crashlog.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "common/reader.h"
 #include "host/text.h"
@@ -37,7 +38,9 @@ void read_time(CrashLog& log, Reader data) { log.time = data.read<u64>(); }
 
 void read_registers(CrashLog& log, Reader data) {
   const auto head = data.read<CrashRegisters>();
-  if (head.frame_length == sizeof(_ksq_thread_context)) log.registers = data.read<_ksq_thread_context>();
+  if (head.frame_length != sizeof(_ksq_thread_context)) return;
+  const auto frame = data.take(std::min(data.left(), sizeof(_ksq_thread_context)));  // a short log cuts it
+  std::memcpy(&log.registers.emplace(), frame.data(), frame.size());
 }
 
 void read_calls(CrashLog& log, Reader data) {

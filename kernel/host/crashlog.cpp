@@ -34,6 +34,7 @@ struct State {
   u8* buffer = nullptr;
   u64 size = 0;
   CrashReason primary, secondary;
+  u32 written = 0;          // bytes of header and sections
   Handler* next = nullptr;  // where a nested crash goes on writing
   bool truncated = false;
   void (*hook)(void*) = nullptr;
@@ -61,27 +62,26 @@ void call_platform_hook(u32 type) {
 
 // One section behind what is written already; the room for the trailer always stays free.
 bool write_section(const Handler& handler) {
-  const u32 length = header().length;
-  if (length + sizeof(CrashLogHeader) + sizeof(CrashLogSection) > state.size) return false;
   constexpr u32 unit = CrashLogSection::kAlignment;
-  const u32 room = (state.size - length - sizeof(CrashLogHeader)) / unit * unit;
-  if (room < sizeof(CrashLogSection)) return false;
+  const u64 end = state.size - sizeof(CrashLogHeader);
+  if (state.written + sizeof(CrashLogSection) > end) return false;
 
-  u8* const data = state.buffer + length + sizeof(CrashLogSection);
-  const u32 data_room = room - sizeof(CrashLogSection);
-  u32 written = handler.writer(handler.context, data, data_room);
-  if (written == 0) return true;
-  if (written >= data_room) {
+  auto& section = *reinterpret_cast<CrashLogSection*>(state.buffer + state.written);
+  u8* const data = reinterpret_cast<u8*>(&section + 1);
+  const u32 room = (end - state.written) / unit * unit - sizeof section;
+  u32 length = handler.writer(handler.context, data, room);
+  if (length == 0) return true;
+  if (length >= room) {
     state.truncated = true;
-    written = data_room;
+    length = room;
   }
-  const u32 padded = (written + unit - 1) / unit * unit;
-  std::memset(data + written, 0, padded - written);
-  auto& section = *reinterpret_cast<CrashLogSection*>(state.buffer + length);
+  const u32 padded = (length + unit - 1) / unit * unit;
+  std::memset(data + length, 0, padded - length);
   section.tag = handler.tag;
   section.flags = handler.flags;
   section.length = sizeof section + padded;
-  header().length = length + section.length;
+  state.written += section.length;
+  header().length = state.written;
   return true;
 }
 
@@ -95,15 +95,15 @@ void write_sections() {
   }
 }
 
-void write_trailer() {
-  const u32 end = header().length;
-  header().progress = 0;
-  header().length = end + sizeof(CrashLogHeader);
+// Another crash may come at any moment, and then does all of this again.
+void finish_log() {
   change_kind([](CrashLogKind& kind) {
     kind.being_written = 0;
-    if (state.truncated) kind.truncated = 1;
+    kind.truncated = state.truncated;
   });
-  std::memcpy(state.buffer + end, &header(), sizeof(CrashLogHeader));
+  header().progress = 0;
+  header().length = state.written + sizeof(CrashLogHeader);
+  std::memcpy(state.buffer + state.written, &header(), sizeof(CrashLogHeader));
 }
 
 void write_log(u32 type) {
@@ -117,32 +117,33 @@ void write_log(u32 type) {
               .nested_pc = 0,
               .nested_type = 0,
               .progress = CrashLogHeader::kUnfinished};
-  call_platform_hook(type);
-  state.truncated = false;
+  state.written = sizeof(CrashLogHeader);
   state.next = state.first;
+  state.truncated = false;
+  call_platform_hook(type);
   write_sections();
-  write_trailer();
+  finish_log();
   _ksq_crashlog_mbi_notify(state.buffer, header().length);
 }
 
 // The log goes on behind the section during which this crash happened.
 void continue_log(u32 type, const _ksq_thread_context* frame) {
-  if (header().magic != CrashLogHeader::kMagic) return;
   change_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {
     header().nested_type = type;
     header().nested_pc = frame ? frame->pc : 0;
   }
   write_sections();
-  if (header().progress && header().length + sizeof(CrashLogHeader) <= state.size) write_trailer();
-  _ksq_crashlog_mbi_notify(state.buffer, state.size);
+  finish_log();
 }
 
 KSQ_status write_nested(u32 type, _ksq_thread_context* frame, const char* message) {
   state.secondary = {type, frame, message, nullptr};
   if (!state.buffer) return KSQ_ST_OK;
   call_platform_hook(type);
+  if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
   if (state.depth <= kDeepestWritingCrash) continue_log(type, frame);
+  _ksq_crashlog_mbi_notify(state.buffer, state.size);  // the host reads what there is
   return KSQ_ST_OK;
 }
 

@@ -27,11 +27,13 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
 void _ksq_crashlog_message_log(u32 type);
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
 void _ksq_crashlog_clear();  // forget the last log, unless one is being written
-void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);  // the first registration wins
-u32 KSQ_crashlog_get_crashlog_type();                                       // 0 when none is being written
-_ksq_thread_context* crashlog_get_exception_frame(void*);
-// The image's last word, called when a crash that stops it has been logged. An image without one links an empty default.
+
+// What the image does when a crash stops it, before and after the log is written, and what it can learn of the crash.
+// The first hook to be set stays. An image that does not define the second one links an empty default.
+void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);
 u32 KSQ_platform_crashlog_complete();  // result not used
+u32 KSQ_crashlog_get_crashlog_type();  // 0 when no log is being written
+_ksq_thread_context* crashlog_get_exception_frame(void*);
 
 // The endpoint that offers the log to its reader: 1 of the route to the host, or 6 of a route to another coprocessor.
 struct CrashlogSettings {

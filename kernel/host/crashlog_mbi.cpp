@@ -57,10 +57,12 @@ void take_host_buffer(SharedBuffer offer) {
 
 void ask_host_for_buffer() {
   ignore(_ksq_crashlog_set_buffer(nullptr, 0));
+  u64 answer = 0;
+  while (KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, 0) == KSQ_ST_OK) {
+  }  // whatever the host has said before is no answer
   KSQ_status status = KSQ_mbi_endpoint_send_msg(
       state.endpoint, encode_buffer({0, KSQ_crashlog_settings.size}), KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
-  u64 answer = 0;
   status = KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   take_host_buffer(decode_buffer(answer));
@@ -89,9 +91,9 @@ void power_changed(void*, u32 from, u32 to, u32) {
 struct MemoryMap {
   Writer writer;
   void add(u64 address, u64 size) {
-    u64 physical = kNotMapped;
-    ignore(KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address), &physical));
-    if (!writer.write(CrashMapping{address, physical, static_cast<u32>(size)})) _ksq_crashlog_truncated();
+    // Asked for its end: the first page of an image at address 0 is not mapped.
+    const u64 end = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address + size - 1)) + 1;
+    if (!writer.write(CrashMapping{address, end - size, static_cast<u32>(size)})) _ksq_crashlog_truncated();
   }
 };
 
@@ -116,6 +118,7 @@ KSQ_status make_local_buffer(u64 size) {
   KSQ_status status = KSQ_mc_register_local(buffer, size, &state.mapping, KSQ_MC_CACHED);
   if (status == KSQ_ST_OK) status = _ksq_crashlog_set_buffer(buffer, size);
   if (status != KSQ_ST_OK) {
+    ignore(KSQ_mc_destroy(state.mapping));
     std::free(buffer);
     return status;
   }

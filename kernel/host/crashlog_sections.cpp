@@ -63,7 +63,7 @@ u32 write_registers(void*, u8* output, u32 room) {
   if (!reason.frame) return 0;
   Writer writer({output, room});
   const bool fits = writer.write(CrashRegisters{reason.type, sizeof *reason.frame}) &&
-                    writer.write(reason.frame, sizeof *reason.frame);
+                    writer.write_part(reason.frame, sizeof *reason.frame);
   if (!fits) _ksq_crashlog_truncated();
   return writer.used();
 }
