@@ -71,17 +71,16 @@ void DmaEndpoint::configure(HostMessage request) {
     return ep_reply_error(this, request, kBadParameter);
 
   configuration_ = wanted;
-  is_configuration_applied_ = false;
+  must_configure_ = true;
   ep_reply(this, request, kAcknowledge);
-  // A paused channel holds data that would be lost, and an always-on shim may have lost its settings by the next stream:
-  // those are configured when that begins.
-  if (state_ != kStatePaused && !is_always_on(kDevices[channel_.type].shim)) apply_configuration();
+  // A paused channel holds data that would be lost, and an always-on shim is only set up when a stream starts.
+  if (state_ != kStatePaused && !is_always_on(channel_.shim_number())) apply_configuration();
   if (state_ == kStateException) state_ = kStateInactive;
 }
 
 void DmaEndpoint::apply_configuration() {
   shim_fifo_configure(&channel_, configuration_);
-  is_configuration_applied_ = !is_always_on(kDevices[channel_.type].shim);
+  must_configure_ = is_always_on(channel_.shim_number());
 }
 
 // Takes the page count now, so that a later change cannot mislead us.
@@ -109,7 +108,7 @@ void DmaEndpoint::enqueue(HostMessage request) {
     return ep_reply_error(this, request, kNoFreeBuffer);
   }
   BufferRecord& buffer = *free_.first();
-  const bool configures = state_ == kStateInactive && !is_configuration_applied_;
+  const bool configures = state_ == kStateInactive && must_configure_;
   if (!describe(buffer, request) || (configures && !channel_.can_take(configuration_)))
     return ep_reply_error(this, request, kBadParameter);
 
@@ -138,7 +137,7 @@ void DmaEndpoint::resume(HostMessage request) {
 }
 
 // The oldest one that the channel has not moved completely.
-BufferRecord* DmaEndpoint::buffer_in_progress() const {
+const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   for (u32 i = 0; i < segmented_.count(); ++i)
     if (!segmented_[i]->is_done()) return segmented_[i];
   return segmenting_ && !segmenting_->is_done() ? segmenting_ : nullptr;
@@ -179,7 +178,7 @@ void DmaEndpoint::stop(HostMessage request) {
   shim_channel_flush(&channel_);
   const s64 position = shim_channel_position(&channel_);
   collect_pages();
-  if (position > 0) buffer_in_progress()->completed += static_cast<u32>(position);
+  if (position > 0) channel_.current->owner->completed += static_cast<u32>(position);
   shim_channel_reset(&channel_);
   while (PageRecord* const page = shim_queue_.pop()) ep_dma_release_page(this, page);
   end_buffers(static_cast<u32>(std::max<s64>(0, -position)));

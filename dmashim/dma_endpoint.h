@@ -53,7 +53,7 @@ class DmaEndpoint final : public HostEndpoint {
 
   bool describe(BufferRecord& buffer, HostMessage request) const;
   void apply_configuration();
-  BufferRecord* buffer_in_progress() const;
+  const BufferRecord* buffer_in_progress() const;
   void end_buffers(u32 bytes_unseen);
 
   bool start_buffer();
@@ -67,7 +67,7 @@ class DmaEndpoint final : public HostEndpoint {
   EndpointState state_ = kStateException;
   bool refuses_ = false;  // after an overrun
   FifoConfiguration configuration_{};
-  bool is_configuration_applied_ = false;
+  bool must_configure_ = false;  // before the next stream
 
   // Each buffer is in one of the rings, or the one being cut.
   BufferRecord buffers_[kBuffers];

@@ -142,6 +142,9 @@ struct BufferTimes {  // timebase ticks
 
 // Where the shims are, five in order.
 constexpr u32 kShims = 5;
+constexpr bool is_always_on(u32 shim) {
+  return shim >= 3;
+}  // the shim stays powered while the coprocessor sleeps
 struct ShimSetup {
   u64 address;  // 0: leave the window as it is
   u64 size;

@@ -10,11 +10,12 @@
 #include "kernel/memory/vm.h"
 
 namespace {
-// A window in use stays where it is, and one that does not hold the registers that we use is none.
+// A window in use stays where it is, and one that does not hold the registers that we use is none. Of a large one the
+// start does; all of it might take more page tables than there are.
 void place(RegisterWindow& window, u64 address, u64 size, u64 least_size) {
-  constexpr u64 kLargest = 16 << 20;
-  if (window.rdi_mapped || !address || address % 8 || size < least_size || size > kLargest) return;
-  window = {address, size};
+  constexpr u64 kMostMapped = 16 << 20;
+  if (window.rdi_mapped || !address || address % 8 || size < least_size) return;
+  window = {address, std::min(size, kMostMapped)};
 }
 
 void map(RegisterWindow& window) {
@@ -66,7 +67,7 @@ void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index
   if (shim_channels[direction][number]) return;
   const u64 window = KSQ_vm_allocate_virtual_space(KSQ_VM_HOST_SHARED, DmaEndpoint::kWindowSize);
   if (!window) return;
-  auto* const channel = new ShimChannel(number, direction, type, endpoint_index);
+  auto* const channel = new ShimChannel(number, direction, type);
   shim_channels[direction][number] = channel;
   channel->endpoint = new DmaEndpoint(endpoint_index, *channel, window);
   register_endpoint(channel->endpoint);

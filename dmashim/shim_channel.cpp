@@ -10,15 +10,14 @@
 #include "kernel/memory/cache.h"
 #include "kernel/trace/kdebug.h"
 
-ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device, u32 index)
+ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
     : number(channel),
       direction(way),
       type(device),
-      endpoint_index(index),
-      shim(shims[kDevices[type].shim]),
+      shim(shims[shim_number()]),
       registers((number - shim.base) * kChannelSize + kRegistersInChannel[direction]),
       data((number - shim.base) * kChannelSize + kDataInChannel[direction]),
-      interrupt_group(group_of(kDevices[type].shim) + kInterruptWord[direction]),
+      interrupt_group(group_of(shim_number()) + kInterruptWord[direction]),
       interrupt_bit(1u << (number - shim.base)) {}
 
 bool ShimChannel::reach_registers() const {
@@ -87,10 +86,10 @@ bool is_in_use(const Shim& shim) {
 void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configuration) {
   _ksq_kdebug_record(kEventConfigure, 1, channel->number);
   if (const char* const refusal = channel->refusal(configuration))
-    KSQ_abort(refusal, EndpointName(channel->endpoint_index).text, channel->number);
+    KSQ_abort(refusal, EndpointName(channel->endpoint->index).text, channel->number);
   // Nobody restores an always-on shim after a sleep, so it is set up whenever its first stream starts.
-  const u32 shim = kDevices[channel->type].shim;
-  if (is_always_on(shim) && !is_in_use(channel->shim)) shim_open_external_range(shim == 4 ? 1 : 2);
+  if (is_always_on(channel->shim_number()) && !is_in_use(channel->shim))
+    shim_open_external_range(channel->shim_number() == 4 ? 1 : 2);
 
   const InterruptsOff masked;
   const bool was_enabled = shim_channel_disable(channel);
@@ -164,14 +163,14 @@ s64 shim_channel_position(const ShimChannel* channel) {
 }
 
 void ShimChannel::on_timeout() const {
-  KSQ_abort("Shim %s(%d) Timeout!\n", EndpointName(endpoint_index).text, number);
+  KSQ_abort("Shim %s(%d) Timeout!\n", EndpointName(endpoint->index).text, number);
 }
 void ShimChannel::on_unavailable() const {
-  dump_printf("Shim %s(%d) Unavailable\n", EndpointName(endpoint_index).text, number);
+  dump_printf("Shim %s(%d) Unavailable\n", EndpointName(endpoint->index).text, number);
 }
 
 void ShimChannel::print_state() const {
-  dump_printf("%s : %s\n", EndpointName(endpoint_index).text, is_enabled() ? "Enabled" : "Disabled");
+  dump_printf("%s : %s\n", EndpointName(endpoint->index).text, is_enabled() ? "Enabled" : "Disabled");
   dump_printf("Current Page:\n");
   if (!current) return dump_printf("None\n\n");
   dump_printf("\n");

@@ -9,7 +9,7 @@
 class DmaEndpoint;
 
 struct ShimChannel {
-  ShimChannel(u32 number, Direction direction, DeviceType type, u32 endpoint_index);
+  ShimChannel(u32 number, Direction direction, DeviceType type);
 
   // With interrupts masked.
   void service();
@@ -26,11 +26,11 @@ struct ShimChannel {
   void print_state() const;
 
   bool is_enabled() const { return enabled_channels[direction] >> number & 1; }
+  u32 shim_number() const { return kDevices[type].shim; }
 
   const u32 number;  // over all shims
   const Direction direction;
   const DeviceType type;
-  const u32 endpoint_index;
   Shim& shim;
   const u64 registers, data;  // in the shim's window
   const u64 interrupt_group;
@@ -74,8 +74,8 @@ void shim_channel_kick(ShimChannel* channel);           // there is something in
 void shim_channel_halt(const ShimChannel* channel);     // until program()
 void shim_channel_reset(ShimChannel* channel);
 void shim_channel_flush(ShimChannel* channel);
-s64 shim_channel_position(
-    const ShimChannel* channel);  // bytes of the current page that the peripheral has seen
+// Bytes of the current page that the peripheral has seen. Negative: it is still busy with earlier pages.
+s64 shim_channel_position(const ShimChannel* channel);
 
 // The level at which the shim asks for service, and what a transmit FIFO leaves unfilled.
 struct FifoLevels {

@@ -1,5 +1,6 @@
 // The registers of a shim, 32 bits each.
 #pragma once
+#include "dmashim/protocol.h"
 #include "kernel/devices/window.h"
 
 template <u64 at>
@@ -35,7 +36,7 @@ constexpr u32 kLargestFifo = decltype(FifoLevel::bytes)::mask & ~3u;
 
 // Interrupt groups have a bit for each channel of the shim; receive in the next word behind transmit.
 constexpr u64 kInterruptGroup = 0xFD100, kAlwaysOnInterruptGroup = 0xFD200;
-constexpr u64 group_of(u32 shim) { return shim >= 3 ? kAlwaysOnInterruptGroup : kInterruptGroup; }
+constexpr u64 group_of(u32 shim) { return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup; }
 constexpr u64 kInterruptWord[] = {4, 0};  // by direction
 
 using PendingClear = ShimRegister<0x00>;

@@ -55,13 +55,15 @@ void shim_irq_service(void*) {
 }
 
 template <typename Register>
-ChannelBits collect(u64 (*group)(u32 shim) = group_of) {
+ChannelBits collect(u64 always_on_group = kAlwaysOnInterruptGroup) {
   ChannelBits bits{};
-  for (u32 i = 0; i < kShims; ++i)
+  for (u32 i = 0; i < kShims; ++i) {
+    if (!shim_is_active(i)) continue;
+    const u64 group = is_always_on(i) ? always_on_group : kInterruptGroup;
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
-      if (shim_is_active(i))
-        bits[direction] |= u64{read<Register>(shims[i].window, group(i) + kInterruptWord[direction]).word}
-                           << shims[i].base;
+      bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWord[direction]).word}
+                         << shims[i].base;
+  }
   return bits;
 }
 
@@ -74,7 +76,7 @@ void shim_irq_timeout(void*) {
 void shim_irq_unavailable(void*) {
   using Word = unsigned long long;
   const ChannelBits mask = collect<MaskState>(), masked = collect<MaskedStatus>(),
-                    raw = collect<RawStatus>([](u32) { return kInterruptGroup; });
+                    raw = collect<RawStatus>(kInterruptGroup);
   dump_printf(TWO_WORDS("MASK") " ", Word{mask[1]}, Word{mask[0]});
   dump_printf(TWO_WORDS("RAW") " ", Word{raw[1]}, Word{raw[0]});
   dump_printf(TWO_WORDS("MASKED"), Word{masked[1]}, Word{masked[0]});

@@ -24,7 +24,6 @@ constexpr u32 kChannels = 64;
 extern ShimChannel* shim_channels[2][kChannels];
 extern u64 enabled_channels[2];
 
-constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 bool shim_is_active(u32 shim);
 void shim_irq_setup(u32 shim);
 void shim_irq_setup_internal();
