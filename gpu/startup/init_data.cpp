@@ -12,7 +12,6 @@ GpuInitData kpqInitData;
 
 namespace {
 constexpr _ksq_endpoint_handle kMessages = 32;
-constexpr u32 kMapUncached = 0x41B;
 
 using ull = unsigned long long;
 

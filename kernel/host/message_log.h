@@ -1,7 +1,6 @@
 // The last messages of a route in both directions, for the crash log.
 #pragma once
 #include "kernel/protocol/crashlog_format.h"
-#include "kernel/status.h"
 
 struct MessageLog {
   u32 capacity;

@@ -2,8 +2,7 @@
 #pragma once
 #include <cstdarg>
 
-#include "kernel/devices/device.h"
-#include "kernel/threads/workloop.h"
+#include "kernel/status.h"
 
 // Level word: severity in bits 0-2 (0 writes a crash log and stops the image), facility above.
 constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // for room in the ring

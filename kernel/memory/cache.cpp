@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/fields.h"
-#include "kernel/exceptions/whole_cache.h"
+#include "kernel/memory/whole_cache.h"
 #include "kernel/memory/cache_operations.h"
 #include "kernel/memory/page.h"
 

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "kernel/exceptions/whole_cache.h"
+#include "kernel/memory/whole_cache.h"
 #include "kernel/memory/cache_operations.h"
 
 namespace {

@@ -1,17 +1,22 @@
-// The mapping attribute word, which callers use instead of page-table bits.
+// The mapping attribute word, which callers use instead of page-table bits: an access code and a memory type.
 #pragma once
 #include "common/types.h"
 
 enum KSQ_mapping : u32 {
-  // permission code, bits 0-5
+  // Bits 0-5. What can be executed cannot be written.
   KSQ_MAP_NONE = 0,
   KSQ_MAP_READ = 1,
   KSQ_MAP_READ_WRITE = 3,
   KSQ_MAP_EXECUTE = 5,
-  // shareability of normal write-back memory, bits 6-7
+  KSQ_MAP_ALL_READ = 9,  // the same, also for unprivileged code
+  KSQ_MAP_ALL_READ_WRITE = 27,
+  KSQ_MAP_ALL_EXECUTE = 45,
+
+  // Bits 6-7, for normal memory that is not outer shareable.
   KSQ_MAP_NON_SHAREABLE = 0x40,
   KSQ_MAP_INNER_SHAREABLE = 0xC0,
-  // memory type, exactly one
+
+  // Bits 8-15, exactly one.
   KSQ_MAP_NORMAL = 0x100,
   KSQ_MAP_DEVICE = 0x200,
   KSQ_MAP_INNER_UNCACHED = 0x400,
@@ -20,8 +25,9 @@ enum KSQ_mapping : u32 {
   KSQ_MAP_TRANSIENT = 0x4000,  // device while the transient window is closed
 };
 
-constexpr u32 kMapData = 0x11B;      // normal memory, read-write (also at EL0), never executable
-constexpr u32 kMapConstant = 0x109;  // the same, read-only
-constexpr u32 kMapCode = 0x12D;      // normal memory, read-only, executable
-constexpr u32 kMapDevice = 0x21B;    // device registers
-constexpr u32 kMapDeviceReadOnly = 0x209;
+constexpr u32 kMapData = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kMapConstant = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ;
+constexpr u32 kMapCode = KSQ_MAP_NORMAL | KSQ_MAP_ALL_EXECUTE;
+constexpr u32 kMapUncached = KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kMapDevice = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ_WRITE;
+constexpr u32 kMapDeviceReadOnly = KSQ_MAP_DEVICE | KSQ_MAP_ALL_READ;

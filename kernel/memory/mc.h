@@ -1,7 +1,6 @@
 // Memory cookies: memory shared with the host, and who owns it at the moment. A side that does not own the
 // memory may still have stale lines of it in its cache; assume and release see to that.
 #pragma once
-#include "kernel/memory/page.h"
 #include "kernel/status.h"
 
 struct _ksq_mc_mapping;

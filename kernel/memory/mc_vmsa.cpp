@@ -12,11 +12,11 @@ u32 mc_attributes(_ksq_mc_mapping::Flags flags) {
     case KSQ_MC_OWNED | kReadOnly:
     case KSQ_MC_CACHED | kReadOnly: return kMapConstant;
     case KSQ_MC_OWNED | kTransient:
-    case KSQ_MC_CACHED | kTransient: return 0x401B;
+    case KSQ_MC_CACHED | kTransient: return KSQ_MAP_TRANSIENT | KSQ_MAP_ALL_READ_WRITE;
     case KSQ_MC_OWNED | kTransient | kReadOnly:
-    case KSQ_MC_CACHED | kTransient | kReadOnly: return 0x4009;
-    case KSQ_MC_ATTRIBUTES: return 0x41B;
-    case KSQ_MC_ATTRIBUTES | kReadOnly: return 0x409;
+    case KSQ_MC_CACHED | kTransient | kReadOnly: return KSQ_MAP_TRANSIENT | KSQ_MAP_ALL_READ;
+    case KSQ_MC_ATTRIBUTES: return kMapUncached;
+    case KSQ_MC_ATTRIBUTES | kReadOnly: return KSQ_MAP_INNER_UNCACHED | KSQ_MAP_ALL_READ;
     case KSQ_MC_CODE: return kMapCode;
     default: return 0;
   }

@@ -13,10 +13,9 @@ using KSQ_power_callback = void (*)(void* context, u32 from, u32 to, u32 route);
 KSQ_status KSQ_power_enable();
 KSQ_status _ksq_power_start(u64 stack_size);
 
-KSQ_status KSQ_power_register_callback(KSQ_power_callback function,
-                                       void* context);  // the coprocessor's state
-KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function,
-                                           void* context);  // the host's, route 0
+// Who is told of changes of the coprocessor's own state; of the host's, as route 0 knows it; as any route knows it.
+KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context);
+KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
@@ -24,6 +23,7 @@ KSQ_status _ksq_power_grow_routes(u32 count);  // route 0 always has its record
 
 void _ksq_power_request_local_state(u32 state);  // what is no state to be in is ignored
 void _ksq_power_hold_update(bool take);          // while a hold is taken, the image does not idle
+
 // The host announced its new state. Announcing the same one twice stops the image.
 void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
 

@@ -43,10 +43,6 @@ KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
   return KSQ_ST_OK;
 }
 
-KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one) {
-  return one ? _ksq_thread_wakeup_one(wait_object) : _ksq_thread_wakeup_all(wait_object);
-}
-
 void KSQ_scheduler_pause(s64 microseconds) {
   if (microseconds < 1) return;
   _ksq_timer_call call{.callback = [](void* self) { ignore(_ksq_thread_wakeup_all(self)); },

@@ -107,6 +107,7 @@ void adopt_start_up(_ksq_thread* thread) {
   _ksq_thread_unblock(thread);
   _ksq_current_threads[0] = thread;
   _ksq_arch_set_context(thread->context);
+  _ksq_pulvo_start_up_adopted();
   _ksq_scheduler.hold = Scheduler::none;
   reschedule(guard);
 }

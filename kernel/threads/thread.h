@@ -7,7 +7,6 @@
 #include "kernel/protocol/thread_state.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/nub_manager.h"
-#include "kernel/threads/spinlock.h"
 
 struct AccountingBlock;  // kernel/trace/pulvo.h
 
@@ -52,6 +51,9 @@ extern _ksq_lock _ksq_thread_list_lock;
 // thread, and the entry does not matter. Priorities are 1 to 62. Null: it cannot be created.
 _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
                                u64 stack_size, u32 priority);
+KSQ_status KSQ_thread_join(_ksq_thread* thread);  // waits for its end
+void KSQ_thread_yield();                          // behind the other runnable threads of the same priority
+void KSQ_scheduler_pause(s64 microseconds);
 
 enum KSQ_thread_attribute : u32 {
   KSQ_THREAD_IDENTITY = 0,  // as KSQ_lock_owner gives it
@@ -73,33 +75,29 @@ struct KSQ_thread_exit_callback {
   void (*function)(u32 id, void* argument);
   void* argument;
 };
-
-// Setting is possible for state, wait object and mode. A null thread is the caller.
-KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value);
-KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value);
 _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(void*), void* argument,
                                                void* stack_base, u64 stack_size, u32 priority, u32 count,
                                                const u32* attributes, const u64* values);
-KSQ_status KSQ_thread_join(_ksq_thread* thread);
-void KSQ_thread_yield();  // behind the other runnable threads of the same priority
+// A null thread is the caller. State, wait object and mode can be set; the base priority has its own function.
+KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value);
+KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value);
+void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);
+
+inline _ksq_thread* _ksq_thread_get_current_thread_pointer() { return _ksq_current_threads[0]; }
 u32 KSQ_thread_get_current_id();
 u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread);
-inline _ksq_thread* _ksq_thread_get_current_thread_pointer() { return _ksq_current_threads[0]; }
-KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
-
-void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);
 _ksq_thread* _ksq_thread_from_id(u32 id);  // with the thread-list lock held or interrupts masked
 
 // Waiting for an event: see wait_until in kernel/threads/wait.h for the safe order of steps.
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: nobody was waiting
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
-KSQ_status _ksq_thread_wakeup(const void* wait_object, u32 one);
 
-void KSQ_scheduler_pause(s64 microseconds);
-void _ksq_scheduler_init();                           // creates the statically declared threads
-inline void _ksq_scheduler_init_quantum(u32, u32) {}  // threads are never sliced, whatever an image asks for
-void _ksq_reschedule();  // after a change that may have made another thread the best one
+void _ksq_scheduler_init();  // creates the statically declared threads
+// What images ask for in advance. Threads are never sliced, whatever the quantum.
+KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
+inline void _ksq_scheduler_init_quantum(u32, u32) {}
 
+void _ksq_reschedule();                    // after a change that may have made another thread the best one
 bool _ksq_scheduler_disable_preemption();  // the previous state of the flag "disabled"
 void _ksq_scheduler_enable_preemption(bool previous);
 bool _ksq_scheduler_preemption_enabled();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/malloc.h"
 
 _ksq_thread** _ksq_thread_list = nullptr;

@@ -186,4 +186,6 @@ KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event
   return status;
 }
 
-KSQ_status _ksq_workloop_wakeup(const void* event, u32 one) { return _ksq_thread_wakeup(event, one); }
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one) {
+  return one ? _ksq_thread_wakeup_one(event) : _ksq_thread_wakeup_all(event);
+}

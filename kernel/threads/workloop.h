@@ -73,7 +73,7 @@ u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop);
 // Inside the gate: gives it up while sleeping on the event.
 KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event);
 KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds);
-KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: everybody who sleeps on it
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
 KSQ_status _ksq_interrupt_event_source_init(KSQ_interrupt_event_source* source, u32 (*action)(void*),

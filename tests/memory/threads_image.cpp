@@ -1,4 +1,5 @@
 // Uses the C11-style synchronisation and checks what each thread sees.
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/thread.h"
 #include "tests/memory/probe.h"
