@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <utility>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/host/endpoint.h"
@@ -10,6 +11,7 @@
 #include "kernel/power/power.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/threads/wait.h"
+#include "kernel/trace/pulvo.h"
 
 namespace {
 constexpr u32 kBufferFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
@@ -28,9 +30,9 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  _ksq_semaphore buffer_offered;
+  // Answers of the host. Who wants one sets the flag, then asks, and waits on `state` until it is cleared.
+  bool wants_buffer = false, wants_acknowledgement = false;
   SharedBuffer offer;
-  bool acknowledged = false;
 
   _ksq_lock lock;  // guards all below
   KSQ_mc_cookie mapping = nullptr;
@@ -89,9 +91,9 @@ void flush() {
 
 void announce_channel() {
   flush();
-  state.acknowledged = false;
+  state.wants_acknowledgement = true;
   send(kIoReportChannelAdded);
-  wait_until(&state, [] { return state.acknowledged; });
+  wait_until(&state, [] { return !state.wants_acknowledgement; });
 }
 
 bool has_named_elements(const Channel& channel) { return channel.head.kind != kIoReportSimple; }
@@ -159,15 +161,13 @@ KSQ_status add(const KSQ_ioreport_channel& channel) {
 bool receive(void*, u64 message) {
   switch (IoReportRequest{message}.command) {
     case kIoReportBuffer:
-      state.offer = decode_buffer(message);
-      ignore(KSQ_semaphore_signal(&state.buffer_offered));
-      return true;
-    case kIoReportAcknowledge:
-      state.acknowledged = true;
-      ignore(_ksq_thread_wakeup_all(&state));
-      return true;
+      if (std::exchange(state.wants_buffer, false)) state.offer = decode_buffer(message);
+      break;
+    case kIoReportAcknowledge: state.wants_acknowledgement = false; break;
     default: ignore(_ksq_event_source_signal(&state.source)); return false;
   }
+  ignore(_ksq_thread_wakeup_all(&state));
+  return true;
 }
 
 // Without a buffer there is nothing to refresh: the request is dropped.
@@ -187,10 +187,11 @@ u32 serve_requests(void*) {
 }
 
 void take_buffer() {
+  state.wants_buffer = true;
   if (KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, kIoReportBufferSize}), KSQ_WAIT_FOREVER) !=
       KSQ_ST_OK)
     return;
-  if (KSQ_semaphore_wait(&state.buffer_offered) != KSQ_ST_OK) return;
+  wait_until(&state, [] { return !state.wants_buffer; });
   void* address = nullptr;
   if (state.offer.size < sizeof(IoReportHeader) ||
       KSQ_mc_register_remote(state.offer.address, state.offer.size, &address, &state.mapping, kBufferFlags) !=
@@ -226,11 +227,10 @@ void power_changed(void*, u32 from, u32 to, u32) {
 }  // namespace
 
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
+  _ksq_pulvo_account(true);
   state.endpoint = endpoint_handle(route, KSQ_EP_REPORT);
-  KSQ_status status = KSQ_semaphore_init(&state.buffer_offered);
-  if (status != KSQ_ST_OK) return status;
   _ksq_event_source_init(&state.source, serve_requests, nullptr);
-  status = _ksq_workloop_add_event_source(workloop, &state.source);
+  KSQ_status status = _ksq_workloop_add_event_source(workloop, &state.source);
   if (status != KSQ_ST_OK) return status;
   state.workloop = workloop;
   status = KSQ_mbi_endpoint_attach(state.endpoint, receive, nullptr);

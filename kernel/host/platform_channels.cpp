@@ -138,6 +138,5 @@ void _ksq_ioreport_platform_power_changed(void*, u32 from, u32 to, u32) {
   if (!has_crash_section)
     has_crash_section =
         KSQ_crashlog_register_handler(kCrashPowerCounters, 0x100, write_power_counters, nullptr) == KSQ_ST_OK;
-  _ksq_pulvo_account(true);
   has_channels = has_channels || register_channels();
 }

@@ -11,4 +11,5 @@ void _ksq_pulvo_interrupt_timing_stop(u32) {}
 AccountingBlock* _ksq_pulvo_thread_init() {
   return static_cast<AccountingBlock*>(std::calloc(1, sizeof(AccountingBlock)));
 }
+void _ksq_pulvo_start_up_adopted() {}
 void _ksq_pulvo_thread_ended(const AccountingBlock*) {}

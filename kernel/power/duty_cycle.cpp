@@ -25,9 +25,9 @@ void _ksq_power_is_awake() {
 }
 
 u32 KSQ_power_get_duty_cycle() {
-  const InterruptsOff masked;
-  const u64 total = times.awake + times.asleep;
-  return total ? static_cast<u32>(times.awake * 100 / total) : 100;
+  const KSQ_power_times now = _ksq_power_get_times();
+  const u64 total = now.awake + now.asleep;
+  return total ? static_cast<u32>(now.awake * 100 / total) : 100;
 }
 
 KSQ_power_times _ksq_power_get_times() {

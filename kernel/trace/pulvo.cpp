@@ -30,12 +30,6 @@ struct {
   AccountingBlock low_power, sleep, interrupt, exception;
 } state;  // touched with interrupts masked
 
-void update_activity() {
-  _ksq_pulvo_active = state.accounts || state.ring.is_on();
-  _ksq_pulvo_times_interrupts =
-      state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
-}
-
 void open(Accounting& interval, u64 now, bool count) {
   interval.start = now;
   interval.count += count;
@@ -84,6 +78,18 @@ inline void pass_on(const Context& next, u64 now, bool count) {
   if (next.block) open(next.block->cpu, now, count);
 }
 
+// Nobody is charged with time that was not recorded.
+void update_activity() {
+  const bool was_active = _ksq_pulvo_active;
+  _ksq_pulvo_active = state.accounts || state.ring.is_on();
+  _ksq_pulvo_times_interrupts =
+      state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
+  if (was_active == _ksq_pulvo_active) return;
+  const _ksq_thread* const thread = current_thread();
+  pass_on(_ksq_pulvo_active && thread ? context_of(kToThread, *thread) : Context{}, _ksq_timebase_now(),
+          false);
+}
+
 [[gnu::noinline]] void transition(u32 kind, bool count, bool reopen_masked) {
   const _ksq_thread* const thread = current_thread();
   if (!thread || kind < kToThread || kind > kToLowPower) return;
@@ -127,6 +133,15 @@ AccountingBlock* _ksq_pulvo_thread_init() {
   void* const time_capsule = std::calloc(1, sizeof(AccountingBlock));
   KSQ_CHECK(time_capsule, "time_capsule");
   return static_cast<AccountingBlock*>(time_capsule);
+}
+
+void _ksq_pulvo_start_up_adopted() {
+  const InterruptsOff masked;
+  const _ksq_thread* const thread = current_thread();
+  if (!_ksq_pulvo_active) return;
+  state.context = thread->id;
+  state.current = thread->accounting;
+  open(state.current->cpu, state.switched_at, true);
 }
 
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {

@@ -36,6 +36,7 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool open) {
 }
 
 AccountingBlock* _ksq_pulvo_thread_init();
+void _ksq_pulvo_start_up_adopted();  // the current thread was the start-up context until now; so was all it did
 void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // before the block is freed
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);

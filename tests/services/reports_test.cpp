@@ -1,0 +1,125 @@
+// needs: images/tests/services/activity
+#include <gtest/gtest.h>
+
+#include "kernel/protocol/buffer_word.h"
+#include "kernel/protocol/pulvo_words.h"
+#include "kernel/protocol/system_endpoints.h"
+#include "tests/services/activity_machine.h"
+
+namespace {
+struct Machine : ActivityMachine {
+  void refresh() {
+    const u32 before = session.io_reports.refreshes();
+    session.io_reports.refresh();
+    ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == before + 1; }));
+  }
+  host::ReportChannel::Element element(const char* channel, const char* name) const {
+    const auto elements = session.io_reports.channel(channel).value().elements;
+    const auto found = std::ranges::find(elements, name, &host::ReportChannel::Element::name);
+    if (found == elements.end()) throw std::out_of_range(name);
+    return *found;
+  }
+  u64 value(const char* channel) const { return session.io_reports.channel(channel)->elements.at(0).value; }
+};
+
+u64 time_in(const std::vector<Interval>& intervals, u32 context, u64 until) {
+  u64 sum = 0;
+  for (const Interval& interval : intervals)
+    if (interval.context == context && interval.start < until)
+      sum += std::min(interval.end, until) - interval.start;
+  return sum / 24;
+}
+
+TEST(Reports, GiveTheTimeOfEveryContext) {
+  Machine machine;
+  machine.session.boot();
+  machine.session.run_for(20 * soc::kMillisecond);
+  const u64 asked = ticks(machine.chip.core.now());
+  machine.refresh();
+  const u64 answered = ticks(machine.chip.core.now());
+  machine.session.run_for(soc::kMillisecond);  // until all of that is in the trace
+  const auto trace = contexts(machine.trace());
+  const auto elements = machine.session.io_reports.channel("KQThExTt")->elements;
+  u64 sum = 0;
+  for (u32 i = 0; i < elements.size(); ++i) {
+    SCOPED_TRACE(elements[i].name);
+    const u32 special[] = {kLowPowerContext, kExceptionContext, kInterruptContext};
+    const u32 context = i < elements.size() - 3 ? i : special[i + 3 - elements.size()];
+    const u64 spent = time_in(trace, context, asked);
+    EXPECT_GE(elements[i].value + 1, spent - spent / 1000);  // falling asleep takes its share
+    EXPECT_LE(elements[i].value, time_in(trace, context, answered) + 1);
+    sum += elements[i].value;
+  }
+  EXPECT_NEAR(sum, (answered - trace.front().start) / 24, (answered - asked) / 24 + 10);
+}
+
+TEST(Reports, CountStacksAndHeap) {
+  Machine machine;
+  auto& session = machine.session;
+  session.boot();
+  session.run_for(soc::kMillisecond);
+  machine.refresh();
+  for (const auto& [name, size] : {std::pair{"worker b", kStackSize}, {"IRQ", 4096u}, {"power", 64u << 10}}) {
+    EXPECT_EQ(machine.element("KQSTKA", name).value, size);
+    EXPECT_LT(machine.element("KQSTKU", name).value, size);
+  }
+  EXPECT_NEAR(machine.element("KQSTKU", "worker b").value, kStackUse + 200, 200);
+
+  const u64 free = machine.value("KQHPFREE");
+  constexpr u64 kBytes = 10'000;
+  session.mailbox[32].send(kBytes);
+  session.next(32);
+  machine.refresh();
+  EXPECT_NEAR(free - machine.value("KQHPFREE"), kBytes, 32);
+  EXPECT_GT(machine.value("KQHPALL"), free);
+}
+
+TEST(Reports, TellHowMuchTheCoreSleeps) {
+  Machine machine;
+  machine.session.boot();
+  for (const bool held : {false, true}) {
+    if (held) machine.session.management.hold_power();
+    machine.session.run_for(20 * soc::kMillisecond);
+    machine.refresh();
+    const auto off = machine.element("KQOnOfft", "OFF"), on = machine.element("KQOnOfft", "ON");
+    EXPECT_NEAR(machine.value("KQDutyCl"), on.value * 100 / (on.value + off.value), 1);
+    EXPECT_NEAR(off.value, machine.session.io_reports.channel("KQThExTt")->elements[29].value, 50);
+    EXPECT_EQ(machine.value("KQSlpCnt"), off.second);
+    EXPECT_EQ(machine.value("KQWakCnt"), 0u) << "the core keeps its state";
+  }
+}
+
+// Whatever memory the host offers, the image comes up, and again after a deep sleep.
+TEST(Reports, FitIntoTheHostsBuffer) {
+  constexpr u64 kAddress = soc::map::kHostRam;
+  const struct {
+    SharedBuffer offer;
+    u32 threads;
+    u64 channels;
+  } cases[] = {{{kAddress, 4096}, 32, 11},
+               {{kAddress, 4096}, 64, 9},  // the two that list thread times are too long
+               {{kAddress, 0}, 32, 0},
+               {{kAddress + 8, 4096}, 32, 0}};
+  for (const auto& [offer, threads, channels] : cases) {
+    Machine machine;
+    auto& [chip, session] = machine;
+    const auto report = session.memory.allocate(4096).bytes;
+    auto& endpoint = session.mailbox[KSQ_EP_REPORT];
+    endpoint.on_message([&](u64 word) {
+      if (word == kIoReportChannelAdded) endpoint.send(word);
+      if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer(offer));
+    });
+    session.image.patches().set('TRep', threads);
+    session.boot();
+    EXPECT_EQ(host::read_report(report).size(), channels);
+
+    endpoint.send(encode_buffer({kAddress + 4096, 4096}));  // nobody has asked for it
+    session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+    ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
+    std::ranges::fill(report, std::byte{0});
+    chip.start(soc::map::kRam);
+    ASSERT_TRUE(session.run_until(session.is_up));
+    EXPECT_EQ(host::read_report(report).size(), channels);
+  }
+}
+}  // namespace
