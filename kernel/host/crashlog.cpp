@@ -9,7 +9,6 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog_sections.h"
-#include "kernel/host/syslog.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/protocol/crashlog_format.h"
@@ -292,4 +291,9 @@ void _ksq_stop(u32 code) {
   _ksq_mask_irq();
   _ksq_stop_code = code;
   KSQ_halt();
+}
+
+void KSQ_halt() {
+  _ksq_mask_irq();
+  for (;;) _ksq_platform_wait_for_interrupt();
 }

@@ -11,8 +11,10 @@
 [[noreturn]] void _ksq_crashlog_fatal();
 [[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
 
+// The same without a log. The code is what the host finds in _ksq_stop_code, which is 0 while the image is alive.
 [[noreturn]] void _ksq_stop(u32 code);
-extern u32 _ksq_stop_code;  // 0 while the image is alive
+extern u32 _ksq_stop_code;
+[[noreturn]] void KSQ_halt();  // and without a code
 
 // Section writers run with interrupts masked and neither block nor allocate. They return the bytes written into
 // `output`; one that cannot fit its data calls _ksq_crashlog_truncated.

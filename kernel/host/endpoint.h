@@ -24,9 +24,9 @@ extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's tabl
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
 constexpr u32 kMailboxRoutes = 8;
-constexpr u32 KSQ_ANY_ROUTE = 255;
+constexpr u32 KSQ_ANY_ROUTE = 255;  // becomes the first free one
 KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
-                                 KSQ_dev_handle* inbox);  // KSQ_ANY_ROUTE becomes the first free one
+                                 KSQ_dev_handle* inbox);
 void _ksq_mbi_route_destroy(u32 route);
 KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
 KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);  // all endpoints but 0
@@ -43,11 +43,4 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout);
 
-// Endpoints as the management protocol names them: bit b of map word i is endpoint 32 * i + b.
-u32 _ksq_mbi_route_map_words(u32 route);  // 0: no such route
-u32 _ksq_mbi_route_map_word(u32 route, u32 index);
-void _ksq_mbi_route_start_mapped(u32 route, u32 index, u32 map);  // without waking the senders
-void _ksq_mbi_route_wake_senders(u32 route);
-KSQ_dev_handle* _ksq_mbi_route_inbox(u32 route);
-
-void _ksq_start_system_endpoints(const KSQ_endpoint_record* table);  // of route 0
+void _ksq_start_system_endpoints(const KSQ_endpoint_record* table);  // of route 0, by the platform

@@ -10,6 +10,7 @@
 #include "kernel/devices/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/message_log.h"
+#include "kernel/host/route_table.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/stopped.h"

@@ -2,6 +2,7 @@
 // the workloop.
 #include "kernel/assert.h"
 #include "kernel/host/management.h"
+#include "kernel/host/route_table.h"
 #include "kernel/power/power.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "kernel/host/management.h"
+#include "kernel/host/route_table.h"
 #include "kernel/native/stopped.h"
 #include "kernel/power/power.h"
 

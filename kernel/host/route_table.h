@@ -10,3 +10,10 @@ inline KSQ_status _ksq_mbi_find_route(u32 index, Route*& route) {
   route = _ksq_mbi_routes[index];
   return route ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
 }
+
+// Endpoints as the management protocol names them: bit b of map word i is endpoint 32 * i + b.
+u32 _ksq_mbi_route_map_words(u32 route);  // 0: no such route
+u32 _ksq_mbi_route_map_word(u32 route, u32 index);
+void _ksq_mbi_route_start_mapped(u32 route, u32 index, u32 map);  // without waking the senders
+void _ksq_mbi_route_wake_senders(u32 route);
+KSQ_dev_handle* _ksq_mbi_route_inbox(u32 route);

@@ -2,7 +2,6 @@
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/threads/c11.h"
@@ -64,9 +63,4 @@ KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format,
   const KSQ_status status = _ksq_vsyslog(level, file, line, format, arguments);
   va_end(arguments);
   return status;
-}
-
-void KSQ_halt() {
-  _ksq_mask_irq();
-  for (;;) _ksq_platform_wait_for_interrupt();
 }

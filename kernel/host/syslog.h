@@ -11,7 +11,6 @@ constexpr u32 kKernelLog = 22;
 [[gnu::format(printf, 4, 5)]] KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format,
                                                     ...);
 KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments);
-[[noreturn]] void KSQ_halt();
 
 // The image may change these before the platform starts.
 struct SyslogSettings {
