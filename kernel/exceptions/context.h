@@ -25,8 +25,17 @@ inline void _ksq_arch_switch_threads() {
 
 // Where the registers of the calling thread go when it is interrupted.
 inline void _ksq_arch_set_context(_ksq_thread_context* context) { KSQ_WRITE_REGISTER(tpidrro_el0, context); }
+
+extern "C" void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument);
 #else
 bool KSQ_arch_in_thread_context();
 void _ksq_arch_switch_threads();
 void _ksq_arch_set_context(_ksq_thread_context* context);
+inline void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument) { function(argument); }
 #endif
+
+// Does it as an interrupt handler, because the stack of a thread may be small.
+template <typename Action>
+void run_as_handler(Action action) {
+  _ksq_arch_call_on_handler_stack([](void* self) { (*static_cast<Action*>(self))(); }, &action);
+}

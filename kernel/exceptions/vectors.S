@@ -175,3 +175,21 @@ handler_exception:
     restore_scratch
     add sp, sp, #FRAME_SIZE
     eret
+
+    .globl _ksq_arch_call_on_handler_stack
+_ksq_arch_call_on_handler_stack:        // (function, its argument)
+    stp x29, x30, [sp, #-32]!
+    stp x19, x20, [sp, #16]
+    mov x29, sp
+    mrs x19, daif
+    mrs x20, spsel
+    msr daifset, #3
+    msr spsel, #1
+    mov x2, x0
+    mov x0, x1
+    blr x2
+    msr spsel, x20
+    msr daif, x19
+    ldp x19, x20, [sp, #16]
+    ldp x29, x30, [sp], #32
+    ret

@@ -22,6 +22,8 @@
 #include "tests/stops/words.h"
 
 alignas(16) u8 crash_log[8192];
+// The thread that makes the mistake has little room, and writing the crash log must not take what lies below.
+alignas(16) u8 below_stack[1024 + 768];
 
 // What the compiler shall not draw conclusions from.
 template <typename Value>
@@ -145,20 +147,20 @@ constexpr Mistake kMistakes[] = {
        const InterruptsOff off;
        KSQ_scheduler_pause(10);
      },
-     "ThIntr:1,1,0,1", "ThIntr:1,1,0,1"},
+     "ThIntr:2,1,0,1", "ThIntr:2,1,0,1"},
     {[] {
        const NoPreemption guard;
        KSQ_scheduler_pause(10);
      },
-     "ThIntr:1,0,1,1", "ThIntr:1,0,1,1"},
+     "ThIntr:2,0,1,1", "ThIntr:2,0,1,1"},
     {[] {
        start_thread(wait, 20);
        const InterruptsOff off;
        ignore(KSQ_semaphore_signal(&semaphore));
      },
-     "ThIntr:1,1,0,0", "ThIntr:1,1,0,0"},
+     "ThIntr:2,1,0,0", "ThIntr:2,1,0,0"},
     {[] { wait(nullptr); }, "ThIntr:1,1,0,1", "ThIntr:1,1,0,1", in_handler},
-    {[] { start_thread(do_nothing, 20); }, "thread_terminator: KSQ_ST_OK == st, 80000007, 0", "ThEx:2"},
+    {[] { start_thread(do_nothing, 20); }, "thread_terminator: KSQ_ST_OK == st, 80000007, 0", "ThEx:3"},
     {_ksq_scheduler_init, "static_threads: thread != KSQ_THREAD_NONE", ""},
     {[] {
        _ksq_lock lock;
@@ -229,11 +231,15 @@ constexpr Mistake kMistakes[] = {
     {[] { call_once(nullptr, [] {}); }, "thread_mutex: flag != NULL"},
 };
 
-void run_in_handler(void (*function)()) {
-  static void (*called)();
-  called = function;
-  static _ksq_timer_call call{.callback = [](void*) { called(); }};
+void run_in_handler(void* function) {
+  static _ksq_timer_call call{.callback = [](void* called) { reinterpret_cast<void (*)()>(called)(); }};
+  call.argument = function;
   KSQ_timer_call_after(&call, 10);
+}
+void run_in_thread(void* function) {
+  KSQ_thread_create(
+      "small", [](void* called) { reinterpret_cast<void (*)()>(called)(); }, function, below_stack + 1024,
+      sizeof below_stack - 1024, 16);
 }
 
 void make(const Mistake& mistake) {
@@ -242,7 +248,8 @@ void make(const Mistake& mistake) {
   ignore(_ksq_crashlog_set_buffer(crash_log, sizeof crash_log));
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
-  mistake.context == in_handler ? run_in_handler(mistake.make) : mistake.make();
+  void* const function = reinterpret_cast<void*>(mistake.make);
+  mistake.context == in_handler ? run_in_handler(function) : run_in_thread(function);
 }
 }  // namespace
 

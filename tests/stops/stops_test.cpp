@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <regex>
 
 #include "host/crashlog.h"
@@ -22,6 +23,10 @@ class Machine {
   u64 outcome() const { return chip_.probe.words.at(0).offset; }
   std::string expected() {
     return reinterpret_cast<const char*>(chip_.core.inspector.at(chip_.probe.words.at(0).value).data());
+  }
+
+  bool kept_its_memory() {
+    return std::ranges::all_of(at<u8>("below_stack", 1024), [](u8 byte) { return byte == 0; });
   }
 
   // An assertion as "file: condition, values".
@@ -55,6 +60,7 @@ TEST(Stops, TellWhichMistakeWasMade) {
       Machine machine(image, mistake);
       if (machine.outcome() == kNoMore) break;
       if (machine.outcome() == kIgnored) continue;
+      EXPECT_TRUE(machine.kept_its_memory()) << name << ", " << mistake;
       const std::string expected = machine.expected(), message = machine.message();
       if (expected.empty())
         EXPECT_EQ(message, "") << name << ", " << mistake;
