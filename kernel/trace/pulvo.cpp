@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/generic_timebase.h"
@@ -155,11 +156,19 @@ void _ksq_pulvo_account(bool on) {
   update_activity();
 }
 
+namespace {
+// A thread that has just written may be the one to speak up; otherwise the next interrupt is.
+void restore_interrupts(u32 token) {
+  KSQ_restore_interrupts(token);
+  if (token) _ksq_pulvo_notify_listener();
+}
+}  // namespace
+
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words) {
   const u32 token = KSQ_disable_interrupts();
   state.ring.start(buffer, words);
   update_activity();
-  _ksq_pulvo_flush_pending(token);
+  restore_interrupts(token);
 }
 
 void _ksq_pulvo_set_filter_flag(u32 index) {
@@ -174,11 +183,6 @@ void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold) {
   state.ring.flush_threshold = flush_threshold;
 }
 
-void _ksq_pulvo_flush_pending(u32 interrupt_token) {
-  KSQ_restore_interrupts(interrupt_token);
-  if (interrupt_token) _ksq_pulvo_notify_listener();  // otherwise the next interrupt does it
-}
-
 void _ksq_pulvo_notify_listener() {
   constexpr u32 kNotify = 12;
   if (std::exchange(state.ring.flush_pending, false) && state.listener)
@@ -188,7 +192,7 @@ void _ksq_pulvo_notify_listener() {
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
   if (state.ring.is_on()) state.ring.data(bytes, _ksq_timebase_now() - state.switched_at, state.switched_at);
-  _ksq_pulvo_flush_pending(token);
+  restore_interrupts(token);
 }
 
 void KSQ_pulvo_trace_buffer_add_user_string(const char* text) {
@@ -199,7 +203,7 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
   const u32 token = KSQ_disable_interrupts();
   const bool was_full = state.ring.is_full();
   const PulvoPiece piece{state.ring.take(words), was_full};
-  _ksq_pulvo_flush_pending(token);
+  restore_interrupts(token);
   return piece;
 }
 

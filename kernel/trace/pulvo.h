@@ -2,9 +2,37 @@
 #pragma once
 #include <span>
 
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/protocol/pulvo_words.h"
 
+struct KSQ_dev_handle;
+
+void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
+void _ksq_pulvo_set_filter_flag(u32 index);  // 0: also when interrupts are masked
+
+// What the application wants to find in the trace, from any context.
+void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes);
+void KSQ_pulvo_trace_buffer_add_user_string(const char* text);
+
+// For whoever passes the trace on: the oldest words, how many there were, and whether the buffer was full, so that
+// words before them may be lost.
+struct PulvoPiece {
+  u32 count;
+  bool was_full;
+};
+PulvoPiece _ksq_pulvo_take(std::span<u32> words);
+// The device that is told (control selector 12) each time so many words have come together. 0: never.
+void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
+
+// Who used the time since somebody first asked: a thread by its id, or one of PulvoContext.
+enum KSQ_pulvo_class : u32 {
+  KSQ_PULVO_EXECUTION = 2,
+  KSQ_PULVO_INTERRUPTS = 4,       // the time with interrupts masked
+  KSQ_PULVO_FAST_INTERRUPTS = 8,  // always 0: nobody masks them for long
+};
+u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
+u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // microseconds
+
+// What the kernel tells its trace.
 struct Accounting {
   u64 start;  // of the open interval, 0 when closed
   u64 total;  // ticks
@@ -34,38 +62,11 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool open) {
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, open);
 }
+void _ksq_pulvo_notify_listener();  // if it is time; not in a thread that has interrupts masked
 
 AccountingBlock* _ksq_pulvo_thread_init();
 void _ksq_pulvo_start_up_adopted();  // the current thread was the start-up context until now; so was all it did
 void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // before the block is freed
 
-void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
-void _ksq_pulvo_set_filter_flag(u32 index);
-
-// What the application wants to find in the trace, from any context.
-void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes);
-void KSQ_pulvo_trace_buffer_add_user_string(const char* text);
-
-// For whoever passes the trace on: the oldest words, how many there were, and whether the buffer was full, so that
-// words before them may be lost.
-struct PulvoPiece {
-  u32 count;
-  bool was_full;
-};
-PulvoPiece _ksq_pulvo_take(std::span<u32> words);
-// The device that is told (control selector 12) each time so many words have come together. 0: never.
-void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
-void _ksq_pulvo_flush_pending(u32 interrupt_token);  // restores interrupts, then tells it if it is time
-void _ksq_pulvo_notify_listener();                   // the same; not in a thread that has interrupts masked
-
-// Totals with the running interval, of a thread or of one of PulvoContext. False: there is no such context.
+// Totals with the running interval. False: there is no such context.
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count);
-
-// The same for applications, since they first asked.
-enum KSQ_pulvo_class : u32 {
-  KSQ_PULVO_EXECUTION = 2,
-  KSQ_PULVO_INTERRUPTS = 4,       // the time with interrupts masked
-  KSQ_PULVO_FAST_INTERRUPTS = 8,  // always 0: nobody masks them for long
-};
-u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
-u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // microseconds
