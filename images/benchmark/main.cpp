@@ -1,4 +1,4 @@
-// Counts the instructions of the kernel's operations, first as they are and then with time accounting.
+// Counts the instructions of the kernel's operations, first without and then with time accounting.
 #include <array>
 
 #include "images/benchmark/stopwatch.h"
@@ -186,10 +186,10 @@ int main() {
   ignore(_ksq_mbi_route_set_enabled(0, true));
   ignore(_ksq_mbi_endpoint_start(KSQ_EP_KDEBUG));
   KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
+  _ksq_pulvo_account(false);
   count_all();
   stopwatch->name("With time accounting");
   _ksq_pulvo_account(true);
   count_all();
-  _ksq_pulvo_account(false);
   for (;;) KSQ_scheduler_pause(1'000'000);
 }
