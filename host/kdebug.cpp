@@ -1,6 +1,7 @@
 #include "host/kdebug.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/text.h"
 
@@ -19,7 +20,7 @@ Kdebug::Kdebug(Endpoint& endpoint, SharedMemory& memory) : endpoint_(endpoint), 
 
 void Kdebug::start() {
   if (ring_.bytes.empty()) {
-    capacity_ = kKdebugHostCapacity;
+    if (!capacity_) capacity_ = kKdebugHostCapacity;
     ring_ = memory_.allocate(capacity_ * sizeof(KdebugEvent));
     filter_ = memory_.allocate(kKdebugFilterSize);
     std::ranges::fill(filter_.bytes, std::byte{0xFF});
@@ -54,14 +55,21 @@ void Kdebug::receive(const KdebugWord& word) {
       return;
     case kKdebugFilterIs: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
     case kKdebugTimeType: time_type_ = word.value; return;
-    case kKdebugReady: return read_up_to(static_cast<u32>(word.value));
+    case kKdebugReady: ready_ = static_cast<u32>(word.value); return read();
   }
 }
 
+void Kdebug::set_reading(bool on) {
+  reading_ = on;
+  read();
+}
+
 // An event without a time is still being written; it is read the next time.
-void Kdebug::read_up_to(u32 end) {
+void Kdebug::read() {
+  if (!reading_ || !ready_) return;
+  const u32 end = *std::exchange(ready_, std::nullopt);
   const u64 slots = std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent));
-  if (end >= slots || !consumes) return;
+  if (end >= slots) return;
   while (read_index_ != end) {
     const auto event = ring_.at<KdebugEvent>(read_index_ * sizeof(KdebugEvent));
     if (!event.time) break;

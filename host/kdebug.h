@@ -26,7 +26,7 @@ class Kdebug {
 
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;
-  bool consumes = true;  // otherwise the ring fills up
+  void set_reading(bool on);  // a host that does not read lets the ring fill up
 
   void query() { send(kKdebugQuery); }        // a ring of the coprocessor's own is used from then on
   u32 capacity() const { return capacity_; }  // in events
@@ -34,13 +34,15 @@ class Kdebug {
 
  private:
   void receive(const KdebugWord& word);
-  void read_up_to(u32 end);
+  void read();
   void send(u32 type, u64 value = 0);
 
   Endpoint& endpoint_;
   SharedMemory& memory_;
   Buffer ring_, filter_;
   u32 capacity_ = 0, read_index_ = 0;
+  bool reading_ = true;
+  std::optional<u32> ready_;  // the coprocessor has said so and waits for an answer
   u64 time_type_ = 0;
 };
 

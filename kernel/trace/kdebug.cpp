@@ -1,7 +1,9 @@
 #include "kernel/trace/kdebug.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/devices/devices.h"
@@ -17,14 +19,15 @@
 KdebugSettings KSQ_kdebug_settings;
 
 namespace {
-constexpr u32 kNotifyAt = 400;  // free slots
-constexpr u32 kNotify = 12;     // control selector
-constexpr u32 kHostMemory = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
+constexpr u32 kNotifyBelow = 400;  // free slots
+constexpr u32 kNotify = 12;        // control selector
+constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
 struct KdebugDevice : KSQ_dev_handle {
   using KSQ_dev_handle::KSQ_dev_handle;
   KSQ_status control(u32 selector, u64 argument, void* result);
 
+  u64 ring_size() const { return round_up(ring.capacity * sizeof(KdebugEvent), kPageSize); }
   KSQ_status start();
   KSQ_status make_own_ring();
   KSQ_status request_notification();
@@ -34,15 +37,21 @@ struct KdebugDevice : KSQ_dev_handle {
   void serve(KdebugWord request);
   void notify_host();
   void answer_query();
+  void take_ring(u64 address);
+  void take_filter(u64 address);
   void consume(u32 index);
-  void* map_host_memory(u64 address, u64 size, KSQ_mc_cookie* mapping);
+  void reset();
+  void host_is_up_to_date();
   void send(u32 type, u64 value);
+
+  bool passes(KdebugId id) const;
+  const KdebugEvent* record(KdebugEvent event);
 
   KdebugRing ring;
   u8* filter = nullptr;  // null: every event passes
   bool enabled = true;
   u32 time_type = 0, sent_time_type = 0;
-  u32 lost_events_id = 0;
+  u32 lost_events_id = kKdebugLostEvents;  // 0: they leave no marker
 
   KdebugEvent* local_ring = nullptr;
   u32 local_count = 0;
@@ -72,7 +81,7 @@ KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
 KSQ_status KdebugDevice::make_own_ring() {
   const KdebugSettings& settings = KSQ_kdebug_settings;
   if (settings.local_only) return KSQ_ST_BAD_STATE;
-  const u64 size = round_up(ring.capacity * sizeof(KdebugEvent), 4096);
+  const u64 size = ring_size();
   void* memory = settings.preset_ring;
   if (!memory) {
     memory = std::aligned_alloc(_ksq_mc_remote_alignment(), size);
@@ -99,10 +108,10 @@ KSQ_status KdebugDevice::make_own_ring() {
 KSQ_status KdebugDevice::start() {
   const KdebugSettings& settings = KSQ_kdebug_settings;
   ring.capacity = settings.capacity;
-  KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
-  if (status != KSQ_ST_OK) return status;
   endpoint = endpoint_handle(0, settings.endpoint);
   workloop = settings.workloop ? settings.workloop : &ksq_ep_work;
+  KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
+  if (status != KSQ_ST_OK) return status;
   const auto serve_words = [](void* context) -> u32 {
     return static_cast<KdebugDevice*>(context)->serve_one();
   };
@@ -118,9 +127,10 @@ KSQ_status KdebugDevice::start() {
   return status;
 }
 
+// Waking the workloop switches threads, which is no good where a thread has interrupts masked.
 KSQ_status KdebugDevice::request_notification() {
-  const bool may_not_switch = !KSQ_are_interrupts_enabled() && !_ksq_scheduler_preemption_enabled();
-  if (notification_wanted || (KSQ_arch_in_thread_context() && may_not_switch)) return KSQ_status{2};
+  const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
+  if (notification_wanted || !may_switch) return KSQ_status{2};
   notification_wanted = true;
   return _ksq_event_source_signal(&source);
 }
@@ -140,9 +150,10 @@ void KdebugDevice::notify_host() {
   send(kKdebugReady, ring.write);
 }
 
-// Whether there may be more to do.
+// Whether there may be more to do. Nobody is notified while the host does not want the endpoint.
 bool KdebugDevice::serve_one() {
-  if (!suspended && notification_wanted && !notification_in_flight) notify_host();
+  const bool may_notify = !suspended && !notification_in_flight && _ksq_mbi_endpoint_is_started(endpoint);
+  if (notification_wanted && may_notify) notify_host();
   KdebugWord request;
   if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
   serve(request);
@@ -151,21 +162,10 @@ bool KdebugDevice::serve_one() {
 
 void KdebugDevice::serve(KdebugWord request) {
   switch (request.type) {
-    case kKdebugSetRing: {
-      void* const memory =
-          map_host_memory(request.value, round_up(ring.capacity * sizeof(KdebugEvent), 4096), &ring_mapping);
-      const InterruptsOff masked;
-      ring.read = ring.write = 0;
-      ring.events = static_cast<KdebugEvent*>(memory);
-      return;
-    }
-    case kKdebugSetFilter:
-      filter = static_cast<u8*>(map_host_memory(request.value, kKdebugFilterSize, &filter_mapping));
-      return;
+    case kKdebugSetRing: return take_ring(request.value);
+    case kKdebugSetFilter: return take_filter(request.value);
     case kKdebugConsumed: return consume(static_cast<u32>(request.value));
-    case kKdebugReset:
-      if (const InterruptsOff masked; ring.events) ring.clear();
-      return;
+    case kKdebugReset: return reset();
     case kKdebugDisable: enabled = false; return;
     case kKdebugEnable: enabled = true; return;
     case kKdebugNotifyMe: notification_wanted = true; return;
@@ -177,21 +177,54 @@ void KdebugDevice::serve(KdebugWord request) {
   }
 }
 
+struct HostMemory {
+  explicit HostMemory(u64 physical, u64 size) {
+    const KSQ_status status =
+        KSQ_mc_register_remote(physical, round_up(size, kPageSize), &address, &mapping, kHostMemoryFlags);
+    if (status != KSQ_ST_OK) KSQ_abort("!kb reg:%x", status);
+  }
+  // Nobody uses what was there before any more.
+  void replace(KSQ_mc_cookie& old) const {
+    if (old) ignore(KSQ_mc_destroy(old));
+    old = mapping;
+  }
+
+  void* address;
+  KSQ_mc_cookie mapping;
+};
+
+void KdebugDevice::take_ring(u64 address) {
+  const HostMemory memory(address, ring_size());
+  {
+    const InterruptsOff whole;
+    ring.events = static_cast<KdebugEvent*>(memory.address);
+    ring.read = ring.write = 0;
+  }
+  memory.replace(ring_mapping);
+  host_is_up_to_date();
+}
+
+void KdebugDevice::take_filter(u64 address) {
+  const HostMemory memory(address, kKdebugFilterSize);
+  filter = static_cast<u8*>(memory.address);
+  memory.replace(filter_mapping);
+}
+
 // An index outside the ring, or one without a ring, is refused.
 void KdebugDevice::consume(u32 index) {
-  if (!ring.consume(index)) return;
+  if (ring.consume(index)) host_is_up_to_date();
+}
+
+void KdebugDevice::host_is_up_to_date() {
   notification_in_flight = notification_wanted = false;
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-void* KdebugDevice::map_host_memory(u64 address, u64 size, KSQ_mc_cookie* mapping) {
-  void* memory = nullptr;
-  KSQ_mc_cookie fresh = nullptr;
-  const KSQ_status status = KSQ_mc_register_remote(address, size, &memory, &fresh, kHostMemory);
-  if (status != KSQ_ST_OK) KSQ_abort("!kb reg:%x", status);
-  if (*mapping) ignore(KSQ_mc_destroy(*mapping));
-  *mapping = fresh;
-  return memory;
+void KdebugDevice::reset() {
+  if (!ring.events) return;
+  const bool was_enabled = std::exchange(enabled, false);
+  ring.clear();
+  enabled = was_enabled;
 }
 
 void KdebugDevice::answer_query() {
@@ -221,17 +254,27 @@ void host_power_changed(void*, u32 from, u32 to, u32) {
   if (to == KSQ_POWER_ON && from < kLow) device.resume();
 }
 
-bool passes(u32 id) {
-  const u32 bit = +KdebugId{id}.filter_bit;
-  return !device.filter || device.filter[bit / 8] >> bit % 8 & 1;
+bool KdebugDevice::passes(KdebugId id) const {
+  return !filter || filter[id.filter_bit / 8] >> id.filter_bit % 8 & 1;
 }
 
-KdebugEvent* fill(KdebugEvent* event, u32 id, const u32 (&arguments)[4]) {
-  event->id = id;
-  event->thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]));
-  std::memcpy(event->arguments, arguments, sizeof arguments);
-  __atomic_store_n(&event->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on it counts
-  return event;
+// With interrupts masked: the event is whole before anybody else runs, and nobody unmaps the host's memory meanwhile.
+const KdebugEvent* KdebugDevice::record(KdebugEvent event) {
+  if (!passes({event.id})) return nullptr;
+  KdebugEvent* slot = nullptr;
+  if (ring.events && enabled) {
+    const u32 free = ring.free();
+    if (free == 1 && lost_events_id) event = {.id = lost_events_id, .thread = event.thread};
+    if (free) slot = ring.take();
+  } else if (local_ring) {
+    slot = &local_ring[local_count++ % KSQ_kdebug_settings.local_capacity];
+  }
+  if (!slot) return nullptr;
+  slot->id = event.id;
+  slot->thread = event.thread;
+  std::ranges::copy(event.arguments, slot->arguments);
+  __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on the host may read it
+  return slot;
 }
 }  // namespace
 
@@ -252,21 +295,16 @@ void _ksq_kdebug_alloc_local_ring() {
 }
 
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth) {
-  if (!passes(debug_id)) return nullptr;
-  const u32 given[4]{static_cast<u32>(first), static_cast<u32>(second), static_cast<u32>(third),
-                     static_cast<u32>(fourth)};
-  u32 arguments[4]{};
-  std::memcpy(arguments, given, sizeof(u32) * (count < 4 ? count : 4));
-
-  if (!device.ring.events || !device.enabled) {
-    if (!device.local_ring) return nullptr;
-    const u32 number = __atomic_fetch_add(&device.local_count, 1, __ATOMIC_RELAXED);
-    return fill(&device.local_ring[number % KSQ_kdebug_settings.local_capacity], debug_id, arguments);
+  const u64 given[] = {first, second, third, fourth};
+  KdebugEvent event{.id = debug_id,
+                    .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
+  for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
+  const KdebugEvent* recorded;
+  {
+    const InterruptsBrieflyOff whole;
+    recorded = device.record(event);
   }
-  u32 free = 0;
-  KdebugEvent* const event = device.ring.reserve(&free);
-  if (free <= kNotifyAt) ignore(device.request_notification());
-  if (!event) return nullptr;
-  if (free == 1 && device.lost_events_id) return fill(event, device.lost_events_id, {0, 0, 0, 0});
-  return fill(event, debug_id, arguments);
+  if (device.ring.events && device.enabled && device.ring.free() < kNotifyBelow)
+    ignore(device.request_notification());
+  return recorded;
 }

@@ -1,0 +1,10 @@
+// What tests/services/events tells the probe: the number of each event, at an offset that says who wrote it and whether it
+// was recorded. In the event, its id says who wrote it and its arguments the number.
+#pragma once
+#include "common/types.h"
+
+enum Writer : u32 { kSlowThread, kFastThread, kInterrupt, kWriters };
+constexpr u32 event_id(u32 writer) { return 0x2100'0000 | writer << 16; }
+constexpr u32 lost_offset(u32 writer) { return 8 * writer; }
+constexpr u32 recorded_offset(u32 writer) { return 8 * writer + 4; }
+constexpr u32 kCapacity = 450;

@@ -1,0 +1,95 @@
+#include "tests/services/events.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "host/image_path.h"
+#include "host/session.h"
+
+namespace {
+struct Machine {
+  explicit Machine(bool own_ring) {
+    session.image.patches().set('TOwn', u32{own_ring});
+    session.boot();
+    session.kdebug.query();
+    session.run_for(soc::kMillisecond);
+    if (!own_ring) session.kdebug.start();
+  }
+
+  std::vector<u32> read(u32 writer) const {
+    std::vector<u32> numbers;
+    for (const KdebugEvent& event : session.kdebug.events) {
+      if (event.id != event_id(writer)) continue;
+      EXPECT_EQ(event.arguments[1], ~event.arguments[0]);
+      EXPECT_EQ(event.arguments[2], writer);
+      EXPECT_EQ(event.arguments[3], 0u);
+      numbers.push_back(event.arguments[0]);
+    }
+    return numbers;
+  }
+  std::vector<u32> reported(u32 offset) const {
+    std::vector<u32> numbers;
+    for (const auto& word : chip.probe.words)
+      if (word.offset == offset) numbers.push_back(static_cast<u32>(word.value));
+    return numbers;
+  }
+
+  soc::Chip chip;
+  host::Session session{host::image_path("tests/services/events"), chip};
+};
+
+TEST(Events, ReachTheHostOrLeaveAMark) {
+  for (const bool own_ring : {false, true}) {
+    SCOPED_TRACE(own_ring);
+    std::mt19937 random(1);
+    Machine machine(own_ring);
+    auto& [chip, session] = machine;
+    for (u32 step = 0; step < 20; ++step) {
+      session.kdebug.set_reading(random() % 3);
+      session.run_for(random() % (20 * soc::kMillisecond));
+      session.kdebug.set_reading(true);
+      session.kdebug.fetch();
+      if (random() % 2) continue;
+      session.management.set_host_power(KSQ_POWER_SLEEP);
+      ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == KSQ_POWER_SLEEP; }));
+      session.run_for(soc::kMillisecond);
+      session.management.set_host_power(KSQ_POWER_ON);
+    }
+    session.run_for(soc::kMillisecond);
+    session.kdebug.fetch();
+    session.run_for(soc::kMillisecond);
+    u64 missing = 0;
+    for (u32 writer = 0; writer < kWriters; ++writer) {
+      const auto read = machine.read(writer);
+      auto recorded = machine.reported(recorded_offset(writer));
+      recorded.erase(std::ranges::find(recorded, read.back()), recorded.end());  // newer ones
+      EXPECT_GT(read.size(), 100u);
+      EXPECT_TRUE(std::ranges::includes(recorded, std::span(read).first(read.size() - 1)));
+      missing += recorded.size() + 1 - read.size();
+    }
+    const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
+    EXPECT_GT(marks, 2u);
+    EXPECT_LE(missing, marks);  // each has taken the place of an event, perhaps of a writer's newest
+    EXPECT_GE(missing + kWriters, marks);
+  }
+}
+
+TEST(Events, GoOnInANewRingAtAnyMoment) {
+  std::mt19937 random(1);
+  Machine machine(false);
+  auto& session = machine.session;
+  for (u32 step = 0; step < 200; ++step) {
+    session.kdebug.start();
+    session.run_for(random() % (200 * soc::kMicrosecond));
+  }
+  session.kdebug.events.clear();
+  session.run_for(10 * soc::kMillisecond);
+  session.kdebug.fetch();
+  session.run_for(soc::kMillisecond);
+  const auto read = machine.read(kInterrupt), recorded = machine.reported(recorded_offset(kInterrupt));
+  EXPECT_GT(read.size(), 100u);
+  EXPECT_FALSE(std::ranges::search(recorded, read).empty());
+}
+}  // namespace
