@@ -101,7 +101,8 @@ void start_devices() {
   ignore(KSQ_power_enable());
   ignore(KSQ_crashlog_register_handler(kCrashMessage, 0x101, dmashim_crashlog_writer, nullptr));
   ignore(KSQ_mbi_log_create(0, kLoggedMessages));
-  KSQ_kdebug_settings.local_capacity = kTracedEvents;
+  KSQ_kdebug_settings.own_ring = true;
+  KSQ_kdebug_settings.capacity = kTracedEvents;
   KSQ_kdebug_init();
   KSQ_kdebug_set_time_type();
   constexpr u32 kPriority = 15;
