@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <utility>
-#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/host/endpoint.h"

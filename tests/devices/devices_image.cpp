@@ -6,6 +6,7 @@
 #include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/terminator.h"
+#include "kernel/trace/pulvo.h"
 #include "soc/memory_map.h"
 #include "tests/devices/words.h"
 
@@ -100,6 +101,7 @@ void show_costs() {
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
+  _ksq_pulvo_account(false);  // the benchmark tells what it costs
   probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
