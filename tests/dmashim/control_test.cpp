@@ -42,7 +42,8 @@ TEST_F(Playing, PositionFollowsThePeripheral) {
 }
 
 TEST_F(Playing, PauseHoldsTheStreamAndResumeGoesOn) {
-  const Memory first = machine.allocate({{0, 8000}}), second = machine.allocate({{9, 4000}});
+  // More pieces than the firmware has under way at a time, so that it goes on cutting while the stream is on hold.
+  const Memory first = machine.allocate(Stretches(40, {0, 200})), second = machine.allocate({{9, 4000}});
   const u32 tag = stream.enqueue(first.buffer);
   for (u32 i = 0; i < 3; ++i) {
     run(5);
@@ -63,6 +64,24 @@ TEST_F(Playing, PauseHoldsTheStreamAndResumeGoesOn) {
   Bytes sent = first.content();
   for (const u8 byte : second.content()) sent.push_back(byte);
   EXPECT_EQ(peripheral.taken, sent);
+}
+
+// A look at a receiver empties its FIFO, which frees pieces for the rest of the buffer.
+TEST(Recording, LookAtAStreamOnHoldLeavesItThere) {
+  Machine machine;
+  Sender microphone(4, 48'000);
+  machine.board.shims[kAudioShim].connect(soc::Shim::receive, 0, microphone);
+  auto& stream = machine.driver.endpoint(kMca0 + 1);
+  stream.configure(kFifo);
+  stream.enqueue(machine.allocate(Stretches(40, {0, 100})).buffer);
+  machine.session.run_for(soc::kMillisecond);
+  stream.pause();
+  machine.session.run_for(10 * soc::kMillisecond);
+  const u32 held_at = stream.query().bytes;
+  const u64 lost = microphone.lost;
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(stream.query().bytes, held_at + kFifo.size);
+  EXPECT_GT(microphone.lost, lost);
 }
 
 TEST_F(Playing, ConfigurationWhilePausedWaitsForTheNextStream) {
@@ -112,7 +131,11 @@ TEST_F(Playing, RepeatedBuffersFollowEachOtherWithoutGapsUntilAStop) {
   EXPECT_EQ(peripheral.gaps, 0u);
   ASSERT_GT(taken(), 10 * round.size());
   for (u64 i = 0; i < taken(); ++i) ASSERT_EQ(peripheral.taken[i], round[i % round.size()]) << i;
-  EXPECT_EQ(stream.stop().size(), 2u);
+  const u64 now = machine.chip.core.ticks();
+  const auto stopped = stream.stop();
+  EXPECT_EQ(stopped.size(), 2u);
+  for (const auto& [tag, completion] : stopped)  // the times are those of the last round
+    EXPECT_LT(now - completion.times.enqueued, 24'000 * 20);
 }
 
 TEST_F(Playing, StatisticsTellHowTheTimeIsSpent) {

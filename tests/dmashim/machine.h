@@ -49,13 +49,15 @@ struct BareMachine : host::ShimMachine {
   Random random;
 };
 
+// Each begins so many bytes behind the start of a page, and has a length.
+using Stretches = std::vector<std::pair<u32, u32>>;
+
 struct Machine : BareMachine {
   explicit Machine(Devices devices = {{kSpi, 1}, {kUart, 2}, {kMca, 2}}) : BareMachine(devices) {
     driver.share_memory();
   }
 
-  // Each stretch begins so many bytes behind the start of a page.
-  Memory allocate(const std::vector<std::pair<u32, u32>>& offsets_and_lengths, bool repeat = false) {
+  Memory allocate(const Stretches& offsets_and_lengths, bool repeat = false) {
     Memory memory;
     memory.buffer.repeat = repeat;
     for (const auto& [offset, length] : offsets_and_lengths) {

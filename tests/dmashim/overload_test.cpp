@@ -37,7 +37,7 @@ TEST_F(Overload, TooManyBuffersAreRefusedUntilTheHostKnows) {
 }
 
 TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
-  constexpr u32 kPings = 60, kBuffers = 20;  // the outbox holds 64 answers, and as many requests may wait
+  constexpr u32 kPings = 120, kBuffers = 20;  // the outbox holds 64 answers, and as many requests may wait
   Bytes sent;
   for (u32 i = 0; i < kBuffers; ++i) {
     const Memory memory = machine.allocate({{i, 1000}});
@@ -47,8 +47,10 @@ TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
   host::Mailbox& mailbox = machine.session.mailbox;
   const std::size_t start = mailbox.transcript.size();
   mailbox.set_reading(false);
-  for (u32 tag = 1; tag <= kPings; ++tag)
+  for (u32 tag = 1; tag <= kPings; ++tag) {
     mailbox[kShimMailboxEndpoint].send(host_message(kMca0, tag, kPing).word);
+    if (tag == kPings / 2) machine.session.run_for(soc::kMillisecond);
+  }
   const soc::Time busy = machine.chip.core.busy();
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_EQ(peripheral.taken, sent);

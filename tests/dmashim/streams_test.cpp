@@ -9,7 +9,7 @@
 
 namespace {
 // Together a whole number of every device's units: a device takes no parts of them.
-const std::vector<std::vector<std::pair<u32, u32>>> kShapes = {
+const std::vector<Stretches> kShapes = {
     {{0, 4096}}, {{1, 1}}, {{3, 5000}, {0, 0}, {63, 130}}, {{4095, 2}, {64, 64}}, {{56, 9011}}};
 
 struct Device {
