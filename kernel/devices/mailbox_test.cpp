@@ -172,6 +172,23 @@ TEST_F(MailboxTest, WaitsForRoomAsLongAsItMay) {
   }
 }
 
+TEST_F(MailboxTest, TellsOnceWhenThereIsRoom) {
+  static u32 told;
+  told = 0;
+  for (const auto& [mailbox, other] : {std::pair{&outbox, &host}, {&link_outbox, &link.peer}}) {
+    mailbox->on_room = [] { ++told; };
+    EXPECT_TRUE(mailbox->has_room());
+    fill(*mailbox);
+    EXPECT_FALSE(mailbox->has_room());
+    EXPECT_FALSE(irq_level);
+    for (int i = 0; i < 2; ++i) {
+      other->receive();
+      if (irq_level) take_interrupts();
+    }
+  }
+  EXPECT_EQ(told, 2u);
+}
+
 TEST_F(MailboxTest, TellsAPeerWhenItsMessagesAreTaken) {
   MailboxMessage messages[4];
   for (u64 i = 0; i < kDepth; ++i) link.peer.send({i, 32});
