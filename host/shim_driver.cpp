@@ -74,7 +74,7 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
                       lines.unavailable,
                       lines.timeout,
                       lines.service,
-                      Board::kFifoMemory};
+                      soc::Shim::kFifoMemory};
   }
   shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPower, Board::kPlainSize};
   shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kSize};

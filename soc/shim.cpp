@@ -157,6 +157,15 @@ void Shim::look_again() {
   core_.at(next, [this] { look_again(); });
 }
 
+// Each direction has its part of the FIFO memory, and each channel one of its own in it.
+void Shim::check_place(const Channel& placed, Direction direction) const {
+  if (placed.start + placed.size > kFifoMemory) throw std::runtime_error("a FIFO outside the shim's memory");
+  for (const Channel& other : channels_[direction])
+    if (&other != &placed && placed.start < other.start + other.size &&
+        other.start < placed.start + placed.size)
+      throw std::runtime_error("two FIFOs in the same place");
+}
+
 u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
   advance(channel, direction);
   switch (offset) {
@@ -173,7 +182,11 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
   switch (offset) {
     case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
     case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
-    case kPlacement: channel.size = 4 * Placement{value}.size; break;
+    case kPlacement:
+      channel.start = 4 * Placement{value}.start;
+      channel.size = 4 * Placement{value}.size;
+      check_place(channel, direction);
+      break;
     case kThreshold: channel.threshold = value; break;
     case kEnable:
       if (value && !channel.enabled) {
@@ -189,22 +202,33 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
   look_again();
 }
 
-u64 Shim::read(u64 offset, int width) {
+Shim::Place Shim::find(u64 offset) {
   const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
   if (number < kChannels)
     for (const Direction direction : {receive, transmit}) {
-      Channel& channel = channels_[direction][number];
-      if (inside - kRegisters[direction] < kRegistersSize)
-        return read_channel(channel, direction, inside - kRegisters[direction]);
-      if (direction == receive && inside - kData[direction] < kDataSize) {
-        u64 value = 0;
-        for (int i = 0; i < width && !channel.fifo.empty(); ++i) {
-          value |= u64{channel.fifo.front()} << 8 * i;
-          channel.fifo.pop_front();
-        }
-        return value;
-      }
+      Channel* const channel = &channels_[direction][number];
+      if (const u64 at = inside - kRegisters[direction]; at < kRegistersSize) return {channel, direction, at};
+      if (inside - kData[direction] < kDataSize) return {channel, direction, kWindow};
     }
+  return {};
+}
+
+u64 Shim::take(std::deque<u8>& fifo, int width) {
+  if (fifo.size() < static_cast<std::size_t>(width)) throw std::runtime_error("a shim's FIFO has run empty");
+  u64 value = 0;
+  for (int i = 0; i < width; ++i) {
+    value |= u64{fifo.front()} << 8 * i;
+    fifo.pop_front();
+  }
+  return value;
+}
+
+u64 Shim::read(u64 offset, int width) {
+  if (const auto [channel, direction, at] = find(offset); channel) {
+    if (at != kWindow) return read_channel(*channel, direction, at);
+    if (direction != receive) throw std::runtime_error("a transmitting FIFO is read");
+    return take(channel->fifo, width);
+  }
   if (offset - group_ < kGroupSize) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
@@ -219,18 +243,13 @@ u64 Shim::read(u64 offset, int width) {
 }
 
 void Shim::write(u64 offset, int width, u64 value) {
-  const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
-  if (number < kChannels)
-    for (const Direction direction : {receive, transmit}) {
-      Channel& channel = channels_[direction][number];
-      if (inside - kRegisters[direction] < kRegistersSize)
-        return write_channel(channel, direction, inside - kRegisters[direction], static_cast<u32>(value));
-      if (direction == transmit && inside - kData[direction] < kDataSize) {
-        if (channel.fifo.size() + width > channel.size) throw std::runtime_error("a shim's FIFO overflows");
-        for (int i = 0; i < width; ++i) channel.fifo.push_back(static_cast<u8>(value >> 8 * i));
-        return;
-      }
-    }
+  if (const auto [channel, direction, at] = find(offset); channel) {
+    if (at != kWindow) return write_channel(*channel, direction, at, static_cast<u32>(value));
+    if (direction != transmit) throw std::runtime_error("a receiving FIFO is written");
+    if (channel->fifo.size() + width > channel->size) throw std::runtime_error("a shim's FIFO overflows");
+    for (int i = 0; i < width; ++i) channel->fifo.push_back(static_cast<u8>(value >> 8 * i));
+    return;
+  }
   if (offset - group_ < kGroupSize) {
     u32& mask = mask_[direction_of(offset)];
     switch ((offset - group_) & ~u64{4}) {

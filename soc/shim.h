@@ -37,6 +37,7 @@ class Shim : public Device {
     u32 unavailable, timeout, service;
   };
   static constexpr u64 kSize = 0x10'0000;
+  static constexpr u32 kFifoMemory = 0x4000;  // for each direction
 
   // Shims of the always-on domain have their interrupt registers in another place.
   Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on);
@@ -60,14 +61,24 @@ class Shim : public Device {
 
   struct Channel {
     std::deque<u8> fifo;
-    u64 address = 0;  // of the peripheral
-    u32 size = 0, threshold = 0;
+    u64 address = 0;          // of the peripheral
+    u32 start = 0, size = 0;  // in the FIFO memory
+    u32 threshold = 0;
     bool enabled = false, interrupts = false;
     Peripheral* peripheral = nullptr;
     Time started = 0;  // of the peripheral's clock
     u64 units = 0;     // that it had time for since then
     u64 missed = 0;    // transmit: since the last unit taken
   };
+
+  // What an address belongs to. No channel: to none.
+  struct Place {
+    Channel* channel;
+    Direction direction;
+    u64 at;  // offset of the register, or the data window
+  };
+  static constexpr u64 kWindow = ~u64{0};
+  Place find(u64 offset);
 
   Time time_of_unit(const Channel& channel, u64 number) const;
   void advance(Channel& channel, Direction direction);
@@ -78,6 +89,8 @@ class Shim : public Device {
   void update_lines();
   void look_again();
 
+  static u64 take(std::deque<u8>& fifo, int width);
+  void check_place(const Channel& placed, Direction direction) const;
   u64 read_channel(Channel& channel, Direction direction, u64 offset);
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 

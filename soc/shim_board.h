@@ -12,7 +12,6 @@ struct ShimBoard {
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
   static constexpr Shim::Lines lines(u32 shim) { return {3 * shim, 3 * shim + 1, 3 * shim + 2}; }
   static constexpr u64 kFabric = 0x2'3100'0000, kAlwaysOnPower = 0x2'3200'0000, kPlainSize = 0x1000;
-  static constexpr u32 kFifoMemory = 0x4000;
   static constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 
   explicit ShimBoard(Chip& chip) {

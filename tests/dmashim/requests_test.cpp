@@ -124,7 +124,7 @@ TEST_F(Requests, RecordsOutsideTheirBoundsAreRefused) {
     if (unit < kUnits) put(unit, configuration);
     return host_message(kMca0, 1, kConfigure, 0, unit);
   };
-  constexpr u32 kMemory = soc::ShimBoard::kFifoMemory;
+  constexpr u32 kMemory = soc::Shim::kFifoMemory;
   for (const u32 unit : {kUnits - 1, kUnits, ~0u}) expect_error(configure(unit, kFifo), kBadParameter);
   const struct {
     u32 size, trigger, limit;
