@@ -40,7 +40,7 @@ void show_reports(host::Session& session) {
 }
 
 void demonstrate(host::Machine& machine, Demonstration::Play play) {
-  std::cout << "a demonstration\n";
+  std::cout << "\nwhat it does:\n";
   machine.on_traffic({});
   play(machine);
 }

@@ -78,13 +78,18 @@ class Segments {
     }
   }
 
+  bool is_intact() const { return std::ranges::equal(memory.bytes, written_); }
+
   const host::Buffer memory;
 
  private:
   template <typename Record>
   void put(u32 unit, const Record& record) {
-    std::memcpy(&memory.bytes[unit * kSegmentUnit], &record, sizeof record);
+    for (std::byte* const list : {memory.bytes.data(), written_.data()})
+      std::memcpy(list + unit * kSegmentUnit, &record, sizeof record);
   }
+
+  std::vector<std::byte> written_{memory.bytes.begin(), memory.bytes.end()};
 
   Random& random_;
   Arena& arena_;
@@ -144,6 +149,7 @@ TEST(AnyHost, DoesNotStopTheFirmware) {
     EXPECT_EQ(answer->word, host_message(endpoint, 9, kPosition).word) << endpoint;
   }
   EXPECT_TRUE(arena.is_intact());
+  EXPECT_TRUE(segments.is_intact());
   const std::vector<std::byte> untouched(rest.bytes.begin() + 100, rest.bytes.end());
   EXPECT_EQ(untouched, std::vector<std::byte>(untouched.size()));
 }

@@ -35,14 +35,16 @@ class Stream {
     for (const u32 tag : tags_) completions_.push_back(stream_.wait(tag, 2 * soc::kSecond));
   }
 
-  void show(const char* what, const Bytes& passed, u64 lost) const {
-    if (lost || !std::ranges::equal(std::as_bytes(std::span(passed)).first(size_), memory.bytes.first(size_)))
-      throw std::runtime_error(std::string(what) + ": what arrived is not what was sent");
-    std::cout << print("%s: %u bytes arrived, equal to what was sent; buffers done after", what, size_);
+  void show(const Bytes& passed, u64 lost) const {
+    if (lost || passed.size() < size_ ||
+        !std::ranges::equal(std::as_bytes(std::span(passed)).first(size_), memory.bytes.first(size_)))
+      throw std::runtime_error("what arrived is not what was sent");
+    std::cout << print("  %u bytes arrived, equal to what was sent\n  seconds until each buffer was done:",
+                       size_);
     for (const auto& [bytes, times] : completions_)
-      std::cout << ' '
-                << host::seconds_of_ticks(times.completed - completions_[0].times.enqueued).substr(0, 5);
-    std::cout << " s\n";
+      std::cout << print(" %.3f",
+                         static_cast<double>(times.completed - completions_[0].times.enqueued) / 24e6);
+    std::cout << '\n';
   }
 
   const host::Buffer memory;
@@ -68,7 +70,7 @@ void write_tone(const host::Buffer& sound) {
 void draw(const Bytes& sound) {
   for (u32 at = 0; at < 120 * kFrame; at += 8 * kFrame) {
     const int level = static_cast<s16>(sound[at] | sound[at + 1] << 8) / 1000;
-    std::cout << std::string(static_cast<std::size_t>(24 + level), ' ') << "*\n";
+    std::cout << std::string(static_cast<std::size_t>(26 + level), ' ') << "*\n";
   }
 }
 
@@ -94,10 +96,12 @@ void play_and_record(host::ShimMachine& machine) {
   const double share =
       100.0 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start);
 
+  std::cout << "a tone goes out through the audio interface:\n";
   draw(speaker.taken);
-  sound.show("a tone through the audio interface", speaker.taken, speaker.gaps);
-  std::cout << host::text_of(text.memory.bytes.first(45));
-  text.show("text from the UART", written, writer.lost);
+  sound.show(speaker.taken, speaker.gaps);
+  std::cout << "meanwhile text comes in through the UART:\n    "
+            << host::text_of(text.memory.bytes.first(45));
+  text.show(written, writer.lost);
   std::cout << print("the core was busy for %.2f %% of the time\n", share);
   machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 0);
   machine.board.shims[kUartShim].disconnect(soc::Shim::receive, 0);
@@ -118,8 +122,9 @@ void count_instructions(host::ShimMachine& machine) {
   count(4);
   const double small = count(4), large = count(1 << 20);
   std::cout << print(
-      "instructions, an access to a device being one: %.0f for a buffer of 4 bytes, from request to "
-      "completion; %.2f for each byte of a large one\n",
+      "instructions, where an access to a device counts as one:\n"
+      "  %.0f for a buffer of 4 bytes, from request to completion\n"
+      "  %.2f for each byte of a large buffer\n",
       small, (large - small) / (1 << 20));
   machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 1);
 }
