@@ -7,12 +7,23 @@
 constinit HostMemory dump_text;
 
 namespace {
-constexpr u32 kLongestText = 64;
-u32 position = 4;
+constexpr u32 kStart = 4, kLongestText = 64;
+u32 position = kStart;
+bool is_complete = false;
 }  // namespace
+
+std::span<u8> complete_dump() {
+  is_complete = true;
+  return dump_text.bytes();
+}
 
 void dump_printf(const char* format, ...) {
   const auto buffer = dump_text.bytes();
+  if (is_complete) {
+    std::ranges::fill(buffer, 0);
+    position = kStart;
+    is_complete = false;
+  }
   if (position + kLongestText + 2 >= buffer.size()) return;
   std::va_list arguments;
   va_start(arguments, format);

@@ -1,4 +1,6 @@
 // Start-up, and the one loop that does everything for the host.
+#include <algorithm>
+
 #include "dmashim/dump.h"
 #include "dmashim/host_endpoint.h"
 #include "dmashim/perf.h"
@@ -68,14 +70,14 @@ void dmashim_power_callback(void*, u32 from, u32 to, u32) {
 
 u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {
   const u32 type = KSQ_crashlog_get_crashlog_type();
-  const auto text = dump_text.bytes();
   if (type == kInstructionAbort || type == kDataAbort) shim_dump_axi_errors();
   if (type == kAsynchronousAbort || type == kDataAbort) dump_power_registers();
   ep_dump_all();
   shim_dump_states();
-  const u32 size = text.size() < room ? text.size() : room;
+  const std::span text = complete_dump();
+  const u64 size = std::min<u64>(text.size(), room);
   std::copy_n(text.data(), size, output);
-  return size;
+  return static_cast<u32>(size);
 }
 
 void start_devices() {
@@ -106,8 +108,7 @@ void start_devices() {
   KSQ_kdebug_init();
   KSQ_kdebug_set_time_type();
   constexpr u32 kPriority = 15;
-  KSQ_thread_create(
-      "main", [](void*) {}, nullptr, nullptr, 0, kPriority);  // this context becomes the thread
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kPriority);  // this context becomes the thread
   KSQ_mgmt_wait_for_services();
   dmashim_main_loop();
 }

@@ -34,6 +34,19 @@ void expect_parts(const std::string& text, std::initializer_list<std::string_vie
   }
 }
 
+TEST_F(Crashes, LogOfALivingImageShowsItAsItIs) {
+  host::CrashLogs& logs = machine.session.crash_logs;
+  for (const std::string_view state : {"Active", "Paused"}) {
+    const std::size_t count = logs.logs.size();
+    logs.request();
+    ASSERT_TRUE(machine.session.run_until([&] { return logs.logs.size() > count; }));
+    const std::string text = logs.logs.back().message + logs.logs.back().application_text;
+    expect_parts(text, {"---Active Endpoints---\n", "Endpoint State kState", state, "\nShim states:\n"});
+    EXPECT_EQ(text.find("Shim states"), text.rfind("Shim states"));
+    if (state == "Active") stream.pause();
+  }
+}
+
 TEST_F(Crashes, TimeoutNamesItsChannel) {
   machine.board.shims[kAudioShim].raise_timeout(soc::Shim::transmit, 0);
   expect_parts(
