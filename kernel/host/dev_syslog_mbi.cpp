@@ -18,8 +18,6 @@
 SyslogSettings KSQ_syslog_settings;
 
 namespace {
-constexpr u64 kNoBuffer = ~u64{0};
-
 struct SyslogDevice : KSQ_dev_handle {
   using KSQ_dev_handle::KSQ_dev_handle;
   KSQ_status control(u32 selector, u64 argument, void* result);
@@ -42,7 +40,6 @@ struct SyslogDevice : KSQ_dev_handle {
   void forget_host();
 
   SyslogRing& active() { return KSQ_syslog_settings.shared_mode ? local : host; }
-  bool has_host_buffer() const { return host_address != kNoBuffer; }
   u64 host_buffer_size() const {
     return syslog_entry_size(KSQ_syslog_settings.text_size) * KSQ_syslog_settings.host_entries;
   }
@@ -52,8 +49,8 @@ struct SyslogDevice : KSQ_dev_handle {
   void* local_buffer = nullptr;
   u64 local_size = 0;
   KSQ_mc_cookie local_mapping = nullptr, host_mapping = nullptr;
-  u64 host_address = kNoBuffer;
   void* host_buffer = nullptr;
+  bool wants_host_buffer = false;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
   bool is_remote_awake = false;  // entries go to the host as they are written
@@ -187,18 +184,19 @@ void SyslogDevice::receive(SyslogRequest request) {
   }
 }
 
-// A buffer that cannot be mapped is refused: the host may offer another.
+// One that nobody has asked for is refused, and one that cannot be mapped; then the host may offer another.
 void SyslogDevice::take_host_buffer(u64 address) {
-  if (has_host_buffer()) return;
+  if (!wants_host_buffer) return;
   const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
-  if (KSQ_mc_register_remote(address, size, &host_buffer, &host_mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK)
-    return;
+  void* memory;
+  if (KSQ_mc_register_remote(address, size, &memory, &host_mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK) return;
   if (KSQ_mc_assume(host_mapping) != KSQ_ST_OK) {
     ignore(KSQ_mc_destroy(host_mapping));
     return;
   }
-  host.format(host_buffer, KSQ_syslog_settings.host_entries, KSQ_syslog_settings.text_size);
-  host_address = address;
+  host.format(memory, KSQ_syslog_settings.host_entries, KSQ_syslog_settings.text_size);
+  host_buffer = memory;
+  wants_host_buffer = false;
   ignore(_ksq_thread_wakeup_all(this));
 }
 
@@ -228,9 +226,10 @@ void SyslogDevice::announce() {
   send(geometry.word);
   if (shared_mode) {
     send(encode_buffer({_ksq_mc_get_remote_address(local_mapping), local_size}));
-  } else if (!has_host_buffer()) {
+  } else if (!host_buffer) {
+    wants_host_buffer = true;
     send(encode_buffer({0, round_up(host_buffer_size(), kPageSize)}));
-    wait_until(this, [&] { return has_host_buffer(); });
+    wait_until(this, [&] { return host_buffer != nullptr; });
   }
   announced = true;
 }
@@ -249,7 +248,7 @@ void SyslogDevice::copy_early_entries() {
 }
 
 void SyslogDevice::host_wakes() {
-  if (!KSQ_syslog_settings.shared_mode && has_host_buffer()) host.restart();
+  if (!KSQ_syslog_settings.shared_mode && host_buffer) host.restart();
   if (!announced) announce();
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
@@ -273,11 +272,11 @@ void SyslogDevice::host_sleeps() {
 
 void SyslogDevice::forget_host() {
   announced = false;
-  if (!has_host_buffer()) return;
+  if (!host_buffer) return;
   KSQ_cache_clean(host_buffer, host_buffer_size());
   host.forget();
   ignore(KSQ_mc_destroy(host_mapping));
-  host_address = kNoBuffer;
+  host_buffer = nullptr;
 }
 }  // namespace
 

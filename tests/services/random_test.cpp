@@ -1,0 +1,119 @@
+// needs: images/minimal
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "host/describe.h"
+#include "host/image_path.h"
+#include "host/session.h"
+#include "kernel/protocol/kdebug_format.h"
+#include "kernel/protocol/system_endpoints.h"
+
+namespace {
+struct Machine {
+  Machine() {
+    session.boot();
+    session.management.switches_on = false;  // by itself
+  }
+
+  // Whether it still serves its host, perhaps after a sleep.
+  bool answers(u32 question) {
+    for (int attempt = 0; attempt < 3; ++attempt) {
+      if (chip.core.is_off()) chip.start(soc::map::kRam);
+      for (u32 endpoint = 0; endpoint <= KSQ_EP_REPORT; ++endpoint) session.management.start(endpoint);
+      session.management.echo(question);
+      session.run_until([&] { return session.management.echoed() == question || chip.core.is_off(); });
+      if (session.management.echoed() == question) return true;
+    }
+    return false;
+  }
+  // It may have been told not to talk about its crash log, so look for it.
+  std::string reason() const {
+    const auto log = host::read_crash_log(session.crash_logs.buffer().bytes);
+    return log ? log->message : "none";
+  }
+
+  soc::Chip chip;
+  host::Session session{host::image_path("minimal"), chip};
+};
+
+// A host that talks nonsense on all endpoints at once. Nearly always it is nonsense that an image survives, so that it
+// gets to strange states.
+class Nonsense {
+ public:
+  host::Traffic next() {
+    const u32 endpoint = random_() % (KSQ_EP_REPORT + 1);
+    u64 word = random_() >> random_() % 64;
+    if (random_() % 2) word = u64{random_() % 16} << 52 | random_() % 64;
+    if (random_() % 100) word = harmless(endpoint, word);
+    if (endpoint == KSQ_EP_KDEBUG) word = with_memory(word);
+    return {0, true, endpoint, word};
+  }
+  u32 host_power = KSQ_POWER_ON;
+
+ private:
+  u64 harmless(u32 endpoint, u64 word) {
+    if (endpoint == KSQ_EP_CRASHLOG) return random_() % 2 ? u64{KSQ_CRASH_MESSAGE_LOG} : kClearCrashLog;
+    if (endpoint != KSQ_EP_MANAGEMENT) return word;
+    ManagementWord management{word};
+    management.type = one_of({0, 1, kEchoRequest, kEndpointRun, kEndpointRun, kLocalPower, kLocalPower,
+                              kLocalPowerAck, kEndpointMap, kPowerHold, kHostPower, 15});
+    if (management.type == kEndpointRun) {
+      management.endpoint = random_() % 6;
+      management.value = one_of({kStartEndpoint, kStartEndpoint, kStopEndpoint});
+    }
+    if (management.type == kLocalPower)
+      management.power = wire_from_power_state(one_of({3, 4, 5, 8, 32, 33}));
+    if (management.type == kHostPower) {
+      u32 state;
+      do state = one_of({3, 4, 5, 8, 33});
+      while (state == host_power);
+      management.power = wire_from_power_state(host_power = state);
+    }
+    return management.word;
+  }
+
+  // Where there is no memory, no coprocessor can write into it.
+  u64 with_memory(u64 word) {
+    KdebugWord result{word};
+    result.type = random_() % 12;
+    if (result.type != kKdebugSetRing && result.type != kKdebugSetFilter) return result.word;
+    const u64 offset_in_page = random_() % 50 ? 0 : word % 4096;
+    result.value = soc::map::kHostRam + random_() % 16 * 0x10'0000 + offset_in_page;
+    return result.word;
+  }
+
+  u32 one_of(std::initializer_list<u32> values) { return values.begin()[random_() % values.size()]; }
+
+  std::mt19937_64 random_{1};
+};
+
+TEST(Nonsense, IsServedRefusedOrStopsTheImageForAReason) {
+  constexpr const char* kReasons[] = {"MGMT msg=0x",
+                                      "Invalid AP power: ", "MBI queue overflow:", "!kb reg:", "Message Log"};
+  Nonsense nonsense;
+  std::optional<Machine> machine;
+  for (u32 i = 0; i < 4000; ++i) {
+    if (!machine) {
+      machine.emplace();
+      nonsense.host_power = KSQ_POWER_ON;
+    }
+    auto& [chip, session] = *machine;
+    const host::Traffic word = nonsense.next();
+    SCOPED_TRACE(testing::Message() << i << ": " << to_text(word));
+    session.mailbox[word.endpoint].send(word.word);
+    if (i % 4) continue;
+    try {
+      session.run_for(soc::kMillisecond);
+      ASSERT_TRUE(machine->answers(i));
+    } catch (const host::ImageStopped& stopped) {
+      const std::string reason = machine->reason();
+      const auto known =
+          std::ranges::find_if(kReasons, [&](auto start) { return reason.starts_with(start); });
+      ASSERT_NE(known, std::end(kReasons)) << reason << stopped.what();
+      machine.reset();
+    }
+  }
+}
+}  // namespace
