@@ -14,8 +14,6 @@
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/threads/lock.h"
 
-u32 _ksq_stop_code = 0;
-
 namespace {
 struct Handler {
   u32 tag;
@@ -268,35 +266,4 @@ void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer wr
 void _ksq_crashlog_message_log(u32 type) {
   ignore(_ksq_crashlog_write(type, nullptr, "Message Log", nullptr));
   if (type == KSQ_CRASH_MESSAGE_LOG_STOP) _ksq_stop(KSQ_STOP_FATAL);
-}
-
-void KSQ_abort(const char* format, ...) {
-  _ksq_mask_irq();
-  std::va_list arguments;
-  va_start(arguments, format);
-  ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, format, &arguments));
-  va_end(arguments);
-  _ksq_stop(KSQ_STOP_ABORT);
-}
-
-void _ksq_crashlog_fatal() {
-  ignore(_ksq_crashlog_write(KSQ_CRASH_FATAL, nullptr, nullptr, nullptr));
-  _ksq_stop(KSQ_STOP_FATAL);
-}
-
-void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type) {
-  const u32 recorded = type == kFloatingPointException ? kUndefinedInstruction : type;
-  ignore(_ksq_crashlog_write(recorded, frame, nullptr, nullptr));
-  _ksq_stop(KSQ_STOP_EXCEPTION);
-}
-
-void _ksq_stop(u32 code) {
-  _ksq_mask_irq();
-  _ksq_stop_code = code;
-  KSQ_halt();
-}
-
-void KSQ_halt() {
-  _ksq_mask_irq();
-  for (;;) _ksq_platform_wait_for_interrupt();
 }

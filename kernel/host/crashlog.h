@@ -8,6 +8,7 @@
 
 // Writes a crash log with the message and stops the image.
 [[noreturn, gnu::cold, gnu::format(printf, 1, 2)]] void KSQ_abort(const char* format, ...);
+[[noreturn]] void _ksq_vabort(const char* format, std::va_list* arguments);
 [[noreturn]] void _ksq_crashlog_fatal();
 [[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
 

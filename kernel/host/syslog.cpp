@@ -1,6 +1,5 @@
 #include "kernel/host/syslog.h"
 
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
@@ -34,12 +33,6 @@ class RecursionGuard {
   bool in_thread_, entered_;
 };
 
-[[noreturn]] void stop_with_message(const char* format, std::va_list& arguments) {
-  _ksq_mask_irq();
-  ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, format, &arguments));
-  _ksq_stop(KSQ_STOP_ABORT);
-}
-
 KSQ_status write_once(const SyslogLine& line) {
   const RecursionGuard guard;
   return guard.entered() ? _ksq_syslog_write(&line) : KSQ_ST_BUSY;
@@ -51,7 +44,7 @@ void _ksq_syslog_init_guard() { has_guard_key = has_guard_key || tss_create(&gua
 KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments) {
   std::va_list copy;
   va_copy(copy, arguments);
-  if (SyslogLevel{level}.severity == 0) stop_with_message(format, copy);
+  if (SyslogLevel{level}.severity == 0) _ksq_vabort(format, &copy);
   const KSQ_status status = write_once({level, file, line, format, &copy});
   va_end(copy);
   return status;
