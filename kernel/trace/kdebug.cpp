@@ -1,9 +1,7 @@
 #include "kernel/trace/kdebug.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/devices/devices.h"
@@ -14,7 +12,7 @@
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/wait.h"
-#include "kernel/trace/kdebug_ring.h"
+#include "kernel/trace/kdebug_recorder.h"
 
 KdebugSettings KSQ_kdebug_settings;
 
@@ -23,7 +21,7 @@ constexpr u32 kNotifyBelow = 400;  // free slots
 constexpr u32 kNotify = 12;        // control selector
 constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
-struct KdebugDevice : KSQ_dev_handle {
+struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   using KSQ_dev_handle::KSQ_dev_handle;
   KSQ_status control(u32 selector, u64 argument, void* result);
 
@@ -40,22 +38,10 @@ struct KdebugDevice : KSQ_dev_handle {
   void take_ring(u64 address);
   void take_filter(u64 address);
   void consume(u32 index);
-  void reset();
   void host_is_up_to_date();
   void send(u32 type, u64 value);
 
-  bool passes(KdebugId id) const;
-  const KdebugEvent* record(KdebugEvent event);
-
-  KdebugRing ring;
-  u8* filter = nullptr;  // null: every event passes
-  bool enabled = true;
   u32 time_type = 0, sent_time_type = 0;
-  u32 lost_events_id = kKdebugLostEvents;  // 0: they leave no marker
-
-  KdebugEvent* local_ring = nullptr;
-  u32 local_count = 0;
-
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
@@ -165,7 +151,7 @@ void KdebugDevice::serve(KdebugWord request) {
     case kKdebugSetRing: return take_ring(request.value);
     case kKdebugSetFilter: return take_filter(request.value);
     case kKdebugConsumed: return consume(static_cast<u32>(request.value));
-    case kKdebugReset: return reset();
+    case kKdebugReset: return forget_events();
     case kKdebugDisable: enabled = false; return;
     case kKdebugEnable: enabled = true; return;
     case kKdebugNotifyMe: notification_wanted = true; return;
@@ -220,13 +206,6 @@ void KdebugDevice::host_is_up_to_date() {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-void KdebugDevice::reset() {
-  if (!ring.events) return;
-  const bool was_enabled = std::exchange(enabled, false);
-  ring.clear();
-  enabled = was_enabled;
-}
-
 void KdebugDevice::answer_query() {
   if (!KSQ_kdebug_settings.own_ring) return send(kKdebugCapacityIs, ring.capacity);
   KdebugWord geometry;
@@ -253,29 +232,6 @@ void host_power_changed(void*, u32 from, u32 to, u32) {
   if (from == KSQ_POWER_ON && to < kLow) device.suspend();
   if (to == KSQ_POWER_ON && from < kLow) device.resume();
 }
-
-bool KdebugDevice::passes(KdebugId id) const {
-  return !filter || filter[id.filter_bit / 8] >> id.filter_bit % 8 & 1;
-}
-
-// With interrupts masked: the event is whole before anybody else runs, and nobody unmaps the host's memory meanwhile.
-const KdebugEvent* KdebugDevice::record(KdebugEvent event) {
-  if (!passes({event.id})) return nullptr;
-  KdebugEvent* slot = nullptr;
-  if (ring.events && enabled) {
-    const u32 free = ring.free();
-    if (free == 1 && lost_events_id) event = {.id = lost_events_id, .thread = event.thread};
-    if (free) slot = ring.take();
-  } else if (local_ring) {
-    slot = &local_ring[local_count++ % KSQ_kdebug_settings.local_capacity];
-  }
-  if (!slot) return nullptr;
-  slot->id = event.id;
-  slot->thread = event.thread;
-  std::ranges::copy(event.arguments, slot->arguments);
-  __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on the host may read it
-  return slot;
-}
 }  // namespace
 
 KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
@@ -290,20 +246,21 @@ void KSQ_kdebug_set_time_type() { device.time_type = 1; }
 void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEvents; }
 
 void _ksq_kdebug_alloc_local_ring() {
-  device.local_ring =
-      static_cast<KdebugEvent*>(std::calloc(KSQ_kdebug_settings.local_capacity, sizeof(KdebugEvent)));
+  device.local_capacity = KSQ_kdebug_settings.local_capacity;
+  device.local_ring = static_cast<KdebugEvent*>(std::calloc(device.local_capacity, sizeof(KdebugEvent)));
 }
 
-const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth) {
+const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth,
+                                      u64) {
   const u64 given[] = {first, second, third, fourth};
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
   for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
-  const KdebugEvent* recorded;
-  {
+  const auto record = [&] {
     const InterruptsBrieflyOff whole;
-    recorded = device.record(event);
-  }
+    return device.record(event);
+  };
+  const KdebugEvent* const recorded = record();
   if (device.ring.events && device.enabled && device.ring.free() < kNotifyBelow)
     ignore(device.request_notification());
   return recorded;

@@ -1,0 +1,47 @@
+#include "kernel/trace/kdebug_recorder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/time/timer.h"
+
+bool KdebugRing::consume(u32 index) {
+  if (!events || index >= capacity) return false;
+  for (u32 slot = read; slot != index; slot = next(slot)) events[slot].time = 0;
+  read = index;
+  return true;
+}
+
+void KdebugRing::clear() {
+  for (u32 slot = 0; slot < capacity; ++slot) events[slot].time = 0;
+  read = write = 0;
+}
+
+bool KdebugRecorder::passes(KdebugId id) const {
+  return !filter || filter[id.filter_bit / 8] >> id.filter_bit % 8 & 1;
+}
+
+KdebugEvent* KdebugRecorder::take_slot(KdebugEvent& event) {
+  if (!ring.events || !enabled) return local_ring ? &local_ring[local_count++ % local_capacity] : nullptr;
+  const u32 free = ring.free();
+  if (free == 0) return nullptr;
+  if (free == 1 && lost_events_id) event = {.id = lost_events_id, .thread = event.thread};
+  return ring.take();
+}
+
+const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
+  KdebugEvent* const slot = passes({event.id}) ? take_slot(event) : nullptr;
+  if (!slot) return nullptr;
+  slot->id = event.id;
+  slot->thread = event.thread;
+  std::ranges::copy(event.arguments, slot->arguments);
+  __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on the host may read it
+  return slot;
+}
+
+void KdebugRecorder::forget_events() {
+  if (!ring.events) return;
+  const bool was_enabled = std::exchange(enabled, false);
+  ring.clear();
+  enabled = was_enabled;
+}
