@@ -135,8 +135,9 @@ KSQ_status SyslogDevice::drain() {
 KSQ_status SyslogDevice::write(const SyslogLine* line) {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
   if (!KSQ_arch_in_thread_context()) return KSQ_lock_owner(&lock) ? KSQ_ST_BUSY : write_entry(*line, false);
-  // Whoever keeps the workloop from taking the host's answers must not wait for one.
-  const bool may_wait = !KSQ_workloop_in_gate(source.owner);
+  // Not where threads cannot be switched; and whoever keeps the host's answers from being taken must not wait for one.
+  const bool may_wait = KSQ_are_interrupts_enabled() && _ksq_scheduler_preemption_enabled() &&
+                        !KSQ_workloop_in_gate(source.owner);
   const KSQ_status token = may_wait ? KSQ_lock_lock(&lock) : KSQ_lock_try(&lock);
   if (KSQ_ST_IS_ERROR(token)) return token;
   const KSQ_status status = write_entry(*line, may_wait);

@@ -63,6 +63,10 @@ int main() {
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
   for (;;) {
     write_line(kSlowThread, 0);
+    {
+      const InterruptsOff masked;
+      write_line(kSlowThread, 0);
+    }
     KSQ_scheduler_pause(30);
   }
 }
