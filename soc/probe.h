@@ -15,6 +15,7 @@ class Probe : public Device {
     u64 offset;
     int width;
     u64 value;
+    Time busy;  // the part of `time` that the firmware ran, in instructions
   };
 
   explicit Probe(const Core& core) : core_(core) {}
@@ -24,7 +25,7 @@ class Probe : public Device {
 
   u64 read(u64 offset, int width) override { return on_read ? on_read(offset, width) : 0; }
   void write(u64 offset, int width, u64 value) override {
-    words.push_back({core_.now(), offset, width, value});
+    words.push_back({core_.now(), offset, width, value, core_.busy()});
   }
 
  private:

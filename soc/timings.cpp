@@ -40,9 +40,9 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
       if (name_is_complete) timings.emplace_back();
       name_is_complete = append(timings.back().name, word.value);
     } else if (word.offset == stopwatch::kStart) {
-      start = word.time;
+      start = word.busy;
     } else if (word.offset == stopwatch::kStop && !timings.empty()) {
-      timings.back().rounds.push_back(word.time - start - 1);  // without the store itself
+      timings.back().rounds.push_back(word.busy - start - 1);  // without the store itself
     }
   }
   return timings;

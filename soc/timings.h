@@ -9,7 +9,7 @@ namespace soc {
 
 struct Timing {
   std::string name;
-  std::vector<Time> rounds;  // nanoseconds, which are instructions; none: the name is a heading
+  std::vector<Time> rounds;  // instructions; none: the name is a heading
 };
 
 std::vector<Timing> timings(const std::vector<Probe::Word>& words);

@@ -4,8 +4,10 @@
 #include "images/benchmark/stopwatch.h"
 #include "kernel/devices/devices.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/host/management.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/power/platform.h"
+#include "kernel/power/power.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/workloop.h"
 #include "kernel/trace/pulvo.h"
@@ -119,6 +121,19 @@ void count_messages() {
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
 }
 
+// The image idles here only. Each round begins where the one before ends.
+void count_idling() {
+  static _ksq_semaphore tick;
+  static _ksq_timer_call timer{.callback = [](void*) { ignore(KSQ_semaphore_signal(&tick)); }};
+  _ksq_power_hold_update(false);
+  KSQ_timer_call_every(&timer, 100);
+  ignore(KSQ_semaphore_wait(&tick));
+  stopwatch->measure("an interrupt wakes the idle core, a thread runs, the core idles again",
+                     [] { ignore(KSQ_semaphore_wait(&tick)); });
+  KSQ_timer_cancel(&timer);
+  _ksq_power_hold_update(true);
+}
+
 void create_higher_threads() {
   create(
       "woken",
@@ -173,6 +188,7 @@ void count_all() {
   count_interrupts();
   count_messages();
   count_allocations();
+  count_idling();
 }
 }  // namespace
 
@@ -183,8 +199,8 @@ int main() {
   const Stopwatch watch;
   stopwatch = &watch;
   create_higher_threads();
-  ignore(_ksq_mbi_route_set_enabled(0, true));
-  ignore(_ksq_mbi_endpoint_start(KSQ_EP_KDEBUG));
+  if (_ksq_power_start(kStack) != KSQ_ST_OK) return 1;
+  KSQ_mgmt_wait_for_services();
   KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
   _ksq_pulvo_account(false);
   count_all();
