@@ -6,7 +6,7 @@
 
     .section _ksq_power, "aw"
     .balign 16
-    .globl _arm_resume_flag, _arm_resume_address, _arm_hibernate_count, _arm_resume_count
+    .globl _arm_resume_flag, _arm_resume_address, _arm_hibernate_count, _arm_resume_count, _arm_restart_count
 _arm_resume_flag:       .8byte KSQ_NEVER_STARTED
 _arm_resume_address:    .8byte 0        // virtual; 0: nowhere
 _arm_hibernate_count:   .8byte 0
@@ -15,36 +15,33 @@ saved_areas:            .8byte 0, 0     // as given to _arm_arch_hibernate
 register_area:          .fill 46, 8, 0  // x8-x30 at their places, system registers
 vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0-q31
 waiting_area:           .fill 46, 8, 0  // system registers during a wait
+_arm_restart_count:     .8byte 0
 
-.macro each_system_register action
-    \action 31, spsr_el1
-    \action 32, tpidrro_el0
-    \action 33, tpidr_el0
-    \action 34, actlr_el1
-    \action 35, cpacr_el1
-    \action 36, mair_el1
-    \action 37, ttbr0_el1
-    \action 38, ttbr1_el1
-    \action 39, tcr_el1
-    \action 40, vbar_el1
-    \action 41, daif
-    \action 42, sctlr_el1
+.macro system_registers action
+    \action 31, spsr_el1, tpidrro_el0
+    \action 33, tpidr_el0, actlr_el1
+    \action 35, cpacr_el1, mair_el1
+    \action 37, ttbr0_el1, ttbr1_el1
+    \action 39, tcr_el1, vbar_el1
+    \action 41, daif, sctlr_el1
 .endm
-.macro save_register place, name
-    mrs x2, \name
-    str x2, [x0, #8 * \place]
+.macro save_two place, first, second
+    mrs x2, \first
+    mrs x3, \second
+    stp x2, x3, [x0, #8 * \place]
 .endm
-.macro load_register place, name
-    ldr x2, [x0, #8 * \place]
-    .ifc \name, sctlr_el1
+.macro load_two place, first, second
+    ldp x2, x3, [x0, #8 * \place]
+    msr \first, x2
+    .ifc \second, sctlr_el1
     isb
     .endif
-    msr \name, x2
+    msr \second, x3
 .endm
 
 // Into the area [x0], in thread and handler context.
 .macro save_system
-    each_system_register save_register
+    system_registers save_two
     mrs x2, spsel
     msr spsel, #1
     mrs x3, sp_el0
@@ -60,15 +57,19 @@ waiting_area:           .fill 46, 8, 0  // system registers during a wait
     msr sp_el0, x3
     mov sp, x4
     msr spsel, x2
-    each_system_register load_register
+    system_registers load_two
     isb
 .endm
 
 // Until the state is back, faults go to the kernel's vectors, not to those of the start-up code.
-.macro set_vectors
+.macro begin_again
     address x0, _ksq_arch_vectors
     msr vbar_el1, x0
     isb
+    address x0, _arm_restart_count
+    ldr x1, [x0]
+    add x1, x1, #1
+    str x1, [x0]
 .endm
 
     .text
@@ -99,7 +100,7 @@ _arm_arch_hibernate:                    // (register area, vector area or null) 
     ret
 
 _arm_arch_resume:
-    set_vectors
+    begin_again
     address x5, _arm_resume_flag
     ldp x0, x1, [x5, #32]
     cbz x0, .
@@ -168,7 +169,7 @@ _ksq_arch_wait_for_interrupt_retention: // -> whether the core lost its state
     ret
 
 return_to_waiting:
-    set_vectors
+    begin_again
     address x0, waiting_area
     ldp x6, x7, [x0]
     address x5, _arm_resume_flag

@@ -1,8 +1,5 @@
 #include "kernel/exceptions/wait.h"
 
-#include "common/fields.h"
-#include "kernel/exceptions/context.h"
-
 u32 _ksq_wait_entries, _ksq_wait_lost_state;
 
 namespace {
@@ -10,14 +7,6 @@ void wait() { asm volatile("dsb sy\n wfi" ::: "memory"); }
 }  // namespace
 
 void (*_ksq_platform_wait_for_interrupt)() = wait;
-
-bool _ksq_arch_has_retention() {
-  union AuxiliaryIdentification {
-    u64 word;
-    Field64<2, 3> retention;
-  };
-  return AuxiliaryIdentification{KSQ_READ_REGISTER(aidr_el1)}.retention;
-}
 
 bool _ksq_arch_wait_for_interrupt() {
   if (!_ksq_arch_has_retention()) return _ksq_platform_wait_for_interrupt(), false;

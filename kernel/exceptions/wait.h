@@ -1,6 +1,7 @@
 // Waiting for interrupts, and keeping the core's state over a power-down.
 #pragma once
-#include "common/types.h"
+#include "common/fields.h"
+#include "kernel/exceptions/context.h"
 
 extern "C" {
 bool _ksq_arch_wait_for_interrupt();               // whether the core lost its state
@@ -14,10 +15,23 @@ bool _ksq_arch_wait_for_interrupt_retention();     // the same
 extern "C" {
 extern u64 _arm_resume_flag, _arm_resume_address;
 extern u64 _arm_hibernate_count, _arm_resume_count;
+extern u64 _arm_restart_count;  // how often the core has lost its registers, in a power-down or a wait
 }
 
+// Whether the core keeps its state while it waits.
+#ifdef __aarch64__
+inline bool _ksq_arch_has_retention() {
+  union AuxiliaryIdentification {
+    u64 word;
+    Field64<2, 3> retention;
+  };
+  return AuxiliaryIdentification{KSQ_READ_REGISTER(aidr_el1)}.retention;
+}
+#else
+bool _ksq_arch_has_retention();
+#endif
+
 extern void (*_ksq_platform_wait_for_interrupt)();  // the platform's hook: barrier and wait unless replaced
-bool _ksq_arch_has_retention();                     // the core keeps its state while it waits
 
 extern u32 _ksq_wait_entries;     // entries into the retention wait
 extern u32 _ksq_wait_lost_state;  // wakes from it that had lost the core's state

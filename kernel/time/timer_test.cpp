@@ -10,6 +10,7 @@
 #include "kernel/boot/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
@@ -46,6 +47,7 @@ void postpone_timer(u64 ticks) {
 }
 void write_timer_control(u64 control) { hardware.write(kTimerControl, now, control); }
 
+u64 _arm_restart_count;
 Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1'000'000'000'000};
 Timebase KSQ_DEV_TIMEBASE;
 Decrementer KSQ_dev_decrementer(kLine);
@@ -234,6 +236,7 @@ TEST_P(Timer, OutlivesACoreThatLosesItsRegisters) {
   KSQ_timer_call_after(&call, 1000);
   EXPECT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_IDLE), KSQ_ST_OK);
   hardware = soc::GenericTimer(24'000'000);
+  ++_arm_restart_count;
   now += 400 * soc::kMicrosecond;
   EXPECT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_WAKE), KSQ_ST_OK);
   run_until(now + soc::kSecond);

@@ -2,6 +2,7 @@
 
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/time/timer.h"
 
 KSQ_METHODS kTimeSynchronisationMethods[3] = {method<&TimeSynchronisation::control>, _ksq_dev_bad_method,
@@ -11,19 +12,25 @@ KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;
   const KSQ_status status = _ksq_dev_control(source_clock, KSQ_DEV_INIT);
-  if (status == KSQ_ST_OK && _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK)
-    _ksq_timer_arm_time(timer, deadline_);
+  if (status == KSQ_ST_OK) arm_again();
   return status;
 }
 
+void TimeSynchronisation::arm_again() {
+  u64 deadline;
+  if (_ksq_timer_next_deadline(&deadline) == KSQ_ST_OK) _ksq_timer_arm_time(timer, deadline);
+}
+
 void TimeSynchronisation::suspend() {
-  has_deadline_ = _ksq_timer_next_deadline(&deadline_) == KSQ_ST_OK;
   if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP));
 }
 
 void TimeSynchronisation::resume() {
-  ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
-  if (has_deadline_) _ksq_timer_arm_time(timer, deadline_);
+  if (known_restarts_ != _arm_restart_count) {
+    known_restarts_ = _arm_restart_count;
+    ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
+    arm_again();
+  }
   if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_INIT));
 }
 

@@ -1,4 +1,4 @@
-// Keeps the armed timer right over low-power states, in which it may lose its registers.
+// Keeps the armed timer right over low-power states, in which the core may lose its registers.
 #pragma once
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
@@ -16,8 +16,9 @@ struct TimeSynchronisation : KSQ_dev_handle {
   KSQ_dev_handle* timer = nullptr;            // null: KSQ_dev_decrementer
 
  private:
-  u64 deadline_ = 0;  // microseconds
-  bool has_deadline_ = false;
+  void arm_again();
+
+  u64 known_restarts_ = 0;  // of the core
 };
 
 extern const KSQ_dev_method kTimeSynchronisationMethods[3];

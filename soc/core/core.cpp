@@ -40,6 +40,7 @@ void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;
   door_.restart = 1;
+  timer_ = GenericTimer(door_.counter_frequency);  // it has lost its registers like the rest of the core
   waiting_ = lost_ = off_ = false;
   waited_ = now_;
 }
