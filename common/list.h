@@ -36,6 +36,11 @@ class List {
     return next == previous;
   }
 
+  static bool is_alone(const T* element) {
+    const Link* const link = element;
+    return link->next == link->previous;
+  }
+
   // The element that a loop stands on may be removed.
   class Iterator {
    public:

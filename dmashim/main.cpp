@@ -98,8 +98,8 @@ void start_devices() {
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
-  ignore(KSQ_power_register_callback(dmashim_tunables_power_callback, nullptr));
-  ignore(KSQ_power_register_callback(dmashim_power_callback, nullptr));
+  ignore(_ksq_power_register_sleep_callback(dmashim_tunables_power_callback, nullptr));
+  ignore(_ksq_power_register_sleep_callback(dmashim_power_callback, nullptr));
   ignore(KSQ_power_enable());
   ignore(KSQ_crashlog_register_handler(kCrashMessage, 0x101, dmashim_crashlog_writer, nullptr));
   ignore(KSQ_mbi_log_create(0, kLoggedMessages));

@@ -5,6 +5,7 @@
 #include "kernel/boot/cpu.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/power/power.h"
 
@@ -125,12 +126,12 @@ KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
 }
 
 void ControlBlock::enable_core(bool on) {
-  const SpinlockGuard guard(lock_);
+  const InterruptsBrieflyOff whole;
   modify<Control>(*this, [&](Control& control) { control.disabled = !on; });
 }
 
 void ControlBlock::write_may_sleep(bool on) {
-  const SpinlockGuard guard(lock_);
+  const InterruptsBrieflyOff whole;
   modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
 }
 

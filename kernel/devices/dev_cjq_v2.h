@@ -2,7 +2,6 @@
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/protocol/register_frame.h"
-#include "kernel/threads/spinlock.h"
 
 struct ControlBlock : KSQ_dev_handle {
   KSQ_status start();
@@ -29,7 +28,6 @@ struct ControlBlock : KSQ_dev_handle {
   // What the registers hold outside of low-power states.
   bool may_sleep_ = false, core_option_ = false;
   u32 first_setting_ = 0, second_setting_ = 0;
-  _ksq_spinlock lock_;  // guards changes of the control register
 };
 
 void _ksq_cjq_enable_core(bool on);

@@ -61,7 +61,7 @@ KSQ_status Mailbox::map() {
       const auto callback = [](void* self, u32 from, u32 to, u32) {
         static_cast<Mailbox*>(self)->power_changed(from, to);
       };
-      if (const KSQ_status status = KSQ_power_register_callback(callback, this)) return status;
+      if (const KSQ_status status = _ksq_power_register_sleep_callback(callback, this)) return status;
     }
   }
   layout_ = MailboxLayout::of(kind, index, remote);

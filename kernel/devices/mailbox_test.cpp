@@ -34,7 +34,7 @@ void take_interrupts() {
 bool _ksq_is_irq_pending() { return irq_level; }
 u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
-KSQ_status KSQ_power_register_callback(KSQ_power_callback callback, void* context) {
+KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
   power_callback = callback;
   power_context = context;
   return KSQ_ST_OK;

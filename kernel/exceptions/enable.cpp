@@ -21,12 +21,3 @@ void _ksq_interrupt_detach(u32 line) {
   ignore(KSQ_interrupt_disable(line));
   KSQ_interrupt_attach(line, nullptr, nullptr);
 }
-
-bool KSQ_enable_fiq(bool on) {
-  const bool was_enabled = !(KSQ_READ_REGISTER(daif) & 0x40);
-  if (on)
-    asm volatile("msr daifclr, #1" ::: "memory");
-  else
-    asm volatile("msr daifset, #1" ::: "memory");
-  return was_enabled;
-}

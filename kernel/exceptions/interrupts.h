@@ -16,6 +16,16 @@ inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
 inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
+
+// Whether it was enabled before.
+inline bool KSQ_enable_fiq(bool on) {
+  const bool was_enabled = !(_ksq_get_masks() & 0x40);
+  if (on)
+    asm volatile("msr daifclr, #1" ::: "memory");
+  else
+    asm volatile("msr daifset, #1" ::: "memory");
+  return was_enabled;
+}
 #else
 bool KSQ_are_interrupts_enabled();
 bool _ksq_is_irq_pending();
@@ -24,6 +34,7 @@ void _ksq_unmask_irq();
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
 inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
 inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
+bool KSQ_enable_fiq(bool on);
 #endif
 
 // Masks IRQ. The token says whether it was enabled; give it back to KSQ_restore_interrupts.
@@ -42,7 +53,6 @@ inline void KSQ_restore_interrupts(u32 token) {
 inline u32 KSQ_disable_all_interrupts() { return KSQ_disable_interrupts(); }
 inline void KSQ_restore_all_interrupts(u32 token) { KSQ_restore_interrupts(token); }
 inline void KSQ_enable_all_interrupts() { _ksq_unmask_irq(); }
-bool KSQ_enable_fiq(bool on);  // whether it was enabled before
 
 class InterruptsOff {
  public:
@@ -51,7 +61,7 @@ class InterruptsOff {
   InterruptsOff(const InterruptsOff&) = delete;
 
  private:
-  u32 token_;
+  mutable u32 token_;  // GCC keeps other members of constant objects in memory, not in registers
 };
 
 // For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.
@@ -64,7 +74,7 @@ class InterruptsBrieflyOff {
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 
  private:
-  const u64 masks_ = _ksq_get_masks();
+  mutable u64 masks_ = _ksq_get_masks();  // as above
 };
 
 // Interrupt lines, by the specifier that the interrupt controller gives them.

@@ -141,7 +141,7 @@ KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle) {
   const u64 size = endpoint == KSQ_EP_CRASHLOG ? KSQ_crashlog_settings.size : kPeerBufferSize;
   if (!KSQ_crashlog_settings.host_provides_buffer) status = make_local_buffer(round_up(size, kPageSize));
   if (status == KSQ_ST_OK) status = KSQ_mbi_endpoint_attach(endpoint_handle, receive, nullptr);
-  if (status == KSQ_ST_OK) status = KSQ_power_register_callback(power_changed, nullptr);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(power_changed, nullptr);
   state.started = status == KSQ_ST_OK;
   return status;
 }

@@ -120,7 +120,7 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   const auto power_callback = [](void* context, u32 from, u32 to, u32) {
     static_cast<SyslogDevice*>(context)->power_changed(from, to);
   };
-  status = KSQ_power_register_callback(power_callback, this);
+  status = _ksq_power_register_sleep_callback(power_callback, this);
   return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(power_callback, this);
 }
 

@@ -233,7 +233,7 @@ KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
   if (status != KSQ_ST_OK) return status;
   state.workloop = workloop;
   status = KSQ_mbi_endpoint_attach(state.endpoint, receive, nullptr);
-  return status != KSQ_ST_OK ? status : KSQ_power_register_callback(power_changed, nullptr);
+  return status != KSQ_ST_OK ? status : _ksq_power_register_sleep_callback(power_changed, nullptr);
 }
 
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,

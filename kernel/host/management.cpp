@@ -72,7 +72,7 @@ KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)
     status = KSQ_mbi_endpoint_attach(ManagementRecord::kEndpoint, _ksq_mgmt_receive, &management);
-  if (status == KSQ_ST_OK) status = KSQ_power_register_callback(power_changed, &management);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(power_changed, &management);
   has_management = status == KSQ_ST_OK;
   return status;
 }

@@ -18,6 +18,7 @@ bool PowerCallbacks::remove(KSQ_power_callback function) {
   for (u32 i = 0; i < count_; ++i) {
     if (entries_[i].function != function) continue;
     entries_[i] = {};
+    while (count_ && !entries_[count_ - 1].function) --count_;
     return true;
   }
   return false;

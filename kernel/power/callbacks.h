@@ -15,6 +15,7 @@ class PowerCallbacks {
  public:
   bool add(const PowerCallback& callback);  // false: no memory
   bool remove(KSQ_power_callback function);
+  bool is_empty() const { return count_ == 0; }
 
   // A state that keeps more alive is entered in order, from the callback number `first` on.
   void go_up(u32 from, u32 to, u32 route = 0, u32 first = 0) const {

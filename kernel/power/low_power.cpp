@@ -1,4 +1,6 @@
 // The core asleep: what happens between the last instruction before a low-power state and the first one after it.
+#include <utility>
+
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/host/management.h"
@@ -19,14 +21,13 @@ class AllInterruptsOff {
 };
 
 bool is_idle() {
-  return _ksq_power.holds == 0 && !_ksq_power.has_request() &&
-         _ksq_scheduler_ready_threads() <= 1;  // the one is this thread
+  return _ksq_power.holds == 0 && !_ksq_power.has_request() && _ksq_scheduler_has_only_caller();
 }
 
-void wait_in_idle(u32 state) {
+void wait_in_idle() {
   if (_ksq_power.platform_mode == KSQ_PLATFORM_WAITS)
     _ksq_platform_wait_for_interrupt();
-  else if (_ksq_power_state_check(state) || _ksq_arch_hibernate())
+  else if (_ksq_arch_has_retention() || _ksq_arch_hibernate())
     _ksq_arch_wait_for_interrupt();
 }
 
@@ -41,15 +42,18 @@ void power_down(u32 state) {
 }
 }  // namespace
 
-void _ksq_power_idle(u32 state) {
+bool _ksq_power_idle(u32 state) {
   const AllInterruptsOff masked;
-  if (!is_idle()) return;
+  if (!is_idle()) return false;
+  const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
   KSQ_platform_hibernate(state);
   KSQ_platform_set_minimum_power_state(_ksq_power.platform_mode == KSQ_PLATFORM_WAITS ? KSQ_MINIMUM_WAITING
                                                                                       : KSQ_MINIMUM_IDLE);
-  wait_in_idle(state);
+  wait_in_idle();
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
   KSQ_platform_resume(state);
+  _ksq_power.entering = entering;
+  return true;
 }
 
 void _ksq_power_sleep(u32 state) {

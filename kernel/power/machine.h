@@ -31,6 +31,7 @@ struct PowerMachine {
 
   _ksq_lock lock;  // taken for whole transitions; guards the callbacks
   PowerCallbacks callbacks;
+  PowerCallbacks nap_callbacks;  // those of them that are told of every nap
   HostPower hosts[kMailboxRoutes];
   u32 host_count = 1;
 
@@ -49,4 +50,4 @@ void _ksq_power_do_next();
 
 // Both return when the core is back. Interrupts are masked from the last look at what there is to do until then.
 void _ksq_power_sleep(u32 state);
-void _ksq_power_idle(u32 state);  // returns at once if there is something to do
+bool _ksq_power_idle(u32 state);  // false: there was something to do

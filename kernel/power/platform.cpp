@@ -76,8 +76,8 @@ KSQ_status Platform::start() {
   if (status == KSQ_ST_OK) status = start_devices();
   if (status == KSQ_ST_OK) status = open_host_route();
   if (status != KSQ_ST_OK) return status;
-  _ksq_power_count_from_now();
-  return KSQ_power_register_callback(_ksq_ioreport_platform_power_changed, nullptr);
+  _ksq_duty_cycle.start(KSQ_DEV_TIMEBASE.now());
+  return _ksq_power_register_sleep_callback(_ksq_ioreport_platform_power_changed, nullptr);
 }
 
 void Platform::suspend(u32 state) {
@@ -114,15 +114,16 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
 
 void KSQ_platform_hibernate(u32 state) {
   KSQ_dev_platform.suspend(state);
-  _ksq_power_falls_asleep();
-  _ksq_pulvo_transition_context(kToLowPower, true, false);
-  _ksq_pulvo_transition_context(kToSleep, true, false);
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  _ksq_duty_cycle.fall_asleep(now);
+  _ksq_pulvo_fall_asleep(now);
 }
 
 void KSQ_platform_resume(u32 state) {
   KSQ_dev_platform.resume(state);
-  _ksq_pulvo_transition_context(kToThread, false, true);
-  _ksq_power_is_awake();
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  _ksq_pulvo_wake(now);
+  _ksq_duty_cycle.wake(now);
 }
 
 [[gnu::weak]] void KSQ_platform_set_minimum_power_state(u32) {}

@@ -63,6 +63,11 @@ KSQ_status _ksq_power_start(u64 stack_size) {
 }
 
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context) {
+  const KSQ_status status = _ksq_power_register_sleep_callback(function, context);
+  return status == KSQ_ST_OK ? add(_ksq_power.nap_callbacks, function, context) : status;
+}
+
+KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback function, void* context) {
   return add(_ksq_power.callbacks, function, context);
 }
 
@@ -86,6 +91,7 @@ KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback functio
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function) {
   if (!function) return KSQ_ST_INVALID;
   const LockGuard guard(_ksq_power.lock);
+  _ksq_power.nap_callbacks.remove(function);
   const bool removed =
       _ksq_power.callbacks.remove(function) || _ksq_power.hosts[0].callbacks.remove(function);
   return removed ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
@@ -123,10 +129,9 @@ void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* recor
 }
 
 bool _ksq_power_state_check(u32 state) {
-  const bool keeps_state = _ksq_arch_has_retention();
-  if (state < KSQ_POWER_NAP) return keeps_state && _ksq_power.entering == KSQ_POWER_NAP;
-  if (state < KSQ_POWER_QUIESCED) return keeps_state || _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
-  return true;
+  if (state >= KSQ_POWER_QUIESCED) return true;
+  if (_ksq_arch_has_retention()) return state >= KSQ_POWER_NAP || _ksq_power.entering == KSQ_POWER_NAP;
+  return state >= KSQ_POWER_NAP && _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
 }
 
 u32 _ksq_power_local_state() { return _ksq_power.state; }

@@ -15,6 +15,8 @@ KSQ_status _ksq_power_start(u64 stack_size);
 
 // Who is told of changes of the coprocessor's own state; of the host's, as route 0 knows it; as any route knows it.
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context);
+// The same except for naps in which the core keeps its state. The fewer want to know of those, the less they cost.
+KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);

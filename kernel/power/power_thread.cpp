@@ -76,17 +76,24 @@ void enter_state(u32 state) {
   ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
 }
 
-void idle() {
+// The callbacks may wait for something.
+[[gnu::noinline]] void idle_after(const PowerCallbacks& callbacks, u32 state) {
   const HighestPriority priority;
   const LockGuard guard(_ksq_power.lock);
-  const u32 state = _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
   _ksq_power.entering = KSQ_POWER_NAP;
   // A hold that is taken meanwhile turns back those who have been told.
-  const u32 first_told =
-      _ksq_power.callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });
+  const u32 first_told = callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });
   if (first_told == 0) _ksq_power_idle(state);
-  _ksq_power.callbacks.go_up(state, _ksq_power.state, 0, first_told);
+  callbacks.go_up(state, _ksq_power.state, 0, first_told);
   _ksq_power.entering = _ksq_power.state;
+}
+
+void idle() {
+  const u32 state = _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
+  const bool keeps_state = state == KSQ_POWER_NAP && _ksq_power_state_check(state);
+  const PowerCallbacks& callbacks = keeps_state ? _ksq_power.nap_callbacks : _ksq_power.callbacks;
+  // With interrupts masked from beginning to end, no other thread could notice.
+  if (!callbacks.is_empty() || !_ksq_power_idle(state)) idle_after(callbacks, state);
 }
 
 bool is_timer_call_near() {

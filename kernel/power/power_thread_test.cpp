@@ -19,7 +19,7 @@ std::string take_story() { return std::exchange(story, ""); }
 struct PoweredDown {};
 bool comes_back;  // the power-down is over: _ksq_arch_hibernate returns for the second time
 bool keeps_state;
-u32 ready_threads;
+bool others_are_ready;
 u64 next_deadline;
 std::function<void()> on_callback_b, on_sleep;
 }  // namespace
@@ -42,7 +42,7 @@ bool _ksq_arch_wait_for_interrupt() {
 void (*_ksq_platform_wait_for_interrupt)() = [] { story += "platform-wait "; };
 void _ksq_dcache_clean_whole() { story += "clean "; }
 bool KSQ_enable_fiq(bool) { return true; }
-u32 _ksq_scheduler_ready_threads() { return ready_threads; }
+bool _ksq_scheduler_has_only_caller() { return !others_are_ready; }
 KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
   *microseconds = next_deadline;
   return next_deadline ? KSQ_ST_OK : KSQ_ST_EMPTY;
@@ -77,7 +77,7 @@ class PowerThreadTest : public testing::Test {
     story.clear();
     comes_back = false;
     keeps_state = true;
-    ready_threads = 1;
+    others_are_ready = false;
     next_deadline = 0;
     on_callback_b = on_sleep = native_while_blocked = nullptr;
   }
@@ -172,7 +172,7 @@ TEST_F(PowerThreadTest, TurnsBackWhenSomethingComesWhileItGetsReadyToIdle) {
   on_callback_b = nullptr;
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 
-  ready_threads = 2;
+  others_are_ready = true;
   EXPECT_EQ(next(), "b32>16 a32>16 a16>32 b16>32 ");
 }
 

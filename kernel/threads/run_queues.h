@@ -24,11 +24,8 @@ class RunQueues {
     if (Queue::remove(thread)) ready_ &= ~(u64{1} << thread->priority);
   }
 
-  u32 count() const {
-    u32 count = 0;
-    for (u64 left = ready_; left; left &= left - 1)
-      for ([[maybe_unused]] const _ksq_thread& thread : queues_[std::countr_zero(left)]) ++count;
-    return count;
+  bool is_alone(const _ksq_thread* thread) const {
+    return ready_ == u64{1} << thread->priority && Queue::is_alone(thread);
   }
 
  private:

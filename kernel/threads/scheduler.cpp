@@ -80,4 +80,4 @@ void _ksq_scheduler_enable_preemption(bool previous) {
 }
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
-u32 _ksq_scheduler_ready_threads() { return _ksq_scheduler.runnable.count(); }
+bool _ksq_scheduler_has_only_caller() { return _ksq_scheduler.runnable.is_alone(_ksq_current_threads[0]); }

@@ -101,7 +101,7 @@ void _ksq_reschedule();                    // after a change that may have made 
 bool _ksq_scheduler_disable_preemption();  // the previous state of the flag "disabled"
 void _ksq_scheduler_enable_preemption(bool previous);
 bool _ksq_scheduler_preemption_enabled();
-u32 _ksq_scheduler_ready_threads();  // with interrupts masked; the running one included
+bool _ksq_scheduler_has_only_caller();  // no other thread can run; with interrupts masked
 
 class NoPreemption {
  public:

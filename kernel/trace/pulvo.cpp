@@ -79,6 +79,15 @@ inline void pass_on(const Context& next, u64 now, bool count) {
   if (next.block) open(next.block->cpu, now, count);
 }
 
+void pass_on_and_trace(const Context& next, u64 now, bool count) {
+  if (state.sleeping) {
+    state.sleeping = false;
+    close(state.sleep.cpu, now);
+  }
+  if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
+  pass_on(next, now, count);
+}
+
 // Nobody is charged with time that was not recorded.
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
@@ -96,12 +105,7 @@ void update_activity() {
   if (!thread || kind < kToThread || kind > kToLowPower) return;
   const u64 now = _ksq_timebase_now();
   if (kind == kToSleep) return fall_asleep(now);
-  if (state.sleeping) {
-    state.sleeping = false;
-    close(state.sleep.cpu, now);
-  }
-  if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
-  pass_on(context_of(kind, *thread), now, count);
+  pass_on_and_trace(context_of(kind, *thread), now, count);
   if (reopen_masked && state.current) open(state.current->masked, now, false);
 }
 }  // namespace
@@ -112,6 +116,19 @@ void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked
   if (!is_plain || state.ring.is_on()) [[unlikely]]
     return transition(kind, count, reopen_masked);
   pass_on(context_of(kind, *_ksq_current_threads[0]), KSQ_DEV_TIMEBASE.now(), count);
+}
+
+void _ksq_pulvo_fall_asleep_slow(u64 now) {
+  if (!current_thread()) return;
+  pass_on_and_trace({kLowPowerContext, &state.low_power}, now, true);
+  fall_asleep(now);
+}
+
+void _ksq_pulvo_wake_slow(u64 now) {
+  const _ksq_thread* const thread = current_thread();
+  if (!thread) return;
+  pass_on_and_trace({thread->id, thread->accounting}, now, false);
+  open(thread->accounting->masked, now, false);  // interrupts stay masked for a while
 }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {

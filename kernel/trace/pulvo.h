@@ -62,6 +62,18 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool open) {
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, open);
 }
+
+// The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
+void _ksq_pulvo_fall_asleep_slow(u64 now);
+void _ksq_pulvo_wake_slow(u64 now);
+inline void _ksq_pulvo_fall_asleep(u64 now) {
+  if (_ksq_pulvo_active) [[unlikely]]
+    _ksq_pulvo_fall_asleep_slow(now);
+}
+inline void _ksq_pulvo_wake(u64 now) {
+  if (_ksq_pulvo_active) [[unlikely]]
+    _ksq_pulvo_wake_slow(now);
+}
 void _ksq_pulvo_notify_listener();  // if it is time; not in a thread that has interrupts masked
 
 AccountingBlock* _ksq_pulvo_thread_init();

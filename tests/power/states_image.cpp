@@ -15,6 +15,7 @@
 PATCH_RECORD Patch<u32> platform_mode{'TPlM'};
 PATCH_RECORD Patch<u32> deep_idle_mode{'TDpM'};
 PATCH_RECORD Patch<u32> idle_timeout{'TIdT'};
+PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // not told of those in which nothing is lost
 
 namespace {
 u64 probe;
@@ -42,7 +43,9 @@ int main() {
   _ksq_power_set_platform_mode(platform_mode.read());
   _ksq_power_set_deep_idle_mode(deep_idle_mode.read());
   _ksq_power_set_idle_timeout(idle_timeout.read());
-  ignore(KSQ_power_register_callback(note_change, context(kLocalChange)));
+  const auto register_callback =
+      ignores_naps.read() ? _ksq_power_register_sleep_callback : KSQ_power_register_callback;
+  ignore(register_callback(note_change, context(kLocalChange)));
   ignore(_ksq_power_register_ap_callback(note_change, context(kHostChange)));
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", count, nullptr, nullptr, 0, 15);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "host/image_path.h"
@@ -129,11 +130,29 @@ TEST(Idle, InEveryMode) {
   }
 }
 
-// The thread has just counted and is about to leave the core idle. Words of the host come ever later on that way.
-TEST(Idle, ServesTheHostAtAnyMoment) {
+TEST(Idle, TellsOnlyWhoeverLosesSomethingOrWantsToKnow) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     Machine machine(retention);
+    machine.session.image.patches().set('TINp', 1);
+    machine.boot();
+    machine.chip.probe.words.clear();
+    machine.session.run_for(20 * soc::kMillisecond);
+    EXPECT_GE(machine.reported(kCount).size(), 19u);
+    EXPECT_EQ(machine.changes(kLocalChange).empty(), retention);
+    machine.management.request_power(KSQ_POWER_QUIESCED);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_QUIESCED; }));
+    EXPECT_EQ(std::ranges::count(machine.changes(kLocalChange), Change{KSQ_POWER_ON, KSQ_POWER_QUIESCED}), 1);
+  }
+}
+
+// The thread has just counted and is about to leave the core idle. Words of the host come ever later on that way.
+TEST(Idle, ServesTheHostAtAnyMoment) {
+  constexpr struct { bool retention, ignores_naps; } cases[] = {{true, false}, {true, true}, {false, false}};
+  for (const auto& [retention, ignores_naps] : cases) {
+    SCOPED_TRACE(testing::Message() << "retention " << retention << ", ignores naps " << ignores_naps);
+    Machine machine(retention);
+    machine.session.image.patches().set('TINp', ignores_naps);
     machine.boot();
     auto& [chip, session, management] = machine;
     u32 echoes = 0;
@@ -207,6 +226,7 @@ TEST(Power, SurvivesAnyOrderOfChanges) {
     for (const bool retention : {true, false}) {
       SCOPED_TRACE(testing::Message() << "mode " << platform_mode << ", retention " << retention);
       Machine machine(retention);
+      machine.session.image.patches().set('TINp', random() % 2);
       const u32 deep_idle_mode = random() % 3;
       machine.boot(platform_mode, deep_idle_mode);
       auto& [chip, session, management] = machine;

@@ -46,7 +46,7 @@ TEST(Reports, GiveTheTimeOfEveryContext) {
     const u32 special[] = {kLowPowerContext, kExceptionContext, kInterruptContext};
     const u32 context = i < elements.size() - 3 ? i : special[i + 3 - elements.size()];
     const u64 spent = time_in(trace, context, asked);
-    EXPECT_GE(elements[i].value + 1, spent - spent / 1000);  // falling asleep takes its share
+    EXPECT_GE(elements[i].value + 1, spent);
     EXPECT_LE(elements[i].value, time_in(trace, context, answered) + 1);
     sum += elements[i].value;
   }
