@@ -26,8 +26,6 @@ struct {
   u32 context = 0;
   u64 switched_at = 0;
   AccountingBlock* current = nullptr;
-  bool masked = false;  // the current context has interrupts masked
-  bool sleeping = false;
   AccountingBlock low_power, sleep, interrupt, exception;
 } state;  // touched with interrupts masked
 
@@ -58,32 +56,22 @@ Context context_of(u32 kind, const _ksq_thread& thread) {
   }
 }
 
-void fall_asleep(u64 now) {
-  if (state.sleeping) return;
+inline void charge(AccountingBlock* next, u64 now, bool count) {
   if (state.current) {
     close(state.current->cpu, now);
     close(state.current->masked, now);
   }
-  state.sleeping = true;
-  open(state.sleep.cpu, now, true);
+  state.current = next;
+  if (next) open(next->cpu, now, count);
 }
 
 inline void pass_on(const Context& next, u64 now, bool count) {
-  if (state.current) {
-    close(state.current->cpu, now);
-    close(state.current->masked, now);
-  }
   state.context = next.id;
   state.switched_at = now;
-  state.current = next.block;
-  if (next.block) open(next.block->cpu, now, count);
+  charge(next.block, now, count);
 }
 
-void pass_on_and_trace(const Context& next, u64 now, bool count) {
-  if (state.sleeping) {
-    state.sleeping = false;
-    close(state.sleep.cpu, now);
-  }
+inline void pass_on_and_trace(const Context& next, u64 now, bool count) {
   if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
   pass_on(next, now, count);
 }
@@ -104,7 +92,7 @@ void update_activity() {
   const _ksq_thread* const thread = current_thread();
   if (!thread || kind < kToThread || kind > kToLowPower) return;
   const u64 now = _ksq_timebase_now();
-  if (kind == kToSleep) return fall_asleep(now);
+  if (kind == kToSleep) return charge(&state.sleep, now, state.current != &state.sleep);
   pass_on_and_trace(context_of(kind, *thread), now, count);
   if (reopen_masked && state.current) open(state.current->masked, now, false);
 }
@@ -112,7 +100,7 @@ void update_activity() {
 
 // Every thread switch and every interrupt comes here twice, mostly for the accounting alone.
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked) {
-  const bool is_plain = kind <= kToInterrupt && !reopen_masked && state.current && !state.sleeping;
+  const bool is_plain = kind <= kToInterrupt && !reopen_masked && state.current;
   if (!is_plain || state.ring.is_on()) [[unlikely]]
     return transition(kind, count, reopen_masked);
   pass_on(context_of(kind, *_ksq_current_threads[0]), KSQ_DEV_TIMEBASE.now(), count);
@@ -120,8 +108,8 @@ void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked
 
 void _ksq_pulvo_fall_asleep_slow(u64 now) {
   if (!current_thread()) return;
-  pass_on_and_trace({kLowPowerContext, &state.low_power}, now, true);
-  fall_asleep(now);
+  pass_on_and_trace({kLowPowerContext, &state.sleep}, now, true);
+  ++state.low_power.cpu.count;
 }
 
 void _ksq_pulvo_wake_slow(u64 now) {
