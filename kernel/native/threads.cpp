@@ -1,7 +1,7 @@
 #include "kernel/native/threads.h"
 
 #include "kernel/native/stopped.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/scheduler.h"
 
 std::function<void()> native_while_blocked;
 u32 native_priority = 15;
@@ -29,5 +29,8 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object) { return _ksq_thread_wakeup_all(wait_object); }
 
 void _ksq_thread_set_base_priority(_ksq_thread*, u32 priority) { native_priority = priority; }
+void set_base_priority(_ksq_thread*, u32 priority, const InterruptsBrieflyOff&) {
+  native_priority = priority;
+}
 bool _ksq_scheduler_disable_preemption() { return false; }
 void _ksq_scheduler_enable_preemption(bool) {}

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 
+#include "kernel/exceptions/wait.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/power/callbacks.h"
 #include "kernel/threads/lock.h"
@@ -41,6 +42,11 @@ struct PowerMachine {
   _ksq_thread* thread = nullptr;
 
   bool has_request() const { return changed_hosts || requested != state; }
+  bool keeps_core_state(u32 in_state) const {
+    if (in_state >= KSQ_POWER_QUIESCED) return true;
+    if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
+    return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
+  }
 };
 extern PowerMachine _ksq_power;
 

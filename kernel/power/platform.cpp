@@ -6,7 +6,7 @@
 #include "kernel/host/endpoint.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/power/duty_cycle.h"
-#include "kernel/power/power.h"
+#include "kernel/power/machine.h"
 #include "kernel/trace/pulvo.h"
 #include "soc/memory_map.h"
 
@@ -83,7 +83,7 @@ KSQ_status Platform::start() {
 void Platform::suspend(u32 state) {
   if (suspend_hook) suspend_hook(state);
   KSQ_dev_timesync_0.suspend();
-  if (!_ksq_power_state_check(state)) {
+  if (!_ksq_power.keeps_core_state(state)) {
     KSQ_dev_wrapper_icu.suspend(state);
     KSQ_dev_cjq_config.save();
   }
@@ -92,7 +92,7 @@ void Platform::suspend(u32 state) {
 
 void Platform::resume(u32 state) {
   KSQ_dev_cjq.resume(state);
-  if (!_ksq_power_state_check(state)) {
+  if (!_ksq_power.keeps_core_state(state)) {
     KSQ_dev_cjq_config.apply();
     KSQ_dev_wrapper_icu.resume(state);
     ignore(KSQ_DEV_TIMEBASE.start());

@@ -128,11 +128,7 @@ void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* recor
   hurry();
 }
 
-bool _ksq_power_state_check(u32 state) {
-  if (state >= KSQ_POWER_QUIESCED) return true;
-  if (_ksq_arch_has_retention()) return state >= KSQ_POWER_NAP || _ksq_power.entering == KSQ_POWER_NAP;
-  return state >= KSQ_POWER_NAP && _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
-}
+bool _ksq_power_state_check(u32 state) { return _ksq_power.keeps_core_state(state); }
 
 u32 _ksq_power_local_state() { return _ksq_power.state; }
 u32 _ksq_power_state_being_entered() { return _ksq_power.entering; }

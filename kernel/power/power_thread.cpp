@@ -5,6 +5,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/power/machine.h"
+#include "kernel/threads/scheduler.h"
 #include "kernel/threads/wait.h"
 
 namespace {
@@ -12,9 +13,8 @@ class HighestPriority {
  public:
   HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
   ~HighestPriority() {
-    const NoPreemption guard;  // a request that comes right now must find its way back up
-    _ksq_thread_set_base_priority(nullptr, kIdlePriority);
-    if (_ksq_power.has_request()) _ksq_thread_set_base_priority(nullptr, kPowerPriority);
+    const InterruptsBrieflyOff guard;  // a request that comes later raises the priority again
+    if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
   }
   HighestPriority(const HighestPriority&) = delete;
 
@@ -76,10 +76,21 @@ void enter_state(u32 state) {
   ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
 }
 
-// The callbacks may wait for something.
-[[gnu::noinline]] void idle_after(const PowerCallbacks& callbacks, u32 state) {
+u32 idle_state() {
+  return _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
+}
+
+// Who is told when the core idles.
+const PowerCallbacks& idle_callbacks(u32 state) {
+  const bool keeps_all = state == KSQ_POWER_NAP && _ksq_power.keeps_core_state(state);
+  return keeps_all ? _ksq_power.nap_callbacks : _ksq_power.callbacks;
+}
+
+void idle() {
   const HighestPriority priority;
   const LockGuard guard(_ksq_power.lock);
+  const u32 state = idle_state();
+  const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
   // A hold that is taken meanwhile turns back those who have been told.
   const u32 first_told = callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });
@@ -88,22 +99,22 @@ void enter_state(u32 state) {
   _ksq_power.entering = _ksq_power.state;
 }
 
-void idle() {
-  const u32 state = _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
-  const bool keeps_state = state == KSQ_POWER_NAP && _ksq_power_state_check(state);
-  const PowerCallbacks& callbacks = keeps_state ? _ksq_power.nap_callbacks : _ksq_power.callbacks;
-  // With interrupts masked from beginning to end, no other thread could notice.
-  if (!callbacks.is_empty() || !_ksq_power_idle(state)) idle_after(callbacks, state);
-}
-
 bool is_timer_call_near() {
   u64 deadline;
   return _ksq_power.idle_timeout && _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
          deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + _ksq_power.idle_timeout;
 }
+
+// Whether there was nothing else to do. Interrupts are masked from beginning to end, so that no other thread could
+// notice anything.
+bool idles_unnoticed() {
+  const u32 state = idle_state();
+  return idle_callbacks(state).is_empty() && !is_timer_call_near() && _ksq_power_idle(state);
+}
 }  // namespace
 
 void _ksq_power_do_next() {
+  if (idles_unnoticed()) return;
   const auto has_request = [] { return _ksq_power.has_request(); };
   if (const u32 hosts = _ksq_power.changed_hosts)
     follow_host(std::countr_zero(hosts));

@@ -232,6 +232,34 @@ TEST_F(PowerThreadTest, IsUrgentOnlyWhileThereIsSomethingToDo) {
   EXPECT_EQ(native_priority, 0u);
 }
 
+// As in an image whose services only care for sleep.
+TEST_F(PowerThreadTest, NapsInSilenceWhenNobodyWantsToKnow) {
+  enter(KSQ_POWER_ON);
+  for (const auto note : {note_a, note_b}) {
+    EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);
+    EXPECT_EQ(_ksq_power_register_sleep_callback(note, nullptr), KSQ_ST_OK);
+  }
+  on_sleep = [] { EXPECT_EQ(_ksq_power_state_being_entered(), KSQ_POWER_NAP); };
+  EXPECT_EQ(next(), "suspend16 hook0 wait hook2 resume16 ");
+  EXPECT_EQ(_ksq_power_state_being_entered(), KSQ_POWER_ON);
+  keeps_state = false;
+  EXPECT_EQ(next(), "b33>16 a33>16 suspend16 hook0 save wait hook2 resume16 a16>33 b16>33 ");
+  keeps_state = true;
+
+  // A request that is taken back leaves the thread above all others. It must not nap while they want to run.
+  _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
+  _ksq_power_request_local_state(KSQ_POWER_ON);
+  EXPECT_EQ(native_priority, kPowerPriority);
+  others_are_ready = true;
+  EXPECT_EQ(next(), "");
+  EXPECT_EQ(native_priority, 0u);
+
+  for (const auto note : {note_a, note_b}) {
+    EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);
+    EXPECT_EQ(KSQ_power_register_callback(note, nullptr), KSQ_ST_OK);
+  }
+}
+
 TEST_F(PowerThreadTest, RemovesCallbacksWithoutDisturbingTheOthers) {
   const auto c = [](void*, u32, u32, u32) { story += "c "; };
   EXPECT_EQ(KSQ_power_register_callback(c, nullptr), KSQ_ST_OK);

@@ -103,3 +103,4 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
 
 // After a change of what its priority depends on. It may call for a switch, see reschedule.
 void update_priority(_ksq_thread* thread);
+void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard);

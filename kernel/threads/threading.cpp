@@ -92,7 +92,10 @@ void update_priority(_ksq_thread* thread) {
 
 void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
   const InterruptsBrieflyOff guard;
-  if (!thread) thread = _ksq_current_threads[0];
+  set_base_priority(thread ? thread : _ksq_current_threads[0], priority, guard);
+}
+
+void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard) {
   thread->base_priority = static_cast<u8>(std::min(priority, RunQueues::kPriorities - 1));
   update_priority(thread);
   if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT) update_owner_priority(*thread);

@@ -24,6 +24,7 @@ constexpr Limit kLimits[] = {
     {"wake a higher thread with a semaphore, until it waits again", 450},
     {"a queue's entry reaches the higher thread that waits for it", 300},
     {"an interrupt wakes a higher thread", 400},
+    {"an interrupt wakes the idle core, a thread runs, the core idles again", 1100},
 };
 
 TEST(Speed, IsAsPromised) {
