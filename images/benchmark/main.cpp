@@ -1,5 +1,6 @@
 // Counts the instructions of the kernel's operations, first without and then with time accounting.
 #include <array>
+#include <utility>
 
 #include "images/benchmark/stopwatch.h"
 #include "kernel/devices/devices.h"
@@ -92,18 +93,53 @@ void count_wake_ups() {
                                    [&] { ignore(KSQ_queue_add(&queue, &entry)); });
 }
 
+class Blocks {
+ public:
+  Blocks() {
+    for (u32 i = 0; i < blocks_.size(); ++i) blocks_[i] = malloc(16 + i * 7 % 200);
+  }
+  ~Blocks() {
+    for (void* const block : blocks_) free(block);
+  }
+  void leave_gaps() {
+    for (u32 i = 0; i < blocks_.size(); i += 2) free(std::exchange(blocks_[i], nullptr));
+  }
+  void replace_one() {
+    void*& block = blocks_[2 * (random() % (blocks_.size() / 2)) + 1];
+    free(block);
+    block = malloc(16 + random() % 200);
+  }
+
+ private:
+  u32 random() { return random_ = random_ * 1664525 + 1013904223, random_ >> 8; }
+
+  u32 random_ = 1;
+  std::array<void*, 100> blocks_;
+};
+
 void count_allocations() {
-  std::array<void*, 100> blocks;
-  for (u32 i = 0; i < blocks.size(); ++i) blocks[i] = malloc(16 + i * 7 % 200);
-  for (u32 i = 0; i < blocks.size(); i += 2) free(blocks[i]);  // 50 stay
   void* block;
   const auto allocate = [&] { block = malloc(64); };
   const auto release = [&] { free(block); };
-  stopwatch->measure("allocate 64 bytes among 50 blocks", allocate, release);
-  allocate();
-  stopwatch->measure("free them", release, allocate);
-  release();
-  for (u32 i = 1; i < blocks.size(); i += 2) free(blocks[i]);
+  const auto count = [&](const char* allocation, auto meanwhile) {
+    stopwatch->measure(allocation, allocate, [&] {
+      release();
+      meanwhile();
+    });
+    allocate();
+    stopwatch->measure("free them", release, [&] {
+      meanwhile();
+      allocate();
+      meanwhile();
+    });
+    release();
+  };
+
+  Blocks blocks;
+  count("allocate 64 bytes behind 100 blocks", [] {});
+  blocks.leave_gaps();
+  count("allocate 64 bytes among 50 blocks", [] {});
+  count("allocate 64 bytes while 50 blocks come and go", [&] { blocks.replace_one(); });
 }
 
 // An interrupt that software can raise, handled as a device's.

@@ -11,11 +11,6 @@ void FreeBlocks::stopAtFault(const HeapBlock* block) {
   block->smaller->stop();
 }
 
-void FreeBlocks::move(HeapBlock* block, u64 size) {
-  remove(block);
-  insert(block, size);
-}
-
 u64 FreeBlocks::bytes() const {
   u64 sum = 0;
   for (const HeapBlock* block : first_)

@@ -1,5 +1,5 @@
-// The free blocks of a heap in order of size, the newest first among equal ones. The order is kept in bins,
-// four for each power of two: what would be a walk along all smaller blocks begins and ends in one of them.
+// The free blocks of a heap in order of size, the newest first among equal ones. The order is kept in bins: one for each
+// small size, so that nobody has to look for his place there, then four for each power of two.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -22,20 +22,17 @@ class FreeBlocks {
     HeapBlock* smaller = nullptr;
     HeapBlock* larger = first_[bin];
     for (; larger && larger->size() < size; larger = larger->larger) smaller = larger;
-    block->setFree(size);
-    block->smaller = smaller;
-    block->larger = larger;
     if (larger) {
       if (!larger->isSound()) [[unlikely]]
         larger->stop();
       larger->smaller = block;
-    }
-    if (smaller) {
-      smaller->larger = block;
-    } else {
-      first_[bin] = block;
+    } else if (!smaller) {
       occupied_ |= u64{1} << bin;
     }
+    (smaller ? smaller->larger : first_[bin]) = block;
+    block->setFree(size);
+    block->smaller = smaller;
+    block->larger = larger;
   }
 
   void remove(HeapBlock* block) {
@@ -43,39 +40,35 @@ class FreeBlocks {
     HeapBlock* const larger = block->larger;
     if (!isLinkedSoundly(block)) [[unlikely]]
       stopAtFault(block);
-    if (larger) larger->smaller = smaller;
-    if (smaller) {
-      smaller->larger = larger;
-    } else {
-      const u64 bin = binOf(block->size());
-      first_[bin] = larger;
-      if (!larger) occupied_ &= ~(u64{1} << bin);
-    }
+    const u64 bin = binOf(block->size());
+    if (larger)
+      larger->smaller = smaller;
+    else if (!smaller)
+      occupied_ &= ~(u64{1} << bin);
+    (smaller ? smaller->larger : first_[bin]) = larger;
   }
 
-  void move(HeapBlock* block, u64 size);  // to where this size belongs
-
-  // Mostly a block keeps its place when its size changes a little. False: nothing is done, it has to move.
-  static bool shrink(HeapBlock* block, u64 old_size, u64 size) {
-    const bool in_order = !block->smaller || block->smaller->size() < size;
-    return in_order && resize(block, old_size, size);
-  }
-  static bool grow(HeapBlock* block, u64 old_size, u64 size) {
-    const bool in_order = !block->larger || block->larger->size() >= size;
-    return in_order && resize(block, old_size, size);
+  // Mostly a large block keeps its place when something is cut off or comes back. False: nothing is done.
+  static bool resizeInPlace(HeapBlock* block, u64 size) {
+    const u64 old_size = block->size();
+    if (std::min(old_size, size) < kSmall || (old_size ^ size) >= old_size / 8)
+      return false;  // perhaps another bin
+    if (block->smaller && block->smaller->size() >= size) return false;
+    if (block->larger && block->larger->size() < size) return false;
+    if (!block->isSound()) [[unlikely]]
+      block->stop();
+    block->setFree(size);
+    return true;
   }
 
   u64 bytes() const;
 
  private:
+  static constexpr u64 kSmall = 256;
   static u64 binOf(u64 size) {
+    if (size < kSmall) return size / 8;
     const u64 shift = 61 - std::countl_zero(size);
-    return std::min<u64>(4 * shift + (size >> shift) - 16, 63);
-  }
-  static bool resize(HeapBlock* block, u64 old_size, u64 size) {
-    const bool same_bin = (old_size ^ size) < old_size / 8;  // or perhaps the same
-    if (same_bin) block->setFree(size);
-    return same_bin;
+    return std::min<u64>(4 * shift + (size >> shift) + 4, 63);
   }
   static bool isLinkedSoundly(const HeapBlock* block) {
     const HeapBlock* const smaller = block->smaller;

@@ -22,6 +22,12 @@ HeapBlock* poolEnd(u64 end) { return HeapBlock::at(end / 8 * 8 - kPoolEndSize); 
 u64 previousFreeFlag(const HeapBlock* header) {
   return header->isPreviousFree() ? HeapBlock::kPreviousFree : 0;
 }
+
+void* handOut(HeapBlock* block, u64 size, u64 flags) {
+  block->set(size, flags);
+  block->getNext()->setPreviousFree(false);
+  return block->data();
+}
 }  // namespace
 
 void* KSQHeap::allocateBlock(u64 size) {
@@ -31,33 +37,56 @@ void* KSQHeap::allocateBlock(u64 size) {
   if (!header) return nullptr;
 
   const u64 old_size = header->size();
-  if (!header->isSound()) [[unlikely]]
-    header->stop();
-  header->behind(old_size)->setPreviousFree(false);
   const u64 newFreeSize = old_size - needed;
-  if (newFreeSize < kMinBlockSize) return takeWhole(header);
-  HeapBlock* const result = header->behind(newFreeSize);
-  result->set(needed, HeapBlock::kPreviousFree);
-  return free_.shrink(header, old_size, newFreeSize) ? result->data() : cutOff(header, newFreeSize);
+  if (!free_.resizeInPlace(header, newFreeSize)) {
+    free_.remove(header);
+    if (newFreeSize < kMinBlockSize) return handOut(header, old_size, 0);
+    free_.insert(header, newFreeSize);
+  }
+  return handOut(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
-// The rarer ends of an allocation stand apart, so that the common one needs no stack frame.
-[[gnu::noinline]] void* KSQHeap::takeWhole(HeapBlock* header) {
-  free_.remove(header);
-  header->set(header->size(), 0);
-  return header->data();
-}
+// Misuse that would corrupt the heap stops both configurations.
+#define CHECK_BLOCK(holds, text, block) \
+  do {                                  \
+    KSQ_ASSERT(holds, text);            \
+    if (!(holds)) [[unlikely]]          \
+      (block)->stop();                  \
+  } while (false)
 
-[[gnu::noinline]] void* KSQHeap::cutOff(HeapBlock* header, u64 newFreeSize) {
-  free_.move(header, newFreeSize);
-  return header->getNext()->data();
+inline HeapBlock* KSQHeap::allocatedBlock(void* address) {
+  HeapBlock* const header = HeapBlock::of(address);
+  CHECK_BLOCK(address != nullptr, "block != 0", header);
+  CHECK_BLOCK(reinterpret_cast<u64>(address) % 8 == 0, "isAligned(block)", header);
+  CHECK_BLOCK(!header->isFree(), "not header->isFree()", header);
+  CHECK_BLOCK(!header->getNext()->isPreviousFree(), "not header->getNext()->isPreviousFree()", header);
+  return header;
 }
+#undef CHECK_BLOCK
 
-[[gnu::noinline]] void KSQHeap::releaseWithNext(HeapBlock* header, HeapBlock* next) {
-  KSQ_ASSERT(next->getNext()->isPreviousFree(), "nextFree->getNext()->isPreviousFree()");
-  KSQ_ASSERT(!next->getNext()->isFree(), "not nextFree->getNext()->isFree()");
-  free_.remove(next);
-  joinPrevious(header, header->size() + next->size());
+void KSQHeap::releaseBlock(void* block) {
+  HeapBlock* header = allocatedBlock(block);
+  u64 size = header->size();
+  HeapBlock* const next = header->getNext();
+  if (next->isFree()) {
+    KSQ_ASSERT(next->getNext()->isPreviousFree(), "nextFree->getNext()->isPreviousFree()");
+    KSQ_ASSERT(!next->getNext()->isFree(), "not nextFree->getNext()->isFree()");
+    free_.remove(next);
+    size += next->size();
+  } else {
+    next->setPreviousFree(true);
+  }
+  if (header->isPreviousFree()) {
+    HeapBlock* const previous = header->behind(-header->previousSize());
+    KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
+    if (previous->getNext() != header) [[unlikely]]
+      previous->stop();
+    size += previous->size();
+    if (free_.resizeInPlace(previous, size)) return;
+    free_.remove(previous);
+    header = previous;
+  }
+  free_.insert(header, size);
 }
 
 void* KSQHeap::allocateAlignedBlock(u64 alignment, u64 size) {
@@ -83,7 +112,7 @@ void* KSQHeap::resizeBlock(void* address, u64 size) {
     header->set(needed, previousFreeFlag(header));
     HeapBlock* const rest = header->getNext();
     rest->set(rest_size, 0);
-    release(rest);
+    releaseBlock(rest->data());
   }
   return address;
 }
@@ -104,7 +133,7 @@ void* KSQHeap::moveBlock(HeapBlock* header, const void* data, u64 size) {
   if (!moved) return nullptr;
   const u64 old_size = header->getNext()->address() - reinterpret_cast<u64>(data);
   std::memcpy(moved, data, std::min(old_size, size));
-  release(header);
+  releaseBlock(header->data());
   return moved;
 }
 
@@ -124,7 +153,7 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   HeapBlock* const last = behind ? poolStart(end) : poolEnd(end);
   if (!behind) std::memset(static_cast<void*>(last), 0, kPoolEndSize);
   first->set(last->address() - first->address(), before ? previousFreeFlag(first) : 0);
-  release(first);
+  releaseBlock(first->data());
 
   total_ += size;
   recordPool({base, size}, before, behind);

@@ -41,11 +41,6 @@ class KSQHeap {
   };
 
   static HeapBlock* allocatedBlock(void* address);
-  void* takeWhole(HeapBlock* header);
-  void* cutOff(HeapBlock* header, u64 newFreeSize);
-  void release(HeapBlock* header);
-  void releaseWithNext(HeapBlock* header, HeapBlock* next);
-  void joinPrevious(HeapBlock* header, u64 size);
   bool absorbNext(HeapBlock* header, u64 needed);
   void* moveBlock(HeapBlock* header, const void* data, u64 size);
   void recordPool(Pool pool, Pool* before, Pool* behind);
@@ -55,44 +50,3 @@ class KSQHeap {
   u64 total_ = 0;
   FreeBlocks free_;
 };
-
-// Releasing is inline: it is little more than checks of what the caller has just looked at.
-
-// Misuse that would corrupt the heap stops both configurations.
-#define CHECK_BLOCK(holds, text, block) \
-  do {                                  \
-    KSQ_ASSERT(holds, text);            \
-    if (!(holds)) [[unlikely]]          \
-      (block)->stop();                  \
-  } while (false)
-
-[[gnu::always_inline]] inline HeapBlock* KSQHeap::allocatedBlock(void* address) {
-  HeapBlock* const header = HeapBlock::of(address);
-  CHECK_BLOCK(address != nullptr, "block != 0", header);
-  CHECK_BLOCK(reinterpret_cast<u64>(address) % 8 == 0, "isAligned(block)", header);
-  CHECK_BLOCK(!header->isFree(), "not header->isFree()", header);
-  CHECK_BLOCK(!header->getNext()->isPreviousFree(), "not header->getNext()->isPreviousFree()", header);
-  return header;
-}
-#undef CHECK_BLOCK
-
-[[gnu::always_inline]] inline void KSQHeap::releaseBlock(void* block) { release(allocatedBlock(block)); }
-
-// Turns an allocated block into a free one, together with its free neighbours.
-[[gnu::always_inline]] inline void KSQHeap::release(HeapBlock* header) {
-  HeapBlock* const next = header->getNext();
-  if (next->isFree()) return releaseWithNext(header, next);
-  next->setPreviousFree(true);
-  joinPrevious(header, header->size());
-}
-
-[[gnu::always_inline]] inline void KSQHeap::joinPrevious(HeapBlock* header, u64 size) {
-  if (!header->isPreviousFree()) return free_.insert(header, size);
-  const u64 previous_size = header->previousSize();
-  HeapBlock* const previous = header->behind(-previous_size);
-  KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
-  if (previous->size() != previous_size) [[unlikely]]
-    previous->stop();
-  size += previous_size;
-  if (!free_.grow(previous, previous_size, size)) free_.move(previous, size);
-}

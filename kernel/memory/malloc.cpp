@@ -4,32 +4,45 @@
 
 #include "kernel/assert.h"
 #include "kernel/boot/link.h"
+#include "kernel/exceptions/context.h"
 #include "kernel/memory/heap_pools.h"
-#include "kernel/threads/lock.h"
+#include "kernel/threads/thread.h"
 
 KSQHeap* gMemoryAllocator;
 
 namespace {
-constinit KSQHeap heap;
-constinit _ksq_lock heap_lock;  // guards the allocator and every block
+struct {
+  _ksq_lock lock;  // guards the allocator and every block
+  KSQHeap heap;
+} constinit state;
 
-// A thread that holds the lock may allocate again.
+// A thread that holds the lock may allocate again. Mostly nobody else wants it, and that takes no call.
 class HeapLock {
  public:
-  HeapLock() : lock_status_(KSQ_lock_lock(&heap_lock)) {
+  HeapLock() {
+    u64 word = 0;
+    if (KSQ_arch_in_thread_context() && state.lock.exchange(word, self_)) [[likely]]
+      return;
+    lock_status_ = KSQ_lock_lock(&state.lock);
     KSQ_CHECK(!KSQ_ST_IS_ERROR(lock_status_), "!KSQ_ST_IS_ERROR(lock_status)", lock_status_, 0);
   }
-  ~HeapLock() { _ksq_lock_unlock_token(&heap_lock, lock_status_); }
+  ~HeapLock() {
+    u64 word = self_;
+    if (lock_status_ != KSQ_ST_OK || state.lock.exchange(word, 0)) [[likely]]
+      return;
+    ignore(KSQ_lock_unlock(&state.lock));
+  }
   HeapLock(const HeapLock&) = delete;
 
  private:
-  KSQ_status lock_status_;
+  const u64 self_ = reinterpret_cast<u64>(_ksq_current_threads[0]);
+  KSQ_status lock_status_ = KSQ_ST_OK;
 };
 
 [[gnu::cold, gnu::noinline]] void create_allocator() {
-  gMemoryAllocator = &heap;
-  if constexpr (!kDebug) return add_boot_pools(heap);
-  ignore(heap.addToPool(link_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
+  gMemoryAllocator = &state.heap;
+  if constexpr (!kDebug) return add_boot_pools(state.heap);
+  ignore(state.heap.addToPool(link_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
   KSQ_ASSERT(KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize, "KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize",
              KSQ_heap_size(), KSQHeap::kMinPoolBlockSize);
 }
@@ -37,7 +50,7 @@ class HeapLock {
 KSQHeap& allocator() {
   if (!gMemoryAllocator) [[unlikely]]
     create_allocator();
-  return heap;
+  return state.heap;
 }
 }  // namespace
 
@@ -68,7 +81,7 @@ extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) {
 extern "C" void free(void* address) {
   if (!address) return;
   const HeapLock lock;
-  heap.releaseBlock(KSQHeap::originalBlock(address));
+  state.heap.releaseBlock(KSQHeap::originalBlock(address));
 }
 
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size) {
@@ -86,10 +99,10 @@ KSQ_status _ksq_heap_add_physical_pool(u64 physical, u64 size) {
 
 u64 KSQ_heap_free() {
   const HeapLock lock;
-  return heap.freePoolBytes();
+  return state.heap.freePoolBytes();
 }
 
 u64 KSQ_heap_size() {
   const HeapLock lock;
-  return heap.totalBytes();
+  return state.heap.totalBytes();
 }

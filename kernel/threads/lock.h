@@ -11,6 +11,11 @@ struct _ksq_lock {
   static constexpr u64 kFlags = 3;
 
   u64 word = 0;  // the owner's record, 0 while free; and the flags
+
+  // If the word has the expected value. Otherwise `expected` becomes what it really is.
+  bool exchange(u64& expected, u64 by) {
+    return __atomic_compare_exchange_n(&word, &expected, by, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
+  }
 };
 
 void KSQ_lock_init(_ksq_lock* lock);

@@ -11,11 +11,6 @@ const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
 
-// Exchanges the word if it has the expected value. Otherwise `expected` becomes what it really is.
-bool exchange(_ksq_lock* lock, u64& expected, u64 word) {
-  return __atomic_compare_exchange_n(&lock->word, &expected, word, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
-}
-
 // The owner of a lock is as urgent as those who wait for it. Otherwise threads in between would keep them waiting.
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
@@ -118,7 +113,7 @@ KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
 KSQ_status KSQ_lock_try(_ksq_lock* lock) {
   const u64 self = address_of(_ksq_current_threads[0]);
   u64 word = 0;
-  while (!exchange(lock, word, word | self)) {
+  while (!lock->exchange(word, word | self)) {
     if ((word & ~_ksq_lock::kFlags) == self) return KSQ_ST_ALREADY_OWNED;
     if (word > _ksq_lock::kFlags) return KSQ_ST_BUSY;
   }
@@ -128,7 +123,7 @@ KSQ_status KSQ_lock_try(_ksq_lock* lock) {
 KSQ_status KSQ_lock_unlock(_ksq_lock* lock) {
   _ksq_thread* const self = _ksq_current_threads[0];
   u64 word = address_of(self);
-  if (exchange(lock, word, 0)) [[likely]]
+  if (lock->exchange(word, 0)) [[likely]]
     return KSQ_ST_OK;
   return release(lock, self);
 }

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <map>
 
 #include "host/image_path.h"
 #include "host/loader.h"
@@ -53,23 +52,6 @@ TEST(Memory, IsAllocatedFromTheImageAndFromRam) {
 }
 
 TEST(Memory, OfTheHostIsAccessibleWhileItBelongsToTheFirmware) { expect_done("memory", {Scenario::cookies}); }
-
-TEST(Memory, IsAllocatedAndFreedInFewInstructions) {
-  Machine machine("release", Scenario::speed);
-  machine.run_until(kDone);
-  std::map<u64, soc::Time> longest;
-  const auto expect_at_most = [&](soc::Time allocation, soc::Time release) {
-    EXPECT_LE(longest[kAllocated] - longest[kNothingDone], allocation);
-    EXPECT_LE(longest[kFreed] - longest[kNothingDone], release);
-  };
-  soc::Time begin = 0;
-  for (const auto& word : machine.chip.probe.words) {
-    if (word.offset == kFragmenting) expect_at_most(120, 80);
-    if (word.offset == kBegin) begin = word.time;
-    longest[word.offset] = std::max(longest[word.offset], word.time - begin);
-  }
-  expect_at_most(200, 150);
-}
 
 TEST(Memory, OfTheReleaseConfigurationMayMoveAtRandom) {
   for (const u32 random_pages : {0, 1000}) {

@@ -7,19 +7,11 @@ enum Word : u32 {
   kDone = 0x08,
   kFailed = 0x10,   // a check does not hold; the value is its line
   kAddress = 0x20,  // of allocated memory
-
-  // speed
-  kBegin = 0x28,
-  kNothingDone = 0x30,
-  kAllocated = 0x38,
-  kFreed = 0x40,
-  kFragmenting = 0x48,
 };
 
 enum class Scenario : u32 {
   allocations,
   physical_pool,
-  speed,
   cookies,
   mutexes,
   conditions,

@@ -14,6 +14,7 @@ struct Limit {
   soc::Time instructions;
 };
 constexpr Limit kLimits[] = {
+    // in the benchmark's order
     {"signal a semaphore that nobody waits on", 20},
     {"take a signalled semaphore", 15},
     {"lock a free kernel lock", 30},
@@ -24,6 +25,12 @@ constexpr Limit kLimits[] = {
     {"wake a higher thread with a semaphore, until it waits again", 450},
     {"a queue's entry reaches the higher thread that waits for it", 300},
     {"an interrupt wakes a higher thread", 400},
+    {"allocate 64 bytes behind 100 blocks", 120},
+    {"free them", 80},
+    {"allocate 64 bytes among 50 blocks", 120},
+    {"free them", 80},
+    {"allocate 64 bytes while 50 blocks come and go", 150},
+    {"free them", 150},
     {"an interrupt wakes the idle core, a thread runs, the core idles again", 1100},
 };
 
@@ -33,10 +40,12 @@ TEST(Speed, IsAsPromised) {
   session.start();
   session.run_for(soc::kSecond);
   const std::vector<soc::Timing> timings = soc::timings(chip.probe.words);
+  auto timing = timings.begin();
   for (const auto& [name, limit] : kLimits) {
-    const auto timing = std::ranges::find(timings, name, &soc::Timing::name);
+    timing = std::ranges::find(timing, timings.end(), name, &soc::Timing::name);
     ASSERT_TRUE(timing != timings.end() && timing->rounds.size() >= 1000) << name;
     EXPECT_LE(std::ranges::max(timing->rounds), limit) << name;
+    ++timing;
   }
 }
 }  // namespace
