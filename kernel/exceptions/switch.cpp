@@ -2,16 +2,16 @@
 #include "kernel/devices/dev_kic.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/threads/scheduler.h"
+#include "kernel/time/generic_timebase.h"
 #include "kernel/trace/pulvo.h"
 
 u64 __ksq_arch_interrupted_pc;
 
 namespace {
 [[gnu::noinline]] void dispatch_and_account() {
-  _ksq_pulvo_transition_context(kToInterrupt, true, false);
+  _ksq_pulvo_interrupt_began();
   KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
-  _ksq_pulvo_transition_context(kToThread, false, false);
-  _ksq_pulvo_notify_listener();
+  _ksq_pulvo_interrupt_ended();
 }
 }  // namespace
 
@@ -38,10 +38,8 @@ inline bool switch_to_best_thread() {
 }
 
 [[gnu::noinline]] bool switch_and_account() {
-  _ksq_pulvo_transition_context(kToException, true, false);
-  const bool has_switched = switch_to_best_thread();
-  _ksq_pulvo_transition_context(kToThread, has_switched, false);
-  return has_switched;
+  const u64 called = KSQ_DEV_TIMEBASE.now();
+  return _ksq_pulvo_scheduled(called, switch_to_best_thread());
 }
 }  // namespace
 

@@ -18,25 +18,19 @@ u8 _ksq_pulvo_times_interrupts = 0;
 namespace {
 constexpr u32 kTraceInterruptMasking = 0;  // filter flag
 
+constinit AccountingBlock nobody;  // charged while there is no thread
+
 struct {
   PulvoRing ring;
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
   u32 flags = 0;  // what the application wants traced
   u32 context = 0;
-  u64 switched_at = 0;
-  AccountingBlock* current = nullptr;
+  AccountingBlock* current = &nobody;  // of this context
+  u64 switched_at = 0;                 // when it began
+  u64 masked_at = 0;                   // since when it has interrupts masked, if it has
   AccountingBlock low_power, sleep, interrupt, exception;
-} state;  // touched with interrupts masked
-
-void open(Accounting& interval, u64 now, bool count) {
-  interval.start = now;
-  interval.count += count;
-}
-void close(Accounting& interval, u64 now) {
-  if (interval.start) interval.total += now - interval.start;
-  interval.start = 0;
-}
+} constinit state;  // touched with interrupts masked
 
 _ksq_thread* current_thread() {
   _ksq_thread* const thread = _ksq_current_threads[0];
@@ -47,33 +41,34 @@ struct Context {
   u32 id;
   AccountingBlock* block;
 };
-Context context_of(u32 kind, const _ksq_thread& thread) {
+Context context_of(u32 kind) {
   switch (kind) {
     case kToException: return {kExceptionContext, &state.exception};
     case kToInterrupt: return {kInterruptContext, &state.interrupt};
+    case kToSleep: return {kSleepContext, &state.sleep};
     case kToLowPower: return {kLowPowerContext, &state.low_power};
-    default: return {thread.id, thread.accounting};
+    default: return {_ksq_current_threads[0]->id, _ksq_current_threads[0]->accounting};
   }
 }
 
-inline void charge(AccountingBlock* next, u64 now, bool count) {
-  if (state.current) {
-    close(state.current->cpu, now);
-    close(state.current->masked, now);
-  }
-  state.current = next;
-  if (next) open(next->cpu, now, count);
+void end_masked(u64 now) {
+  if (state.masked_at) state.current->masked.ticks += now - state.masked_at;
+  state.masked_at = 0;
 }
 
-inline void pass_on(const Context& next, u64 now, bool count) {
+// The end of one context is the beginning of the next.
+[[gnu::always_inline]] inline void charge(const Context& next, u64 now, bool count) {
+  state.current->cpu.ticks += now - state.switched_at;
   state.context = next.id;
+  state.current = next.block;
   state.switched_at = now;
-  charge(next.block, now, count);
+  next.block->cpu.count += count;
 }
 
-inline void pass_on_and_trace(const Context& next, u64 now, bool count) {
+[[gnu::noinline]] void pass_on(Context next, u64 now, bool count) {
   if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
-  pass_on(next, now, count);
+  end_masked(now);
+  charge(next, now, count);
 }
 
 // Nobody is charged with time that was not recorded.
@@ -83,54 +78,83 @@ void update_activity() {
   _ksq_pulvo_times_interrupts =
       state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
   if (was_active == _ksq_pulvo_active) return;
-  const _ksq_thread* const thread = current_thread();
-  pass_on(_ksq_pulvo_active && thread ? context_of(kToThread, *thread) : Context{}, _ksq_timebase_now(),
-          false);
+  pass_on(_ksq_pulvo_active && current_thread() ? context_of(kToThread) : Context{0, &nobody},
+          _ksq_timebase_now(), false);
 }
 
-[[gnu::noinline]] void transition(u32 kind, bool count, bool reopen_masked) {
-  const _ksq_thread* const thread = current_thread();
-  if (!thread || kind < kToThread || kind > kToLowPower) return;
-  const u64 now = _ksq_timebase_now();
-  if (kind == kToSleep) return charge(&state.sleep, now, state.current != &state.sleep);
-  pass_on_and_trace(context_of(kind, *thread), now, count);
-  if (reopen_masked && state.current) open(state.current->masked, now, false);
+// Thread switches and interrupts are many, and mostly there are only accounts to keep. What has to be traced, too,
+// stands apart, to spare the others a stack frame.
+bool is_traced() { return state.ring.is_on() || state.masked_at; }
+
+[[gnu::noinline]] void trace_interrupt_end(u64 now) {
+  pass_on(context_of(kToThread), now, false);
+  _ksq_pulvo_notify_listener();
+}
+
+[[gnu::noinline]] bool trace_scheduling(u64 called, u64 now, bool has_switched) {
+  pass_on(context_of(kToException), called, true);
+  pass_on(context_of(kToThread), now, has_switched);
+  return has_switched;
 }
 }  // namespace
 
-// Every thread switch and every interrupt comes here twice, mostly for the accounting alone.
-void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool reopen_masked) {
-  const bool is_plain = kind <= kToInterrupt && !reopen_masked && state.current;
-  if (!is_plain || state.ring.is_on()) [[unlikely]]
-    return transition(kind, count, reopen_masked);
-  pass_on(context_of(kind, *_ksq_current_threads[0]), KSQ_DEV_TIMEBASE.now(), count);
+void _ksq_pulvo_interrupt_began() {
+  if (!current_thread()) return;
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  if (is_traced()) [[unlikely]]
+    return pass_on(context_of(kToInterrupt), now, true);
+  charge(context_of(kToInterrupt), now, true);
+}
+
+void _ksq_pulvo_interrupt_ended() {
+  if (!current_thread()) return;
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  if (is_traced()) [[unlikely]]
+    return trace_interrupt_end(now);
+  charge(context_of(kToThread), now, false);
+}
+
+bool _ksq_pulvo_scheduled(u64 called, bool has_switched) {
+  const u64 now = KSQ_DEV_TIMEBASE.now();
+  if (is_traced()) [[unlikely]]
+    return trace_scheduling(called, now, has_switched);
+  charge(context_of(kToException), called, true);
+  charge(context_of(kToThread), now, has_switched);
+  return has_switched;
+}
+
+void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
+  if (!current_thread() || kind < kToThread || kind > kToLowPower) return;
+  const u64 now = _ksq_timebase_now();
+  pass_on(context_of(kind), now, count);
+  if (is_masked) state.masked_at = now;
 }
 
 void _ksq_pulvo_fall_asleep_slow(u64 now) {
   if (!current_thread()) return;
-  pass_on_and_trace({kLowPowerContext, &state.sleep}, now, true);
+  pass_on({kLowPowerContext, &state.sleep}, now, true);
   ++state.low_power.cpu.count;
 }
 
 void _ksq_pulvo_wake_slow(u64 now) {
-  const _ksq_thread* const thread = current_thread();
-  if (!thread) return;
-  pass_on_and_trace({thread->id, thread->accounting}, now, false);
-  open(thread->accounting->masked, now, false);  // interrupts stay masked for a while
+  if (!current_thread()) return;
+  pass_on(context_of(kToThread), now, false);
+  state.masked_at = now;  // interrupts stay masked for a while
 }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
-  if (!was_enabled || !state.current) return;
+  if (!was_enabled || state.current == &nobody) return;
   const u64 now = _ksq_timebase_now();
-  open(state.current->masked, now, true);
+  state.masked_at = now;
+  ++state.current->masked.count;
   if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
     state.ring.masked(true, now - state.switched_at, state.switched_at);
 }
 
 void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
-  if (!enable || !state.current) return;
+  if (!enable || state.current == &nobody) return;
   const u64 now = _ksq_timebase_now();
-  close(state.current->masked, now);
+  end_masked(now);
   if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
     state.ring.masked(false, now - state.switched_at, state.switched_at);
 }
@@ -147,12 +171,12 @@ void _ksq_pulvo_start_up_adopted() {
   if (!_ksq_pulvo_active) return;
   state.context = thread->id;
   state.current = thread->accounting;
-  open(state.current->cpu, state.switched_at, true);
+  ++state.current->cpu.count;
 }
 
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
   const InterruptsOff masked;
-  if (state.current == block) state.current = nullptr;
+  if (state.current == block) state.current = &nobody;
 }
 
 void _ksq_pulvo_account(bool on) {
@@ -225,9 +249,10 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
       if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
   }
   if (!block) return false;
-  const Accounting& interval = masked ? block->masked : block->cpu;
-  *ticks = interval.total + (interval.start ? _ksq_timebase_now() - interval.start : 0);
-  *count = interval.count;
+  const Accounting& account = masked ? block->masked : block->cpu;
+  const u64 running_since = block == state.current ? masked ? state.masked_at : state.switched_at : 0;
+  *ticks = account.ticks + (running_since ? _ksq_timebase_now() - running_since : 0);
+  *count = account.count;
   return true;
 }
 

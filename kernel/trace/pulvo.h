@@ -34,16 +34,12 @@ u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // microsecon
 
 // What the kernel tells its trace.
 struct Accounting {
-  u64 start;  // of the open interval, 0 when closed
-  u64 total;  // ticks
-  u64 reserved;
-  u64 count;
+  u64 ticks = 0, count = 0;
 };
 struct AccountingBlock {
   Accounting cpu;
   Accounting masked;  // time with interrupts masked
 };
-static_assert(sizeof(AccountingBlock) == 64);
 
 enum PulvoTransition : u32 {
   kToThread = 1,
@@ -57,11 +53,16 @@ enum PulvoTransition : u32 {
 extern u8 _ksq_pulvo_active;
 void _ksq_pulvo_account(bool on);
 
-void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool open);
-inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool open) {
+void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked);
+inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) {
   if (_ksq_pulvo_active) [[unlikely]]
-    _ksq_pulvo_transition_context_slow(kind, count, open);
+    _ksq_pulvo_transition_context_slow(kind, count, is_masked);
 }
+// The transitions that happen all the time, while it is active. The last one: a thread called the scheduler, and now it
+// or another one goes on.
+void _ksq_pulvo_interrupt_began();
+void _ksq_pulvo_interrupt_ended();
+bool _ksq_pulvo_scheduled(u64 called, bool has_switched);
 
 // The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
 void _ksq_pulvo_fall_asleep_slow(u64 now);

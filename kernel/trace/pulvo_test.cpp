@@ -41,8 +41,9 @@ struct PulvoTest : testing::Test {
   void run(u32 id, u64 microseconds) {
     _ksq_current_threads[0] = &threads[id];
     _ksq_pulvo_transition_context(kToThread, true, false);
-    native_ticks += microseconds * 24;
+    pass(microseconds);
   }
+  void pass(u64 microseconds) { native_ticks += microseconds * 24; }
 };
 
 TEST_F(PulvoTest, TellsWhoSpentTheTime) {
@@ -51,13 +52,46 @@ TEST_F(PulvoTest, TellsWhoSpentTheTime) {
   run(1, 5);
   run(0, 1);
   const u32 token = KSQ_disable_interrupts();
-  native_ticks += 3 * 24;
+  pass(3);
   KSQ_restore_interrupts(token);
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 0), 14u);
   EXPECT_EQ(KSQ_pulvo_get_ticks(KSQ_PULVO_EXECUTION), 14u * 24) << "of the running thread";
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_INTERRUPTS), 3u);
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_FAST_INTERRUPTS), 0u);
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 1), 5u);
+}
+
+// The common transitions have a way of their own if nobody traces.
+TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
+  constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
+  constexpr u64 kTimes[] = {10 + 20, 40, 3, 2}, kCounts[] = {0, 1, 1, 1};
+  u32 buffer[64];
+  _ksq_pulvo_account(true);
+  for (const u32 words : {0, 64}) {
+    SCOPED_TRACE(words);
+    KSQ_pulvo_trace_buffer_enable(buffer, words);
+    run(0, 0);
+    u64 ticks[4], counts[4];
+    for (int i = 0; i < 4; ++i) _ksq_pulvo_read_accounting(kContexts[i], false, &ticks[i], &counts[i]);
+
+    pass(10);
+    _ksq_pulvo_interrupt_began();
+    pass(3);
+    _ksq_pulvo_interrupt_ended();
+    pass(20);
+    const u64 called = native_ticks;
+    pass(2);
+    _ksq_current_threads[0] = &threads[1];
+    _ksq_pulvo_scheduled(called, true);
+    pass(40);
+
+    for (int i = 0; i < 4; ++i) {
+      u64 ticks_now, count;
+      _ksq_pulvo_read_accounting(kContexts[i], false, &ticks_now, &count);
+      EXPECT_EQ(ticks_now - ticks[i], kTimes[i] * 24) << kContexts[i];
+      EXPECT_EQ(count - counts[i], kCounts[i]) << kContexts[i];
+    }
+  }
 }
 
 TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
