@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "host/symbols.h"
+#include "host/image/symbols.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/register_frame.h"
 

@@ -6,11 +6,9 @@
 
 namespace host {
 namespace {
-using ull = unsigned long long;
-
 constexpr u32 kMostMessages = 16;  // the last ones of each route
 
-std::string hex(u64 value) { return print("%#llx", ull{value}); }
+std::string hex(u64 value) { return print("%#lx", value); }
 
 std::string reason(const CrashLog& log) {
   std::string text = "crash log: " + crash_reason(log.kind.type);
@@ -72,9 +70,9 @@ std::string thread_state(const CrashLog::Thread& thread) {
 std::string thread_line(const CrashLog::Thread& thread) {
   std::string priority = "priority " + std::to_string(thread.priority);
   if (thread.priority != thread.base_priority) priority += print(" (from %u)", thread.base_priority);
-  return print("  %u \"%s\", %s, %s, %llu of %llu bytes of stack used\n", thread.id & ~CrashThread::kCurrent,
+  return print("  %u \"%s\", %s, %s, %lu of %lu bytes of stack used\n", thread.id & ~CrashThread::kCurrent,
                text_of(thread.name).c_str(), priority.c_str(), thread_state(thread).c_str(),
-               ull{thread.stack_used}, ull{thread.stack_size});
+               thread.stack_used, thread.stack_size);
 }
 
 std::string route(const CrashLog::Route& route) {
@@ -119,8 +117,8 @@ std::string to_text(const CrashLog& log, const Symbols& symbols) {
   if (!log.threads.empty()) text += "threads\n";
   for (const auto& thread : log.threads) text += thread_line(thread) + calls(thread.calls, symbols);
   if (log.power)
-    text += print("slept %llu times, lost its state %llu times, awake %u %% of the time\n",
-                  ull{log.power->sleeps}, ull{log.power->wakes}, log.power->duty_cycle);
+    text += print("slept %lu times, lost its state %lu times, awake %u %% of the time\n", log.power->sleeps,
+                  log.power->wakes, log.power->duty_cycle);
   for (const auto& one : log.routes)
     if (!one.messages.empty()) text += route(one);
   if (!log.application_text.empty()) text += "the application says\n" + log.application_text + '\n';

@@ -7,17 +7,16 @@
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/protocol/management_word.h"
 #include "kernel/protocol/syslog_format.h"
+#include "kernel/protocol/system_endpoints.h"
 
 namespace host {
 namespace {
-using ull = unsigned long long;
-
-std::string unknown(u64 word) { return print("%#llx", ull{word}); }
-std::string named(const char* what, u64 value) { return print("%s %llu", what, ull{value}); }
-std::string placed(const char* what, u64 address) { return print("%s at %#llx", what, ull{address}); }
+std::string unknown(u64 word) { return print("%#lx", word); }
+std::string named(const char* what, u64 value) { return print("%s %lu", what, value); }
+std::string placed(const char* what, u64 address) { return print("%s at %#lx", what, address); }
 
 std::string size_text(u64 size) {
-  return size % (1 << 20) ? print("%llu KB", ull{size >> 10}) : print("%llu MB", ull{size >> 20});
+  return size % (1 << 20) ? print("%lu KB", size >> 10) : print("%lu MB", size >> 20);
 }
 
 std::string buffer(const char* what, u64 word) {
@@ -41,8 +40,8 @@ std::string management_from_host(const ManagementWord& word) {
   switch (word.type) {
     case kHello: return "wake up";
     case kHelloReply:
-      return print("version %llu accepted, options %#llx", ull{word.highest_version}, ull{word.host_options});
-    case kEchoRequest: return print("echo %#llx", ull{word.value});
+      return print("version %lu accepted, options %#lx", +word.highest_version, +word.host_options);
+    case kEchoRequest: return print("echo %#lx", +word.value);
     case kEndpointRun:
       return named(word.value == kStartEndpoint  ? "start endpoint"
                    : word.value == kStopEndpoint ? "stop endpoint"
@@ -58,9 +57,8 @@ std::string management_from_host(const ManagementWord& word) {
 
 std::string management_from_coprocessor(const ManagementWord& word) {
   switch (word.type) {
-    case kHello:
-      return print("hello, versions %llu to %llu", ull{word.lowest_version}, ull{word.highest_version});
-    case kEchoReply: return print("echo %#llx", ull{word.value});
+    case kHello: return print("hello, versions %lu to %lu", +word.lowest_version, +word.highest_version);
+    case kEchoReply: return print("echo %#lx", +word.value);
     case kLocalPowerAck: return power("power state", word);
     case kEndpointMap: return "has endpoints" + endpoint_map(word);
     case kHostPower: return power("host power state noted", word);
@@ -87,9 +85,8 @@ std::string system_log(bool from_host, u64 word) {
   switch (notice.type) {
     case kSyslogEntryReady: return named(from_host ? "has read entry" : "entry", notice.index);
     case kSyslogGeometry:
-      return from_host
-                 ? print("log parameters %#llx", ull{word & 0x3FFF'FFFF})
-                 : print("%llu entries with %llu characters", ull{notice.entry_count}, ull{notice.text_size});
+      return from_host ? print("log parameters %#lx", word & 0x3FFF'FFFF)
+                       : print("%lu entries with %lu characters", +notice.entry_count, +notice.text_size);
     case kBufferInPages:
     case kBufferInMegabytes: return buffer("log memory", word);
     default: return unknown(word);
@@ -116,7 +113,7 @@ std::string trace_events(bool from_host, u64 message) {
   if (from_host) return trace_events_from_host(word);
   switch (word.type) {
     case kKdebugCapacityIs: return named("room for events:", word.value);
-    case kKdebugRingIs: return placed(print("%llu events", ull{word.capacity}).c_str(), word.ring_page << 12);
+    case kKdebugRingIs: return placed(print("%lu events", +word.capacity).c_str(), word.ring_page << 12);
     case kKdebugFilterIs: return placed("event filter", word.value);
     case kKdebugReady: return named("events up to", word.value);
     case kKdebugTimeType: return named("time stamps of type", word.value);
@@ -137,20 +134,17 @@ std::string reports(bool from_host, u64 word) {
     default: return buffer("report memory", word);
   }
 }
-
-struct KernelEndpoint {
-  const char* name;
-  std::string (*describe)(bool from_host, u64 word);
-};
-constexpr KernelEndpoint kKernelEndpoints[] = {
-    {"management", management},     {"crash log", crash_log}, {"system log", system_log},
-    {"trace events", trace_events}, {"reports", reports},
-};
 }  // namespace
 
-std::string endpoint_name(u32 endpoint) {
-  return endpoint < std::size(kKernelEndpoints) ? kKernelEndpoints[endpoint].name
-                                                : "endpoint " + std::to_string(endpoint);
+const Languages kKernelLanguages = {
+    {KSQ_EP_MANAGEMENT, {"management", management}}, {KSQ_EP_CRASHLOG, {"crash log", crash_log}},
+    {KSQ_EP_SYSLOG, {"system log", system_log}},     {KSQ_EP_KDEBUG, {"trace events", trace_events}},
+    {KSQ_EP_REPORT, {"reports", reports}},
+};
+
+std::string endpoint_name(u32 endpoint, const Languages& languages) {
+  const auto spoken = languages.find(endpoint);
+  return spoken == languages.end() ? "endpoint " + std::to_string(endpoint) : spoken->second.endpoint;
 }
 
 std::string power_state_name(u32 state) {
@@ -167,19 +161,16 @@ std::string power_state_name(u32 state) {
   }
 }
 
-std::string describe(bool from_host, u32 endpoint, u64 word) {
-  return endpoint < std::size(kKernelEndpoints) ? kKernelEndpoints[endpoint].describe(from_host, word)
-                                                : unknown(word);
+std::string describe(bool from_host, u32 endpoint, u64 word, const Languages& languages) {
+  const auto spoken = languages.find(endpoint);
+  return spoken == languages.end() ? unknown(word) : spoken->second.describe(from_host, word);
 }
 
-std::string to_text(const Traffic& traffic) {
-  return to_text(traffic, endpoint_name(traffic.endpoint),
-                 describe(traffic.from_host, traffic.endpoint, traffic.word));
-}
-
-std::string to_text(const Traffic& traffic, const std::string& endpoint, const std::string& meaning) {
-  return print("%s %s %-13s %s", seconds(traffic.time).c_str(), traffic.from_host ? "->" : "<-",
-               endpoint.c_str(), meaning.c_str());
+std::string to_text(const Traffic& traffic, const Languages& languages) {
+  const auto& [time, from_host, endpoint, word] = traffic;
+  return print("%s %s %-13s %s", seconds(time).c_str(), from_host ? "->" : "<-",
+               endpoint_name(endpoint, languages).c_str(),
+               describe(from_host, endpoint, word, languages).c_str());
 }
 
 }  // namespace host

@@ -1,10 +1,6 @@
-// Where the build puts the images.
 #pragma once
-#include <filesystem>
 #include <string_view>
 
 namespace host {
-inline std::filesystem::path image_path(std::string_view name) {
-  return std::filesystem::path(IMAGE_FOLDER) / name;
-}
+inline std::string_view image_path(std::string_view name) { return name; }
 }  // namespace host

@@ -1,12 +1,10 @@
 #include "host/machine.h"
 
-#include "host/gpu_machine.h"
-#include "host/hub_machine.h"
-#include "host/image_path.h"
-#include "host/neural_machine.h"
-#include "host/sensing_machine.h"
-#include "host/shim_machine.h"
-#include "kernel/protocol/system_endpoints.h"
+#include "host/dmashim/machine.h"
+#include "host/gpu/machine.h"
+#include "host/hub/machine.h"
+#include "host/neural/machine.h"
+#include "host/sense/machine.h"
 
 namespace host {
 namespace {
@@ -20,34 +18,21 @@ std::unique_ptr<Machine> make(std::string_view image, const MachineOptions& opti
   return std::make_unique<Kind>(image, options);
 }
 
-template <u32 generation>
-std::unique_ptr<Machine> make_sensing(std::string_view image, const MachineOptions& options) {
-  return std::make_unique<SensingMachine>(image, options, soc::map::kSensing[generation - 1]);
-}
-
 constexpr struct {
-  std::string_view image;
+  std::string_view image;  // how its name begins
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 } kMachines[] = {
-    {"neuralfw", make<NeuralMachine>}, {"gpufw", make<GpuMachine>},       {"hubfw", make<HubMachine>}, {"dmashimfw", make<ShimMachine>},
-    {"sensefw_wx72", make_sensing<1>}, {"sensefw_wx73", make_sensing<1>}, {"sensefw_wx74", make_sensing<2>},
-    {"sensefw_wx75", make_sensing<2>}, {"sensefw_wx76", make_sensing<2>},
+    {"dmashimfw", make<ShimMachine>},  {"gpufw", make<GpuMachine>},        {"hubfw", make<HubMachine>},
+    {"neuralfw", make<NeuralMachine>}, {"sensefw_", make<SensingMachine>},
 };
 }  // namespace
 
 Machine::Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip_options)
-    : chip(with(std::move(chip_options), options)), session(image_path(image), chip, options.address) {}
-
-std::vector<u64> Machine::greeting() const {
-  std::vector<u64> words;
-  for (const Traffic& traffic : session.mailbox.transcript)
-    if (!traffic.from_host && traffic.endpoint == KSQ_EP_MANAGEMENT) words.push_back(traffic.word);
-  return words;
-}
+    : chip(with(std::move(chip_options), options)), session(image, chip, options.address) {}
 
 std::unique_ptr<Machine> make_machine(std::string_view image, const MachineOptions& options) {
   for (const auto& machine : kMachines)
-    if (machine.image == image) return machine.make(image, options);
+    if (image.starts_with(machine.image)) return machine.make(image, options);
   return make<Machine>(image, options);
 }
 

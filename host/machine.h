@@ -8,7 +8,6 @@
 #pragma once
 #include <memory>
 
-#include "host/describe.h"
 #include "host/session.h"
 
 namespace host {
@@ -23,15 +22,6 @@ class Machine {
   Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip = {});
   Machine(const Machine&) = delete;
   virtual ~Machine() = default;
-
-  // Whatever the image has said to its host until now. Its first words tell which images greet alike.
-  virtual std::vector<u64> greeting() const;
-
-  // All that is said, as it is said, and what it means.
-  virtual void on_traffic(std::function<void(const Traffic&)> handler) {
-    session.mailbox.on_traffic = std::move(handler);
-  }
-  virtual std::string describe(const Traffic& traffic) const { return to_text(traffic); }
 
   soc::Chip chip;
   Session session;

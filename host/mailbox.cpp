@@ -45,7 +45,7 @@ void Mailbox::push_waiting() {
   while (!to_send_.empty() && coprocessor_.can_send()) {
     const soc::Message message = to_send_.front();
     to_send_.pop_front();
-    record(true, message);
+    note(true, message.endpoint, message.payload);
     coprocessor_.send(message);
   }
 }
@@ -62,13 +62,13 @@ void Mailbox::read() {
   while (reading_) {
     const auto message = coprocessor_.receive();
     if (!message) return;
-    record(false, *message);
+    note(false, message->endpoint, message->payload);
     (*this)[message->endpoint].take(message->payload);
   }
 }
 
-void Mailbox::record(bool from_host, const soc::Message& message) {
-  transcript.push_back({core_.now(), from_host, message.endpoint, message.payload});
+void Mailbox::note(bool from_host, u32 endpoint, u64 word) {
+  transcript.push_back({core_.now(), from_host, endpoint, word});
   if (on_traffic) on_traffic(transcript.back());
 }
 

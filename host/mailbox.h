@@ -66,8 +66,10 @@ class Mailbox {
   // A host that does not read lets the coprocessor's outbox fill up.
   void set_reading(bool on);
 
+  // All that is said. Whoever speaks to the coprocessor in another way notes it here, too.
   std::vector<Traffic> transcript;
   std::function<void(const Traffic&)> on_traffic;
+  void note(bool from_host, u32 endpoint, u64 word);
 
  private:
   friend class Endpoint;
@@ -75,7 +77,6 @@ class Mailbox {
   void push_waiting();
   void look_soon();
   void read();
-  void record(bool from_host, const soc::Message& message);
 
   soc::Core& core_;
   soc::Correspondent& coprocessor_;

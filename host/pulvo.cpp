@@ -8,8 +8,6 @@
 
 namespace host {
 namespace {
-using ull = unsigned long long;
-
 // A record's first word and the time that it begins.
 struct Record {
   PulvoWord head;
@@ -130,7 +128,7 @@ std::string to_text(std::span<const TraceRecord> records,
     switch (kind) {
       case TraceRecord::left_context:
         rows.back().push_back(name(context));
-        rows.back().push_back(print("ran %llu.%03llu us", ull{ran / 24}, ull{ran % 24 * 1000 / 24}));
+        rows.back().push_back(print("ran %lu.%03lu us", ran / 24, ran % 24 * 1000 / 24));
         break;
       case TraceRecord::masked_interrupts: rows.back().push_back("interrupts masked"); break;
       case TraceRecord::unmasked_interrupts: rows.back().push_back("interrupts unmasked"); break;

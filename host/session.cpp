@@ -1,7 +1,7 @@
 #include "host/session.h"
 
 #include "host/describe.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "host/text.h"
 #include "kernel/protocol/system_endpoints.h"
 
@@ -30,8 +30,8 @@ constexpr struct {
 };
 }  // namespace
 
-Session::Session(const std::filesystem::path& path, soc::Chip& chip, u64 address)
-    : image(path),
+Session::Session(std::string_view name, soc::Chip& chip, u64 address)
+    : image(name),
       chip(chip),
       memory(chip.core, chip.options.host_ram, kMemorySize),
       mailbox(chip.core, chip.host),
@@ -75,7 +75,7 @@ void Session::boot(soc::Time patience) {
   start();
   if (run_until(is_up, patience)) return;
   std::string text = "the image is not up after " + seconds(patience) + " s\n";
-  for (const auto& traffic : mailbox.transcript) text += to_text(traffic) + '\n';
+  for (const auto& traffic : mailbox.transcript) text += to_text(traffic, languages) + '\n';
   throw std::runtime_error(text + chip.core.inspector.describe());
 }
 
@@ -95,8 +95,8 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
 
 u64 Session::next(u32 endpoint, soc::Time patience) {
   if (!run_until([&] { return mailbox[endpoint].has_message(); }, patience))
-    throw std::runtime_error("no message on " + endpoint_name(endpoint) + " within " + seconds(patience) +
-                             " s");
+    throw std::runtime_error("no message on " + endpoint_name(endpoint, languages) + " within " +
+                             seconds(patience) + " s");
   return *mailbox[endpoint].receive();
 }
 

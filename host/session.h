@@ -2,7 +2,7 @@
 // kernel.
 //
 //   soc::Chip chip;
-//   host::Session session(host::image_path("minimal"), chip);
+//   host::Session session("minimal", chip);
 //   session.boot();
 //   session.syslog.lines ...
 //   session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
@@ -10,11 +10,12 @@
 //
 // An image that greets its host in another way gets a driver for that, and `is_up` asks it:
 //
-//   Scratchpad greeting(chip, session.memory);
+//   Scratchpad greeting(session);
 //   session.is_up = [&] { return greeting.is_over(); };
 #pragma once
 #include "host/crashlog_endpoint.h"
-#include "host/image.h"
+#include "host/describe.h"
+#include "host/image/image.h"
 #include "host/ioreport.h"
 #include "host/kdebug.h"
 #include "host/management.h"
@@ -32,7 +33,7 @@ class ImageStopped : public std::runtime_error {
 
 class Session {
  public:
-  Session(const std::filesystem::path& image, soc::Chip& chip, u64 address = soc::map::kRam);
+  Session(std::string_view image, soc::Chip& chip, u64 address = soc::map::kRam);
   Session(const Session&) = delete;
 
   Image image;  // its patch records may be changed until the start
@@ -47,6 +48,7 @@ class Session {
   IoReports io_reports;
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
+  Languages languages = kKernelLanguages;  // drivers add those of an application's endpoints
 
   void start();                                  // also again, with a fresh image
   void boot(soc::Time patience = soc::kSecond);  // starts it and runs until it is up, or throws what keeps it

@@ -44,7 +44,7 @@ void Syslog::receive(u64 word) {
       }
       return;
     }
-    default: return complain(print("cannot read message %#llx", static_cast<unsigned long long>(word)));
+    default: return complain(print("cannot read message %#lx", word));
   }
 }
 

@@ -27,8 +27,7 @@ std::string print(const char* format, ...) {
 }
 
 std::string seconds(u64 nanoseconds) {
-  return print("%llu.%06llu", static_cast<unsigned long long>(nanoseconds / 1'000'000'000),
-               static_cast<unsigned long long>(nanoseconds / 1'000 % 1'000'000));
+  return print("%lu.%06lu", nanoseconds / 1'000'000'000, nanoseconds / 1'000 % 1'000'000);
 }
 
 std::string seconds_of_ticks(u64 ticks) { return seconds(ticks / kTicksPerMicrosecond * 1'000); }

@@ -2,7 +2,6 @@
 // and its log. The result is 0 if the image is alive at the end.
 #include <iostream>
 
-#include "host/describe.h"
 #include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/timings.h"
@@ -17,14 +16,14 @@ bool is_routine(const host::Traffic& traffic) {
   return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
 }
 
-void show_conversation(host::Machine& machine, bool every_word) {
-  machine.on_traffic([&machine, every_word](const host::Traffic& traffic) {
-    if (every_word)
-      std::cout << machine.describe(traffic) << "  [" << std::hex << traffic.word << std::dec << "]\n";
-    else if (!is_routine(traffic))
-      std::cout << machine.describe(traffic) << '\n';
-  });
-  machine.session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
+void show_conversation(host::Session& session, bool every_word) {
+  session.mailbox.on_traffic = [&session, every_word](const host::Traffic& traffic) {
+    if (!every_word && is_routine(traffic)) return;
+    std::cout << to_text(traffic, session.languages);
+    if (every_word) std::cout << "  [" << std::hex << traffic.word << std::dec << ']';
+    std::cout << '\n';
+  };
+  session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
 }
 
 void show_crash_log(host::Session& session) {
@@ -41,14 +40,14 @@ void show_reports(host::Session& session) {
 
 void demonstrate(host::Machine& machine, Demonstration::Play play) {
   std::cout << "\nwhat it does:\n";
-  machine.on_traffic({});
+  machine.session.mailbox.on_traffic = {};
   play(machine);
 }
 
 void run(const RunOptions& options) {
-  const auto machine = host::make_machine(options.image, {.retention = options.retention});
+  const auto machine = host::make_machine(options.image, {.retention = !options.no_retention});
   host::Session& session = machine->session;
-  show_conversation(*machine, options.transcript);
+  show_conversation(session, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
   std::cout << to_text(soc::timings(machine->chip.probe.words));
@@ -61,7 +60,8 @@ void run(const RunOptions& options) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  run(parse_options({arguments + 1, arguments + count}));
+  const auto options = parse_options({arguments + 1, arguments + count});
+  options ? run(*options) : show_usage();
   return 0;
 } catch (const std::exception& problem) {
   std::cout << std::flush;

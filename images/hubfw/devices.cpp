@@ -1,7 +1,7 @@
 #include "hub/framework/devices.h"
 
 #include "images/devices.h"
-#include "soc/always_on_map.h"
+#include "soc/hub/map.h"
 
 using namespace soc::map;
 

@@ -1,7 +1,7 @@
 #include "neural/framework/devices.h"
 
 #include "images/devices.h"
-#include "soc/neural_map.h"
+#include "soc/neural/map.h"
 
 using namespace soc::map;
 

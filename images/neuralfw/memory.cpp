@@ -1,6 +1,6 @@
 #include "kernel/memory/vm.h"
 #include "neural/framework/memory_layout.h"
-#include "soc/neural_map.h"
+#include "soc/neural/map.h"
 
 constinit const u64 sys_shared_base = soc::map::kNeuralHostWindow;
 constinit const u64 sys_shared_size = soc::map::kNeuralHostWindowSize;

@@ -2,7 +2,7 @@
 
 #include "images/devices.h"
 #include "sense/model.h"
-#include "soc/sensing_map.h"
+#include "soc/sense/map.h"
 
 using namespace soc::map;
 

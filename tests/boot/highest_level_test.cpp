@@ -10,8 +10,7 @@
 #include <chrono>
 #include <thread>
 
-#include "host/image.h"
-#include "host/image_path.h"
+#include "host/image/image.h"
 
 namespace {
 
@@ -59,7 +58,7 @@ class BareProcessor {
 };
 
 TEST(HighestLevel, TheImageGoesDownToEl1) {
-  const host::Image image(host::image_path("tests/boot/highest_level"));
+  const host::Image image("tests/boot/highest_level");
   BareProcessor processor;
   image.copy_to(processor.image());
   const auto& outcome = *reinterpret_cast<const volatile Outcome*>(

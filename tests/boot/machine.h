@@ -6,8 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "host/image_path.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "soc/chip.h"
 #include "tests/boot/words.h"
 
@@ -18,7 +17,7 @@ constexpr u64 kGuardValue = 0x1122'3344'5566'7788;
 struct Machine {
   explicit Machine(const std::string& name, u64 address = soc::map::kRam, u64 scenario = 0,
                    u32 core_type = soc::map::kCoreType)
-      : image(host::image_path("tests/boot/" + name)),
+      : image("tests/boot/" + name),
         load_address(address),
         chip({.ram = address & -2 * kMegabyte, .core_type = core_type}) {
     std::memset(chip.ram.data(), 0xA7, 16 * kMegabyte);

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "host/image_path.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "host/session.h"
 #include "kernel/status.h"
 #include "soc/chip.h"
@@ -33,7 +32,7 @@ class Interrupter : public soc::Device {
 struct Machine {
   explicit Machine(Scenario scenario) {
     chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
-    host::load(host::Image(host::image_path("tests/devices/devices")), chip.core, soc::map::kRam);
+    host::load(host::Image("tests/devices/devices"), chip.core, soc::map::kRam);
     chip.start(soc::map::kRam);
     if (!chip.core.run_for(soc::kSecond, [&] { return !reported(kReady).empty(); }))
       throw std::runtime_error("the image does not start\n" + chip.core.inspector.describe());
@@ -140,7 +139,7 @@ TEST(Core, SurvivesABusErrorThatItReportsLate) {
   };
   for (const Case& c : {Case{1 << 2, {}}, {1 << 2 | 1 << 4, KSQ_STOP_EXCEPTION}, {0, KSQ_STOP_EXCEPTION}}) {
     soc::Chip chip;
-    host::Session session(host::image_path("tests/devices/devices"), chip);
+    host::Session session("tests/devices/devices", chip);
     chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::lines); };
     session.start();
     session.run_for(soc::kMillisecond);
@@ -154,7 +153,7 @@ TEST(Core, SurvivesABusErrorThatItReportsLate) {
 
 TEST(Mailbox, AnOverflowStopsTheImage) {
   soc::Chip chip;
-  host::Session session(host::image_path("tests/devices/devices"), chip);
+  host::Session session("tests/devices/devices", chip);
   chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::lines); };
   session.start();
   session.run_for(soc::kMillisecond);

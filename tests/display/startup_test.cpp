@@ -2,7 +2,6 @@
 // What the host's boot arguments and records change in the display image's start-up.
 #include <gtest/gtest.h>
 
-#include "host/image_path.h"
 #include "host/machine.h"
 
 namespace {
@@ -26,7 +25,7 @@ Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory
 }
 
 TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
-  host::Image image(host::image_path("dispfw"));
+  host::Image image("dispfw");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all())
     for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);

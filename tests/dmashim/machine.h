@@ -2,7 +2,7 @@
 #pragma once
 #include <random>
 
-#include "host/shim_machine.h"
+#include "host/dmashim/machine.h"
 
 constexpr FifoConfiguration kFifo{
     .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};

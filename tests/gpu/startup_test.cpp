@@ -2,11 +2,11 @@
 // The GPU firmware and the memory that its host gives it.
 #include <gtest/gtest.h>
 
-#include "host/gpu_machine.h"
+#include "host/gpu/machine.h"
 
 namespace {
 struct GpuStart : testing::Test {
-  host::GpuMachine machine{"gpufw", {}};
+  host::GpuMachine machine;
   host::Session& session = machine.session;
 
   std::string reason_of_stop() {
@@ -18,7 +18,7 @@ struct GpuStart : testing::Test {
 
 TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
   for (const bool cacheable : {false, true}) {
-    host::GpuMachine machine("gpufw", {});
+    host::GpuMachine machine;
     machine.next_address = kGpuWindows;
     const auto memory = machine.share(kGpuWindowsEnd - kGpuWindows, cacheable);
     constexpr u64 kStateArea = 0xC000;
@@ -33,7 +33,7 @@ TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
 TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
   for (const u64 type : {0x81, 0xC1, 0x80, 0x01, 0x83}) {
     SCOPED_TRACE(type);
-    host::GpuMachine machine("gpufw", {});
+    host::GpuMachine machine;
     machine.session.management.on_up = [&] {
       machine.session.mailbox[32].send(type << 48 | u64{0xF} << 44 | machine.init_data.address);
     };

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "host/image_path.h"
 #include "host/pulvo.h"
 #include "kernel/boot/version.h"
 #include "kernel/protocol/pulvo_words.h"
@@ -10,7 +9,7 @@
 namespace {
 struct Session : testing::Test {
   soc::Chip chip;
-  host::Session session{host::image_path("tests/host/session"), chip};
+  host::Session session{"tests/host/session", chip};
 
   std::optional<u32> end(u32 wanted) {
     session.image.patches().set('TEnd', wanted);
@@ -148,7 +147,7 @@ TEST_F(Session, SaysWhyAnImageStopped) {
                {4, KSQ_STOP_EXCEPTION, kDataAbort, ""}};
   for (const auto& [wanted, code, reason, message] : cases) {
     soc::Chip chip;
-    host::Session session(host::image_path("tests/host/session"), chip);
+    host::Session session("tests/host/session", chip);
     session.image.patches().set('TEnd', wanted);
     session.start();
     EXPECT_EQ(session.run_until_stopped(), code);

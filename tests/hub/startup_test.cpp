@@ -6,7 +6,7 @@
 
 #include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
-#include "soc/always_on_map.h"
+#include "soc/hub/map.h"
 
 namespace {
 struct HubStart : testing::Test {

@@ -4,13 +4,12 @@
 #include <array>
 #include <cstdio>
 
-#include "host/image.h"
-#include "host/image_path.h"
+#include "host/image/image.h"
 
 namespace {
 std::string all_images(const std::string& ending = "") {
   std::string images;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_path("")))
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_file("")))
     if (entry.is_regular_file() && entry.path().extension().empty())
       images += " '" + entry.path().string() + ending + "'";
   return images;
@@ -30,17 +29,17 @@ TEST(ImageFormat, IsReadByIndependentTools) {
     EXPECT_EQ(output_of(tool + all_images() + " 2>&1 >/dev/null"), "");
 }
 
-// The UUID is a digest of the whole program with its debugging information.
+// The UUID is a digest of the whole program with its debugging information. Paths in there begin with the folder, or
+// with a dot in its place.
 TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
-  const auto build = host::image_path("").parent_path().parent_path().string();
+  const auto build = host::image_file("").parent_path().parent_path().string();
   const auto source = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path().string();
-  EXPECT_EQ(
-      output_of("grep -lF -e '" + build + "' -e '" + source + "'" + all_images(".elf") + " 2>&1 || true"),
-      "");
+  const std::string folders = "'(?<!\\.)(\\Q" + build + "\\E|\\Q" + source + "\\E)/'";
+  EXPECT_EQ(output_of("LC_ALL=C grep -lP " + folders + all_images(".elf") + " 2>&1 || true"), "");
 }
 
 TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
-  const host::Image image(host::image_path("tests/images/overlay"));
+  const host::Image image("tests/images/overlay");
   const auto& code = image.segment("__ETEXT");
   const auto& data = image.segment("__EDATA");
   EXPECT_EQ(code.address, 0x1000'0000u);
@@ -61,7 +60,7 @@ TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
 }
 
 TEST(ImageFormat, KeepsThePatchRecordsInTheirOrder) {
-  host::Image image(host::image_path("tests/images/patches"));
+  host::Image image("tests/images/patches");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all())
     for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);

@@ -4,20 +4,24 @@
 #include <gtest/gtest.h>
 
 #include "host/machine.h"
+#include "kernel/protocol/system_endpoints.h"
 #include "neural/protocol/boot.h"
 
 namespace {
 struct Greeting {
   const char* image;
   std::vector<u64> words;
+  std::set<u32> endpoints = {KSQ_EP_MANAGEMENT};  // that they are said on
 };
 std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
 
-// To the always-on processor, on three endpoints: go, and ready to use the memory that it shares.
-const std::vector<u64> kSensingWords{0xA0'0000'0000'0000, 0xA0'0000'0000'0000, 0xA0'0000'0000'0000,
-                                     0xA5'0000'0000'0000, 0xA5'0000'0000'0000, 0xA5'0000'0000'0000};
+// To the always-on processor: go, and ready to use the memory that it shares.
+Greeting sensing(const char* image) {
+  constexpr u64 kGo = 0xA0'0000'0000'0000, kReady = 0xA5'0000'0000'0000;
+  return {image, {kGo, kGo, kGo, kReady, kReady, kReady}, {32, 33, 34}};
+}
 
-// On the management endpoint: version, two words with the endpoints, power on, host's power state noted.
+// Version, two words with the endpoints, power on, host's power state noted.
 const Greeting kManaged[] = {
     {"dispfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0080'07FF, 0x0070'0000'0000'0020,
@@ -33,15 +37,24 @@ const Greeting kManaged[] = {
       0x00B0'0000'0000'0020}},
 };
 const Greeting kOthers[] = {
-    {"sensefw_wx72", kSensingWords},
-    {"sensefw_wx73", kSensingWords},
-    {"sensefw_wx74", kSensingWords},
-    {"sensefw_wx75", kSensingWords},
-    {"sensefw_wx76", kSensingWords},
+    sensing("sensefw_wx72"),
+    sensing("sensefw_wx73"),
+    sensing("sensefw_wx74"),
+    sensing("sensefw_wx75"),
+    sensing("sensefw_wx76"),
     // In scratch registers: channels, sizes of their table and its rows, least memory, a flag, the host's turn; then
     // where the table is, the host's turn again, and that it goes on.
-    {"neuralfw", {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, 0}},
+    {"neuralfw",
+     {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, 0},
+     {kScratchChannels, kScratchTableSize, kScratchRowSize, kScratchHeapSize, kScratchFlag, kScratchStep}},
 };
+
+std::vector<u64> heard(const host::Mailbox& mailbox, const std::set<u32>& endpoints) {
+  std::vector<u64> words;
+  for (const host::Traffic& said : mailbox.transcript)
+    if (!said.from_host && endpoints.contains(said.endpoint)) words.push_back(said.word);
+  return words;
+}
 
 const auto kName = [](const auto& greeting) { return greeting.param.image; };
 class Images : public testing::TestWithParam<Greeting> {};
@@ -56,7 +69,7 @@ TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
     SCOPED_TRACE(place.address);
     const auto machine = host::make_machine(GetParam().image, place);
     machine->session.boot();
-    EXPECT_EQ(machine->greeting(), GetParam().words);
+    EXPECT_EQ(heard(machine->session.mailbox, GetParam().endpoints), GetParam().words);
     machine->session.run_for(soc::kSecond);  // throws if the image stops
     EXPECT_TRUE(machine->session.is_up());
   }

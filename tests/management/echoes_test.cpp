@@ -5,7 +5,6 @@
 #include <random>
 
 #include "host/describe.h"
-#include "host/image_path.h"
 #include "host/session.h"
 #include "host/text.h"
 #include "kernel/protocol/buffer_word.h"
@@ -15,7 +14,7 @@
 namespace {
 struct Machine {
   soc::Chip chip;
-  host::Session session{host::image_path("tests/management/echoes"), chip};
+  host::Session session{"tests/management/echoes", chip};
   host::Management& management = session.management;
 
   u64 ask(const EchoRequest& request) {
@@ -115,9 +114,7 @@ TEST(Management, HostStartsAndStopsEndpoints) {
 
 // Why the image must stop at this word, if it must.
 std::string reason_to_stop(const ManagementWord& word, u32 host_power) {
-  const auto stop = [&](KSQ_status status) {
-    return host::print("MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word.word), status);
-  };
+  const auto stop = [&](KSQ_status status) { return host::print("MGMT msg=0x%lx st=%x", word.word, status); };
   switch (word.type) {
     case kHelloReply: {
       const bool agreed =

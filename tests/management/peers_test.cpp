@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "host/image_path.h"
 #include "host/session.h"
 
 namespace {
@@ -8,7 +7,7 @@ TEST(Peers, TalkWithoutAGreeting) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     soc::Chip chip({.retention = retention});
-    host::Session session(host::image_path("tests/management/peers"), chip);
+    host::Session session("tests/management/peers", chip);
     host::Mailbox controller(chip.core, chip.link(2).peer);
     session.start();
     for (u64 word = 0; word < 10; word += 2) {

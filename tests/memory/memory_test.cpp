@@ -2,8 +2,7 @@
 
 #include <cstring>
 
-#include "host/image_path.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "kernel/memory/heap_pools.h"
 #include "soc/chip.h"
 #include "tests/memory/words.h"
@@ -12,8 +11,7 @@ namespace {
 constexpr u64 kGuard = 0x1122'3344'5566'7788;
 
 struct Machine {
-  explicit Machine(const char* name, Scenario scenario)
-      : image(host::image_path("tests/memory/" + std::string(name))) {
+  explicit Machine(const char* name, Scenario scenario) : image("tests/memory/" + std::string(name)) {
     image.patches().set('STKG', kGuard);
     chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
     chip.core.inspector.name_of = [this](u64 at) { return image.symbols.function_at(at); };

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <random>
 
-#include "host/image_path.h"
 #include "host/session.h"
 
 namespace {
@@ -47,7 +46,7 @@ struct Machine {
   void wake() { chip.start(soc::map::kRam); }
 
   soc::Chip chip;
-  host::Session session{host::image_path("tests/power/states"), chip};
+  host::Session session{"tests/power/states", chip};
   host::Management& management = session.management;
 };
 

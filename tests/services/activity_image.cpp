@@ -36,7 +36,7 @@ void handle(void*) {
 
 [[noreturn]] void work(void*) {
   for (;;) {
-    volatile u8 room[kStackUse];
+    [[maybe_unused]] volatile u8 room[kStackUse];
     room[0] = 1;
     report(kWorker);
     _ksq_delay_ticks(kWorkTime);

@@ -2,7 +2,6 @@
 #pragma once
 #include <algorithm>
 
-#include "host/image_path.h"
 #include "host/pulvo.h"
 #include "host/session.h"
 #include "tests/services/activity.h"
@@ -24,7 +23,7 @@ struct ActivityMachine {
   }
 
   soc::Chip chip;
-  host::Session session{host::image_path("tests/services/activity"), chip};
+  host::Session session{"tests/services/activity", chip};
 };
 
 inline std::vector<Interval> contexts(const std::vector<host::TraceRecord>& trace) {

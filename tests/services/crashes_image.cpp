@@ -56,7 +56,7 @@ void add_sections() {
   _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(2));  // comes too late
 }
 
-void abort(void*) {
+[[noreturn]] void abort(void*) {
   write_register32(probe + kCrashes, 0);
   KSQ_abort("%s, %d", "outer", 1);
 }

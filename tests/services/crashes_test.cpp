@@ -6,7 +6,6 @@
 #include <random>
 
 #include "common/reader.h"
-#include "host/image_path.h"
 #include "host/session.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/protocol/system_endpoints.h"
@@ -24,7 +23,7 @@ struct Machine {
   const host::CrashLog& log() { return session.crash_logs.logs.at(0); }
 
   soc::Chip chip;
-  host::Session session{host::image_path("tests/services/crashes"), chip};
+  host::Session session{"tests/services/crashes", chip};
 };
 
 // Sections that every log of this image has, and whether this one has them.

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <random>
 
-#include "host/image_path.h"
 #include "host/session.h"
 
 namespace {
@@ -37,7 +36,7 @@ struct Machine {
   }
 
   soc::Chip chip;
-  host::Session session{host::image_path("tests/services/events"), chip};
+  host::Session session{"tests/services/events", chip};
 };
 
 TEST(Events, ReachTheHostOrLeaveAMark) {

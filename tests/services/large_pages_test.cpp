@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "host/image_path.h"
 #include "host/session.h"
 
 namespace {
 TEST(LargePages, HoldWhatTheHostLends) {
   soc::Chip chip;
-  host::Session session(host::image_path("tests/services/large_pages"), chip);
+  host::Session session("tests/services/large_pages", chip);
   session.boot();
   ASSERT_TRUE(session.run_until([&] { return session.syslog.has_line("line 39"); }));
   EXPECT_TRUE(session.io_reports.channel("KQThExTt"));

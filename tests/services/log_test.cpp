@@ -6,7 +6,6 @@
 #include <map>
 #include <random>
 
-#include "host/image_path.h"
 #include "host/session.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kernel/status.h"
@@ -82,7 +81,7 @@ struct Machine {
   }
 
   soc::Chip chip;
-  host::Session session{host::image_path("tests/services/log"), chip};
+  host::Session session{"tests/services/log", chip};
   std::mt19937 random{1};
   bool reads = true;
   std::map<u32, std::vector<std::byte>> in_use;

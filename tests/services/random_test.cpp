@@ -5,7 +5,6 @@
 #include <random>
 
 #include "host/describe.h"
-#include "host/image_path.h"
 #include "host/session.h"
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/protocol/system_endpoints.h"
@@ -35,7 +34,7 @@ struct Machine {
   }
 
   soc::Chip chip;
-  host::Session session{host::image_path("minimal"), chip};
+  host::Session session{"minimal", chip};
 };
 
 // A host that talks nonsense on all endpoints at once. Nearly always it is nonsense that an image survives, so that it

@@ -4,8 +4,7 @@
 #include <regex>
 
 #include "host/crashlog.h"
-#include "host/image_path.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "soc/chip.h"
 #include "tests/stops/words.h"
 
@@ -55,7 +54,7 @@ class Machine {
 
 TEST(Stops, TellWhichMistakeWasMade) {
   for (const char* const name : {"mistakes", "mistakes_release"}) {
-    const host::Image image(host::image_path("tests/stops/" + std::string(name)));
+    const host::Image image("tests/stops/" + std::string(name));
     for (u64 mistake = 0;; ++mistake) {
       Machine machine(image, mistake);
       if (machine.outcome() == kNoMore) break;

@@ -3,8 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/image_path.h"
-#include "host/loader.h"
+#include "host/image/loader.h"
 #include "soc/chip.h"
 
 namespace {
@@ -21,7 +20,7 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
   Races() {
     chip_.probe.on_read = [](u64, int) { return static_cast<u64>(GetParam().race); };
     chip_.core.add_device(soc::map::kProbe + kBegin, 12, *this);
-    host::load(host::Image(host::image_path("tests/threads/races")), chip_.core, soc::map::kRam);
+    host::load(host::Image("tests/threads/races"), chip_.core, soc::map::kRam);
     chip_.start(soc::map::kRam);
   }
 

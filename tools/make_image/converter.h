@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "host/macho.h"
+#include "host/image/macho.h"
 #include "tools/make_image/elf_file.h"
 
 class Converter {

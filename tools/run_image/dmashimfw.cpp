@@ -4,7 +4,7 @@
 #include <iostream>
 #include <numbers>
 
-#include "host/shim_machine.h"
+#include "host/dmashim/machine.h"
 #include "host/text.h"
 #include "tools/run_image/demonstration.h"
 

@@ -1,48 +1,53 @@
 #include "tools/run_image/options.h"
 
+#include <algorithm>
 #include <charconv>
+#include <iostream>
 #include <stdexcept>
 
 namespace {
-constexpr const char* kUsage =
-    "run_image IMAGE [OPTIONS]\n"
-    "  --seconds N     of the chip's time, 3 otherwise\n"
-    "  --no-retention  the core loses its state whenever it waits\n"
-    "  --transcript    every word between image and host, with its digits\n"
-    "  --crash-log     asks for a crash log at the end\n"
-    "  --reports       shows the image's counters at the end";
-
-void require(bool condition) {
-  if (!condition) throw std::invalid_argument(kUsage);
-}
+constexpr struct {
+  const char* name;
+  bool RunOptions::*value;
+  const char* meaning;
+} kSwitches[] = {
+    {"--no-retention", &RunOptions::no_retention, "the core loses its state whenever it waits"},
+    {"--transcript", &RunOptions::transcript, "every word between image and host, with its digits"},
+    {"--crash-log", &RunOptions::crash_log, "asks for a crash log at the end"},
+    {"--reports", &RunOptions::reports, "shows the image's counters at the end"},
+};
 
 unsigned number(const std::string& text) {
   unsigned value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  require(error == std::errc() && end == text.data() + text.size());
+  if (error != std::errc() || end != text.data() + text.size())
+    throw std::invalid_argument("--seconds needs a whole number");
   return value;
 }
 }  // namespace
 
-RunOptions parse_options(const std::vector<std::string>& arguments) {
+void show_usage() {
+  std::cout << "./run IMAGE [OPTIONS]\n"
+               "  --seconds N     of the chip's time, 3 otherwise\n";
+  for (const auto& [name, value, meaning] : kSwitches)
+    std::cout << "  " << name << std::string(16 - std::string(name).size(), ' ') << meaning << '\n';
+}
+
+std::optional<RunOptions> parse_options(const std::vector<std::string>& arguments) {
   RunOptions options;
   for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
-    if (*argument == "--seconds") {
-      require(++argument != arguments.end());
-      options.seconds = number(*argument);
-    } else if (*argument == "--no-retention") {
-      options.retention = false;
-    } else if (*argument == "--transcript") {
-      options.transcript = true;
-    } else if (*argument == "--crash-log") {
-      options.crash_log = true;
-    } else if (*argument == "--reports") {
-      options.reports = true;
-    } else {
-      require(!argument->starts_with('-') && options.image.empty());
+    const auto found = std::ranges::find(kSwitches, *argument, [](auto& option) { return option.name; });
+    if (found != std::end(kSwitches))
+      options.*found->value = true;
+    else if (*argument == "--help")
+      return std::nullopt;
+    else if (*argument == "--seconds")
+      options.seconds = number(argument + 1 == arguments.end() ? "" : *++argument);
+    else if (argument->starts_with('-') || !options.image.empty())
+      throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
+    else
       options.image = *argument;
-    }
   }
-  require(!options.image.empty());
+  if (options.image.empty()) throw std::invalid_argument("no image is named");
   return options;
 }

@@ -1,0 +1,240 @@
+#include "host/dmashim/driver.h"
+
+#include <cstring>
+
+#include "dmashim/device_types.h"
+#include "host/text.h"
+
+namespace host {
+namespace {
+
+constexpr u64 kPage = 4096;
+
+const char* explain(u32 error) {
+  switch (error) {
+    case kUnknownEndpoint: return "there is no such endpoint";
+    case kUnsupported: return "the endpoint does not know the request";
+    case kBadParameter: return "bad parameter";
+    case kNoTag: return "a buffer needs a tag";
+    case kWrongState: return "not in this state";
+    case kNoFreeBuffer: return "no buffer is free";
+    case kNoSegmentList: return "there is no segment list";
+    default: return "refused";
+  }
+}
+
+const char* meaning(u32 opcode) {
+  switch (opcode) {
+    case kPing: return "are you there?";
+    case kGetValue: return "value";
+    case kSetParameter: return "set parameter";
+    case kConfigure: return "configure the FIFO";
+    case kEnqueue: return "take a buffer";
+    case kQuery: return "where are you?";
+    case kStop: return "stop";
+    case kPause: return "pause";
+    case kResume: return "go on";
+    case kResetStatistics: return "reset the statistics";
+    case kWriteStatistics: return "write the statistics";
+    case kAcknowledge: return "done";
+    case kError: return "refused";
+    case kValue: return "value";
+    case kComplete: return "complete";
+    case kPosition: return "position";
+    default: return "unknown";
+  }
+}
+
+std::string describe_message(bool, u64 word) {
+  const HostMessage message{word};
+  const u32 endpoint = message.endpoint, tag = message.tag, parameter = message.parameter,
+            data = message.data;
+  return print("%u: %s, tag %u, parameter %u, %#x", endpoint, meaning(message.opcode), tag, parameter, data);
+}
+
+}  // namespace
+
+ShimRefusal::ShimRefusal(u32 error, u32 data)
+    : std::runtime_error(explain(error)), error(error), data(data) {}
+
+ShimDriver::ShimDriver(Session& session) : session(session) {
+  session.mailbox[kShimMailboxEndpoint].on_message([this](u64 word) { receive(HostMessage{word}); });
+  session.languages[kShimMailboxEndpoint] = {"fennix_msg", describe_message};
+}
+
+void ShimDriver::receive(HostMessage message) {
+  if (message.opcode == kComplete)
+    endpoint(message.endpoint).complete(message);
+  else
+    answer_.emplace(message);
+}
+
+std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time patience) {
+  answer_.reset();
+  session.mailbox[kShimMailboxEndpoint].send(message.word);
+  session.run_until([this] { return answer_.has_value(); }, patience);
+  return answer_;
+}
+
+HostMessage ShimDriver::ask(HostMessage message) {
+  const auto answer = request(message, soc::kSecond);
+  if (!answer) throw std::runtime_error("the firmware does not answer");
+  if (answer->opcode == kError) throw ShimRefusal(answer->parameter, answer->data);
+  return *answer;
+}
+
+void ShimDriver::set_parameter(u32 parameter, u32 value, u32 endpoint) {
+  ask(host_message(endpoint, 0, kSetParameter, parameter, value));
+}
+
+void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint) {
+  set_parameter(page_parameter, static_cast<u32>(memory.address / kPage), endpoint);
+  set_parameter(page_parameter + 1, count, endpoint);
+}
+
+u32 ShimDriver::version() { return ask(host_message(kControlEndpoint, 0, kGetValue)).data; }
+
+ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
+  using Board = soc::ShimBoard;
+  Shims shims{};
+  for (u32 i = 0; i < kShims; ++i) {
+    const auto lines = Board::lines(i);
+    // Always-on shims are placed by the map of register windows.
+    shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
+                      soc::Shim::kSize,
+                      lines.unavailable,
+                      lines.timeout,
+                      lines.service,
+                      soc::Shim::kFifoMemory};
+  }
+  shims.windows[kPowerManagerWindow] = {Board::kAlwaysOnPower, Board::kPlainSize};
+  shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kSize};
+  shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kSize};
+  shims.windows[kFabricWindow] = {Board::kFabric, Board::kPlainSize};
+  u32 channels[kShims]{};
+  for (const auto& [type, count] : devices) {
+    u32& next = channels[kDevices[type].shim];
+    shims.devices[type] = {count, next};
+    next += count;
+  }
+  return shims;
+}
+
+void ShimDriver::place(const Shims& shims) {
+  const auto hand_over = [this]<typename Record>(u32 page_parameter, const Record& record) {
+    const Buffer memory = session.memory.allocate(sizeof record);
+    std::memcpy(memory.bytes.data(), &record, sizeof record);
+    set(page_parameter, memory, sizeof record);
+  };
+  hand_over(kMmioMapPage, shims.windows);
+  hand_over(kShimSetupPage, shims.shims);
+  hand_over(kDeviceSetupPage, shims.devices);
+}
+
+void ShimDriver::share_memory() {
+  const Buffer dump_text = session.memory.allocate(32 << 10);  // it comes with the crash log
+  set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
+  segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnit);
+  set(kSegmentListPage, segments_, kSegmentUnits);
+  responses_ = session.memory.allocate(kResponseSlots * sizeof(BufferTimes));
+  set(kResponsePage, responses_, kResponseSlots);
+  statistics_ = session.memory.allocate(sizeof(ShimStatistics));
+  set(kStatisticsPage, statistics_, sizeof(ShimStatistics), kPerfEndpoint);
+}
+
+ShimStatistics ShimDriver::statistics() {
+  ask(host_message(kPerfEndpoint, 0, kWriteStatistics));
+  return statistics_.at<ShimStatistics>();
+}
+void ShimDriver::reset_statistics() { ask(host_message(kPerfEndpoint, 0, kResetStatistics)); }
+
+u32 ShimDriver::take_units(u32 count) {
+  u32 free = 0;
+  for (const auto& [first, length] : used_units_) {
+    if (first - free >= count) break;
+    free = first + length;
+  }
+  if (free + count > kSegmentUnits) throw std::runtime_error("the segment list is full");
+  used_units_[free] = count;
+  return free;
+}
+
+void ShimStream::configure(const FifoConfiguration& configuration) {
+  if (!configuration_unit_) configuration_unit_ = driver_.take_units(FifoConfiguration::kUnits);
+  std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnit], &configuration,
+              sizeof configuration);
+  driver_.ask(host_message(index, 0, kConfigure, 0, *configuration_unit_));
+}
+
+u32 ShimStream::free_tag() const {
+  for (u32 tag = 1; tag <= kTags; ++tag)
+    if (!open_.contains(tag)) return tag;
+  throw std::runtime_error("every tag is in use");
+}
+
+u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
+  const u32 pages = static_cast<u32>(buffer.stretches.size());
+  const u32 unit = driver_.take_units(BufferDescriptor::kUnits + pages);
+  std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnit];
+  BufferDescriptor descriptor{};
+  descriptor.page_count = pages;
+  std::memcpy(to, &descriptor, sizeof descriptor);
+  for (u32 i = 0; i < pages; ++i) {
+    const PageEntry page{buffer.stretches[i].address, buffer.stretches[i].length};
+    std::memcpy(to + sizeof descriptor + i * sizeof page, &page, sizeof page);
+  }
+
+  const u32 tag = free_tag();
+  HostMessage message = host_message(index, tag, kEnqueue, 0, unit);
+  message.repeat = buffer.repeat;
+  message.accept_again = accept_again;
+  completions_.erase(tag);
+  open_[tag] = unit;
+  try {
+    driver_.ask(message);
+  } catch (const ShimRefusal&) {
+    open_.erase(tag);
+    driver_.give_units_back(unit);
+    throw;
+  }
+  return tag;
+}
+
+void ShimStream::complete(HostMessage message) {
+  if (message.parameter != kBufferComplete) {
+    stopped_ = true;
+    return;
+  }
+  const u32 tag = message.tag;
+  const Buffer& responses = driver_.responses_;
+  const u64 slot = response_slot_index(index, tag) * sizeof(BufferTimes);
+  const BufferTimes times = responses.bytes.empty() ? BufferTimes{} : responses.at<BufferTimes>(slot);
+  completions_[tag] = {static_cast<u32>(message.data), times};
+  if (const auto buffer = open_.extract(tag)) driver_.give_units_back(buffer.mapped());
+}
+
+const ShimCompletion& ShimStream::wait(u32 tag, soc::Time patience) {
+  if (!driver_.session.run_until([&] { return is_complete(tag); }, patience))
+    throw std::runtime_error("the buffer is not completed");
+  return completions_.at(tag);
+}
+
+ShimStream::Position ShimStream::query() {
+  const HostMessage answer = driver_.ask(host_message(index, 0, kQuery));
+  return {static_cast<u32>(answer.parameter), static_cast<u32>(answer.data)};
+}
+void ShimStream::pause() { driver_.ask(host_message(index, 0, kPause)); }
+void ShimStream::resume() { driver_.ask(host_message(index, 0, kResume)); }
+
+std::map<u32, ShimCompletion> ShimStream::stop() {
+  stopped_ = false;
+  const auto waiting = open_;
+  driver_.ask(host_message(index, 0, kStop));
+  if (!driver_.session.run_until([&] { return open_.empty() && (stopped_ || !waiting.empty()); }))
+    throw std::runtime_error("the stream does not stop");
+  std::map<u32, ShimCompletion> became;
+  for (const auto& [tag, unit] : waiting) became[tag] = completions_.at(tag);
+  return became;
+}
+
+}  // namespace host

@@ -1,0 +1,123 @@
+// The host's driver of the DMA shim firmware: memory for both, devices, and streams of buffers.
+//
+//   soc::ShimBoard board(chip);
+//   host::ShimDriver shims(session);
+//   shims.set_up(shims.describe({{kMca, 1}, {kUart, 1}}));
+//   auto& tone = shims.endpoint(40);
+//   tone.configure({.address = codec, .size = 256, .trigger = 64, .limit = 128});
+//   const u32 tag = tone.enqueue({.stretches = {{samples.address, 4096}}});
+//   tone.wait(tag).times ...
+#pragma once
+#include <map>
+#include <optional>
+
+#include "dmashim/protocol.h"
+#include "host/session.h"
+#include "soc/dmashim/board.h"
+
+namespace host {
+
+// The firmware refused a request.
+class ShimRefusal : public std::runtime_error {
+ public:
+  ShimRefusal(u32 error, u32 data);
+  const u32 error;  // RequestError
+  const u32 data;
+};
+
+struct ShimBuffer {
+  struct Stretch {  // of physical memory
+    u64 address;
+    u32 length;
+  };
+  std::vector<Stretch> stretches;
+  bool repeat = false;
+};
+
+struct ShimCompletion {
+  u32 bytes;
+  BufferTimes times;
+};
+
+class ShimDriver;
+
+// One direction of one device.
+class ShimStream {
+ public:
+  ShimStream(ShimDriver& driver, u32 index) : index(index), driver_(driver) {}
+
+  void configure(const FifoConfiguration& configuration);
+  u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);  // the buffer's tag
+  const ShimCompletion& wait(u32 tag, soc::Time patience = soc::kSecond);
+  bool is_complete(u32 tag) const { return completions_.contains(tag); }
+
+  struct Position {
+    u32 tag;  // 0: none in progress
+    u32 bytes;
+  };
+  Position query();
+  void pause();
+  void resume();
+  // Stops and collects what became of every buffer, by tag.
+  std::map<u32, ShimCompletion> stop();
+
+  const u32 index;
+
+ private:
+  friend class ShimDriver;
+  void complete(HostMessage message);
+  u32 free_tag() const;
+
+  ShimDriver& driver_;
+  std::map<u32, u32> open_;  // tag to the first unit of its descriptor
+  std::map<u32, ShimCompletion> completions_;
+  bool stopped_ = false;
+  std::optional<u32> configuration_unit_;
+};
+
+class ShimDriver {
+ public:
+  static constexpr u32 kSegmentUnits = 16384, kResponseSlots = kEndpoints * kTags;
+
+  explicit ShimDriver(Session& session);
+
+  // Everything that the firmware has to know before the first stream.
+  struct Shims {
+    ShimSetup shims[kShims];
+    MmioWindow windows[kMmioMapEntries];
+    DeviceCount devices[kDeviceTypes];
+  };
+  static Shims describe(std::initializer_list<std::pair<DeviceType, u32>> devices);
+  void set_up(const Shims& shims) {
+    place(shims);
+    share_memory();
+  }
+  void place(const Shims& shims);
+  void share_memory();
+
+  void set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint = kControlEndpoint);
+  void set_parameter(u32 parameter, u32 value, u32 endpoint = kControlEndpoint);
+  u32 version();
+  ShimStream& endpoint(u32 index) { return streams_.try_emplace(index, *this, index).first->second; }
+  ShimStatistics statistics();
+  void reset_statistics();
+
+  // Any message, sensible or not, and the answer to it. The firmware does not answer all.
+  std::optional<HostMessage> request(HostMessage message, soc::Time patience = 10 * soc::kMillisecond);
+
+  Session& session;
+
+ private:
+  friend class ShimStream;
+  HostMessage ask(HostMessage message);  // throws what the firmware refuses
+  void receive(HostMessage message);
+  u32 take_units(u32 count);
+  void give_units_back(u32 first) { used_units_.erase(first); }
+
+  std::map<u32, ShimStream> streams_;
+  std::optional<HostMessage> answer_;
+  Buffer segments_, responses_, statistics_;
+  std::map<u32, u32> used_units_;  // of the segment list: first and count
+};
+
+}  // namespace host

@@ -1,0 +1,40 @@
+#include "host/hub/machine.h"
+
+#include <algorithm>
+
+#include "soc/hub/map.h"
+
+namespace host {
+namespace {
+soc::ChipOptions always_on_chip() {
+  using namespace soc::map;
+  return {.wrapper = kAlwaysOnWrapper,
+          .control_block = kAlwaysOnControlBlock,
+          .power_manager = kAlwaysOnPowerManager,
+          .power_manager_size = kAlwaysOnPowerManagerSize,
+          .power_states = {{always_on_power_state(0), always_on_power_state(0xFF)}},
+          .power_configurations = {{always_on_power_configuration(0), always_on_power_configuration(0xFF)}},
+          .links = {kSensingLink, kDisplayLink, kBluetoothLink},
+          .windows = {std::begin(kAlwaysOnWindows), std::end(kAlwaysOnWindows)}};
+}
+}  // namespace
+
+HubMachine::HubMachine(std::string_view image, const MachineOptions& options)
+    : Machine(image, options, always_on_chip()),
+      overlay_code(place("__ETEXT", 'EC0p')),
+      overlay_data(place("__EDATA", 'ED0p')) {}
+
+Buffer HubMachine::place(std::string_view name, u32 patch) {
+  const auto segments = session.image.segments();
+  const auto segment = std::ranges::find(segments, name, &Image::Segment::name);
+  if (segment == segments.end()) return {};
+  const Buffer memory = session.memory.allocate(segment->size);
+  std::ranges::copy(segment->content, memory.bytes.begin());
+  for (const auto& section : segment->sections)
+    if (section.is_code)
+      chip.core.adopt_code(memory.bytes.subspan(section.address - segment->address, section.size));
+  session.image.patches().set(patch, memory.address);
+  return memory;
+}
+
+}  // namespace host

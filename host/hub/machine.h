@@ -1,0 +1,17 @@
+// The always-on image on its chip, with the part of it that runs from the system's DRAM.
+#pragma once
+#include "host/machine.h"
+
+namespace host {
+
+class HubMachine : public Machine {
+ public:
+  explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {});
+
+  const Buffer overlay_code, overlay_data;  // empty if the image has none
+
+ private:
+  Buffer place(std::string_view segment, u32 patch);
+};
+
+}  // namespace host

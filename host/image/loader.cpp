@@ -1,0 +1,16 @@
+#include "host/image/loader.h"
+
+#include <stdexcept>
+
+namespace host {
+
+void load(const Image& image, soc::Core& core, u64 address) {
+  const auto memory = core.memory(address, image.memory_size());
+  if (memory.empty()) throw std::runtime_error("the chip has no memory for the image there");
+  image.copy_to(memory);
+  const auto& text = image.segment("__TEXT");
+  for (const auto& section : text.sections)
+    if (section.is_code) core.adopt_code(memory.subspan(section.address - text.address, section.size));
+}
+
+}  // namespace host

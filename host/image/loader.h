@@ -1,0 +1,16 @@
+// Puts an image into a core's memory, as the host does before it starts a coprocessor:
+//
+//   host::Image image("minimal");
+//   image.patches().set('SOC_', 0x8301);
+//   host::load(image, chip.core, address);
+//   chip.start(address);
+#pragma once
+#include "host/image/image.h"
+#include "soc/core/core.h"
+
+namespace host {
+
+// The image may lie at any page-aligned physical address. All of image.memory_size() is written.
+void load(const Image& image, soc::Core& core, u64 address);
+
+}  // namespace host

@@ -1,0 +1,35 @@
+#include "host/neural/machine.h"
+
+#include "soc/neural/map.h"
+
+namespace host {
+namespace {
+// The image has one place, since firmware and host use the same addresses.
+MachineOptions at_its_place(MachineOptions options) {
+  options.address = soc::map::kNeuralImage;
+  return options;
+}
+
+soc::ChipOptions neural_chip() {
+  using namespace soc::map;
+  constexpr u64 kMemoryUnit = 2 << 20;
+  constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
+  return {.ram = 0,
+          .ram_size = kRamEnd,
+          .host_ram = kRamEnd,
+          .wrapper = kNeuralWrapper,
+          .control_block = kNeuralControlBlock,
+          .links = {},
+          .windows = {}};
+}
+}  // namespace
+
+NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
+    : Machine(image, at_its_place(options), neural_chip()),
+      platform(chip.interrupts),
+      host(session, platform) {
+  chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
+  session.is_up = [this] { return host.is_up(); };
+}
+
+}  // namespace host

@@ -1,0 +1,33 @@
+#include "host/sense/machine.h"
+
+#include "kernel/protocol/system_endpoints.h"
+#include "soc/sense/map.h"
+
+namespace host {
+namespace {
+const soc::map::Sensing& map_for(std::string_view image) {
+  const bool is_first_generation = image == "sensefw_wx72" || image == "sensefw_wx73";
+  return soc::map::kSensing[is_first_generation ? 0 : 1];
+}
+
+soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
+  return {.wrapper = map.wrapper,
+          .control_block = map.control_block,
+          .power_manager = map.power_manager,
+          .power_manager_size = map.power_manager_size,
+          .power_states = {{0x8'C000, 0x8'C060}},
+          .links = {soc::map::kSensingManagementLink},
+          .windows = {std::begin(map.settings), std::end(map.settings)}};
+}
+}  // namespace
+
+SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
+    : Machine(image, options, sensing_chip(map_for(image))), always_on(session) {
+  const soc::map::Sensing& map = map_for(image);
+  chip.core.add_device(map.power_gates, soc::map::kPowerGatesSize, gates);
+  chip.core.add_device(soc::map::kPoweredDomains, 4, gates.powered);
+  session.is_up = [this] { return always_on.is_up(); };
+  session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
+}
+
+}  // namespace host

@@ -1,0 +1,17 @@
+// A sensing coprocessor. It greets the always-on processor, not the host.
+#pragma once
+#include "host/machine.h"
+#include "host/sense/always_on_processor.h"
+#include "soc/power_gates.h"
+
+namespace host {
+
+class SensingMachine : public Machine {
+ public:
+  explicit SensingMachine(std::string_view image, const MachineOptions& options = {});
+
+  soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
+  AlwaysOnProcessor always_on;
+};
+
+}  // namespace host

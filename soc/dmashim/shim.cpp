@@ -1,0 +1,264 @@
+#include "soc/dmashim/shim.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+
+constexpr u64 kChannelSize = 0x4000;
+constexpr u64 kRegisters[] = {0x1800, 0x1000}, kData[] = {0x3000, 0x2000};  // by direction
+constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
+enum ChannelRegister : u64 {
+  kAddressLow = 0x00,
+  kAddressHigh = 0x04,
+  kPlacement = 0x08,
+  kThreshold = 0x0C,
+  kEnable = 0x10,
+  kInterrupts = 0x14,
+  kLevel = 0x1C
+};
+
+union Placement {  // in the shim's FIFO memory, in words
+  u32 word = 0;
+  Field32<0, 15> start;
+  Field32<16, 31> size;
+};
+
+constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kGroupSize = 0x100;
+// Of an interrupt group; the receiving direction's word follows the transmitting one's.
+enum GroupRegister : u64 {
+  kMask = 0x08,  // reads the raw status
+  kUnmask = 0x10,
+  kService = 0x18,
+  kUnavailable = 0x58,
+  kTimeout = 0x98,
+};
+
+Shim::Direction direction_of(u64 group_offset) { return group_offset & 4 ? Shim::receive : Shim::transmit; }
+
+}  // namespace
+
+Shim::Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on)
+    : core_(core), interrupts_(interrupts), lines_(lines), group_(always_on ? kAlwaysOnGroup : kGroup) {}
+
+void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
+  Channel& channel = channels_[direction][number];
+  channel.peripheral = &peripheral;
+  channel.started = core_.now();
+  channel.units = 0;
+  look_again();
+}
+
+void Shim::lose_power() {
+  catch_up();
+  for (auto& channels : channels_)
+    for (Channel& channel : channels) channel = {.peripheral = channel.peripheral};
+  mask_ = {~0u, ~0u};
+  storage_ = {};
+  update_lines();
+}
+
+void Shim::raise_timeout(Direction direction, u32 number) {
+  timeouts_[direction] |= 1u << number;
+  update_lines();
+}
+void Shim::raise_unavailable(Direction direction, u32 number) {
+  unavailable_[direction] |= 1u << number;
+  update_lines();
+}
+
+Time Shim::time_of_unit(const Channel& channel, u64 number) const {
+  const u64 rate = channel.peripheral->rate;
+  return channel.started + number / rate * kSecond + number % rate * kSecond / rate;
+}
+
+void Shim::move_unit(Channel& channel, Direction direction) {
+  Peripheral& peripheral = *channel.peripheral;
+  if (direction == transmit) {
+    if (channel.fifo.size() < peripheral.unit) {
+      channel.missed += !peripheral.taken.empty();
+      return;
+    }
+    peripheral.gaps += std::exchange(channel.missed, 0);
+    const auto end = channel.fifo.begin() + peripheral.unit;
+    peripheral.taken.insert(peripheral.taken.end(), channel.fifo.begin(), end);
+    channel.fifo.erase(channel.fifo.begin(), end);
+    return;
+  }
+  std::vector<u8> unit(peripheral.unit);
+  if (!peripheral.give || !peripheral.give(unit)) return;
+  if (channel.fifo.size() + unit.size() > channel.size)
+    peripheral.lost += unit.size();
+  else
+    channel.fifo.insert(channel.fifo.end(), unit.begin(), unit.end());
+}
+
+// What the peripheral has done since the last look.
+void Shim::advance(Channel& channel, Direction direction) {
+  if (!channel.peripheral || !channel.enabled || !channel.size) return;
+  while (time_of_unit(channel, channel.units + 1) <= core_.now()) {
+    ++channel.units;
+    move_unit(channel, direction);
+  }
+}
+
+void Shim::catch_up() {
+  for (const Direction direction : {receive, transmit})
+    for (Channel& channel : channels_[direction]) advance(channel, direction);
+}
+
+u32 Shim::level(const Channel& channel, Direction direction) const {
+  const u32 waiting = static_cast<u32>(channel.fifo.size());
+  return direction == receive ? waiting : channel.size - std::min(channel.size, waiting);
+}
+
+bool Shim::wants_service(Direction direction, u32 number) const {
+  const Channel& channel = channels_[direction][number];
+  return channel.interrupts && channel.size && !(mask_[direction] >> number & 1) &&
+         level(channel, direction) >= channel.threshold;
+}
+
+u32 Shim::service_status(Direction direction) const {
+  u32 status = 0;
+  for (u32 number = 0; number < kChannels; ++number)
+    status |= u32{wants_service(direction, number)} << number;
+  return status;
+}
+
+void Shim::update_lines() {
+  const auto set = [this](u32 line, u32 reasons) {
+    interrupts_.set_line(InterruptController::specifier(InterruptController::Kind::external, line), reasons);
+  };
+  set(lines_.service, service_status(receive) | service_status(transmit));
+  set(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
+  set(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
+}
+
+// Looks at the lines now, and again when the next FIFO can have reached its threshold.
+void Shim::look_again() {
+  catch_up();
+  update_lines();
+  Time next = 0;
+  for (const Direction direction : {receive, transmit})
+    for (u32 number = 0; number < kChannels; ++number) {
+      const Channel& channel = channels_[direction][number];
+      if (!channel.peripheral || !channel.enabled || !channel.interrupts || wants_service(direction, number))
+        continue;
+      const u32 missing = channel.threshold - std::min(channel.threshold, level(channel, direction));
+      const u64 units = std::max(1u, (missing + channel.peripheral->unit - 1) / channel.peripheral->unit);
+      const Time then = time_of_unit(channel, channel.units + units);
+      next = next ? std::min(next, then) : then;
+    }
+  if (!next || (next_look_ > core_.now() && next_look_ <= next)) return;
+  next_look_ = next;
+  core_.at(next, [this] { look_again(); });
+}
+
+// Each direction has its part of the FIFO memory, and each channel one of its own in it.
+void Shim::check_place(const Channel& placed, Direction direction) const {
+  if (placed.start + placed.size > kFifoMemory) throw std::runtime_error("a FIFO outside the shim's memory");
+  for (const Channel& other : channels_[direction])
+    if (&other != &placed && placed.start < other.start + other.size &&
+        other.start < placed.start + placed.size)
+      throw std::runtime_error("two FIFOs in the same place");
+}
+
+u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
+  advance(channel, direction);
+  switch (offset) {
+    case kThreshold: return channel.threshold;
+    case kEnable: return channel.enabled;
+    case kInterrupts: return channel.interrupts;
+    case kLevel: return level(channel, direction);
+    default: return 0;
+  }
+}
+
+void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
+  advance(channel, direction);
+  switch (offset) {
+    case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
+    case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
+    case kPlacement:
+      channel.start = 4 * Placement{value}.start;
+      channel.size = 4 * Placement{value}.size;
+      check_place(channel, direction);
+      break;
+    case kThreshold: channel.threshold = value; break;
+    case kEnable:
+      if (value && !channel.enabled) {
+        channel.fifo.clear();
+        channel.started = core_.now();
+        channel.units = 0;
+      }
+      channel.enabled = value & 1;
+      break;
+    case kInterrupts: channel.interrupts = value & 1; break;
+    default: break;
+  }
+  look_again();
+}
+
+Shim::Place Shim::find(u64 offset) {
+  const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
+  if (number < kChannels)
+    for (const Direction direction : {receive, transmit}) {
+      Channel* const channel = &channels_[direction][number];
+      if (const u64 at = inside - kRegisters[direction]; at < kRegistersSize) return {channel, direction, at};
+      if (inside - kData[direction] < kDataSize) return {channel, direction, kWindow};
+    }
+  return {};
+}
+
+u64 Shim::take(std::deque<u8>& fifo, int width) {
+  if (fifo.size() < static_cast<std::size_t>(width)) throw std::runtime_error("a shim's FIFO has run empty");
+  u64 value = 0;
+  for (int i = 0; i < width; ++i) {
+    value |= u64{fifo.front()} << 8 * i;
+    fifo.pop_front();
+  }
+  return value;
+}
+
+u64 Shim::read(u64 offset, int width) {
+  if (const auto [channel, direction, at] = find(offset); channel) {
+    if (at != kWindow) return read_channel(*channel, direction, at);
+    if (direction != receive) throw std::runtime_error("a transmitting FIFO is read");
+    return take(channel->fifo, width);
+  }
+  if (offset - group_ < kGroupSize) {
+    const Direction direction = direction_of(offset);
+    switch ((offset - group_) & ~u64{4}) {
+      case kMask: return unavailable_[direction];
+      case kService: look_again(); return service_status(direction);
+      case kUnavailable: return unavailable_[direction];
+      case kTimeout: return timeouts_[direction];
+      default: break;
+    }
+  }
+  return storage_.read(offset, width);
+}
+
+void Shim::write(u64 offset, int width, u64 value) {
+  if (const auto [channel, direction, at] = find(offset); channel) {
+    if (at != kWindow) return write_channel(*channel, direction, at, static_cast<u32>(value));
+    if (direction != transmit) throw std::runtime_error("a receiving FIFO is written");
+    if (channel->fifo.size() + width > channel->size) throw std::runtime_error("a shim's FIFO overflows");
+    for (int i = 0; i < width; ++i) channel->fifo.push_back(static_cast<u8>(value >> 8 * i));
+    return;
+  }
+  if (offset - group_ < kGroupSize) {
+    u32& mask = mask_[direction_of(offset)];
+    switch ((offset - group_) & ~u64{4}) {
+      case kMask: mask |= static_cast<u32>(value); return look_again();
+      case kUnmask: mask &= ~static_cast<u32>(value); return look_again();
+      default: break;
+    }
+  }
+  storage_.write(offset, width, value);
+}
+
+}  // namespace soc

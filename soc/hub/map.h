@@ -1,0 +1,27 @@
+// Where the always-on processor's blocks lie. Some of it shows in the links that lead there.
+#pragma once
+#include "soc/sense/map.h"
+
+namespace soc::map {
+
+constexpr u64 kAlwaysOnWrapper = 0xF170'0000, kAlwaysOnControlBlock = 0x2'4E00'0000;
+constexpr u64 kAlwaysOnPowerManager = 0x2'4E80'0000, kAlwaysOnPowerManagerSize = 0x2000;
+constexpr u64 always_on_power_state(u32 device) { return 8 * device; }
+constexpr u64 always_on_power_configuration(u32 device) { return 0x1000 + 8 * device; }
+
+// Each link has the same number at both ends.
+constexpr Link kSensingLink{1, kSensing[0].wrapper + kMailbox, kSensing[0].wrapper + 0x4'8000, 4};
+constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
+constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
+
+constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
+constexpr Window kAlwaysOnWindows[] = {
+    {"always-on control", kAlwaysOnBlock, 0x1000},      {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
+    {"sequencer 0", kAlwaysOnBlock + 0x2'0000, 0x1000}, {"sequencer 1", kAlwaysOnBlock + 0x2'4000, 0x1000},
+    {"sequencer 2", kAlwaysOnBlock + 0x2'8000, 0x1000}, {"sequencer 3", kAlwaysOnBlock + 0x2'C000, 0x1000},
+    {"sequencer 4", kAlwaysOnBlock + 0x3'0000, 0x1000}, {"bus 0", kAlwaysOnBlock + 0x4'0000, 0x1000},
+    {"bus 1", kAlwaysOnBlock + 0x4'4000, 0x1000},       {"bus 2", kAlwaysOnBlock + 0x4'8000, 0x1000},
+    {"bluetooth control", kBluetoothBlock + 0x1A0, 56}, {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
+};
+
+}  // namespace soc::map

@@ -1,0 +1,35 @@
+#include "soc/neural/platform.h"
+
+#include "soc/neural/map.h"
+
+namespace soc {
+namespace {
+constexpr u64 kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
+}
+
+u64 NeuralPlatform::read(u64 offset, int width) {
+  return offset == kInbound ? inbound_ : Storage::read(offset, width);
+}
+
+void NeuralPlatform::write(u64 offset, int width, u64 value) {
+  const auto word = static_cast<u32>(value);
+  if (offset == kInbound) return set_inbound(inbound_ & ~word);
+  if (offset == kOutbound) {
+    if (on_doorbells) on_doorbells(word);
+    return;
+  }
+  Storage::write(offset, width, value);
+  const u64 index = (offset - kScratch) / 4;
+  if (index < kScratchRegisters && on_scratch) on_scratch(static_cast<u32>(index), word);
+}
+
+u32 NeuralPlatform::scratch(u32 index) const { return static_cast<u32>(get(kScratch + 4 * index)); }
+void NeuralPlatform::set_scratch(u32 index, u32 value) { set(kScratch + 4 * index, value); }
+void NeuralPlatform::ring(u32 doorbell) { set_inbound(inbound_ | 1u << doorbell); }
+
+void NeuralPlatform::set_inbound(u32 doorbells) {
+  inbound_ = doorbells;
+  interrupts_.set_line(map::kNeuralDoorbellLine, inbound_ != 0);
+}
+
+}  // namespace soc

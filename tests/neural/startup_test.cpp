@@ -1,0 +1,54 @@
+// needs: images/neuralfw
+#include <gtest/gtest.h>
+
+#include "host/neural/machine.h"
+
+namespace {
+TEST(NeuralStart, LaysOutItsChannels) {
+  host::NeuralMachine machine;
+  machine.session.boot();
+  const struct {
+    const char* name;
+    u32 direction;
+    u64 entries, first;  // from the start of the table
+  } channels[] = {{"TERMINAL", 2, 768, 1792}, {"IO", 0, 8, 50944},       {"DEBUG", 0, 8, 51456},
+                  {"BUF_H2T", 0, 64, 51968},  {"BUF_T2H", 1, 64, 56064}, {"SHAREDMALLOC", 1, 8, 60160},
+                  {"IO_T2H", 1, 8, 60672}};
+  const auto rows = machine.host.channels();
+  ASSERT_EQ(rows.size(), std::size(channels));
+  const u64 table = machine.platform.scratch(kScratchChannels);
+  for (u32 i = 0; i < rows.size(); ++i) {
+    SCOPED_TRACE(channels[i].name);
+    EXPECT_STREQ(rows[i].name, channels[i].name);
+    EXPECT_EQ(rows[i].direction, channels[i].direction);
+    EXPECT_EQ(rows[i].identifier, i);
+    EXPECT_EQ(rows[i].entry_count, channels[i].entries);
+    EXPECT_EQ(rows[i].entries, table + channels[i].first);
+  }
+}
+
+TEST(NeuralStart, TakesWhatTheHostHas) {
+  for (const u32 arguments : {0, 64, 5000}) {
+    SCOPED_TRACE(arguments);
+    host::NeuralMachine machine;
+    machine.host.arguments.assign(arguments, 0xFFFF'FFFF);
+    machine.host.extra_heap_size = 0;
+    machine.session.boot();
+    machine.session.run_for(soc::kSecond);
+  }
+}
+
+TEST(NeuralStart, StopsAtARecordThatIsNotInTheHostsMemory) {
+  for (const u32 address : {0x4000u, 0x4F'FFFCu, 0x3FFF'FFF0u, 0x4000'0000u}) {
+    SCOPED_TRACE(address);
+    host::NeuralMachine machine;
+    machine.platform.on_scratch = [&](u32 index, u32 value) {
+      if (index != kScratchStep || value != kHandshake) return;
+      machine.platform.set_scratch(kScratchChannels, address);
+      machine.platform.set_scratch(kScratchStep, ~kHandshake);
+    };
+    machine.session.start();
+    EXPECT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
+  }
+}
+}  // namespace

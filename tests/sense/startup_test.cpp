@@ -1,0 +1,96 @@
+// needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
+// What the sensing firmware sets up before its first words, and how it takes those of the always-on processor.
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+
+namespace {
+TEST(SensingStart, SetsTheChipUpAsEachModelWantsIt) {
+  constexpr u64 kDockChannel = 0x8'0000;
+  struct Case {
+    const char* image;
+    u32 revision;
+    u64 offset;  // from the first of the blocks that it sets
+    u32 before, after;
+  };
+  for (const Case& c : {Case{"sensefw_wx72", 0, 0x104, 0xFFFF'FFFF, 0xFF00'0348},
+                        {"sensefw_wx72", 0, 0x400, 0xFFFF'FFFF, 0xFF23'40FF},
+                        {"sensefw_wx72", 0, 0x404, 0xFFFF'FFFF, 0},
+                        {"sensefw_wx73", 0, 0x404, 0xFFFF'FFFF, 0x4'0000},
+                        {"sensefw_wx73", 0, 0x1'000C, 0, 0x100'0000},
+                        {"sensefw_wx74", 0x10, 0x40C, 0, 0xE000},
+                        {"sensefw_wx74", 0x0F, 0x40C, 0, 0},
+                        {"sensefw_wx75", 0, kDockChannel, 0x100, 0x111},
+                        {"sensefw_wx76", 0, kDockChannel, 0x100, 0x111}}) {
+    SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.offset));
+    host::SensingMachine machine(c.image);
+    machine.session.image.patches().set('SOCR', c.revision);
+    auto& window = machine.chip.window(c.offset < kDockChannel ? "always-on block" : "dock channel");
+    const u64 offset = c.offset % kDockChannel;
+    window.set(offset, c.before);
+    machine.session.boot();
+    EXPECT_EQ(window.get(offset), c.after);
+  }
+}
+
+TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
+  constexpr u32 kCoprocessorDomain = 0x100;
+  for (const bool retention : {true, false}) {
+    SCOPED_TRACE(retention);
+    host::SensingMachine machine("sensefw_wx74", {.retention = retention});
+    machine.session.boot();
+    EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
+
+    machine.session.crash_logs.request();  // the one endpoint that stays open while the core idles
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.crash_logs.logs.empty(); }));
+    const host::CrashLog& log = machine.session.crash_logs.logs[0];
+    EXPECT_EQ(log.routes.size(), 2u);
+    struct Thread {
+      const char* name;
+      u32 priority;
+      u64 stack;
+    };
+    for (const Thread& wanted :
+         {Thread{"power", 63, 2048}, {"system", 15, 4096}, {"mbox_incoming_hid", 20, 2048}}) {
+      const auto* const thread = log.thread(wanted.name);
+      ASSERT_TRUE(thread) << wanted.name;
+      EXPECT_EQ(thread->priority, wanted.priority) << wanted.name;
+      EXPECT_EQ(thread->stack_size, wanted.stack) << wanted.name;
+    }
+  }
+}
+
+// The links to the always-on processor have one order of words.
+TEST(SensingStart, StopsWhenItsPeerIsOutOfStep) {
+  constexpr u64 kSize = 0x8D'0000'0000'00C0, kAddress = 0x8E'0009'0000'0000, kReads = 0x8A'0000'0008'0000,
+                kWrites = 0x8B'0008'0020'0000, kSetUp = 0x88'0000'0000'0000;
+  struct Case {
+    std::vector<u64> words;
+    const char* message;  // how it begins; null: the firmware goes on
+  };
+  for (const Case& c : {Case{{kAddress, kSize, kWrites, kReads, kSetUp}, nullptr},
+                        {{kSize, kReads}, "[mbox ll]: mem pool err"},
+                        {{kSize, kAddress, kSetUp}, "[mbox ll]: reg msg err"},
+                        {{kSize, kAddress, kReads, kReads}, "[mbox ll]: reg msg err"},
+                        {{kSize, kAddress, kReads, kWrites, kReads}, "[mbox ll]: bev rdy msg err"},
+                        {{kSize, kAddress, kReads, kWrites, kSetUp, kSetUp}, "[mbox ll]: bev tx ne msg err"},
+                        {{kSize, 0x8E'0009'0000'0001}, "[mbox ll]: register dflt remote err"},
+                        {{kSize, kAddress, 0x8A'00BF'0008'0000}, ""}}) {
+    SCOPED_TRACE(c.message ? c.message : "");
+    host::SensingMachine machine("sensefw_wx72");
+    machine.session.mailbox[32].on_message([&](u64 word) {
+      if (word == 0xA0'0000'0000'0000)
+        for (const u64 answer : c.words) machine.session.mailbox[32].send(answer);
+    });
+    machine.session.start();
+    const auto code = machine.session.run_until_stopped();
+    EXPECT_EQ(code.has_value(), c.message != nullptr);
+    if (!c.message) continue;
+    ASSERT_FALSE(machine.session.crash_logs.logs.empty());
+    EXPECT_TRUE(machine.session.crash_logs.logs[0].message.starts_with(c.message))
+        << machine.session.crash_logs.logs[0].message;
+  }
+}
+}  // namespace
