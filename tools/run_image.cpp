@@ -4,7 +4,6 @@
 
 #include "host/machine.h"
 #include "kernel/protocol/system_endpoints.h"
-#include "soc/timings.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"
 
@@ -50,7 +49,6 @@ void run(const RunOptions& options) {
   show_conversation(session, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
-  std::cout << to_text(soc::timings(machine->chip.probe.words));
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
   const auto demonstration = Demonstration::find(options.image);
   if (demonstration && session.is_up()) demonstrate(*machine, demonstration);

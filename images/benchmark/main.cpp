@@ -2,16 +2,27 @@
 #include <array>
 #include <utility>
 
+#include "images/benchmark/protocol.h"
 #include "images/benchmark/stopwatch.h"
 #include "kernel/devices/devices.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/host/management.h"
+#include "kernel/host/syslog.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/workloop.h"
 #include "kernel/trace/pulvo.h"
+
+constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
+    {KSQ_EP_MANAGEMENT, 8, 0, "management-ep"},
+    {KSQ_EP_CRASHLOG, 8, 0, "crashlog-ep"},
+    {KSQ_EP_SYSLOG, 129, 0, "syslog-ep"},
+    {KSQ_EP_KDEBUG, 64, 0, "kdebug-ep"},
+    {KSQ_EP_REPORT, 8, 0, "report-ep"},
+    {kBenchmarkEndpoint, 8, 0, "benchmark-ep"},
+    {},
+};
 
 namespace {
 constexpr u32 kMain = 15, kHigher = 20;
@@ -155,6 +166,9 @@ void count_messages() {
   constexpr _ksq_endpoint_handle endpoint =
       KSQ_EP_KDEBUG;  // its words mean nothing to a host that did not ask
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
+  const auto log = [] { ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u", 1, 2)); };
+  const auto let_host_read = [] { KSQ_scheduler_pause(20); };
+  stopwatch->measure("log a line with two numbers", log, let_host_read);
 }
 
 // The image idles here only. Each round begins where the one before ends.
@@ -236,12 +250,14 @@ int main() {
   stopwatch = &watch;
   create_higher_threads();
   if (_ksq_power_start(kStack) != KSQ_ST_OK) return 1;
-  KSQ_mgmt_wait_for_services();
-  KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
-  _ksq_pulvo_account(false);
-  count_all();
-  stopwatch->name("With time accounting");
-  _ksq_pulvo_account(true);
-  count_all();
-  for (;;) KSQ_scheduler_pause(1'000'000);
+  for (u64 word;;) {
+    if (KSQ_mbi_endpoint_receive_msg(kBenchmarkEndpoint, &word, KSQ_WAIT_FOREVER) != KSQ_ST_OK) continue;
+    KSQ_scheduler_pause(1000);  // the first one also sets the timer up
+    _ksq_pulvo_account(false);
+    count_all();
+    stopwatch->name("With time accounting");
+    _ksq_pulvo_account(true);
+    count_all();
+    ignore(KSQ_mbi_endpoint_send_msg(kBenchmarkEndpoint, word, KSQ_WAIT_FOREVER));
+  }
 }

@@ -4,17 +4,20 @@
 
 #include <algorithm>
 
-#include "host/image_path.h"
-#include "host/session.h"
-#include "soc/timings.h"
+#include "host/benchmark.h"
 
 namespace {
 struct Limit {
   const char* name;
   soc::Time instructions;
 };
+constexpr soc::Time kHeading = 0;
 constexpr Limit kLimits[] = {
     // in the benchmark's order
+    {"to main", 10'000},
+    {"to its first word for the host", 120'000},
+    {"until both sides are on", 420'000},
+    {"from a word of the host's to the answer", 1000},
     {"signal a semaphore that nobody waits on", 20},
     {"take a signalled semaphore", 15},
     {"lock a free kernel lock", 30},
@@ -25,6 +28,7 @@ constexpr Limit kLimits[] = {
     {"wake a higher thread with a semaphore, until it waits again", 450},
     {"a queue's entry reaches the higher thread that waits for it", 300},
     {"an interrupt wakes a higher thread", 400},
+    {"log a line with two numbers", 2000},
     {"allocate 64 bytes behind 100 blocks", 120},
     {"free them", 80},
     {"allocate 64 bytes among 50 blocks", 120},
@@ -32,19 +36,21 @@ constexpr Limit kLimits[] = {
     {"allocate 64 bytes while 50 blocks come and go", 150},
     {"free them", 150},
     {"an interrupt wakes the idle core, a thread runs, the core idles again", 1100},
+    {"With time accounting", kHeading},
+    {"yield to a thread of the same priority", 230},
+    {"an interrupt wakes a higher thread", 450},
 };
 
 TEST(Speed, IsAsPromised) {
-  soc::Chip chip;
-  host::Session session(host::image_path("benchmark"), chip);
-  session.start();
-  session.run_for(soc::kSecond);
-  const std::vector<soc::Timing> timings = soc::timings(chip.probe.words);
+  const std::vector<soc::Timing> timings = host::run_benchmark("benchmark");
   auto timing = timings.begin();
   for (const auto& [name, limit] : kLimits) {
     timing = std::ranges::find(timing, timings.end(), name, &soc::Timing::name);
-    ASSERT_TRUE(timing != timings.end() && timing->rounds.size() >= 1000) << name;
-    EXPECT_LE(std::ranges::max(timing->rounds), limit) << name;
+    ASSERT_NE(timing, timings.end()) << name;
+    ASSERT_EQ(timing->rounds.empty(), limit == kHeading) << name;
+    if (limit != kHeading) {
+      EXPECT_LE(std::ranges::max(timing->rounds), limit) << name;
+    }
     ++timing;
   }
 }

@@ -1,0 +1,68 @@
+#include "host/benchmark.h"
+
+#include <cstring>
+
+#include "host/image_path.h"
+#include "host/session.h"
+#include "images/benchmark/protocol.h"
+
+namespace host {
+namespace {
+// From the image's first instruction to the function's. A wait in its place tells when the core gets there.
+soc::Time time_to(const char* function, std::string_view image) {
+  soc::Chip chip;
+  Session session(image_path(image), chip);
+  session.start();
+  const auto code = session.variable(function, sizeof(u32)).bytes;
+  constexpr u32 kWaitForInterrupt = 0xD503'207F;
+  std::memcpy(code.data(), &kWaitForInterrupt, code.size());
+  chip.core.adopt_code(code);
+  chip.core.on_wait = [] { return soc::Wait::off; };
+  if (!session.run_until([&] { return chip.core.is_off(); }))
+    throw std::runtime_error("the start does not end");
+  return chip.core.busy() - 1;
+}
+
+soc::Time sent_at(const Traffic& message) { return message.time - Mailbox::kLatency; }
+
+soc::Timing time_echoes(Session& session) {
+  soc::Timing timing{"from a word of the host's to the answer", {}};
+  const auto& transcript = session.mailbox.transcript;
+  for (u32 i = 1; i <= 100; ++i) {
+    const soc::Time asked = session.chip.core.now();
+    session.management.echo(i);
+    if (!session.run_until([&] { return session.management.echoed() == i; }))
+      throw std::runtime_error("no echo");
+    timing.rounds.push_back(sent_at(transcript.back()) - asked);
+    session.run_for(100 * soc::kMicrosecond);
+  }
+  return timing;
+}
+}  // namespace
+
+std::vector<soc::Timing> run_benchmark(std::string_view image) {
+  soc::Chip chip;
+  Session session(image_path(image), chip);
+  session.boot();
+  std::vector<soc::Timing> timings{
+      {"From the image's first instruction", {}},
+      {"to main", {time_to("main", image)}},
+      {"to its first word for the host", {sent_at(session.mailbox.transcript.front())}},
+      {"until both sides are on", {chip.core.busy()}},
+      {"Operations", {}},
+      time_echoes(session),
+  };
+  session.mailbox[kBenchmarkEndpoint].send(1);
+  session.next(kBenchmarkEndpoint, 10 * soc::kSecond);
+  for (soc::Timing& timing : soc::timings(chip.probe.words)) timings.push_back(std::move(timing));
+  return timings;
+}
+
+u64 code_size(std::string_view image) {
+  u64 size = 0;
+  for (const auto& section : Image(image_path(image)).segment("__TEXT").sections)
+    if (section.is_code) size += section.size;
+  return size;
+}
+
+}  // namespace host
