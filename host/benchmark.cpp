@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "host/image_path.h"
 #include "host/session.h"
 #include "images/benchmark/protocol.h"
 
@@ -11,7 +10,7 @@ namespace {
 // From the image's first instruction to the function's. A wait in its place tells when the core gets there.
 soc::Time time_to(const char* function, std::string_view image) {
   soc::Chip chip;
-  Session session(image_path(image), chip);
+  Session session(image, chip);
   session.start();
   const auto code = session.variable(function, sizeof(u32)).bytes;
   constexpr u32 kWaitForInterrupt = 0xD503'207F;
@@ -42,7 +41,7 @@ soc::Timing time_echoes(Session& session) {
 
 std::vector<soc::Timing> run_benchmark(std::string_view image) {
   soc::Chip chip;
-  Session session(image_path(image), chip);
+  Session session(image, chip);
   session.boot();
   std::vector<soc::Timing> timings{
       {"From the image's first instruction", {}},
@@ -60,7 +59,7 @@ std::vector<soc::Timing> run_benchmark(std::string_view image) {
 
 u64 code_size(std::string_view image) {
   u64 size = 0;
-  for (const auto& section : Image(image_path(image)).segment("__TEXT").sections)
+  for (const auto& section : Image(image).segment("__TEXT").sections)
     if (section.is_code) size += section.size;
   return size;
 }
