@@ -155,7 +155,8 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
     machine.boot();
     auto& [chip, session, management] = machine;
     u32 echoes = 0;
-    for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 230) {
+    for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond;
+         delay += delay < 2 * soc::kMicrosecond ? 29 : 230) {
       SCOPED_TRACE(delay);
       machine.count_to(machine.counted() + 1);
       chip.core.after(delay, [&] {
