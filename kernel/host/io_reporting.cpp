@@ -6,7 +6,9 @@
 
 #include "kernel/assert.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
+#include "kernel/memory/page.h"
 #include "kernel/power/power.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/threads/wait.h"
@@ -84,7 +86,8 @@ void send(u64 message) {
 
 void flush() {
   header().time = _ksq_timebase_now();
-  const KSQ_status status = KSQ_mc_release(state.mapping, true);
+  const u64 changed = round_up(state.used, _ksq_cache_largest_line_size());
+  const KSQ_status status = KSQ_mc_release_subrange(state.mapping, 0, changed);
   KSQ_CHECK(status == KSQ_ST_OK, "(KSQ_ST_OK == status)");
 }
 
@@ -202,6 +205,7 @@ void take_buffer() {
     state.size = state.offer.size;
     state.used = sizeof(IoReportHeader);
     std::memset(address, 0, state.size);
+    KSQ_cache_clean_invalidate(address, state.size);
     header().magic = IoReportHeader::kMagic;
     flush();
   }

@@ -63,7 +63,7 @@ void invalidate_lines(u64 start, u64 end) {
 }  // namespace
 
 void _ksq_arch_cache_init() {
-  caches = {};
+  caches = {.largest_line = 1};
   const CacheLevels levels{read_cache_levels()};
   for (u32 level = 0; level < 3; ++level) read_level(level, levels.type(level));
   const SmallestLines lines{read_cache_lines()};

@@ -1,5 +1,6 @@
 // Changing and reading translation tables.
 #include <algorithm>
+#include <span>
 
 #include "kernel/assert.h"
 #include "kernel/memory/tables.h"
@@ -48,9 +49,10 @@ void split(u64& entry, u32 shift, VirtualPage page) {
   u64* const table = _ksq_mmu_alloc_table();
   const u32 finer = shift - kIndexBits;
   if (part.valid && finer == kPageShift) part.is_table = 1;
-  for (u64 i = 0; i < kTableEntries; ++i) {
-    table[i] = part.word;
-    if (part.valid) part.set_output(part.output() + (u64{1} << finer));
+  const u64 step = part.valid ? u64{1} << finer : 0;
+  for (u64& entry_of_part : std::span(table, kTableEntries)) {
+    entry_of_part = part.word;
+    part.word += step;
   }
   Descriptor link;
   link.valid = link.is_table = link.accessed = 1;
@@ -73,8 +75,27 @@ void change_entry(u64& entry, u32 shift, Change& change) {
   change.advance(pages_of_entry(shift));
 }
 
+// The same for pages, of which there are many.
+void change_pages(std::span<u64> entries, Change& change) {
+  Descriptor now = change.leaf;
+  now.is_table = now.valid;
+  const bool keeps_output = change.keeps_output, is_new = now.valid && !keeps_output;
+  const u64 step = is_new ? kPageSize : 0;
+  VirtualPage page = change.page;
+  for (u64& entry : entries) {
+    const Descriptor old{entry};
+    if (keeps_output) now.set_output(old.output());
+    if (old.valid || is_new) replace(entry, now, page);
+    now.word += step;
+    page = page + 1;
+  }
+  change.advance(entries.size());
+}
+
 // Carries the change out as far as the table reaches.
 void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change) {
+  if (shift == kPageShift)
+    return change_pages(std::span(table + index, std::min(entries - index, change.count)), change);
   for (; index < entries && change.count; ++index) {
     u64& entry = table[index];
     if (!is_table(entry, shift)) {

@@ -1,6 +1,5 @@
 #include "kernel/threads/stack_watermark.h"
 
-#include <algorithm>
 #include <span>
 
 #include "kernel/assert.h"
@@ -9,15 +8,27 @@ namespace {
 constexpr u64 kPattern = 0x4B4341545351534B;  // "KSQSTACK"
 
 std::span<u64> words(u64 base, u64 size) { return {reinterpret_cast<u64*>(base), size / sizeof(u64)}; }
+
+// Stacks are large and mostly untouched, so most of one is looked at in steps.
+constexpr u64 kStep = 8;
+bool is_untouched(const u64* words) {
+  u64 difference = 0;
+#pragma GCC unroll 8
+  for (u64 i = 0; i < kStep; ++i) difference |= words[i] ^ kPattern;
+  return difference == 0;
+}
 }  // namespace
 
 void _ksq_stack_fill(u64 base, u64 size) {
   KSQ_ASSERT(size % sizeof(u64) == 0, "stack_size == 0");
-  std::ranges::fill(words(base, size), kPattern);
+#pragma GCC unroll 8
+  for (u64& word : words(base, size)) word = kPattern;
 }
 
 u64 _ksq_stack_unused_bytes(u64 base, u64 size) {
   const std::span<u64> stack = words(base, size);
-  const auto touched = std::ranges::find_if(stack, [](u64 word) { return word != kPattern; });
-  return (stack.end() - touched) * sizeof(u64);
+  u64 untouched = 0;
+  while (untouched + kStep <= stack.size() && is_untouched(&stack[untouched])) untouched += kStep;
+  while (untouched < stack.size() && stack[untouched] == kPattern) ++untouched;
+  return (stack.size() - untouched) * sizeof(u64);
 }
