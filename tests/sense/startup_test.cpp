@@ -38,8 +38,9 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     host::SensingMachine machine("sensefw_wx74", {.retention = retention});
-    machine.session.boot();
-    EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain);
+    machine.session.start();
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.mailbox.transcript.empty(); }));
+    EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain) << "it has just sent a word";
     machine.session.run_for(soc::kSecond);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
 
