@@ -111,5 +111,5 @@ int main() {
         }
       },
       nullptr, nullptr, 4096, 20);
-  for (;;) report(kPreserved, registers_survive(probe() + kGoing, 1000));
+  for (;;) report(kPreserved, registers_survive(probe + kGoing, 1000));
 }

@@ -1,19 +1,7 @@
-// The test images' way to their test.
+// What the test images do besides reporting.
 #pragma once
-#include "kernel/devices/registers.h"
-#include "kernel/memory/vm.h"
-#include "soc/memory_map.h"
 #include "tests/boot/words.h"
-
-inline u64 probe() {
-  static const u64 window = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  return window;
-}
-inline void report(Word what, u64 value = 0) { write_register64(probe() + what, value); }
-template <typename Scenario>
-Scenario scenario() {
-  return static_cast<Scenario>(read_register32(probe() + kScenario));
-}
+#include "tests/probe.h"
 
 constexpr u64 kUnmapped = 0x100'0000;  // behind the image
 

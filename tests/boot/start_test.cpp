@@ -57,7 +57,7 @@ TEST(Start, MakesEveryKindOfTranslationSpace) {
 TEST(Start, ReachesMainFromAnEntryThatSkipsTheTranslationTables) {
   Starter machine("own_entry");
   machine.load();
-  machine.chip.start(machine.load_address + machine.image.symbols.address("own_entry").value());
+  machine.chip.start(machine.address + machine.image.symbols.address("own_entry").value());
   ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
   machine.expect_initialised_memory();
 }
@@ -91,7 +91,7 @@ TEST(Start, FetchesTheContentOfASeparateDataSegment) {
     machine.image.patches().set('DSCL', content);
     if (is_mapped) machine.image.patches().set('DSVS', address("__ksq_heap_start"));
     machine.load();
-    machine.at("_UUID", offsetof(ImageInformation, data_load_address)) = machine.load_address + kElsewhere;
+    machine.at("_UUID", offsetof(ImageInformation, data_load_address)) = machine.address + kElsewhere;
     if (is_mapped) {
       const auto from = machine.chip.ram.subspan(data, content);
       std::ranges::copy(from, machine.chip.ram.begin() + kElsewhere + address("__ksq_heap_start") - data);

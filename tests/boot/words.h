@@ -3,7 +3,6 @@
 #include "common/types.h"
 
 enum Word : u32 {
-  kScenario = 0x00,  // read first
   kDone = 0x08,
 
   // start

@@ -3,17 +3,13 @@
 #include "display/main/devices.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/interrupts.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/trace/pulvo.h"
-#include "soc/memory_map.h"
 #include "tests/devices/words.h"
+#include "tests/probe.h"
 
 namespace {
-u64 probe;
-void report(Word what, u64 value) { write_register32(probe + what, static_cast<u32>(value)); }
-
 void serve(void* line) { report(kServe, reinterpret_cast<u64>(line)); }
 
 _ksq_timer_call enable_again{.callback = [](void*) { ignore(KSQ_interrupt_enable(kShyLine)); }};
@@ -46,7 +42,7 @@ void use_timers() {
     report(kPeriod, ++runs);
     if (runs == kPeriods) KSQ_timer_cancel(&periodic);
   };
-  report(kPeriod, 0);
+  report(kPeriod);
   KSQ_timer_call_every(&periodic, kPeriodLength);
 }
 
@@ -61,7 +57,7 @@ void fill(Mailbox& mailbox) {
   send(mailbox, kShortWait);
   ignore(KSQ_terminator_thread_init());
   KSQ_thread_create("second sender", send_in_time, &mailbox, nullptr, 2048, 16);
-  report(kReady, 0);
+  report(kReady);
   send_in_time(&mailbox);
 }
 
@@ -69,7 +65,7 @@ _ksq_semaphore semaphore;
 void wait_for_wake_up(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&semaphore));
-    report(kThread, 0);
+    report(kThread);
   }
 }
 void use_thread() {
@@ -86,9 +82,9 @@ void use_thread() {
 
 template <typename Action>
 void measure(Action action) {
-  report(kBefore, 0);
+  report(kBefore);
   action();
-  report(kAfter, 0);
+  report(kAfter);
 }
 void show_costs() {
   KSQ_timer_call_after(&periodic, 1000);
@@ -102,10 +98,9 @@ void show_costs() {
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
   _ksq_pulvo_account(false);  // the benchmark tells what it costs
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
-  switch (static_cast<Scenario>(read_register32(probe + kScenario))) {
+  switch (scenario<Scenario>()) {
     case Scenario::lines: use_lines(); break;
     case Scenario::timers: use_timers(); break;
     case Scenario::full_host: fill(KSQ_DEV_WRAPPER_OUTBOX); break;

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
-#include "host/image/loader.h"
 #include "host/session.h"
 #include "kernel/status.h"
-#include "soc/chip.h"
 #include "tests/devices/words.h"
+#include "tests/machine.h"
 
 namespace {
 using soc::Time;
@@ -14,7 +13,7 @@ using soc::Time;
 // Something that interrupts until its handler has served it.
 class Interrupter : public soc::Device {
  public:
-  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(soc::map::kProbe + kServe, 4, *this); }
+  Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(soc::map::kProbe + kServe, 8, *this); }
 
   void raise(u32 line) { chip_.interrupts.set_line(line, true); }
 
@@ -29,23 +28,22 @@ class Interrupter : public soc::Device {
   soc::Chip& chip_;
 };
 
-struct Machine {
-  explicit Machine(Scenario scenario) {
-    chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
-    host::load(host::Image("tests/devices/devices"), chip.core, soc::map::kRam);
-    chip.start(soc::map::kRam);
-    if (!chip.core.run_for(soc::kSecond, [&] { return !reported(kReady).empty(); }))
+struct Machine : ProbedMachine {
+  explicit Machine(Scenario scenario)
+      : ProbedMachine("tests/devices/devices", static_cast<u64>(scenario)), interrupter(chip) {
+    load();
+    run();
+    if (!run_until(kReady))
       throw std::runtime_error("the image does not start\n" + chip.core.inspector.describe());
   }
 
-  std::vector<soc::Probe::Word> reported(Word what) const {
+  std::vector<soc::Probe::Word> words(Word what) const {
     std::vector<soc::Probe::Word> words = chip.probe.words;
     std::erase_if(words, [&](auto& word) { return word.offset != what; });
     return words;
   }
 
-  soc::Chip chip;
-  Interrupter interrupter{chip};
+  Interrupter interrupter;
 };
 
 TEST(Devices, InterruptTheFirmwareUnlessTheirLineIsMasked) {
@@ -72,7 +70,7 @@ TEST(Devices, TimerCallsComeToTheTick) {
   constexpr Time kLatency = 400;
   Machine machine(Scenario::timers);
   machine.chip.core.run_for(601 * soc::kSecond);
-  const auto armed = machine.reported(kArmed), expired = machine.reported(kExpired);
+  const auto armed = machine.words(kArmed), expired = machine.words(kExpired);
   ASSERT_EQ(expired.size(), std::size(kDelays));
   for (const auto& call : expired) {
     const Time deadline = armed[call.value].time + kDelays[call.value] * soc::kMicrosecond;
@@ -80,7 +78,7 @@ TEST(Devices, TimerCallsComeToTheTick) {
     EXPECT_LE(call.time, deadline + kLatency) << kDelays[call.value];
   }
 
-  const auto periods = machine.reported(kPeriod);
+  const auto periods = machine.words(kPeriod);
   ASSERT_EQ(periods.size(), kPeriods + 1);
   for (const auto& period : periods) {
     const Time deadline = periods[0].time + period.value * kPeriodLength * soc::kMicrosecond;
@@ -93,7 +91,7 @@ TEST(Devices, AFullMailboxMakesItsSenderWait) {
     Machine machine(scenario);
     auto& chip = machine.chip;
     auto& reader = scenario == Scenario::full_host ? chip.host : chip.link(2).peer;
-    const auto status = machine.reported(kStatus);
+    const auto status = machine.words(kStatus);
     ASSERT_EQ(status.size(), 2u);
     EXPECT_EQ(status[0].value, KSQ_ST_FULL);
     EXPECT_EQ(status[1].value, KSQ_ST_TIMED_OUT);
@@ -101,12 +99,12 @@ TEST(Devices, AFullMailboxMakesItsSenderWait) {
 
     for (u64 waiting : {2, 1}) {
       chip.core.run_for(soc::kSecond);
-      EXPECT_EQ(machine.reported(kStatus).size(), 4 - waiting);
+      EXPECT_EQ(machine.words(kStatus).size(), 4 - waiting);
       EXPECT_EQ(reader.receive()->payload, 2 - waiting);
       chip.core.run_for(3 * soc::kMicrosecond);
-      EXPECT_EQ(machine.reported(kStatus).back().value, KSQ_ST_OK);
+      EXPECT_EQ(machine.words(kStatus).back().value, KSQ_ST_OK);
     }
-    EXPECT_EQ(machine.reported(kStatus).size(), 4u);
+    EXPECT_EQ(machine.words(kStatus).size(), 4u);
     for (u64 payload = 2; payload < kMessages; ++payload) EXPECT_EQ(reader.receive()->payload, payload);
   }
 }
@@ -118,13 +116,13 @@ TEST(Devices, WakeAThreadWithinFourHundredInstructions) {
     const Time raised = machine.chip.core.now();
     machine.interrupter.raise(kLines[0]);
     machine.chip.core.run_for(soc::kMicrosecond);
-    EXPECT_LE(machine.reported(kThread).back().time - raised, 400u);
+    EXPECT_LE(machine.words(kThread).back().time - raised, 400u);
   }
 }
 
 TEST(Devices, TimeCostsFewInstructions) {
   Machine machine(Scenario::costs);
-  const auto before = machine.reported(kBefore), after = machine.reported(kAfter);
+  const auto before = machine.words(kBefore), after = machine.words(kAfter);
   const auto cost = [&](int i) { return after.at(i).time - before.at(i).time; };
   EXPECT_LE(cost(0), 75) << "to arm a timer call";
   EXPECT_LE(cost(1), 35) << "to cancel it";

@@ -5,15 +5,14 @@
 enum class Scenario : u32 { lines = 1, timers, full_host, full_peer, wake_up, costs };
 
 enum Word : u32 {
-  kScenario = 0x00,  // read first
-  kReady = 0x04,     // the scenario is set up
-  kArmed = 0x10,     // a timer call is about to be armed; the value is its index
-  kExpired = 0x14,
-  kPeriod = 0x18,
-  kStatus = 0x20,  // of a call
-  kThread = 0x24,  // the woken thread runs
-  kBefore = 0x28,  // something that is measured
-  kAfter = 0x2C,
+  kReady = 0x08,  // the scenario is set up
+  kArmed = 0x10,  // a timer call is about to be armed; the value is its index
+  kExpired = 0x18,
+  kPeriod = 0x20,
+  kStatus = 0x28,  // of a call
+  kThread = 0x30,  // the woken thread runs
+  kBefore = 0x38,  // something that is measured
+  kAfter = 0x40,
   kServe = 0x8000,  // a handler serves the device behind its line, which lowers the line
 };
 

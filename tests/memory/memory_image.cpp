@@ -5,7 +5,7 @@
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/mmu.h"
-#include "tests/memory/probe.h"
+#include "tests/memory/checks.h"
 
 namespace {
 constexpr u64 kRam = soc::map::kRam + kSpareRam;
@@ -102,7 +102,7 @@ void use_cookies() {
 }  // namespace
 
 int main() {
-  switch (begin()) {
+  switch (scenario<Scenario>()) {
     case Scenario::allocations: use_allocations(); break;
     case Scenario::physical_pool: use_physical_pool(); break;
     case Scenario::cookies: use_cookies(); break;

@@ -3,7 +3,7 @@
 // wants it.
 #include "kernel/memory/heap_pools.h"
 #include "kernel/memory/malloc.h"
-#include "tests/memory/probe.h"
+#include "tests/memory/checks.h"
 
 alignas(64) char boot_pool[65536];
 LocalBootConfiguration _ksq_local_boot_config{.heap_base = reinterpret_cast<u64>(boot_pool),
@@ -14,7 +14,6 @@ constexpr KSQ_vm_range kRegions[] = {{KSQ_VM_DEVICES, 0x100'0000, 0x120'0000},
 std::span<const KSQ_vm_range> _ksq_vm_configuration = kRegions;
 
 int main() {
-  begin();
   for (const u64 size : {1000, 60000}) {
     auto* const block = static_cast<u8*>(malloc(size));
     report(kAddress, reinterpret_cast<u64>(block));

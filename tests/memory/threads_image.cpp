@@ -2,7 +2,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/thread.h"
-#include "tests/memory/probe.h"
+#include "tests/memory/checks.h"
 
 namespace {
 constexpr u32 kMain = 15, kHigher = 20, kHighest = 25;
@@ -117,10 +117,9 @@ void use_thread_storage() {
 }  // namespace
 
 int main() {
-  const Scenario scenario = begin();
   check(KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain));
   KSQ_enable_all_interrupts();
-  switch (scenario) {
+  switch (scenario<Scenario>()) {
     case Scenario::mutexes: use_mutexes(); break;
     case Scenario::conditions: use_conditions(); break;
     case Scenario::once: use_once(); break;

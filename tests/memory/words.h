@@ -3,7 +3,6 @@
 #include "common/types.h"
 
 enum Word : u32 {
-  kScenario = 0x00,  // read first
   kDone = 0x08,
   kFailed = 0x10,   // a check does not hold; the value is its line
   kAddress = 0x20,  // of allocated memory

@@ -4,7 +4,7 @@
 
 enum Report : u32 {
   kLocalChange = 0x0,  // from << 8 | to
-  kHostChange = 0x4,   // the same
-  kCount = 0x8,
-  kDutyCycle = 0xC,
+  kHostChange = 0x8,   // the same
+  kCount = 0x10,
+  kDutyCycle = 0x18,
 };

@@ -1,16 +1,14 @@
 // Sleeps and idles as its loader and its host want, and tells the probe what it notices: every change of a power state,
 // and a count that one thread raises each millisecond.
 #include "kernel/boot/patch.h"
-#include "kernel/devices/registers.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
-#include "soc/memory_map.h"
 #include "tests/power/states.h"
+#include "tests/probe.h"
 
 PATCH_RECORD Patch<u32> platform_mode{'TPlM'};
 PATCH_RECORD Patch<u32> deep_idle_mode{'TDpM'};
@@ -18,12 +16,8 @@ PATCH_RECORD Patch<u32> idle_timeout{'TIdT'};
 PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // not told of those in which nothing is lost
 
 namespace {
-u64 probe;
-
-void report(Report what, u32 value) { write_register32(probe + what, value); }
-
 void note_change(void* what, u32 from, u32 to, u32) {
-  report(static_cast<Report>(reinterpret_cast<u64>(what)), from << 8 | to);
+  report(static_cast<u32>(reinterpret_cast<u64>(what)), from << 8 | to);
 }
 void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
 
@@ -39,7 +33,6 @@ void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   _ksq_power_set_platform_mode(platform_mode.read());
   _ksq_power_set_deep_idle_mode(deep_idle_mode.read());
   _ksq_power_set_idle_timeout(idle_timeout.read());

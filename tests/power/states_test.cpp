@@ -19,15 +19,11 @@ std::ostream& operator<<(std::ostream& out, const Change& change) {
 struct Machine {
   explicit Machine(bool retention = true) : chip({.retention = retention}) {}
 
-  std::vector<u32> reported(Report what) const {
-    std::vector<u32> values;
-    for (const auto& word : chip.probe.words)
-      if (word.offset == what) values.push_back(static_cast<u32>(word.value));
-    return values;
-  }
+  std::vector<u64> reported(Report what) const { return chip.probe.values(what); }
   std::vector<Change> changes(Report what) const {
     std::vector<Change> changes;
-    for (const u32 value : reported(what)) changes.push_back({value >> 8, value & 0xFF});
+    for (const u64 value : reported(what))
+      changes.push_back({static_cast<u32>(value >> 8), static_cast<u32>(value & 0xFF)});
     return changes;
   }
   u32 counted() const {

@@ -4,9 +4,9 @@
 
 enum Activity : u32 {
   kMainThread = 0x0,  // before it is a thread
-  kWorker = 0x4,      // before and after it works
-  kMasked = 0x8,      // it has masked interrupts, in the beginning and in the end
-  kHandler = 0xC,     // of an interrupt, in the beginning and in the end
+  kWorker = 0x8,      // before and after it works
+  kMasked = 0x10,     // it has masked interrupts, in the beginning and in the end
+  kHandler = 0x18,    // of an interrupt, in the beginning and in the end
 };
 constexpr u32 kWorkTime = 150, kMaskedTime = 40;    // microseconds
 constexpr u32 kStackSize = 4096, kStackUse = 1000;  // of the worker

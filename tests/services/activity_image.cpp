@@ -1,15 +1,13 @@
 // One thread works, pauses and masks interrupts; a handler works, too. All of it shows in the trace and in the reports.
 #include "kernel/boot/patch.h"
-#include "kernel/devices/registers.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/pulvo.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/services/activity.h"
 
 PATCH_RECORD Patch<u32> report_size{.tag = 'TRep', .value = 32};
@@ -25,9 +23,6 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 u32 trace_words[kTraceWords];
 
 namespace {
-u64 probe;
-void report(Activity what) { write_register32(probe + what, 0); }
-
 void handle(void*) {
   report(kHandler);
   _ksq_delay_ticks(3);
@@ -60,7 +55,6 @@ void serve(u64 bytes) {
 int main() {
   KSQ_dev_platform.thread_report_size = report_size.read();
   if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   static _ksq_timer_call call{.callback = handle};
   KSQ_timer_call_every(&call, 170);
   KSQ_pulvo_trace_buffer_enable(trace_words, kTraceWords);

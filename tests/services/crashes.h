@@ -12,5 +12,5 @@ constexpr u32 kLastSectionSize = 21;
 
 enum CrashReport : u32 {
   kCrashes = 0x0,  // now
-  kHook = 0x4,     // the platform hook was called with this argument
+  kHook = 0x8,     // the platform hook was called with this argument
 };

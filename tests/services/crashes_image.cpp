@@ -1,15 +1,13 @@
 // Writes crash logs as its loader and its host want, with sections of its own that crash in turn.
 #include "kernel/boot/patch.h"
-#include "kernel/devices/registers.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/services/crashes.h"
 
 PATCH_RECORD Patch<u32> host_provides_buffer{'THst'};
@@ -26,7 +24,6 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 alignas(8) u8 small_buffer[kLargestSmallBuffer];
 
 namespace {
-u64 probe;
 _ksq_thread_context some_registers{.x = {1, 2, 3}, .pc = 4};
 
 u32 crash(void* how, u8*, u32) {
@@ -44,9 +41,7 @@ u32 write_last_section(void*, u8* output, u32 room) {
   return kLastSectionSize;
 }
 
-void note_hook(void* argument) {
-  write_register32(probe + kHook, static_cast<u32>(reinterpret_cast<u64>(argument)));
-}
+void note_hook(void* argument) { report(kHook, reinterpret_cast<u64>(argument)); }
 
 void add_sections() {
   for (u64 how = 0; how < crashing_sections.read(); ++how)
@@ -57,7 +52,7 @@ void add_sections() {
 }
 
 [[noreturn]] void abort(void*) {
-  write_register32(probe + kCrashes, 0);
+  report(kCrashes);
   KSQ_abort("%s, %d", "outer", 1);
 }
 
@@ -77,7 +72,6 @@ void serve(u64 request) {
 int main() {
   KSQ_crashlog_settings.host_provides_buffer = host_provides_buffer.read();
   if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_mbi_log_create(0) != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   add_sections();
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);

@@ -62,8 +62,7 @@ TEST(Crashes, InsideCrashesDoNotEndTheLog) {
       EXPECT_EQ(log.kind.type, KSQ_CRASH_ABORT);
       EXPECT_EQ(log.kind.nested, inner > 0);
       EXPECT_EQ(log.nested_type, inner ? kDataAbort : 0u);
-      const auto hooks = std::ranges::count(machine.chip.probe.words, u64{kHook}, &soc::Probe::Word::offset);
-      EXPECT_EQ(hooks, 1);
+      EXPECT_EQ(machine.chip.probe.values(kHook), std::vector<u64>{1});
     }
   }
 }

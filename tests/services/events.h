@@ -5,6 +5,6 @@
 
 enum Writer : u32 { kSlowThread, kFastThread, kInterrupt, kWriters };
 constexpr u32 event_id(u32 writer) { return 0x2100'0000 | writer << 16; }
-constexpr u32 lost_offset(u32 writer) { return 8 * writer; }
-constexpr u32 recorded_offset(u32 writer) { return 8 * writer + 4; }
+constexpr u32 lost_offset(u32 writer) { return 16 * writer; }
+constexpr u32 recorded_offset(u32 writer) { return 16 * writer + 8; }
 constexpr u32 kCapacity = 450;

@@ -1,26 +1,22 @@
 // image: HEAP 0x60000
 // Records debug events in threads of different priorities and in interrupts.
 #include "kernel/boot/patch.h"
-#include "kernel/devices/registers.h"
 #include "kernel/exceptions/interrupts.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/kdebug.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/services/events.h"
 
 PATCH_RECORD Patch<u32> own_ring{'TOwn'};
 
 namespace {
-u64 probe;
-
 void record(Writer writer) {
   static u32 numbers[kWriters];
   const u32 number = ++numbers[writer];
   const bool is_recorded = _ksq_kdebug_record(event_id(writer), 3, number, ~number, writer);
-  write_register32(probe + (is_recorded ? recorded_offset(writer) : lost_offset(writer)), number);
+  report(is_recorded ? recorded_offset(writer) : lost_offset(writer), number);
 }
 
 [[noreturn]] void record_often(void*) {
@@ -35,7 +31,6 @@ int main() {
   KSQ_kdebug_settings.own_ring = own_ring.read();
   KSQ_kdebug_settings.capacity = kCapacity;
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   KSQ_kdebug_init();
   static _ksq_timer_call call{.callback = [](void*) { record(kInterrupt); }};
   KSQ_timer_call_every(&call, 70);

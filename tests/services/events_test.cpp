@@ -17,8 +17,8 @@ struct Machine {
     if (!own_ring) session.kdebug.start();
   }
 
-  std::vector<u32> read(u32 writer) const {
-    std::vector<u32> numbers;
+  std::vector<u64> read(u32 writer) const {
+    std::vector<u64> numbers;
     for (const KdebugEvent& event : session.kdebug.events) {
       if (event.id != event_id(writer)) continue;
       EXPECT_EQ(event.arguments[1], ~event.arguments[0]);
@@ -26,12 +26,6 @@ struct Machine {
       EXPECT_EQ(event.arguments[3], 0u);
       numbers.push_back(event.arguments[0]);
     }
-    return numbers;
-  }
-  std::vector<u32> reported(u32 offset) const {
-    std::vector<u32> numbers;
-    for (const auto& word : chip.probe.words)
-      if (word.offset == offset) numbers.push_back(static_cast<u32>(word.value));
     return numbers;
   }
 
@@ -62,7 +56,7 @@ TEST(Events, ReachTheHostOrLeaveAMark) {
     u64 missing = 0;
     for (u32 writer = 0; writer < kWriters; ++writer) {
       const auto read = machine.read(writer);
-      auto recorded = machine.reported(recorded_offset(writer));
+      auto recorded = machine.chip.probe.values(recorded_offset(writer));
       recorded.erase(std::ranges::find(recorded, read.back()), recorded.end());  // newer ones
       EXPECT_GT(read.size(), 100u);
       EXPECT_TRUE(std::ranges::includes(recorded, std::span(read).first(read.size() - 1)));
@@ -87,7 +81,8 @@ TEST(Events, GoOnInANewRingAtAnyMoment) {
   session.run_for(10 * soc::kMillisecond);
   session.kdebug.fetch();
   session.run_for(soc::kMillisecond);
-  const auto read = machine.read(kInterrupt), recorded = machine.reported(recorded_offset(kInterrupt));
+  const auto read = machine.read(kInterrupt),
+             recorded = machine.chip.probe.values(recorded_offset(kInterrupt));
   EXPECT_GT(read.size(), 100u);
   EXPECT_FALSE(std::ranges::search(recorded, read).empty());
 }

@@ -4,6 +4,6 @@
 #include "common/types.h"
 
 enum Writer : u32 { kSlowThread, kFastThread, kInterrupt, kWriters };
-constexpr u32 status_offset(u32 writer) { return 8 * writer; }
-constexpr u32 number_offset(u32 writer) { return 8 * writer + 4; }
+constexpr u32 status_offset(u32 writer) { return 16 * writer; }
+constexpr u32 number_offset(u32 writer) { return 16 * writer + 8; }
 constexpr u32 kDrained = 0x100;  // the host has consumed all that was written until shortly before

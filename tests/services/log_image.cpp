@@ -1,24 +1,20 @@
 // Logs from threads of different priorities and from interrupts, faster than any host reads.
 #include "kernel/boot/patch.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/registers.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/services/log.h"
 
 PATCH_RECORD Patch<u32> shared_mode{'TShr'};
 PATCH_RECORD Patch<u32> platform_mode{'TPlM'};
 
 namespace {
-u64 probe;
-
 void write_line(Writer writer, u32 options) {
   static u32 numbers[kWriters];
   const u32 number = ++numbers[writer];
@@ -27,8 +23,8 @@ void write_line(Writer writer, u32 options) {
                  "abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklm"
                  "nopqrstuvwxyz");
   const InterruptsBrieflyOff whole;
-  write_register32(probe + number_offset(writer), number);
-  write_register32(probe + status_offset(writer), status);
+  report(number_offset(writer), number);
+  report(status_offset(writer), status);
 }
 
 void write_in_interrupt(void*) { write_line(kInterrupt, 0); }
@@ -42,8 +38,7 @@ void write_in_interrupt(void*) { write_line(kInterrupt, 0); }
 
 [[noreturn]] void drain(void*) {
   for (;;) {
-    if (_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN) == KSQ_ST_OK)
-      write_register32(probe + kDrained, 0);
+    if (_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN) == KSQ_ST_OK) report(kDrained);
     KSQ_scheduler_pause(1000);
   }
 }
@@ -52,7 +47,6 @@ void write_in_interrupt(void*) { write_line(kInterrupt, 0); }
 int main() {
   KSQ_syslog_settings.shared_mode = shared_mode.read();
   if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
   static _ksq_timer_call call{.callback = write_in_interrupt};
   KSQ_timer_call_every(&call, 70);
   _ksq_power_set_platform_mode(platform_mode.read());

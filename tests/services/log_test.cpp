@@ -66,9 +66,6 @@ struct Machine {
     session.syslog.acknowledge(number);
   }
 
-  auto drains() const {
-    return std::ranges::count(chip.probe.words, u64{kDrained}, &soc::Probe::Word::offset);
-  }
   // Numbers of the lines that the firmware believes written.
   std::vector<u32> written(u32 writer) const {
     std::vector<u32> numbers;
@@ -116,7 +113,7 @@ TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
       written.resize(read.size());
       EXPECT_EQ(read, written);
     }
-    EXPECT_GT(machine.drains(), 5);
+    EXPECT_GT(machine.chip.probe.values(kDrained).size(), 5u);
   }
 }
 

@@ -18,7 +18,7 @@
 #include "kernel/threads/thread.h"
 #include "kernel/threads/workloop.h"
 #include "kernel/time/armv8_decrementer.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/stops/words.h"
 
 alignas(16) u8 crash_log[8192];
@@ -254,12 +254,11 @@ void make(const Mistake& mistake) {
 }  // namespace
 
 int main() {
-  const u64 probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  const u32 number = read_register32(probe + kMistake);
-  if (number == std::size(kMistakes)) return write_register64(probe + kNoMore, 0), 0;
+  const u64 number = scenario();
+  if (number == std::size(kMistakes)) return report(kNoMore), 0;
   const Mistake& mistake = kMistakes[number];
   const char* const expected = kDebug ? mistake.debug : mistake.release;
-  write_register64(probe + (expected ? kExpected : kIgnored), reinterpret_cast<u64>(expected));
+  report(expected ? kExpected : kIgnored, reinterpret_cast<u64>(expected));
   if (!expected) return 0;
 
   KSQ_crashlog_init();

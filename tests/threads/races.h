@@ -22,11 +22,10 @@ enum class Race : u32 {
 
 constexpr u32 kTimeOut = 20;  // microseconds
 
-// Registers in the probe's window.
+// What the image tells.
 enum RaceWord : u32 {
-  kRace = 0x0000,   // read first
   kBegin = 0x8000,  // a round begins: the interrupt comes some time after this
-  kServe = 0x8004,  // its handler runs
-  kEnd = 0x8008,    // the value is 0 if all was well
+  kServe = 0x8008,  // its handler runs
+  kEnd = 0x8010,    // the value is 0 if all was well
 };
 constexpr u32 kLine = 0x1'0005;

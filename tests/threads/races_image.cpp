@@ -1,17 +1,14 @@
-#include "kernel/devices/registers.h"
 #include "kernel/exceptions/interrupts.h"
-#include "kernel/memory/vm.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/wait.h"
-#include "soc/memory_map.h"
+#include "tests/probe.h"
 #include "tests/threads/races.h"
 
 namespace {
 constexpr u32 kMain = 15, kHigher = 20, kHighest = 25;
 constexpr u64 kStack = 2048;
 
-u64 probe;
 _ksq_semaphore wake_higher, wake_highest;
 volatile u32 higher_runs = 0;
 
@@ -171,7 +168,7 @@ const Operation* operation;
 
 _ksq_semaphore served;
 void serve(void*) {
-  write_register32(probe + kServe, 0);
+  report(kServe);
   operation->interrupt();
   ignore(KSQ_semaphore_signal(&served));
 }
@@ -179,7 +176,7 @@ void serve(void*) {
 void prepare() {
   ignore(KSQ_queue_init(&queue, 3));
   ignore(KSQ_queue_init(&full_queue, 1));
-  ignore(KSQ_queue_try_add(&full_queue, &probe));
+  ignore(KSQ_queue_try_add(&full_queue, &sent));
   ignore(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kHigher));
   for (Source* const source : {&first, &second}) {
     _ksq_event_source_init(source, run_source, source);
@@ -211,17 +208,16 @@ void prepare() {
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
-  probe = _ksq_vm_map_device_memory(soc::map::kProbe, soc::map::kProbeSize);
-  operation = &kOperations[read_register32(probe + kRace)];
+  operation = &kOperations[scenario()];
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
   if (KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
   prepare();
   KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
   for (;;) {
-    write_register32(probe + kBegin, 0);
+    report(kBegin);
     const bool is_well = operation->run();
     ignore(KSQ_semaphore_wait(&served));
-    write_register32(probe + kEnd, !is_well || !operation->check());
+    report(kEnd, !is_well || !operation->check());
   }
 }

@@ -3,8 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/image/loader.h"
-#include "soc/chip.h"
+#include "tests/machine.h"
 
 namespace {
 using soc::Time;
@@ -18,10 +17,9 @@ struct Window {
 class Races : public testing::TestWithParam<Window>, private soc::Device {
  protected:
   Races() {
-    chip_.probe.on_read = [](u64, int) { return static_cast<u64>(GetParam().race); };
-    chip_.core.add_device(soc::map::kProbe + kBegin, 12, *this);
-    host::load(host::Image("tests/threads/races"), chip_.core, soc::map::kRam);
-    chip_.start(soc::map::kRam);
+    chip_.core.add_device(soc::map::kProbe + kBegin, 24, *this);
+    machine_.load();
+    machine_.run();
   }
 
   enum Outcome { well, faulty, never_ends };
@@ -32,7 +30,8 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
     return outcome_;
   }
 
-  soc::Chip chip_;
+  ProbedMachine machine_{"tests/threads/races", static_cast<u64>(GetParam().race)};
+  soc::Chip& chip_ = machine_.chip;
 
  private:
   u64 read(u64, int) override { return 0; }

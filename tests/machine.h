@@ -1,0 +1,38 @@
+// A test image on a chip without a host, which talks to its test through the probe alone (tests/probe.h).
+#pragma once
+#include <string>
+#include <vector>
+
+#include "host/image/loader.h"
+#include "soc/chip.h"
+
+struct ProbedMachine {
+  explicit ProbedMachine(const std::string& name, u64 scenario = 0, u64 address = soc::map::kRam,
+                         const soc::ChipOptions& options = {})
+      : image(name), address(address), chip(options) {
+    chip.probe.on_read = [=](u64, int) { return scenario; };
+    chip.core.inspector.name_of = [this](u64 at) { return image.symbols.function_at(at); };
+  }
+
+  void load() { host::load(image, chip.core, address); }
+  void run() {
+    chip.probe.words.clear();
+    chip.start(address);
+  }
+  // Whether the image reports there in time.
+  bool run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
+    return chip.core.run_for(limit, [&] { return !reported(offset).empty(); });
+  }
+  std::vector<u64> reported(u64 offset) const { return chip.probe.values(offset); }
+
+  // What lies at a symbol of the image, or behind it, as long as the data segment lies where it was linked to.
+  template <typename Value = u64>
+  Value& at(const char* symbol, u64 offset = 0) {
+    const u64 place = image.symbols.address(symbol).value() - image.segment("__TEXT").address + address;
+    return *reinterpret_cast<Value*>(chip.core.memory(place + offset, sizeof(Value)).data());
+  }
+
+  host::Image image;
+  const u64 address;
+  soc::Chip chip;
+};
