@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 #include "common/decimal.h"
 
 namespace {
+constexpr std::string_view kMinus = "-";
+
 class Formatter {
  public:
   Formatter(char* out, std::size_t size, std::va_list arguments) : out_(out), size_(size) {
@@ -25,29 +29,40 @@ class Formatter {
     u8 bits = 32;
     Padding padding = kSpacesBefore;
     bool alternate = false;
-    const char* plus = "";  // what stands in the place of a minus
+    std::string_view plus;  // what stands in the place of a minus
   };
 
   const char* parse_field(const char* text);
   const char* parse_number(const char* text, int& number);
   bool put_argument(char kind);
   void put_integer(char kind);
-  void put_digits(const char* prefix, u64 value, unsigned base, char ten);
+  void put_digits(std::string_view prefix, u64 value, unsigned base, char ten);
   [[gnu::noinline]] void put_double(double value, bool scientific);  // the others need no room for it
   void put_exponent(int exponent);
   void put_string(const char* text);
-  void put_text(const char* prefix, const char* text, int length);
-  int begin(const char* prefix, int length);
+  void put_text(std::string_view prefix, std::string_view text);
+  int begin(std::string_view prefix, int length);
 
   void put(char character) {
     if (length_ < size_) out_[length_] = character;
     ++length_;
   }
-  [[gnu::noinline]] void put(const char* text, int length) {
-    for (; length > 0; --length) put(*text++);
+  [[gnu::noinline]] void put(std::string_view text) {
+    const std::span<char> room = take(text.size());
+    std::copy_n(text.begin(), room.size(), room.begin());
   }
-  [[gnu::noinline]] void fill(char character, int count) {
-    for (; count > 0; --count) put(character);
+  void fill(char character, int count) {
+    if (count > 0) put_repeated(character, count);
+  }
+  [[gnu::noinline]] void put_repeated(char character, int count) {
+    const std::span<char> room = take(count);
+    std::fill(room.begin(), room.end(), character);
+  }
+  // Where so many characters go, as far as there is room for them.
+  std::span<char> take(std::size_t count) {
+    const std::size_t start = std::min(length_, size_);
+    length_ += count;
+    return {out_ + start, std::min(length_, size_) - start};
   }
 
   std::va_list arguments_;
@@ -58,16 +73,16 @@ class Formatter {
 };
 
 int Formatter::run(const char* text) {
-  for (; *text; ++text) {
-    if (*text != '%') {
-      put(*text);
-      continue;
-    }
+  for (;;) {
+    const char* const plain = text;
+    while (*text && *text != '%') ++text;
+    put({plain, text});
+    if (!*text) break;
     const char* const kind = parse_field(text + 1);
     if (put_argument(*kind)) {
-      text = kind;
+      text = kind + 1;
     } else {
-      put('%');  // what nobody knows is shown as it stands
+      put(*text++);  // what nobody knows is shown as it stands
     }
   }
   if (size_) out_[std::min(length_, size_ - 1)] = 0;
@@ -81,7 +96,7 @@ const char* Formatter::parse_field(const char* text) {
       case '0': field_.padding = field_.padding == kSpacesBehind ? kSpacesBehind : kZeros; break;
       case '#': field_.alternate = true; break;
       case '+': field_.plus = "+"; break;
-      case ' ': field_.plus = *field_.plus ? field_.plus : " "; break;
+      case ' ': field_.plus = field_.plus.empty() ? " " : field_.plus; break;
       default: flags = false;
     }
   text = parse_number(text, field_.width);
@@ -120,7 +135,7 @@ bool Formatter::put_argument(char kind) {
     case 'e': put_double(va_arg(arguments_, double), kind == 'e'); return true;
     case 'c': {
       const char character = static_cast<char>(va_arg(arguments_, int));
-      put_text("", &character, 1);
+      put_text("", {&character, 1});
       return true;
     }
     case '%': put('%'); return true;
@@ -129,26 +144,25 @@ bool Formatter::put_argument(char kind) {
 }
 
 // The padding and the prefix in front of `length` characters. Returns how many spaces belong behind them.
-int Formatter::begin(const char* prefix, int length) {
-  const int prefix_length = static_cast<int>(std::strlen(prefix));
+int Formatter::begin(std::string_view prefix, int length) {
+  const int prefix_length = static_cast<int>(prefix.size());
   const int padding = field_.width - prefix_length - length;
   if (field_.padding == kSpacesBefore) fill(' ', padding);
-  put(prefix, prefix_length);
+  if (prefix_length) put(prefix);
   if (field_.padding == kZeros) fill('0', padding);
   return field_.padding == kSpacesBehind ? padding : 0;
 }
 
-void Formatter::put_text(const char* prefix, const char* text, int length) {
+void Formatter::put_text(std::string_view prefix, std::string_view text) {
   if (field_.padding == kZeros) field_.padding = kSpacesBefore;
-  const int behind = begin(prefix, length);
-  put(text, length);
+  const int behind = begin(prefix, static_cast<int>(text.size()));
+  put(text);
   fill(' ', behind);
 }
 
 void Formatter::put_string(const char* text) {
   if (!text) text = "(null)";
-  const auto length = field_.precision < 0 ? std::strlen(text) : strnlen(text, field_.precision);
-  put_text("", text, static_cast<int>(length));
+  put_text("", {text, field_.precision < 0 ? std::strlen(text) : strnlen(text, field_.precision)});
 }
 
 void Formatter::put_integer(char kind) {
@@ -156,7 +170,8 @@ void Formatter::put_integer(char kind) {
   const int unused = 64 - field_.bits;
   if (kind == 'd' || kind == 'i') {
     const s64 value = static_cast<s64>(word << unused) >> unused;
-    return put_digits(value < 0 ? "-" : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10, 'a');
+    return put_digits(value < 0 ? kMinus : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10,
+                      'a');
   }
   const u64 value = word << unused >> unused;
   const bool marked = field_.alternate && value;
@@ -168,7 +183,7 @@ void Formatter::put_integer(char kind) {
   }
 }
 
-void Formatter::put_digits(const char* prefix, u64 value, unsigned base, char ten) {
+void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, char ten) {
   char digits[22];
   int first = sizeof digits;
   for (; value; value /= base) {
@@ -181,14 +196,14 @@ void Formatter::put_digits(const char* prefix, u64 value, unsigned base, char te
   if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
   const int behind = begin(prefix, zeros + count);
   fill('0', zeros);
-  put(digits + first, count);
+  put({digits + first, std::end(digits)});
   fill(' ', behind);
 }
 
 void Formatter::put_double(double value, bool scientific) {
-  const char* const sign = std::signbit(value) ? "-" : field_.plus;
+  const std::string_view sign = std::signbit(value) ? kMinus : field_.plus;
   value = std::abs(value);
-  if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf", 3);
+  if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf");
 
   int exponent = 0;
   for (; scientific && value < 0x1p-60 && value != 0; value *= 1e16) exponent -= 16;

@@ -166,7 +166,7 @@ void count_messages() {
   constexpr _ksq_endpoint_handle endpoint =
       KSQ_EP_KDEBUG;  // its words mean nothing to a host that did not ask
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
-  const auto log = [] { ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u", 1, 2)); };
+  const auto log = [] { ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16)); };
   const auto let_host_read = [] { KSQ_scheduler_pause(20); };
   stopwatch->measure("log a line with two numbers", log, let_host_read);
 }

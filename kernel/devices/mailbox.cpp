@@ -242,7 +242,7 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
   touched_ = true;
   const MailboxRegisters queue = registers();
-  const InterruptsOff off;
+  const InterruptsBrieflyOff off;
   bool more = !queue.control().empty;
   if (more && !room) return KSQ_ST_FULL;
   while (more && *count < room) {

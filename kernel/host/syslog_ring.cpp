@@ -1,18 +1,22 @@
 #include "kernel/host/syslog_ring.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "kernel/exceptions/interrupts.h"
 
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {
-  char number[12];
-  const u32 digits = std::snprintf(number, sizeof number, ":%d", static_cast<int>(line));
-  const u32 room = sizeof source - 1 - digits;
-  const u32 length = std::strlen(file);
-  const u32 kept = length < room ? length : room;
+  char number[12]{};  // with a colon and a terminator
+  char* first = std::end(number) - 1;
+  do *--first = static_cast<char>('0' + line % 10);
+  while (line /= 10);
+  *--first = ':';
+  const u64 digits = std::end(number) - first;
+  const u64 length = std::strlen(file), kept = std::min(length, sizeof source - digits);
   std::memcpy(source, file + length - kept, kept);
-  std::memcpy(source + kept, number, digits + 1);
+  std::memcpy(source + kept, first, digits);
 }
 
 void SyslogRing::format(void* entries, u32 count, u32 text_size) {
