@@ -13,8 +13,11 @@
 
 namespace {
 struct Machine {
+  explicit Machine(std::string_view image = "tests/management/echoes", u64 address = soc::map::kRam)
+      : chip({.ram = address & -(u64{2} << 20)}), session(image, chip, address) {}
+
   soc::Chip chip;
-  host::Session session{"tests/management/echoes", chip};
+  host::Session session;
   host::Management& management = session.management;
 
   u64 ask(const EchoRequest& request) {
@@ -49,13 +52,8 @@ Said without_address(const host::Traffic& traffic) {
   return {traffic.from_host, traffic.endpoint, word.word};
 }
 
-TEST(Management, BootConversationWordForWord) {
-  Machine machine;
-  machine.session.boot();
-  std::vector<Said> said;
-  for (const host::Traffic& traffic : machine.session.mailbox.transcript)
-    said.push_back(without_address(traffic));
-  std::vector<Said> expected = {
+std::vector<Said> boot_conversation() {
+  std::vector<Said> words = {
       {false, 0, 0x0010'0000'000C'000C}, {true, 0, 0x0020'0001'000C'000C},  // version 12
       {false, 0, 0x0080'0000'0000'0017}, {true, 0, 0x0080'0000'0000'0017},  // endpoints 0, 1, 2, 4
       {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // 32, 33
@@ -65,19 +63,32 @@ TEST(Management, BootConversationWordForWord) {
       {false, 4, 0x00C0'0000'0000'0000},                                    // formatted
   };
   for (int channel = 0; channel < 11; ++channel) {
-    expected.push_back({false, 4, 0x0080'0000'0000'0000});
-    expected.push_back({true, 4, 0x0080'0000'0000'0000});
+    words.push_back({false, 4, 0x0080'0000'0000'0000});
+    words.push_back({true, 4, 0x0080'0000'0000'0000});
   }
-  expected.insert(expected.end(), {
-                                      {false, 0, 0x0070'0000'0000'0020},
-                                      {true, 0, 0x00B0'0000'0000'0020},
-                                      {false, 2, 0x0080'0000'5000'0010},  // 16 log entries of 80 characters
-                                      {false, 2, 0x0010'1000'0000'0000},
-                                      {true, 2, 0x0010'1000'0000'0000},
-                                      {false, 0, 0x00B0'0000'0000'0020},
-                                  });
-  ASSERT_EQ(said.size(), expected.size());
-  for (std::size_t i = 0; i < said.size(); ++i) EXPECT_EQ(said[i], expected[i]) << "word " << i;
+  words.insert(words.end(), {
+                                {false, 0, 0x0070'0000'0000'0020},
+                                {true, 0, 0x00B0'0000'0000'0020},
+                                {false, 2, 0x0080'0000'5000'0010},  // 16 log entries of 80 characters
+                                {false, 2, 0x0010'1000'0000'0000},
+                                {true, 2, 0x0010'1000'0000'0000},
+                                {false, 0, 0x00B0'0000'0000'0020},
+                            });
+  return words;
+}
+
+TEST(Management, BootConversationWordForWord) {
+  const std::vector<Said> expected = boot_conversation();
+  for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
+    for (const u64 address : {soc::map::kRam, soc::map::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
+      SCOPED_TRACE(testing::Message() << image << " at " << std::hex << address);
+      Machine machine(image, address);
+      machine.session.boot();
+      const auto& transcript = machine.session.mailbox.transcript;
+      ASSERT_EQ(transcript.size(), expected.size());
+      for (std::size_t i = 0; i < expected.size(); ++i)
+        EXPECT_EQ(without_address(transcript[i]), expected[i]) << "word " << i;
+    }
 }
 
 TEST(Management, EchoesOnEndpoint0) {

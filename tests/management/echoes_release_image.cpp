@@ -1,0 +1,2 @@
+// image: KERNEL release
+#include "tests/management/echoes_image.cpp"
