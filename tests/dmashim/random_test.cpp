@@ -6,6 +6,8 @@
 #include "tests/dmashim/machine.h"
 
 namespace {
+constexpr u64 kNowhere = u64{1} << 50;  // neither memory nor a device
+
 // Memory of which only some stretches are ever handed out for data.
 class Arena {
  public:
@@ -48,8 +50,8 @@ class Arena {
   std::vector<std::byte> untouchable_;
 };
 
-// Buffer descriptors and FIFO configurations, good and bad, at some units. The page count of a descriptor that starts
-// elsewhere would be 0 or part of an address, and is refused.
+// Buffer descriptors and FIFO configurations, good and bad, at some units. A descriptor that starts elsewhere has no
+// pages, too many, or such that begin with a FIFO configuration's address, where there is no memory.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,
@@ -67,7 +69,7 @@ class Segments {
     const u32 unit = random_() % 64 * kDistance;
     if (unit < 16 * kDistance) {
       const u32 size = random_() % 4 ? kFifo.size : random_();
-      put(unit, FifoConfiguration{random_(), size, random_() % 300, random_() % 300, 0});
+      put(unit, FifoConfiguration{kNowhere | random_(), size, random_() % 300, random_() % 300, 0});
       return;
     }
     put(unit, BufferDescriptor{.page_count = random_() % (kMostPages + 1)});
@@ -146,7 +148,11 @@ TEST(AnyHost, DoesNotStopTheFirmware) {
     session.run_for(soc::kMillisecond);
     const auto answer = driver.request(host_message(endpoint, 9, kQuery));
     ASSERT_TRUE(answer) << endpoint;
-    EXPECT_EQ(answer->word, host_message(endpoint, 9, kPosition).word) << endpoint;
+    const bool was_configured = answer->opcode != kError;
+    EXPECT_EQ(answer->word, was_configured
+                                ? host_message(endpoint, 9, kPosition).word
+                                : host_message(endpoint, 9, kError, kWrongState, kStateException).word)
+        << endpoint;
   }
   EXPECT_TRUE(arena.is_intact());
   EXPECT_TRUE(segments.is_intact());
@@ -160,7 +166,6 @@ void spoil(Random& random, Field& field, std::initializer_list<std::type_identit
 }
 
 host::ShimDriver::Shims spoiled(Random& random, host::ShimDriver::Shims shims) {
-  constexpr u64 kNowhere = u64{1} << 50;
   for (ShimSetup& shim : shims.shims) {
     spoil(random, shim.address, {0, 1, shim.address + 4, kNowhere, ~u64{0}});
     spoil(random, shim.size, {0, 8, 0xFD000, u64{1} << 40, ~u64{0}});
