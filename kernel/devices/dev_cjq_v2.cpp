@@ -73,9 +73,13 @@ u32 write_crash_section(void* device, u8* output, u32 room) {
 }
 }  // namespace
 
-KSQ_status ControlBlock::start() {
+KSQ_status ControlBlock::map() {
   size = kWindowSize;
-  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  return KSQ_dev_map_registers(this);
+}
+
+KSQ_status ControlBlock::start() {
+  if (const KSQ_status status = map()) return status;
   if (const KSQ_status status = _ksq_exception_append_handler(_ksq_cjq_serror_filter)) return status;
   ignore(KSQ_crashlog_register_handler('CcjQ', 0x100, write_crash_section, this));
   may_sleep_ = may_sleep();

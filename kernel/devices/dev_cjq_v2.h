@@ -4,6 +4,7 @@
 #include "kernel/protocol/register_frame.h"
 
 struct ControlBlock : KSQ_dev_handle {
+  KSQ_status map();  // may be done before the start
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);

@@ -15,8 +15,8 @@ constexpr soc::Time kHeading = 0;
 constexpr Limit kLimits[] = {
     // in the benchmark's order
     {"to main", 10'000},
-    {"to its first word for the host", 70'000},
-    {"until both sides are on", 180'000},
+    {"to its first word for the host", 50'000},
+    {"until both sides are on", 160'000},
     {"from a word of the host's to the answer", 1000},
     {"signal a semaphore that nobody waits on", 20},
     {"take a signalled semaphore", 15},
