@@ -58,8 +58,9 @@ std::vector<soc::Timing> run_benchmark(std::string_view image) {
 }
 
 u64 code_size(std::string_view image) {
+  const Image content(image);
   u64 size = 0;
-  for (const auto& section : Image(image).segment("__TEXT").sections)
+  for (const auto& section : content.segment("__TEXT").sections)
     if (section.is_code) size += section.size;
   return size;
 }

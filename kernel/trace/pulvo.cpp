@@ -79,12 +79,17 @@ void update_activity() {
       state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
   if (was_active == _ksq_pulvo_active) return;
   pass_on(_ksq_pulvo_active && current_thread() ? context_of(kToThread) : Context{0, &nobody},
-          _ksq_timebase_now(), false);
+          KSQ_DEV_TIMEBASE.now(), false);
 }
 
 // Thread switches and interrupts are many, and mostly there are only accounts to keep. What has to be traced, too,
 // stands apart, to spare the others a stack frame.
 bool is_traced() { return state.ring.is_on() || state.masked_at; }
+
+[[gnu::noinline]] void trace_masking(bool masked, u64 now) {
+  if (state.flags >> kTraceInterruptMasking & 1)
+    state.ring.masked(masked, now - state.switched_at, state.switched_at);
+}
 
 [[gnu::noinline]] void trace_interrupt_end(u64 now) {
   pass_on(context_of(kToThread), now, false);
@@ -125,7 +130,7 @@ bool _ksq_pulvo_scheduled(u64 called, bool has_switched) {
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
   if (!current_thread() || kind < kToThread || kind > kToLowPower) return;
-  const u64 now = _ksq_timebase_now();
+  const u64 now = KSQ_DEV_TIMEBASE.now();
   pass_on(context_of(kind), now, count);
   if (is_masked) state.masked_at = now;
 }
@@ -144,19 +149,19 @@ void _ksq_pulvo_wake_slow(u64 now) {
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
   if (!was_enabled || state.current == &nobody) return;
-  const u64 now = _ksq_timebase_now();
+  const u64 now = KSQ_DEV_TIMEBASE.now();
   state.masked_at = now;
   ++state.current->masked.count;
-  if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
-    state.ring.masked(true, now - state.switched_at, state.switched_at);
+  if (state.ring.is_on()) [[unlikely]]
+    trace_masking(true, now);
 }
 
 void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
   if (!enable || state.current == &nobody) return;
-  const u64 now = _ksq_timebase_now();
+  const u64 now = KSQ_DEV_TIMEBASE.now();
   end_masked(now);
-  if (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1)
-    state.ring.masked(false, now - state.switched_at, state.switched_at);
+  if (state.ring.is_on()) [[unlikely]]
+    trace_masking(false, now);
 }
 
 AccountingBlock* _ksq_pulvo_thread_init() {
@@ -220,7 +225,8 @@ void _ksq_pulvo_notify_listener() {
 
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
-  if (state.ring.is_on()) state.ring.data(bytes, _ksq_timebase_now() - state.switched_at, state.switched_at);
+  if (state.ring.is_on())
+    state.ring.data(bytes, KSQ_DEV_TIMEBASE.now() - state.switched_at, state.switched_at);
   restore_interrupts(token);
 }
 
@@ -251,7 +257,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   if (!block) return false;
   const Accounting& account = masked ? block->masked : block->cpu;
   const u64 running_since = block == state.current ? masked ? state.masked_at : state.switched_at : 0;
-  *ticks = account.ticks + (running_since ? _ksq_timebase_now() - running_since : 0);
+  *ticks = account.ticks + (running_since ? KSQ_DEV_TIMEBASE.now() - running_since : 0);
   *count = account.count;
   return true;
 }
