@@ -1,5 +1,5 @@
-// The free blocks of a heap in order of size, the newest first among equal ones. The order is kept in bins: one for
-// each small size, so that no block has to look for its place there, then four for each power of two.
+// The free blocks of a heap in order of size, the newest first among equal ones. The order is kept in bins: one
+// for each small size, so that no block has to look for its place there, then four for each power of two.
 #pragma once
 #include <algorithm>
 #include <bit>

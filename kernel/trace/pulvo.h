@@ -58,8 +58,8 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, is_masked);
 }
-// The transitions that happen all the time, while it is active. The last one: a thread called the scheduler, and now it
-// or another one goes on.
+// The transitions that happen all the time, while it is active. The last one: a thread called the scheduler, and
+// now it or another one goes on.
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 bool _ksq_pulvo_scheduled(u64 called, bool has_switched);
