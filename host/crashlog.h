@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/describe.h"
 #include "host/image/symbols.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/register_frame.h"
@@ -61,6 +62,7 @@ struct CrashLog {
 std::optional<CrashLog> read_crash_log(std::span<const std::byte> memory);
 
 std::string crash_reason(u32 type);  // "abort", "data abort", ...
-std::string to_text(const CrashLog& log, const Symbols& symbols = {});
+std::string to_text(const CrashLog& log, const Symbols& symbols = {},
+                    const Languages& languages = kKernelLanguages);
 
 }  // namespace host

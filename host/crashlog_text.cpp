@@ -1,5 +1,4 @@
 #include "host/crashlog.h"
-#include "host/describe.h"
 #include "host/syndrome.h"
 #include "host/text.h"
 #include "kernel/protocol/thread_state.h"
@@ -75,15 +74,16 @@ std::string thread_line(const CrashLog::Thread& thread) {
                thread.stack_used, thread.stack_size);
 }
 
-std::string route(const CrashLog::Route& route) {
+std::string route(const CrashLog::Route& route, const Languages& languages) {
   std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
   const auto& all = route.messages;
+  const Languages spoken = route.route ? Languages() : languages;  // other coprocessors have their own
   for (std::size_t i = all.size() > kMostMessages ? all.size() - kMostMessages : 0; i < all.size(); ++i) {
     const bool received = (all[i].time & kDirectionBits) == kMessageReceived;
     const u32 endpoint = static_cast<u32>(all[i].endpoint);
     text += print("  %s %s %-13s %s\n", seconds_of_ticks(all[i].time).c_str(), received ? "->" : "<-",
-                  (route.route ? print("endpoint %u", endpoint) : endpoint_name(endpoint)).c_str(),
-                  (route.route ? hex(all[i].payload) : describe(received, endpoint, all[i].payload)).c_str());
+                  endpoint_name(endpoint, spoken).c_str(),
+                  describe(received, endpoint, all[i].payload, spoken).c_str());
   }
   return text;
 }
@@ -105,7 +105,7 @@ std::string crash_reason(u32 type) {
   }
 }
 
-std::string to_text(const CrashLog& log, const Symbols& symbols) {
+std::string to_text(const CrashLog& log, const Symbols& symbols, const Languages& languages) {
   std::string text = reason(log);
   if (log.registers) text += registers(*log.registers, symbols);
   if (log.calls) {
@@ -120,7 +120,7 @@ std::string to_text(const CrashLog& log, const Symbols& symbols) {
     text += print("slept %lu times, lost its state %lu times, awake %u %% of the time\n", log.power->sleeps,
                   log.power->wakes, log.power->duty_cycle);
   for (const auto& one : log.routes)
-    if (!one.messages.empty()) text += route(one);
+    if (!one.messages.empty()) text += route(one, languages);
   if (!log.application_text.empty()) text += "the application says\n" + log.application_text + '\n';
   for (const auto& section : log.other_sections)
     text += print("section %s, %zu bytes\n", characters(section.tag, 4).c_str(), section.data.size());

@@ -51,7 +51,6 @@ void Management::release_power() { send(kPowerHold, 1); }
 void Management::echo(u32 value) { send(kEchoRequest, value); }
 
 void Management::forget() {
-  greeted_ = false;
   endpoints_.clear();
   power_ = host_power_ = announced_host_power_ = KSQ_POWER_OFF;
   echoed_.reset();
@@ -71,7 +70,6 @@ void Management::receive(const ManagementWord& word) {
 }
 
 void Management::greet() {
-  greeted_ = true;
   endpoints_.clear();
   if (accepts_version) accept_version();
 }

@@ -34,7 +34,6 @@ class Management {
   void forget();  // the coprocessor is started afresh and knows nothing of the host
 
   // What the coprocessor has said.
-  bool has_greeted() const { return greeted_; }
   const std::set<u32>& endpoints() const { return endpoints_; }
   u32 power() const { return power_; }            // the last state it reported, or KSQ_POWER_OFF
   u32 host_power() const { return host_power_; }  // the last one it acknowledged
@@ -51,7 +50,6 @@ class Management {
   void note_power(u32 state);
 
   Endpoint& endpoint_;
-  bool greeted_ = false;
   std::set<u32> endpoints_;
   u32 power_ = KSQ_POWER_OFF;
   u32 host_power_ = KSQ_POWER_OFF, announced_host_power_ = KSQ_POWER_OFF;

@@ -100,6 +100,18 @@ u64 Session::next(u32 endpoint, soc::Time patience) {
   return *mailbox[endpoint].receive();
 }
 
+const CrashLog* Session::request_crash_log() {
+  const auto before = crash_logs.logs.size();
+  crash_logs.request();
+  return run_until([&] { return crash_logs.logs.size() > before; }) ? &crash_logs.logs.back() : nullptr;
+}
+
+bool Session::refresh_reports() {
+  const u32 before = io_reports.refreshes();
+  io_reports.refresh();
+  return run_until([&] { return io_reports.refreshes() > before; });
+}
+
 std::optional<u32> Session::run_until_stopped(soc::Time patience) {
   try {
     run_for(patience);
@@ -126,8 +138,8 @@ std::optional<CrashLog> Session::find_untold_log() const {
 
 std::string Session::describe_stop() const {
   std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));
-  if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols);
-  if (const auto log = find_untold_log()) return text + to_text(*log, image.symbols);
+  if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols, languages);
+  if (const auto log = find_untold_log()) return text + to_text(*log, image.symbols, languages);
   return text + "it wrote no crash log\n" + chip.core.inspector.describe();
 }
 

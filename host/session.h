@@ -58,6 +58,10 @@ class Session {
   void run_for(soc::Time duration) { run_until({}, duration); }
   u64 next(u32 endpoint, soc::Time patience = soc::kSecond);  // the next word of an application's endpoint
 
+  // Ask for them and wait until they are there. No log, or false: the image does not answer.
+  const CrashLog* request_crash_log();
+  [[nodiscard]] bool refresh_reports();
+
   // A variable of the image by its symbol; no bytes if there is none.
   Buffer variable(std::string_view symbol, u64 size) const;
 

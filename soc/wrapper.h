@@ -1,6 +1,5 @@
 // The window around a coprocessor core: its configuration registers and, among them, the interrupt controller.
 #pragma once
-#include "common/fields.h"
 #include "soc/interrupt_controller.h"
 #include "soc/storage.h"
 
@@ -8,19 +7,6 @@ namespace soc {
 
 class Wrapper : public Storage {
  public:
-  union Clocking {
-    static constexpr u64 offset = 0x40;
-    u32 word = 0;
-    Bit32<0> enabled;
-    Field32<8, 15> idle_delay;
-    Field32<16, 19> divider;
-  };
-  union Gating {
-    static constexpr u64 offset = 0x1000;
-    u32 word = 0;
-    Bit32<10> automatic;
-  };
-
   explicit Wrapper(InterruptController& interrupts) : interrupts_(interrupts) {}
 
   u64 read(u64 offset, int width) override {

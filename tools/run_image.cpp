@@ -26,15 +26,14 @@ void show_conversation(host::Session& session, bool every_word) {
 }
 
 void show_crash_log(host::Session& session) {
-  session.crash_logs.request();
-  if (session.run_until([&] { return !session.crash_logs.logs.empty(); }))
-    std::cout << to_text(session.crash_logs.logs.back(), session.image.symbols);
+  const auto* const log = session.request_crash_log();
+  std::cout << (log ? to_text(*log, session.image.symbols, session.languages)
+                    : "this image writes no crash log for its host\n");
 }
 
 void show_reports(host::Session& session) {
-  session.io_reports.refresh();
-  if (session.run_until([&] { return session.io_reports.refreshes() > 0; }))
-    std::cout << to_text(session.io_reports.channels());
+  std::cout << (session.refresh_reports() ? to_text(session.io_reports.channels())
+                                          : "this image gives its host no reports\n");
 }
 
 void demonstrate(host::Machine& machine, Demonstration::Play play) {

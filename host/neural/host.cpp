@@ -28,13 +28,14 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     : session_(session), platform_(platform) {
   platform_.on_scratch = [this](u32 index, u32 value) { hear(index, value); };
   for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisters; ++i)
-    session_.languages[i] = {"scratch " + std::to_string(i), [i](bool from_host, u64 word) {
-                               return describe_scratch_word(i, from_host, static_cast<u32>(word));
-                             }};
+    session_.languages[kScratchEndpoint + i] = {
+        "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
+          return describe_scratch_word(i, from_host, static_cast<u32>(word));
+        }};
 }
 
 void NeuralHost::hear(u32 index, u32 value) {
-  session_.mailbox.note(false, index, value);
+  session_.mailbox.note(false, kScratchEndpoint + index, value);
   if (index == kScratchStep && value == kHandshake)
     session_.chip.core.after(Mailbox::kLatency, [this] { answer(); });
   if (index == kScratchGo && value == 0 && stage_ == gave_go) stage_ = running;
@@ -78,7 +79,7 @@ void NeuralHost::take_channels() {
 
 void NeuralHost::say(ScratchRegister index, u32 value) {
   platform_.set_scratch(index, value);
-  session_.mailbox.note(true, index, value);
+  session_.mailbox.note(true, kScratchEndpoint + index, value);
 }
 
 }  // namespace host

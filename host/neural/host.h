@@ -9,6 +9,9 @@ namespace host {
 
 class NeuralHost {
  public:
+  // The transcript has the words of both sides as if each register were an endpoint, from this one on.
+  static constexpr u32 kScratchEndpoint = 0x100;
+
   NeuralHost(Session& session, soc::NeuralPlatform& platform);
 
   // What the firmware is given; may change until it starts.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/machine.h"
+#include "host/text.h"
 
 namespace {
 struct Memory {
@@ -15,9 +16,7 @@ Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory
   session.image.patches().set('bArg', boot_arguments);
   if (!with_more_memory) session.image.patches().set('RHB1', 0);
   session.boot();
-  session.io_reports.refresh();
-  if (!session.run_until([&] { return session.io_reports.refreshes(); }))
-    throw std::runtime_error("no reports");
+  if (!session.refresh_reports()) throw std::runtime_error("no reports");
   const auto value = [&](const char* id) {
     return session.io_reports.channel(id).value().elements.at(0).value;
   };
@@ -27,8 +26,7 @@ Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory
 TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
   host::Image image("dispfw");
   std::string tags;
-  for (const auto& [tag, value] : image.patches().all())
-    for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);
+  for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
   EXPECT_EQ(tags,
             "STKGbArgnameRHB1RHS1"
             "SLIDCSSSv8FqDSRLDSVSDSCLKQSZPTPBIGNTSNeoPTVBT1PsWvxBWvxSKrzBPTPSDSZSDSZLTUNSTUNZKQTOMcRACpAdWrAd"

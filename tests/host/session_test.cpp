@@ -18,11 +18,6 @@ struct Session : testing::Test {
   }
   const host::CrashLog& log() { return session.crash_logs.logs.at(0); }
 
-  void read_reports() {
-    const u32 before = session.io_reports.refreshes();
-    session.io_reports.refresh();
-    ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == before + 1; }));
-  }
   void sleep_and_wake() {
     session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
@@ -48,7 +43,7 @@ TEST_F(Session, ReadsReports) {
   for (const char* const when : {"first", "after a sleep, in another buffer"}) {
     SCOPED_TRACE(when);
     session.run_for(10 * soc::kMillisecond);
-    read_reports();
+    ASSERT_TRUE(session.refresh_reports());
     const auto stacks = session.io_reports.channel("KQSTKA").value();
     EXPECT_EQ(stacks.elements.size(), 32u);
     EXPECT_EQ(stacks.elements.back().name, "IRQ");
@@ -66,8 +61,7 @@ TEST_F(Session, ReadsReports) {
 TEST_F(Session, GetsACrashLogOfALivingImage) {
   session.boot();
   for (const u32 count : {1, 2}) {
-    session.crash_logs.request();
-    ASSERT_TRUE(session.run_until([&] { return session.crash_logs.logs.size() == count; }));
+    ASSERT_TRUE(session.request_crash_log()) << count;
     session.crash_logs.clear();
   }
   EXPECT_TRUE(log().damage.empty());

@@ -16,8 +16,7 @@ struct HubStart : testing::Test {
 
   u64 sleeps() {
     session.run_for(soc::kSecond);
-    session.io_reports.refresh();
-    session.run_until([this] { return session.io_reports.refreshes(); });
+    EXPECT_TRUE(session.refresh_reports());
     return session.io_reports.channel("KQSlpCnt").value().elements.at(0).value;
   }
 };
@@ -90,10 +89,10 @@ TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
 // Mapped a second time, between pages that are not.
 TEST_F(HubStart, RunsTheFrameworkOnAGuardedStack) {
   session.boot();
-  session.crash_logs.request();
-  ASSERT_TRUE(session.run_until([&] { return !session.crash_logs.logs.empty(); }));
+  const auto* const log = session.request_crash_log();
+  ASSERT_TRUE(log);
   const u64 stack = session.variable("__ksq_init_stack", 1).address;
-  const auto& map = session.crash_logs.logs[0].memory_map;
+  const auto& map = log->memory_map;
   EXPECT_TRUE(
       std::ranges::any_of(map, [&](auto& at) { return at.physical_address == stack && at.length == 8192; }));
 }

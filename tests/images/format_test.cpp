@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "host/image/image.h"
+#include "host/text.h"
 
 namespace {
 std::string all_images(const std::string& ending = "") {
@@ -62,8 +63,7 @@ TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
 TEST(ImageFormat, KeepsThePatchRecordsInTheirOrder) {
   host::Image image("tests/images/patches");
   std::string tags;
-  for (const auto& [tag, value] : image.patches().all())
-    for (int shift = 24; shift >= 0; shift -= 8) tags += static_cast<char>(tag >> shift);
+  for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
   EXPECT_EQ(tags,
             "STKG"
             "2ND_"

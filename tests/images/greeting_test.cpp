@@ -3,22 +3,21 @@
 // Every image that a host starts, up to the end of its greeting: the words that it says on the way.
 #include <gtest/gtest.h>
 
-#include "host/machine.h"
+#include "host/neural/machine.h"
 #include "kernel/protocol/system_endpoints.h"
-#include "neural/protocol/boot.h"
 
 namespace {
 struct Greeting {
   const char* image;
   std::vector<u64> words;
-  std::set<u32> endpoints = {KSQ_EP_MANAGEMENT};  // that they are said on
+  u32 first = KSQ_EP_MANAGEMENT, last = KSQ_EP_MANAGEMENT;  // endpoints that they are said on
 };
 std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
 
 // To the always-on processor: go, and ready to use the memory that it shares.
 Greeting sensing(const char* image) {
   constexpr u64 kGo = 0xA0'0000'0000'0000, kReady = 0xA5'0000'0000'0000;
-  return {image, {kGo, kGo, kGo, kReady, kReady, kReady}, {32, 33, 34}};
+  return {image, {kGo, kGo, kGo, kReady, kReady, kReady}, 32, 34};
 }
 
 // Version, two words with the endpoints, power on, host's power state noted.
@@ -46,13 +45,15 @@ const Greeting kOthers[] = {
     // where the table is, the host's turn again, and that it goes on.
     {"neuralfw",
      {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, 0},
-     {kScratchChannels, kScratchTableSize, kScratchRowSize, kScratchHeapSize, kScratchFlag, kScratchStep}},
+     host::NeuralHost::kScratchEndpoint,
+     host::NeuralHost::kScratchEndpoint + kScratchStep},
 };
 
-std::vector<u64> heard(const host::Mailbox& mailbox, const std::set<u32>& endpoints) {
+std::vector<u64> heard(const host::Mailbox& mailbox, const Greeting& greeting) {
   std::vector<u64> words;
   for (const host::Traffic& said : mailbox.transcript)
-    if (!said.from_host && endpoints.contains(said.endpoint)) words.push_back(said.word);
+    if (!said.from_host && said.endpoint >= greeting.first && said.endpoint <= greeting.last)
+      words.push_back(said.word);
   return words;
 }
 
@@ -69,7 +70,7 @@ TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
     SCOPED_TRACE(place.address);
     const auto machine = host::make_machine(GetParam().image, place);
     machine->session.boot();
-    EXPECT_EQ(heard(machine->session.mailbox, GetParam().endpoints), GetParam().words);
+    EXPECT_EQ(heard(machine->session.mailbox, GetParam()), GetParam().words);
     machine->session.run_for(soc::kSecond);  // throws if the image stops
     EXPECT_TRUE(machine->session.is_up());
   }

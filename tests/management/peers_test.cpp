@@ -18,9 +18,9 @@ TEST(Peers, TalkWithoutAGreeting) {
       EXPECT_EQ(controller[34].receive(), word + 1);
       session.run_for(soc::kMillisecond);  // it idles
     }
-    session.crash_logs.request();
-    ASSERT_TRUE(session.run_until([&] { return session.crash_logs.logs.size() == 1; }));
-    EXPECT_EQ(session.crash_logs.logs[0].routes.size(), 2u);
+    const auto* const log = session.request_crash_log();
+    ASSERT_TRUE(log);
+    EXPECT_EQ(log->routes.size(), 2u);
   }
 }
 }  // namespace

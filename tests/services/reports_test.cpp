@@ -8,11 +8,6 @@
 
 namespace {
 struct Machine : ActivityMachine {
-  void refresh() {
-    const u32 before = session.io_reports.refreshes();
-    session.io_reports.refresh();
-    ASSERT_TRUE(session.run_until([&] { return session.io_reports.refreshes() == before + 1; }));
-  }
   host::ReportChannel::Element element(const char* channel, const char* name) const {
     const auto elements = session.io_reports.channel(channel).value().elements;
     const auto found = std::ranges::find(elements, name, &host::ReportChannel::Element::name);
@@ -35,7 +30,7 @@ TEST(Reports, GiveTheTimeOfEveryContext) {
   machine.session.boot();
   machine.session.run_for(20 * soc::kMillisecond);
   const u64 asked = ticks(machine.chip.core.now());
-  machine.refresh();
+  ASSERT_TRUE(machine.session.refresh_reports());
   const u64 answered = ticks(machine.chip.core.now());
   machine.session.run_for(soc::kMillisecond);  // until all of that is in the trace
   const auto trace = contexts(machine.trace());
@@ -58,7 +53,7 @@ TEST(Reports, CountStacksAndHeap) {
   auto& session = machine.session;
   session.boot();
   session.run_for(soc::kMillisecond);
-  machine.refresh();
+  ASSERT_TRUE(machine.session.refresh_reports());
   for (const auto& [name, size] : {std::pair{"worker b", kStackSize}, {"IRQ", 4096u}, {"power", 64u << 10}}) {
     EXPECT_EQ(machine.element("KQSTKA", name).value, size);
     EXPECT_LT(machine.element("KQSTKU", name).value, size);
@@ -69,7 +64,7 @@ TEST(Reports, CountStacksAndHeap) {
   constexpr u64 kBytes = 10'000;
   session.mailbox[32].send(kBytes);
   session.next(32);
-  machine.refresh();
+  ASSERT_TRUE(machine.session.refresh_reports());
   EXPECT_NEAR(free - machine.value("KQHPFREE"), kBytes, 32);
   EXPECT_GT(machine.value("KQHPALL"), free);
 }
@@ -80,7 +75,7 @@ TEST(Reports, TellHowMuchTheCoreSleeps) {
   for (const bool held : {false, true}) {
     if (held) machine.session.management.hold_power();
     machine.session.run_for(20 * soc::kMillisecond);
-    machine.refresh();
+    ASSERT_TRUE(machine.session.refresh_reports());
     const auto off = machine.element("KQOnOfft", "OFF"), on = machine.element("KQOnOfft", "ON");
     EXPECT_NEAR(machine.value("KQDutyCl"), on.value * 100 / (on.value + off.value), 1);
     EXPECT_NEAR(off.value, machine.session.io_reports.channel("KQThExTt")->elements[29].value, 50);

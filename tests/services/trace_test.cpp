@@ -6,9 +6,7 @@
 
 namespace {
 u32 thread(host::Session& session, std::string_view name) {
-  session.crash_logs.request();
-  EXPECT_TRUE(session.run_until([&] { return !session.crash_logs.logs.empty(); }));
-  return session.crash_logs.logs[0].thread(name)->id;
+  return session.request_crash_log()->thread(name)->id;
 }
 
 std::vector<Interval> masked(const std::vector<host::TraceRecord>& trace) {
