@@ -2,7 +2,7 @@
 // and its log. The result is 0 if the image is alive at the end.
 #include <iostream>
 
-#include "host/machine.h"
+#include "host/machines.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"

@@ -11,8 +11,8 @@ struct Memory {
 };
 
 Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory = true) {
-  const auto machine = host::make_machine("dispfw");
-  host::Session& session = machine->session;
+  host::Machine machine("dispfw");
+  host::Session& session = machine.session;
   session.image.patches().set('bArg', boot_arguments);
   if (!with_more_memory) session.image.patches().set('RHB1', 0);
   session.boot();

@@ -4,15 +4,15 @@
 
 #include <algorithm>
 
-#include "host/machine.h"
+#include "host/hub/machine.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/hub/map.h"
 
 namespace {
 struct HubStart : testing::Test {
-  std::unique_ptr<host::Machine> machine = host::make_machine("hubfw");
-  host::Session& session = machine->session;
-  soc::Chip& chip = machine->chip;
+  host::HubMachine machine;
+  host::Session& session = machine.session;
+  soc::Chip& chip = machine.chip;
 
   u64 sleeps() {
     session.run_for(soc::kSecond);

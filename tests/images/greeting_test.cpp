@@ -3,6 +3,7 @@
 // Every image that a host starts, up to the end of its greeting: the words that it says on the way.
 #include <gtest/gtest.h>
 
+#include "host/machines.h"
 #include "host/neural/machine.h"
 #include "kernel/protocol/system_endpoints.h"
 
