@@ -56,6 +56,21 @@ TEST(Image, NamesTheFunctionOfAnAddress) {
   EXPECT_EQ(image.symbols.function_at(0x2'0000'0000), "0x200000000");
 }
 
+TEST(Symbols, AreReadAsInTheSource) {
+  const struct {
+    const char *linked, *name;
+  } cases[] = {{"_ZN12_GLOBAL__N_17receiveEPvm", "receive"},
+               {"_ZN4RingI4PageLj32EE4pushEPS0_", "Ring::push"},
+               {"_ksq_arch_interrupt", "_ksq_arch_interrupt"},
+               {"_ZZ4mainENUlvE_clEv", "main::{lambda#1}::operator"}};
+  host::Symbols symbols;
+  u64 address = 0;
+  for (const auto& [linked, name] : cases) {
+    symbols.add_function(linked, address += 16);
+    EXPECT_EQ(symbols.function_at(address), name);
+  }
+}
+
 // Whatever is in the file, it is refused or read without leaving the file; the sanitizers see to the latter.
 TEST(Image, SurvivesDamagedFiles) {
   const auto good = minimal_file();

@@ -8,10 +8,22 @@
 
 namespace host {
 namespace {
+// The name as it stands in the source, without parameters and template arguments.
 std::string readable(const std::string& name) {
   const std::unique_ptr<char, decltype(&std::free)> text(
       abi::__cxa_demangle(name.c_str(), nullptr, nullptr, nullptr), std::free);
-  return text ? text.get() : name;
+  if (!text) return name;
+  constexpr std::string_view kUnnamed = "(anonymous namespace)::";
+  std::string result;
+  int depth = 0;
+  for (std::string_view left = text.get(); !left.empty(); left.remove_prefix(1)) {
+    while (left.starts_with(kUnnamed)) left.remove_prefix(kUnnamed.size());
+    const char character = left[0];
+    if (character == '(' || character == '<') ++depth;
+    if (!depth) result += character;
+    if (depth && (character == ')' || character == '>')) --depth;
+  }
+  return result;
 }
 }  // namespace
 

@@ -16,7 +16,7 @@ class Symbols {
   void add_code_end(u64 address) { functions_.try_emplace(address); }
 
   std::optional<u64> address(std::string_view name) const;  // of a name as the linker knows it
-  std::string function_at(u64 address) const;               // readable: "Queue::push(int) + 0x1c"
+  std::string function_at(u64 address) const;               // readable: "Queue::push + 0x1c"
 
  private:
   std::map<std::string, u64, std::less<>> addresses_;

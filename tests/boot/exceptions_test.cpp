@@ -7,7 +7,7 @@
 namespace {
 
 using Values = std::vector<u64>;
-const std::string kLoad = "load(unsigned long)";
+const std::string kLoad = "load";
 
 struct Faulty : Machine {
   explicit Faulty(Exception what) : Machine("exceptions", soc::map::kRam, static_cast<u64>(what)) {
