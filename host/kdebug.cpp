@@ -9,7 +9,7 @@ namespace host {
 
 std::string to_text(const KdebugEvent& event) {
   const KdebugId id{event.id};
-  return print("%s class %#04x, subclass %#04x, code %#06x  %#x %#x %#x %#x, thread %#x",
+  return print("%s class 0x%02x, subclass 0x%02x, code 0x%04x  %#x %#x %#x %#x, thread %#x",
                seconds_of_ticks(event.time).c_str(), +id.event_class, +id.subclass, +id.code,
                event.arguments[0], event.arguments[1], event.arguments[2], event.arguments[3], event.thread);
 }
@@ -52,7 +52,7 @@ void Kdebug::receive(const KdebugWord& word) {
     case kKdebugRingIs:
       capacity_ = static_cast<u32>(word.capacity);
       ring_ = memory_.at(word.ring_page << 12, capacity_ * sizeof(KdebugEvent));
-      return;
+      return read();
     case kKdebugFilterIs: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
     case kKdebugTimeType: time_type_ = word.value; return;
     case kKdebugReady: ready_ = static_cast<u32>(word.value); return read();
@@ -66,7 +66,7 @@ void Kdebug::set_reading(bool on) {
 
 // An event without a time is still being written; it is read the next time.
 void Kdebug::read() {
-  if (!reading_ || !ready_) return;
+  if (!reading_ || !ready_ || ring_.bytes.empty()) return;
   const u32 end = *std::exchange(ready_, std::nullopt);
   const u64 slots = std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent));
   if (end >= slots) return;

@@ -52,12 +52,14 @@ TEST_F(Kdebug, FiltersByClassAndSubclass) {
 
 TEST_F(Kdebug, ReadsARingOfTheCoprocessorsOwn) {
   const auto own = coprocessor.memory.allocate(4001 * 32);
+  write(own, 0, 0x3101'0000);
+  EXPECT_EQ(say(4ull << 48 | 1), Words{}) << "the host does not know yet where the events are";
   kdebug.query();
   EXPECT_EQ(coprocessor.heard(3), Words{8ull << 48});
-  say(2ull << 48 | own.address >> 12 << 24 | 4001);
-  write(own, 0, 0x3101'0000);
-  say(4ull << 48 | 1);
-  ASSERT_EQ(kdebug.events.size(), 1u);
+  EXPECT_EQ(say(2ull << 48 | own.address >> 12 << 24 | 4001), Words{3ull << 48 | 1});
+  write(own, 1, 0x3101'0001);
+  EXPECT_EQ(say(4ull << 48 | 2), Words{3ull << 48 | 2});
+  ASSERT_EQ(kdebug.events.size(), 2u);
   EXPECT_EQ(kdebug.events[0].id, 0x3101'0000u);
 }
 }  // namespace

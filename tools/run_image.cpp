@@ -36,6 +36,20 @@ void show_reports(host::Session& session) {
                                           : "this image gives its host no reports\n");
 }
 
+void show_events(host::Session& session) {
+  bool has_events = false;
+  session.kdebug.on_event = [&](const KdebugEvent& event) {
+    std::cout << host::to_text(event) << '\n';
+    has_events = true;
+  };
+  session.kdebug.query();
+  session.run_for(soc::kMillisecond);
+  session.kdebug.fetch();
+  session.run_for(soc::kMillisecond);
+  session.kdebug.on_event = {};
+  if (!has_events) std::cout << "this image keeps no debug events of its own\n";
+}
+
 void demonstrate(host::Machine& machine, Demonstration::Play play) {
   std::cout << "\nwhat it does:\n";
   machine.session.mailbox.on_traffic = {};
@@ -53,6 +67,7 @@ void run(const RunOptions& options) {
   if (demonstration && session.is_up()) demonstrate(*machine, demonstration);
   if (options.crash_log) show_crash_log(session);
   if (options.reports) show_reports(session);
+  if (options.events) show_events(session);
 }
 }  // namespace
 

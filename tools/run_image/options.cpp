@@ -15,6 +15,7 @@ constexpr struct {
     {"--transcript", &RunOptions::transcript, "every word between image and host, with its digits"},
     {"--crash-log", &RunOptions::crash_log, "asks for a crash log at the end"},
     {"--reports", &RunOptions::reports, "shows the image's counters at the end"},
+    {"--events", &RunOptions::events, "shows the debug events that the image has kept"},
 };
 
 unsigned number(const std::string& text) {

@@ -7,7 +7,7 @@ struct RunOptions {
   std::string image;
   unsigned seconds = 3;  // on the chip's clock
   bool no_retention = false;
-  bool transcript = false, crash_log = false, reports = false;
+  bool transcript = false, crash_log = false, reports = false, events = false;
 };
 
 void show_usage();
