@@ -25,7 +25,7 @@ function(table_sections segment tables result)
   set(text)
   foreach(table ${tables})
     string(APPEND text "  \"${segment},${table}\" ALIGN(8) : "
-      "{ __start_${table} = .; KEEP(*(${table})) __stop_${table} = .; }\n")
+      "{ __start_${table} = .; KEEP(*(${table})) . = .; __stop_${table} = .; }\n")
   endforeach()
   set(${result} "${text}" PARENT_SCOPE)
 endfunction()

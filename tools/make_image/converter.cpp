@@ -43,7 +43,7 @@ Converter::Converter(const ElfFile& elf) : elf_(elf) {
 void Converter::add_section(const Elf64_Shdr& from) {
   ordinals_.push_back(0);
   const auto full_name = elf_.name(from);
-  if (from.sh_size == 0 || from.sh_flags & SHF_TLS) return;
+  if (from.sh_flags & SHF_TLS) return;
   const auto comma = full_name.find(',');
   if (comma == full_name.npos) {
     if (from.sh_flags & SHF_ALLOC)
