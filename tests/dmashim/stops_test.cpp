@@ -33,10 +33,12 @@ class Stops : public testing::TestWithParam<Device> {
   static constexpr u32 kStops = 150;
 
   Machine machine_;
-  // Three buffers, the last one with the FIFO's worth of them still to come.
-  const std::vector<Memory> memories{machine_.allocate({{30, 200}, {4090, 100}}),
-                                     machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
-  static constexpr u32 kBytes = 200 + 100 + 60 + 700;
+  // The first buffer has more pieces than the firmware keeps at once, so that an early stop finds the others untouched.
+  // With the last one, the FIFO's worth of bytes is still to come.
+  const std::vector<Memory> memories{
+      machine_.allocate({{30, 200}, {4090, 100}, {1, 130}, {1, 130}, {1, 130}, {1, 130}}),
+      machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
+  static constexpr u32 kBytes = 200 + 100 + 4 * 130 + 60 + 700;
 
   // Some time after the first buffer was enqueued, later in each round.
   void run_to_stop(u32 round) {
