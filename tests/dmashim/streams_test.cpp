@@ -35,13 +35,19 @@ TEST_P(Streams, SendsAnyAddressAndLengthWithoutGaps) {
   auto& stream = machine.driver.endpoint(device.endpoint);
   stream.configure(kFifo);
   Bytes sent;
-  std::vector<u32> tags;
+  std::map<u32, std::size_t> ends;  // of each buffer in the stream, by tag
   for (const auto& shape : kShapes) {
     const Memory memory = machine.allocate(shape);
     for (const u8 byte : memory.content()) sent.push_back(byte);
-    tags.push_back(stream.enqueue(memory.buffer));
+    ends[stream.enqueue(memory.buffer)] = sent.size();
   }
-  for (const u32 tag : tags) stream.wait(tag);
+  const u64 start = stream.wait(ends.begin()->first).times.enqueued;
+  for (const auto& [tag, end] : ends) {  // done when its last bytes are in the FIFO
+    const double seconds = static_cast<double>(stream.wait(tag).times.completed - start) / 24e6;
+    EXPECT_NEAR(seconds * static_cast<double>(device.unit * device.rate), end - kFifo.size / 2,
+                kFifo.size / 2 + 32)
+        << tag;
+  }
   EXPECT_EQ(peripheral.taken, sent);
   EXPECT_EQ(peripheral.gaps, 0u);
 }
