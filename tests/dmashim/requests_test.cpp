@@ -134,7 +134,8 @@ TEST_F(Requests, RecordsOutsideTheirBoundsAreRefused) {
     expect_error(
         configure(0, {.address = 0, .size = size, .trigger = trigger, .limit = limit, .reserved = 0}),
         kBadParameter);
-  expect_acknowledge(configure(kUnits - 2, kFifo));
+  expect_acknowledge(
+      configure(kUnits - 2, {.address = 0, .size = 256, .trigger = 256, .limit = 256, .reserved = 0}));
   expect_error(configure(0, {.address = 0, .size = 128, .trigger = 64, .limit = 64, .reserved = 0}),
                kBadParameter);
 
