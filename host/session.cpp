@@ -19,7 +19,7 @@ const char* explanation(u32 stop_code) {
   }
 }
 
-// Where the core spins when it can neither go on nor write a crash log.
+// Where the core stays when it can neither go on nor stop in order.
 constexpr struct {
   std::string_view function, meaning;
 } kSpins[] = {
@@ -27,6 +27,7 @@ constexpr struct {
     {"_ksq_arch_vectors", "an interrupt or an abort struck a handler that cannot take it"},
     {"ksq_start_anywhere", "a fault before the first page tables were in use"},
     {"early_vectors", "a fault before the kernel had its vectors"},
+    {"_ksq_arch_dead_loop", "the image crashed while it was writing a crash log"},
 };
 }  // namespace
 
@@ -88,9 +89,13 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
     if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + error.what());
     throw;
   }
-  if (!stop_code()) return is_done;
-  chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
-  throw ImageStopped(stop_code(), describe_stop());
+  if (stop_code()) {
+    chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
+    throw ImageStopped(stop_code(), describe_stop());
+  }
+  if (!is_done && !chip.core.is_off())
+    if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + describe_log());
+  return is_done;
 }
 
 u64 Session::next(u32 endpoint, soc::Time patience) {
@@ -137,10 +142,14 @@ std::optional<CrashLog> Session::find_untold_log() const {
 }
 
 std::string Session::describe_stop() const {
-  std::string text = print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code()));
-  if (!crash_logs.logs.empty()) return text + to_text(crash_logs.logs.back(), image.symbols, languages);
-  if (const auto log = find_untold_log()) return text + to_text(*log, image.symbols, languages);
-  return text + "it wrote no crash log\n" + chip.core.inspector.describe();
+  return print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code())) +
+         describe_log();
+}
+
+std::string Session::describe_log() const {
+  if (!crash_logs.logs.empty()) return to_text(crash_logs.logs.back(), image.symbols, languages);
+  if (const auto log = find_untold_log()) return to_text(*log, image.symbols, languages);
+  return "it wrote no crash log\n" + chip.core.inspector.describe();
 }
 
 std::string Session::describe_spin() const {

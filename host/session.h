@@ -74,6 +74,7 @@ class Session {
  private:
   void fill_patches();
   std::string describe_spin() const;  // empty if it does not
+  std::string describe_log() const;
   std::optional<CrashLog> find_untold_log() const;
 
   u64 address_;

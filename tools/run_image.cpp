@@ -25,6 +25,14 @@ void show_conversation(host::Session& session, bool every_word) {
   session.syslog.on_line = [](const host::LogLine& line) { std::cout << to_text(line) << '\n'; };
 }
 
+// An image may wait for ever without having stopped.
+bool answers(host::Session& session) {
+  if (!session.management.is_up()) return true;  // it speaks another language, or not yet
+  constexpr u32 kQuestion = 1;
+  session.management.echo(kQuestion);
+  return session.run_until([&] { return session.management.echoed() == kQuestion; });
+}
+
 void show_crash_log(host::Session& session) {
   const auto* const log = session.request_crash_log();
   std::cout << (log ? to_text(*log, session.image.symbols, session.languages)
@@ -62,6 +70,9 @@ void run(const RunOptions& options) {
   show_conversation(session, options.transcript);
   session.start();
   session.run_for(options.seconds * soc::kSecond);
+  if (!answers(session))
+    throw std::runtime_error("the image does not answer any more\n" +
+                             machine->chip.core.inspector.describe());
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
   const auto demonstration = Demonstration::find(options.image);
   if (demonstration && session.is_up()) demonstrate(*machine, demonstration);

@@ -4,6 +4,7 @@
 
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
@@ -22,7 +23,8 @@ enum End : u32 {
   kWritesToNowhere,
   kOverflows,
   kLivesWithOwnRing,
-  kAbortsEarly
+  kAbortsEarly,
+  kIsLost
 };
 PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 
@@ -48,6 +50,7 @@ void end() {
     case kOverflows:
       static _ksq_timer_call call{.callback = overflow_in_handler};
       return KSQ_timer_call_after(&call, 10);
+    case kIsLost: _ksq_arch_dead_loop();
   }
 }
 }  // namespace

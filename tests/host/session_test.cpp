@@ -158,16 +158,22 @@ TEST_F(Session, FindsTheCrashLogOfAnImageThatNeverGreetedIt) {
   EXPECT_NE(session.describe_stop().find("nobody listens"), std::string::npos) << session.describe_stop();
 }
 
-TEST_F(Session, KnowsAnOverflowingHandler) {
-  session.image.patches().set('TEnd', 5);
-  session.start();
-  try {
-    session.run_for(soc::kSecond);
-    FAIL();
-  } catch (const host::ImageStopped& stopped) {
-    const std::string text = stopped.what();
-    EXPECT_EQ(text.substr(0, text.find('\n')),
-              "the core spins: the stack of the interrupt handlers has overflowed");
+TEST_F(Session, KnowsACoreThatCannotStopInOrder) {
+  const struct {
+    u32 end;
+    const char* reason;
+  } cases[] = {{5, "the core spins: the stack of the interrupt handlers has overflowed"},
+               {8, "the core spins: the image crashed while it was writing a crash log"}};
+  for (const auto& [end, reason] : cases) {
+    session.image.patches().set('TEnd', end);
+    session.start();
+    try {
+      session.run_for(soc::kSecond);
+      ADD_FAILURE() << reason;
+    } catch (const host::ImageStopped& stopped) {
+      const std::string text = stopped.what();
+      EXPECT_EQ(text.substr(0, text.find('\n')), reason);
+    }
   }
 }
 
