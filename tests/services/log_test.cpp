@@ -106,11 +106,13 @@ TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
       if (random() % 2) machine.sleep(any_sleep());
     }
     for (u32 writer = 0; writer < kWriters; ++writer) {
-      const auto& read = machine.read[writer];
-      auto written = machine.written(writer);
-      EXPECT_GT(read.size(), 10u);
-      ASSERT_LE(written.size() - read.size(), machine.session.syslog.entry_count());  // still on the way
-      written.resize(read.size());
+      auto read = machine.read[writer], written = machine.written(writer);
+      const std::size_t both = std::min(read.size(), written.size());
+      EXPECT_GT(both, 10u);
+      EXPECT_LE(written.size() - both, machine.session.syslog.entry_count());  // still on the way
+      EXPECT_LE(read.size() - both, 1u);  // the writer is about to learn of it
+      read.resize(both);
+      written.resize(both);
       EXPECT_EQ(read, written);
     }
     EXPECT_GT(machine.chip.probe.values(kDrained).size(), 5u);

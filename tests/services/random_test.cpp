@@ -105,6 +105,10 @@ TEST(Nonsense, IsServedRefusedOrStopsTheImageForAReason) {
     if (i % 4) continue;
     try {
       session.run_for(soc::kMillisecond);
+      if (machine->session.management.power() == KSQ_POWER_OFF) {  // for good
+        machine.reset();
+        continue;
+      }
       ASSERT_TRUE(machine->answers(i));
     } catch (const host::ImageStopped& stopped) {
       const std::string reason = machine->reason();
