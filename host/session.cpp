@@ -19,7 +19,7 @@ const char* explanation(u32 stop_code) {
   }
 }
 
-// Where the core stays when it can neither go on nor stop in order.
+// Where the core spins when it can neither go on nor write a crash log.
 constexpr struct {
   std::string_view function, meaning;
 } kSpins[] = {
@@ -27,7 +27,6 @@ constexpr struct {
     {"_ksq_arch_vectors", "an interrupt or an abort struck a handler that cannot take it"},
     {"ksq_start_anywhere", "a fault before the first page tables were in use"},
     {"early_vectors", "a fault before the kernel had its vectors"},
-    {"_ksq_arch_dead_loop", "the image crashed while it was writing a crash log"},
 };
 }  // namespace
 
@@ -93,9 +92,20 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
     chip.core.run_for(2 * Mailbox::kLatency);  // what it said last
     throw ImageStopped(stop_code(), describe_stop());
   }
-  if (!is_done && !chip.core.is_off())
-    if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + describe_log());
+  if (!is_done && is_lost())
+    throw ImageStopped(0, "the image crashed while it was writing a crash log\n" + describe_log());
   return is_done;
+}
+
+// It waits for nothing, without having stopped in order.
+bool Session::is_lost() const {
+  const auto is_in_dead_loop = [&] {
+    return !chip.core.is_off() &&
+           chip.core.inspector.name_of(chip.core.inspector.pc()).starts_with("_ksq_arch_dead_loop");
+  };
+  if (!is_in_dead_loop()) return false;
+  chip.core.run_for(soc::kMicrosecond);  // on its way into a power-down it is there, too
+  return is_in_dead_loop();
 }
 
 u64 Session::next(u32 endpoint, soc::Time patience) {

@@ -73,6 +73,7 @@ class Session {
 
  private:
   void fill_patches();
+  bool is_lost() const;
   std::string describe_spin() const;  // empty if it does not
   std::string describe_log() const;
   std::optional<CrashLog> find_untold_log() const;

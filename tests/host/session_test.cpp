@@ -163,7 +163,7 @@ TEST_F(Session, KnowsACoreThatCannotStopInOrder) {
     u32 end;
     const char* reason;
   } cases[] = {{5, "the core spins: the stack of the interrupt handlers has overflowed"},
-               {8, "the core spins: the image crashed while it was writing a crash log"}};
+               {8, "the image crashed while it was writing a crash log"}};
   for (const auto& [end, reason] : cases) {
     session.image.patches().set('TEnd', end);
     session.start();

@@ -250,11 +250,12 @@ TEST(Power, SurvivesAnyOrderOfChanges) {
           if (state >= KSQ_POWER_QUIESCED) continue;
           if (state == KSQ_POWER_SLEEP && deep_idle_mode == 2) {
             management.request_power(KSQ_POWER_ON);
+            ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_ON; }));
           } else {
             ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
             machine.wake();
+            ASSERT_TRUE(session.run_until([&] { return management.power() >= KSQ_POWER_QUIESCED; }));
           }
-          ASSERT_TRUE(session.run_until([&] { return management.power() >= KSQ_POWER_QUIESCED; }));
         } else {
           session.run_for(random() % (2 * soc::kMillisecond));
         }
