@@ -132,6 +132,19 @@ TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
   session.boot();
 }
 
+// What the kernel's services take for their host, they give back: 600 report buffers would not fit where they are mapped.
+TEST_F(Session, SleepsAsOftenAsItsHostWants) {
+  session.boot();
+  const auto free_heap = [&] {
+    EXPECT_TRUE(session.refresh_reports());
+    return session.io_reports.channel("KQHPFREE").value().elements.at(0).value;
+  };
+  sleep_and_wake();
+  const u64 before = free_heap();
+  for (u32 i = 0; i < 600 && !HasFatalFailure(); ++i) sleep_and_wake();
+  EXPECT_EQ(free_heap(), before);
+}
+
 TEST_F(Session, SaysWhyAnImageStopped) {
   const struct {
     u32 end, code, reason;
