@@ -251,6 +251,22 @@ TEST_F(Workloop, TimersAndInterruptsSignalSources) {
   _ksq_event_source_detach(&source);
 }
 
+TEST_F(Workloop, OneSignalServesAWholeQueue) {
+  KSQ_queue_event_source source;
+  u64 entry;
+  std::vector<u64> served;
+  const auto serve = [](void* entry, void* served) {
+    static_cast<std::vector<u64>*>(served)->push_back(*static_cast<u64*>(entry));
+  };
+  ASSERT_EQ(_ksq_queue_event_source_init(&source, 4, &entry, serve, &served), KSQ_ST_OK);
+  add(source);
+  for (const u64 next : {7, 8, 9}) EXPECT_EQ(KSQ_queue_add(&source.queue, &next), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_event_source_signal(&source), KSQ_ST_OK);
+  EXPECT_EQ(served, (std::vector<u64>{7, 8, 9}));
+  _ksq_event_source_detach(&source);
+  KSQ_queue_destroy(&source.queue);
+}
+
 TEST_F(Workloop, TimesARun) {
   Source source([] { return KSQ_scheduler_pause(40), 0u; });
   KSQ_event_timing timing{};
