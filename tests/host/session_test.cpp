@@ -73,6 +73,10 @@ TEST_F(Session, GetsACrashLogOfALivingImage) {
   EXPECT_EQ(log().version.find(version), 0u) << log().version;
   EXPECT_NE(log().version.find(" - Client: tests/host/session"), std::string::npos) << log().version;
   ASSERT_TRUE(log().thread("power"));
+  const auto is_current = [](const host::CrashLog::Thread& thread) {
+    return thread.id & CrashThread::kCurrent;
+  };
+  EXPECT_EQ(std::ranges::count_if(log().threads, is_current), 1);
   const auto& messages = log().routes.at(0).messages;
   ASSERT_EQ(messages.size(), 16u);
   EXPECT_EQ(messages.back().payload, KSQ_CRASH_MESSAGE_LOG);
