@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/pulvo.h"
 #include "kernel/boot/version.h"
 #include "kernel/protocol/pulvo_words.h"
