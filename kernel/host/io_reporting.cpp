@@ -240,47 +240,41 @@ KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
   return status != KSQ_ST_OK ? status : _ksq_power_register_sleep_callback(power_changed, nullptr);
 }
 
+namespace {
+KSQ_status add_as(IoReportKind kind, KSQ_ioreport_channel channel, KSQ_ioreport_channel::Provider provider,
+                  void* context) {
+  u32 fewest_elements = 1;
+  switch (kind) {
+    case kIoReportSimple: channel.count = 1; break;
+    case kIoReportState: fewest_elements = 2; break;
+    case kIoReportArray: break;
+    default: return KSQ_ST_INVALID;
+  }
+  if (channel.count < fewest_elements) return KSQ_ST_INVALID;
+  channel.kind = kind;
+  channel.provider = provider;
+  channel.context = context;
+  return add(channel);
+}
+}  // namespace
+
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context) {
-  KSQ_ioreport_channel simple = *channel;
-  simple.kind = kIoReportSimple;
-  simple.count = 1;
-  simple.provider.simple = read;
-  simple.context = context;
-  return add(simple);
+  return add_as(kIoReportSimple, *channel, {.simple = read}, context);
 }
 
 KSQ_status _ksq_ioreport_add_state(const KSQ_ioreport_channel* channel, KSQ_ioreport_state_value read,
                                    void* context) {
-  if (channel->count < 2) return KSQ_ST_INVALID;
-  KSQ_ioreport_channel state_channel = *channel;
-  state_channel.kind = kIoReportState;
-  state_channel.provider.state = read;
-  state_channel.context = context;
-  return add(state_channel);
+  return add_as(kIoReportState, *channel, {.state = read}, context);
 }
 
 KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_ioreport_array_value read,
                                    void* context) {
-  if (channel->count < 1) return KSQ_ST_INVALID;
-  KSQ_ioreport_channel array = *channel;
-  array.kind = kIoReportArray;
-  array.provider.array = read;
-  array.context = context;
-  return add(array);
+  return add_as(kIoReportArray, *channel, {.array = read}, context);
 }
 
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel) {
-  const auto add_by_kind = [channel]() -> KSQ_status {
-    switch (channel->kind) {
-      case kIoReportSimple:
-        return _ksq_ioreport_add_simple(channel, channel->provider.simple, channel->context);
-      case kIoReportState: return _ksq_ioreport_add_state(channel, channel->provider.state, channel->context);
-      case kIoReportArray: return _ksq_ioreport_add_array(channel, channel->provider.array, channel->context);
-    }
-    return KSQ_ST_INVALID;
-  };
-  const KSQ_status status = add_by_kind();
+  const KSQ_status status = add_as(channel->kind, *channel, channel->provider, channel->context);
   if (status != KSQ_ST_OK || !channel->element_names) return status;
   return _ksq_ioreport_set_element_names(channel->id, 0, channel->element_name_count, channel->element_names);
 }
