@@ -3,16 +3,17 @@
 #include <algorithm>
 #include <span>
 
+#include "gpu/memory/host_memory.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
-#include "kernel/memory/mmu.h"
+#include "kernel/memory/page.h"
 
 GpuInitData kpqInitData;
+GpuSharedTable* kpqSharedTable;
+GpuStateArea* kpqStateArea;
+GpuMapRequests* kpqMapRequestBlock;
 
 namespace {
-constexpr _ksq_endpoint_handle kMessages = 32;
-
 using ull = unsigned long long;
 
 // Records of the host's, ours for as long as the object lives.
@@ -44,23 +45,12 @@ class HostRecords {
 
 u64 wait_for_address() {
   GpuInitMessage message;
-  const KSQ_status status = KSQ_mbi_endpoint_receive_msg(kMessages, &message.word, KSQ_WAIT_FOREVER);
+  const KSQ_status status =
+      KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpoint, &message.word, KSQ_WAIT_FOREVER);
   const u64 type = message.type & ~u64{GpuInitMessage::kMeaningless};
   if (status != KSQ_ST_OK || type != GpuInitMessage::kInitData)
     KSQ_abort("Unable to grab init data from host");
   return message.address;
-}
-
-void map(const GpuMemory& memory) {
-  const u64 address = memory.address & -kGpuPageSize, size = memory.pages * kGpuPageSize;
-  const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;
-  const bool cacheable = memory.flags & GpuMemory::kCacheable;
-  const KSQ_status status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize,
-                                        cacheable ? kMapData : kMapUncached);
-  if (status != KSQ_ST_OK)
-    KSQ_abort("Unable to map VA_%lX to PA_%llX num_pages:%u $:%u, status:0x%X", address, ull{physical},
-              memory.pages, cacheable, status);
-  if (cacheable) KSQ_dcache_invalidate(reinterpret_cast<const void*>(address), size);
 }
 }  // namespace
 
@@ -68,5 +58,8 @@ void kpqInitDataFromHost() {
   kpqInitData = *HostRecords(wait_for_address(), sizeof kpqInitData, "init data").as<GpuInitData>();
   const u32 count = static_cast<u32>(kpqInitData.memory_count);
   const HostRecords list(kpqInitData.memory_list, count * sizeof(GpuMemory), "init mem desc");
-  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) map(memory);
+  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
+  kpqSharedTable = kpqInitData.shared_table.get();
+  kpqStateArea = kpqInitData.state_area.get();
+  kpqMapRequestBlock = kpqInitData.map_requests.get();
 }

@@ -1,5 +1,9 @@
-// Start-up of the GPU's coprocessor, up to the host's initialisation data.
+// Start-up of the GPU's coprocessor.
+#include "gpu/hardware/gpu.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/startup/threads.h"
+#include "gpu/threads/doorbell.h"
+#include "gpu/threads/interrupt.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
@@ -12,7 +16,9 @@
 
 namespace {
 constexpr u64 kPowerStack = 2048;
-constexpr u32 kLoggedMessages = 128, kBackgroundPriority = 15;
+constexpr u32 kLoggedMessages = 128;
+constexpr u64 kThreadStack = 4096;
+constexpr u32 kBackgroundPriority = 15, kInterruptPriority = 17;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
@@ -27,8 +33,8 @@ u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
 }
 
 void set_started(u32 value) {
-  *reinterpret_cast<volatile u32*>(kpqInitData.state_area + kGpuStateStarted) = value;
-  finish_register_accesses();
+  kpqStateArea->has_started = value;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
 }
 
 [[noreturn]] void kpqFirmwareInit() {
@@ -39,9 +45,20 @@ void set_started(u32 value) {
   KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
   kpqInitDataFromHost();
   set_started(0);
+  kpqTimeOffset = kpqSharedTable->configuration->time_offset;
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
-  for (;;) ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  kpqMapWindows();
+  kpqPrintBanner();
+  kpqInterruptSetup();
+  kpqInterruptThreadHandle = KSQ_thread_create("kpw_interrupt", kpqInterruptThread, nullptr, nullptr,
+                                               kThreadStack, kInterruptPriority);
+  KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
+  set_started(1);  // only now would a doorbell be heard
+  kpqBackgroundLoop();
 }
 }  // namespace
+
+_ksq_thread* kpqInterruptThreadHandle;
+u64 kpqTimeOffset;
 
 int main() { kpqFirmwareInit(); }

@@ -5,8 +5,8 @@
 
 namespace host {
 namespace {
-constexpr u32 kMessages = 32;
-constexpr u64 kSharedTableSize = 0x8000, kStateAreaSize = 0xC000;
+// Behind the record of GpuMapRequests, whose pages have room for them.
+constexpr u64 kMapRing = 0x100, kMapEntries = 0x200;
 
 soc::ChipOptions gpu_chip() {
   return {.wrapper = soc::map::kGpuWrapper,
@@ -16,9 +16,18 @@ soc::ChipOptions gpu_chip() {
 }
 
 std::string describe_message(bool from_host, u64 word) {
+  if (word == kGpuRingsChanged) return "there is something in the rings";
   const GpuInitMessage message{word};
   const bool is_known = from_host && message.type == GpuInitMessage::kInitData;
   return is_known ? print("initialisation data at %#lx", +message.address) : print("%#lx", word);
+}
+
+std::string describe_doorbell(bool, u64 word) {
+  const GpuDoorbell bell{word};
+  constexpr const char* kNames[] = {"vertex", "pixel", "compute", "no"};
+  return bell.type == GpuDoorbell::kWork
+             ? print("%s work of level %lu", kNames[bell.data_master], +bell.level)
+             : print("%#lx", word);
 }
 }  // namespace
 
@@ -26,39 +35,70 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, gpu_chip()),
       next_address(kGpuWindowsEnd),
       init_data(session.memory.allocate(kGpuPageSize)),
-      list_(session.memory.allocate(kGpuPageSize)) {
+      memory_list(session.memory.allocate(kGpuPageSize)),
+      shared_table(share(sizeof(GpuSharedTable))),
+      state_area(share(sizeof(GpuStateArea))),
+      map_requests(share(sizeof(GpuMapRequests))),
+      pool([this](u64 size) {
+        const Shared memory = share(size);
+        return SharedPool::Stretch{memory.bytes, memory.firmware_address};
+      }),
+      gpu(chip.core, chip.interrupts),
+      driver(session, pool, shared_table.at<GpuSharedTable>()) {
   auto& data = init_data.at<GpuInitData>();
-  data.memory_list = list_.address;
-  shared_table = share(kSharedTableSize);
-  state_area = share(kStateAreaSize);
-  map_requests = share(kGpuPageSize);
-  data.shared_table = shared_table.firmware_address;
-  data.state_area = state_area.firmware_address;
-  data.map_requests = map_requests.firmware_address;
-  state_area.at<u32>(kGpuStateStarted) = kNothingSaid;
-  session.languages[kMessages] = {"gfx_msgs", describe_message};
+  data.shared_table = {shared_table.firmware_address};
+  data.state_area = {state_area.firmware_address};
+  data.map_requests = {map_requests.firmware_address};
+  data.memory_list = memory_list.address;
+  map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
+                                       .entries = {map_requests.firmware_address + kMapEntries}};
+  state_area.at<GpuStateArea>().has_started = kNothingSaid;
+  describe_hardware();
+  session.languages[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
+  session.languages[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
   session.management.on_up = [this] { send_init_data(); };
-  session.is_up = [this] { return session.management.is_up() && started() != kNothingSaid; };
+  session.is_up = [this] { return session.management.is_up() && started() == 1; };
 }
 
 GpuMachine::Shared GpuMachine::share(u64 size, bool cacheable) {
   const Shared memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
-  const u64 number = init_data.at<GpuInitData>().memory_count++;
-  list_.at<GpuMemory>(number * sizeof(GpuMemory)) = {.address = next_address,
-                                                     .physical_page = static_cast<u32>(memory.address >> 12),
-                                                     .pages = static_cast<u16>(pages),
-                                                     .flags = cacheable ? GpuMemory::kCacheable : u16{0}};
+  give({.address = next_address,
+        .physical_page = static_cast<u32>(memory.address >> 12),
+        .pages = static_cast<u16>(pages),
+        .flags = static_cast<u16>(GpuMemory::kMap | (cacheable ? GpuMemory::kCacheable : 0))});
   next_address += pages * kGpuPageSize;
   return memory;
 }
 
+void GpuMachine::give(const GpuMemory& memory) {
+  if (!has_list_) {
+    memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
+    return;
+  }
+  auto& ring = map_requests.at<GpuMapRing>(kMapRing);
+  map_requests.at<GpuMemory>(kMapEntries + ring.write * sizeof memory) = memory;
+  ring.write = (ring.write + 1) % kGpuMapRingEntries;
+  GpuDoorbell bell;
+  bell.type = GpuDoorbell::kMemory;
+  session.mailbox[kGpuDoorbellEndpoint].send(bell.word);
+}
+
+void GpuMachine::describe_hardware() {
+  const auto configuration = pool.add<GpuConfiguration>();
+  configuration->windows[kGpuWindow] = {
+      .physical = soc::map::kGpu, .size = soc::map::kGpuSize, .is_written = 1};
+  shared_table.at<GpuSharedTable>().configuration = configuration;
+  chip.core.add_device(soc::map::kGpu, soc::map::kGpuSize, gpu);
+}
+
 void GpuMachine::send_init_data() {
-  if (started() != kNothingSaid) return;  // back from a sleep
+  if (has_list_) return;  // back from a sleep
+  has_list_ = true;
   GpuInitMessage message;
   message.type = GpuInitMessage::kInitData;
   message.address = init_data.address;
-  session.mailbox[kMessages].send(message.word);
+  session.mailbox[kGpuMessageEndpoint].send(message.word);
 }
 
 }  // namespace host

@@ -1,33 +1,41 @@
-// The GPU firmware on its chip, with a host that gives it its initialisation data.
+// The GPU firmware on its chip, with the GPU, and a host that gives it its initialisation data and its work.
 #pragma once
 #include "gpu/protocol/init_data.h"
+#include "host/gpu/driver.h"
 #include "host/machine.h"
+#include "soc/gpu/gpu.h"
 
 namespace host {
 
 class GpuMachine : public Machine {
+  bool has_list_ = false;  // the firmware; later memory reaches it through a ring
+
  public:
   explicit GpuMachine(std::string_view image = "gpufw", const MachineOptions& options = {});
 
-  // Memory that the firmware has from its start on, and where it finds it.
+  // Memory that the firmware has from its start on, or from now on, and where it finds it.
   struct Shared : Buffer {
     u64 firmware_address;
   };
   Shared share(u64 size, bool cacheable = false);
   u64 next_address;  // where the firmware finds the next one
 
-  Buffer init_data;  // may be changed until the host sends it
+  Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
+  SharedPool pool;
 
-  u32 started() const {
-    return state_area.at<u32>(kGpuStateStarted);
-  }  // what the firmware says, or kNothingSaid
+  soc::Gpu gpu;
+  GpuDriver driver;
+
+  u32 started() const {  // what the firmware says, or kNothingSaid
+    return state_area.at<GpuStateArea>().has_started;
+  }
   static constexpr u32 kNothingSaid = 0xFFFF'FFFF;
 
  private:
+  void give(const GpuMemory& memory);
+  void describe_hardware();
   void send_init_data();
-
-  Buffer list_;
 };
 
 }  // namespace host

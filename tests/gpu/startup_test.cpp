@@ -21,11 +21,9 @@ TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
     host::GpuMachine machine;
     machine.next_address = kGpuWindows;
     const auto memory = machine.share(kGpuWindowsEnd - kGpuWindows, cacheable);
-    constexpr u64 kStateArea = 0xC000;
-    machine.init_data.at<GpuInitData>().state_area = kGpuWindowsEnd - kStateArea;
-    u32& started = memory.at<u32>(memory.bytes.size() - kStateArea + kGpuStateStarted);
-    started = 1;
-    machine.session.is_up = [&] { return started == 0; };
+    machine.init_data.at<GpuInitData>().state_area = {kGpuWindowsEnd - sizeof(GpuStateArea)};
+    const auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
+    machine.session.is_up = [&] { return state.has_started == 1; };
     machine.session.boot();
   }
 }
@@ -40,7 +38,7 @@ TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
     machine.session.start();
     const bool is_init = type == 0x81 || type == 0xC1;
     EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_init);
-    EXPECT_EQ(machine.started(), is_init ? 0 : host::GpuMachine::kNothingSaid);
+    EXPECT_EQ(machine.started(), is_init ? 1 : host::GpuMachine::kNothingSaid);
     const auto& logs = machine.session.crash_logs.logs;
     EXPECT_EQ(logs.empty() ? "" : logs[0].message, is_init ? "" : "Unable to grab init data from host");
   }

@@ -1,0 +1,200 @@
+// What stands in a channel's command ring: work for the data masters, and what work depends on. Each command begins
+// with its kind.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+enum GpuCommandKind : u32 {
+  kVertexWork,
+  kPixelWork,
+  kPlainPixelWork,  // without vertex work before it
+  kComputeWork,
+  kBarrier,
+  kGrowBuffer,
+  kRebuildBuffer,
+  kStampOnly,
+  kCommandKinds,  // others are skipped
+};
+
+struct GpuTarget;
+struct GpuParameterBuffer;
+struct GpuGeometryState;
+
+// What happens when work is done. Stands in all work at another place, but always like this.
+struct [[gnu::packed]] GpuCompletion {
+  GpuPointer<u32> target_word;  // gets the stamp when the target is released
+  GpuPointer<u32> stamp_word;   // gets it in the order of the channel
+  u32 stamp, channel;
+  u32 target_slot;  // 0 to 3
+  u32 target_access;
+  u32 tag;  // comes back in events
+};
+static_assert(sizeof(GpuCompletion) == 0x24);
+
+struct [[gnu::packed]] GpuVertexWork {
+  u32 kind, translation_context;
+  Gap<0x8, 0xC> gap_8;
+  GpuPointer<GpuTarget> target;
+  s32 buffer_id;
+  Gap<0x18, 0x1C> gap_18;
+  GpuPointer<GpuParameterBuffer> buffer;
+  GpuPointer<GpuGeometryState> geometry;
+  Gap<0x2C, 0x45C> gap_2c;
+  u64 scratch_address;  // of the GPU; a recovery clears this memory
+  u64 scratch_size;
+  GpuPointer<u8> stream;
+  u32 stream_size;
+  u32 partial_render_channel;  // pixel work that can render what there is, to free memory
+  Gap<0x47C, 0x47D> gap_47c;
+  u8 partial_render_entry;
+  Gap<0x47E, 0x534> gap_47e;
+  u32 sample_argument, counter_limits[2];
+  Gap<0x540, 0x548> gap_540;
+  u32 ask_before_partial_render;
+  Gap<0x54C, 0x558> gap_54c;
+  GpuCompletion completion;
+  Gap<0x57C, 0x59C> gap_57c;
+  u32 work_units;
+  Gap<0x5A0, 0x5C4> gap_5a0;
+  u64 stop_requested;  // when; then how long stopping took
+  Gap<0x5CC, 0x5D0> gap_5cc;
+};
+static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, buffer) == 0x1C &&
+              offsetof(GpuVertexWork, scratch_address) == 0x45C &&
+              offsetof(GpuVertexWork, partial_render_entry) == 0x47D &&
+              offsetof(GpuVertexWork, sample_argument) == 0x534 &&
+              offsetof(GpuVertexWork, ask_before_partial_render) == 0x548 &&
+              offsetof(GpuVertexWork, completion) == 0x558 && offsetof(GpuVertexWork, work_units) == 0x59C &&
+              offsetof(GpuVertexWork, stop_requested) == 0x5C4 && sizeof(GpuVertexWork) == 0x5D0);
+
+// Registers of a partial render are named after their offset.
+struct [[gnu::packed]] GpuPixelWork {
+  u32 kind, translation_context;
+  Gap<0x8, 0xC> gap_8;
+  GpuPointer<u8> stream;
+  u32 stream_size;
+  GpuPointer<GpuTarget> target;
+  GpuPointer<GpuParameterBuffer> buffer;
+  GpuPointer<GpuGeometryState> geometry;
+  Gap<0x30, 0x638> gap_30;
+  u64 value_15368, value_15370, value_15318;
+  Gap<0x650, 0x658> gap_650;
+  u64 word_658;  // this and the two like it are only compared with 0
+  Gap<0x660, 0x678> gap_660;
+  u64 value_15330, value_153c8, word_688;
+  Gap<0x690, 0x6A0> gap_690;
+  u64 word_6a0, value_15340, value_153d8;
+  Gap<0x6B8, 0x71C> gap_6b8;
+  u64 value_15378, value_15380;
+  Gap<0x72C, 0x734> gap_72c;
+  u32 value_15308;
+  Gap<0x738, 0x870> gap_738;
+  u32 partial_render_requested;
+  u32 partial_renders;  // so far
+  u32 attention_asked;
+  Gap<0x87C, 0x880> gap_87c;
+  u32 wants_attention;
+  Gap<0x884, 0x88C> gap_884;
+  u32 counter_limits[2];
+  Gap<0x894, 0x898> gap_894;
+  u32 loads_first, loads_last;
+  Gap<0x8A0, 0x8A8> gap_8a0;
+  GpuCompletion completion;
+  Gap<0x8CC, 0x8EC> gap_8cc;
+  u32 work_units;
+  Gap<0x8F0, 0x914> gap_8f0;
+  u64 stop_requested;
+  Gap<0x91C, 0x920> gap_91c;
+};
+static_assert(offsetof(GpuPixelWork, stream) == 0xC && offsetof(GpuPixelWork, value_15368) == 0x638 &&
+              offsetof(GpuPixelWork, word_658) == 0x658 && offsetof(GpuPixelWork, value_15330) == 0x678 &&
+              offsetof(GpuPixelWork, word_6a0) == 0x6A0 && offsetof(GpuPixelWork, value_15378) == 0x71C &&
+              offsetof(GpuPixelWork, value_15308) == 0x734 &&
+              offsetof(GpuPixelWork, partial_render_requested) == 0x870 &&
+              offsetof(GpuPixelWork, wants_attention) == 0x880 &&
+              offsetof(GpuPixelWork, counter_limits) == 0x88C &&
+              offsetof(GpuPixelWork, loads_first) == 0x898 && offsetof(GpuPixelWork, completion) == 0x8A8 &&
+              offsetof(GpuPixelWork, work_units) == 0x8EC &&
+              offsetof(GpuPixelWork, stop_requested) == 0x914 && sizeof(GpuPixelWork) == 0x920);
+
+struct [[gnu::packed]] GpuPlainPixelWork {
+  u32 kind, translation_context;
+  GpuPointer<GpuTarget> target;
+  Gap<0x10, 0x490> gap_10;
+  GpuPointer<u8> stream;
+  u32 stream_size;
+  Gap<0x49C, 0x5B4> gap_49c;
+  GpuCompletion completion;
+  Gap<0x5D8, 0x600> gap_5d8;
+  u32 counter_limits[2], work_units;
+  Gap<0x60C, 0x634> gap_60c;
+  u64 stop_requested;
+  Gap<0x63C, 0x640> gap_63c;
+};
+static_assert(offsetof(GpuPlainPixelWork, stream) == 0x490 &&
+              offsetof(GpuPlainPixelWork, completion) == 0x5B4 &&
+              offsetof(GpuPlainPixelWork, counter_limits) == 0x600 &&
+              offsetof(GpuPlainPixelWork, stop_requested) == 0x634 && sizeof(GpuPlainPixelWork) == 0x640);
+
+struct [[gnu::packed]] GpuComputeWork {
+  u32 kind;
+  Gap<0x4, 0x8> gap_4;
+  u32 translation_context;
+  GpuPointer<GpuTarget> target;
+  Gap<0x14, 0x1E8> gap_14;
+  GpuPointer<u8> stream;
+  u32 stream_size;
+  Gap<0x1F4, 0x264> gap_1f4;
+  u32 counter_limits[2];
+  Gap<0x26C, 0x26F> gap_26c;
+  u8 scheduling;
+  GpuCompletion completion;
+  Gap<0x294, 0x298> gap_294;
+  u32 work_units;
+  Gap<0x29C, 0x2C0> gap_29c;
+  u64 stop_requested;
+};
+static_assert(offsetof(GpuComputeWork, translation_context) == 0x8 &&
+              offsetof(GpuComputeWork, stream) == 0x1E8 &&
+              offsetof(GpuComputeWork, counter_limits) == 0x264 &&
+              offsetof(GpuComputeWork, scheduling) == 0x26F &&
+              offsetof(GpuComputeWork, work_units) == 0x298 &&
+              offsetof(GpuComputeWork, stop_requested) == 0x2C0 && sizeof(GpuComputeWork) == 0x2C8);
+
+// The next work of this channel waits until the word has reached the value.
+struct [[gnu::packed]] GpuBarrier {
+  u32 kind;
+  GpuPointer<u32> word;
+  u32 value;
+  u32 channel;  // that writes the word, or kGpuNoChannel; the low byte counts
+  u32 stamp;    // of the work that waits
+  Gap<0x18, 0x1C> gap_18;
+  u32 late;  // look only when the work is accepted
+};
+static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
+
+// The next work of this channel needs more memory for vertex data, or the memory laid out anew.
+struct [[gnu::packed]] GpuGrowBuffer {
+  u32 kind, translation_context;
+  s32 buffer_id;
+  GpuPointer<GpuParameterBuffer> buffer;
+  u32 stamp;  // of the work
+};
+static_assert(sizeof(GpuGrowBuffer) == 0x18);
+
+struct [[gnu::packed]] GpuRebuildBuffer {
+  u32 kind, translation_context;
+  s32 buffer_id;
+  u32 first_block, grow_only;
+  GpuPointer<GpuParameterBuffer> buffer;
+  u32 stamp;
+};
+static_assert(sizeof(GpuRebuildBuffer) == 0x20);
+
+// Passes through the queue like work, but all that it does is to write its stamp.
+struct [[gnu::packed]] GpuStampOnly {
+  u32 kind;
+  Gap<0x4, 0x8> gap_4;
+  u32 data_master;
+  GpuCompletion completion;
+};
+static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly) == 0x30);

@@ -1,0 +1,95 @@
+// The hardware as the host knows it. The firmware reads it once, when it starts.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+struct [[gnu::packed]] GpuWindow {
+  u64 physical;  // 0: there is none
+  u64 address;   // the firmware says where it has mapped it
+  u32 size;
+  Gap<0x14, 0x18> gap_14;
+  u64 is_written;  // or the firmware can only read it
+};
+static_assert(offsetof(GpuWindow, is_written) == 0x18 && sizeof(GpuWindow) == 0x20);
+
+enum GpuWindowIndex : u32 {
+  kPowerControllerWindow = 0,
+  kInterruptReplyWindow = 2,
+  kGpuWindow = 3,
+  kThermalWindow = 5,
+  kBufferManagerWindow = 6,
+  kMemoryControlWindow = 10,
+  kInterruptCauseWindow = 12,
+  kGpuWindowCount = 20,
+};
+constexpr u32 kGpuPerformanceStates = 16;
+
+// Parameters that have no name are the values of the register after which they are called.
+struct [[gnu::packed]] GpuConfiguration {
+  Gap<0x0, 0x28> gap_0;
+  u64 value_10000;
+  Gap<0x30, 0x38> gap_30;
+  u64 time_stamps;  // GPU-visible memory for them, firmware address
+  Gap<0x40, 0x60> gap_40;
+  u64 values_12100[18];
+  Gap<0xF0, 0x120> gap_f0;
+  u64 values_13100[18];
+  Gap<0x1B0, 0x1D0> gap_1b0;
+  GpuWindow windows[kGpuWindowCount];
+  Gap<0x450, 0x460> gap_450;
+  u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
+  Gap<0x470, 0x474> gap_470;
+  u32 maintenance_period;  // this and the other periods count progress checks
+  Gap<0x478, 0x47C> gap_478;
+  u32 collects_targets;
+  Gap<0x480, 0x488> gap_480;
+  u32 keeps_power_off_time, scheduling_period;
+  u32 check_period;  // between progress checks, ticks
+  u32 usage_period, power_period, follows_host_power;
+  Gap<0x4A0, 0x4AC> gap_4a0;
+  u32 memory_control;
+  Gap<0x4B0, 0x4C4> gap_4b0;
+  u32 variant;  // of the GPU
+  Gap<0x4C8, 0x4D4> gap_4c8;
+  u32 fixed_arbitration;  // bit 0
+  Gap<0x4D8, 0x4E0> gap_4d8;
+  u64 cache_options;
+  u32 cache_ways;  // 0: 20
+  u32 keeps_11020, reloads_selector, polls_are_fatal, has_energy_counters;
+  u32 instances[kDataMasters];  // that may be used, a bit each
+  u32 single_instance;          // bit 0 pixel, 1 vertex, 2 compute: use only the first
+  u32 chip, revision[2], estimates_power[2];
+  Gap<0x520, 0x544> gap_520;
+  u32 value_14010, value_14008, value_100f8, mask_16050;
+  Gap<0x554, 0x560> gap_554;
+  u64 unused;
+  u32 pipes, states;
+  Gap<0x570, 0x574> gap_570;
+  u32 frequencies[kGpuPerformanceStates], voltages[kGpuPerformanceStates][8];
+  u32 second_voltages[kGpuPerformanceStates][8];
+  float leakage[kGpuPerformanceStates], second_shares[kGpuPerformanceStates];
+  u32 unused_2[kGpuPerformanceStates];
+  u32 limits[kGpuPerformanceStates];  // in hundredths
+  Gap<0xAB4, 0xAFC> gap_ab4;
+  u64 power_controller_option;
+  Gap<0xB04, 0xB10> gap_b04;
+  u32 coprocessor_option;
+  u64 time_offset;  // added to all times
+  Gap<0xB1C, 0xB20> gap_b1c;
+  u32 finds_leaks;
+  Gap<0xB24, 0xB38> gap_b24;
+};
+static_assert(
+    offsetof(GpuConfiguration, value_10000) == 0x28 && offsetof(GpuConfiguration, time_stamps) == 0x38 &&
+    offsetof(GpuConfiguration, values_12100) == 0x60 && offsetof(GpuConfiguration, values_13100) == 0x120 &&
+    offsetof(GpuConfiguration, windows) == 0x1D0 &&
+    offsetof(GpuConfiguration, has_power_controller) == 0x460 &&
+    offsetof(GpuConfiguration, maintenance_period) == 0x474 &&
+    offsetof(GpuConfiguration, collects_targets) == 0x47C &&
+    offsetof(GpuConfiguration, keeps_power_off_time) == 0x488 &&
+    offsetof(GpuConfiguration, memory_control) == 0x4AC && offsetof(GpuConfiguration, variant) == 0x4C4 &&
+    offsetof(GpuConfiguration, fixed_arbitration) == 0x4D4 &&
+    offsetof(GpuConfiguration, cache_options) == 0x4E0 && offsetof(GpuConfiguration, value_14010) == 0x544 &&
+    offsetof(GpuConfiguration, unused) == 0x560 && offsetof(GpuConfiguration, frequencies) == 0x574 &&
+    offsetof(GpuConfiguration, power_controller_option) == 0xAFC &&
+    offsetof(GpuConfiguration, coprocessor_option) == 0xB10 &&
+    offsetof(GpuConfiguration, finds_leaks) == 0xB20 && sizeof(GpuConfiguration) == 0xB38);

@@ -1,0 +1,63 @@
+// Performance counters: which the host wants, and where their values go.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+// Registers of a hardware sampler, as the host describes it. Source 0 is the firmware's own sampler.
+struct [[gnu::packed]] GpuCounterSource {
+  Gap<0x0, 0x10> gap_0;
+  u32 buffers, first_buffer, disable_register;
+  Gap<0x1C, 0x2C> gap_1c;
+  u32 select_register, enable_register, second_busy_register, counter_register, identity_register;
+  u32 base_register, end_register, position_register, write_register, read_register;
+  u32 limit_registers[2], control_registers, busy_register, bit_register, bit, trigger_registers[3];
+  Gap<0x78, 0x7B> gap_78;
+  u8 one_trigger;
+  Gap<0x7C, 0x80> gap_7c;
+  u64 second_busy_mask, address_mask, limit_bits, busy_mask, kick_busy_mask, control_bits;
+  u64 select_value;
+  u32 select_shift;
+  Gap<0xBC, 0xD0> gap_bc;
+  u32 is_enabled, flags, period, has_unit_samples, counters[256], counter_count, extra_period;
+  u32 region_size;
+  Gap<0x4EC, 0x4F0> gap_4ec;
+  u64 region;
+};
+static_assert(offsetof(GpuCounterSource, buffers) == 0x10 &&
+              offsetof(GpuCounterSource, select_register) == 0x2C &&
+              offsetof(GpuCounterSource, one_trigger) == 0x7B &&
+              offsetof(GpuCounterSource, second_busy_mask) == 0x80 &&
+              offsetof(GpuCounterSource, is_enabled) == 0xD0 && offsetof(GpuCounterSource, region) == 0x4F0 &&
+              sizeof(GpuCounterSource) == 0x4F8);
+
+struct [[gnu::packed]] GpuCounterBuffer {
+  Gap<0x0, 0x4> gap_0;
+  u16 identity;
+  u8 set;
+  Gap<0x7, 0x8> gap_7;
+  u32 size;
+  Gap<0xC, 0x10> gap_c;
+  u64 base, read, write;
+  u64 limits[2];  // of source 0 the second one: where each new write position is told
+};
+static_assert(offsetof(GpuCounterBuffer, identity) == 0x4 && offsetof(GpuCounterBuffer, size) == 0x8 &&
+              offsetof(GpuCounterBuffer, base) == 0x10 && sizeof(GpuCounterBuffer) == 0x38);
+
+// The head of a sample; 64-bit values follow.
+struct [[gnu::packed]] GpuSample {
+  static constexpr u64 kMark = 0xFEED;
+
+  u64 header, time;
+  u32 cycles;  // since the sample before
+  u32 argument;
+  u64 tag;
+};
+static_assert(sizeof(GpuSample) == 0x20);
+
+union GpuSampleHeader {
+  u64 word = 0;
+  Field64<0, 3> reason;
+  Field64<6, 13> values;
+  Field64<14, 15> mode;
+  Field64<16, 47> identifier;
+  Field64<48, 63> mark;
+};

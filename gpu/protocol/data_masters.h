@@ -1,0 +1,86 @@
+// What each data master does at the moment. The firmware writes it, the host may look.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+// Whether a queue comes forward.
+struct [[gnu::packed]] GpuProgress {
+  enum State : u32 { kProgressing, kStalled, kHung };
+
+  u32 state, passes, unchanged;
+  u64 checked;  // when
+  u32 unused;
+};
+static_assert(sizeof(GpuProgress) == 0x18);
+
+struct [[gnu::packed]] GpuVertexInstance {
+  enum SubState : u32 { kRuns, kOutOfMemory, kMemoryEvent, kRendersPart = 4, kDiscarded };
+
+  u32 stop_reason;
+  u32 state;  // 1: running
+  u32 sub_state;
+  u64 context;
+  u32 rendered;  // GpuParameterBuffer::rendered, when last looked at
+};
+static_assert(sizeof(GpuVertexInstance) == 0x18);
+
+struct [[gnu::packed]] GpuVertexBlock {
+  u32 completed;
+  GpuVertexInstance instances[2];
+  Gap<0x34, 0x64> gap_34;
+  u32 partial_render;  // 0 no question, 1 asked, then a GpuPartialRenderAnswer
+  Gap<0x68, 0x6C> gap_68;
+  GpuProgress progress[2];
+};
+static_assert(offsetof(GpuVertexBlock, partial_render) == 0x64 &&
+              offsetof(GpuVertexBlock, progress) == 0x6C && sizeof(GpuVertexBlock) == 0x9C);
+
+struct [[gnu::packed]] GpuPixelInstance {
+  enum Kind : u32 { kWithGeometry = 1, kPlain, kPartialRender, kDiscarded };
+
+  u32 stop_reason;
+  u32 state;  // 1 to 3: running
+  Gap<0x8, 0x10> gap_8;
+  u32 is_skipped;
+  Gap<0x14, 0x18> gap_14;
+  u32 kind;
+  u64 context;
+  u32 unused;
+};
+static_assert(offsetof(GpuPixelInstance, is_skipped) == 0x10 && offsetof(GpuPixelInstance, kind) == 0x18 &&
+              sizeof(GpuPixelInstance) == 0x28);
+
+struct [[gnu::packed]] GpuPartialRenders {
+  u32 requested, handed_over;
+  Gap<0x8, 0x10> gap_8;
+  u32 channel;
+  Gap<0x14, 0x18> gap_14;
+};
+static_assert(offsetof(GpuPartialRenders, channel) == 0x10 && sizeof(GpuPartialRenders) == 0x18);
+
+struct [[gnu::packed]] GpuPixelBlock {
+  u32 completed, skipped;
+  GpuPixelInstance instances[3];
+  Gap<0x80, 0xF8> gap_80;
+  GpuPartialRenders partial_renders[2];
+  u32 rendering_parts;  // instances, a bit each
+  GpuProgress progress[4];
+};
+static_assert(offsetof(GpuPixelBlock, partial_renders) == 0xF8 && sizeof(GpuPixelBlock) == 0x18C);
+
+struct [[gnu::packed]] GpuComputeInstance {
+  u32 stop_reason, slice_passes, stop_requested;
+  u32 state;  // 1: running
+  u64 context;
+  u32 stopping_passes;
+  Gap<0x1C, 0x20> gap_1c;
+};
+static_assert(sizeof(GpuComputeInstance) == 0x20);
+
+struct [[gnu::packed]] GpuComputeBlock {
+  GpuComputeInstance instance;
+  Gap<0x20, 0xC4> gap_20;
+  u32 completed;
+  GpuProgress progress[6];
+  u32 clock_gate;
+};
+static_assert(offsetof(GpuComputeBlock, completed) == 0xC4 && sizeof(GpuComputeBlock) == 0x15C);

@@ -1,0 +1,114 @@
+// Commands of the host for the firmware itself, in a ring of their own. All have 48 bytes and begin with their kind.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+enum class GpuDeviceControl : u32 {
+  kLoadContext = 3,
+  kSetSampleRing = 4,
+  kSetSampleMode = 5,
+  kStartSampling = 6,
+  kStopSampling = 7,
+  kTakeRegisterList = 8,
+  kSetCounterBuffers = 9,
+  kTakeSelectors = 10,
+  kStartCounters = 11,
+  kStopCounters = 12,
+  kAnswerPartialRender = 13,
+  kAcknowledge = 14,
+  kSetIdlePowerDown = 15,
+  kPublishPowerTables = 16,
+  kNothing = 17,
+  kRequestPower = 18,
+  kSetUpGpu = 20,
+  kFreeTimeSlice = 23,
+  kSettingsChanged = 25,
+  kLatencies = 30,
+};
+
+struct [[gnu::packed]] GpuLoadContext {
+  u32 kind;
+  s32 translation_context;
+  Gap<0x8, 0x30> gap_8;
+};
+static_assert(sizeof(GpuLoadContext) == 0x30);
+
+struct [[gnu::packed]] GpuSetSampleRing {
+  u32 kind;
+  u64 ring;
+  u32 ring_size, reserved;
+  u64 scratch;
+  u32 scratch_size;
+  Gap<0x20, 0x30> gap_20;
+};
+static_assert(sizeof(GpuSetSampleRing) == 0x30);
+
+struct [[gnu::packed]] GpuSetSampleMode {
+  u32 kind, period;
+  u8 ring_mode, groups, flags;
+  Gap<0xB, 0x30> gap_b;
+};
+static_assert(sizeof(GpuSetSampleMode) == 0x30);
+
+struct [[gnu::packed]] GpuSetCounterBuffers {
+  u32 kind;
+  u64 positions, buffers;
+  u8 count, counter_set;
+  u16 translation_context;
+  Gap<0x18, 0x30> gap_18;
+};
+static_assert(sizeof(GpuSetCounterBuffers) == 0x30);
+
+struct [[gnu::packed]] GpuPartialRenderAnswer {
+  enum Answer : u32 { kNoQuestion, kAsked, kResume, kRender };
+
+  u32 kind, is_granted;
+  Gap<0x8, 0xC> gap_8;
+  s32 translation_context;
+  u32 tag, instance;
+  Gap<0x18, 0x1C> gap_18;
+  u64 token;
+  Gap<0x24, 0x30> gap_24;
+};
+static_assert(offsetof(GpuPartialRenderAnswer, translation_context) == 0xC &&
+              offsetof(GpuPartialRenderAnswer, token) == 0x1C && sizeof(GpuPartialRenderAnswer) == 0x30);
+
+struct [[gnu::packed]] GpuAcknowledgement {
+  u32 kind, data_master;
+  Gap<0x8, 0xC> gap_8;
+  GpuPointer<struct GpuChannelContext> context;
+  u32 tag;
+  Gap<0x18, 0x30> gap_18;
+};
+static_assert(offsetof(GpuAcknowledgement, context) == 0xC && sizeof(GpuAcknowledgement) == 0x30);
+
+struct [[gnu::packed]] GpuSetIdlePowerDown {
+  u32 kind, is_on;
+  Gap<0x8, 0x30> gap_8;
+};
+static_assert(sizeof(GpuSetIdlePowerDown) == 0x30);
+
+struct [[gnu::packed]] GpuSetUpGpu {
+  u32 kind;
+  u64 values[2];
+  Gap<0x14, 0x30> gap_14;
+};
+static_assert(sizeof(GpuSetUpGpu) == 0x30);
+
+struct [[gnu::packed]] GpuFreeTimeSlice {
+  u32 kind;
+  u8 group, place;
+  Gap<0x6, 0xC> gap_6;
+  u64 time_slice;
+  Gap<0x14, 0x30> gap_14;
+};
+static_assert(offsetof(GpuFreeTimeSlice, time_slice) == 0xC && sizeof(GpuFreeTimeSlice) == 0x30);
+
+struct [[gnu::packed]] GpuLatencies {
+  enum Operation : u8 { kPublish = 1, kClear, kCount, kIgnore };
+
+  u32 kind, index;
+  Gap<0x8, 0xC> gap_8;
+  u8 operation;
+  Gap<0xD, 0x30> gap_d;
+};
+static_assert(offsetof(GpuLatencies, operation) == 0xC && sizeof(GpuLatencies) == 0x30);

@@ -1,0 +1,129 @@
+// What the firmware reports in its event ring. The upper byte of a code is its class; the host chooses classes in
+// GpuSettings::event_classes. `tag` is that of the work's GpuCompletion.
+#pragma once
+#include "common/types.h"
+
+enum class GpuEvent : u32 {
+  // Work on the GPU: tag, then what is named here
+  kVertexStarted = 0x00,  // -, instance << 4 | trace << 8 | skipped, context
+  kVertexEnded = 0x01,    // -, instance, trace
+  kVertexOutOfMemory = 0x02,
+  kVertexPaused = 0x03,
+  kPixelStarted = 0x04,
+  kPixelEnded = 0x05,  // instance, discarded, aborted
+  kPixelFinished = 0x06,
+  kComputeStarted = 0x07,
+  kComputeEnded = 0x08,
+  kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; so are the next two
+  kPixelNotified = 0x0C,
+  kComputeNotified = 0x0E,
+  kBufferRebuilding = 0x0F,  // the 32-bit argument: 1 before, 2 after; so is the next one
+  kBufferGrowing = 0x10,
+  kVertexStopping = 0x11,  // instance, reason, -, context
+  kVertexContext = 0x12,   // 1 restored, 0 saved; so are the other contexts
+  kPixelStopping = 0x13,
+  kPixelContext = 0x14,
+  kComputeStopping = 0x15,
+  kComputeContext = 0x16,
+  kPixelLeft = 0x17,
+  kComputeSliceOver = 0x18,
+  kComputeTookTooLong = 0x19,  // context, stamp, channel
+  kAcknowledged = 0x1A,        // -, context, left, tag
+  kUnacknowledged = 0x1B,      // context, count: its work waits for the host
+  kVertexResumed = 0x1C,
+  kSelectorProgrammed = 0x1D,  // translation context, -, class of the change
+  kBufferReleased = 0x1E,
+  kPartialRenderAsked = 0x1F,
+  kPartialRenderAnswered = 0x20,  // granted, tag, pages, wrong token
+  kVertexTakenBack = 0x25,        // before it had begun
+  kPixelTakenBack = 0x26,
+  kNotified = 0x28,    // channels, 32 in each argument
+  kPixelTimes = 0x2A,  // -, identifier, argument, start, end; so are the next two
+  kVertexTimes = 0x2B,
+  kComputeTimes = 0x2C,
+  kAttentionAsked = 0x2D,
+  kPartialRendersOff = 0x2F,
+
+  // Threads, submission and recovery
+  kBackgroundBegins = 0x100,  // data master or event bits
+  kBackgroundEnds = 0x101,
+  kInterruptBegins = 0x102,  // group, remaining event bits, pending interrupts
+  kInterruptEnds = 0x103,
+  kIdlePowerDown = 0x104,
+  kCheckBegins = 0x105,
+  kCheckEnds = 0x106,
+  kTargetUsed = 0x109,     // data master, target, list, tag
+  kWorkCompleted = 0x10A,  // data master, target, stamp, tag
+  kTargetReached = 0x10B,
+  kTargetListed = 0x10C,
+  kTargetReleased = 0x10D,
+  kQueueChecked = 0x110,  // data master
+  kWorkTaken = 0x111,     // data master, context, new end, time slice
+  kRingsTaken = 0x112,    // level, then read << 16 | write of each ring; level 4: the device-control ring
+  kRecoveryBegins = 0x113,
+  kRecoveryEnds = 0x114,
+  kIdle = 0x11A,
+  kEventsLost = 0x11C,  // how many, since when; always reported
+  kInstanceReset = 0x11D,
+  kWorkDiscarded = 0x11E,
+  kStartAborted = 0x11F,
+  kEndAborted = 0x120,
+  kBufferLost = 0x122,
+  kBufferRebuilt = 0x123,
+  kCommandAborted = 0x124,
+
+  // Power
+  kPerformanceState = 0x200,  // state
+  kCoprocessorPower = 0x201,  // awake, kernel power state, transition
+  kEnergy = 0x202,
+  kIdleTimerArmed = 0x203,
+  kIdleTimerEnded = 0x204,
+  kWorkPostponed = 0x207,  // data master, mode, transition, recovery state
+  kControlFigures = 0x208,
+  kPowerLimit = 0x209,
+  kHostCaps = 0x20A,
+  kPowerEventBegins = 0x20B,  // event, mode, transition, target level
+  kPowerEventEnds = 0x20C,
+  kPowerFigures = 0x20D,
+  kPowerCount = 0x20E,
+  kTargetChosen = 0x20F,  // source, level, start and end of the period
+  kHostPower = 0x212,     // from, to
+  kLoad = 0x21D,
+  kLowPowerAsked = 0x21E,
+  kLowPowerReached = 0x21F,
+  kLowPowerLeft = 0x220,
+  kLowPowerEntered = 0x221,
+
+  // Scheduling
+  kParked = 0x407,  // record, parked
+  kLowerPreempted = 0x509,
+  kComputePreempted = 0x50C,
+  kStampQueued = 0x50D,  // 7, stamp, command index, channel
+  kTimeSliceFreed = 0x51D,
+  kLevelDone = 0x520,
+  kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
+  kTimeSliceEvicted = 0x522,
+  kAllPreempted = 0x523,
+
+  // Performance counters
+  kCounterStarted = 0x600,
+  kCounterSampled = 0x601,
+  kSampleRingSet = 0x602,
+  kSampleModeSet = 0x603,
+  kSamplingStarted = 0x604,
+  kSamplingStopped = 0x605,
+  kRegisterListTaken = 0x606,
+  kRegisterListApplied = 0x607,
+  kRegistersSampled = 0x608,
+  kCounterBufferSet = 0x609,
+  kCounterBufferWords = 0x60A,
+  kSelectorsTaken = 0x60B,
+  kCountersStarted = 0x60C,
+  kCountersStopped = 0x60D,
+  kCountersRestarted = 0x60E,
+  kCountersOff = 0x60F,
+  kCountersHeld = 0x612,
+  kCounterSession = 0x613,
+  kSampleWritten = 0x614,
+  kSamplerRunning = 0x615,
+};

@@ -1,0 +1,130 @@
+// What vertex and pixel work share with each other: the targets that they draw into, and the memory between them.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+struct [[gnu::packed]] GpuTargetUse {
+  u32 used;      // slots, a bit each
+  u64 slots[4];  // of GpuCompletion
+};
+static_assert(sizeof(GpuTargetUse) == 0x24);
+
+// Who is told when all work for a target is done.
+struct [[gnu::packed]] GpuTarget {
+  GpuPointer<u32> stamp_word;
+  u32 sequence;
+  u32 commands;  // issued
+  u32 limit;     // of uses until the host is told
+  u32 uses[kDataMasters], access, translation_context;
+  GpuTargetUse completions[kDataMasters];
+  u32 is_listed;
+  GpuPointer<GpuTarget> next;
+  u64 link;  // the `next` that leads here
+};
+static_assert(sizeof(GpuTarget) == 0xA8);
+
+// Memory for vertex data until pixel work has read it, handed to the GPU's buffer manager by pages of 4 KB.
+struct [[gnu::packed]] GpuParameterBuffer {
+  static constexpr s32 kNone = -1;
+
+  u32 rendered;  // how often pixel work was done with it
+  Gap<0x4, 0x8> gap_4;
+  s32 id;             // 0 to 126
+  s32 hardware_slot;  // or kNone
+  Gap<0x10, 0x14> gap_10;
+  u32 filled;   // how often vertex work was done with it
+  u32 filling;  // now
+  u32 wants_rebuild;
+  u64 page_list;       // GPU address
+  u32 page_list_size;  // bytes
+  u32 pages;
+  u32 blocks;  // in the ring
+  u32 blocks_taken, first_block;
+  u64 block_ring;  // GPU address of GpuBufferBlocks
+  GpuPointer<struct GpuBlockRing> block_control;
+  Gap<0x4C, 0x50> gap_4c;
+  u32 manager_words[2], is_full;
+  u32 chunk;  // bytes, 16 to 128 KB
+  u32 pages_in_use;
+  Gap<0x64, 0x68> gap_64;
+  GpuPointer<u32> issued;  // how often the host wants to use it
+  u32 partial_render_sequence, partial_renders_begun, partial_renders_done, partial_renders_resumed;
+  Gap<0x80, 0x98> gap_80;
+};
+static_assert(offsetof(GpuParameterBuffer, id) == 0x8 && offsetof(GpuParameterBuffer, filled) == 0x14 &&
+              offsetof(GpuParameterBuffer, manager_words) == 0x50 &&
+              offsetof(GpuParameterBuffer, issued) == 0x68 && sizeof(GpuParameterBuffer) == 0x98);
+
+struct [[gnu::packed]] GpuBlockRing {
+  Gap<0x0, 0x4> gap_0;
+  u32 write;
+};
+static_assert(offsetof(GpuBlockRing, write) == 0x4 && sizeof(GpuBlockRing) == 0x8);
+
+// 128 KB of memory in chunks: the first page number of each.
+struct [[gnu::packed]] GpuBufferBlock {
+  u32 chunks[8];
+};
+static_assert(sizeof(GpuBufferBlock) == 0x20);
+
+// How full a buffer has been.
+struct [[gnu::packed]] GpuBufferUse {
+  u32 most_used, most_pages, resumed, grown;
+  Gap<0x10, 0x20> gap_10;
+  u32 start_anew;
+};
+static_assert(offsetof(GpuBufferUse, start_anew) == 0x20 && sizeof(GpuBufferUse) == 0x24);
+
+// Registers of vertex work, which pixel work takes over. They are named after their offset.
+struct [[gnu::packed]] GpuGeometryState {
+  u64 value_14530;
+  u64 value_14580;
+  u64 value_17200;
+  Gap<0x18, 0x30> gap_18;
+  u64 value_17260;
+  Gap<0x38, 0x50> gap_38;
+  u64 value_172b0;
+  u64 value_172c0;
+  u64 value_172d0;
+  u64 value_172a0;
+  Gap<0x70, 0xA0> gap_70;
+  u64 value_14560;
+  Gap<0xA8, 0xB0> gap_a8;
+  u64 value_145f8;
+  u32 is_aborted;
+  GpuPointer<GpuBufferUse> use;
+  u32 pages;
+};
+static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
+              offsetof(GpuGeometryState, value_172b0) == 0x50 &&
+              offsetof(GpuGeometryState, value_14560) == 0xA0 &&
+              offsetof(GpuGeometryState, value_145f8) == 0xB0 && sizeof(GpuGeometryState) == 0xC8);
+
+// Work that was stopped on its way, until it runs again.
+struct [[gnu::packed]] GpuStoredVertex {
+  u32 is_stored;
+  Gap<0x4, 0x24> gap_4;
+  u64 value_14c20, value_14c38, value_14c30;
+  Gap<0x3C, 0x44> gap_3c;
+  u64 value_172e0;
+  Gap<0x4C, 0x64> gap_4c;
+  u64 value_17360;
+  Gap<0x6C, 0x84> gap_6c;
+  u64 value_173e0;
+};
+static_assert(offsetof(GpuStoredVertex, value_14c20) == 0x24 &&
+              offsetof(GpuStoredVertex, value_172e0) == 0x44 &&
+              offsetof(GpuStoredVertex, value_17360) == 0x64 &&
+              offsetof(GpuStoredVertex, value_173e0) == 0x84 && sizeof(GpuStoredVertex) == 0x8C);
+
+struct [[gnu::packed]] GpuStoredPixel {
+  u32 is_stored;
+  u64 value_16300, value_16308;
+  Gap<0x14, 0x108> gap_14;
+  u64 value_14660, value_14618;
+};
+static_assert(offsetof(GpuStoredPixel, value_14660) == 0x108 && sizeof(GpuStoredPixel) == 0x118);
+
+struct [[gnu::packed]] GpuStoredCompute {
+  u32 is_stored;
+};
+static_assert(sizeof(GpuStoredCompute) == 0x4);

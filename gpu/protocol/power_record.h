@@ -1,0 +1,102 @@
+// The control loops that choose the GPU's performance state, with all that they know.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+// A proportional-integral controller with a filtered input. Pairs: the normal value, and the one for a falling input.
+struct [[gnu::packed]] GpuController {
+  s32 most_steps;  // of the filter at once
+  u32 has_second_set;
+  s32 second_set_from;  // lowest input for it
+  float keep[2];        // the filter's weight of the past
+  float take[2];        // and of the input
+  float integral_gain[2], lower_bound, upper_bound, proportional_gain[2];
+  float scale;  // from output to level
+  u32 lowest_level, highest_level, base_level, target_offset;
+  float filtered;
+  u32 target, input;
+  u32 window;  // milliseconds
+  u32 unused;
+  float error, integral, output;
+  float fixed_output;  // 0: none
+  u32 level;           // hundredths of a performance state
+  u32 fixed_level;     // 0: none
+  float in_use[4];     // keep, take, integral and proportional gain
+};
+static_assert(sizeof(GpuController) == 0x84);
+
+struct [[gnu::packed]] GpuPowerAverage {
+  float average;
+  u32 limit, threshold, most_steps, unused;
+  float keep, take;
+  u32 unused_2;
+};
+static_assert(sizeof(GpuPowerAverage) == 0x20);
+
+struct [[gnu::packed]] GpuPowerRecord {
+  u32 has_begun;
+  u32 period;  // ticks
+  u32 mode;    // 0 one state, 1 two states in turn, 2 off for a part of the time
+  u32 transition;
+  float fraction;
+  u32 off_ticks;
+  u64 switch_time, switched;
+  u32 candidates[2];  // lower and upper state
+  u32 is_upper;
+  u32 state;  // 0: off
+  u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
+  Gap<0x50, 0xF4> gap_50;
+  float power_of_state[16];
+  Gap<0x134, 0x1B4> gap_134;
+  u32 residency_weight;
+  s32 temperature;
+  u32 power;  // of the last period
+  u32 residency_time, residency[16];
+  Gap<0x204, 0x64C> gap_204;
+  GpuController power_limiter;
+  Gap<0x6D0, 0x75C> gap_6d0;
+  u32 default_load, load_flag;
+  Gap<0x764, 0x774> gap_764;
+  GpuController load;
+  Gap<0x7F8, 0x838> gap_7f8;
+  u32 accumulator, accumulated[16];
+  Gap<0x87C, 0xB94> gap_87c;
+  u32 figure;  // of event 0x208
+  Gap<0xB98, 0xC2C> gap_b98;
+  u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
+  u32 limited_by;  // average n as n + 1
+  float limit, limit_keep, limit_take;
+  u32 limit_most_steps;
+  Gap<0xC54, 0xC58> gap_c54;
+  GpuPowerAverage averages[5];
+  GpuController fast_limiter;
+  Gap<0xD7C, 0x3644> gap_d7c;
+  u32 host_request;
+  Gap<0x3648, 0x3C94> gap_3648;
+  u32 is_off;
+  u64 previous_start;  // of the control period
+  u64 start, end, on_since, off_since, powered_on, powered_off, first_end, first_work;
+  u32 on_time, evaluated, uses_energy_counters;
+  Gap<0x3CEC, 0x3CF0> gap_3cec;
+  u32 records_first_work;
+  float leakage;
+  Gap<0x3CF8, 0x3D34> gap_3cf8;
+  u32 energy_to_add;
+  float total_energy;
+  u32 off_requested;
+  u64 off_requested_in;
+  u32 power_ups;
+  u64 energy, energy_time;
+  Gap<0x3D5C, 0x3D68> gap_3d5c;
+};
+static_assert(
+    offsetof(GpuPowerRecord, power_of_state) == 0xF4 && offsetof(GpuPowerRecord, residency_weight) == 0x1B4 &&
+    offsetof(GpuPowerRecord, power_limiter) == 0x64C && offsetof(GpuPowerRecord, default_load) == 0x75C &&
+    offsetof(GpuPowerRecord, load) == 0x774 && offsetof(GpuPowerRecord, accumulator) == 0x838 &&
+    offsetof(GpuPowerRecord, figure) == 0xB94 && offsetof(GpuPowerRecord, has_fast_limiter) == 0xC2C &&
+    offsetof(GpuPowerRecord, averages) == 0xC58 && offsetof(GpuPowerRecord, host_request) == 0x3644 &&
+    offsetof(GpuPowerRecord, is_off) == 0x3C94 && offsetof(GpuPowerRecord, records_first_work) == 0x3CF0 &&
+    offsetof(GpuPowerRecord, energy_to_add) == 0x3D34 && sizeof(GpuPowerRecord) == 0x3D68);
+
+static_assert(offsetof(GpuPowerRecord, power_limiter.level) == 0x6B8);
+static_assert(offsetof(GpuPowerRecord, load.level) == 0x7E0);
+static_assert(offsetof(GpuPowerRecord, fast_limiter.level) == 0xD64);

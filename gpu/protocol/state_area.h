@@ -1,0 +1,157 @@
+// What the host sets and what the firmware tells beside its rings.
+#pragma once
+#include "gpu/protocol/layout.h"
+
+// Read when the firmware starts, powers the GPU up, or is told that they have changed.
+struct [[gnu::packed]] GpuSettings {
+  u32 event_classes;  // a bit each: class n holds the GpuEvents from 0x100 * n
+  u32 forced_stops;   // for tests: data masters, a bit each; bit 4: pixel work of level 0
+  u32 clock_gate_period;
+  Gap<0xC, 0x14> gap_c;
+  u32 ask_before_partial_renders;
+  u32 never_stopped;  // data masters, a bit each
+  u32 compute_request_period;
+  u32 duty_cycle_off;  // microseconds, or 0 to let the firmware choose
+  u32 dump_pipes;      // once
+  u32 powers_down_when_idle;
+  Gap<0x2C, 0x34> gap_2c;
+  u32 idle_delay;  // milliseconds
+  u32 counter_patience;
+  Gap<0x3C, 0x40> gap_3c;
+  u32 arbitration;  // 0 by use, 1 at random, 2 the word below, which becomes 3
+  u32 arbitration_word;
+  u32 keeps_running;  // no switches for higher levels
+  u32 arbitration_is_off, partial_renders_are_off;
+  Gap<0x54, 0x5E> gap_54;
+  u32 recovery_holds_threads;
+  u32 filtered_power;  // by the firmware
+  u32 forced_stop_period;
+};
+static_assert(offsetof(GpuSettings, ask_before_partial_renders) == 0x14 &&
+              offsetof(GpuSettings, idle_delay) == 0x34 && offsetof(GpuSettings, arbitration) == 0x40 &&
+              offsetof(GpuSettings, recovery_holds_threads) == 0x5E && sizeof(GpuSettings) == 0x6A);
+
+// A register that is changed once, or sampled.
+struct [[gnu::packed]] GpuRegisterEntry {
+  u64 descriptor;
+  u32 set, clear, value, first_register;
+  u8 unused, width;
+  u16 index;
+  u32 unused_2;
+};
+static_assert(sizeof(GpuRegisterEntry) == 0x20);
+
+struct [[gnu::packed]] GpuSelectorList {
+  u32 values[256], count;
+};
+static_assert(sizeof(GpuSelectorList) == 0x404);
+
+struct [[gnu::packed]] GpuRegisterPatch {
+  u64 mask, value;
+  u32 register_offset, unused;
+};
+static_assert(sizeof(GpuRegisterPatch) == 0x18);
+
+struct [[gnu::packed]] GpuPowerFilter {
+  u32 limit, threshold;
+  s32 periods;
+};
+static_assert(sizeof(GpuPowerFilter) == 0xC);
+
+struct [[gnu::packed]] GpuLimiterParameters {
+  u32 changed;
+  u32 filters;  // at most 5
+  s32 periods;
+  float integral_gain, proportional_gain;
+  u32 lowest_level;
+  s32 limit_periods;
+  GpuPowerFilter filter[5];
+};
+static_assert(sizeof(GpuLimiterParameters) == 0x58);
+
+struct [[gnu::packed]] GpuControllerParameters {
+  u32 target_load;  // percent; 0: the usual one
+  u32 fixed_level;
+  Gap<0x8, 0x14> gap_8;
+  u32 filter_periods[2];  // normal, and while the load falls
+  float integral_gain[2], proportional_gain[2];
+  u8 has_second_set;
+  u8 taken_over[7];  // which of the seven above count
+};
+static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
+              sizeof(GpuControllerParameters) == 0x34);
+
+// What the GPU was doing when it was restarted.
+struct [[gnu::packed]] GpuInFlightWork {
+  u32 flags;  // bit 0 there is one, 1 at fault, 2 of the same group; from bit 3 on the channel
+  u32 stamp;
+};
+static_assert(sizeof(GpuInFlightWork) == 0x8);
+
+struct [[gnu::packed]] GpuInFlightReport {
+  GpuInFlightWork work[272];
+  u32 unused;
+  u32 matches;  // of GpuRecovery
+  u32 unused_2, group, reason, scheduler, data_masters;
+};
+static_assert(sizeof(GpuInFlightReport) == 0x89C);
+
+struct [[gnu::packed]] GpuStateArea {
+  GpuSettings settings;
+  Gap<0x6A, 0x70> gap_6a;
+  u32 samples_read, samples_written;
+  GpuRegisterEntry counters[512];
+  u32 counter_count;
+  Gap<0x407C, 0x4080> gap_407c;
+  GpuSelectorList selectors[18];
+  u32 sampling;
+  Gap<0x88CC, 0x88D0> gap_88cc;
+  u64 sample_region;
+  u32 sample_region_size;
+  u64 staging, counter_sources;
+  u32 counter_source_count;
+  u64 counter_buffers;
+  Gap<0x88F8, 0x8900> gap_88f8;
+  u32 second_idle[2], power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
+  GpuLimiterParameters limiter;
+  GpuControllerParameters controller;
+  Gap<0x89AC, 0x9008> gap_89ac;
+  u32 lowest_state;
+  Gap<0x900C, 0x9010> gap_900c;
+  GpuPointer<u32> selector_words;  // of each translation context
+  GpuPointer<u64> page_tables;     // physical, of each
+  u32 valid_contexts[8];           // a bit each
+  u32 banner_shown;
+  Gap<0x9044, 0xB050> gap_9044;
+  u32 is_submitting, is_awake, has_started, performance_state, reserved;
+  Gap<0xB064, 0xB068> gap_b064;
+  u64 energy;
+  Gap<0xB070, 0xB074> gap_b070;
+  u32 reset_work;  // the firmware forgets all work when it next powers the GPU up
+  GpuRegisterPatch patches[16];
+  u32 patch_count;
+  Gap<0xB1FC, 0xB210> gap_b1fc;
+  u32 pixel_period;  // between looks whether it progresses, in scheduling passes
+  u32 vertex_period, compute_period;
+  Gap<0xB21C, 0xB220> gap_b21c;
+  u32 idle_passes;  // until the GPU is powered down
+  Gap<0xB224, 0xB22C> gap_b224;
+  GpuInFlightReport in_flight;
+  u32 update;  // odd while the controllers' figures change
+  Gap<0xBACC, 0xBAD0> gap_bacc;
+  u32 compute_passes;  // of the lowest level, until it is stopped
+  Gap<0xBAD4, 0xBF00> gap_bad4;
+  u8 controller_changed;
+  Gap<0xBF01, 0xC000> gap_bf01;
+};
+static_assert(offsetof(GpuStateArea, samples_read) == 0x70 && offsetof(GpuStateArea, selectors) == 0x4080 &&
+              offsetof(GpuStateArea, sample_region) == 0x88D0 &&
+              offsetof(GpuStateArea, second_idle) == 0x8900 &&
+              offsetof(GpuStateArea, lowest_state) == 0x9008 &&
+              offsetof(GpuStateArea, selector_words) == 0x9010 &&
+              offsetof(GpuStateArea, is_submitting) == 0xB050 && offsetof(GpuStateArea, energy) == 0xB068 &&
+              offsetof(GpuStateArea, reset_work) == 0xB074 &&
+              offsetof(GpuStateArea, pixel_period) == 0xB210 &&
+              offsetof(GpuStateArea, idle_passes) == 0xB220 && offsetof(GpuStateArea, in_flight) == 0xB22C &&
+              offsetof(GpuStateArea, compute_passes) == 0xBAD0 &&
+              offsetof(GpuStateArea, controller_changed) == 0xBF00 && sizeof(GpuStateArea) == 0xC000);

@@ -1,0 +1,316 @@
+// The language in which work tells the firmware how to run it: commands of different length, one after the other. Each
+// begins with a word that holds its type and small operands; larger ones follow.
+#pragma once
+#include "gpu/protocol/channel.h"
+#include "gpu/protocol/commands.h"
+#include "gpu/protocol/data_masters.h"
+#include "gpu/protocol/memory.h"
+
+enum KPQSKUCommandType : u32 {
+  KPQSKUCommandTypeWaitEvent = 1,
+  KPQSKUCommandTypePostEvent = 3,
+  KPQSKUCommandTypeRegWrite8,
+  KPQSKUCommandTypeRegWrite32,
+  KPQSKUCommandTypeRegWrite64,
+  KPQSKUCommandTypeRegWriteStream,  // not supported
+  KPQSKUCommandTypeRegRead8,
+  KPQSKUCommandTypeRegRead32,
+  KPQSKUCommandTypeRegRead64,
+  KPQSKUCommandTypeRegPoll32,
+  KPQSKUCommandTypeRegPoll64,
+  KPQSKUCommandTypeJump,  // not supported
+  KPQSKUCommandTypeMemWrite32,
+  KPQSKUCommandTypeMemWrite64,
+  KPQSKUCommandTypeMemRead32,
+  KPQSKUCommandTypeMemRead64,
+  KPQSKUCommandTypeSetCondition = 21,
+  KPQSKUCommandTypeAlu,
+  KPQSKUCommandTypeAddImmediate,
+  KPQSKUCommandTypeRetire,
+  KPQSKUCommandTypeTimestamp,
+  KPQSKUCommandTypeTrace,
+  KPQSKUCommandTypeParameterBuffer,
+  KPQSKUCommandTypeCall,    // not supported
+  KPQSKUCommandTypeReturn,  // not supported
+  KPQSKUCommandTypeBranch,
+  KPQSKUCommandTypePerfCounter,
+  KPQSKUCommandTypeFragmentCounter,
+  KPQSKUCommandTypeRegBlockCopy,
+  KPQSKUCommandTypeVertexStart,
+  KPQSKUCommandTypeVertexEnd,
+  KPQSKUCommandTypeFragmentStart,
+  KPQSKUCommandTypeFragmentEnd,
+  KPQSKUCommandTypeFragmentStart2,
+  KPQSKUCommandTypeFragmentEnd2,
+  KPQSKUCommandTypeComputeStart = 41,
+  KPQSKUCommandTypeComputeEnd,
+};
+
+enum GpuOperand : u32 { kRegister0, kRegister1, kImmediate };  // an immediate one follows in the stream
+
+union GpuStreamWord {
+  u32 word = 0;
+  Field32<0, 5> type;
+
+  Field32<6, 31> events;  // WaitEvent: GpuInterrupts of instance 0
+
+  Bit32<25> to_interrupt_thread;  // PostEvent
+  Field32<26, 31> posted;
+
+  Field32<12, 31> register_offset;  // RegWrite, RegRead, RegPoll
+  Field32<8, 11> written;
+  Bit32<11> read_into;
+
+  Field32<28, 31> stored;  // MemWrite
+  Bit32<31> destination;   // MemRead, Alu, AddImmediate
+
+  Field32<27, 30> tested;  // SetCondition
+  Bit32<31> is_not_zero;
+  Field32<23, 26> first;  // Alu
+  Field32<27, 30> second;
+  Field32<19, 22> operation;
+  Field32<27, 30> source;  // AddImmediate
+  Field32<11, 26> addend;
+
+  Bit32<31> ends_pass;     // Retire
+  Bit32<31> is_start;      // Timestamp, PerfCounter, FragmentCounter
+  Field32<16, 31> event;   // Trace
+  Field32<17, 24> buffer;  // ParameterBuffer
+  Bit32<25> is_vertex;
+  Field32<26, 29> instance;
+  Bit32<30> binds;
+  Bit32<31> forgets;
+  Bit32<7> is_conditional;  // Branch
+  Field32<8, 31> distance;  // signed, bytes from here
+  Field32<7, 31> count;     // RegBlockCopy
+  Bit32<6> from_registers;
+};
+
+struct [[gnu::packed]] GpuTimestampCommand {
+  u32 word;
+  GpuPointer<u64> usage_counter;
+  u64 range_pointers;
+  Gap<0x14, 0x1C> gap_14;
+  GpuPointer<GpuChannelContext> context;
+  u64 stamp_pointers;
+  u32 identifier;
+  Gap<0x30, 0x34> gap_30;
+};
+static_assert(offsetof(GpuTimestampCommand, context) == 0x1C && sizeof(GpuTimestampCommand) == 0x34);
+
+struct [[gnu::packed]] GpuTraceCommand {
+  u32 word;
+  u64 arguments[4];
+};
+static_assert(sizeof(GpuTraceCommand) == 0x24);
+
+struct [[gnu::packed]] GpuPerfCounterCommand {
+  u32 word, arguments[2];
+  GpuPointer<u32> work;
+};
+static_assert(sizeof(GpuPerfCounterCommand) == 0x14);
+
+struct [[gnu::packed]] GpuFragmentCounterCommand {
+  u32 word;
+  GpuPointer<GpuPixelWork> work;
+};
+static_assert(sizeof(GpuFragmentCounterCommand) == 0xC);
+
+struct [[gnu::packed]] GpuRegisterCopy {
+  GpuPointer<u64> memory;
+  u32 register_offset;
+  Gap<0xC, 0x10> gap_c;
+};
+static_assert(sizeof(GpuRegisterCopy) == 0x10);
+
+// Text of a running context that pixel work may read.
+struct [[gnu::packed]] GpuProgressWord {
+  GpuPointer<s32> current;
+  s32 end;
+  Gap<0xC, 0x10> gap_c;
+  u32 value;
+};
+static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord) == 0x14);
+
+struct [[gnu::packed]] GpuVertexStart {
+  u32 word;
+  GpuPointer<u32> words;       // kVertexWords
+  GpuPointer<u64> long_words;  // kVertexLongWords
+  GpuPointer<GpuParameterBuffer> buffer;
+  GpuPointer<GpuGeometryState> geometry;
+  GpuPointer<GpuVertexInstance> instances;
+  GpuPointer<GpuChannelContext> context;
+  u32 context_high;
+  Gap<0x38, 0x3C> gap_38;
+  u32 context_low, buffer_id, is_skipped;
+  Gap<0x48, 0x4C> gap_48;
+  u32 trace;
+  Gap<0x50, 0x54> gap_50;
+  GpuPointer<GpuStoredVertex> stored;
+  Gap<0x5C, 0x6C> gap_5c;
+  u32 identifier;
+  Gap<0x70, 0x74> gap_70;
+};
+static_assert(offsetof(GpuVertexStart, context_low) == 0x3C && offsetof(GpuVertexStart, trace) == 0x4C &&
+              offsetof(GpuVertexStart, stored) == 0x54 && offsetof(GpuVertexStart, identifier) == 0x6C &&
+              sizeof(GpuVertexStart) == 0x74);
+
+struct [[gnu::packed]] GpuVertexEnd {
+  u32 word;
+  GpuPointer<GpuGeometryState> geometry;
+  GpuPointer<GpuParameterBuffer> buffer;
+  GpuPointer<GpuVertexInstance> instances;
+  u64 trace;
+  Gap<0x24, 0x28> gap_24;
+  u32 saves_nothing;
+  GpuPointer<GpuStoredVertex> stored;
+  Gap<0x34, 0x38> gap_34;
+  u32 identifier;
+  GpuPointer<u32> stamp_word;
+  u32 stamp;
+  Gap<0x48, 0x4C> gap_48;
+  s32 resume;  // where the stream goes on after a stop, from here
+  Gap<0x50, 0x54> gap_50;
+};
+static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVertexEnd, identifier) == 0x38 &&
+              offsetof(GpuVertexEnd, resume) == 0x4C && sizeof(GpuVertexEnd) == 0x54);
+
+struct [[gnu::packed]] GpuFragmentStart {
+  u32 word;
+  GpuPointer<u32> words;       // kPixelWords
+  GpuPointer<u64> long_words;  // kPixelLongWords
+  GpuPointer<GpuGeometryState> geometry;
+  GpuPointer<GpuPixelInstance> instances;
+  GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;
+  GpuPointer<GpuChannelContext> context;
+  GpuPointer<GpuPixelWork> work;
+  u32 context_high;
+  Gap<0x50, 0x54> gap_50;
+  u32 context_low, buffer_id, may_skip;
+  Gap<0x60, 0x64> gap_60;
+  u32 trace;
+  Gap<0x68, 0x6C> gap_68;
+  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuProgressWord> progress;
+  Gap<0x7C, 0x88> gap_7c;
+  u32 identifier;
+};
+static_assert(offsetof(GpuFragmentStart, context_low) == 0x54 && offsetof(GpuFragmentStart, trace) == 0x64 &&
+              offsetof(GpuFragmentStart, stored) == 0x6C && offsetof(GpuFragmentStart, identifier) == 0x88 &&
+              sizeof(GpuFragmentStart) == 0x8C);
+
+struct [[gnu::packed]] GpuFragmentEnd {
+  u32 word, identifier;
+  Gap<0x8, 0xC> gap_8;
+  GpuPointer<u32> stamp_word;
+  u32 stamp;
+  Gap<0x18, 0x1C> gap_18;
+  GpuPointer<GpuGeometryState> geometry;
+  GpuPointer<GpuParameterBuffer> buffer;
+  Gap<0x2C, 0x34> gap_2c;
+  GpuPointer<GpuPixelInstance> instances;
+  GpuPointer<u32> stop_requested, renders_part;
+  u64 trace;
+  GpuPointer<GpuPixelWork> work;
+  Gap<0x5C, 0x64> gap_5c;
+  GpuPointer<GpuStoredPixel> stored;
+  Gap<0x6C, 0x70> gap_6c;
+  s32 resume;
+};
+static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmentEnd, geometry) == 0x1C &&
+              offsetof(GpuFragmentEnd, instances) == 0x34 && offsetof(GpuFragmentEnd, stored) == 0x64 &&
+              offsetof(GpuFragmentEnd, resume) == 0x70 && sizeof(GpuFragmentEnd) == 0x74);
+
+struct [[gnu::packed]] GpuFragmentStart2 {
+  u32 word;
+  GpuPointer<u32> words;       // kPlainPixelWords
+  GpuPointer<u64> long_words;  // kPixelLongWords without the two before the last
+  Gap<0x14, 0x1C> gap_14;
+  GpuPointer<GpuPixelInstance> instances;
+  GpuPointer<GpuChannelContext> context;
+  u32 context_high;
+  Gap<0x30, 0x34> gap_30;
+  u32 context_low, is_skipped;
+  Gap<0x3C, 0x40> gap_3c;
+  u32 trace;
+  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuProgressWord> progress;
+  u32 identifier;
+  Gap<0x58, 0x5C> gap_58;
+};
+static_assert(offsetof(GpuFragmentStart2, instances) == 0x1C &&
+              offsetof(GpuFragmentStart2, context_low) == 0x34 &&
+              offsetof(GpuFragmentStart2, trace) == 0x40 && sizeof(GpuFragmentStart2) == 0x5C);
+
+struct [[gnu::packed]] GpuFragmentEnd2 {
+  u32 word;
+  GpuPointer<GpuPixelInstance> instances;
+  u64 trace;
+  Gap<0x14, 0x18> gap_14;
+  u32 is_finished;
+  GpuPointer<GpuStoredPixel> stored;
+  u32 identifier;
+  Gap<0x28, 0x2C> gap_28;
+  GpuPointer<u32> stamp_word;
+  u32 stamp;
+  Gap<0x38, 0x3C> gap_38;
+  s32 resume;
+  Gap<0x40, 0x44> gap_40;
+};
+static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
+              offsetof(GpuFragmentEnd2, stamp_word) == 0x2C && offsetof(GpuFragmentEnd2, resume) == 0x3C &&
+              sizeof(GpuFragmentEnd2) == 0x44);
+
+struct [[gnu::packed]] GpuComputeStart {
+  u32 word;
+  Gap<0x4, 0xC> gap_4;
+  GpuPointer<u64> long_words;  // kComputeLongWords
+  GpuPointer<GpuComputeInstance> instances;
+  GpuPointer<GpuChannelContext> context;
+  u32 context_high;
+  Gap<0x28, 0x2C> gap_28;
+  u32 context_low;
+  Gap<0x30, 0x34> gap_30;
+  u32 trace;
+  Gap<0x38, 0x3C> gap_38;
+  GpuPointer<u32> resumes;
+  Gap<0x44, 0x48> gap_44;
+  u32 identifier;
+};
+static_assert(offsetof(GpuComputeStart, long_words) == 0xC &&
+              offsetof(GpuComputeStart, context_low) == 0x2C && offsetof(GpuComputeStart, trace) == 0x34 &&
+              offsetof(GpuComputeStart, resumes) == 0x3C && offsetof(GpuComputeStart, identifier) == 0x48 &&
+              sizeof(GpuComputeStart) == 0x4C);
+
+struct [[gnu::packed]] GpuComputeEnd {
+  u32 word;
+  GpuPointer<GpuComputeInstance> instances;
+  u64 trace;
+  Gap<0x14, 0x1C> gap_14;
+  GpuPointer<GpuStoredCompute> stored;
+  Gap<0x24, 0x28> gap_24;
+  u32 identifier;
+  GpuPointer<u32> stamp_word;
+  u32 stamp;
+  Gap<0x38, 0x3C> gap_38;
+  s32 resume;
+  Gap<0x40, 0x48> gap_40;
+};
+static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd, identifier) == 0x28 &&
+              offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);
+
+// The registers that the words of the start commands go to, in order.
+constexpr u32 kVertexWords[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
+                                0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
+constexpr u32 kVertexLongWords[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
+                                    0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
+constexpr u32 kPixelWords[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
+                               0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
+                               0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
+constexpr u32 kPlainPixelWords[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138, 0x15140, 0x15148,
+                                    0x16038, 0x16030, 0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
+constexpr u32 kPixelLongWords[] = {
+    0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
+    0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
+    0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x16090, 0x16048, 0x10038, 0x11890};
+constexpr u32 kComputeLongWords[] = {0x14020, 0x14000, 0x118D0};

@@ -1,0 +1,95 @@
+#include "gpu/reports/event_ring.h"
+
+#include "gpu/reports/host_ring.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/lock.h"
+#include "kernel/time/timer.h"
+
+namespace {
+constexpr u32 kEntries = kGpuEventRingEntries, kNoBell = kEntries;
+constexpr u64 kPatience = 72'000;  // ticks that a thread waits for room
+
+_ksq_lock kpqEventLock;
+u32 read_at_last_bell = kNoBell;
+struct {
+  u32 count;
+  u64 since;
+} lost;
+
+// The ring for one writer at a time. Who has interrupts masked is alone already, unless he has interrupted a writer.
+class Turn {
+ public:
+  Turn() : is_alone_(!KSQ_are_interrupts_enabled()) {
+    has_it_ = is_alone_ ? kpqEventLock.word == 0 : KSQ_lock_lock(&kpqEventLock) == KSQ_ST_OK;
+  }
+  ~Turn() {
+    if (has_it_ && !is_alone_) ignore(KSQ_lock_unlock(&kpqEventLock));
+  }
+  Turn(const Turn&) = delete;
+  bool may_wait() const { return !is_alone_; }
+  explicit operator bool() const { return has_it_; }
+
+ private:
+  bool is_alone_, has_it_;
+};
+
+constexpr u32 after(u32 index) { return (index + 1) % kEntries; }
+
+u32 room(const GpuEventRing& ring) {
+  const volatile GpuRing& control = *ring.control.get();
+  return (control.read - after(control.write)) % kEntries;
+}
+
+void append(const GpuEventRing& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
+  GpuRing& control = *ring.control.get();
+  GpuEventRecord& record = ring.entries[control.write % kEntries];
+  record.kind = GpuEventRecord::kKind;
+  record.time = now();
+  for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
+  record.code_and_context = code | current_context() << 24;
+  record.argument = argument;
+  publish(control, after(control.write));
+}
+
+bool wait_for_room(const GpuEventRing& ring, u32 needed) {
+  ring_host();
+  if (lost.count) return false;
+  for (const u64 start = now(); now() - start < kPatience;)
+    if (room(ring) >= needed) return true;
+  return false;
+}
+
+// The host looks by itself while there is little to read.
+void ring_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
+  const u32 read = ring.read;
+  const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;
+  const bool is_half_full = !((read - ring.write) & kEntries / 2);
+  if (!is_power_off && !is_half_full) {
+    read_at_last_bell = kNoBell;
+  } else if (read != read_at_last_bell) {
+    read_at_last_bell = read;
+    ring_host();
+  }
+}
+}  // namespace
+
+void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2,
+                      u64 argument_3) {
+  const Turn turn;
+  if (!turn) return;
+  const GpuEventRing ring = kpqSharedTable->events;
+  const u32 needed = lost.count ? 2 : 1;
+  if (room(ring) < needed) {
+    if (!turn.may_wait()) return;
+    if (!wait_for_room(ring, needed)) {
+      if (lost.count++ == 0) lost.since = now();
+      return;
+    }
+  }
+  append(ring, code, argument, {argument_0, argument_1, argument_2, argument_3});
+  if (lost.count) {
+    append(ring, static_cast<u32>(GpuEvent::kEventsLost), 0, {lost.count, now() - lost.since, 0, 0});
+    lost = {};
+  }
+  ring_if_urgent(*ring.control.get(), code, argument_0);
+}

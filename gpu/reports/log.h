@@ -1,0 +1,4 @@
+// Lines of text for the host's log.
+#pragma once
+
+[[gnu::format(printf, 1, 2)]] void kpqLog(const char* format, ...);

@@ -1,0 +1,12 @@
+// The threads of the firmware, and what they know from the start.
+#pragma once
+#include "common/types.h"
+
+struct _ksq_thread;
+
+extern _ksq_thread* kpqInterruptThreadHandle;
+extern u64 kpqTimeOffset;  // from the local time to the host's
+
+void kpqPrintBanner();
+void kpqInterruptThread(void*);
+[[noreturn]] void kpqBackgroundLoop();

@@ -1,0 +1,126 @@
+// needs: images/gpufw
+// Work that the host gives to the GPU firmware.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "host/gpu/machine.h"
+
+namespace {
+TEST(GpuWork, StampReachesTheHostWithoutTheGpu) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kVertex);
+  machine.session.boot();
+  const host::GpuStamp stamp = queue.submit({});
+  EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  EXPECT_TRUE(machine.gpu.runs.empty());
+}
+
+TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const auto run = [&](u32 classes) {
+    machine.state_area.at<GpuStateArea>().settings.event_classes = classes;
+    machine.driver.events.clear();
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
+    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    machine.driver.collect();
+    std::vector<u32> codes;
+    for (const GpuEventRecord& event : machine.driver.events) codes.push_back(event.code_and_context);
+    return codes;
+  };
+  const auto code = [](GpuEvent event) { return static_cast<u32>(event) | kInterruptThread << 24; };
+  EXPECT_EQ(run(0), std::vector<u32>());
+  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeEnded)}));
+}
+
+TEST(GpuWork, LostEventsAreCounted) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kVertex);
+  machine.session.boot();
+  constexpr u32 kWork = 100;
+  machine.state_area.at<GpuStateArea>().settings.event_classes = 2;
+  machine.session.mailbox.set_reading(false);
+  u32 submitted = 0;
+  u64 seen = 0, lost = 0;
+  const auto submit = [&](u32 count) {
+    for (const u32 end = submitted + count; submitted < end; ++submitted) {
+      const host::GpuStamp stamp = queue.submit({});
+      ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    }
+  };
+  submit(3 * kWork);  // each with three events: the ring is full before that
+  machine.driver.collect();
+  submit(1);
+  machine.driver.collect();
+  for (const GpuEventRecord& event : machine.driver.events)
+    static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kEventsLost
+        ? lost += event.arguments[0]
+        : ++seen;
+  EXPECT_GT(lost, 0u);
+  EXPECT_EQ(seen + lost, 3 * submitted);
+}
+
+TEST(GpuWork, TakesNothingThatMakesNoSense) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  const auto empty = machine.pool.add<GpuChannelContext>(), endless = machine.pool.add<GpuChannelContext>();
+  endless->ring = machine.pool.add<GpuCommandRing>();
+  endless->entries = machine.pool.add<GpuEntry>(kGpuChannelEntries);
+  machine.session.boot();
+  const GpuWorkEntry entries[] = {{.data_master = kVertex, .context = empty},
+                                  {.data_master = kCompute},
+                                  {.data_master = kCompute, .context = {0x1000}},
+                                  {.data_master = kCompute, .context = {~u64{7}}},
+                                  {.data_master = kCompute, .context = empty, .channel = kGpuChannels},
+                                  {.data_master = kCompute, .context = empty, .write = 1},
+                                  {.data_master = kCompute, .context = endless, .write = 1}};
+  for (const GpuWorkEntry& entry : entries) {
+    machine.driver.push(entry, 0);
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
+    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  }
+}
+
+// Work begins only when all that it depends on has written its stamps, and stamps are written in order.
+TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
+  host::GpuMachine machine;
+  std::vector<host::GpuQueue*> queues;
+  for (u32 i = 0; i < 24; ++i)
+    queues.push_back(&machine.driver.add_queue(static_cast<GpuDataMaster>(i % kDataMasters), i % kGpuLevels));
+  machine.session.boot();
+
+  std::map<u64, std::vector<host::GpuStamp>> expected;  // before the work with this identifier
+  std::map<u64, host::GpuStamp> unfinished;             // work that the GPU has to run
+  u64 ended = 0;
+  machine.gpu.on_start = [&](const soc::Gpu::Work& work) {
+    for (; ended < machine.gpu.runs.size(); ++ended) unfinished.erase(machine.gpu.runs[ended].identifier);
+    for (const auto& [identifier, stamp] : unfinished) EXPECT_FALSE(stamp.is_reached());
+    for (const host::GpuStamp& stamp : expected.at(work.identifier)) EXPECT_TRUE(stamp.is_reached());
+  };
+
+  std::mt19937 random(1);
+  std::map<host::GpuQueue*, host::GpuStamp> last;
+  std::vector<host::GpuStamp> stamps;
+  u32 runs = 0;
+  for (u64 i = 0; i < 10'000; ++i) {
+    host::GpuQueue& queue = *queues[random() % queues.size()];
+    host::GpuWork work{.identifier = i};
+    if (queue.data_master == kCompute && random() % 2) work.duration = 1 + random() % 20'000, ++runs;
+    for (u32 n = random() % (host::GpuQueue::kMostBarriers + 1); n && !stamps.empty(); --n)
+      work.after.push_back(stamps[stamps.size() - 1 - random() % std::min<u64>(stamps.size(), 50)]);
+    expected[i] = work.after;
+    if (last.contains(&queue)) expected[i].push_back(last.at(&queue));
+    ASSERT_TRUE(machine.session.run_until([&] { return queue.has_room(); }));
+    stamps.push_back(queue.submit(work));
+    last.insert_or_assign(&queue, stamps.back());
+    if (work.duration) unfinished.emplace(i, stamps.back());
+  }
+  EXPECT_TRUE(machine.session.run_until(
+      [&] { return std::ranges::all_of(stamps, [](const auto& stamp) { return stamp.is_reached(); }); }));
+  EXPECT_EQ(machine.gpu.runs.size(), runs);
+}
+}  // namespace
