@@ -1,22 +1,78 @@
-// What the data masters have in common: who runs on their instances. Each has a file of its own for what only it does.
+// A data master runs work of one kind on its instances. What they do alike is told here and in work/; what each does in
+// its own way are the virtual functions, which stand in a folder for each. Nobody else asks which one it is.
+//
+// All of it belongs to whoever has kpqWorkStateLock.
 #pragma once
+#include <span>
+
+#include "gpu/protocol/data_masters.h"
 #include "gpu/work/channel.h"
 
-struct DataMaster {
-  u32 number;  // GpuDataMaster
-  // Whether work can begin now. If so, the entry gets its stream.
-  bool (*accept)(GpuChannelContext& context, GpuEntry& entry);
+class DataMaster {
+ public:
+  // Completed entries of a channel, counted until its end.
+  struct Completion {
+    u32 count = 0, work_units = 0, last_command = 0;
+    u32 tag = 0;  // of the last target
+  };
 
-  u32 active = 0, waiting = 0;  // instances, a bit each
-  GpuEntry* bound[3]{};
-  u32 awaited[3]{};  // the GPU's interrupts that a waiting one goes on with
+  constexpr explicit DataMaster(GpuDataMaster number)
+      : number(number), enabled((1u << kGpuInstances[number]) - 1) {}
+
+  const GpuDataMaster number;
+  u32 record() const { return number == kCompute ? 2 : 1 - number; }  // its number in events
+
+  // Background thread. Whether work may begin: its stream and instances are known already. Then whether it may be
+  // completed, or the host has to answer something first; and the end of a channel's completed entries.
+  virtual bool accept(Channel& channel, Entry& entry) = 0;
+  virtual bool complete(Completion& completion, Channel& channel, Entry& entry) = 0;
+  virtual void end_completion(Completion&, Channel&) {}
+
+  // Interrupt thread: whether accepted work can begin.
+  virtual bool may_begin(Channel&, Entry&) { return true; }
+
+  // What an instance does, as its record in the host's memory says.
+  virtual bool is_running(u32 instance) const = 0;
+  // Asks the GPU to stop it; it ends with its work stored. False: it had not begun, or is stopped already.
+  virtual bool stop(u32 instance, u32 reason) = 0;
+  // Whether its queues come forward: the instance groups of the data master.
+  virtual std::span<GpuProgress> progress() const = 0;
+
+  struct Instance {
+    Entry* entry = nullptr;
+    u32 awaited = 0;        // interrupts that it goes on with; see `waiting`
+    u32 sequence = 0;       // of its start
+    bool restarts = false;  // its entry begins anew instead of retiring
+  };
+  Instance instances[3];
+  u32 enabled, active = 0, waiting = 0, being_stopped = 0;  // instances, a bit each
+  u32 starts = 0;
+  bool is_parked = false;  // nothing new begins
+  u64 last_activity = 0;
 
   // Prepared by the command that ends work, written by the one that retires it.
-  GpuPointer<u32> stamp_word{};
+  u32* stamp_word = nullptr;
   u32 stamp = 0;
 
-  u32 free_instances() const { return ~active & ((1u << kGpuInstances[number]) - 1); }
+  u32 free_instances() const { return enabled & ~active; }
+  u32 take_instance(Entry& entry);  // a free one that its channel may use
+  void release(u32 instance);
+  // The active ones among these, oldest first. Calls visit(instance).
+  template <typename Visit>
+  void for_each_running(u32 among, Visit visit) const;
 };
-extern DataMaster kpqDataMasters[kDataMasters];
 
-bool kpqComputeAccept(GpuChannelContext& context, GpuEntry& entry);
+extern DataMaster* const kpqDataMasters[kDataMasters];
+
+template <typename Visit>
+void DataMaster::for_each_running(u32 among, Visit visit) const {
+  for (u32 left = among & active; left;) {
+    u32 oldest = 3;
+    for (u32 i = 0; i < 3; ++i)
+      if (left >> i & 1 &&
+          (oldest == 3 || static_cast<s32>(instances[i].sequence - instances[oldest].sequence) < 0))
+        oldest = i;
+    visit(oldest);
+    left &= ~(1u << oldest) & active;  // a visit may end others
+  }
+}

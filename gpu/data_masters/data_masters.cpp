@@ -1,7 +1,8 @@
-#include "gpu/data_masters/data_master.h"
+#include "gpu/data_masters/compute/compute.h"
+#include "gpu/data_masters/pixel/pixel.h"
+#include "gpu/data_masters/vertex/vertex.h"
 
-namespace {
-bool refuse(GpuChannelContext&, GpuEntry&) { return false; }
-}  // namespace
-
-DataMaster kpqDataMasters[kDataMasters] = {{kVertex, refuse}, {kPixel, refuse}, {kCompute, kpqComputeAccept}};
+constinit Vertex kpqVertex;
+constinit Pixel kpqPixel;
+constinit Compute kpqCompute;
+DataMaster* const kpqDataMasters[kDataMasters] = {&kpqVertex, &kpqPixel, &kpqCompute};

@@ -1,6 +1,9 @@
-// The GPU's registers. The host's streams write most of them; here are those that the firmware knows itself.
+// The GPU's registers. The host's streams write most of them; here are those that the firmware knows itself and that
+// more than one module needs. Those of a single data master stand in its folder.
 #pragma once
+#include "gpu/recovery/recovery.h"
 #include "kernel/devices/window.h"
+#include "kernel/time/timer.h"
 
 extern RegisterWindow kpqGpu;
 
@@ -13,7 +16,15 @@ struct GpuRegister {
 };
 
 // Interrupts, for the first instance of each data master; the others follow bit by bit.
-constexpr u32 kComputeDone = 1 << 0, kPixelDone = 1 << 4, kVertexDone = 1 << 12;
+enum GpuInterrupt : u32 {
+  kComputeDone = 1 << 0,
+  kPixelDone = 1 << 4,
+  kVertexDone = 1 << 12,
+  kVertexPaused = 1 << 16,
+  kVertexOutOfMemory = 1 << 20,
+  kPixelStopped = 1 << 24,
+  kPageFault = 1 << 30,
+};
 constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledByVariant2 = 0x8000'0000;
 using InterruptEnable = GpuRegister<0x10A00>;
 using InterruptStatus = GpuRegister<0x10A08>;
@@ -25,5 +36,35 @@ union WorkContext {
   Field32<0, 5> low;
   Field32<8, 31> high;
 };
-struct ComputeContext : GpuRegister<0x10200> {};
-using ComputeKick = GpuRegister<0x10180>;
+
+// Waits until something is done. False: the time is over, or a recovery has begun and nobody will answer any more.
+constexpr u64 kNoLimit = ~u64{0};
+template <typename Condition>
+bool poll(Condition is_done, u64 microseconds = kNoLimit) {
+  if (is_done()) return true;
+  const u64 start = _ksq_timebase_now();
+  const u64 patience = microseconds == kNoLimit ? kNoLimit : _ksq_timer_us_to_ticks(microseconds);
+  while (!kpqRecoveryFlag) {
+    const bool is_last = _ksq_timebase_now() - start >= patience;
+    if (is_done()) return true;
+    if (is_last) return false;
+  }
+  return false;
+}
+
+// The GPU may sleep through a request: then it is kept awake until it has answered.
+class GpuKeptAwake {
+ public:
+  GpuKeptAwake() { set(1); }
+  ~GpuKeptAwake() { set(0); }
+  GpuKeptAwake(const GpuKeptAwake&) = delete;
+
+ private:
+  static void set(u64 on);
+};
+template <typename Condition>
+void force_handshake(Condition is_done, u64 microseconds) {
+  if (poll(is_done, microseconds)) return;
+  const GpuKeptAwake guard;
+  poll(is_done);
+}

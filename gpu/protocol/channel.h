@@ -29,25 +29,6 @@ struct [[gnu::packed]] GpuTimeSlice {
 };
 static_assert(sizeof(GpuTimeSlice) == 0x20);
 
-// A command on its way through the firmware. Only the memory is the host's.
-struct [[gnu::packed]] GpuEntry {
-  u32 state, channel;
-  u8 partial_render;
-  Gap<0x9, 0x10> gap_9;
-  GpuPointer<u32> command;
-  GpuPointer<u32> attachment;  // the last command before it that changes its buffer
-  u32 command_index;
-  u8 scheduling;
-  u8 barriers;  // before it
-  Gap<0x26, 0x28> gap_26;
-  u64 stream;  // where it begins
-  u64 cursor;  // where it goes on
-  u64 started;
-  u32 allowed_instances, stamp;
-};
-static_assert(offsetof(GpuEntry, command) == 0x10 && offsetof(GpuEntry, stream) == 0x28 &&
-              sizeof(GpuEntry) == 0x48);
-
 // Targets of a context in the order of their sequence numbers.
 struct [[gnu::packed]] GpuTargetList {
   GpuPointer<struct GpuTarget> first;
@@ -62,8 +43,8 @@ struct [[gnu::packed]] GpuChannelContext {
   GpuPointer<GpuCommandRing> ring;
   GpuPointer<u64> commands;  // addresses, `ring->size` of them
   GpuPointer<GpuTargetList> targets;
-  GpuPointer<GpuEntry> entries;  // kGpuChannelEntries
-  u32 scanned;                   // the firmware's own: how far it has read the ring
+  u64 entries;  // room for 128 notes of 72 bytes about commands; the firmware keeps them elsewhere
+  u32 scanned;  // how far the firmware has read the ring
   u32 maintained, write;
   u32 channel;  // kUnbound while it has none
   u32 level;

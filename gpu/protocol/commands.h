@@ -198,3 +198,26 @@ struct [[gnu::packed]] GpuStampOnly {
   GpuCompletion completion;
 };
 static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly) == 0x30);
+
+// Where work of any kind has what all work has. Without a stream there is nothing to run.
+struct GpuWorkLayout {
+  u32 size, completion, stream, target, translation_context, stop_requested;
+};
+constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKinds] = {
+    {sizeof(GpuVertexWork), offsetof(GpuVertexWork, completion), offsetof(GpuVertexWork, stream),
+     offsetof(GpuVertexWork, target), offsetof(GpuVertexWork, translation_context),
+     offsetof(GpuVertexWork, stop_requested)},
+    {sizeof(GpuPixelWork), offsetof(GpuPixelWork, completion), offsetof(GpuPixelWork, stream),
+     offsetof(GpuPixelWork, target), offsetof(GpuPixelWork, translation_context),
+     offsetof(GpuPixelWork, stop_requested)},
+    {sizeof(GpuPlainPixelWork), offsetof(GpuPlainPixelWork, completion), offsetof(GpuPlainPixelWork, stream),
+     offsetof(GpuPlainPixelWork, target), offsetof(GpuPlainPixelWork, translation_context),
+     offsetof(GpuPlainPixelWork, stop_requested)},
+    {sizeof(GpuComputeWork), offsetof(GpuComputeWork, completion), offsetof(GpuComputeWork, stream),
+     offsetof(GpuComputeWork, target), offsetof(GpuComputeWork, translation_context),
+     offsetof(GpuComputeWork, stop_requested)},
+    {.size = sizeof(GpuBarrier)},
+    {.size = sizeof(GpuGrowBuffer)},
+    {.size = sizeof(GpuRebuildBuffer)},
+    {.size = sizeof(GpuStampOnly), .completion = offsetof(GpuStampOnly, completion)},
+};

@@ -38,11 +38,11 @@ struct [[gnu::packed]] GpuPixelInstance {
   enum Kind : u32 { kWithGeometry = 1, kPlain, kPartialRender, kDiscarded };
 
   u32 stop_reason;
-  u32 state;  // 1 to 3: running
+  u32 is_stopping;
   Gap<0x8, 0x10> gap_8;
   u32 is_skipped;
   Gap<0x14, 0x18> gap_14;
-  u32 kind;
+  u32 kind;  // 0: nothing runs
   u64 context;
   u32 unused;
 };

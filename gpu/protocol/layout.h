@@ -6,22 +6,22 @@
 template <u64 from, u64 to>
 using Gap = u8[to - from];
 
-// A firmware address. The firmware follows it; the host only knows what it gave.
+// A firmware address. The firmware asks host_record() in gpu/memory/host_memory.h what is there; the host only knows
+// what it gave.
 template <typename T>
 struct [[gnu::packed]] GpuPointer {
   u64 address;
 
   explicit operator bool() const { return address; }
-  T* get() const { return reinterpret_cast<T*>(address); }
-  T* operator->() const { return get(); }
-  T& operator[](u64 index) const { return get()[index]; }
 };
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasters };
 constexpr u32 kGpuInstances[kDataMasters] = {2, 3, 1};  // of the hardware
 constexpr u32 kGpuLevels = 4;                           // of priority, 0 is the highest
+constexpr u32 kGpuClasses = 5;                          // within a level; 0 outranks the others
 constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;
 constexpr u32 kGpuChannelEntries = 128;
+constexpr u32 kGpuTranslationContexts = 256;
 
 // What a stamp's value says beyond its order: the place of its work in the channel. The next one's is higher by
 // kGpuStampStep.

@@ -78,8 +78,12 @@ static_assert(sizeof(GpuLogText) == 0xD8);
 
 constexpr u32 kGpuLogRingEntries = 256;
 
-// Messages to the host that want an answer or a deed. All have 56 bytes.
+// Messages to the host that want an answer or a deed. All have 56 bytes and begin with their kind.
 constexpr u32 kGpuMessageRingEntries = 256;
+struct [[gnu::packed]] GpuMessage {
+  u32 words[14];
+};
+static_assert(sizeof(GpuMessage) == 0x38);
 
 // Channels whose work has reached its targets.
 struct [[gnu::packed]] GpuNotification {

@@ -16,23 +16,12 @@ struct [[gnu::packed]] GpuWorkRing {
 };
 static_assert(sizeof(GpuWorkRing) == 0x10);
 
-struct [[gnu::packed]] GpuMessageRing {
+template <typename Record>
+struct [[gnu::packed]] GpuRingToHost {
   GpuPointer<GpuRing> control;
-  u64 messages;
+  GpuPointer<Record> records;
 };
-static_assert(sizeof(GpuMessageRing) == 0x10);
-
-struct [[gnu::packed]] GpuEventRing {
-  GpuPointer<GpuRing> control;
-  GpuPointer<GpuEventRecord> entries;
-};
-static_assert(sizeof(GpuEventRing) == 0x10);
-
-struct [[gnu::packed]] GpuStatisticsRing {
-  GpuPointer<GpuRing> control;
-  GpuPointer<GpuStatisticRecord> entries;
-};
-static_assert(sizeof(GpuStatisticsRing) == 0x10);
+static_assert(sizeof(GpuRingToHost<GpuMessage>) == 0x10);
 
 struct [[gnu::packed]] GpuUsageTimer {
   u64 idle, idle_since, window;
@@ -86,11 +75,11 @@ static_assert(sizeof(GpuLatencyHistogram) == 0x18);
 
 struct [[gnu::packed]] GpuSharedTable {
   GpuWorkRing work_rings[13];
-  GpuMessageRing messages;
+  GpuRingToHost<GpuMessage> messages;
   GpuPointer<GpuRing> log_controls;  // one for each GpuContext
   GpuPointer<GpuLogEntry> log_entries;
-  GpuEventRing events;
-  GpuStatisticsRing statistics;
+  GpuRingToHost<GpuEventRecord> events;
+  GpuRingToHost<GpuStatisticRecord> statistics;
   Gap<0x110, 0x160> gap_110;
   u64 host_values[2];
   GpuPointer<GpuVertexBlock> vertex;

@@ -1,48 +1,28 @@
 #include "gpu/reports/event_ring.h"
 
 #include "gpu/reports/host_ring.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/threads/lock.h"
 #include "kernel/time/timer.h"
 
 namespace {
 constexpr u32 kEntries = kGpuEventRingEntries, kNoBell = kEntries;
 constexpr u64 kPatience = 72'000;  // ticks that a thread waits for room
 
-_ksq_lock kpqEventLock;
 u32 read_at_last_bell = kNoBell;
 struct {
   u32 count;
   u64 since;
 } lost;
 
-// The ring for one writer at a time. Who has interrupts masked is alone already, unless he has interrupted a writer.
-class Turn {
- public:
-  Turn() : is_alone_(!KSQ_are_interrupts_enabled()) {
-    has_it_ = is_alone_ ? kpqEventLock.word == 0 : KSQ_lock_lock(&kpqEventLock) == KSQ_ST_OK;
-  }
-  ~Turn() {
-    if (has_it_ && !is_alone_) ignore(KSQ_lock_unlock(&kpqEventLock));
-  }
-  Turn(const Turn&) = delete;
-  bool may_wait() const { return !is_alone_; }
-  explicit operator bool() const { return has_it_; }
-
- private:
-  bool is_alone_, has_it_;
-};
-
 constexpr u32 after(u32 index) { return (index + 1) % kEntries; }
 
-u32 room(const GpuEventRing& ring) {
-  const volatile GpuRing& control = *ring.control.get();
+u32 room(const HostRing<GpuEventRecord>& ring) {
+  const volatile GpuRing& control = *ring.control;
   return (control.read - after(control.write)) % kEntries;
 }
 
-void append(const GpuEventRing& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
-  GpuRing& control = *ring.control.get();
-  GpuEventRecord& record = ring.entries[control.write % kEntries];
+void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
+  GpuRing& control = *ring.control;
+  GpuEventRecord& record = ring.records[control.write % kEntries];
   record.kind = GpuEventRecord::kKind;
   record.time = now();
   for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
@@ -51,7 +31,7 @@ void append(const GpuEventRing& ring, u32 code, u32 argument, const u64 (&argume
   publish(control, after(control.write));
 }
 
-bool wait_for_room(const GpuEventRing& ring, u32 needed) {
+bool wait_for_room(const HostRing<GpuEventRecord>& ring, u32 needed) {
   ring_host();
   if (lost.count) return false;
   for (const u64 start = now(); now() - start < kPatience;)
@@ -75,9 +55,9 @@ void ring_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
 
 void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2,
                       u64 argument_3) {
-  const Turn turn;
+  const RingTurn turn;
   if (!turn) return;
-  const GpuEventRing ring = kpqSharedTable->events;
+  const HostRing<GpuEventRecord>& ring = kpqShared.events;
   const u32 needed = lost.count ? 2 : 1;
   if (room(ring) < needed) {
     if (!turn.may_wait()) return;
@@ -91,5 +71,5 @@ void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u6
     append(ring, static_cast<u32>(GpuEvent::kEventsLost), 0, {lost.count, now() - lost.since, 0, 0});
     lost = {};
   }
-  ring_if_urgent(*ring.control.get(), code, argument_0);
+  ring_if_urgent(*ring.control, code, argument_0);
 }

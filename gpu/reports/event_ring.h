@@ -1,13 +1,13 @@
 // Events for the host, in classes that it can turn off. An event that is off costs a load and a test.
 #pragma once
 #include "gpu/protocol/events.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
 
 void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2, u64 argument_3);
 
 inline void report(GpuEvent event, u64 argument_0 = 0, u64 argument_1 = 0, u64 argument_2 = 0,
                    u64 argument_3 = 0) {
   const u32 code = static_cast<u32>(event);
-  if (kpqStateArea->settings.event_classes >> (code >> 8) & 1)
+  if (kpqSettings.event_classes >> (code >> 8) & 1)
     kpqEventRingPost(code, 0, argument_0, argument_1, argument_2, argument_3);
 }

@@ -1,14 +1,31 @@
 #include "gpu/reports/host_ring.h"
 
+#include <initializer_list>
+
 #include "gpu/startup/threads.h"
 #include "kernel/exceptions/context.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/threads/lock.h"
 #include "kernel/threads/thread.h"
+
+namespace {
+_ksq_lock kpqEventLock;
+}  // namespace
 
 u32 current_context() {
   if (!KSQ_arch_in_thread_context()) return kInterruptContext;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
-  return thread == kpqInterruptThreadHandle ? kInterruptThread : kBackgroundThread;
+  for (const u32 context : {kInterruptThread, kSamplerThread, kPowerThread, kRecoveryThread})
+    if (thread == kpqThreads[context]) return context;
+  return kBackgroundThread;
+}
+
+RingTurn::RingTurn() : is_alone_(!KSQ_are_interrupts_enabled()) {
+  has_it_ = is_alone_ ? kpqEventLock.word == 0 : KSQ_lock_lock(&kpqEventLock) == KSQ_ST_OK;
+}
+RingTurn::~RingTurn() {
+  if (has_it_ && !is_alone_) ignore(KSQ_lock_unlock(&kpqEventLock));
 }
 
 u64 now() { return _ksq_timebase_now() + kpqTimeOffset; }

@@ -8,16 +8,16 @@ void kpqLog(const char* format, ...) {
   constexpr u32 kEntries = kGpuLogRingEntries;
   GpuSharedTable& shared = *kpqSharedTable;
   const u32 context = current_context(), first = context * kEntries;
-  GpuRing& ring = shared.log_controls[context];
+  GpuRing& ring = kpqShared.log_controls[context];
   const u32 write = ring.write % kEntries, next = (write + 1) % kEntries;
   const u32 line = shared.log_line_counts[context]++;
   if (next == ring.read) return;
 
   const u32 number = shared.log_text_counts[context]++ % kEntries;
-  GpuLogEntry& entry = shared.log_entries[first + write];
+  GpuLogEntry& entry = kpqShared.log_entries[first + write];
   entry.kind = GpuLogEntry::kKind;
   entry.text = number;
-  GpuLogText& text = shared.log_texts[first + number];
+  GpuLogText& text = kpqShared.log_texts[first + number];
   text.kind = GpuLogText::kKind;
   text.line = line;
   text.time = now();

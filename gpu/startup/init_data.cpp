@@ -9,9 +9,11 @@
 #include "kernel/memory/page.h"
 
 GpuInitData kpqInitData;
+GpuConfiguration kpqConfiguration;
 GpuSharedTable* kpqSharedTable;
 GpuStateArea* kpqStateArea;
 GpuMapRequests* kpqMapRequestBlock;
+GpuSharedRecords kpqShared;
 
 namespace {
 using ull = unsigned long long;
@@ -52,6 +54,35 @@ u64 wait_for_address() {
     KSQ_abort("Unable to grab init data from host");
   return message.address;
 }
+template <typename Record>
+Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
+  Record* const record = host_record(pointer, count);
+  if (!record) KSQ_abort("Unable to find the host's %s at VA_%llX", name, ull{pointer.address});
+  return record;
+}
+template <typename Ring>
+auto required_ring(const Ring& ring, const char* name, u32 size) {
+  return HostRing{required(ring.control, name), required(ring.records, name, size)};
+}
+
+GpuSharedRecords shared_records(const GpuSharedTable& table) {
+  constexpr u32 kLogEntries = kGpuContexts * kGpuLogRingEntries;
+  return {
+      .vertex = required(table.vertex, "vertex block"),
+      .pixel = required(table.pixel, "pixel block"),
+      .compute = required(table.compute, "compute block"),
+      .power = required(table.power, "power record"),
+      .recovery = required(table.recovery, "recovery block"),
+      .usage = required(table.usage, "usage timers"),
+      .selector_words = required(table.selector_words, "selector words", kGpuTranslationContexts),
+      .events = required_ring(table.events, "event ring", kGpuEventRingEntries),
+      .messages = required_ring(table.messages, "message ring", kGpuMessageRingEntries),
+      .statistics = required_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
+      .log_controls = required(table.log_controls, "log ring", kGpuContexts),
+      .log_entries = required(table.log_entries, "log ring", kLogEntries),
+      .log_texts = required(table.log_texts, "log texts", kLogEntries),
+  };
+}
 }  // namespace
 
 void kpqInitDataFromHost() {
@@ -59,7 +90,10 @@ void kpqInitDataFromHost() {
   const u32 count = static_cast<u32>(kpqInitData.memory_count);
   const HostRecords list(kpqInitData.memory_list, count * sizeof(GpuMemory), "init mem desc");
   for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
-  kpqSharedTable = kpqInitData.shared_table.get();
-  kpqStateArea = kpqInitData.state_area.get();
-  kpqMapRequestBlock = kpqInitData.map_requests.get();
+
+  kpqSharedTable = required(kpqInitData.shared_table, "shared table");
+  kpqStateArea = required(kpqInitData.state_area, "state area");
+  kpqMapRequestBlock = required(kpqInitData.map_requests, "mapping requests");
+  kpqConfiguration = *required(kpqSharedTable->configuration, "configuration");
+  kpqShared = shared_records(*kpqSharedTable);
 }

@@ -1,16 +1,36 @@
 // The memory that the host shares with the firmware.
 #pragma once
+#include "gpu/memory/host_memory.h"
 #include "gpu/protocol/init_data.h"
 
-extern GpuInitData kpqInitData;  // a copy of the host's
+extern GpuInitData kpqInitData;  // a copy of the host's, as is the next one
+extern GpuConfiguration kpqConfiguration;
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
 extern GpuMapRequests* kpqMapRequestBlock;
 
-void kpqInitDataFromHost();  // waits for the host's message; whatever is wrong with it stops the image
-
-// Whether a record that the host names can be one of its own: the image itself lies in the lower half of all addresses.
 template <typename Record>
-bool is_shared(GpuPointer<Record> pointer, u64 count = 1) {
-  return pointer.address >> 63 && -pointer.address / sizeof(Record) >= count;
-}
+struct HostRing {
+  GpuRing* control;
+  Record* records;
+};
+
+// Where the shared table has led to when the firmware started.
+struct GpuSharedRecords {
+  GpuVertexBlock* vertex;
+  GpuPixelBlock* pixel;
+  GpuComputeBlock* compute;
+  GpuPowerRecord* power;
+  GpuRecovery* recovery;
+  GpuUsage* usage;
+  u32* selector_words;  // kGpuTranslationContexts
+  HostRing<GpuEventRecord> events;
+  HostRing<GpuMessage> messages;
+  HostRing<GpuStatisticRecord> statistics;
+  GpuRing* log_controls;  // kGpuContexts
+  GpuLogEntry* log_entries;
+  GpuLogText* log_texts;
+};
+extern GpuSharedRecords kpqShared;
+
+void kpqInitDataFromHost();  // waits for the host's message; whatever is wrong with it stops the image

@@ -1,6 +1,7 @@
 // Start-up of the GPU's coprocessor.
 #include "gpu/hardware/gpu.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/doorbell.h"
 #include "gpu/threads/interrupt.h"
@@ -45,20 +46,21 @@ void set_started(u32 value) {
   KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
   kpqInitDataFromHost();
   set_started(0);
-  kpqTimeOffset = kpqSharedTable->configuration->time_offset;
+  kpqTimeOffset = kpqConfiguration.time_offset;
+  kpqSettingsReload();
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
   kpqMapWindows();
   kpqPrintBanner();
   kpqInterruptSetup();
-  kpqInterruptThreadHandle = KSQ_thread_create("kpw_interrupt", kpqInterruptThread, nullptr, nullptr,
-                                               kThreadStack, kInterruptPriority);
+  kpqThreads[kInterruptThread] = KSQ_thread_create("kpw_interrupt", kpqInterruptThread, nullptr, nullptr,
+                                                   kThreadStack, kInterruptPriority);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
   set_started(1);  // only now would a doorbell be heard
   kpqBackgroundLoop();
 }
 }  // namespace
 
-_ksq_thread* kpqInterruptThreadHandle;
+_ksq_thread* kpqThreads[5];
 u64 kpqTimeOffset;
 
 int main() { kpqFirmwareInit(); }

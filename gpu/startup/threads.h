@@ -4,8 +4,8 @@
 
 struct _ksq_thread;
 
-extern _ksq_thread* kpqInterruptThreadHandle;
-extern u64 kpqTimeOffset;  // from the local time to the host's
+extern _ksq_thread* kpqThreads[5];  // by their GpuContext
+extern u64 kpqTimeOffset;           // from the local time to the host's
 
 void kpqPrintBanner();
 void kpqInterruptThread(void*);

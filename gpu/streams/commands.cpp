@@ -13,7 +13,7 @@ Stream::Next wait_event(Stream& stream) {
     return stream.go_on(4);
   }
   master.waiting |= 1 << stream.instance;
-  master.awaited[stream.instance] = events;
+  master.instances[stream.instance].awaited = events;
   return Stream::kLeaves;
 }
 
@@ -21,33 +21,31 @@ Stream::Next write_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u64 address = kpqGpu.base + word.register_offset;
   if (word.type == KPQSKUCommandTypeRegWrite64) {
-    write_register64(address, stream.immediate<u64>());
+    write_register64(address, stream.command<u64>(4));
     return stream.go_on(12);
   }
-  write_register32(address, stream.immediate<u32>());
+  write_register32(address, stream.command<u32>(4));
   return stream.go_on(8);
 }
 
 Stream::Next write_memory(Stream& stream) {
-  const u64 address = stream.immediate<u64>();
+  const auto address = stream.command<u64>(4);
   if (stream.word().type == KPQSKUCommandTypeMemWrite64) {
-    *reinterpret_cast<u64*>(address) = stream.immediate<u64>(12);
+    *stream.record(GpuPointer<u64>{address}) = stream.command<u64>(12);
     return stream.go_on(20);
   }
-  *reinterpret_cast<u32*>(address) = stream.immediate<u32>(12);
+  *stream.record(GpuPointer<u32>{address}) = stream.command<u32>(12);
   return stream.go_on(16);
 }
 
 Stream::Next trace(Stream& stream) {
-  const auto& arguments = stream.command<GpuTraceCommand>().arguments;
+  const auto command = stream.command<GpuTraceCommand>();
+  const auto& arguments = command.arguments;
   report(static_cast<GpuEvent>(+stream.word().event), arguments[0], arguments[1], arguments[2], arguments[3]);
-  return stream.go_on(sizeof(GpuTraceCommand));
+  return stream.go_on(sizeof command);
 }
 
 Stream::Next retire(Stream& stream) {
-  DataMaster& master = stream.data_master;
-  master.active &= ~(1 << stream.instance);
-  master.bound[stream.instance] = nullptr;
-  kpqStampWrite(&stream.entry, master.stamp_word, master.stamp);
+  kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "gpu/recovery/recovery.h"
 #include "gpu/streams/stream.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
@@ -9,21 +10,29 @@ u32 kpqIrqPending;
 namespace {
 constexpr struct {
   KPQSKUCommandType type;
-  StreamCommand run;
+  Stream::Next (*run)(Stream&);
 } kCommands[] = {
-    {KPQSKUCommandTypeWaitEvent, wait_event},
-    {KPQSKUCommandTypeRegWrite32, write_register},
-    {KPQSKUCommandTypeRegWrite64, write_register},
-    {KPQSKUCommandTypeMemWrite32, write_memory},
-    {KPQSKUCommandTypeMemWrite64, write_memory},
-    {KPQSKUCommandTypeRetire, retire},
-    {KPQSKUCommandTypeTrace, trace},
-    {KPQSKUCommandTypeComputeStart, start_compute},
+    {KPQSKUCommandTypeWaitEvent, wait_event},          {KPQSKUCommandTypePostEvent, post_event},
+    {KPQSKUCommandTypeRegWrite8, write_register},      {KPQSKUCommandTypeRegWrite32, write_register},
+    {KPQSKUCommandTypeRegWrite64, write_register},     {KPQSKUCommandTypeRegRead8, read_register},
+    {KPQSKUCommandTypeRegRead32, read_register},       {KPQSKUCommandTypeRegRead64, read_register},
+    {KPQSKUCommandTypeRegPoll32, poll_register},       {KPQSKUCommandTypeRegPoll64, poll_register},
+    {KPQSKUCommandTypeMemWrite32, write_memory},       {KPQSKUCommandTypeMemWrite64, write_memory},
+    {KPQSKUCommandTypeMemRead32, read_memory},         {KPQSKUCommandTypeMemRead64, read_memory},
+    {KPQSKUCommandTypeSetCondition, set_condition},    {KPQSKUCommandTypeAlu, calculate},
+    {KPQSKUCommandTypeAddImmediate, add_immediate},    {KPQSKUCommandTypeRetire, retire},
+    {KPQSKUCommandTypeTimestamp, take_times},          {KPQSKUCommandTypeTrace, trace},
+    {KPQSKUCommandTypeParameterBuffer, bind_buffer},   {KPQSKUCommandTypeBranch, branch},
+    {KPQSKUCommandTypePerfCounter, count_performance}, {KPQSKUCommandTypeFragmentCounter, render_part},
+    {KPQSKUCommandTypeRegBlockCopy, copy_registers},   {KPQSKUCommandTypeVertexStart, start_vertex},
+    {KPQSKUCommandTypeVertexEnd, end_vertex},          {KPQSKUCommandTypeFragmentStart, start_pixel},
+    {KPQSKUCommandTypeFragmentEnd, end_pixel},         {KPQSKUCommandTypeFragmentStart2, start_plain_pixel},
+    {KPQSKUCommandTypeFragmentEnd2, end_plain_pixel},  {KPQSKUCommandTypeComputeStart, start_compute},
     {KPQSKUCommandTypeComputeEnd, end_compute},
 };
 
 struct Table {
-  StreamCommand run[64]{};
+  Stream::Next (*run[64])(Stream&){};
   consteval Table() {
     for (const auto& [type, function] : kCommands) run[type] = function;
   }
@@ -34,7 +43,7 @@ void run(Stream stream) {
   Stream::Next next;
   do {
     const u32 type = stream.word().type;
-    const StreamCommand command = kTable.run[type];
+    const auto command = kTable.run[type];
     if (!command) KSQ_abort("Unknown SKU command type %u", type);
     next = command(stream);
   } while (next == Stream::kGoesOn);
@@ -43,28 +52,48 @@ void run(Stream stream) {
 void resume(DataMaster& master) {
   for (u32 left = master.waiting; left; left &= left - 1) {
     const u32 instance = static_cast<u32>(std::countr_zero(left));
-    if (kpqIrqPending & master.awaited[instance] << instance)
-      run({master, instance, *master.bound[instance]});
+    if (kpqIrqPending & master.instances[instance].awaited << instance)
+      run({master, instance, *master.instances[instance].entry});
   }
 }
 
-void begin(DataMaster& master, GpuEntry& entry) {
-  if (is_stamp_only(entry)) {
-    const auto& completion = reinterpret_cast<const GpuStampOnly*>(entry.command.get())->completion;
-    return kpqStampWrite(&entry, completion.stamp_word, completion.stamp);
+void begin(DataMaster& master, Entry& entry) {
+  if (entry.is_stamp_only()) {
+    const GpuCompletion completion = entry.completion();
+    kpqStampWrite(entry, host_record(completion.stamp_word), completion.stamp);
+  } else {
+    const u32 instance = master.take_instance(entry);
+    run({master, instance, entry});
   }
-  const u32 instance = static_cast<u32>(std::countr_zero(master.free_instances()));
-  master.active |= 1 << instance;
-  master.bound[instance] = &entry;
-  run({master, instance, entry});
+}
+
+// The first of these channels whose turn it is.
+bool begin_next(const ChannelMask& channels, DataMaster& master) {
+  const ChannelMask ready = channels & kpqChannelSets.data_master[master.number];
+  if (ready.is_empty() || master.is_parked) return false;
+  const ChannelMask last = demoted_channels(), busy = kpqChannelSets.in_flight;
+  for (const ChannelMask& group :
+       {ready - last - busy, (ready - last) & busy, (ready & last) - busy, ready & last & busy})
+    if (Entry* const entry = kpqSchedulerPick(group, master.number)) return begin(master, *entry), true;
+  return false;
+}
+
+// What begins may end at once and make way for something more urgent, so each looks from the top.
+bool begin_most_urgent() {
+  const ChannelSets& sets = kpqChannelSets;
+  const ChannelMask ready = sets.to_dispatch | sets.to_resume;
+  if (ready.is_empty() || kpqHoldFlag) return false;
+  for (const u32 d : kDataMasterOrder)
+    if (begin_next(ready & sets.most_urgent, *kpqDataMasters[d])) return true;
+  for (u32 level = 0; level < kGpuLevels; ++level)
+    for (const u32 d : kDataMasterOrder)
+      if (begin_next(ready & sets.level[level], *kpqDataMasters[d])) return true;
+  return false;
 }
 }  // namespace
 
 void kpqCompletionPass() {
-  for (const u32 d : kDataMasterOrder) resume(kpqDataMasters[d]);
-  const ChannelSets& sets = kpqChannelSets;
-  for (u32 level = 0; level < kGpuLevels; ++level)
-    for (const u32 d : kDataMasterOrder)
-      while (GpuEntry* const entry = kpqSchedulerPick(sets.to_dispatch & sets.of(level, d), d))
-        begin(kpqDataMasters[d], *entry);
+  for (const u32 d : kDataMasterOrder) resume(*kpqDataMasters[d]);
+  while (begin_most_urgent()) {
+  }
 }

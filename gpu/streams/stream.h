@@ -3,43 +3,81 @@
 #pragma once
 #include "gpu/data_masters/data_master.h"
 #include "gpu/protocol/streams.h"
+#include "gpu/startup/init_data.h"
 
 extern u32 kpqIrqPending;  // interrupts of the GPU that no command has taken yet
 
 // Runs whatever can run: on the interrupt thread.
 void kpqCompletionPass();
 
-// A piece of work while its commands run.
+// A piece of work while its commands run. The host builds streams for the firmware: one that leads out of its memory
+// stops the image.
 struct Stream {
   DataMaster& data_master;
   u32 instance;
-  GpuEntry& entry;
+  Entry& entry;
 
-  GpuStreamWord word() const { return {*reinterpret_cast<const u32*>(entry.cursor)}; }
+  GpuStreamWord word() const { return {command<u32>()}; }
   template <typename Command>
-  const Command& command() const {
-    return *reinterpret_cast<const Command*>(entry.cursor);
+  Command command(u32 offset = 0) const {  // a copy
+    require(entry.cursor + offset, sizeof(Command));
+    Command copy;
+    __builtin_memcpy(&copy, reinterpret_cast<const u8*>(entry.cursor) + offset, sizeof copy);
+    return copy;
   }
-  template <typename T>
-  T immediate(u32 offset = 4) const {
-    T value;
-    __builtin_memcpy(&value, reinterpret_cast<const u8*>(entry.cursor) + offset, sizeof value);
-    return value;
+  // What the host's addresses in commands lead to.
+  template <typename Record>
+  Record* record(GpuPointer<Record> pointer, u64 count = 1) const {
+    Record* const found = host_record(pointer, count);
+    if (!found) [[unlikely]]
+      refuse(pointer.address);
+    return found;
   }
 
   enum Next { kGoesOn, kLeaves };
   Next go_on(s64 bytes) {
-    entry.cursor += bytes;
+    entry.cursor += static_cast<u64>(bytes);
     return kGoesOn;
   }
+  // For commands that end work: it is done, and its stamp is written when it retires; or the GPU has stopped it, and its
+  // stream goes on so far from here when it has another turn.
+  void finish(GpuPointer<u32> stamp_word, u32 stamp);
+  Next stop(s32 resume);
+
+ private:
+  void require(u64 address, u64 size) const {
+    if (address < entry.stream || address + size > entry.stream_end) [[unlikely]]
+      refuse(address);
+  }
+  [[noreturn]] static void refuse(u64 address);
 };
 
-// A file that knows commands offers them here; interpreter.cpp lists them by their type.
-using StreamCommand = Stream::Next (*)(Stream&);
-Stream::Next wait_event(Stream& stream);
-Stream::Next write_register(Stream& stream);
-Stream::Next write_memory(Stream& stream);
-Stream::Next trace(Stream& stream);
-Stream::Next retire(Stream& stream);
-Stream::Next start_compute(Stream& stream);
-Stream::Next end_compute(Stream& stream);
+// All commands of the language. Whoever defines one makes it known; until then its type stops the image.
+#define COMMAND [[gnu::weak]] Stream::Next
+COMMAND wait_event(Stream& stream);
+COMMAND post_event(Stream& stream);
+COMMAND write_register(Stream& stream);
+COMMAND read_register(Stream& stream);
+COMMAND poll_register(Stream& stream);
+COMMAND write_memory(Stream& stream);
+COMMAND read_memory(Stream& stream);
+COMMAND set_condition(Stream& stream);
+COMMAND calculate(Stream& stream);
+COMMAND add_immediate(Stream& stream);
+COMMAND retire(Stream& stream);
+COMMAND take_times(Stream& stream);
+COMMAND trace(Stream& stream);
+COMMAND bind_buffer(Stream& stream);
+COMMAND branch(Stream& stream);
+COMMAND count_performance(Stream& stream);
+COMMAND render_part(Stream& stream);
+COMMAND copy_registers(Stream& stream);
+COMMAND start_vertex(Stream& stream);
+COMMAND end_vertex(Stream& stream);
+COMMAND start_pixel(Stream& stream);
+COMMAND end_pixel(Stream& stream);
+COMMAND start_plain_pixel(Stream& stream);
+COMMAND end_plain_pixel(Stream& stream);
+COMMAND start_compute(Stream& stream);
+COMMAND end_compute(Stream& stream);
+#undef COMMAND

@@ -12,15 +12,15 @@ bool kpqHostMessageHandler(void*, u64 message) {
   const GpuDoorbell doorbell{message};
   switch (doorbell.type) {
     case GpuDoorbell::kWork:
-      if (doorbell.data_master < kDataMasters) kpqPostEvent(&kpqBackgroundEvents, 1 << doorbell.data_master);
+      if (doorbell.data_master < kDataMasters) kpqPostEvent(kpqBackgroundEvents, 1 << doorbell.data_master);
       return true;
-    case GpuDoorbell::kMemory: kpqPostEvent(&kpqBackgroundEvents, kWake); return true;
+    case GpuDoorbell::kMemory: kpqPostEvent(kpqBackgroundEvents, kWakeBackground); return true;
     default: KSQ_abort("Unknown msg type!");
   }
 }
 
 namespace {
-void kpqKickHandler(u32 data_master) {
+void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundBegins, data_master);
   kpqPowerKick();
   kpqSubmitWork(data_master);
@@ -28,7 +28,10 @@ void kpqKickHandler(u32 data_master) {
 }
 
 constexpr EventHandler kHandlers[] = {
-    {kPixel, kpqKickHandler}, {kVertex, kpqKickHandler}, {kCompute, kpqKickHandler}};
+    {1 << kPixel, kpqKickHandler, kPixel},
+    {1 << kVertex, kpqKickHandler, kVertex},
+    {1 << kCompute, kpqKickHandler, kCompute},
+};
 }  // namespace
 
 void kpqBackgroundLoop() {

@@ -2,11 +2,11 @@
 
 #include "kernel/threads/wait.h"
 
-EventWord kpqBackgroundEvents, kpqInterruptEvents;
+EventWord kpqBackgroundEvents, kpqInterruptEvents, kpqPowerEvents, kpqSamplerEvents, kpqRecoveryEvents;
 
-void kpqPostEvent(EventWord* word, u32 bits) {
-  __atomic_fetch_or(&word->bits, bits, __ATOMIC_ACQ_REL);
-  ignore(_ksq_thread_wakeup_all(word));
+void kpqPostEvent(EventWord& word, u32 bits) {
+  __atomic_fetch_or(&word.bits, bits, __ATOMIC_ACQ_REL);
+  ignore(_ksq_thread_wakeup_all(&word));
 }
 
 u32 wait_for_events(EventWord& word) {
@@ -16,10 +16,9 @@ u32 wait_for_events(EventWord& word) {
 }
 
 void dispatch_events(u32 bits, std::span<const EventHandler> table) {
-  for (const auto& [bit, handle] : table)
-    if (bits >> bit & 1) handle(bit);
-}
-
-void serve_events(EventWord& word, std::span<const EventHandler> table) {
-  for (;;) dispatch_events(wait_for_events(word), table);
+  for (const auto& [served, handle, argument] : table) {
+    if (!(bits & served)) continue;
+    handle(argument, bits);
+    bits &= ~served;
+  }
 }

@@ -9,33 +9,41 @@
 
 namespace {
 constexpr u32 kGpuLine = 0x1'0000;
+constexpr u32 kWork = 3;  // the group of interrupts and events that are about it
 
 u32 kpqIrqEnableMask;
 
 void kpqGpuInterruptHandler(void*) {
-  kpqPostEvent(&kpqInterruptEvents, kGpuInterrupt);
+  kpqPostEvent(kpqInterruptEvents, kGpuInterrupted);
   ignore(KSQ_interrupt_disable(kGpuLine));  // until the thread has read why
 }
 
-void kpqGpuInterruptEvent(u32) {
+void kpqGpuInterruptEvent(u32, u32& remaining) {
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
   write(kpqGpu, InterruptClear{kpqIrqPending});
   ignore(KSQ_interrupt_enable(kGpuLine));
-  report(GpuEvent::kInterruptBegins, kRunWorkBit, 0, kpqIrqPending);
+  report(GpuEvent::kInterruptBegins, kWork, remaining, kpqIrqPending);
   kpqCompletionPass();
-  report(GpuEvent::kInterruptEnds, kRunWorkBit, 0, kpqIrqPending);
+  report(GpuEvent::kInterruptEnds, kWork, remaining, kpqIrqPending);
 }
 
-void kpqCompletionEvent(u32) { kpqCompletionPass(); }
+void kpqCompletionEvent(u32 group, u32& remaining) {
+  constexpr u32 kNoInterrupts = ~u32{0};
+  report(GpuEvent::kInterruptBegins, group, remaining, kNoInterrupts);
+  kpqCompletionPass();
+  report(GpuEvent::kInterruptEnds, group, remaining, kNoInterrupts);
+}
 
-constexpr EventHandler kHandlers[] = {{kGpuInterruptBit, kpqGpuInterruptEvent},
-                                      {kRunWorkBit, kpqCompletionEvent}};
+constexpr EventHandler kHandlers[] = {
+    {kGpuInterrupted, kpqGpuInterruptEvent},
+    {kRunWork, kpqCompletionEvent, kWork},
+};
 }  // namespace
 
 void kpqInterruptSetup() {
   constexpr u32 kVariant2 = 2;
   kpqIrqEnableMask = kHandledInterrupts;
-  if (kpqSharedTable->configuration->variant == kVariant2) kpqIrqEnableMask |= kHandledByVariant2;
+  if (kpqConfiguration.variant == kVariant2) kpqIrqEnableMask |= kHandledByVariant2;
   KSQ_interrupt_attach(kGpuLine, kpqGpuInterruptHandler, nullptr);
 }
 
@@ -45,4 +53,10 @@ void kpqEnableGpuInterrupts() {
   ignore(KSQ_interrupt_enable(kGpuLine));
 }
 
-void kpqInterruptThread(void*) { serve_events(kpqInterruptEvents, kHandlers); }
+void kpqInterruptThread(void*) {
+  for (;;) {
+    const u32 events = wait_for_events(kpqInterruptEvents);
+    const LockGuard lock(kpqWorkStateLock);
+    dispatch_events(events, kHandlers);
+  }
+}

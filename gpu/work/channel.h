@@ -5,36 +5,58 @@
 //   made          scan.cpp      background thread
 //   accepted      accept.cpp    background thread
 //   dispatched    pick.cpp      interrupt thread; now its stream runs, see streams/
+//   stopped       retire.cpp    interrupt thread: more urgent work was in a hurry; picked before new work
 //   retired       stamps.cpp    interrupt thread: its stamp is written
 //   completed     complete.cpp  background thread: the entry is free again
 //
-// Entries of a channel never overtake each other in a state, so all that a channel knows is five places in its ring.
+// Entries of a channel are made, accepted, first dispatched, retired and completed in order, so all that a channel knows
+// is five places in its ring.
 #pragma once
 #include "gpu/protocol/channel.h"
-#include "gpu/protocol/commands.h"
 #include "gpu/work/channel_mask.h"
-#include "kernel/threads/thread.h"
+#include "gpu/work/entry.h"
+#include "kernel/threads/lock.h"
+
+// Channels, entries and data masters belong to whoever has this lock, and so do the GPU's registers where several
+// accesses belong together. The interrupt thread has it while it serves its events; others take it for a few steps, and
+// post events when they have given it back. What is declared in this folder wants its caller to have it, unless it says
+// otherwise.
+extern _ksq_lock kpqWorkStateLock;
 
 constexpr u32 next_entry(u32 index) { return (index + 1) % kGpuChannelEntries; }
+
+// A context's ring, as it was when it got its channel.
+struct CommandRing {
+  GpuCommandRing* control = nullptr;
+  const GpuPointer<u32>* commands = nullptr;
+  u32 size = 0;
+};
 
 struct Channel {
   u32 completed, retired, dispatched, accepted, made;  // the first entry that is not yet
 
   GpuChannelContext* context;  // null: the channel is free
-  GpuEntry* entries;
-  u32 data_master, level;
-  u8 barriers;  // that the next entry to be made waits for
+  GpuTimeSlice* time_slice;
+  CommandRing ring;
+  Entry* entries;
+  u32 data_master, level, scheduling_class;
+  u32 instances;      // of its data master, that it may still use
+  u32 being_stopped;  // entries
+  u64 attachment;     // of the next entry to be made, like the barriers before it
+  u8 barriers;
 
   u32 number() const;
   bool is_idle() const { return made == completed; }
   bool is_full() const { return next_entry(made) == completed; }
+  bool is_most_urgent() const { return !level && !scheduling_class; }
 };
 extern Channel kpqChannels[kGpuChannels];
 inline u32 Channel::number() const { return static_cast<u32>(this - kpqChannels); }
 
 struct ChannelSets {
-  ChannelMask to_accept, to_dispatch, to_complete;  // they have entries that wait for it
-  ChannelMask level[kGpuLevels], data_master[kDataMasters];
+  ChannelMask to_accept, to_dispatch, to_resume, to_complete;  // they have entries that wait for it
+  ChannelMask in_flight;                                       // they have dispatched ones
+  ChannelMask level[kGpuLevels], data_master[kDataMasters], most_urgent;
 
   ChannelMask of(u32 l, u32 d) const { return level[l] & data_master[d]; }
 
@@ -45,16 +67,3 @@ extern ChannelSets kpqChannelSets;
 
 // Pixel work goes first: it frees the memory that vertex work needs.
 constexpr GpuDataMaster kDataMasterOrder[] = {kPixel, kVertex, kCompute};
-
-// The interrupt thread runs whenever it wants, and then until it waits. So only the background thread has to protect
-// itself, where it changes what both use.
-using InterruptThreadOff = NoPreemption;
-
-enum EntryState : u32 {
-  kMade,
-  kAccepted,
-  kDispatched,
-  kRetired,
-  kFinished,  // its stamp waits for one before it
-};
-inline bool is_stamp_only(const GpuEntry& entry) { return *entry.command.get() == kStampOnly; }

@@ -7,6 +7,8 @@
 class ChannelMask {
  public:
   constexpr ChannelMask() = default;
+  constexpr ChannelMask(u64 low, u64 high) : words_{low, high} {}
+  u64 word(u32 index) const { return words_[index]; }
 
   void add(u32 channel) { words_[channel / 64] |= bit(channel); }
   void remove(u32 channel) { words_[channel / 64] &= ~bit(channel); }
@@ -22,6 +24,20 @@ class ChannelMask {
 
   friend ChannelMask operator|(const ChannelMask& a, const ChannelMask& b) {
     return {a.words_[0] | b.words_[0], a.words_[1] | b.words_[1]};
+  }
+
+  friend ChannelMask operator-(const ChannelMask& a, const ChannelMask& b) {
+    return {a.words_[0] & ~b.words_[0], a.words_[1] & ~b.words_[1]};
+  }
+  ChannelMask with(u32 channel) const {
+    ChannelMask more = *this;
+    more.add(channel);
+    return more;
+  }
+  ChannelMask without(u32 channel) const {
+    ChannelMask rest = *this;
+    rest.remove(channel);
+    return rest;
   }
 
   // For loops, in ascending order. The set is as it was when the loop began.
@@ -41,7 +57,6 @@ class ChannelMask {
   End end() const { return {}; }
 
  private:
-  constexpr ChannelMask(u64 low, u64 high) : words_{low, high} {}
   static u64 bit(u32 channel) { return u64{1} << channel % 64; }
 
   u64 words_[2]{};

@@ -1,43 +1,34 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
-#include "gpu/startup/init_data.h"
+#include "gpu/data_masters/data_master.h"
 #include "gpu/work/work.h"
 
 namespace {
-void release(Channel& channel) {
-  const u32 number = channel.number();
-  kpqChannelSets.level[channel.level].remove(number);
-  kpqChannelSets.data_master[channel.data_master].remove(number);
-  channel.context->channel = GpuChannelContext::kUnbound;
-  channel = {};
-}
-
-void complete(Channel& channel) {
-  GpuChannelContext& context = *channel.context;
-  u32 count = 0, last_command = 0;
-  for (; channel.completed != channel.retired; ++count) {
-    last_command = channel.entries[channel.completed].command_index;
-    channel.completed = next_entry(channel.completed);
+void complete(Channel& channel, DataMaster& master) {
+  DataMaster::Completion completion;
+  for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
+    Entry& entry = channel.entries[channel.completed];
+    if (!master.complete(completion, channel, entry)) break;
+    completion.last_command = entry.command_index;
+    ++completion.count;
   }
-  GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
-  counts.in_flight[channel.data_master] -= count;
-  counts.counts[channel.data_master].in_flight[channel.level] -= static_cast<u16>(count);
-  context.accepted -= count;
-  context.ring->read = (last_command + 1) % context.ring->size;
+  if (!completion.count) return;
+  count_in_flight(channel, -static_cast<s32>(completion.count));
+  master.end_completion(completion, channel);
+  channel.ring.control->read = (completion.last_command + 1) % channel.ring.size;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
 }
 }  // namespace
 
-void kpqChannelComplete(u32 level, u32 data_master) {
+bool kpqChannelComplete(u32 level, u32 data_master) {
+  bool has_accepted = false;
   const ChannelMask waiting = kpqChannelSets.to_complete & kpqChannelSets.of(level, data_master);
   for (const u32 number : waiting) {
-    {
-      const InterruptThreadOff guard;
-      kpqChannelSets.to_complete.remove(number);
-    }
     Channel& channel = kpqChannels[number];
-    complete(channel);
+    complete(channel, *kpqDataMasters[data_master]);
+    if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
     if (channel.context->scanned != channel.context->write)  // there was no room for more
-      kpqCommandRingSubmit(channel.context, number, data_master);
-    if (channel.is_idle()) release(channel);
+      has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
+    if (channel.is_idle()) kpqSchedulerUnbind(channel);
   }
+  return has_accepted;
 }

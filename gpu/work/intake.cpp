@@ -1,5 +1,5 @@
 // From the host's work rings to the channels, and the passes that follow while there is something to do.
-#include "gpu/memory/host_memory.h"
+#include "gpu/control/control.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"
@@ -8,26 +8,30 @@ namespace {
 // A call takes no more than this, so that what it has taken begins soon.
 constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
 
-void take(const GpuWorkEntry& entry, u32 data_master) {
+bool take(const GpuWorkEntry& entry, u32 data_master) {
   const u32 channel = entry.channel & 0xFF;
-  if (entry.data_master != data_master || channel >= kGpuChannels || !is_shared(entry.context)) return;
-  GpuChannelContext* const context = entry.context.get();
+  GpuChannelContext* const context = host_record(entry.context);
+  if (entry.data_master != data_master || channel >= kGpuChannels || !context) return false;
   report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
+  const LockGuard lock(kpqWorkStateLock);
   context->write = entry.write;
   context->submitted = 1;
-  if (is_shared(context->ring)) context->ring->write = entry.write;
-  kpqCommandRingSubmit(context, channel, data_master);
+  if (GpuCommandRing* const ring = host_record(context->ring)) ring->write = entry.write;
+  return kpqCommandRingSubmit(context, channel, data_master);
 }
 
 // Whether some had to be left.
 bool take_ring(u32 level, u32 data_master, u32& taken) {
-  const GpuWorkRing& ring = kpqSharedTable->work_rings[gpu_work_ring(level, data_master)];
-  if (!ring.control) return false;
-  volatile GpuRing& control = *ring.control.get();
+  const GpuWorkRing ring = kpqSharedTable->work_rings[gpu_work_ring(level, data_master)];
+  GpuRing* const indices = host_record(ring.control);
+  const GpuWorkEntry* const entries = host_record(ring.entries, kGpuWorkRingEntries);
+  if (!indices || !entries) return false;
+  volatile GpuRing& control = *indices;
   for (const u32 end = control.write % kGpuWorkRingEntries; control.read != end; ++taken) {
     if (taken == kMostTaken[data_master]) return true;
     const u32 read = control.read % kGpuWorkRingEntries;
-    take(ring.entries[read], data_master);
+    const GpuWorkEntry entry = entries[read];
+    if (take(entry, data_master)) kpqRunWork();
     control.read = (read + 1) % kGpuWorkRingEntries;
   }
   return false;
@@ -38,29 +42,37 @@ void set_submitting(bool on) {
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
 }
 
-void accept_and_complete() {
-  for (u32 level = 0; level < kGpuLevels; ++level) {
-    for (const u32 d : kDataMasterOrder) {
-      const ChannelMask waiting = kpqChannelSets.to_accept & kpqChannelSets.of(level, d);
-      for (const u32 channel : waiting) kpqChannelAccept(d, channel);
-    }
-    for (const u32 d : kDataMasterOrder) kpqChannelComplete(level, d);
+// Whether there is something new to run.
+bool accept_and_complete(u32 level) {
+  const LockGuard lock(kpqWorkStateLock);
+  bool has_accepted = false;
+  for (const u32 d : kDataMasterOrder) {
+    const ChannelMask waiting = kpqChannelSets.to_accept & kpqChannelSets.of(level, d);
+    for (const u32 channel : waiting) has_accepted |= kpqChannelAccept(channel);
   }
+  for (const u32 d : kDataMasterOrder) has_accepted |= kpqChannelComplete(level, d);
+  return has_accepted;
+}
+
+// Some wait for words that only the host writes: it rings when it has.
+bool look_at_the_hosts_words() {
+  const LockGuard lock(kpqWorkStateLock);
+  if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
+  kpqWakeWaiting(kGpuNoChannel);
+  return true;
 }
 }  // namespace
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
   kpqServiceMapRequests();  // work may lie in memory that is new
-  {
-    const InterruptThreadOff guard;
-    kpqWakeWaiting(kGpuNoChannel);
-  }
+  serve_device_control();
+  bool has_news = look_at_the_hosts_words(), left_some = false;
   u32 taken[kDataMasters] = {};
-  bool left_some = false;
   for (u32 level = 0; level < kGpuLevels; ++level)
     for (u32 d = 0; d < kDataMasters; ++d) left_some |= take_ring(level, d, taken[d]);
-  accept_and_complete();
-  if (left_some) kpqPostEvent(&kpqBackgroundEvents, kKickAll);
+  for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
+  if (has_news) kpqRunWork();
+  if (left_some) kpqPostEvent(kpqBackgroundEvents, kKickAll);
   set_submitting(false);
 }

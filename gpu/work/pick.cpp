@@ -1,6 +1,5 @@
 // Which accepted entry runs next.
 #include "gpu/data_masters/data_master.h"
-#include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
@@ -8,38 +7,73 @@ namespace {
 constexpr u32 kNobody = kGpuNoChannel + 1;
 
 // The channel whose stamp is still missing. The barriers stand before the work in its command ring.
-u32 awaited_channel(const GpuChannelContext& context, const GpuEntry& entry) {
+u32 awaited_channel(const Channel& channel, const Entry& entry) {
   u32 index = entry.command_index;
   for (u32 left = entry.barriers; left;) {
-    index = (index ? index : context.ring->size) - 1;
-    const auto& command = *reinterpret_cast<const GpuBarrier*>(context.commands[index]);
-    if (command.kind == kGrowBuffer || command.kind == kRebuildBuffer) continue;
-    if (command.kind != kBarrier)
-      KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", command.kind,
-                static_cast<const void*>(&context), entry.command_index, left, index);
-    const bool is_met =
-        !is_shared(command.word) || static_cast<s32>(command.value - *command.word.get()) <= 0;
-    if (!is_met) return (command.channel & 0xFF) < kGpuChannels ? command.channel & 0xFF : kGpuNoChannel;
+    index = (index ? index : channel.ring.size) - 1;
+    const GpuBarrier* const command =
+        host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
+    const u32 kind = command ? command->kind : kCommandKinds;
+    if (kind == kGrowBuffer || kind == kRebuildBuffer) continue;
+    if (kind != kBarrier)
+      KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
+                static_cast<const void*>(channel.context), entry.command_index, left, index);
+    const u32* const word = host_record(command->word);
+    const bool is_met = !word || static_cast<s32>(command->value - *word) <= 0;
+    if (!is_met) return (command->channel & 0xFF) < kGpuChannels ? command->channel & 0xFF : kGpuNoChannel;
     --left;
   }
   return kNobody;
 }
+
+bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
+  return !channel.being_stopped && master.free_instances() & channel.instances & entry.allowed_instances;
+}
+
+Entry* oldest_stopped(Channel& channel) {
+  for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
+    if (channel.entries[i].state == Entry::kStopped) return &channel.entries[i];
+  return nullptr;
+}
+
+// A channel goes on with what was stopped before it begins anything new.
+Entry* resume(Channel& channel, DataMaster& master) {
+  Entry* const entry = oldest_stopped(channel);
+  if (!entry || !has_instance(master, channel, *entry)) return nullptr;
+  entry->state = Entry::kDispatched;
+  if (!oldest_stopped(channel)) kpqChannelSets.to_resume.remove(channel.number());
+  return entry;
+}
+
+Entry* begin(Channel& channel, DataMaster& master) {
+  const u32 number = channel.number();
+  Entry& entry = channel.entries[channel.dispatched];
+  if (!entry.is_stamp_only() && !has_instance(master, channel, entry)) return nullptr;
+  if (entry.partial_render) {  // needs nothing that it would wait for, and runs once more in its turn
+    kpqChannelSets.to_dispatch.remove(number);
+    return &entry;
+  }
+  if (const u32 awaited = awaited_channel(channel, entry); awaited != kNobody) {
+    kpqChannelSets.to_dispatch.remove(number);
+    kpqChannelSets.waiting_for[awaited].add(number);
+    return nullptr;
+  }
+  if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) return nullptr;
+  entry.state = Entry::kDispatched;
+  channel.dispatched = next_entry(channel.dispatched);
+  kpqChannelSets.in_flight.add(number);
+  if (channel.dispatched == channel.accepted) kpqChannelSets.to_dispatch.remove(number);
+  return &entry;
+}
 }  // namespace
 
-GpuEntry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master) {
+Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master) {
+  DataMaster& master = *kpqDataMasters[data_master];
   for (const u32 number : candidates) {
     Channel& channel = kpqChannels[number];
-    GpuEntry& entry = channel.entries[channel.dispatched];
-    if (!is_stamp_only(entry) && !kpqDataMasters[data_master].free_instances()) continue;
-    if (const u32 awaited = awaited_channel(*channel.context, entry); awaited != kNobody) {
-      kpqChannelSets.to_dispatch.remove(number);
-      kpqChannelSets.waiting_for[awaited].add(number);
-      continue;
-    }
-    entry.state = kDispatched;
-    channel.dispatched = next_entry(channel.dispatched);
-    if (channel.dispatched == channel.accepted) kpqChannelSets.to_dispatch.remove(number);
-    return &entry;
+    Entry* const entry =
+        kpqChannelSets.to_resume.has(number) ? resume(channel, master) : begin(channel, master);
+    if (entry) return entry;
   }
   return nullptr;
 }

@@ -1,78 +1,98 @@
 // From a context's command ring to entries of its channel.
-#include "gpu/startup/init_data.h"
+#include "gpu/reports/event_ring.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
-Channel kpqChannels[kGpuChannels];
-ChannelSets kpqChannelSets;
-
 namespace {
-template <typename Command>
-const Command& as(const u32* command) {
-  return *reinterpret_cast<const Command*>(command);
+constexpr u32 data_master_of(u32 kind, const u32* command) {
+  switch (kind) {
+    case kVertexWork: return kVertex;
+    case kPixelWork:
+    case kPlainPixelWork: return kPixel;
+    case kComputeWork: return kCompute;
+    default: return reinterpret_cast<const GpuStampOnly*>(command)->data_master;
+  }
 }
 
-bool makes_sense(const GpuChannelContext& context, const Channel& channel) {
-  if (channel.context && channel.context != &context) return false;
-  if (!is_shared(context.ring) || !is_shared(context.entries, kGpuChannelEntries)) return false;
-  const u32 size = context.ring->size;
-  return context.write < size && context.scanned < size && context.level < kGpuLevels &&
-         is_shared(context.commands, size);
+struct [[gnu::packed]] StreamPlace {
+  GpuPointer<u8> stream;
+  u32 size;
+};
+
+// Whether there is something to run, where the host can have it.
+bool find_stream(Entry& entry) {
+  const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
+  entry.stream = entry.cursor = stream.address;
+  entry.stream_end = stream.address + size;
+  return host_record(stream, size);
 }
 
-// A channel belongs to the context of its first command until it has nothing left to do.
-Channel& bind(u32 number, GpuChannelContext* context, u32 data_master, u32 stamp) {
-  Channel& channel = kpqChannels[number];
-  if (channel.context) return channel;
-  const u32 first = gpu_entry_of(stamp);
-  channel = {first,       first,          first, first, first, context, context->entries.get(),
-             data_master, context->level, 0};
-  context->channel = number;
-  kpqChannelSets.level[channel.level].add(number);
-  kpqChannelSets.data_master[data_master].add(number);
-  return channel;
-}
-
-void kpqDagAppend(const u32* command, u32 number, u32 stamp, GpuChannelContext* context, u32 data_master,
-                  u32 index) {
-  Channel& channel = bind(number, context, data_master, stamp);
-  if (gpu_entry_of(stamp) != channel.made)
+// Work whose stamp is not that of its channel's next entry stops the image: the host counts differently.
+void kpqDagAppend(u32* command, u32 kind, u32 stamp_channel, u32 stamp, GpuChannelContext* context,
+                  u32 data_master, u32 index) {
+  Channel* const channel = kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), stamp_channel);
+  if (!channel || channel->data_master != data_master) return;
+  if (gpu_entry_of(stamp) != channel->made)
     KSQ_abort(
         "DAG: Non Sequential Stamp Updates seen entryIdx 0x%x roots.dag 0x%x stampIdx 0x%x stampValue 0x%x "
         "channel %p channelRingCommandIndex 0x%x",
-        gpu_entry_of(stamp), channel.made, number, stamp, static_cast<void*>(context), index);
-  channel.entries[channel.made] = {.state = kMade,
-                                   .channel = channel.number(),
-                                   .command = {reinterpret_cast<u64>(command)},
-                                   .command_index = index,
-                                   .barriers = channel.barriers};
-  channel.barriers = 0;
-  channel.made = next_entry(channel.made);
-  kpqChannelSets.to_accept.add(channel.number());
+        gpu_entry_of(stamp), channel->made, stamp_channel, stamp, static_cast<void*>(context), index);
+  Entry& entry = channel->entries[channel->made];
+  entry = {.state = Entry::kMade,
+           .channel = static_cast<u8>(stamp_channel),
+           .kind = static_cast<u8>(kind),
+           .barriers = channel->barriers,
+           .command_index = index,
+           .command = command,
+           .attachment = channel->attachment};
+  if (!entry.is_stamp_only() && !find_stream(entry)) return;
+  channel->barriers = 0;
+  channel->attachment = 0;
+  channel->made = next_entry(channel->made);
+  kpqChannelSets.to_accept.add(stamp_channel);
 }
 
-void scan(const u32* command, GpuChannelContext* context, u32 channel, u32 data_master, u32 index) {
-  const auto append = [&](const GpuCompletion& completion) {
-    if (completion.channel != channel) return;
-    kpqDagAppend(command, channel, completion.stamp, context, data_master, index);
+void take(GpuPointer<u32> address, GpuChannelContext* context, u32 number, u32 data_master, u32 index) {
+  const u32* const start = host_record(address);
+  const u32 kind = start ? *start : kCommandKinds;
+  if (kind >= kCommandKinds) return;
+  u8* const command = host_record(GpuPointer<u8>{address.address}, kGpuWorkLayouts[kind].size);
+  if (!command) return;
+  const auto bind = [&](u32 stamp) {
+    return kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), number);
   };
-  switch (*command) {
-    case kVertexWork: return append(as<GpuVertexWork>(command).completion);
-    case kPixelWork: return append(as<GpuPixelWork>(command).completion);
-    case kPlainPixelWork: return append(as<GpuPlainPixelWork>(command).completion);
-    case kComputeWork: return append(as<GpuComputeWork>(command).completion);
-    case kStampOnly: return append(as<GpuStampOnly>(command).completion);
-    case kBarrier: ++bind(channel, context, data_master, as<GpuBarrier>(command).stamp).barriers;
+  switch (kind) {
+    case kBarrier:
+      if (Channel* const channel = bind(reinterpret_cast<GpuBarrier*>(command)->stamp)) ++channel->barriers;
+      return;
+    case kGrowBuffer:
+      if (Channel* const channel = bind(reinterpret_cast<GpuGrowBuffer*>(command)->stamp))
+        channel->attachment = address.address;
+      return;
+    case kRebuildBuffer:
+      if (Channel* const channel = bind(reinterpret_cast<GpuRebuildBuffer*>(command)->stamp))
+        channel->attachment = address.address;
+      return;
+    default: {
+      u32* const work = reinterpret_cast<u32*>(command);
+      const auto completion = *reinterpret_cast<GpuCompletion*>(command + kGpuWorkLayouts[kind].completion);
+      if (kind == kStampOnly) report(GpuEvent::kStampQueued, kind, completion.stamp, index, number);
+      if (completion.channel == number)
+        kpqDagAppend(work, kind, number, completion.stamp, context, data_master_of(kind, work), index);
+    }
   }
 }
 }  // namespace
 
-void kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master) {
-  if (!makes_sense(*context, kpqChannels[channel])) return;
-  while (context->scanned != context->write && !kpqChannels[channel].is_full()) {
-    const GpuPointer<const u32> command{context->commands[context->scanned]};
-    if (is_shared(command)) scan(command.get(), context, channel, data_master, context->scanned);
-    context->scanned = (context->scanned + 1) % context->ring->size;
-  }
-  kpqChannelAccept(data_master, channel);
+bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_master) {
+  Channel& channel = kpqChannels[number];
+  if (channel.context && channel.context != context) return false;
+  const CommandRing ring = channel.context ? channel.ring : command_ring_of(*context);
+  const u32 end = context->write;
+  u32 index = context->scanned;
+  if (index >= ring.size || end >= ring.size) return false;
+  for (; index != end && !channel.is_full(); index = (index + 1) % ring.size)
+    take(ring.commands[index], context, number, data_master, index);
+  context->scanned = index;
+  return kpqChannelAccept(number);
 }

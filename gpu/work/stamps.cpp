@@ -1,5 +1,4 @@
 // Stamps reach the host in the order of their channel, whatever ends first.
-#include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"
 
@@ -8,21 +7,24 @@ void kpqWakeWaiting(u32 awaited) {
   if (waiting.is_empty()) return;
   kpqChannelSets.to_dispatch = kpqChannelSets.to_dispatch | waiting;
   waiting = {};
-  kpqPostEvent(&kpqInterruptEvents, kRunWork);
 }
 
-void kpqStampWrite(GpuEntry* entry, GpuPointer<u32> word, u32 stamp) {
-  entry->state = kFinished;
-  entry->stream = word.address;  // which nobody reads any more
-  entry->stamp = stamp;
-  Channel& channel = kpqChannels[entry->channel % kGpuChannels];
-  while (channel.retired != channel.dispatched) {
-    GpuEntry& next = channel.entries[channel.retired];
-    if (next.state != kFinished) return;
-    next.state = kRetired;
-    if (const GpuPointer<volatile u32> place{next.stream}; is_shared(place)) *place.get() = next.stamp;
-    channel.retired = next_entry(channel.retired);
-    kpqChannelSets.to_complete.add(channel.number());
-    kpqWakeWaiting(channel.number());
+void kpqStampWrite(Entry& entry, u32* word, u32 stamp) {
+  entry.state = Entry::kFinished;
+  entry.stamp_word = word;
+  entry.stamp = stamp;
+  Channel& channel = kpqChannels[entry.channel];
+  bool has_retired = false;
+  for (; channel.retired != channel.dispatched; channel.retired = next_entry(channel.retired)) {
+    Entry& next = channel.entries[channel.retired];
+    if (next.state != Entry::kFinished) break;
+    next.state = Entry::kRetired;
+    if (next.stamp_word) __atomic_store_n(next.stamp_word, next.stamp, __ATOMIC_RELEASE);
+    has_retired = true;
   }
+  if (!has_retired) return;
+  const u32 number = channel.number();
+  if (channel.retired == channel.dispatched) kpqChannelSets.in_flight.remove(number);
+  kpqChannelSets.to_complete.add(number);
+  kpqWakeWaiting(number);
 }

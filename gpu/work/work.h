@@ -1,14 +1,34 @@
 // The operations that move work from state to state, in the order in which a piece of work meets them.
 #pragma once
+#include "gpu/startup/init_data.h"
 #include "gpu/work/channel.h"
 
-// Background thread, when the host has rung for work.
+class DataMaster;
+
+// Background thread, when the host has rung for work; without the lock.
 void kpqSubmitWork(u32 data_master);
-void kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master);
-void kpqChannelAccept(u32 data_master, u32 channel);
-void kpqChannelComplete(u32 level, u32 data_master);
+
+// Background thread. Whether there is something new to dispatch; then kpqRunWork() is due.
+bool kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master);
+bool kpqChannelAccept(u32 channel);
+bool kpqChannelComplete(u32 level, u32 data_master);
+
+// A channel for a context, with the number of its first entry. Null: it has another one, or the context makes no sense.
+Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 channel);
+void kpqSchedulerUnbind(Channel& channel);
+CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0: none
 
 // Interrupt thread. The pick: the entry to run next, or null.
-GpuEntry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
-void kpqStampWrite(GpuEntry* entry, GpuPointer<u32> word, u32 stamp);
+Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
+void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 void kpqWakeWaiting(u32 awaited);  // kGpuNoChannel: they wait for the host
+
+// An instance has come to the end of its entry's stream, or to a place where the entry can wait for another turn.
+enum class Retire { kWritesStamp, kStops };
+void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
+
+// What host and scheduler see of it.
+void count_in_flight(Channel& channel, s32 change);
+u64 levels_in_flight(u32 data_master);  // 16 bits for each level
+ChannelMask demoted_channels();         // they come last
+void set_demoted(const ChannelMask& channels);

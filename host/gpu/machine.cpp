@@ -44,7 +44,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
         return SharedPool::Stretch{memory.bytes, memory.firmware_address};
       }),
       gpu(chip.core, chip.interrupts),
-      driver(session, pool, shared_table.at<GpuSharedTable>()) {
+      driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()) {
   auto& data = init_data.at<GpuInitData>();
   data.shared_table = {shared_table.firmware_address};
   data.state_area = {state_area.firmware_address};

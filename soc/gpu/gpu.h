@@ -1,44 +1,46 @@
 // The GPU as its coprocessor sees it. It computes nothing: a data master that is started is busy for as long as its
-// work says, and then interrupts.
+// work says, and then interrupts. Each data master has a class of its own.
 #pragma once
 #include <functional>
-#include <optional>
 #include <vector>
 
 #include "soc/core/core.h"
+#include "soc/gpu/compute.h"
+#include "soc/gpu/handshakes.h"
 #include "soc/interrupt_controller.h"
-#include "soc/storage.h"
 
 namespace soc {
 
-class Gpu : public Storage {
+class Gpu : public GpuHandshakes {
  public:
-  Gpu(Core& core, InterruptController& interrupts) : core_(core), interrupts_(interrupts) {}
+  Gpu(Core& core, InterruptController& interrupts) : core(core), compute(*this), interrupts_(interrupts) {}
 
   // What the registers of a data master tell it to do.
   struct Work {
     Time duration;
     u64 identifier;
   };
+  // From a start to the end, or to a stop: then the rest of the work is another run.
   struct Run {
     u32 data_master;
     u64 identifier;
     Time begin, end;
+    bool was_stopped;
   };
-  std::vector<Run> runs;  // in the order of their ends
-  std::function<void(const Work& work)> on_start;
+  std::vector<Run> runs;                           // in the order of their ends
+  std::function<void(const Work& work)> on_start;  // not when it goes on after a stop
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
- private:
-  void start_compute();
   void raise(u32 interrupts);
 
-  Core& core_;
+  Core& core;
+  GpuCompute compute;
+
+ private:
   InterruptController& interrupts_;
   u32 status_ = 0;
-  bool is_computing_ = false;
 };
 
 }  // namespace soc

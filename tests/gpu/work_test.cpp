@@ -23,7 +23,8 @@ TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   const auto run = [&](u32 classes) {
-    machine.state_area.at<GpuStateArea>().settings.event_classes = classes;
+    machine.driver.settings.event_classes = classes;
+    machine.driver.apply_settings();
     machine.driver.events.clear();
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
     EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
@@ -41,8 +42,8 @@ TEST(GpuWork, LostEventsAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
-  constexpr u32 kWork = 100;
-  machine.state_area.at<GpuStateArea>().settings.event_classes = 2;
+  machine.driver.settings.event_classes = 1 << 5;  // where only the work's entry into its queue is reported
+  machine.driver.apply_settings();
   machine.session.mailbox.set_reading(false);
   u32 submitted = 0;
   u64 seen = 0, lost = 0;
@@ -52,7 +53,7 @@ TEST(GpuWork, LostEventsAreCounted) {
       ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
     }
   };
-  submit(3 * kWork);  // each with three events: the ring is full before that
+  submit(kGpuEventRingEntries + 50);
   machine.driver.collect();
   submit(1);
   machine.driver.collect();
@@ -61,7 +62,7 @@ TEST(GpuWork, LostEventsAreCounted) {
         ? lost += event.arguments[0]
         : ++seen;
   EXPECT_GT(lost, 0u);
-  EXPECT_EQ(seen + lost, 3 * submitted);
+  EXPECT_EQ(seen + lost, submitted);
 }
 
 TEST(GpuWork, TakesNothingThatMakesNoSense) {
@@ -69,7 +70,7 @@ TEST(GpuWork, TakesNothingThatMakesNoSense) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto empty = machine.pool.add<GpuChannelContext>(), endless = machine.pool.add<GpuChannelContext>();
   endless->ring = machine.pool.add<GpuCommandRing>();
-  endless->entries = machine.pool.add<GpuEntry>(kGpuChannelEntries);
+  endless->time_slice = machine.pool.add<GpuTimeSlice>();
   machine.session.boot();
   const GpuWorkEntry entries[] = {{.data_master = kVertex, .context = empty},
                                   {.data_master = kCompute},
@@ -85,6 +86,30 @@ TEST(GpuWork, TakesNothingThatMakesNoSense) {
   }
 }
 
+// Whatever the work of a lower level has done until then is kept.
+TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
+  for (const bool sleeps : {false, true}) {
+    SCOPED_TRACE(sleeps);
+    host::GpuMachine machine;
+    machine.gpu.sleeps = sleeps;
+    host::GpuQueue &urgent = machine.driver.add_queue(kCompute, 0),
+                   &patient = machine.driver.add_queue(kCompute, 2);
+    machine.session.boot();
+    const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+    machine.session.run_for(300 * soc::kMicrosecond);
+    const host::GpuStamp first = urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
+    ASSERT_TRUE(machine.session.run_until([&] { return first.is_reached(); }));
+    EXPECT_FALSE(last.is_reached());
+    ASSERT_TRUE(machine.session.run_until([&] { return last.is_reached(); }));
+
+    const std::vector<soc::Gpu::Run>& runs = machine.gpu.runs;
+    ASSERT_EQ(runs.size(), 3u);
+    EXPECT_EQ(runs[1].identifier, 2u);
+    EXPECT_LT(runs[1].begin - runs[0].end, 10 * soc::kMicrosecond);
+    EXPECT_EQ(runs[0].end - runs[0].begin + runs[2].end - runs[2].begin, soc::kMillisecond);
+  }
+}
+
 // Work begins only when all that it depends on has written its stamps, and stamps are written in order.
 TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
   host::GpuMachine machine;
@@ -97,7 +122,8 @@ TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
   std::map<u64, host::GpuStamp> unfinished;             // work that the GPU has to run
   u64 ended = 0;
   machine.gpu.on_start = [&](const soc::Gpu::Work& work) {
-    for (; ended < machine.gpu.runs.size(); ++ended) unfinished.erase(machine.gpu.runs[ended].identifier);
+    for (; ended < machine.gpu.runs.size(); ++ended)
+      if (!machine.gpu.runs[ended].was_stopped) unfinished.erase(machine.gpu.runs[ended].identifier);
     for (const auto& [identifier, stamp] : unfinished) EXPECT_FALSE(stamp.is_reached());
     for (const host::GpuStamp& stamp : expected.at(work.identifier)) EXPECT_TRUE(stamp.is_reached());
   };
@@ -121,6 +147,7 @@ TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
   }
   EXPECT_TRUE(machine.session.run_until(
       [&] { return std::ranges::all_of(stamps, [](const auto& stamp) { return stamp.is_reached(); }); }));
-  EXPECT_EQ(machine.gpu.runs.size(), runs);
+  EXPECT_EQ(std::ranges::count(machine.gpu.runs, false, &soc::Gpu::Run::was_stopped), runs);
+  EXPECT_GT(machine.gpu.runs.size(), runs + 50) << "nothing was stopped for more urgent work";
 }
 }  // namespace

@@ -16,11 +16,11 @@ void draw(const host::GpuMachine& machine, soc::Time start, std::initializer_lis
   u64 row = 0;
   for (const char* const name : names) {
     std::string line;
-    for (const auto& [data_master, identifier, begin, end] : machine.gpu.runs) {
+    for (const auto& [data_master, identifier, begin, end, was_stopped] : machine.gpu.runs) {
       if (identifier != row) continue;
       line.resize((begin - start) / kColumn, ' ');
       line.append("[").resize((end - start) / kColumn - 1, '=');
-      line += ']';
+      line += was_stopped ? '/' : ']';
     }
     std::cout << print("  %-16s%s\n", name, line.c_str());
     ++row;

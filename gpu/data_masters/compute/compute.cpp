@@ -1,0 +1,33 @@
+#include "gpu/data_masters/compute/compute.h"
+
+#include "gpu/data_masters/compute/registers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/preemption.h"
+#include "gpu/startup/init_data.h"
+
+bool Compute::accept(Channel& channel, Entry&) {
+  kpqPreemptLower(true, channel, kCompute);
+  return true;
+}
+
+bool Compute::complete(Completion&, Channel& channel, Entry&) {
+  if (const u32 missing = channel.context->unacknowledged) {
+    report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
+    return false;
+  }
+  ++kpqShared.compute->completed;
+  return true;
+}
+
+bool Compute::is_running(u32) const { return kpqShared.compute->instance.state == 1; }
+
+bool Compute::stop(u32, u32 reason) {
+  GpuComputeInstance& instance = kpqShared.compute->instance;
+  if (instance.stop_reason) return false;
+  report(GpuEvent::kComputeStopping, 0, reason, 0, instance.context);
+  write(kpqGpu, ComputeStop{1});
+  instance.stop_reason = reason;
+  return true;
+}
+
+std::span<GpuProgress> Compute::progress() const { return {kpqShared.compute->progress, 1}; }

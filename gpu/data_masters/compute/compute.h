@@ -1,0 +1,15 @@
+// The compute data master: one instance, and work that needs nothing from the others.
+#pragma once
+#include "gpu/data_masters/data_master.h"
+
+class Compute : public DataMaster {
+ public:
+  constexpr Compute() : DataMaster(kCompute) {}
+
+  bool accept(Channel& channel, Entry& entry) override;
+  bool complete(Completion& completion, Channel& channel, Entry& entry) override;
+  bool is_running(u32 instance) const override;
+  bool stop(u32 instance, u32 reason) override;
+  std::span<GpuProgress> progress() const override;
+};
+extern Compute kpqCompute;

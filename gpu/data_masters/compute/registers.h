@@ -1,0 +1,17 @@
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+struct ComputeContext : GpuRegister<0x10200> {};
+using ComputeKick = GpuRegister<0x10180>;    // 1
+using ComputeResume = GpuRegister<0x10188>;  // 1, which the GPU clears
+using ComputeStop = GpuRegister<0x14038>;    // 1
+union ComputeStatus {
+  static constexpr u32 offset = 0x14040;
+  u32 word = 0;
+  Bit32<1> has_stopped;  // before its end
+};
+union ComputeSlice {
+  static constexpr u32 offset = 0x11F00;
+  u32 word = 0;
+  Bit32<5> is_over;
+};

@@ -1,0 +1,35 @@
+#include "gpu/hardware/gpu.h"
+
+#include "gpu/startup/init_data.h"
+#include "kernel/memory/vm.h"
+
+RegisterWindow kpqGpu;
+
+namespace {
+using UnitSelect = GpuRegister<0x19000>;
+constexpr u32 kAllUnits = 0x100;
+union UnitControl {
+  static constexpr u32 offset = 0x19028;
+  u64 word = 0;
+  Field64<0, 7> awake;
+};
+}  // namespace
+
+void GpuKeptAwake::set(u64 on) {
+  write(kpqGpu, UnitSelect{kAllUnits});
+  modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
+}
+
+void kpqMapWindows() {
+  for (u32 i = 0; i < kGpuWindowCount; ++i) {
+    GpuWindow& window = kpqConfiguration.windows[i];
+    if (!window.physical) continue;
+    const bool is_written = window.is_written || i == kGpuWindow;
+    window.address = _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
+                                           is_written ? kMapDevice : kMapDeviceReadOnly);
+  }
+  if (GpuConfiguration* const told = host_record(kpqSharedTable->configuration))
+    for (u32 i = 0; i < kGpuWindowCount; ++i) told->windows[i].address = kpqConfiguration.windows[i].address;
+  const GpuWindow& gpu = kpqConfiguration.windows[kGpuWindow];
+  kpqGpu = {gpu.address, gpu.size, true};
+}

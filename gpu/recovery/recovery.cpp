@@ -1,0 +1,3 @@
+#include "gpu/recovery/recovery.h"
+
+volatile u32 kpqRecoveryFlag, kpqHoldFlag;

@@ -1,0 +1,50 @@
+#include "gpu/scheduling/preemption.h"
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/settings.h"
+#include "gpu/work/work.h"
+
+namespace {
+ChannelMask channels_of(const Channel& channel) {
+  return ChannelMask(channel.time_slice->channels[0], channel.time_slice->channels[1]) |
+         ChannelMask().with(channel.number());
+}
+
+void stop(u32 data_master, const Channel& channel, u32 reason) {
+  if (!(kpqSettings.never_stopped >> data_master & 1))
+    kpqDataMasterStop(data_master, 7, channel.context, reason);
+}
+
+void stop_all_others() {
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    const DataMaster& master = *kpqDataMasters[d];
+    master.for_each_running(master.enabled, [&](u32 instance) {
+      const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
+      if (channel.is_most_urgent()) return;
+      stop(d, channel, kMostUrgentWaits);
+      set_demoted(demoted_channels() | channels_of(channel));
+    });
+  }
+}
+}  // namespace
+
+void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
+  const u64 context = reinterpret_cast<u64>(urgent.context);
+  if (urgent.is_most_urgent()) {
+    report(GpuEvent::kAllPreempted, context, data_master);
+    return stop_all_others();
+  }
+  const u64 in_flight = levels_in_flight(data_master), outranked = urgent.context->outranked;
+  if (!allow || !(in_flight & outranked) || in_flight & ~outranked) return;
+  report(GpuEvent::kLowerPreempted, data_master, context);
+  const Channel* lowest = nullptr;
+  const DataMaster& master = *kpqDataMasters[data_master];
+  master.for_each_running(master.enabled, [&](u32 instance) {
+    const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
+    if (channel.level > (lowest ? lowest->level : urgent.level)) lowest = &channel;
+  });
+  if (!lowest) return;
+  stop(data_master, *lowest, kMoreUrgentWaits);
+  set_demoted(demoted_channels() | (channels_of(*lowest) & kpqChannelSets.data_master[data_master]));
+}

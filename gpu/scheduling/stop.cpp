@@ -1,0 +1,38 @@
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/preemption.h"
+#include "gpu/startup/init_data.h"
+#include "kernel/time/timer.h"
+
+namespace {
+// Stopping costs time, which the host may want to know.
+void count_latency(u32 data_master, const Entry& entry) {
+  GpuSharedTable& shared = *kpqSharedTable;
+  const bool is_measured = shared.measured_latencies >> data_master & 1;
+  if (is_measured) {
+    constexpr u64 kLimits[] = {500, 1000, 2000, 4000, 10000};
+    const u64 latency = _ksq_timer_ticks_to_us(entry.stop_time());
+    u32 bucket = 0;
+    while (bucket < std::size(kLimits) && latency >= kLimits[bucket]) ++bucket;
+    ++shared.latencies[data_master].counts[bucket];
+  }
+  if (is_measured || data_master != kCompute) entry.stop_time() = now();
+}
+}  // namespace
+
+void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason) {
+  DataMaster& master = *kpqDataMasters[data_master];
+  u32 order[3], count = 0;
+  master.for_each_running(instances & ~master.being_stopped,
+                          [&](u32 instance) { order[count++] = instance; });
+  while (count) {  // the youngest has least to lose
+    const u32 instance = order[--count];
+    Entry& entry = *master.instances[instance].entry;
+    Channel& channel = kpqChannels[entry.channel];
+    if ((context && channel.context != context) || !master.stop(instance, reason)) continue;
+    master.being_stopped |= 1 << instance;
+    entry.is_being_stopped = true;
+    ++channel.being_stopped;
+    count_latency(data_master, entry);
+  }
+}

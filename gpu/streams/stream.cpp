@@ -1,0 +1,24 @@
+#include "gpu/streams/stream.h"
+
+#include "gpu/reports/host_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/work.h"
+#include "kernel/host/crashlog.h"
+
+void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
+  data_master.stamp_word = host_record(stamp_word);
+  data_master.stamp = stamp;
+  kpqPostEvent(kpqBackgroundEvents, 1 << data_master.number);
+}
+
+Stream::Next Stream::stop(s32 resume) {
+  entry.stop_time() = now() - entry.stop_time();
+  entry.cursor += static_cast<u64>(s64{resume});
+  kpqStampRetire(data_master, instance, Retire::kStops);
+  return kLeaves;
+}
+
+void Stream::refuse(u64 address) {
+  KSQ_abort("A command stream leads to VA_%llX, which is not its own",
+            static_cast<unsigned long long>(address));
+}

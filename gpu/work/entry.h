@@ -1,0 +1,51 @@
+// A piece of work on its way through the firmware: what the firmware knows of a host's command. The command itself stays
+// in the host's memory.
+#pragma once
+#include "gpu/protocol/commands.h"
+#include "kernel/assert.h"
+
+struct Entry {
+  enum State : u8 {
+    kMade,
+    kAccepted,
+    kDispatched,  // on an instance of its data master
+    kStopped,     // on its way, for more urgent work
+    kFinished,    // its stamp waits for one before it
+    kRetired,
+  };
+
+  State state;
+  u8 channel;
+  u8 kind;            // a GpuCommandKind
+  u8 barriers;        // before it
+  u8 partial_render;  // of pixel work: 0, or 1 + the instance that does it
+  bool is_being_stopped;
+  u16 allowed_instances;
+  u32 command_index;  // in the context's ring
+  u32* command;       // of its kind
+  u64 attachment;     // the last command before it that changes its buffer
+  u64 stream, stream_end;
+  u64 cursor;  // where the stream goes on
+  u64 started;
+
+  // What is written where when it retires. Set at its end, or when it is made if there is nothing to run.
+  u32* stamp_word;
+  u32 stamp;
+
+  const GpuWorkLayout& layout() const { return kGpuWorkLayouts[kind]; }
+  bool is_stamp_only() const { return kind == kStampOnly; }
+
+  // What stands in the command, at the place that the layout gives.
+  template <typename T>
+  T& at(u32 offset) const {
+    return *reinterpret_cast<T*>(reinterpret_cast<u8*>(command) + offset);
+  }
+  // When the GPU was asked to stop it; then how long that took.
+  u64& stop_time() const { return at<u64>(layout().stop_requested); }
+  GpuCompletion completion() const { return at<GpuCompletion>(layout().completion); }
+
+  template <typename Work>
+  Work& work() const {
+    return *reinterpret_cast<Work*>(command);
+  }
+};

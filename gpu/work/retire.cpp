@@ -1,0 +1,22 @@
+// What becomes of work that leaves its instance.
+#include "gpu/data_masters/data_master.h"
+#include "gpu/work/work.h"
+
+void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
+  Entry& entry = *master.instances[instance].entry;
+  Channel& channel = kpqChannels[entry.channel];
+  const bool restarts = master.instances[instance].restarts;
+  if (entry.is_being_stopped) --channel.being_stopped;
+  entry.is_being_stopped = false;
+  master.release(instance);
+  if (mode == Retire::kStops) {
+    entry.state = Entry::kStopped;
+    kpqChannelSets.to_resume.add(entry.channel);
+  } else if (restarts) {
+    entry.cursor = entry.stream;
+    entry.partial_render = 0;
+    kpqChannelSets.to_dispatch.add(entry.channel);
+  } else {
+    kpqStampWrite(entry, master.stamp_word, master.stamp);
+  }
+}

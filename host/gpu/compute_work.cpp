@@ -1,0 +1,40 @@
+#include "host/gpu/compute_work.h"
+
+#include "host/gpu/stream_word.h"
+
+namespace host {
+
+void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
+                           const GpuCompletion& completion, Placed<GpuChannelContext> context,
+                           Placed<GpuComputeBlock> block) {
+  constexpr u32 kComputeDone = 1;
+  ComputeWorkRecords& it = *records.record;
+  const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
+  const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};
+  it.stored = {};
+  it.values[0] = work.duration;
+  it.values[1] = work.identifier;
+  it.stream = {
+      .start = {.word = stream_word(KPQSKUCommandTypeComputeStart),
+                .long_words = {records.address_of(it.values)},
+                .instances = instances,
+                .context = context,
+                .resumes = {stored.address},
+                .identifier = completion.tag},
+      .wait = stream_word(KPQSKUCommandTypeWaitEvent) | kComputeDone << 6,
+      .end = {.word = stream_word(KPQSKUCommandTypeComputeEnd),
+              .instances = instances,
+              .stored = stored,
+              .identifier = completion.tag,
+              .stamp_word = completion.stamp_word,
+              .stamp = completion.stamp,
+              .resume = -static_cast<s32>(offsetof(decltype(it.stream), end))},
+      .retire = stream_word(KPQSKUCommandTypeRetire),
+  };
+  it.work = {.kind = kComputeWork,
+             .stream = {records.address_of(it.stream)},
+             .stream_size = sizeof it.stream,
+             .completion = completion};
+}
+
+}  // namespace host

@@ -1,0 +1,25 @@
+// How compute work is written down for the firmware.
+#pragma once
+#include "gpu/protocol/streams.h"
+#include "host/gpu/queue.h"
+
+namespace host {
+
+struct ComputeWorkRecords {
+  alignas(32) GpuComputeWork work;
+  alignas(8) u64 values[std::size(kComputeLongWords)];
+  GpuStoredCompute stored;
+  // Start it or let it go on, wait until it ends or is stopped, write its stamp.
+  struct [[gnu::packed]] {
+    GpuComputeStart start;
+    u32 wait;
+    GpuComputeEnd end;
+    u32 retire;
+  } stream;
+};
+
+void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
+                           const GpuCompletion& completion, Placed<GpuChannelContext> context,
+                           Placed<GpuComputeBlock> block);
+
+}  // namespace host

@@ -1,0 +1,90 @@
+#include "host/gpu/queue.h"
+
+#include <stdexcept>
+
+#include "host/gpu/compute_work.h"
+#include "host/gpu/driver.h"
+
+namespace host {
+namespace {
+constexpr u64 kEntrySize = 72;  // for the firmware's notes
+
+// The counters of lower levels, of the four 16-bit ones that the firmware keeps for a data master.
+constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} << 16 * (level + 1) : 0; }
+}  // namespace
+
+// All that a piece of work needs, at the place of its entry.
+struct GpuQueue::Slot {
+  alignas(32) GpuBarrier barriers[kMostBarriers];
+  alignas(32) GpuStampOnly stamp_only;
+  ComputeWorkRecords compute;
+};
+
+GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u32 level)
+    : data_master(data_master),
+      level(level),
+      driver_(driver),
+      channel_(channel),
+      stamp_(driver.pool.add<u32>()),
+      ring_(driver.pool.add<GpuCommandRing>()),
+      commands_(driver.pool.add<u64>(kCommands)),
+      time_slice_(driver.pool.add<GpuTimeSlice>()),
+      context_(driver.pool.add<GpuChannelContext>()),
+      slots_(driver.pool.add<Slot>(kGpuChannelEntries)) {
+  ring_->size = kCommands;
+  *time_slice_.record = {.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
+  context_->ring = ring_;
+  context_->commands = commands_;
+  context_->entries = driver.pool.add<u8>(kEntrySize * kGpuChannelEntries).address;
+  context_->channel = GpuChannelContext::kUnbound;
+  context_->level = level;
+  context_->outranked = outranked_by(level);
+  context_->time_slice = time_slice_;
+}
+
+bool GpuQueue::has_room() const {
+  return submitted_ - *stamp_.record / kGpuStampStep < kGpuChannelEntries - 1;
+}
+
+void GpuQueue::add_command(u64 address) {
+  *commands_[next_command_].record = address;
+  next_command_ = (next_command_ + 1) % kCommands;
+}
+
+u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompletion& completion) {
+  Slot& it = *slot.record;
+  if (work.duration == 0) {
+    it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
+    return slot.address_of(it.stamp_only);
+  }
+  if (data_master != kCompute) throw std::invalid_argument("only compute work can run so far");
+  describe_compute_work({&it.compute, slot.address_of(it.compute)}, work, completion, context_,
+                        driver_.compute);
+  return slot.address_of(it.compute.work);
+}
+
+GpuStamp GpuQueue::submit(const GpuWork& work) {
+  if (!has_room() || work.after.size() > kMostBarriers) throw std::length_error("too much work for a queue");
+  const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel_};
+  const Placed<Slot> slot = slots_[gpu_entry_of(stamp.value)];
+  for (u32 i = 0; i < work.after.size(); ++i) {
+    const GpuStamp& awaited = work.after[i];
+    GpuBarrier& barrier = slot->barriers[i];
+    barrier = {.kind = kBarrier,
+               .word = awaited.word,
+               .value = awaited.value,
+               .channel = awaited.channel,
+               .stamp = stamp.value};
+    add_command(slot.address_of(barrier));
+  }
+  add_command(describe(slot, work,
+                       {.stamp_word = stamp_,
+                        .stamp = stamp.value,
+                        .channel = channel_,
+                        .tag = static_cast<u32>(submitted_)}));
+  driver_.push({.data_master = data_master, .context = context_, .write = next_command_, .channel = channel_},
+               level);
+  return stamp;
+}
+
+}  // namespace host

@@ -1,0 +1,33 @@
+#include "soc/gpu/handshakes.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace soc {
+namespace {
+constexpr u64 kUnitControl = 0x19028;
+
+// Requests that the GPU clears, which bits of them, and where a bit says that it has answered.
+constexpr struct {
+  u64 request;
+  u64 clears;
+  u64 answer;
+} kHandshakes[] = {
+    {0x17020, ~u64{0}, 0}, {0x14458, 1, 0}, {0x14460, 1, 0}, {0x145E8, 1, 0},       {0x145F0, 1, 0},
+    {0x14638, 1, 0},       {0x14CE0, 1, 0}, {0x10188, 1, 0}, {0x18030, 0, 0x18038}, {0x14448, 0, 0x14450},
+};
+}  // namespace
+
+bool GpuHandshakes::is_awake() const { return !sleeps || get(kUnitControl) & 0xFF; }
+
+u64 GpuHandshakes::read(u64 offset, int width) {
+  const u64 value = Storage::read(offset, width);
+  if (!is_awake()) return value;
+  for (const auto& [request, clears, answer] : kHandshakes) {
+    if (offset == request) return value & ~clears;
+    if (offset == answer) return value | (get(request) & 1 || request == 0x18030);
+  }
+  return value;
+}
+
+}  // namespace soc
