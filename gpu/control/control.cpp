@@ -1,5 +1,6 @@
 #include "gpu/control/control.h"
 
+#include <bit>
 #include <iterator>
 
 #include "gpu/startup/init_data.h"
@@ -54,16 +55,11 @@ void change_settings(const GpuDeviceControlCommand&) {
 }
 
 void serve_device_control() {
-  const GpuWorkRing ring = kpqSharedTable->work_rings[kGpuDeviceControlRing];
-  GpuRing* const indices = host_record(ring.control);
-  const auto* const commands =
-      host_record(GpuPointer<GpuDeviceControlCommand>{ring.entries.address}, kGpuWorkRingEntries);
-  if (!indices || !commands) return;
-  volatile GpuRing& control = *indices;
+  const HostRing<GpuWorkEntry>& ring = kpqShared.work[kGpuDeviceControlRing];
+  volatile GpuRing& control = *ring.control;
   for (const u32 end = control.write % kGpuWorkRingEntries; control.read != end;) {
     const u32 read = control.read % kGpuWorkRingEntries;
-    const GpuDeviceControlCommand command = commands[read];
-    serve(command);
+    serve(std::bit_cast<GpuDeviceControlCommand>(ring.records[read]));
     control.read = (read + 1) % kGpuWorkRingEntries;
   }
 }

@@ -28,8 +28,9 @@ class DataMaster {
   virtual bool complete(Completion& completion, Channel& channel, Entry& entry) = 0;
   virtual void end_completion(Completion&, Channel&) {}
 
-  // Interrupt thread: whether accepted work can begin.
+  // Interrupt thread: whether accepted work can begin; and the GPU may have run out of memory for work that runs.
   virtual bool may_begin(Channel&, Entry&) { return true; }
+  virtual void serve_memory() {}
 
   // What an instance does, as its record in the host's memory says.
   virtual bool is_running(u32 instance) const = 0;

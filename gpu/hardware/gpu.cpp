@@ -20,6 +20,11 @@ void GpuKeptAwake::set(u64 on) {
   modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
 }
 
+RegisterWindow gpu_window(GpuWindowIndex index) {
+  const GpuWindow& window = kpqConfiguration.windows[index];
+  return {window.address, window.size, window.address != 0};
+}
+
 void kpqMapWindows() {
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuWindow& window = kpqConfiguration.windows[i];
@@ -30,6 +35,5 @@ void kpqMapWindows() {
   }
   if (GpuConfiguration* const told = host_record(kpqSharedTable->configuration))
     for (u32 i = 0; i < kGpuWindowCount; ++i) told->windows[i].address = kpqConfiguration.windows[i].address;
-  const GpuWindow& gpu = kpqConfiguration.windows[kGpuWindow];
-  kpqGpu = {gpu.address, gpu.size, true};
+  kpqGpu = gpu_window(kGpuWindow);
 }

@@ -1,13 +1,15 @@
 // The GPU's registers. The host's streams write most of them; here are those that the firmware knows itself and that
 // more than one module needs. Those of a single data master stand in its folder.
 #pragma once
+#include "gpu/protocol/configuration.h"
 #include "gpu/recovery/recovery.h"
 #include "kernel/devices/window.h"
 #include "kernel/time/timer.h"
 
 extern RegisterWindow kpqGpu;
 
-void kpqMapWindows();  // all that the host's configuration names
+void kpqMapWindows();                             // all that the host's configuration names
+RegisterWindow gpu_window(GpuWindowIndex index);  // those around the GPU; base 0: there is none
 
 template <u32 at, typename Word = u32>
 struct GpuRegister {
@@ -36,6 +38,12 @@ union WorkContext {
   Field32<0, 5> low;
   Field32<8, 31> high;
 };
+
+// Registers of a single instance or unit are read through a port: the selector says which one, and of whom.
+inline u64 read_selected(u64 selector) {
+  write(kpqGpu, GpuRegister<0x1EC00, u64>{selector});
+  return read<GpuRegister<0x1EC08, u64>>(kpqGpu).word;
+}
 
 // Waits until something is done. False: the time is over, or a recovery has begun and nobody will answer any more.
 constexpr u64 kNoLimit = ~u64{0};

@@ -10,18 +10,12 @@
 #include "gpu/protocol/rings.h"
 #include "gpu/protocol/state_area.h"
 
-struct [[gnu::packed]] GpuWorkRing {
-  GpuPointer<GpuRing> control;
-  GpuPointer<GpuWorkEntry> entries;
-};
-static_assert(sizeof(GpuWorkRing) == 0x10);
-
 template <typename Record>
-struct [[gnu::packed]] GpuRingToHost {
+struct [[gnu::packed]] GpuRingPlace {
   GpuPointer<GpuRing> control;
   GpuPointer<Record> records;
 };
-static_assert(sizeof(GpuRingToHost<GpuMessage>) == 0x10);
+static_assert(sizeof(GpuRingPlace<GpuMessage>) == 0x10);
 
 struct [[gnu::packed]] GpuUsageTimer {
   u64 idle, idle_since, window;
@@ -74,12 +68,12 @@ struct [[gnu::packed]] GpuLatencyHistogram {
 static_assert(sizeof(GpuLatencyHistogram) == 0x18);
 
 struct [[gnu::packed]] GpuSharedTable {
-  GpuWorkRing work_rings[13];
-  GpuRingToHost<GpuMessage> messages;
+  GpuRingPlace<GpuWorkEntry> work_rings[kGpuWorkRings];
+  GpuRingPlace<GpuMessage> messages;
   GpuPointer<GpuRing> log_controls;  // one for each GpuContext
   GpuPointer<GpuLogEntry> log_entries;
-  GpuRingToHost<GpuEventRecord> events;
-  GpuRingToHost<GpuStatisticRecord> statistics;
+  GpuRingPlace<GpuEventRecord> events;
+  GpuRingPlace<GpuStatisticRecord> statistics;
   Gap<0x110, 0x160> gap_110;
   u64 host_values[2];
   GpuPointer<GpuVertexBlock> vertex;

@@ -65,16 +65,18 @@ auto required_ring(const Ring& ring, const char* name, u32 size) {
   return HostRing{required(ring.control, name), required(ring.records, name, size)};
 }
 
-GpuSharedRecords shared_records(const GpuSharedTable& table) {
+GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea& state) {
   constexpr u32 kLogEntries = kGpuContexts * kGpuLogRingEntries;
-  return {
+  GpuSharedRecords records{
       .vertex = required(table.vertex, "vertex block"),
       .pixel = required(table.pixel, "pixel block"),
       .compute = required(table.compute, "compute block"),
       .power = required(table.power, "power record"),
       .recovery = required(table.recovery, "recovery block"),
       .usage = required(table.usage, "usage timers"),
-      .selector_words = required(table.selector_words, "selector words", kGpuTranslationContexts),
+      .selector_words = required(state.selector_words, "selector words", kGpuTranslationContexts),
+      .known_selector_words = required(table.selector_words, "known selector words", kGpuTranslationContexts),
+      .page_tables = required(state.page_tables, "page tables", kGpuTranslationContexts),
       .events = required_ring(table.events, "event ring", kGpuEventRingEntries),
       .messages = required_ring(table.messages, "message ring", kGpuMessageRingEntries),
       .statistics = required_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
@@ -82,6 +84,9 @@ GpuSharedRecords shared_records(const GpuSharedTable& table) {
       .log_entries = required(table.log_entries, "log ring", kLogEntries),
       .log_texts = required(table.log_texts, "log texts", kLogEntries),
   };
+  for (u32 i = 0; i < kGpuWorkRings; ++i)
+    records.work[i] = required_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
+  return records;
 }
 }  // namespace
 
@@ -95,5 +100,5 @@ void kpqInitDataFromHost() {
   kpqStateArea = required(kpqInitData.state_area, "state area");
   kpqMapRequestBlock = required(kpqInitData.map_requests, "mapping requests");
   kpqConfiguration = *required(kpqSharedTable->configuration, "configuration");
-  kpqShared = shared_records(*kpqSharedTable);
+  kpqShared = shared_records(*kpqSharedTable, *kpqStateArea);
 }

@@ -23,7 +23,14 @@ struct GpuSharedRecords {
   GpuPowerRecord* power;
   GpuRecovery* recovery;
   GpuUsage* usage;
-  u32* selector_words;  // kGpuTranslationContexts
+
+  // Of each translation context: a word that the host changes with the page tables, the one that the GPU knows, and
+  // where the tables begin.
+  const u32* selector_words;
+  u32* known_selector_words;
+  const u64* page_tables;
+
+  HostRing<GpuWorkEntry> work[kGpuWorkRings];
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;
   HostRing<GpuStatisticRecord> statistics;

@@ -19,7 +19,7 @@ namespace {
 constexpr u64 kPowerStack = 2048;
 constexpr u32 kLoggedMessages = 128;
 constexpr u64 kThreadStack = 4096;
-constexpr u32 kBackgroundPriority = 15, kInterruptPriority = 17;
+constexpr u32 kBackgroundPriority = 15;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
@@ -38,6 +38,21 @@ void set_started(u32 value) {
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
 }
 
+void create_threads() {
+  constexpr struct {
+    GpuContext context;
+    const char* name;
+    void (*body)(void*);
+    u32 priority;
+  } kWorkers[] = {
+      {kInterruptThread, "kpw_interrupt", kpqInterruptThread, 17},
+      {kPowerThread, "kpw_power", kpqPowerThread, 16},
+      {kSamplerThread, "kpw_sampler", kpqSamplerThread, 2},
+  };
+  for (const auto& [context, name, body, priority] : kWorkers)
+    kpqThreads[context] = KSQ_thread_create(name, body, nullptr, nullptr, kThreadStack, priority);
+}
+
 [[noreturn]] void kpqFirmwareInit() {
   kpqHALInitHardware();
   KSQ_enable_all_interrupts();
@@ -52,8 +67,7 @@ void set_started(u32 value) {
   kpqMapWindows();
   kpqPrintBanner();
   kpqInterruptSetup();
-  kpqThreads[kInterruptThread] = KSQ_thread_create("kpw_interrupt", kpqInterruptThread, nullptr, nullptr,
-                                                   kThreadStack, kInterruptPriority);
+  create_threads();
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
   set_started(1);  // only now would a doorbell be heard
   kpqBackgroundLoop();

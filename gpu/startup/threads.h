@@ -9,4 +9,6 @@ extern u64 kpqTimeOffset;           // from the local time to the host's
 
 void kpqPrintBanner();
 void kpqInterruptThread(void*);
+void kpqPowerThread(void*);
+void kpqSamplerThread(void*);
 [[noreturn]] void kpqBackgroundLoop();

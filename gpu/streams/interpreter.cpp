@@ -2,6 +2,7 @@
 
 #include "gpu/recovery/recovery.h"
 #include "gpu/streams/stream.h"
+#include "gpu/threads/events.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
@@ -61,6 +62,7 @@ void begin(DataMaster& master, Entry& entry) {
   if (entry.is_stamp_only()) {
     const GpuCompletion completion = entry.completion();
     kpqStampWrite(entry, host_record(completion.stamp_word), completion.stamp);
+    kpqPostEvent(kpqBackground, 1 << master.number);  // it completes what is retired
   } else {
     const u32 instance = master.take_instance(entry);
     run({master, instance, entry});

@@ -8,12 +8,12 @@
 void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
   data_master.stamp_word = host_record(stamp_word);
   data_master.stamp = stamp;
-  kpqPostEvent(kpqBackgroundEvents, 1 << data_master.number);
+  kpqPostEvent(kpqBackground, 1 << data_master.number);
 }
 
 Stream::Next Stream::stop(s32 resume) {
   entry.stop_time() = now() - entry.stop_time();
-  entry.cursor += static_cast<u64>(s64{resume});
+  entry.cursor += static_cast<u32>(resume);
   kpqStampRetire(data_master, instance, Retire::kStops);
   return kLeaves;
 }

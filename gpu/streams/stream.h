@@ -20,9 +20,11 @@ struct Stream {
   GpuStreamWord word() const { return {command<u32>()}; }
   template <typename Command>
   Command command(u32 offset = 0) const {  // a copy
-    require(entry.cursor + offset, sizeof(Command));
+    const u64 start = u64{entry.cursor} + offset;
+    if (start + sizeof(Command) > entry.stream_size) [[unlikely]]
+      refuse(entry.stream + start);
     Command copy;
-    __builtin_memcpy(&copy, reinterpret_cast<const u8*>(entry.cursor) + offset, sizeof copy);
+    __builtin_memcpy(&copy, reinterpret_cast<const u8*>(entry.stream + start), sizeof copy);
     return copy;
   }
   // What the host's addresses in commands lead to.
@@ -36,7 +38,7 @@ struct Stream {
 
   enum Next { kGoesOn, kLeaves };
   Next go_on(s64 bytes) {
-    entry.cursor += static_cast<u64>(bytes);
+    entry.cursor += static_cast<u32>(bytes);
     return kGoesOn;
   }
   // For commands that end work: it is done, and its stamp is written when it retires; or the GPU has stopped it, and its
@@ -45,10 +47,6 @@ struct Stream {
   Next stop(s32 resume);
 
  private:
-  void require(u64 address, u64 size) const {
-    if (address < entry.stream || address + size > entry.stream_end) [[unlikely]]
-      refuse(address);
-  }
   [[noreturn]] static void refuse(u64 address);
 };
 

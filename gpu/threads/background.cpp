@@ -1,25 +1,20 @@
-// The host's doorbells, and the thread that takes its work.
+// The thread that takes the host's work.
 #include "gpu/memory/host_memory.h"
 #include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
-#include "gpu/threads/doorbell.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/work.h"
-#include "kernel/host/crashlog.h"
 
-bool kpqHostMessageHandler(void*, u64 message) {
-  const GpuDoorbell doorbell{message};
-  switch (doorbell.type) {
-    case GpuDoorbell::kWork:
-      if (doorbell.data_master < kDataMasters) kpqPostEvent(kpqBackgroundEvents, 1 << doorbell.data_master);
-      return true;
-    case GpuDoorbell::kMemory: kpqPostEvent(kpqBackgroundEvents, kWakeBackground); return true;
-    default: KSQ_abort("Unknown msg type!");
-  }
-}
+Worker kpqBackground(kHoldBackground, kReleaseBackground);
 
 namespace {
+void kpqBackgroundHold(u32 event, u32& remaining) {
+  if (event == kReleaseBackground) return kpqBackground.release(remaining);
+  kpqBackground.hold(remaining, kpqShared.recovery->drops_work);
+}
+
 void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundBegins, data_master);
   kpqPowerKick();
@@ -28,6 +23,8 @@ void kpqKickHandler(u32 data_master, u32&) {
 }
 
 constexpr EventHandler kHandlers[] = {
+    {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
+    {kHoldBackground, kpqBackgroundHold, kHoldBackground},
     {1 << kPixel, kpqKickHandler, kPixel},
     {1 << kVertex, kpqKickHandler, kVertex},
     {1 << kCompute, kpqKickHandler, kCompute},
@@ -36,8 +33,8 @@ constexpr EventHandler kHandlers[] = {
 
 void kpqBackgroundLoop() {
   for (;;) {
-    const u32 events = wait_for_events(kpqBackgroundEvents);
+    const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
-    dispatch_events(events, kHandlers);
+    kpqBackground.serve(events, kHandlers);
   }
 }

@@ -1,27 +1,7 @@
-// Threads get their work as bits of a word. Whoever has some for them sets a bit and wakes them; the thread's table
-// says what is to be done, in the order in which it is done:
-//
-//   constexpr EventHandler kHandlers[] = {{kGpuInterrupt, kpqGpuInterruptEvent}, {kRunWork, kpqCompletionEvent, 3}};
+// The threads of the firmware, and what they can be told.
 #pragma once
-#include <span>
-
 #include "gpu/recovery/recovery.h"
-
-struct EventWord {
-  u32 bits = 0;
-};
-extern EventWord kpqBackgroundEvents, kpqInterruptEvents, kpqPowerEvents, kpqSamplerEvents, kpqRecoveryEvents;
-
-void kpqPostEvent(EventWord& word, u32 bits);  // from anywhere
-
-struct EventHandler {
-  u32 bits;                                      // any of them
-  void (*handle)(u32 argument, u32& remaining);  // it may take some of the bits that are still to be handled
-  u32 argument = 0;
-};
-
-u32 wait_for_events(EventWord& word);  // takes them all
-void dispatch_events(u32 bits, std::span<const EventHandler> table);
+#include "gpu/threads/worker.h"
 
 // The background thread takes work and decides about power. Bit d: data master d may have something to do.
 enum BackgroundEvent : u32 {
@@ -35,6 +15,7 @@ enum BackgroundEvent : u32 {
   kCheckProgress = 1 << 30,
   kWakeBackground = u32{1} << 31,  // only to look around
 };
+extern Worker kpqBackground;
 
 // The interrupt thread runs work on the GPU.
 enum InterruptEvent : u32 {
@@ -47,6 +28,7 @@ enum InterruptEvent : u32 {
   kGpuGoesOff = 1 << 30,
   kGpuInterrupted = u32{1} << 31,
 };
+extern Worker kpqInterrupt;
 
 // The power thread has many events, and numbers them.
 enum PowerEvent : u32 {
@@ -69,12 +51,17 @@ enum PowerEvent : u32 {
   kPowerFigures,
   kPowerTablesChanged = 21,
 };
+extern Worker kpqPower;
 
+// The sampler thread reads performance counters.
 enum SamplerEvent : u32 { kTakeSample = 1, kRestartSampler = 2, kHoldSampler = 4, kReleaseSampler = 8 };
+extern Worker kpqSampler;
 
+// The recovery thread brings the GPU back, and holds the others meanwhile.
 enum RecoveryEvent : u32 { kGpuFault = 1, kRecoveryWanted = 2 };
+extern EventWord kpqRecovery;
 
 // Some instance, channel or entry may now go on. During a recovery that is looked for at its end.
 inline void kpqRunWork() {
-  if (!kpqRecoveryFlag) kpqPostEvent(kpqInterruptEvents, kRunWork);
+  if (!kpqRecoveryFlag) kpqPostEvent(kpqInterrupt, kRunWork);
 }

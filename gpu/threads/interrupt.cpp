@@ -1,62 +1,124 @@
 #include "gpu/threads/interrupt.h"
 
+#include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+
+Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
+u32 kpqIrqPowerView = kViewOff;
+u32 kpqRecoveryCause;
 
 namespace {
-constexpr u32 kGpuLine = 0x1'0000;
-constexpr u32 kWork = 3;  // the group of interrupts and events that are about it
+constexpr u32 kGpuLine = 0x1'0000, kWIQLine = 0x1'0004;
+constexpr u32 kUnusedLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 
-u32 kpqIrqEnableMask;
+// Interrupts come in groups, which events name.
+enum Group : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
+constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
+
+u32 kpqIrqEnableMask, fault_mask;
 
 void kpqGpuInterruptHandler(void*) {
-  kpqPostEvent(kpqInterruptEvents, kGpuInterrupted);
   ignore(KSQ_interrupt_disable(kGpuLine));  // until the thread has read why
+  if (read<InterruptStatus>(kpqGpu).word & fault_mask) kpqPostEvent(kpqRecovery, kGpuFault);
+  kpqPostEvent(kpqInterrupt, kGpuInterrupted);
+}
+
+void kpqWIQInterruptHandler(void*) {
+  using Cause = GpuRegister<4>;
+  using Reply = GpuRegister<0x1AC>;
+  constexpr u32 kCause = 0x162, kCauseBits = 0x1FF;
+  ignore(KSQ_interrupt_disable(kWIQLine));
+  if ((read<Cause>(gpu_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)
+    KSQ_abort("%s: !!! Fatal Error: WIQ unexpected interupt received!", __func__);
+  write(gpu_window(kInterruptReplyWindow), Reply{4});
+  ignore(KSQ_interrupt_enable(kWIQLine));
+}
+
+template <typename Work>
+void serve(Group group, u32 remaining, u32 interrupts, Work work) {
+  report(GpuEvent::kInterruptBegins, group, remaining, interrupts);
+  work();
+  report(GpuEvent::kInterruptEnds, group, remaining, interrupts);
+}
+
+void serve_memory() {
+  for (const u32 d : kDataMasterOrder) kpqDataMasters[d]->serve_memory();
 }
 
 void kpqGpuInterruptEvent(u32, u32& remaining) {
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
+  if (kpqIrqPending & fault_mask) return kpqPostEvent(kpqRecovery, kGpuFault);  // which goes on from here
   write(kpqGpu, InterruptClear{kpqIrqPending});
   ignore(KSQ_interrupt_enable(kGpuLine));
-  report(GpuEvent::kInterruptBegins, kWork, remaining, kpqIrqPending);
-  kpqCompletionPass();
-  report(GpuEvent::kInterruptEnds, kWork, remaining, kpqIrqPending);
+  if (kpqIrqPending & kWorkInterrupts)
+    serve(kWork, remaining, kpqIrqPending, [] {
+      if (!kpqRecoveryFlag) kpqCompletionPass();
+    });
+  if (kpqIrqPending & kMemoryInterrupts) serve(kMemory, remaining, kpqIrqPending, serve_memory);
+  if (kpqIrqPending & kUnservedInterrupt)
+    serve(kUnserved, remaining, kpqIrqPending, [] { kpqIrqPending &= ~kUnservedInterrupt; });
 }
 
 void kpqCompletionEvent(u32 group, u32& remaining) {
-  constexpr u32 kNoInterrupts = ~u32{0};
-  report(GpuEvent::kInterruptBegins, group, remaining, kNoInterrupts);
-  kpqCompletionPass();
-  report(GpuEvent::kInterruptEnds, group, remaining, kNoInterrupts);
+  constexpr u32 kNone = ~u32{0};
+  serve(static_cast<Group>(group), remaining, kNone, [=] {
+    if (group == kMemory) serve_memory();
+    if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
+  });
+}
+
+void kpqIrqPowerViewSet(u32 event, u32&) {
+  if (event == kGpuIsOn) kpqIrqPowerView = kViewOn;
+  if (event == kGpuIsOff) kpqIrqPowerView = kViewOff;
+  if (event == kGpuGoesOff) kpqIrqPowerView |= kViewGoesOff;
+}
+
+void kpqInterruptHold(u32 event, u32& remaining) {
+  if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqShared.recovery->drops_work);
+  if (kpqInterrupt.forgets()) kpqIrqPowerView = kViewOff;
+  kpqInterrupt.release(remaining);
 }
 
 constexpr EventHandler kHandlers[] = {
     {kGpuInterrupted, kpqGpuInterruptEvent},
+    {kReleaseInterrupt, kpqInterruptHold, kReleaseInterrupt},
+    {kHoldInterrupt, kpqInterruptHold, kHoldInterrupt},
+    {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
+    {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
+    {kGpuGoesOff, kpqIrqPowerViewSet, kGpuGoesOff},
+    {kServeVertexMemory, kpqCompletionEvent, kMemory},
     {kRunWork, kpqCompletionEvent, kWork},
 };
 }  // namespace
 
 void kpqInterruptSetup() {
   constexpr u32 kVariant2 = 2;
-  kpqIrqEnableMask = kHandledInterrupts;
-  if (kpqConfiguration.variant == kVariant2) kpqIrqEnableMask |= kHandledByVariant2;
+  const bool is_variant2 = kpqConfiguration.variant == kVariant2;
+  fault_mask = kPageFault | (is_variant2 ? kHandledByVariant2 : 0);
+  kpqIrqEnableMask = kHandledInterrupts | (is_variant2 ? kHandledByVariant2 : 0);
+  for (const u32 line : kUnusedLines) ignore(KSQ_interrupt_disable(line));
+  KSQ_interrupt_attach(kWIQLine, kpqWIQInterruptHandler, nullptr);
   KSQ_interrupt_attach(kGpuLine, kpqGpuInterruptHandler, nullptr);
 }
 
 void kpqEnableGpuInterrupts() {
-  kpqIrqPending = 0;
+  kpqIrqPending = kpqRecoveryCause = 0;
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
   ignore(KSQ_interrupt_enable(kGpuLine));
+  ignore(KSQ_interrupt_enable(kWIQLine));
 }
 
 void kpqInterruptThread(void*) {
   for (;;) {
-    const u32 events = wait_for_events(kpqInterruptEvents);
+    const u32 events = kpqInterrupt.wait();
     const LockGuard lock(kpqWorkStateLock);
-    dispatch_events(events, kHandlers);
+    kpqInterrupt.serve(events, kHandlers);
   }
 }

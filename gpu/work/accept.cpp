@@ -1,5 +1,6 @@
 // Whether made entries may run, in the order of their channel.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/memory/translation.h"
 #include "gpu/work/work.h"
 
 bool kpqChannelAccept(u32 number) {
@@ -8,7 +9,10 @@ bool kpqChannelAccept(u32 number) {
   for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
     Entry& entry = channel.entries[channel.accepted];
     entry.allowed_instances = static_cast<u16>(kpqDataMasters[channel.data_master]->enabled);
-    if (!entry.is_stamp_only() && !kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
+    if (!entry.is_stamp_only()) {
+      refresh_translation(entry.at<u32>(entry.layout().translation_context));
+      if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
+    }
     entry.state = Entry::kAccepted;
     count_in_flight(channel, 1);
   }

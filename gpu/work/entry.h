@@ -22,15 +22,14 @@ struct Entry {
   bool is_being_stopped;
   u16 allowed_instances;
   u32 command_index;  // in the context's ring
-  u32* command;       // of its kind
-  u64 attachment;     // the last command before it that changes its buffer
-  u64 stream, stream_end;
-  u64 cursor;  // where the stream goes on
-  u64 started;
-
-  // What is written where when it retires. Set at its end, or when it is made if there is nothing to run.
+  u32 stamp;          // and where it is written, when its turn has come
   u32* stamp_word;
-  u32 stamp;
+  u32* command;    // of its kind
+  u64 attachment;  // the last command before it that changes its buffer
+  u64 stream;
+  u32 stream_size;
+  u32 cursor;  // how far the stream has run
+  u64 started;
 
   const GpuWorkLayout& layout() const { return kGpuWorkLayouts[kind]; }
   bool is_stamp_only() const { return kind == kStampOnly; }
@@ -49,3 +48,4 @@ struct Entry {
     return *reinterpret_cast<Work*>(command);
   }
 };
+static_assert(sizeof(void*) != 8 || sizeof(Entry) == 64);  // there can be 16,384 of them

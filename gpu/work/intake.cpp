@@ -22,15 +22,12 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
 
 // Whether some had to be left.
 bool take_ring(u32 level, u32 data_master, u32& taken) {
-  const GpuWorkRing ring = kpqSharedTable->work_rings[gpu_work_ring(level, data_master)];
-  GpuRing* const indices = host_record(ring.control);
-  const GpuWorkEntry* const entries = host_record(ring.entries, kGpuWorkRingEntries);
-  if (!indices || !entries) return false;
-  volatile GpuRing& control = *indices;
+  const HostRing<GpuWorkEntry>& ring = kpqShared.work[gpu_work_ring(level, data_master)];
+  volatile GpuRing& control = *ring.control;
   for (const u32 end = control.write % kGpuWorkRingEntries; control.read != end; ++taken) {
     if (taken == kMostTaken[data_master]) return true;
     const u32 read = control.read % kGpuWorkRingEntries;
-    const GpuWorkEntry entry = entries[read];
+    const GpuWorkEntry entry = ring.records[read];
     if (take(entry, data_master)) kpqRunWork();
     control.read = (read + 1) % kGpuWorkRingEntries;
   }
@@ -73,6 +70,6 @@ void kpqSubmitWork(u32) {
     for (u32 d = 0; d < kDataMasters; ++d) left_some |= take_ring(level, d, taken[d]);
   for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
   if (has_news) kpqRunWork();
-  if (left_some) kpqPostEvent(kpqBackgroundEvents, kKickAll);
+  if (left_some) kpqPostEvent(kpqBackground, kKickAll);
   set_submitting(false);
 }

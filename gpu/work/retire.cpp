@@ -13,7 +13,7 @@ void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
     entry.state = Entry::kStopped;
     kpqChannelSets.to_resume.add(entry.channel);
   } else if (restarts) {
-    entry.cursor = entry.stream;
+    entry.cursor = 0;
     entry.partial_render = 0;
     kpqChannelSets.to_dispatch.add(entry.channel);
   } else {

@@ -22,8 +22,8 @@ struct [[gnu::packed]] StreamPlace {
 // Whether there is something to run, where the host can have it.
 bool find_stream(Entry& entry) {
   const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
-  entry.stream = entry.cursor = stream.address;
-  entry.stream_end = stream.address + size;
+  entry.stream = stream.address;
+  entry.stream_size = size;
   return host_record(stream, size);
 }
 

@@ -22,7 +22,7 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       log_controls_(pool.add<GpuRing>(kGpuContexts)),
       log_entries_(pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries)),
       log_texts_(pool.add<GpuLogText>(kGpuContexts * kGpuLogRingEntries)) {
-  for (GpuWorkRing& ring : table.work_rings) {
+  for (GpuRingPlace<GpuWorkEntry>& ring : table.work_rings) {
     work_rings_.push_back(add_ring<GpuWorkEntry>(kGpuWorkRingEntries));
     ring = {work_rings_.back().control, work_rings_.back().records};
   }

@@ -90,6 +90,13 @@ void GpuMachine::describe_hardware() {
       .physical = soc::map::kGpu, .size = soc::map::kGpuSize, .is_written = 1};
   shared_table.at<GpuSharedTable>().configuration = configuration;
   chip.core.add_device(soc::map::kGpu, soc::map::kGpuSize, gpu);
+  for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,
+                                     kBufferManagerWindow, kMemoryControlWindow, kInterruptCauseWindow}) {
+    const u64 address = soc::map::kGpuNeighbours + index * soc::map::kGpuNeighbourSize;
+    configuration->windows[index] = {
+        .physical = address, .size = soc::map::kGpuNeighbourSize, .is_written = 1};
+    chip.core.add_device(address, soc::map::kGpuNeighbourSize, neighbours[index]);
+  }
 }
 
 void GpuMachine::send_init_data() {

@@ -25,6 +25,8 @@ class GpuMachine : public Machine {
   SharedPool pool;
 
   soc::Gpu gpu;
+  std::map<GpuWindowIndex, soc::Storage>
+      neighbours;  // blocks around the GPU, as far as the firmware uses them
   GpuDriver driver;
 
   u32 started() const {  // what the firmware says, or kNothingSaid

@@ -22,7 +22,8 @@ TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
     machine.next_address = kGpuWindows;
     const auto memory = machine.share(kGpuWindowsEnd - kGpuWindows, cacheable);
     machine.init_data.at<GpuInitData>().state_area = {kGpuWindowsEnd - sizeof(GpuStateArea)};
-    const auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
+    auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
+    state = machine.state_area.at<GpuStateArea>();
     machine.session.is_up = [&] { return state.has_started == 1; };
     machine.session.boot();
   }

@@ -1,0 +1,6 @@
+// The contexts in which the GPU translates the addresses of work. Their page tables are the host's.
+#pragma once
+#include "common/types.h"
+
+// Has the GPU forget what it knows of a context's tables, if the host has changed them since. With kpqWorkStateLock.
+void refresh_translation(u32 context);

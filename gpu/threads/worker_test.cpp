@@ -1,0 +1,80 @@
+// needs: kernel/threads
+#include "gpu/threads/worker.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/processor.h"
+
+namespace {
+constexpr u32 kA = 1, kB = 2, kC = 4, kAlways = 8, kHold = 16, kRelease = 32;
+Worker worker(kHold, kRelease, kAlways);
+bool forgets, holds_itself;
+std::vector<u32> served;
+
+void serve(u32 event, u32&) {
+  served.push_back(event);
+  if (event == kA && holds_itself) worker.ask_to_hold();
+}
+constexpr EventHandler kHandlers[] = {
+    {kRelease, [](u32, u32& remaining) { worker.release(remaining); }},
+    {kHold, [](u32, u32& remaining) { worker.hold(remaining, forgets); }},
+    {kAlways, serve, kAlways},
+    {kA, serve, kA},
+    {kB, serve, kB},
+    {kC, serve, kC},
+};
+
+class HeldWorker : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    native_start_threads();
+    native_start_thread(20, [] {
+      for (;;) worker.serve(worker.wait(), kHandlers);
+    });
+  }
+  void SetUp() override {
+    served.clear();
+    forgets = holds_itself = false;
+  }
+  static void hold() {
+    worker.ask_to_hold();
+    worker.wait_for_answer();
+  }
+  static void release() {
+    worker.ask_to_go_on();
+    worker.wait_for_answer();
+  }
+};
+
+TEST_F(HeldWorker, ServesLaterWhatComesMeanwhile) {
+  hold();
+  kpqPostEvent(worker, kC);
+  kpqPostEvent(worker, kA);
+  EXPECT_EQ(served, std::vector<u32>());
+  kpqPostEvent(worker, kAlways);
+  EXPECT_EQ(served, std::vector{kAlways});
+  release();
+  EXPECT_EQ(served, (std::vector{kAlways, kA, kC}));
+}
+
+TEST_F(HeldWorker, LosesNothingThatItWasAboutToServe) {
+  holds_itself = true;
+  kpqPostEvent(worker, kA | kB | kC);
+  worker.wait_for_answer();
+  EXPECT_EQ(served, std::vector{kA});
+  release();
+  EXPECT_EQ(served, (std::vector{kA, kB, kC}));
+}
+
+TEST_F(HeldWorker, ForgetsAllIfToldSo) {
+  forgets = true;
+  kpqPostEvent(worker, kHold | kA);
+  worker.wait_for_answer();
+  kpqPostEvent(worker, kB);
+  worker.ask_to_go_on();
+  worker.wait_for_answer();
+  EXPECT_EQ(served, std::vector<u32>());
+  kpqPostEvent(worker, kC);
+  EXPECT_EQ(served, std::vector{kC});
+}
+}  // namespace
