@@ -4,6 +4,19 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 
+namespace {
+void load(u32 context) {
+  write(kpqGpu, GpuRegister<0x17030>{context});
+  write(kpqGpu, GpuRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
+}
+}  // namespace
+
+void kpqLoadTranslationContexts() {
+  load(0);
+  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+    if (kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1) load(context);
+}
+
 void refresh_translation(u32 context) {
   if (context >= kGpuTranslationContexts) return;
   const u32 wanted = kpqShared.selector_words[context];

@@ -1,4 +1,5 @@
 #include "gpu/hardware/gpu.h"
+#include "gpu/memory/translation.h"
 #include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
@@ -13,5 +14,6 @@ void kpqPowerKick() {
   kpqPowerState = kGpuOn;
   kpqShared.power->state = kpqStateArea->performance_state = 1;
   report(GpuEvent::kPerformanceState, 1);
+  kpqLoadTranslationContexts();
   kpqEnableGpuInterrupts();
 }

@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <span>
 
-#include "gpu/memory/host_memory.h"
+#include "gpu/memory/physical_memory.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
 
 GpuInitData kpqInitData;
@@ -18,33 +17,6 @@ GpuSharedRecords kpqShared;
 namespace {
 using ull = unsigned long long;
 
-// Records of the host's, ours for as long as the object lives.
-class HostRecords {
- public:
-  HostRecords(u64 physical, u64 size, const char* what) {
-    size = round_up(std::max<u64>(size, 1), kGpuPageSize);
-    KSQ_status status = KSQ_mc_register_remote(physical, size, &address_, &cookie_, 0);
-    if (status == KSQ_ST_OK) status = KSQ_mc_assume(cookie_);
-    if (status != KSQ_ST_OK)
-      KSQ_abort("Unable to register %s at PA_%llX size:%u, status:0x%X", what, ull{physical},
-                static_cast<u32>(size), status);
-  }
-  ~HostRecords() {
-    ignore(KSQ_mc_release(cookie_, false));
-    ignore(KSQ_mc_destroy(cookie_));
-  }
-  HostRecords(const HostRecords&) = delete;
-
-  template <typename Record>
-  const Record* as() const {
-    return static_cast<const Record*>(address_);
-  }
-
- private:
-  void* address_;
-  KSQ_mc_cookie cookie_;
-};
-
 u64 wait_for_address() {
   GpuInitMessage message;
   const KSQ_status status =
@@ -54,6 +26,23 @@ u64 wait_for_address() {
     KSQ_abort("Unable to grab init data from host");
   return message.address;
 }
+void copy_init_data(u64 physical) {
+  const PhysicalMemory data(physical, kGpuPageSize);
+  if (data.status != KSQ_ST_OK)
+    KSQ_abort("Unable to register init data at PA_%llX size:%u, status:0x%X", ull{physical},
+              static_cast<u32>(kGpuPageSize), data.status);
+  kpqInitData = *data.as<GpuInitData>();
+}
+
+void map_host_memory(u64 physical, u32 count) {
+  const u64 size = round_up(std::max<u64>(count * sizeof(GpuMemory), 1), kGpuPageSize);
+  const PhysicalMemory list(physical, size);
+  if (list.status != KSQ_ST_OK)
+    KSQ_abort("Unable to register init mem desc at PA_%llX size:%u, status:0x%X", ull{physical},
+              static_cast<u32>(size), list.status);
+  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
+}
+
 template <typename Record>
 Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
   Record* const record = host_record(pointer, count);
@@ -91,11 +80,8 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
 }  // namespace
 
 void kpqInitDataFromHost() {
-  kpqInitData = *HostRecords(wait_for_address(), sizeof kpqInitData, "init data").as<GpuInitData>();
-  const u32 count = static_cast<u32>(kpqInitData.memory_count);
-  const HostRecords list(kpqInitData.memory_list, count * sizeof(GpuMemory), "init mem desc");
-  for (const GpuMemory& memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
-
+  copy_init_data(wait_for_address());
+  map_host_memory(kpqInitData.memory_list, static_cast<u32>(kpqInitData.memory_count));
   kpqSharedTable = required(kpqInitData.shared_table, "shared table");
   kpqStateArea = required(kpqInitData.state_area, "state area");
   kpqMapRequestBlock = required(kpqInitData.map_requests, "mapping requests");

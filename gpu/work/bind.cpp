@@ -14,14 +14,13 @@ CommandRing command_ring_of(const GpuChannelContext& context) {
   return first ? CommandRing{control, first, size} : CommandRing{};
 }
 
-Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 number) {
+Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 number,
+                          const CommandRing& ring) {
   Channel& channel = kpqChannels[number];
   if (channel.context) return channel.context == context ? &channel : nullptr;
-  const CommandRing ring = command_ring_of(*context);
   GpuTimeSlice* const time_slice = host_record(context->time_slice);
   const u32 level = context->level, scheduling_class = context->scheduling_class;
-  if (!ring.size || !time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses ||
-      data_master >= kDataMasters)
+  if (!time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses || data_master >= kDataMasters)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
   channel = {.completed = first,

@@ -16,7 +16,6 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   const LockGuard lock(kpqWorkStateLock);
   context->write = entry.write;
   context->submitted = 1;
-  if (GpuCommandRing* const ring = host_record(context->ring)) ring->write = entry.write;
   return kpqCommandRingSubmit(context, channel, data_master);
 }
 

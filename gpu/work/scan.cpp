@@ -27,19 +27,29 @@ bool find_stream(Entry& entry) {
   return host_record(stream, size);
 }
 
+// A command ring on its way into a channel.
+struct Scan {
+  GpuChannelContext* context;
+  u32 number, data_master;  // of the channel
+  CommandRing ring;
+
+  Channel* channel_for(u32 stamp) const {
+    return kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), number, ring);
+  }
+};
+
 // Work whose stamp is not that of its channel's next entry stops the image: the host counts differently.
-void kpqDagAppend(u32* command, u32 kind, u32 stamp_channel, u32 stamp, GpuChannelContext* context,
-                  u32 data_master, u32 index) {
-  Channel* const channel = kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), stamp_channel);
-  if (!channel || channel->data_master != data_master) return;
+void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp) {
+  Channel* const channel = scan.channel_for(stamp);
+  if (!channel || channel->data_master != data_master_of(kind, command)) return;
   if (gpu_entry_of(stamp) != channel->made)
     KSQ_abort(
         "DAG: Non Sequential Stamp Updates seen entryIdx 0x%x roots.dag 0x%x stampIdx 0x%x stampValue 0x%x "
         "channel %p channelRingCommandIndex 0x%x",
-        gpu_entry_of(stamp), channel->made, stamp_channel, stamp, static_cast<void*>(context), index);
+        gpu_entry_of(stamp), channel->made, scan.number, stamp, static_cast<void*>(scan.context), index);
   Entry& entry = channel->entries[channel->made];
   entry = {.state = Entry::kMade,
-           .channel = static_cast<u8>(stamp_channel),
+           .channel = static_cast<u8>(scan.number),
            .kind = static_cast<u8>(kind),
            .barriers = channel->barriers,
            .command_index = index,
@@ -49,50 +59,42 @@ void kpqDagAppend(u32* command, u32 kind, u32 stamp_channel, u32 stamp, GpuChann
   channel->barriers = 0;
   channel->attachment = 0;
   channel->made = next_entry(channel->made);
-  kpqChannelSets.to_accept.add(stamp_channel);
+  kpqChannelSets.to_accept.add(scan.number);
 }
 
-void take(GpuPointer<u32> address, GpuChannelContext* context, u32 number, u32 data_master, u32 index) {
-  const u32* const start = host_record(address);
+void take(const Scan& scan, u32 index) {
+  const u64 address = scan.ring.commands[index].address;
+  const u32* const start = host_record(GpuPointer<u32>{address});
   const u32 kind = start ? *start : kCommandKinds;
-  if (kind >= kCommandKinds) return;
-  u8* const command = host_record(GpuPointer<u8>{address.address}, kGpuWorkLayouts[kind].size);
-  if (!command) return;
-  const auto bind = [&](u32 stamp) {
-    return kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), number);
+  if (kind >= kCommandKinds || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
+  const auto attach = [&](u32 stamp) {
+    if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
   switch (kind) {
     case kBarrier:
-      if (Channel* const channel = bind(reinterpret_cast<GpuBarrier*>(command)->stamp)) ++channel->barriers;
+      if (Channel* const channel = scan.channel_for(reinterpret_cast<GpuBarrier*>(address)->stamp))
+        ++channel->barriers;
       return;
-    case kGrowBuffer:
-      if (Channel* const channel = bind(reinterpret_cast<GpuGrowBuffer*>(command)->stamp))
-        channel->attachment = address.address;
-      return;
-    case kRebuildBuffer:
-      if (Channel* const channel = bind(reinterpret_cast<GpuRebuildBuffer*>(command)->stamp))
-        channel->attachment = address.address;
-      return;
-    default: {
-      u32* const work = reinterpret_cast<u32*>(command);
-      const auto completion = *reinterpret_cast<GpuCompletion*>(command + kGpuWorkLayouts[kind].completion);
-      if (kind == kStampOnly) report(GpuEvent::kStampQueued, kind, completion.stamp, index, number);
-      if (completion.channel == number)
-        kpqDagAppend(work, kind, number, completion.stamp, context, data_master_of(kind, work), index);
-    }
+    case kGrowBuffer: return attach(reinterpret_cast<GpuGrowBuffer*>(address)->stamp);
+    case kRebuildBuffer: return attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp);
+    default:
+      const auto completion = *reinterpret_cast<GpuCompletion*>(address + kGpuWorkLayouts[kind].completion);
+      if (kind == kStampOnly) report(GpuEvent::kStampQueued, kind, completion.stamp, index, scan.number);
+      if (completion.channel == scan.number)
+        kpqDagAppend(scan, reinterpret_cast<u32*>(address), kind, index, completion.stamp);
   }
 }
 }  // namespace
 
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_master) {
-  Channel& channel = kpqChannels[number];
+  const Channel& channel = kpqChannels[number];
   if (channel.context && channel.context != context) return false;
-  const CommandRing ring = channel.context ? channel.ring : command_ring_of(*context);
-  const u32 end = context->write;
+  const Scan scan{context, number, data_master, channel.context ? channel.ring : command_ring_of(*context)};
+  const u32 size = scan.ring.size, end = context->write;
   u32 index = context->scanned;
-  if (index >= ring.size || end >= ring.size) return false;
-  for (; index != end && !channel.is_full(); index = (index + 1) % ring.size)
-    take(ring.commands[index], context, number, data_master, index);
+  if (index >= size || end >= size) return false;
+  scan.ring.control->write = end;
+  for (; index != end && !channel.is_full(); index = (index + 1) % size) take(scan, index);
   context->scanned = index;
   return kpqChannelAccept(number);
 }

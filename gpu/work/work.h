@@ -14,7 +14,8 @@ bool kpqChannelAccept(u32 channel);
 bool kpqChannelComplete(u32 level, u32 data_master);
 
 // A channel for a context, with the number of its first entry. Null: it has another one, or the context makes no sense.
-Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 channel);
+Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first, u32 channel,
+                          const CommandRing& ring);
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0: none
 

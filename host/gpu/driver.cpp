@@ -14,6 +14,8 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       power(pool.add<GpuPowerRecord>()),
       recovery(pool.add<GpuRecovery>()),
       usage(pool.add<GpuUsage>()),
+      page_tables(pool.add<u64>(kGpuTranslationContexts)),
+      selector_words(pool.add<u32>(kGpuTranslationContexts)),
       session_(session),
       state_(state),
       event_ring_(add_ring<GpuEventRecord>(kGpuEventRingEntries)),
@@ -39,8 +41,8 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
   table.recovery = recovery;
   table.usage = usage;
   table.selector_words = pool.add<u32>(kGpuTranslationContexts);
-  state.selector_words = pool.add<u32>(kGpuTranslationContexts);
-  state.page_tables = pool.add<u64>(kGpuTranslationContexts);
+  state.selector_words = selector_words;
+  state.page_tables = page_tables;
   state.reset_work = 1;
   session.mailbox[kGpuMessageEndpoint].on_message([this](u64) { collect(); });
 }

@@ -47,6 +47,9 @@ class GpuDriver {
   const Placed<GpuPowerRecord> power;
   const Placed<GpuRecovery> recovery;
   const Placed<GpuUsage> usage;
+  // Of the translation contexts. The firmware looks at the words to learn that tables have changed.
+  const Placed<u64> page_tables;
+  const Placed<u32> selector_words;
 
  private:
   template <typename Record>

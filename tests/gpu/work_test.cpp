@@ -38,6 +38,32 @@ TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
   EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeEnded)}));
 }
 
+TEST(GpuWork, IsTranslatedByTheHostsTables) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  *machine.driver.page_tables[37].record = 0x8'1234'0000;
+  machine.state_area.at<GpuStateArea>().valid_contexts[1] = 1 << 5;
+  machine.session.boot();
+  machine.gpu.logs = true;
+  const auto run = [&] {
+    machine.gpu.writes.clear();
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
+    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    std::vector<soc::Storage::Write> writes;
+    for (const soc::Storage::Write& write : machine.gpu.writes)
+      if (write.offset >> 8 == 0x170) writes.push_back(write);
+    return writes;
+  };
+  using Writes = std::vector<soc::Storage::Write>;
+  EXPECT_EQ(run(), (Writes{{0x17030, 4, 0}, {0x17038, 4, 0}, {0x17030, 4, 37}, {0x17038, 4, 0x81'2340}}));
+  EXPECT_EQ(run(), Writes());
+  for (const auto& [changed, request] : {std::pair{1u << 22, 4u}, {1u << 12, 2u}, {1u, 1u}}) {
+    *machine.driver.selector_words.record ^= changed;
+    EXPECT_EQ(run(), (Writes{{0x17020, 4, request}}));
+    EXPECT_EQ(run(), Writes());
+  }
+}
+
 TEST(GpuWork, LostEventsAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);

@@ -1,0 +1,32 @@
+// Memory that only the GPU has an address for, seen by the firmware for a moment:
+//
+//   if (const GpuRange list(buffer.page_list, context, size); list) ... list.as<u32>()[0]
+//
+// Each thread can have two such ranges at a time.
+#pragma once
+#include "common/types.h"
+
+// The firmware's address, or 0: both are in use, or some of it has no memory. At most 8 MB.
+u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size);
+void kpqUnmapGpuRange(u64 gpu_address, u32 context);
+
+class GpuRange {
+ public:
+  GpuRange(u64 gpu_address, u32 context, u64 size)
+      : gpu_address_(gpu_address), context_(context), address_(kpqMapGpuRange(gpu_address, context, size)) {}
+  ~GpuRange() {
+    if (address_) kpqUnmapGpuRange(gpu_address_, context_);
+  }
+  GpuRange(const GpuRange&) = delete;
+
+  explicit operator bool() const { return address_; }
+  template <typename Record>
+  Record* as() const {
+    return reinterpret_cast<Record*>(address_);
+  }
+
+ private:
+  u64 gpu_address_;
+  u32 context_;
+  u64 address_;
+};

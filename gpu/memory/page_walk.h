@@ -1,0 +1,23 @@
+// The GPU's page tables as the host has written them: three levels, in the format of GpuInitData.
+#pragma once
+#include "gpu/protocol/init_data.h"
+
+constexpr u64 kGpuTableSize = 16 << 10;  // of the first level
+constexpr u64 kNoGpuPage = ~u64{0};
+
+// The physical address of the page that a GPU address lies in. `read` gets the physical address and size of an entry.
+template <typename Read>
+u64 physical_gpu_page(const GpuInitData& format, u64 root, u64 address, const Read& read) {
+  const auto output = [](const GpuTableLevel& level, u64 entry) {
+    return (entry & level.output) << ((level.output_to - level.output_from) & 63);
+  };
+  const auto place = [=](const GpuTableLevel& level) {
+    return ((address & level.index) >> (level.index_shift & 63)) * level.entry_size;
+  };
+  const auto& [first, second, third] = format.table_levels;
+  const u64 root_place = (address >> (first.index_shift & 63)) * sizeof(u32);
+  if (root_place >= kGpuTableSize) return kNoGpuPage;
+  const u64 entry = read(output(first, read(root + root_place, sizeof(u32))) + place(second), sizeof(u64));
+  if (!(entry & second.valid)) return kNoGpuPage;
+  return output(third, read(output(second, entry) + place(third), sizeof(u64)));
+}

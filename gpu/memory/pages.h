@@ -1,0 +1,6 @@
+// Pages in the firmware's address space. What cannot be mapped stops the image.
+#pragma once
+#include "common/types.h"
+
+void map_pages(u64 address, u64 physical, u64 size, bool cacheable);
+void unmap_pages(u64 address, u64 size);
