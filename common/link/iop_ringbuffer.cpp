@@ -1,0 +1,196 @@
+// The memory: u32 size of the data; u32 format; then, each at its own alignment, the reader's index, the writer's index
+// and the data. Indices are offsets in the data, and equal when the ring is empty.
+#include "common/link/iop_ringbuffer.h"
+
+#include <cstring>
+
+namespace {
+constexpr u32 kFormat = 6;
+constexpr u32 kHeader = 16;
+constexpr u64 kMostParts = 16, kLongestPart = 4 << 20;
+
+constexpr u64 align(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
+
+u32 read_index_at(const iop_ringbuffer& ring) { return static_cast<u32>(align(8, ring.geometry.alignment)); }
+u32 write_index_at(const iop_ringbuffer& ring) { return read_index_at(ring) + ring.geometry.alignment; }
+u32 data_at(const iop_ringbuffer& ring) { return write_index_at(ring) + ring.geometry.alignment; }
+u32 smallest_record(const iop_ringbuffer& ring) {
+  return static_cast<u32>(align(kHeader, ring.geometry.granule));
+}
+
+// Whether the other side still waits is decided by its index, read after one's own was written: in this order both
+// sides must see the two.
+u32 load(const iop_ringbuffer& ring, u32 offset) {
+  return __atomic_load_n(reinterpret_cast<const u32*>(ring.base + offset), __ATOMIC_SEQ_CST);
+}
+void store(const iop_ringbuffer& ring, u32 offset, u32 value) {
+  __atomic_store_n(reinterpret_cast<u32*>(ring.base + offset), value, __ATOMIC_SEQ_CST);
+}
+void barrier(const iop_ringbuffer& ring) {
+  if (ring.callbacks->barrier) ring.callbacks->barrier(ring.context);
+}
+void publish(const iop_ringbuffer& ring, u32 offset, u32 index) {
+  barrier(ring);
+  store(ring, offset, index);
+  ring.callbacks->clean(ring.context, offset, ring.geometry.alignment);
+  barrier(ring);
+}
+
+bool check(const iop_ringbuffer& ring, bool holds, u32 line) {
+  if (!holds) [[unlikely]]
+    ring.callbacks->abort(ring.context, "iop_ringbuffer", line);
+  return holds;
+}
+
+struct Control {
+  u32 size, layout, read, write;
+};
+Control read_control(const iop_ringbuffer& ring) {
+  ring.callbacks->invalidate(ring.context, 0, data_at(ring));
+  const bool told = ring.has_told_indices;
+  return {load(ring, 0), load(ring, 4) >> 16, told ? ring.told_read : load(ring, read_index_at(ring)),
+          told ? ring.told_write : load(ring, write_index_at(ring))};
+}
+
+struct Header {
+  u32 words[4];
+
+  static Header make(u32 layout, u32 length, u32 interface, u32 flags, u32 tag) {
+    if (layout != kTagFirst) return {{length, interface, flags, tag}};
+    return {{tag ? tag : kHubTag, length, interface, flags}};
+  }
+  u32 length(u32 layout) const { return words[layout == kTagFirst]; }
+  RingRecord record(u32 layout, const std::byte* payload) const {
+    const u32 first = layout == kTagFirst;
+    return {{payload, words[first]}, words[first + 1], words[first + 2], words[first ? 0 : 3]};
+  }
+};
+
+struct Place {
+  RingAnswer answer;
+  u32 position = 0;
+};
+// The write index never catches up with the read index from behind.
+Place find_place(const Control& at, u64 size) {
+  const bool wraps = at.write >= at.read && at.write + size > at.size && at.read != 0;
+  const u32 position = wraps ? 0 : at.write;
+  const u64 end = position + size;
+  if (position < at.read ? end < at.read : end < at.size || (end == at.size && at.read != 0))
+    return {RingAnswer::written, position};
+  return {at.read == at.write ? RingAnswer::too_large : RingAnswer::no_room};
+}
+
+void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
+                  std::span<const RingPart> parts) {
+  std::byte* const start = ring.base + data_at(ring) + position;
+  std::memcpy(start, &header, sizeof header);
+  std::byte* to = start + sizeof header;
+  for (const RingPart part : parts) {
+    if (!part.empty()) std::memcpy(to, part.data(), part.size());
+    to += part.size();
+  }
+  std::memset(to, 0, static_cast<u64>(start + size - to));
+  ring.callbacks->clean(ring.context, data_at(ring) + position, size);
+}
+
+void publish_write(iop_ringbuffer& ring, u32 index) {
+  if (ring.has_told_indices)
+    ring.told_write = index;
+  else
+    publish(ring, write_index_at(ring), index);
+}
+
+u32 latest_read(const iop_ringbuffer& ring) {
+  if (ring.has_told_indices) return ring.told_read;
+  ring.callbacks->invalidate(ring.context, read_index_at(ring), ring.geometry.alignment);
+  return load(ring, read_index_at(ring));
+}
+}  // namespace
+
+void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 length,
+                         const iop_ringbuffer_callbacks* callbacks, bool initialize, RingLayout layout,
+                         RingGeometry geometry) {
+  *ring = {.callbacks = callbacks, .context = context, .geometry = geometry};
+  const u32 data = data_at(*ring);
+  if (length <= data) return;
+  ring->base = static_cast<std::byte*>(base);
+  ring->room = length - data;
+  callbacks->invalidate(context, 0, data);
+  if (initialize) {
+    std::memset(base, 0, length);
+    store(*ring, 0, ring->room);
+    store(*ring, 4, layout << 16 | kFormat);
+  }
+  ring->local_read = load(*ring, read_index_at(*ring));
+  callbacks->clean(context, 0, length);
+  barrier(*ring);
+}
+
+RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts, u32 interface,
+                                u32 flags, u32 tag) {
+  if (!ring || !ring->base || parts.size() > kMostParts) return RingAnswer::refused;
+  u64 length = 0;
+  for (const RingPart part : parts) {
+    if (part.size() > kLongestPart) return RingAnswer::refused;
+    length += part.size();
+  }
+  if (!length) return RingAnswer::refused;
+
+  const Control at = read_control(*ring);
+  if (!check(*ring, at.size != 0 && at.size <= ring->room, 566) || !check(*ring, at.read < at.size, 567) ||
+      !check(*ring, at.write < at.size, 568))
+    return RingAnswer::broken;
+  const u64 size = align(length + kHeader, ring->geometry.granule);
+  const auto [answer, position] = find_place(at, size);
+  if (answer != RingAnswer::written) return answer;
+
+  const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
+  write_record(*ring, position, static_cast<u32>(size), header, parts);
+  // Behind the last record the reader finds that this one does not fit there, and goes on at the start.
+  const u32 smallest = smallest_record(*ring);
+  if (position != at.write && u64{at.write} + smallest <= at.size)
+    write_record(*ring, at.write, smallest, header, {});
+
+  const u32 end = position + static_cast<u32>(size), new_write = end == at.size ? 0 : end;
+  publish_write(*ring, new_write);
+  const u32 read = latest_read(*ring);
+  if (ring->callbacks->notify)
+    ring->callbacks->notify(ring->context, {at.write, new_write, read, at.size, flags});
+  return RingAnswer::written;
+}
+
+bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
+  if (!ring || !ring->base) return false;
+  const Control at = read_control(*ring);
+  barrier(*ring);
+  const u32 read = ring->local_read;
+  if (!check(*ring, at.size != 0 && at.size <= ring->room, 747) || !check(*ring, read < at.size, 748) ||
+      !check(*ring, at.write < at.size, 749) || read == at.write)
+    return false;
+
+  u32 position = u64{read} + kHeader > at.size ? 0 : read;
+  const u32 data = data_at(*ring);
+  Header header;
+  ring->callbacks->invalidate(ring->context, data + position, smallest_record(*ring));
+  std::memcpy(&header, ring->base + data + position, sizeof header);
+  const u32 length = header.length(at.layout);
+  const u64 size = align(u64{length} + kHeader, ring->geometry.granule);
+  if (!check(*ring, length != 0, 778) || !check(*ring, size <= at.size, 779)) return false;
+  if (position + size > at.size) {
+    if (!check(*ring, at.write < position, 786)) return false;
+    position = 0;
+  }
+  if (!check(*ring, position >= at.write || position + size <= at.write, 790)) return false;
+
+  ring->callbacks->invalidate(ring->context, data + position, static_cast<u32>(size));
+  *record = header.record(at.layout, ring->base + data + position + kHeader);
+  ring->local_read = position + size == at.size ? 0 : position + static_cast<u32>(size);
+  return true;
+}
+
+void iop_ringbuffer_release(iop_ringbuffer* ring) {
+  if (ring->has_told_indices)
+    ring->callbacks->publish_read(ring->context, ring->local_read);
+  else
+    publish(*ring, read_index_at(*ring), ring->local_read);
+}
