@@ -32,6 +32,33 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
         "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
           return describe_scratch_word(i, from_host, static_cast<u32>(word));
         }};
+  describe_channels();
+  platform_.on_doorbells = [this](u32) {
+    session_.chip.core.after(Mailbox::kLatency, [this] {
+      take_texts();
+      take_events();
+      lend_memory();
+    });
+  };
+}
+
+void NeuralHost::describe_channels() {
+  session_.languages[kChannelEndpoint + kTerminal] = {"text",
+                                                      [this](bool, u64 word) { return lines_.at(word - 1); }};
+  session_.languages[kChannelEndpoint + kMemory] = {
+      "memory", [](bool from_host, u64 word) {
+        if (from_host)
+          return word ? print("at %#llx", static_cast<unsigned long long>(word)) : std::string("none");
+        std::string tag;
+        for (int shift = 56; shift >= 32; shift -= 8)
+          if (const char letter = static_cast<char>(word >> shift)) tag += letter;
+        return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
+      }};
+  session_.languages[kChannelEndpoint + kCommands] = {
+      "command", [](bool from_host, u64 word) {
+        return from_host ? print("%#x", static_cast<u32>(word))
+                         : print("answered: %u", static_cast<u32>(word) - 1);
+      }};
 }
 
 void NeuralHost::hear(u32 index, u32 value) {
@@ -61,20 +88,70 @@ void NeuralHost::give_record() {
   say(kScratchStep, ~kHandshake);
 }
 
-// Where the host asks, every entry is ours at first.
 void NeuralHost::take_channels() {
-  constexpr u64 kHostsTurn = 1;
   const u64 address = platform_.scratch(kScratchChannels);
   const Buffer rows = session_.memory.at(address, channel_count_ * sizeof(ChannelRow));
   channels_ = {&rows.at<ChannelRow>(), channel_count_};
+  rings_.clear();
   for (const ChannelRow& channel : channels_) {
-    if (channel.direction != kHostAsks) continue;
     const Buffer entries = session_.memory.at(channel.entries, channel.entry_count * sizeof(ChannelEntry));
-    for (u64 i = 0; i < channel.entry_count; ++i)
-      entries.at<ChannelEntry>(i * sizeof(ChannelEntry)).address = kHostsTurn;
+    rings_.emplace_back(std::span(&entries.at<ChannelEntry>(), channel.entry_count), channel.direction,
+                        Ring::kHost);
   }
   stage_ = gave_go;
   say(kScratchGo, kHandshake);
+}
+
+void NeuralHost::send(Channel channel, const Message& message, u64 word) {
+  session_.mailbox.note(true, kChannelEndpoint + channel, word);
+  if (!rings_.at(channel).send(message))
+    throw std::runtime_error("the firmware has all entries of a channel");
+  platform_.ring(channel);
+}
+
+void NeuralHost::take_texts() {
+  while (const auto message = rings_.at(kTerminal).receive()) {
+    const Buffer text = session_.memory.at(message->address, message->length);
+    const std::string_view line(reinterpret_cast<const char*>(text.bytes.data()), text.bytes.size());
+    texts += line;
+    lines_.emplace_back(line.substr(0, line.find_last_not_of("\n\0") + 1));
+    rings_[kTerminal].send({});
+    session_.mailbox.note(false, kChannelEndpoint + kTerminal, lines_.size());
+  }
+}
+
+void NeuralHost::take_events() {
+  while (const auto message = rings_.at(kEvents).receive()) {
+    events.push_back(session_.memory.at(message->address, message->length).at<ProgramEvent>());
+    if (on_event) on_event(events.back());
+    send(kEvents, *message, 0);
+  }
+}
+
+void NeuralHost::lend_memory() {
+  while (const auto request = rings_.at(kMemory).receive()) {
+    session_.mailbox.note(false, kChannelEndpoint + kMemory, request->argument << 32 | request->length);
+    if (const auto returned = loans.extract(request->address)) session_.memory.release(returned.mapped());
+    const u64 address = request->address ? 0 : lend(request->length);
+    send(kMemory, {address, request->length, request->argument}, address);
+  }
+}
+
+u64 NeuralHost::lend(u64 size) {
+  if (size > to_lend) return 0;
+  to_lend -= size;
+  const Buffer loan = session_.memory.allocate(size);
+  loans[loan.address] = loan;
+  return loan.address;
+}
+
+Message NeuralHost::exchange(const Message& command) {
+  send(kCommands, command, 1);
+  std::optional<Message> reply;
+  if (!session_.run_until([&] { return (reply = rings_[kCommands].receive()).has_value(); }))
+    throw std::runtime_error("no answer to a command");
+  session_.mailbox.note(false, kChannelEndpoint + kCommands, 1);
+  return *reply;
 }
 
 void NeuralHost::say(ScratchRegister index, u32 value) {

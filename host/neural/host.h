@@ -1,16 +1,32 @@
-// The host as the neural engine's controller greets it: over scratch registers, until the firmware has laid out its
-// channels in the host's memory.
+// The host's driver of the neural engine's controller: greets it over scratch registers until it has laid out its
+// channels in our memory, lends it memory, keeps its texts and sends it commands.
+//
+//   host::NeuralMachine machine;
+//   machine.session.boot();
+//   const auto answer = machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
+//   answer.acknowledgement, answer.record.major ...
 #pragma once
+#include <map>
+
 #include "host/session.h"
-#include "neural/protocol/boot.h"
+#include "neural/protocol/commands.h"
+#include "neural/protocol/program.h"
+#include "neural/protocol/ring.h"
+#include "neural/protocol/texts.h"
 #include "soc/neural/platform.h"
 
 namespace host {
 
+template <typename Record>
+struct CommandAnswer {
+  Acknowledgement acknowledgement;
+  Record record;
+};
+
 class NeuralHost {
  public:
-  // The transcript has the words of both sides as if each register were an endpoint, from this one on.
-  static constexpr u32 kScratchEndpoint = 0x100;
+  // The transcript has the words of both sides as if each register and each channel were an endpoint, from these on.
+  static constexpr u32 kScratchEndpoint = 0x100, kChannelEndpoint = 0x200;
 
   NeuralHost(Session& session, soc::NeuralPlatform& platform);
 
@@ -21,8 +37,31 @@ class NeuralHost {
   bool is_up() const { return stage_ == running; }
   std::span<const ChannelRow> channels() const { return channels_; }
 
+  std::string texts;            // all that the firmware has printed
+  std::map<u64, Buffer> loans;  // what it has of our memory, by address
+  u64 to_lend = ~u64{0};        // how much it may still have
+
+  std::vector<ProgramEvent> events;                   // what became of our calls
+  std::function<void(const ProgramEvent&)> on_event;  // if somebody wants them at once
+
+  // Sends a command and waits for the reply.
+  template <typename Record = NoRecord>
+  CommandAnswer<Record> ask(u16 id, const Record& record = {}) {
+    constexpr u64 kSize = sizeof(CommandHeader) + (std::is_empty_v<Record> ? 0 : sizeof(Record));
+    const Buffer buffer = session_.memory.allocate(kSize);
+    buffer.at<CommandHeader>().id = id;
+    if constexpr (!std::is_empty_v<Record>) buffer.at<Record>(sizeof(CommandHeader)) = record;
+    exchange({buffer.address, kSize, kSize});
+    CommandAnswer<Record> answer{Acknowledgement{buffer.at<CommandHeader>().acknowledgement}, record};
+    if constexpr (!std::is_empty_v<Record>) answer.record = buffer.at<Record>(sizeof(CommandHeader));
+    session_.memory.release(buffer);
+    return answer;
+  }
+  Message exchange(const Message& command);  // any message, also a wrong one
+
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running };
+  enum Channel { kTerminal = 0, kCommands = 1, kMemory = 5, kEvents = 6 };
 
   void hear(u32 index, u32 value);
   void answer();
@@ -30,11 +69,20 @@ class NeuralHost {
   void take_channels();
   void say(ScratchRegister index, u32 value);
 
+  void send(Channel channel, const Message& message, u64 word);
+  void take_texts();
+  void take_events();
+  void lend_memory();
+  u64 lend(u64 size);
+  void describe_channels();
+
   Session& session_;
   soc::NeuralPlatform& platform_;
   Stage stage_ = waits_for_firmware;
   u64 channel_count_ = 0;
   std::span<ChannelRow> channels_;
+  std::vector<Ring> rings_;
+  std::vector<std::string> lines_;
 };
 
 }  // namespace host

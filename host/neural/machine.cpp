@@ -15,7 +15,7 @@ soc::ChipOptions neural_chip() {
   constexpr u64 kMemoryUnit = 2 << 20;
   constexpr u64 kRamEnd = (kNeuralRamSize + kMemoryUnit - 1) / kMemoryUnit * kMemoryUnit;
   return {.ram = 0,
-          .ram_size = kRamEnd,
+          .ram_size = kNeuralHostWindow + kNeuralHostWindowSize,
           .host_ram = kRamEnd,
           .wrapper = kNeuralWrapper,
           .control_block = kNeuralControlBlock,
@@ -27,8 +27,10 @@ soc::ChipOptions neural_chip() {
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, at_its_place(options), neural_chip()),
       platform(chip.interrupts),
+      engine(chip.core, chip.interrupts),
       host(session, platform) {
   chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
+  chip.core.add_device(soc::map::kNeuralEngine, soc::map::kNeuralEngineSize, engine);
   session.is_up = [this] { return host.is_up(); };
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "host/machine.h"
 #include "host/neural/host.h"
+#include "soc/neural/engine.h"
 
 namespace host {
 
@@ -10,6 +11,7 @@ class NeuralMachine : public Machine {
   explicit NeuralMachine(std::string_view image = "neuralfw", const MachineOptions& options = {});
 
   soc::NeuralPlatform platform;
+  soc::NeuralEngine engine;
   NeuralHost host;
 };
 

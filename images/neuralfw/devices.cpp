@@ -1,4 +1,4 @@
-#include "neural/framework/devices.h"
+#include "neural/framework/platform/devices.h"
 
 #include "images/devices.h"
 #include "soc/neural/map.h"
@@ -7,3 +7,6 @@ using namespace soc::map;
 
 constinit Platform KSQ_dev_platform = platform_at(kNeuralWrapper, kNeuralControlBlock);
 constinit const RegisterWindow neural_scratch_registers{kNeuralPlatform + 0x50, 0x20};
+constinit const RegisterWindow neural_doorbell_registers{kNeuralPlatform + 0x8000, 0x4004};
+constinit const RegisterWindow neural_engine_registers{kNeuralEngine, kNeuralEngineSize};
+constinit const u32 neural_doorbell_line = kNeuralDoorbellLine, neural_engine_line = kNeuralEngineLine;

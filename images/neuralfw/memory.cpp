@@ -1,5 +1,5 @@
 #include "kernel/memory/vm.h"
-#include "neural/framework/memory_layout.h"
+#include "neural/framework/memory/memory_layout.h"
 #include "soc/neural/map.h"
 
 constinit const u64 sys_shared_base = soc::map::kNeuralHostWindow;

@@ -13,5 +13,5 @@ class CPlatformGPIOManager {
  private:
   u64 address(u32 index) const { return registers_.base + 4 * index; }
 
-  RegisterWindow registers_;
+  const Registers registers_;
 };

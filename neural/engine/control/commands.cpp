@@ -1,0 +1,92 @@
+// What each command does.
+#include <algorithm>
+#include <iterator>
+
+#include "kernel/time/timer.h"
+#include "neural/engine/control/controller.h"
+
+namespace {
+constexpr u32 kStreams = 3;
+
+Acknowledgement acknowledgement(Outcome outcome) {
+  if (outcome == Outcome::kNotAllowed) return kRefused;
+  return outcome == Outcome::kDone ? kDone : kFailed;
+}
+}  // namespace
+
+Acknowledgement CQTXController::start(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_START)); }
+Acknowledgement CQTXController::stop(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_STOP)); }
+Acknowledgement CQTXController::reset(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_RESET)); }
+
+Acknowledgement CQTXController::tell_configuration(Configuration& reply) {
+  constexpr u64 kSecond = 1'000'000;
+  reply = {static_cast<u32>(_ksq_timer_us_to_ticks(kSecond)), kStreams};
+  return kDone;
+}
+
+Acknowledgement CQTXController::enable_printing(PrintEnable& record) {
+  const bool on = record.on;
+  record.on = prints_;
+  prints_ = on;
+  return kDone;
+}
+
+Acknowledgement CQTXController::tell_resources(ResourceInfo& reply) {
+  reply = {
+      .programs = 64, .processes = 128, .requests_per_priority = 8, .calls_per_process = 8, .procedures = 32};
+  return kDone;
+}
+
+Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
+  Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
+  Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
+  if (record.expected_major != kProgramInterfaceMajor) return kFailed;
+  if (record.expected_minor != kProgramInterfaceMinor)
+    Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
+          record.expected_minor, kProgramInterfaceMinor);
+  record.major = kProgramInterfaceMajor;
+  record.flags |= kCompatible;
+  return kDone;
+}
+
+Acknowledgement CQTXController::load_program(ProgramLoad& record) {
+  record.program = programs_.AddProgram(record);
+  return record.program == kNoId ? kFailed : kDone;
+}
+Acknowledgement CQTXController::unload_program(ProgramCommand& record) {
+  return record.program == kNoId || programs_.DeleteProgram(record.program) ? kDone : kFailed;
+}
+Acknowledgement CQTXController::create_process(ProcessCommand& record) {
+  record.process = programs_.CreateProcess(record.program);
+  return record.process == kNoId ? kFailed : kDone;
+}
+Acknowledgement CQTXController::terminate_process(ProcessCommand& record) {
+  return programs_.TerminateProcess(record.program, record.process) ? kDone : kFailed;
+}
+Acknowledgement CQTXController::call_procedure(ProcedureCall& record) {
+  constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
+  if (record.priority < kMostUrgent || record.priority > kLeastUrgent) return kFailed;
+  call_ = &record;
+  return kDone;
+}
+
+const CQTXController::Command& CQTXController::find_command(u32 id) {
+  static constexpr Command kCommands[] = {
+      command<&CQTXController::start>(CVRB_CMD_START, "CVRB_CMD_START"),
+      command<&CQTXController::stop>(CVRB_CMD_STOP, "CVRB_CMD_STOP"),
+      command<&CQTXController::reset>(CVRB_CMD_RESET, "CVRB_CMD_RESET", true),
+      command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, "CVRB_CMD_CONFIG_GET", true),
+      command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, "CVRB_CMD_PRINT_ENABLE", true),
+      command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET, "CVRB_CMD_RESOURCE_INFO_GET"),
+      command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM, "CVRB_CMD_LOAD_PROGRAM"),
+      command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM, "CVRB_CMD_UNLOAD_PROGRAM"),
+      command<&CQTXController::create_process>(CVRB_CMD_CREATE_PROCESS, "CVRB_CMD_CREATE_PROCESS"),
+      command<&CQTXController::terminate_process>(CVRB_CMD_TERMINATE_PROCESS, "CVRB_CMD_TERMINATE_PROCESS"),
+      command<&CQTXController::call_procedure>(CVRB_CMD_PROCEDURE_CALL, "CVRB_CMD_PROCEDURE_CALL"),
+      command<&CQTXController::check_version>(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK,
+                                              "CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK"),
+  };
+  static constexpr Command kUnknown{0, "UNKNOWN ID"};
+  const auto* const known = std::ranges::find(kCommands, id, &Command::id);
+  return known == std::end(kCommands) ? kUnknown : *known;
+}

@@ -1,0 +1,41 @@
+// The programs that the host has loaded, their processes, and the calls of their procedures. For one thread.
+#pragma once
+#include "neural/engine/hardware/execution_loop.h"
+#include "neural/engine/reports/host_events.h"
+#include "neural/engine/programs/program.h"
+#include "neural/framework/objects/id_pool.h"
+#include "neural/framework/platform/platform_environment.h"
+
+class CQtxProgramManager : public CObject {
+ public:
+  static constexpr u32 kPrograms = 64, kProcesses = 128, kCallsPerProcess = 8;
+
+  explicit CQtxProgramManager(CPlatformEnvironment& environment);
+
+  u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId
+  bool DeleteProgram(u32 program);            // false: it still has processes
+  u32 CreateProcess(u32 program);
+  bool TerminateProcess(u32 program, u32 process);
+  void RunProc(const ProcedureCall& call);  // the host hears of its end, also if it cannot be run
+
+ private:
+  struct Process {
+    Process(u32 program, CSharedMemory& host, u64 size);
+    const u32 program;
+    const LentMemory descriptors;  // the first one of every operation, for each request
+    Job job;
+    Request requests[kCallsPerProcess];
+  };
+
+  Process* find_process(u32 program, u32 process) const;
+  Request* build(const ProcedureCall& call);
+  void hear(Request& request, ProgramEventStatus status);
+
+  CSharedMemory& host_;
+  ExecutionLoop engine_;
+  CRPCClient events_;
+  Program* programs_[kPrograms] = {};
+  Process* processes_[kProcesses] = {};
+  IdPool<kPrograms> program_ids_;
+  IdPool<kProcesses> process_ids_;
+};

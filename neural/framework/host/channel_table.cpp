@@ -1,0 +1,51 @@
+#include "neural/framework/host/channel_table.h"
+
+#include <cstring>
+
+namespace {
+constexpr u64 kAlignment = 64;
+
+constexpr struct {
+  const char* name;
+  ChannelDirection direction;
+  u32 entries;
+} kTable[kChannels] = {
+    {"TERMINAL", kFirmwareTells, 768}, {"IO", kHostAsks, 8},           {"DEBUG", kHostAsks, 8},
+    {"BUF_H2T", kHostAsks, 64},        {"BUF_T2H", kFirmwareAsks, 64}, {"SHAREDMALLOC", kFirmwareAsks, 8},
+    {"IO_T2H", kFirmwareAsks, 8},
+};
+
+// From the start of the table to this channel's ring, or behind the last one.
+constexpr u64 ring_offset(u32 channel) {
+  u64 offset = sizeof(ChannelRow) * kChannels;
+  for (u32 i = 0; i < channel; ++i) offset += kTable[i].entries * sizeof(ChannelEntry);
+  return offset;
+}
+constexpr u64 kTableSize = ring_offset(kChannels) + kAlignment;
+static_assert(kTableSize == 61248);
+}  // namespace
+
+ChannelDirection channel_direction(u32 channel) { return kTable[channel].direction; }
+
+u64 ChannelTableSizeGet(u32* rows) {
+  *rows = kChannels;
+  return kTableSize;
+}
+
+ChannelRow* ChannelTableCreate(u64 memory) {
+  auto* const rows = reinterpret_cast<ChannelRow*>((memory + kAlignment - 1) / kAlignment * kAlignment);
+  for (u32 i = 0; i < kChannels; ++i) {
+    const auto& channel = kTable[i];
+    std::strncpy(rows[i].name, channel.name, sizeof rows[i].name);
+    rows[i].direction = channel.direction;
+    rows[i].identifier = i;
+    rows[i].entry_count = channel.entries;
+    rows[i].entries = reinterpret_cast<u64>(rows) + ring_offset(i);
+  }
+  return rows;
+}
+
+std::span<ChannelEntry> channel_entries(ChannelRow* table, u32 channel) {
+  return {reinterpret_cast<ChannelEntry*>(reinterpret_cast<u64>(table) + ring_offset(channel)),
+          kTable[channel].entries};
+}

@@ -1,0 +1,50 @@
+#include "neural/framework/host/host_handshake.h"
+
+#include <algorithm>
+
+#include "neural/framework/host/channel_table.h"
+#include "neural/framework/memory/host_memory.h"
+
+namespace {
+void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 value) {
+  while (scratch.Read(where) != value) {
+  }
+}
+
+// The last register completes the announcement.
+void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap) {
+  u32 channels;
+  const u64 table_size = ChannelTableSizeGet(&channels);
+  scratch.Write(kScratchChannels, channels);
+  scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
+  scratch.Write(kScratchRowSize, sizeof(ChannelRow));
+  scratch.Write(kScratchHeapSize, least_extra_heap);
+  scratch.Write(kScratchFlag, 0);
+  scratch.Write(kScratchStep, kHandshake);
+}
+}  // namespace
+
+HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments) {
+  announce(scratch, least_extra_heap);
+  wait_for(scratch, kScratchStep, ~kHandshake);
+
+  constexpr u64 kFixed = offsetof(BootRecord, arguments);
+  const u64 address = scratch.Read(kScratchChannels);
+  const HostMemory memory(address, kFixed + arguments.size_bytes());
+  if (!memory) KSQ_abort("not the host's memory: %zx", std::size_t{address});
+  const auto record = memory.read<BootRecord>();
+  const u32 count = std::min(record.argument_count, static_cast<u32>(arguments.size()));
+  memory.read(kFixed, arguments.data(), count * sizeof arguments[0]);
+  return {record.channel_table, record.extra_heap, record.extra_heap_size, record.platform, count};
+}
+
+void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table) {
+  finish_register_accesses();  // the host reads it next
+  scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
+  scratch.Write(kScratchStep, kHandshake);
+}
+
+void wait_for_go(CPlatformGPIOManager& scratch) {
+  wait_for(scratch, kScratchGo, kHandshake);
+  scratch.Write(kScratchGo, 0);
+}

@@ -1,0 +1,17 @@
+// The first exchange with the host: it learns where the channels are, and we learn what it has for us.
+#pragma once
+#include <span>
+
+#include "neural/framework/platform/platform_gpio_manager.h"
+#include "neural/protocol/boot.h"
+
+struct HostSettings {
+  u64 channel_table;  // memory for it
+  u64 extra_heap, extra_heap_size;
+  u32 platform;
+  u32 argument_count;  // of those that there was room for
+};
+
+HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments);
+void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table);
+void wait_for_go(CPlatformGPIOManager& scratch);

@@ -1,6 +1,0 @@
-#include "neural/framework/platform_environment.h"
-
-int main() {
-  static CPlatformEnvironment environment;
-  environment.Idle();
-}

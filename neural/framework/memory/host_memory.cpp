@@ -1,0 +1,103 @@
+#include "neural/framework/memory/host_memory.h"
+
+#include <algorithm>
+#include <span>
+
+#include "kernel/assert.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/threads/lock.h"
+#include "neural/framework/memory/memory_layout.h"
+
+namespace {
+constexpr u64 kLargestWindow = u64{1} << 30;
+constexpr u16 kOurs = 0xFFFF, kMostUsers = kOurs - 1;
+
+_ksq_lock wiring;
+u16 page_users[kLargestWindow / kPageSize];  // with the lock
+
+struct Pages {
+  VirtualPage first;
+  u64 count;
+  std::span<u16> users;  // none: not all of it is the host's
+
+  Pages(u64 address, u64 size)
+      : first(virtual_page(address)), count(KSQ_mmu_pages_for_size(address % kPageSize + size)) {
+    const u64 offset = address - sys_shared_base;
+    if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
+      users = {&page_users[offset / kPageSize], count};
+  }
+  // Every page has so many users at most.
+  bool have_at_most(u16 most) const {
+    return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
+  }
+};
+
+PhysicalPage same_place(VirtualPage page) { return PhysicalPage{static_cast<u64>(page)}; }
+
+// Calls `change` for every stretch of pages with a single user.
+template <typename Change>
+void for_single_users(const Pages& pages, Change change) {
+  const auto users = pages.users;
+  for (auto first = users.begin(); (first = std::find(first, users.end(), 1)) != users.end();) {
+    const auto end = std::find_if(first, users.end(), [](u16 now) { return now != 1; });
+    change(pages.first + static_cast<u64>(first - users.begin()), static_cast<u64>(end - first));
+    first = end;
+  }
+}
+}  // namespace
+
+HostMemory::HostMemory(u64 address, u64 size) {
+  const LockGuard guard(wiring);
+  const Pages pages(address, size);
+  if (!pages.have_at_most(kMostUsers - 1)) return;
+  for (u16& users : pages.users) ++users;
+  for_single_users(pages, [](VirtualPage first, u64 count) {
+    KSQ_require(KSQ_mmu_map(same_place(first), first, count, kMapUncached));
+  });
+  address_ = address;
+  size_ = size;
+}
+
+HostMemory::~HostMemory() {
+  if (!size_) return;
+  const LockGuard guard(wiring);
+  const Pages pages(address_, size_);
+  for_single_users(pages, [](VirtualPage first, u64 count) { KSQ_require(KSQ_mmu_unmap(first, count)); });
+  for (u16& users : pages.users) --users;
+}
+
+u64 HostMemory::room(u64 offset, u64 size) const {
+  return offset < size_ ? std::min(size, size_ - offset) : 0;
+}
+
+void HostMemory::read(u64 offset, void* to, u64 size) const {
+  const u64 there = room(offset, size);
+  std::memcpy(to, reinterpret_cast<const void*>(address_ + offset), there);
+  std::memset(static_cast<u8*>(to) + there, 0, size - there);
+  asm volatile("" ::: "memory");  // the compiler must not look there again
+}
+
+void HostMemory::write(u64 offset, const void* from, u64 size) const {
+  std::memcpy(reinterpret_cast<void*>(address_ + offset), from, room(offset, size));
+}
+
+bool is_host_memory(u64 address, u64 size) {
+  const LockGuard guard(wiring);
+  return Pages(address, size).have_at_most(kMostUsers);
+}
+
+bool keep_host_memory(u64 address, u64 size, u32 attributes) {
+  const LockGuard guard(wiring);
+  const Pages pages(address, size);
+  if (!pages.have_at_most(0)) return false;
+  std::ranges::fill(pages.users, kOurs);
+  KSQ_require(KSQ_mmu_map(same_place(pages.first), pages.first, pages.count, attributes));
+  return true;
+}
+
+void give_back_host_memory(u64 address, u64 size) {
+  const LockGuard guard(wiring);
+  const Pages pages(address, size);
+  std::ranges::fill(pages.users, 0);
+  KSQ_require(KSQ_mmu_unmap(pages.first, pages.count));
+}

@@ -1,0 +1,35 @@
+// Work that is asked for from anywhere, also by interrupt handlers, and done by a workloop's thread:
+//
+//   void Mill::grind();
+//   Duty<Mill, &Mill::grind> grinding_{workloop_, *this};
+//   channel.notify(grinding_.request, &grinding_);
+#pragma once
+#include "kernel/assert.h"
+#include "kernel/threads/workloop.h"
+
+struct Workloop : KSQ_workloop {
+  Workloop(const char* name, u32 priority, u64 stack_size) {
+    KSQ_require(KSQ_workloop_create(this, name, nullptr, stack_size, priority));
+  }
+};
+
+template <typename Owner, void (Owner::*work)()>
+class Duty {
+ public:
+  Duty(KSQ_workloop& workloop, Owner& owner) {
+    _ksq_event_source_init(
+        &source_,
+        [](void* whose) -> u32 {
+          (static_cast<Owner*>(whose)->*work)();
+          return 0;
+        },
+        &owner);
+    KSQ_require(_ksq_workloop_add_event_source(&workloop, &source_));
+  }
+  Duty(const Duty&) = delete;
+
+  static void request(void* duty) { ignore(_ksq_event_source_signal(&static_cast<Duty*>(duty)->source_)); }
+
+ private:
+  KSQ_event_source source_{};
+};

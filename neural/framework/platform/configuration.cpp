@@ -1,0 +1,97 @@
+// What the host is told about this firmware and about what it has given it.
+#include <algorithm>
+#include <iterator>
+
+#include "kernel/boot/link.h"
+#include "kernel/boot/version.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/power/platform.h"
+#include "neural/framework/memory/heap.h"
+#include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/platform/platform_environment.h"
+#include "neural/framework/objects/text.h"
+#include "neural/protocol/commands.h"
+
+namespace {
+constexpr std::size_t kSystemClock = 24'000'000;
+
+void print_size(Outputter out, std::size_t size) {
+  out("                  size : %zu [%#08x] [%zu.%zu MB]\n", size, static_cast<u32>(size), size >> 20,
+      size % (1 << 20) * 10 >> 20);
+}
+void print_memory(Outputter out, const char* format, u64 base, u64 size) {
+  out(format, reinterpret_cast<void*>(base));
+  print_size(out, size);
+}
+void print_usage(Outputter out, const char* free_format, const char* used_format, std::size_t free,
+                 std::size_t size) {
+  out(free_format, free, static_cast<u32>(free));
+  out(used_format, size - free, static_cast<u32>(size - free));
+}
+}  // namespace
+
+int CPlatformEnvironment::ChipMinorRev() const {
+  constexpr u32 kArgument = 32;  // bit 0: bits 24-31 are the revision
+  constexpr struct {
+    u32 chip;
+    int minor;
+  } kRevisions[] = {{0x00, 0}, {0x01, 1}, {0x10, 3}, {0x11, 4}, {0x20, 6}, {0x21, 7}};
+  int known = -1;
+  if (u32 chip; KSQ_platform_get_chip_revision(&chip) == KSQ_ST_OK)
+    for (const auto& revision : kRevisions)
+      if (revision.chip == chip) known = revision.minor;
+
+  u32 argument;
+  if (BootArg(kArgument, &argument) != 0 || !(argument & 1)) return known;
+  const int given = static_cast<int>(argument >> 24);
+  if (known < 0) return given;
+  if (known != given)
+    CLogger::Print("WARNING!! Ignix chip minor rev %d is different to boot-args chip minor rev %d\n", known,
+                   given);
+  return known;
+}
+
+void CPlatformEnvironment::Configuration(Outputter out) const {
+  constexpr const char* kRevisions[] = {"A0", "A1", "A2", "B0", "B1", "B2"};
+  const auto revision = static_cast<u32>(ChipMinorRev());
+  out("  Restart count : %d\n", 0);
+  out("  Platform : mode = %s, ID = %#08x, HW = %08x.%08x\n", "TARGET", host_.platform, 0, 0);
+  out("  Chip minor version: %s\n", revision < std::size(kRevisions) ? kRevisions[revision] : "invalid");
+  out("  System Clock : %zu Hz\n", kSystemClock);
+  const std::size_t line = KSQ_cache_get_line_size();
+  out("  Data Cache Line Size: %zu [%#zx]\n", line, line);
+  out("  Instruction Cache Line Size: %zu \n", std::size_t{KSQ_cache_get_instruction_line_size()});
+  out("  MMU Page Size: %zu bytes\n", std::size_t{kPageSize});
+
+  constexpr u32 kPerLine = 6;
+  out("  Boot arguments entries : %zu\n", std::size_t{host_.argument_count});
+  u32 i = 0;
+  for (const u32* word = arguments_.data(); i + kPerLine <= host_.argument_count;
+       i += kPerLine, word += kPerLine)
+    out("    %04zu: %#08x %#08x %#08x %#08x %#08x %#08x\n", std::size_t{i}, word[0], word[1], word[2],
+        word[3], word[4], word[5]);
+  if (i < host_.argument_count) {
+    Text<kTextSize> rest;
+    rest.add("    %04zu:", std::size_t{i});
+    for (; i < host_.argument_count; ++i) rest.add(" %#0x", arguments_[i]);
+    out("%s\n", static_cast<const char*>(rest));
+  }
+
+  print_memory(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
+  if (host_.extra_heap_size)
+    print_memory(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
+  print_memory(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
+  print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
+              "  Initial heap allocated space : %zu [%#08x]\n", KSQ_heap_free(), KSQ_heap_size());
+  print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
+              "  Current extra heap allocated space : %zu [%#08x]\n", framework_heap_free(),
+              framework_heap_size());
+  out("  Application : %s [%s]\n", KSQ_client_version_string, kDebug ? "debug" : "release");
+  out("  QtxIpcVersion : Major 0x%x, Minor 0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
+}
+
+void CPlatformEnvironment::Info(Outputter out) const {
+  CObject::Info(out);
+  Configuration(out);
+}

@@ -1,0 +1,11 @@
+// The neural engine controller's devices, besides those that every image has.
+#pragma once
+#include "kernel/devices/device.h"
+
+extern const RegisterWindow neural_scratch_registers, neural_doorbell_registers, neural_engine_registers;
+extern const u32 neural_doorbell_line, neural_engine_line;
+
+inline Registers map_registers(RegisterWindow window) {
+  KSQ_require(KSQ_dev_map_registers(&window));
+  return window;
+}

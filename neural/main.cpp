@@ -1,0 +1,7 @@
+#include "neural/engine/control/controller.h"
+
+int main() {
+  static CPlatformEnvironment environment;
+  static CQTXController controller(environment);
+  environment.Idle();
+}

@@ -1,0 +1,64 @@
+// A channel's ring, as one of its two sides sees it. The entries change hands: a side fills those that are its own, one
+// after the other, and has them back as the other side answers. Whoever asks owns all of them at first.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "neural/protocol/boot.h"
+
+struct Message {
+  u64 address = 0, length = 0, argument = 0;
+};
+
+class Ring {
+ public:
+  enum Side { kFirmware, kHost };
+
+  Ring() = default;
+  Ring(std::span<ChannelEntry> entries, u32 direction, Side side)
+      : entries_(entries),
+        own_((direction == kHostAsks) == (side == kHost)),
+        one_way_(direction == kFirmwareTells ? kOneWay : 0),
+        free_(own_ ? static_cast<u32>(entries.size()) : 0) {
+    if (own_)
+      for (ChannelEntry& entry : entries_) entry = {own_ | one_way_, 0, 0, {}};
+  }
+
+  // Whether an entry is ours to fill. What comes back on a one-way ring is taken here: nobody waits for it.
+  bool has_room() {
+    if (one_way_ && own_ && !free_) receive();
+    return free_;
+  }
+
+  bool send(const Message& message) {  // false: there is no room
+    if (!has_room()) return false;
+    ChannelEntry& entry = entries_[next_sent_];
+    entry.length = message.length;
+    entry.argument = message.argument;
+    __atomic_store_n(&entry.address, message.address | one_way_ | (own_ ^ 1), __ATOMIC_RELEASE);
+    --free_;
+    advance(next_sent_);
+    return true;
+  }
+
+  std::optional<Message> receive() {
+    if (free_ == entries_.size()) return {};
+    const ChannelEntry& entry = entries_[next_received_];
+    const u64 address = __atomic_load_n(&entry.address, __ATOMIC_ACQUIRE);
+    if ((address & kOwner) != own_) return {};
+    ++free_;
+    advance(next_received_);
+    return Message{address & ~(kOwner | kOneWay), entry.length, entry.argument};
+  }
+
+ private:
+  static constexpr u64 kOwner = 1, kOneWay = 2;  // in an entry's address
+
+  void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
+
+  std::span<ChannelEntry> entries_;
+  u64 own_ = 0;  // what kOwner says of the entries that are ours
+  u64 one_way_ = 0;
+  u32 free_ = 0;
+  u32 next_sent_ = 0, next_received_ = 0;
+};

@@ -1,0 +1,159 @@
+// needs: images/neuralfw
+// Programs are loaded, their procedures called, and their ends reported.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "host/neural/machine.h"
+#include "host/neural/program.h"
+
+namespace {
+struct NeuralPrograms : testing::Test {
+  NeuralPrograms() {
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);
+    loans_at_first = host.loans.size();
+    // Every network adds 1 to each byte of its input.
+    machine.engine.compute = [this](const soc::EngineRun& run) {
+      const host::Buffer in = at(run.bars[1]), out = at(run.bars[2]);
+      for (u64 i = 0; i < in.bytes.size(); ++i) out.at<u8>(i) = static_cast<u8>(in.at<u8>(i) + 1);
+    };
+  }
+  host::Buffer at(u64 address) {
+    return machine.session.memory.at(address, host::NeuralProgram::kBufferSize);
+  }
+  u32 load(const host::NeuralProgram& program) {
+    return host.ask(CVRB_CMD_LOAD_PROGRAM, program.record).record.program;
+  }
+  u32 create_process(u32 program) {
+    return host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+  }
+  Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
+    const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
+    return host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
+  }
+  std::vector<ProgramEventStatus> heard_of(u64 uuid) const {
+    std::vector<ProgramEventStatus> heard;
+    for (const ProgramEvent& event : host.events)
+      if (event.uuid == uuid) heard.push_back(event.status);
+    return heard;
+  }
+
+  host::NeuralMachine machine;
+  host::NeuralHost& host = machine.host;
+  const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  u64 loans_at_first;
+};
+using Heard = std::vector<ProgramEventStatus>;
+
+TEST_F(NeuralPrograms, CallIsRunAndReported) {
+  const host::NeuralProgram program(machine.session.memory, 3);
+  const u32 loaded = load(program), process = create_process(loaded);
+  input.at<u8>(7) = 41;
+  EXPECT_EQ(call(loaded, process, 2, 0x1234'5678'9ABC), kDone);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(0x1234'5678'9ABC), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(output.at<u8>(7), 42u);
+  ASSERT_EQ(machine.engine.runs.size(), 1u);
+  EXPECT_EQ(machine.engine.runs[0].queue, 5u);
+  EXPECT_EQ(machine.engine.runs[0].descriptor_count, 3u);
+}
+
+// Two processes call at every priority, also more than fits; now and then one ends with calls under way.
+TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
+  std::mt19937 random(1);
+  const host::NeuralProgram program(machine.session.memory, 2);
+  const u32 loaded = load(program);
+  u32 processes[] = {create_process(loaded), create_process(loaded)};
+  u64 uuid = 0;
+  for (int round = 0; round < 30; ++round) {
+    for (u32 i = random() % 20; i > 0; --i)
+      EXPECT_EQ(call(loaded, processes[random() % 2], 2 + random() % 6, ++uuid), kDone);
+    if (random() % 4) continue;
+    u32& process = processes[random() % 2];
+    EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process}).acknowledgement, kDone);
+    process = create_process(loaded);
+  }
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_GT(uuid, 100u);
+  u32 failed = 0;
+  for (u64 i = 1; i <= uuid; ++i) {
+    const Heard heard = heard_of(i);
+    failed += heard == Heard{kCallFailed};
+    EXPECT_TRUE(heard == Heard{kCallFailed} || heard == (Heard{kCallStarted, kCallDone})) << i;
+  }
+  EXPECT_EQ(machine.engine.runs.size() + failed, uuid);
+  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kFailed);
+  for (const u32 process : processes) host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
+  EXPECT_EQ(host.loans.size(), loans_at_first);
+}
+
+TEST_F(NeuralPrograms, UrgentCallsOvertake) {
+  const host::NeuralProgram program(machine.session.memory, 50);
+  const u32 loaded = load(program), patient = create_process(loaded), urgent = create_process(loaded);
+  for (u64 i = 1; i <= 4; ++i) call(loaded, patient, 7, i);
+  call(loaded, urgent, 2, 5);
+  machine.session.run_for(10 * soc::kMillisecond);
+  std::vector<u64> ends;
+  for (const ProgramEvent& event : host.events)
+    if (event.status == kCallDone) ends.push_back(event.uuid);
+  EXPECT_EQ(ends, (std::vector<u64>{1, 5, 2, 3, 4}));
+}
+
+// Whatever is wrong with a program: it is refused, or it runs with the addresses that it may use.
+struct DamagedPrograms : NeuralPrograms {
+  DamagedPrograms() {
+    machine.engine.compute = [this](const soc::EngineRun& run) {
+      const u64 allowed[] = {0, program.text.address, input.address, output.address};
+      for (const u32 bar : run.bars) EXPECT_NE(std::ranges::find(allowed, bar), std::end(allowed)) << bar;
+      ++ran;
+    };
+  }
+  void TearDown() override {
+    EXPECT_GT(refused, 50u);
+    EXPECT_GT(ran, 50u);
+    EXPECT_EQ(host.loans.size(), loans_at_first);
+  }
+
+  template <typename Damage>
+  void damage_each_byte(Damage damage) {
+    for (const std::span<std::byte> part :
+         {std::as_writable_bytes(std::span(&program.record, 1)), program.generic.bytes, program.text.bytes,
+          program.operations.bytes, program.procedures.bytes, program.descriptors.bytes})
+      for (std::byte& byte : part) {
+        const std::vector<std::byte> text(program.text.bytes.begin(), program.text.bytes.end());
+        const std::byte right = byte;
+        damage(byte);
+        try_it();
+        std::ranges::copy(text, program.text.bytes.begin());
+        byte = right;
+      }
+  }
+  void try_it() {
+    const u32 loaded = load(program);
+    if (loaded == kNoId) return void(++refused);
+    const u32 process = create_process(loaded);
+    call(loaded, process, 2, 1);
+    host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
+  }
+
+  std::mt19937 random{1};
+  host::NeuralProgram program{machine.session.memory, 2};
+  u32 refused = 0, ran = 0;
+};
+
+TEST_F(DamagedPrograms, DoNoHarm) {
+  damage_each_byte([this](std::byte& byte) { byte ^= std::byte(1 + random() % 255); });
+}
+
+TEST_F(DamagedPrograms, DoNoHarmWhenTheyChangeWhileTheyAreRead) {
+  constexpr u32 kLoading = 5'000;  // nanoseconds
+  damage_each_byte([this](std::byte& byte) {
+    machine.chip.core.after(random() % kLoading, [this, &byte] { byte ^= std::byte(1 + random() % 255); });
+  });
+}
+}  // namespace
