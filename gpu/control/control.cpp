@@ -54,10 +54,10 @@ void change_settings(const GpuDeviceControlCommand&) {
   kpqSettingsReload();
 }
 
-void serve_device_control() {
+void serve_device_control(u32 end) {
   const HostRing<GpuWorkEntry>& ring = kpqShared.work[kGpuDeviceControlRing];
   volatile GpuRing& control = *ring.control;
-  for (const u32 end = control.write % kGpuWorkRingEntries; control.read != end;) {
+  while (control.read != end) {
     const u32 read = control.read % kGpuWorkRingEntries;
     serve(std::bit_cast<GpuDeviceControlCommand>(ring.records[read]));
     control.read = (read + 1) % kGpuWorkRingEntries;

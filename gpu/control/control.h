@@ -3,8 +3,8 @@
 #pragma once
 #include "gpu/protocol/device_control.h"
 
-// Background thread, without kpqWorkStateLock: all commands that the host has given until now.
-void serve_device_control();
+// Background thread, without kpqWorkStateLock: all commands until this place in their ring.
+void serve_device_control(u32 end);
 
 // As the host wrote it, but a copy.
 struct GpuDeviceControlCommand {

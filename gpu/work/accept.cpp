@@ -1,6 +1,7 @@
 // Whether made entries may run, in the order of their channel.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/memory/translation.h"
+#include "gpu/targets/targets.h"
 #include "gpu/work/work.h"
 
 bool kpqChannelAccept(u32 number) {
@@ -12,6 +13,7 @@ bool kpqChannelAccept(u32 number) {
     if (!entry.is_stamp_only()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
+      list_target(channel, entry);
     }
     entry.state = Entry::kAccepted;
     count_in_flight(channel, 1);

@@ -1,5 +1,6 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/targets/targets.h"
 #include "gpu/work/work.h"
 
 namespace {
@@ -8,6 +9,10 @@ void complete(Channel& channel, DataMaster& master) {
   for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
     Entry& entry = channel.entries[channel.completed];
     if (!master.complete(completion, channel, entry)) break;
+    if (!entry.is_stamp_only()) {
+      use_target(channel, entry);
+      completion.tag = entry.completion().tag;
+    }
     completion.last_command = entry.command_index;
     ++completion.count;
   }
@@ -16,6 +21,8 @@ void complete(Channel& channel, DataMaster& master) {
   master.end_completion(completion, channel);
   channel.ring.control->read = (completion.last_command + 1) % channel.ring.size;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  if (GpuTargetList* const targets = host_record(channel.context->targets))
+    kpqTargetListRelease(targets, completion.tag);
 }
 }  // namespace
 

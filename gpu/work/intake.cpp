@@ -19,11 +19,20 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   return kpqCommandRingSubmit(context, channel, data_master);
 }
 
+// Where the host's rings end. Work behind that may lie in memory that is not mapped yet.
+struct RingEnds {
+  u32 of[kGpuWorkRings];
+  RingEnds() {
+    for (u32 i = 0; i < kGpuWorkRings; ++i)
+      of[i] = __atomic_load_n(&kpqShared.work[i].control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries;
+  }
+};
+
 // Whether some had to be left.
-bool take_ring(u32 level, u32 data_master, u32& taken) {
+bool take_ring(u32 level, u32 data_master, u32 end, u32& taken) {
   const HostRing<GpuWorkEntry>& ring = kpqShared.work[gpu_work_ring(level, data_master)];
   volatile GpuRing& control = *ring.control;
-  for (const u32 end = control.write % kGpuWorkRingEntries; control.read != end; ++taken) {
+  for (; control.read != end; ++taken) {
     if (taken == kMostTaken[data_master]) return true;
     const u32 read = control.read % kGpuWorkRingEntries;
     const GpuWorkEntry entry = ring.records[read];
@@ -61,12 +70,14 @@ bool look_at_the_hosts_words() {
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
-  kpqServiceMapRequests();  // work may lie in memory that is new
-  serve_device_control();
+  const RingEnds ends;
+  kpqServiceMapRequests();
+  serve_device_control(ends.of[kGpuDeviceControlRing]);
   bool has_news = look_at_the_hosts_words(), left_some = false;
   u32 taken[kDataMasters] = {};
   for (u32 level = 0; level < kGpuLevels; ++level)
-    for (u32 d = 0; d < kDataMasters; ++d) left_some |= take_ring(level, d, taken[d]);
+    for (u32 d = 0; d < kDataMasters; ++d)
+      left_some |= take_ring(level, d, ends.of[gpu_work_ring(level, d)], taken[d]);
   for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
   if (has_news) kpqRunWork();
   if (left_some) kpqPostEvent(kpqBackground, kKickAll);

@@ -31,10 +31,12 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
               .resume = -static_cast<s32>(offsetof(decltype(it.stream), end))},
       .retire = stream_word(KPQSKUCommandTypeRetire),
   };
-  it.work = {.kind = kComputeWork,
-             .stream = {records.address_of(it.stream)},
-             .stream_size = sizeof it.stream,
-             .completion = completion};
+  it.work = {
+      .kind = kComputeWork,
+      .target = work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{},
+      .stream = {records.address_of(it.stream)},
+      .stream_size = sizeof it.stream,
+      .completion = completion};
 }
 
 }  // namespace host

@@ -43,6 +43,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
         const Shared memory = share(size);
         return SharedPool::Stretch{memory.bytes, memory.firmware_address};
       }),
+      configuration(pool.add<GpuConfiguration>()),
       gpu(chip.core, chip.interrupts),
       driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()) {
   auto& data = init_data.at<GpuInitData>();
@@ -85,7 +86,6 @@ void GpuMachine::give(const GpuMemory& memory) {
 }
 
 void GpuMachine::describe_hardware() {
-  const auto configuration = pool.add<GpuConfiguration>();
   configuration->windows[kGpuWindow] = {
       .physical = soc::map::kGpu, .size = soc::map::kGpuSize, .is_written = 1};
   shared_table.at<GpuSharedTable>().configuration = configuration;

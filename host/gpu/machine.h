@@ -23,6 +23,7 @@ class GpuMachine : public Machine {
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
   SharedPool pool;
+  const Placed<GpuConfiguration> configuration;  // as above
 
   soc::Gpu gpu;
   std::map<GpuWindowIndex, soc::Storage>

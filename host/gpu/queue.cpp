@@ -29,6 +29,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       ring_(driver.pool.add<GpuCommandRing>()),
       commands_(driver.pool.add<u64>(kCommands)),
       time_slice_(driver.pool.add<GpuTimeSlice>()),
+      targets_(driver.pool.add<GpuTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
       slots_(driver.pool.add<Slot>(kGpuChannelEntries)) {
   ring_->size = kCommands;
@@ -40,6 +41,16 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
   context_->level = level;
   context_->outranked = outranked_by(level);
   context_->time_slice = time_slice_;
+  context_->targets = targets_;
+}
+
+GpuSharedTarget GpuQueue::add_target(u32 commands) {
+  const GpuSharedTarget target{driver_.pool.add<GpuTarget>(), driver_.pool.add<u32>()};
+  *target.commands.record = commands;
+  target.record->stamp_word = target.commands;
+  target.record->sequence = ++targets_added_;
+  target.record->limit = ~u32{0};
+  return target;
 }
 
 bool GpuQueue::has_room() const {

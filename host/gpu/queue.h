@@ -4,6 +4,7 @@
 
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
+#include "gpu/protocol/memory.h"
 #include "host/gpu/shared_pool.h"
 #include "soc/core/time.h"
 
@@ -17,10 +18,17 @@ struct GpuStamp {
   bool is_reached() const { return static_cast<s32>(value - *word.record) <= 0; }
 };
 
+// What several pieces of one queue's work have in common. The host is told when as many as it wants are done.
+struct GpuSharedTarget {
+  Placed<GpuTarget> record;
+  Placed<u32> commands;
+};
+
 struct GpuWork {
   soc::Time duration = 0;  // 0: nothing to run, only the stamp to write
   u64 identifier = 0;      // for the GPU's model
   std::vector<GpuStamp> after{};
+  const GpuSharedTarget* target = nullptr;
 };
 
 class GpuDriver;
@@ -32,6 +40,7 @@ class GpuQueue {
   static constexpr u32 kMostBarriers = 4;
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);
+  GpuSharedTarget add_target(u32 commands);
 
   const GpuDataMaster data_master;
   const u32 level;
@@ -45,11 +54,12 @@ class GpuQueue {
                const GpuCompletion& completion);  // the command's address
 
   GpuDriver& driver_;
-  u32 channel_, submitted_ = 0, next_command_ = 0;
+  u32 channel_, submitted_ = 0, targets_added_ = 0, next_command_ = 0;
   Placed<u32> stamp_;
   Placed<GpuCommandRing> ring_;
   Placed<u64> commands_;
   Placed<GpuTimeSlice> time_slice_;
+  Placed<GpuTargetList> targets_;
   Placed<GpuChannelContext> context_;
   Placed<Slot> slots_;
 };

@@ -64,6 +64,34 @@ TEST(GpuWork, IsTranslatedByTheHostsTables) {
   }
 }
 
+// Three pieces of work for one target; whoever waits for the target hears of them once.
+TEST(GpuWork, ReachesItsTargetTogether) {
+  for (const bool together : {false, true}) {
+    SCOPED_TRACE(together);
+    host::GpuMachine machine;
+    machine.configuration->collects_targets = together;
+    machine.driver.add_queue(kCompute);
+    host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+    const host::GpuSharedTarget target = queue.add_target(3);
+    machine.session.boot();
+    std::vector<u32> heard;  // how many pieces were done
+    for (u32 i = 1; i <= 3; ++i) {
+      const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .target = &target});
+      ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+      machine.session.run_for(20 * soc::kMicrosecond);
+      for (const GpuMessage& message : machine.driver.messages) {
+        const auto notification = std::bit_cast<GpuNotification>(message);
+        EXPECT_EQ(+notification.kind, +GpuNotification::kKind);
+        EXPECT_EQ(notification.channels[0], 1u << 1);
+        heard.push_back(i);
+      }
+      machine.driver.messages.clear();
+    }
+    EXPECT_EQ(heard, together ? std::vector<u32>{3} : (std::vector<u32>{1, 2, 3}));
+    EXPECT_FALSE(target.record->is_listed);
+  }
+}
+
 TEST(GpuWork, LostEventsAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
