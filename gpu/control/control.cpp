@@ -57,6 +57,8 @@ void change_settings(const GpuDeviceControlCommand&) {
 void serve_device_control(u32 end) {
   const HostRing<GpuWorkEntry>& ring = kpqShared.work[kGpuDeviceControlRing];
   volatile GpuRing& control = *ring.control;
+  refresh_ring(ring.records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end);
+  control.maintained = end;
   while (control.read != end) {
     const u32 read = control.read % kGpuWorkRingEntries;
     serve(std::bit_cast<GpuDeviceControlCommand>(ring.records[read]));

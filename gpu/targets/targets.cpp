@@ -130,7 +130,9 @@ void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
 void list_target(Channel& channel, const Entry& entry) {
   GpuTargetList* const list = host_record(channel.context->targets);
   GpuTarget* const target = target_of(entry);
-  if (list && target) kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
+  if (!list || !target) return;
+  refresh(target);
+  kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 
 void use_target(Channel& channel, const Entry& entry) {

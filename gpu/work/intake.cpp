@@ -14,6 +14,10 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   if (entry.data_master != data_master || channel >= kGpuChannels || !context) return false;
   report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
   const LockGuard lock(kpqWorkStateLock);
+  if (entry.context_changed) {
+    refresh(context);
+    if (const GpuTimeSlice* const time_slice = host_record(context->time_slice)) refresh(time_slice);
+  }
   context->write = entry.write;
   context->submitted = 1;
   return kpqCommandRingSubmit(context, channel, data_master);
@@ -32,6 +36,9 @@ struct RingEnds {
 bool take_ring(u32 level, u32 data_master, u32 end, u32& taken) {
   const HostRing<GpuWorkEntry>& ring = kpqShared.work[gpu_work_ring(level, data_master)];
   volatile GpuRing& control = *ring.control;
+  if (control.read == end) return false;
+  refresh_ring(ring.records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end);
+  control.maintained = end;
   for (; control.read != end; ++taken) {
     if (taken == kMostTaken[data_master]) return true;
     const u32 read = control.read % kGpuWorkRingEntries;

@@ -24,7 +24,9 @@ bool find_stream(Entry& entry) {
   const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
   entry.stream = stream.address;
   entry.stream_size = size;
-  return host_record(stream, size);
+  const u8* const start = host_record(stream, size);
+  if (start) refresh(start, size);
+  return start;
 }
 
 // A command ring on its way into a channel.
@@ -65,8 +67,11 @@ void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp
 void take(const Scan& scan, u32 index) {
   const u64 address = scan.ring.commands[index].address;
   const u32* const start = host_record(GpuPointer<u32>{address});
-  const u32 kind = start ? *start : kCommandKinds;
+  if (!start) return;
+  refresh(start);
+  const u32 kind = *start;
   if (kind >= kCommandKinds || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
+  refresh(start, kGpuWorkLayouts[kind].size);
   const auto attach = [&](u32 stamp) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
@@ -94,6 +99,7 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   u32 index = context->scanned;
   if (index >= size || end >= size) return false;
   scan.ring.control->write = end;
+  refresh_ring(scan.ring.commands, size, index, end);
   for (; index != end && !channel.is_full(); index = (index + 1) % size) take(scan, index);
   context->scanned = index;
   return kpqChannelAccept(number);

@@ -40,7 +40,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       state_area(share(sizeof(GpuStateArea))),
       map_requests(share(sizeof(GpuMapRequests))),
       pool([this](u64 size) {
-        const Shared memory = share(size);
+        const Shared memory = share(size, gives_cacheable);
         return SharedPool::Stretch{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),

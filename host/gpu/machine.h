@@ -22,6 +22,7 @@ class GpuMachine : public Machine {
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
+  bool gives_cacheable = false;  // what the pool gets from now on
   SharedPool pool;
   const Placed<GpuConfiguration> configuration;  // as above
 

@@ -167,6 +167,7 @@ TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
 // Work begins only when all that it depends on has written its stamps, and stamps are written in order.
 TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
   host::GpuMachine machine;
+  machine.gives_cacheable = true;
   std::vector<host::GpuQueue*> queues;
   for (u32 i = 0; i < 24; ++i)
     queues.push_back(&machine.driver.add_queue(static_cast<GpuDataMaster>(i % kDataMasters), i % kGpuLevels));

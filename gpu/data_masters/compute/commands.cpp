@@ -1,11 +1,10 @@
 // The commands that start and end compute work.
-#include "gpu/streams/stream.h"
-
 #include <iterator>
 
 #include "gpu/data_masters/compute/compute.h"
 #include "gpu/data_masters/compute/registers.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 
 Stream::Next start_compute(Stream& stream) {

@@ -1,0 +1,49 @@
+#include "gpu/reports/statistics.h"
+
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/log.h"
+
+namespace {
+constexpr u32 kEntries = kGpuStatisticsRingEntries, kNoBell = kEntries;
+u32 read_at_last_bell = kNoBell;
+bool has_warned;
+
+bool is_full(const GpuRing& ring) {
+  return __atomic_load_n(&ring.read, __ATOMIC_ACQUIRE) == (ring.write + 1) % kEntries;
+}
+
+bool wait_for_room(const GpuRing& ring) {
+  constexpr u32 kLooks = 8;
+  ring_host();
+  if (!has_warned)
+    kpqLog(
+        "WARNING: Waiting for space to add statistics! Consider resizing buffer or adjust interrupt "
+        "heuristics");
+  has_warned = true;
+  for (u32 look = 0; look < kLooks; ++look)
+    if (!is_full(ring)) return true;
+  return false;
+}
+
+// The host looks by itself while there is room.
+void ring_if_urgent(const GpuRing& ring) {
+  constexpr u32 kRoom = 64;
+  const u32 read = ring.read;
+  if ((read - ring.write) % kEntries >= kRoom) {
+    read_at_last_bell = kNoBell;
+  } else if (read != read_at_last_bell) {
+    read_at_last_bell = read;
+    ring_host();
+  }
+}
+}  // namespace
+
+void post_statistic(const GpuStatisticRecord& record) {
+  const RingTurn turn;
+  const HostRing<GpuStatisticRecord>& ring = kpqShared.statistics;
+  GpuRing& control = *ring.control;
+  if (is_full(control) && !wait_for_room(control)) return;
+  ring.records[control.write % kEntries] = record;
+  publish(control, (control.write + 1) % kEntries);
+  ring_if_urgent(control);
+}
