@@ -1,5 +1,10 @@
 #include "soc/chip.h"
 
+#include <algorithm>
+#include <stdexcept>
+
+#include "soc/core/hex.h"
+
 namespace soc {
 
 namespace {
@@ -14,6 +19,12 @@ std::vector<MessageQueue*> pointers_to(std::deque<MessageQueue>& queues, std::si
   std::vector<MessageQueue*> pointers;
   for (std::size_t i = 0; i < count; ++i) pointers.push_back(&queues[i]);
   return pointers;
+}
+
+std::span<std::byte> memory_of(const Core& core, u64 address, u64 size) {
+  const auto bytes = core.memory(address, size);
+  if (bytes.size() != size) throw std::runtime_error("a device reaches for memory at " + hex(address));
+  return bytes;
 }
 
 }  // namespace
@@ -36,6 +47,13 @@ Chip::Chip(const ChipOptions& chosen)
   core.on_wait = [this] { return control_block.treatment_of_wait(); };
   connect_mailbox();
   add_devices(options);
+}
+
+void Chip::read_memory(u64 address, std::span<std::byte> to) const {
+  std::ranges::copy(memory_of(core, address, to.size()), to.begin());
+}
+void Chip::write_memory(u64 address, std::span<const std::byte> from) {
+  std::ranges::copy(from, memory_of(core, address, from.size()).begin());
 }
 
 void Chip::connect_mailbox() {

@@ -6,8 +6,7 @@
 //   chip.host.on_message([&] { ... chip.host.receive() ... });
 //   chip.core.run_until(soc::kSecond, [&] { return finished; });
 //
-// Models of an image's own hardware are added with core.add_device() and drive their interrupt lines through
-// `interrupts`.
+// Models of an image's own hardware are added with core.add_device(). They are given the chip as their surroundings.
 #pragma once
 #include <deque>
 #include <map>
@@ -23,6 +22,7 @@
 #include "soc/power_manager.h"
 #include "soc/probe.h"
 #include "soc/storage.h"
+#include "soc/surroundings.h"
 #include "soc/wrapper.h"
 
 namespace soc {
@@ -43,12 +43,19 @@ struct ChipOptions {
   bool retention = true;  // the core keeps its state while it waits
 };
 
-class Chip {
+class Chip : public Surroundings {
  public:
   explicit Chip(const ChipOptions& options = {});
   Chip(const Chip&) = delete;
 
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }  // also after a power-down
+
+  Time now() const override { return core.now(); }
+  u64 ticks() const override { return core.ticks(); }
+  void after(Time delay, std::function<void()> event) override { core.after(delay, std::move(event)); }
+  void read_memory(u64 address, std::span<std::byte> to) const override;
+  void write_memory(u64 address, std::span<const std::byte> from) override;
+  void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }
 
   const ChipOptions options;
   Core core;

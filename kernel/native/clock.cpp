@@ -1,5 +1,6 @@
 #include "kernel/native/clock.h"
 
+#include "kernel/native/hooks.h"
 #include "kernel/time/generic_timebase.h"
 #include "kernel/time/timer.h"
 
@@ -17,5 +18,10 @@ u64 _ksq_timer_ticks_to_us(u64 ticks) { return kRate.to_microseconds(ticks); }
 u64 _ksq_timer_us_to_ticks(u64 microseconds) { return kRate.to_ticks(microseconds); }
 u64 KSQ_timebase_get_time(KSQ_dev_handle*) { return kRate.to_microseconds(native_ticks); }
 void _ksq_delay_ticks(s64 microseconds) {
-  if (microseconds > 0) native_ticks += kRate.to_ticks(static_cast<u64>(microseconds) + 1);
+  if (microseconds <= 0) return;
+  const u64 ticks = kRate.to_ticks(static_cast<u64>(microseconds) + 1);
+  if (native_pass_time)
+    native_pass_time(ticks);
+  else
+    native_ticks += ticks;
 }

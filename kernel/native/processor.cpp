@@ -11,6 +11,7 @@
 #include "kernel/boot/link.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/native/hooks.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/timers.h"
 #include "kernel/threads/scheduler.h"
@@ -57,16 +58,19 @@ Fiber& fiber_of(const _ksq_thread* thread) {
   return fiber;
 }
 
-void run_handler(const std::function<void()>& handler) {
-  native_interrupts_enabled = native_thread_context = false;
-  handler();
-  native_thread_context = true;
+void switch_if_requested() {
   if (_ksq_switch_requested) _ksq_arch_switch_threads();
 }
 
+bool await_timer_call() {
+  if (!native_has_timer_call()) return false;
+  native_run_handler(native_expire_next_call);
+  return true;
+}
+
 void idle() {
-  if (!native_has_timer_call()) fail("all threads wait for ever");
-  run_handler(native_expire_next_call);
+  if (!(native_await_interrupt ? native_await_interrupt : await_timer_call)())
+    fail("all threads wait for ever");
 }
 }  // namespace
 
@@ -74,8 +78,7 @@ void (*_ksq_platform_wait_for_interrupt)() = idle;
 
 void native_interrupt(const std::function<void()>& handler) {
   if (!native_interrupts_enabled) fail("an interrupt while they are masked");
-  run_handler(handler);
-  native_interrupts_enabled = true;
+  native_run_handler(handler);
 }
 
 void _ksq_arch_set_context(_ksq_thread_context*) {}
@@ -106,6 +109,7 @@ void native_start_threads() {
   if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;
   _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestPriority);
   if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
+  native_after_handler = switch_if_requested;
   _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread); };
 }
 

@@ -7,10 +7,13 @@
 
 #include "kernel/devices/registers.h"
 #include "kernel/memory/vm.h"
+#include "kernel/native/hooks.h"
 
 unsigned native_register_accesses;
 
 namespace {
+constexpr u64 kAccessTime = 1;  // ticks, with what a driver does between two accesses
+
 std::vector<NativeWindow*> windows;
 
 NativeWindow& window_at(u64 address) {
@@ -23,12 +26,15 @@ NativeWindow& window_at(u64 address) {
 template <typename Word>
 Word read_register(u64 address) {
   NativeWindow& window = window_at(address);
-  return static_cast<Word>(window.device.read(address - window.base, sizeof(Word)));
+  const Word value = static_cast<Word>(window.device.read(address - window.base, sizeof(Word)));
+  if (native_pass_time) native_pass_time(kAccessTime);
+  return value;
 }
 template <typename Word>
 void write_register(u64 address, Word value) {
   NativeWindow& window = window_at(address);
   window.device.write(address - window.base, sizeof(Word), value);
+  if (native_pass_time) native_pass_time(kAccessTime);
 }
 }  // namespace
 
@@ -46,4 +52,10 @@ void write_register16(u64 address, u16 value) { write_register(address, value); 
 void write_register32(u64 address, u32 value) { write_register(address, value); }
 void write_register64(u64 address, u64 value) { write_register(address, value); }
 
+// Physical addresses are the PC's.
 u64 _ksq_vm_map_device_memory(u64 physical, u64) { return physical; }
+u64 KSQ_vm_virt_to_phys(const void* address) { return reinterpret_cast<u64>(address); }
+KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
+  *physical = reinterpret_cast<u64>(address);
+  return KSQ_ST_OK;
+}

@@ -1,5 +1,6 @@
 #include "kernel/native/threads.h"
 
+#include "kernel/native/hooks.h"
 #include "kernel/native/stopped.h"
 #include "kernel/threads/scheduler.h"
 
@@ -12,6 +13,8 @@ u64 waits_on = 0;
 void block() {
   if (!waits_on) return;
   if (native_while_blocked) native_while_blocked();
+  while (waits_on && native_await_interrupt && native_await_interrupt()) {
+  }
   if (waits_on) throw Stopped("blocked for ever");
 }
 }  // namespace

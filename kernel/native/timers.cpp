@@ -32,6 +32,7 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
 void KSQ_timer_cancel(_ksq_timer_call* call) { std::erase(calls, call); }
 
 bool native_has_timer_call() { return !calls.empty(); }
+u64 native_next_timer_call() { return calls.empty() ? ~u64{0} : calls.front()->deadline; }
 
 void native_expire_next_call() {
   _ksq_timer_call* const call = calls.front();

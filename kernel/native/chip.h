@@ -1,0 +1,47 @@
+// The chip around a driver in unit tests. Models of the simulated chip see it as they see the real one: time passes while
+// the driver accesses registers, delays and waits; interrupt lines run the handlers that it has attached; devices reach
+// its memory.
+//
+//   NativeChip chip;
+//   soc::Sequencer model(chip, ...);
+//   NativeWindow window(0x1000, 0x1000, model);
+//   ... the driver starts something ...
+//   chip.run_for(20 * soc::kMicrosecond);
+//
+// Whoever waits for a semaphore lets time pass until something wakes him, with the kernel's real threads (processor.h) and
+// without (threads.h).
+#pragma once
+#include <map>
+
+#include "soc/interrupt_controller.h"
+#include "soc/surroundings.h"
+
+class NativeChip : public soc::Surroundings {
+ public:
+  NativeChip();
+  ~NativeChip();
+  NativeChip(const NativeChip&) = delete;
+
+  void run_for(soc::Time duration);
+
+  soc::Time now() const override;
+  u64 ticks() const override;
+  void after(soc::Time delay, std::function<void()> event) override;
+  void read_memory(u64 address, std::span<std::byte> to) const override;
+  void write_memory(u64 address, std::span<const std::byte> from) override;
+  void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }
+
+  soc::InterruptController interrupts;
+
+ private:
+  static bool await_interrupt();
+  void run_to(u64 end);  // ticks
+  void run_events();
+  void take_interrupts();
+  void serve_lines();
+  bool is_interrupted() const;
+  u64 next_step() const;
+
+  std::multimap<u64, std::function<void()>> events_;  // by ticks
+  bool line_ = false;                                 // of the interrupt controller to the core
+};

@@ -1,0 +1,65 @@
+#include "soc/hub/tmp117.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace soc {
+namespace {
+enum Register : u32 {
+  kResult = 0x0,
+  kConfiguration = 0x1,
+  kOffset = 0x7,
+  kIdentity = 0xF,
+  kRegisters = 0x10
+};
+constexpr Time kResetTime = 2 * kMillisecond;
+constexpr double kStep = 0.0078125;
+constexpr u32 kConversionsOf[] = {1, 8, 32, 64};  // for one averaged result
+constexpr Time kCycles[] = {
+    15'500 * kMicrosecond, 125 * kMillisecond, 250 * kMillisecond, 500 * kMillisecond, kSecond,
+    4 * kSecond,           8 * kSecond,        16 * kSecond};
+}  // namespace
+
+void Tmp117::start_afresh() {
+  configuration_.word = Configuration().word;
+  std::ranges::fill(registers_, 0);
+  registers_[kResult] = 0x8000;  // nothing measured yet
+  registers_[kIdentity] = 0x117;
+  start_conversion();
+}
+
+void Tmp117::start_conversion() {
+  if (configuration_.mode == kShutdown) return conversion_.cancel();
+  const Time time = kConversion * kConversionsOf[configuration_.averaging];
+  conversion_.set(configuration_.mode == kOneShot ? time : std::max(time, kCycles[configuration_.cycle]));
+}
+
+void Tmp117::finish_conversion() {
+  const auto offset = static_cast<s16>(registers_[kOffset]);
+  registers_[kResult] = static_cast<u16>(std::lround(temperature / kStep) + offset);
+  if (configuration_.mode == kOneShot) configuration_.mode = kShutdown;
+  configuration_.ready = 1;
+  start_conversion();
+}
+
+u32 Tmp117::read_register(u32 number) {
+  if (number >= kRegisters) return 0;
+  if (number != kConfiguration && number != kResult) return registers_[number];
+  const u32 word = configuration_.word;
+  configuration_.ready = 0;  // reading either takes the result
+  return number == kResult ? registers_[kResult] : word;
+}
+
+void Tmp117::write_register(u32 number, u32 value) {
+  if (number == kConfiguration) {
+    configuration_.word = value;
+    configuration_.ready = 0;
+    if (!configuration_.soft_reset) return start_conversion();
+    conversion_.cancel();
+    reset_.set(kResetTime);
+  } else if (number < kIdentity && number != kResult) {
+    registers_[number] = value;
+  }
+}
+
+}  // namespace soc

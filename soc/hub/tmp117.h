@@ -1,0 +1,47 @@
+// The temperature sensor TMP117 on its two wires.
+#pragma once
+#include "soc/alarm.h"
+#include "soc/register_chip.h"
+
+namespace soc {
+
+class Tmp117 : public RegisterChip {
+ public:
+  static constexpr Time kConversion = 15'500 * kMicrosecond;
+
+  explicit Tmp117(Surroundings& chip)
+      : RegisterChip({.value_bytes = 2}),
+        conversion_(chip, [this] { finish_conversion(); }),
+        reset_(chip, [this] { start_afresh(); }) {
+    start_afresh();
+  }
+
+  double temperature = 25;  // around it, in degrees Celsius
+
+  bool start(bool reading) override { return !reset_.is_set() && RegisterChip::start(reading); }
+
+ private:
+  union Configuration {
+    u32 word = 0x0220;
+    Bit32<1> soft_reset;
+    Field32<5, 6> averaging;
+    Field32<7, 9> cycle;
+    Field32<10, 11> mode;
+    Bit32<13> ready;
+  };
+  enum Mode : u32 { kShutdown = 1, kOneShot = 3 };  // 0 and 2: one conversion after the other
+
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override { return number; }  // until another one is named
+
+  void start_afresh();
+  void start_conversion();
+  void finish_conversion();
+
+  Configuration configuration_;
+  u32 registers_[16] = {};
+  Alarm conversion_, reset_;
+};
+
+}  // namespace soc

@@ -1,0 +1,55 @@
+#include "soc/register_chip.h"
+
+namespace soc {
+
+bool RegisterChip::start(bool) {
+  position_ = value_ = 0;
+  return answers;
+}
+
+bool RegisterChip::write(u8 byte) {
+  const u32 position = position_++;
+  if (position < layout_.address_bytes) {
+    if (position == 0) number_ = 0;
+    number_ |= u32{byte} << shift(position, layout_.address_bytes);
+    return true;
+  }
+  const u32 part = (position - layout_.address_bytes) % layout_.value_bytes;
+  value_ |= u32{byte} << shift(part, layout_.value_bytes);
+  if (part + 1 == layout_.value_bytes) write_next(value_);
+  return true;
+}
+
+u8 RegisterChip::read() {
+  const u32 part = position_++ % layout_.value_bytes;
+  if (part == 0) value_ = read_next();
+  return static_cast<u8>(value_ >> shift(part, layout_.value_bytes));
+}
+
+u32 RegisterChip::exchange(u32 word, u32 bits) {
+  if (!answers) return ~0u;
+  const u32 read_flag = 1u << (bits - 1);
+  if (position_++ == 0) {
+    number_ = word & (read_flag - 1);
+    reads_ = word & read_flag;
+    return 0;
+  }
+  if (reads_) return read_next();
+  write_next(word);
+  return 0;
+}
+
+u32 RegisterChip::read_next() {
+  const u32 number = number_;
+  number_ = behind(number);
+  return read_register(number);
+}
+
+void RegisterChip::write_next(u32 value) {
+  const u32 number = number_;
+  number_ = behind(number);
+  value_ = 0;
+  write_register(number, value);
+}
+
+}  // namespace soc

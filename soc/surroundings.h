@@ -1,0 +1,37 @@
+// What a model sees of the chip around it. The simulated chip and the one of unit tests (kernel/native/chip.h) are the
+// same to it, so a driver is tested over the very model that its image runs on.
+#pragma once
+#include <functional>
+#include <span>
+
+#include "soc/core/time.h"
+
+namespace soc {
+
+class Surroundings {
+ public:
+  virtual ~Surroundings() = default;
+
+  virtual Time now() const = 0;
+  virtual u64 ticks() const = 0;  // of the counter that the firmware reads
+  virtual void after(Time delay, std::function<void()> event) = 0;
+
+  // Memory by physical address. It throws where there is none.
+  virtual void read_memory(u64 address, std::span<std::byte> to) const = 0;
+  virtual void write_memory(u64 address, std::span<const std::byte> from) = 0;
+
+  virtual void set_line(u32 specifier, bool level) = 0;  // of the interrupt controller
+
+  template <typename Value>
+  Value load(u64 address) const {
+    Value value;
+    read_memory(address, std::as_writable_bytes(std::span(&value, 1)));
+    return value;
+  }
+  template <typename Value>
+  void store(u64 address, const Value& value) {
+    write_memory(address, std::as_bytes(std::span(&value, 1)));
+  }
+};
+
+}  // namespace soc

@@ -1,0 +1,46 @@
+// A serial bus of two wires with the chips on it. Whoever drives it, a bus controller or a sequencer, executes words on
+// it and waits as long as the bus takes.
+#pragma once
+#include <map>
+#include <vector>
+
+#include "common/two_wire_word.h"
+#include "soc/core/time.h"
+
+namespace soc {
+
+class TwoWireChip {
+ public:
+  virtual ~TwoWireChip() = default;
+
+  // Whether it acknowledges its address, a byte.
+  virtual bool start(bool reading) = 0;
+  virtual bool write(u8 byte) = 0;
+  virtual u8 read() = 0;
+  virtual void stop() {}
+
+  Time clock_stretch = 0;  // how long it holds the clock at each byte
+};
+
+class TwoWireBus {
+ public:
+  u32 frequency = 400'000;  // bits a second
+
+  void connect(u32 address, TwoWireChip& chip) { chips_[address] = &chip; }
+  void disconnect(u32 address);
+
+  struct Outcome {
+    bool acknowledged;
+    Time duration;
+  };
+  Outcome execute(TwoWireWord word, std::vector<u8>& received);
+
+ private:
+  bool address(u32 byte);
+  void release();
+
+  std::map<u32, TwoWireChip*> chips_;
+  TwoWireChip* addressed_ = nullptr;
+};
+
+}  // namespace soc
