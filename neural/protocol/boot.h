@@ -17,6 +17,12 @@ enum ScratchRegister : u32 {
   kScratchStep = 7,
 };
 
+// What a firmware leaves that cannot even start; its address stands in kScratchStep.
+struct EarlyPanic {
+  u32 code;
+  char text[1020];
+};
+
 struct BootRecord {
   u64 physical_base;  // of the firmware's addresses
   u64 channel_table;  // memory for it

@@ -24,6 +24,8 @@ class Ring {
       for (ChannelEntry& entry : entries_) entry = {own_ | one_way_, 0, 0, {}};
   }
 
+  u32 size() const { return static_cast<u32>(entries_.size()); }
+
   // Whether an entry is ours to fill. What comes back on a one-way ring is taken here: nobody waits for it.
   bool has_room() {
     if (one_way_ && own_ && !free_) receive();

@@ -8,15 +8,21 @@
 namespace {
 constexpr u32 kStreams = 3;
 
-Acknowledgement acknowledgement(Outcome outcome) {
-  if (outcome == Outcome::kNotAllowed) return kRefused;
-  return outcome == Outcome::kDone ? kDone : kFailed;
-}
 }  // namespace
 
-Acknowledgement CQTXController::start(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_START)); }
-Acknowledgement CQTXController::stop(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_STOP)); }
-Acknowledgement CQTXController::reset(NoRecord&) { return acknowledgement(machine_.post(CVRB_CMD_RESET)); }
+Acknowledgement CQTXController::post(Event event) {
+  state_answer_ = kFailed;
+  CFSM::PostCallback(machine_, event, [](void* controller, int status) {
+    static_cast<CQTXController*>(controller)->state_answer_ = status == kNoTransition     ? kRefused
+                                                              : status == kTransitionDone ? kDone
+                                                                                          : kFailed;
+  });
+  return state_answer_;
+}
+
+Acknowledgement CQTXController::start(NoRecord&) { return post(kStart); }
+Acknowledgement CQTXController::stop(NoRecord&) { return post(kStop); }
+Acknowledgement CQTXController::reset(NoRecord&) { return post(kReset); }
 
 Acknowledgement CQTXController::tell_configuration(Configuration& reply) {
   constexpr u64 kSecond = 1'000'000;

@@ -5,21 +5,33 @@
 namespace {
 constexpr u32 kPriority = 53, kStackSize = 16 << 10;
 
-enum State { kReady, kStarted };
-constexpr Transition<CQTXController> kMachine[] = {
-    {kReady, CVRB_CMD_START, kStarted},  {kReady, CVRB_CMD_STOP, kReady},
-    {kReady, CVRB_CMD_RESET, kReady},    {kStarted, CVRB_CMD_START, kStarted},
-    {kStarted, CVRB_CMD_STOP, kStarted},
-};
+enum State : u32 { kOff, kReady, kStarted };
 }  // namespace
+
+constexpr sCFSMElem CQTXController::kMachine[] = {
+    fsm::table(),
+    fsm::state(kOff),
+    fsm::transition(kPowerOn, kReady),
+    fsm::state(kReady),
+    fsm::transition(kReset, kReady),
+    fsm::transition(kStop, kReady),
+    fsm::transition(kStart, kStarted),
+    fsm::transition(kPowerOff, kOff),
+    fsm::state(kStarted),
+    fsm::transition(kStart, kStarted),
+    fsm::transition(kStop, kStarted),
+    fsm::transition(kPowerOff, kOff),
+    fsm::end(),
+};
 
 CQTXController::CQTXController(CPlatformEnvironment& environment)
     : CObject("QTX", nullptr),
       commands_(environment.channels[kCommandChannel]),
       workloop_(name(), kPriority, kStackSize),
       answering_(workloop_, *this),
-      machine_("QTXFSM", *this, kMachine, kReady),
+      machine_(environment.state_machines.Create(kMachine, NameAppend("FSM"), this, kOff, 32)),
       programs_(environment) {
+  post(kPowerOn);
   commands_.notify(answering_.request, &answering_);
   answering_.request(&answering_);  // the host may have been faster
 }

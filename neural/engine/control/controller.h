@@ -39,6 +39,10 @@ class CQTXController : public CObject {
   Acknowledgement answer(const Command& command, const HostMemory& buffer, const Message& message);
   [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;  // while the host wants it
 
+  enum Event : u32 { kStart, kStop, kReset, kPowerOn, kPowerOff };
+  static const sCFSMElem kMachine[];
+  Acknowledgement post(Event event);
+
   // Each gets a copy of its command's record and makes the reply of it.
   Acknowledgement start(NoRecord&);
   Acknowledgement stop(NoRecord&);
@@ -56,7 +60,8 @@ class CQTXController : public CObject {
   Channel& commands_;
   Workloop workloop_;
   Duty<CQTXController, &CQTXController::process_commands> answering_;
-  StateMachine<CQTXController> machine_;
+  CFSM::Machine* const machine_;
+  Acknowledgement state_answer_ = kDone;  // of the last event
   CQtxProgramManager programs_;
   const ProcedureCall* call_ = nullptr;  // accepted, but the host must hear that before it hears of the call
   bool prints_ = false;

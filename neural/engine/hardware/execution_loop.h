@@ -1,33 +1,57 @@
-// Brings requests to the engine, the most urgent first, and hears from it when they are done. The workloop's gate
-// serialises whoever calls with the engine's events.
+// The owner of the neural engine's task queues. Clients send it requests, each for one of their jobs and at one of eight
+// priorities, and hear through their callback what becomes of them. The requests of a job that are under way are all of
+// one priority; others wait until those have ended.
 #pragma once
-#include "neural/engine/hardware/task_queues.h"
-#include "neural/framework/objects/duty.h"
-#include "neural/framework/objects/object.h"
+#include "kernel/threads/lock.h"
+#include "neural/engine/hardware/request.h"
+#include "neural/framework/objects/fifo.h"
 
-class ExecutionLoop : public CObject {
+enum eEngineRequestCallBackEvent : u32 {
+  kRequestPushed = 0,  // the engine has it
+  kRequestDone = 1,    // from here on, and from the next one, the request is the client's again
+  kRequestAborted = 2,
+  kEngineReset =
+      3,  // a time-out; the extra is the array of the 16 requests in the engine, null where there is none
+};
+
+class CQtxEngineExeLoop : public CObject {
  public:
-  // Called inside the gate. After kCallDone and kCallFailed the request is the caller's again.
-  using Listener = void (*)(void* context, Request& request, ProgramEventStatus status);
+  static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
+  using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
-  ExecutionLoop(Listener listener, void* context);
+  static inline CQtxEngineExeLoop* mInstance = nullptr;
+  ~CQtxEngineExeLoop() override { mInstance = nullptr; }
 
-  void submit(Request& request);
-  void end(Job& job);  // drops what waits, and returns when nothing of the job is under way
+  u32 RegisterClient(u32 job_count, u32 priority_count, Callback callback);
+  void UnregisterClient(u32 user);
+  Callback GetCBFunc(u32 user) const;
 
-  Workloop workloop;
+  // From any thread. The priority is the request's.
+  virtual int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) = 0;
+  virtual int SendAbortRequest(u32 user, u32 job) = 0;  // each of the job's requests ends soon
+  virtual int SendSecureModeRequest(u32) { return 0; }
+  virtual void WaitAllIdle() = 0;
+  virtual void powerUpQtx() = 0;
+  virtual void powerDownQtx() = 0;
+  virtual void updateDSID(u32) {}
+  virtual void setAbortMode(u8 mode) = 0;
+  virtual void setResetMode(u8 mode) = 0;
+  virtual void setTaskSwitchEventDisp(u8 on) = 0;
+  virtual void Reset() = 0;
+
+ protected:
+  CQtxEngineExeLoop(const char* name, CObject* parent);
+
+  // All reports to clients leave here.
+  void tell(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra = nullptr) const {
+    clients_[request.userId].callback(request, event, extra);
+  }
 
  private:
-  void refill();
-  void push(Request& request, u32 slot);
-  void handle_events();
-  void finish(u32 network);
-  void tell(Request& request, ProgramEventStatus status) { listener_(context_, request, status); }
-
-  const Listener listener_;
-  void* const context_;
-  TaskQueues engine_;
-  List<Request, Request> ready_[kTaskQueues];
-  Request* running_[kTaskQueues][kQueueSlots] = {};
-  Duty<ExecutionLoop, &ExecutionLoop::handle_events> events_;
+  struct Client {
+    u32 job_count, priority_count;
+    Callback callback;  // null: nobody
+  } clients_[kClients] = {};
+  CIndexPool ids_{kClients};
+  mutable _ksq_lock clientMutex;
 };

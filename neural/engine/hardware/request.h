@@ -1,26 +1,52 @@
-// A procedure call on its way through the engine. Requests belong to their process, which has a fixed number of them,
-// and are linked into one queue after the other; nothing is copied.
+// A procedure call on its way through the engine. It belongs to its process, which has a fixed number of them, and is
+// linked into one queue after the other; nothing is copied. Who builds it fills in what is said here to be his; the
+// execution loop does the rest and answers through the client's callback.
 #pragma once
 #include "common/list.h"
 #include "neural/protocol/program.h"
 
-struct Job;
+constexpr u32 kDebugEventTypes = 14;
 
-struct Request : Link<Request> {
-  Job* job;
-  ProgramEvent event;  // what the host is told about it, but for the status
-  u32 queue;           // of the engine, 0 to 7; the last is the most urgent
-  u64 descriptor;      // the first one, a copy for this request alone
-  u32 descriptor_size, descriptor_count;
-  u32 bars[Operation::kMostBars];  // the engine's base addresses
-  bool is_used = false;
+// What the engine is given.
+struct sQtxEngineRequest {
+  u64 tdAddress;      // the first task descriptor, a copy for this request alone
+  u32 tdSectionSize;  // from there to the end of what may be read
+  u32 tdSize;         // of the first one
+  u32 totTdNbr;
+  u32 bar[Operation::kMostBars];  // its base addresses
 };
 
-// The requests of a process. Those under way are all of one queue; others wait until they have ended.
-struct Job {
-  List<Request, Request> waiting;
-  u32 under_way = 0;
-  u32 queue = 0;  // theirs
+struct _sEngineRequest : Link<_sEngineRequest> {
+  // The builder's.
+  u32 id;  // of the process's call slots
+  sQtxEngineRequest hwSetInfo;
+  u64 userWord;  // the host's
+  u32 progId, procId, procedureId;
+  u32 hwPriority;               // 0 to 7, the last is the most urgent
+  bool tells_start, tells_end;  // to the host
+  struct OutBuffer {
+    u64 address;
+    u32 size, index;
+  } outBuffer;  // the first one; zeros: none
+  struct StatisticsBuffer {
+    u64 address;
+    u32 size;  // 0: none
+  } statsBuffer;
+  u32 dbgEventCfg;  // how its debug events are printed at the end
+  u64 dbgEventBuf;  // where they go in the statistics buffer, or 0
+  u32 auxValue;
+  // For the call manager's calls, which the host does not hear of.
+  using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
+                             void* argument);
+  CallEnded call_ended;  // null: a call of the host
+  void *call_context, *call_argument;
 
-  bool admits(const Request& request) const { return !under_way || queue == request.queue; }
+  // The execution loop's.
+  u32 userId, jobId;
+  u64 pushTime;
+  u32 nid;  // the network's number while the engine has it
+  bool isLastTDFetched, isLastTDCompleted, isAborting;
+  u64 dbgEventIdx;
+  u32 dbgEventCount[kDebugEventTypes], dbgEventFirstTid[kDebugEventTypes];  // filled at the end
 };
+using RequestList = List<_sEngineRequest, _sEngineRequest>;

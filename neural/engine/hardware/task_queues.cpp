@@ -55,10 +55,10 @@ TaskQueues::TaskQueues(Registers engine) : engine_(engine) {
 
 u32 TaskQueues::pending(u32 queue) const { return read<Pending>(engine_, queue * kQueueSize).word & 0xFFFF; }
 
-void TaskQueues::enqueue(const Request& request, u32 slot, u32 network) {
-  const u64 block = engine_.base + Prepare::offset + request.queue * kQueueSize;
+void TaskQueues::enqueue(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network) {
+  const u64 block = engine_.base + Prepare::offset + queue * kQueueSize;
   const auto set = [&](u32 offset, u32 value) { write_register32(block + offset, value); };
-  const u32 first_size = request.descriptor_size / kWord - 1, address = static_cast<u32>(request.descriptor);
+  const u32 first_size = request.tdSize / kWord - 1, address = static_cast<u32>(request.tdAddress);
   const Slot &own = kSlots[slot], &other = kSlots[slot ^ 1];
 
   NetworkRegister in_slot;
@@ -66,18 +66,18 @@ void TaskQueues::enqueue(const Request& request, u32 slot, u32 network) {
   in_slot.network = network;
   set(0, 1);
   set(own.network, in_slot.word);
-  for (u32 i = 0; i < Operation::kMostBars; ++i) set(own.bars + i * kWord, request.bars[i]);
+  for (u32 i = 0; i < Operation::kMostBars; ++i) set(own.bars + i * kWord, request.bar[i]);
   set(own.size, first_size << kSizeShift);
   set(own.address, address);
   set(other.size, 0);
   set(other.address, 0);
 
   ListSize size;
-  size.count = request.descriptor_count;
+  size.count = request.totTdNbr;
   size.first_size = first_size;
   Enqueue start;
-  start.priority = kPriorities[request.queue];
-  start.queue = request.queue;
+  start.priority = kPriorities[queue];
+  start.queue = queue;
   write(engine_, ListAddress{address});
   write(engine_, size);
   write(engine_, start);

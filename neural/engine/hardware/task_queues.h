@@ -22,7 +22,7 @@ class TaskQueues {
   explicit TaskQueues(Registers engine);
 
   u32 pending(u32 queue) const;  // task descriptors that wait
-  void enqueue(const Request& request, u32 slot, u32 network);
+  void enqueue(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network);
   void clear(u32 queue, u32 slot);  // a network that has finished
   std::optional<EngineEvent> take_event();
   void acknowledge_events();

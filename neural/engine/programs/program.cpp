@@ -2,18 +2,11 @@
 
 #include <algorithm>
 
-#include "neural/framework/host/logger.h"
+#include "neural/framework/objects/logger.h"
 
 namespace {
 // Says what is wrong.
-[[gnu::format(printf, 2, 3)]] bool check(bool holds, const char* format, ...) {
-  if (holds) return true;
-  std::va_list arguments;
-  va_start(arguments, format);
-  CLogger::VError("ERR: ", format, arguments);
-  va_end(arguments);
-  return false;
-}
+#define check(holds, ...) ((holds) || (ZQM_TELL("ERR: ", __VA_ARGS__), false))
 
 bool is_there(const ProgramBuffer& section) { return section.valid & 1 && section.address; }
 

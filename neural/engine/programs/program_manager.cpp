@@ -1,11 +1,16 @@
 #include "neural/engine/programs/program_manager.h"
 
 #include <algorithm>
+#include <bit>
+
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/wait.h"
 
 namespace {
 constexpr u32 kTag = 0x50524F43;        // "PROC"
 constexpr u32 kDescriptorSpace = 1024;  // for one
 constexpr u32 kLeastUrgent = 7;
+constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 
 u64 descriptor_offset(const Program& program, u32 request, u32 operation) {
   return u64{kDescriptorSpace} * (request * program.operation_count() + operation);
@@ -19,24 +24,22 @@ ProgramEvent event_of(const ProcedureCall& call, ProgramEventStatus status) {
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
     : CObject("Prgm", nullptr),
       host_(environment.shared_memory),
-      engine_(
-          [](void* manager, Request& request, ProgramEventStatus status) {
-            static_cast<CQtxProgramManager*>(manager)->hear(request, status);
-          },
-          this),
-      events_(environment.channels[kEventChannel], host_, engine_.workloop) {}
+      client_("this", nullptr, kProcesses, CQtxEngineExeLoop::kPriorities, QtxCallBack),
+      events_(environment.channels[kEventChannel], host_) {
+  mInstance = this;
+}
 
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
-  const auto id = program_ids_.take();
-  if (!id) return kNoId;
+  const u64 id = program_ids_.Get();
+  if (id == CIndexPool::invalidIndex) return kNoId;
   auto* const program = new Program;
   if (!program->load(record)) {
     delete program;
-    program_ids_.give_back(*id);
+    program_ids_.Return(id);
     return kNoId;
   }
-  programs_[*id] = program;
-  return *id;
+  programs_[id] = program;
+  return static_cast<u32>(id);
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
@@ -46,7 +49,7 @@ bool CQtxProgramManager::DeleteProgram(u32 program) {
     return false;
   delete programs_[program];
   programs_[program] = nullptr;
-  program_ids_.give_back(program);
+  program_ids_.Return(program);
   return true;
 }
 
@@ -56,13 +59,13 @@ CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u64 size)
 u32 CQtxProgramManager::CreateProcess(u32 number) {
   if (number >= kPrograms || !programs_[number]) return kNoId;
   const Program& program = *programs_[number];
-  const auto id = process_ids_.take();
-  if (!id) return kNoId;
+  const u64 id = process_ids_.Get();
+  if (id == CIndexPool::invalidIndex) return kNoId;
   const u64 size = descriptor_offset(program, kCallsPerProcess, 0);
   auto* const process = new Process(number, host_, size + kDescriptorSpace);
   if (!process->descriptors.address()) {
     delete process;
-    process_ids_.give_back(*id);
+    process_ids_.Return(id);
     return kNoId;
   }
   for (u32 i = 0; i < program.operation_count(); ++i) {
@@ -73,8 +76,8 @@ u32 CQtxProgramManager::CreateProcess(u32 number) {
           0, reinterpret_cast<void*>(process->descriptors.address() + descriptor_offset(program, request, i)),
           operation.first_size);
   }
-  processes_[*id] = process;
-  return *id;
+  processes_[id] = process;
+  return static_cast<u32>(id);
 }
 
 CQtxProgramManager::Process* CQtxProgramManager::find_process(u32 program, u32 process) const {
@@ -85,45 +88,65 @@ CQtxProgramManager::Process* CQtxProgramManager::find_process(u32 program, u32 p
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
   Process* const process = find_process(program, number);
   if (!process) return false;
-  engine_.end(process->job);
+  client_.RequestAbort(number);
+  wait_until(process, [process] { return process->free_calls == kAllCalls; });
   delete process;
   processes_[number] = nullptr;
-  process_ids_.give_back(number);
+  process_ids_.Return(number);
   return true;
 }
 
-Request* CQtxProgramManager::build(const ProcedureCall& call) {
+_sEngineRequest* CQtxProgramManager::build(const ProcedureCall& call) {
   Process* const process = find_process(call.program, call.process);
   if (!process) return nullptr;
-  const u32 slot =
-      static_cast<u32>(std::ranges::find(process->requests, false, &Request::is_used) - process->requests);
-  if (slot == kCallsPerProcess) {
+  if (!process->free_calls) {
     CLogger::Print("No resource for new Procedure call.");
     return nullptr;
   }
-  Request& request = process->requests[slot];
+  const u32 slot = static_cast<u32>(std::countr_zero(process->free_calls));
+  _sEngineRequest& request = process->requests[slot];
+  request = {};
   const Program& program = *programs_[call.program];
-  std::ranges::fill(request.bars, 0);
-  const auto* const operation = program.prepare(call, request.bars);
+  const auto* const operation = program.prepare(call, request.hwSetInfo.bar);
   if (!operation) return nullptr;
-  request.is_used = true;
-  request.job = &process->job;
-  request.event = event_of(call, kCallStarted);
-  request.queue = kLeastUrgent - call.priority;
-  request.descriptor = process->descriptors.address() +
-                       descriptor_offset(program, slot, static_cast<u32>(operation - &program.operation(0)));
-  request.descriptor_size = operation->first_size;
-  request.descriptor_count = operation->descriptor_count;
+  const u64 offset = descriptor_offset(program, slot, static_cast<u32>(operation - &program.operation(0)));
+  request.id = slot;
+  request.hwSetInfo.tdAddress = process->descriptors.address() + offset;
+  request.hwSetInfo.tdSize = operation->first_size;
+  request.hwSetInfo.totTdNbr = operation->descriptor_count;
+  request.userWord = call.uuid;
+  request.progId = call.program;
+  request.procId = call.process;
+  request.procedureId = call.procedure;
+  request.hwPriority = kLeastUrgent - call.priority;
+  request.tells_start = request.tells_end = true;
+  const InterruptsBrieflyOff alone;
+  process->free_calls &= ~(1u << slot);
   return &request;
 }
 
 void CQtxProgramManager::RunProc(const ProcedureCall& call) {
-  if (Request* const request = build(call)) return engine_.submit(*request);
-  events_.ProgramEvent(event_of(call, kCallFailed));
+  if (_sEngineRequest* const request = build(call))
+    client_.Request(*request, call.process);
+  else
+    events_.ProgramEvent(event_of(call, kCallFailed));
 }
 
-void CQtxProgramManager::hear(Request& request, ProgramEventStatus status) {
-  request.event.status = status;
-  events_.ProgramEvent(request.event);
-  if (status != kCallStarted) request.is_used = false;
+void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void*) {
+  CQtxProgramManager& manager = *mInstance;
+  const ProgramEvent report{0,
+                            0,
+                            request.userWord,
+                            request.progId,
+                            request.procId,
+                            request.procedureId,
+                            static_cast<ProgramEventStatus>(event)};
+  if (event == kRequestPushed ? request.tells_start : request.tells_end) manager.events_.ProgramEvent(report);
+  if (event != kRequestDone && event != kRequestAborted) return;
+  Process& process = *manager.processes_[request.procId];
+  {
+    const InterruptsBrieflyOff alone;
+    process.free_calls |= 1u << request.id;
+  }
+  ignore(_ksq_thread_wakeup_all(&process));
 }

@@ -1,13 +1,15 @@
 // The programs that the host has loaded, their processes, and the calls of their procedures. For one thread.
 #pragma once
-#include "neural/engine/hardware/execution_loop.h"
-#include "neural/engine/reports/host_events.h"
+#include "neural/engine/hardware/engine_client.h"
+#include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/programs/program.h"
-#include "neural/framework/objects/id_pool.h"
+#include "neural/engine/reports/host_events.h"
+#include "neural/framework/objects/fifo.h"
 #include "neural/framework/platform/platform_environment.h"
 
 class CQtxProgramManager : public CObject {
  public:
+  static inline CQtxProgramManager* mInstance = nullptr;
   static constexpr u32 kPrograms = 64, kProcesses = 128, kCallsPerProcess = 8;
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
@@ -23,19 +25,20 @@ class CQtxProgramManager : public CObject {
     Process(u32 program, CSharedMemory& host, u64 size);
     const u32 program;
     const LentMemory descriptors;  // the first one of every operation, for each request
-    Job job;
-    Request requests[kCallsPerProcess];
+    _sEngineRequest requests[kCallsPerProcess];
+    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each; changed with interrupts masked
   };
 
   Process* find_process(u32 program, u32 process) const;
-  Request* build(const ProcedureCall& call);
-  void hear(Request& request, ProgramEventStatus status);
+  _sEngineRequest* build(const ProcedureCall& call);
+  static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   CSharedMemory& host_;
-  ExecutionLoop engine_;
+  CQtxEngineExeLoopY59 engine_;
+  CQtxEngineClient client_;
   CRPCClient events_;
   Program* programs_[kPrograms] = {};
   Process* processes_[kProcesses] = {};
-  IdPool<kPrograms> program_ids_;
-  IdPool<kProcesses> process_ids_;
+  CIndexPool program_ids_{kPrograms};
+  CIndexPool process_ids_{kProcesses};
 };

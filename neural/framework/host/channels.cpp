@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "neural/framework/platform/devices.h"
 #include "neural/framework/objects/text.h"
+#include "neural/framework/platform/devices.h"
 
 namespace {
 union InboundDoorbells {
@@ -46,6 +46,13 @@ void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
   const InterruptsOff alone;
   listener_ = listener;
   listening_ = argument;
+}
+
+void Channel::notify(_ksq_semaphore* semaphore) {
+  const KSQ_interrupt_handler signal = [](void* rung) {
+    ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(rung)));
+  };
+  notify(semaphore ? signal : nullptr, semaphore);
 }
 
 Registers Channels::map_doorbells() { return map_registers(neural_doorbell_registers); }

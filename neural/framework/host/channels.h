@@ -4,6 +4,7 @@
 
 #include "kernel/devices/window.h"
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/semaphore.h"
 #include "neural/framework/host/channel_table.h"
 #include "neural/framework/objects/object.h"
 #include "neural/protocol/ring.h"
@@ -12,12 +13,14 @@ class Channel : public CObject {
  public:
   Channel(ChannelRow* table, u32 index, Registers doorbells, CObject* parent);
 
+  u32 size() const { return ring_.size(); }
   bool has_room();  // or the host has not given any entry back
   bool send(const Message& message);
   std::optional<Message> receive();
 
   // Calls this whenever the host has rung, as an interrupt handler.
   void notify(KSQ_interrupt_handler listener, void* argument);
+  void notify(_ksq_semaphore* semaphore);  // null: nobody listens any more
 
  private:
   friend class Channels;

@@ -1,61 +1,107 @@
 #include "neural/framework/memory/heap.h"
 
+#include <algorithm>
+#include <iterator>
+#include <limits>
 #include <new>
 
-#include "kernel/boot/link.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/memory/mmu.h"
 #include "kernel/threads/lock.h"
-#include "neural/framework/memory/host_memory.h"
-#include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/platform/early_panic.h"
 
 namespace {
-_ksq_lock heap_lock;
-constinit KSQHeap heap;
-u64 own_end, extra, extra_end;  // what it consists of, the first behind the image
+constexpr u64 kKernelsShare = 512 << 10;
 
-bool is_from_here(const void* block) {
-  const u64 address = reinterpret_cast<u64>(block);
-  return (address >= link_value(__ksq_data_end) && address < own_end) ||
-         (address >= extra && address < extra_end);
+struct Range {
+  u64 base, size;
+};
+
+_ksq_lock heap_lock;  // for all that follows
+constinit KSQHeap heap;
+Range ranges[4];
+u32 range_count = 0;  // 0: it is not there yet, and the kernel's heap serves
+
+KSQ_status add(void* base, std::size_t size) {
+  const LockGuard guard(heap_lock);
+  KSQ_CHECK(range_count < std::size(ranges), "range_count < std::size(ranges)");
+  ranges[range_count++] = {reinterpret_cast<u64>(base), size};
+  return heap.addToPool(reinterpret_cast<u64>(base), size);
+}
+
+template <typename Allocate>
+void* take(Allocate allocate) {
+  if (!range_count) return nullptr;
+  const LockGuard guard(heap_lock);
+  return allocate();
 }
 }  // namespace
 
-void framework_heap_init() {
-  const u64 start = link_value(__ksq_data_end), end = sys_shared_base / kPageSize * kPageSize;
-  KSQ_require(KSQ_mmu_map(physical_page(start), virtual_page(start), (end - start) / kPageSize, kMapData));
-  KSQ_require(heap.addToPool(start, end - start));
-  own_end = end;
+KSQ_status _zqmHeapInit(void* base, std::size_t size) {
+  if (size <= 2 * kKernelsShare)
+    zqm_early_panic(KSQ_ST_NO_MEMORY, "initial heap size must > _zqmHeapSystemHeapAllocation * 2!");
+  const KSQ_status status = KSQ_heap_add_pool(reinterpret_cast<u64>(base), kKernelsShare);
+  return status == KSQ_ST_OK ? add(static_cast<u8*>(base) + kKernelsShare, size - kKernelsShare) : status;
+}
+KSQ_status _zqmHeapAddExtra(void* base, std::size_t size) { return size ? add(base, size) : KSQ_ST_OK; }
+
+void* _zqmMalloc(std::size_t size) {
+  void* const block = take([=] { return heap.allocateBlock(size); });
+  return block ? block : malloc(size);
 }
 
-void framework_heap_add(u64 address, u64 size) {
-  if (!keep_host_memory(address, size, kMapData))
-    KSQ_abort("no memory for the heap: %zx", std::size_t{address});
+void* _zqmCalloc(std::size_t count, std::size_t size) {
+  std::size_t bytes;
+  if (!__builtin_mul_overflow(count, size, &bytes))
+    if (void* const block = take([=] { return heap.allocateBlock(bytes); }))
+      return std::fill_n(static_cast<u8*>(block), bytes, u8{0}), block;
+  return calloc(count, size);
+}
+
+void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
+  constexpr std::size_t kOwnAlignment = 8, kMost = std::numeric_limits<std::size_t>::max();
+  const bool is_power = alignment && !(alignment & (alignment - 1));
+  if (is_power && size <= kMost - alignment - 16)
+    if (void* const block = take([=] {
+          return alignment <= kOwnAlignment ? heap.allocateBlock(size)
+                                            : heap.allocateAlignedBlock(alignment, size);
+        }))
+      return block;
+  return aligned_alloc(alignment, size);
+}
+
+void _zqmFree(void* block) {
+  if (!checkPtrInMyMemoryRange(block, 1)) return free(block);
   const LockGuard guard(heap_lock);
-  KSQ_require(heap.addToPool(address, size));
-  extra = address;
-  extra_end = address + size;
+  heap.releaseBlock(KSQHeap::originalBlock(block));
 }
 
-u64 framework_heap_size() { return heap.totalBytes(); }
-u64 framework_heap_free() { return heap.freePoolBytes(); }
+std::size_t _zqmHeapSize() { return heap.totalBytes(); }
+std::size_t _zqmHeapfree() {
+  const LockGuard guard(heap_lock);
+  return heap.freePoolBytes();
+}
 
+bool checkPtrInMyMemoryRange(const void* address, std::size_t length) {
+  const u64 start = reinterpret_cast<u64>(address);
+  return std::any_of(ranges, ranges + range_count, [=](const Range& range) {
+    return start >= range.base && length <= range.size && start - range.base <= range.size - length;
+  });
+}
+
+// Nobody looks whether there was memory.
 void* operator new(std::size_t size) {
-  {
-    const LockGuard guard(heap_lock);
-    if (void* const block = heap.allocateBlock(size)) return block;
-  }
-  void* const block = malloc(size);
+  void* const block = _zqmMalloc(size);
   if (!block) KSQ_abort("CXXnew:%zu", size);
   return block;
 }
 void* operator new[](std::size_t size) { return operator new(size); }
-
-void operator delete(void* block) noexcept {
-  if (!is_from_here(block)) return free(block);
-  const LockGuard guard(heap_lock);
-  heap.releaseBlock(block);
+void* operator new(std::size_t size, std::align_val_t alignment) {
+  void* const block = _zqmAlignedAlloc(static_cast<std::size_t>(alignment), size);
+  if (!block) KSQ_abort("CXXnew:%zu", size);
+  return block;
 }
-void operator delete(void* block, std::size_t) noexcept { operator delete(block); }
-void operator delete[](void* block) noexcept { operator delete(block); }
-void operator delete[](void* block, std::size_t) noexcept { operator delete(block); }
+
+void operator delete(void* block) noexcept { _zqmFree(block); }
+void operator delete(void* block, std::size_t) noexcept { _zqmFree(block); }
+void operator delete[](void* block) noexcept { _zqmFree(block); }
+void operator delete[](void* block, std::size_t) noexcept { _zqmFree(block); }

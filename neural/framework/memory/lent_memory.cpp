@@ -5,9 +5,7 @@
 
 CSharedMemory::CSharedMemory(Channel& channel, CObject* parent)
     : CObject("SharedMemoryManager", parent), channel_(channel) {
-  channel_.notify(
-      [](void* answered) { ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(answered))); },
-      &answered_);
+  channel_.notify(&answered_);
 }
 
 Message CSharedMemory::ask(const Message& question) {

@@ -2,49 +2,129 @@
 
 #include <cstring>
 
-#include "kernel/threads/lock.h"
-
 namespace {
-_ksq_lock tree;
-CObject* top = nullptr;  // the newest without a parent
+constinit CObjectTree base;
+CObjectTree::Lock lock = nullptr, unlock = nullptr;
+void* lock_handle = nullptr;
+
+int say_nothing(const char*, ...) { return 0; }
+Outputter chosen(Outputter out) {
+  if (!out) out = CObject::infoOutputterDefault;
+  return out ? out : say_nothing;
+}
 }  // namespace
 
-CObject::CObject(const char* name, CObject* parent) : parent_(parent) {
-  std::strncpy(name_, name, sizeof name_ - 1);
-  const LockGuard guard(tree);
-  CObject*& newest = parent ? parent->child_ : top;
-  sibling_ = newest;
-  newest = this;
-  if (parent) ++parent->children_;
+CObjectTree::Guard::Guard() {
+  if (lock) lock(lock_handle);
+}
+CObjectTree::Guard::~Guard() {
+  if (unlock) unlock(lock_handle);
 }
 
-CObject::~CObject() {
-  const LockGuard guard(tree);
-  CObject** link = parent_ ? &parent_->child_ : &top;
-  while (*link != this) link = &(*link)->sibling_;
-  *link = sibling_;
-  if (parent_) --parent_->children_;
+void CObjectTree::Initialize(Lock get, Lock give, void* handle) {
+  lock = get;
+  unlock = give;
+  lock_handle = handle;
 }
 
-CObject* CObject::next(const CObject* below) const {
-  if (child_) return child_;
-  for (const CObject* object = this; object && object != below; object = object->parent_)
-    if (object->sibling_) return object->sibling_;
+CObjectTree* CObjectTree::Base() { return &base; }
+
+CObjectTree::CObjectTree(CObject* object, CObjectTree* parent) : object_(object), parent_(parent) {
+  const Guard guard;
+  sibling_ = std::exchange(parent->first_, this);
+  ++parent->children_;
+}
+
+CObjectTree::~CObjectTree() {
+  const Guard guard;
+  if (parent_) parent_->remove(this);
+  while (object_ && first_) delete first_->object_;
+}
+
+void CObjectTree::remove(const CObjectTree* child) {
+  CObjectTree** link = &first_;
+  while (*link != child) link = &(*link)->sibling_;
+  *link = child->sibling_;
+  --children_;
+}
+
+CObjectTree* CObjectTree::next(const CObjectTree* below) const {
+  if (first_) return first_;
+  for (const CObjectTree* node = this; node != below; node = node->parent_)
+    if (node->sibling_) return node->sibling_;
   return nullptr;
 }
 
-CObject* CObject::GetByName(const char* name) {
-  const LockGuard guard(tree);
-  CObject* object = top;
-  while (object && std::strcmp(object->name_, name) != 0) object = object->next();
-  return object;
+CObjectTree* CObjectTree::Child(int n) const {
+  if (n < 0) return nullptr;
+  const Guard guard;
+  CObjectTree* child = first_;
+  while (child && n-- > 0) child = child->sibling_;
+  return child;
+}
+
+CObjectTree* CObjectTree::Match(int (*compare)(CObject*, void*), void* user) {
+  return find([=](CObject& object) { return compare(&object, user) == 0; });
+}
+
+Outputter CObject::infoOutputterDefault = nullptr;
+
+CObject::CObject(const char* name, CObject* parent) : node_(this, parent ? &parent->node_ : &base) {
+  std::strncpy(name_, name, sizeof name_ - 1);
+  CObject::DebugLevelSet(kWarnings);
 }
 
 void CObject::Info(Outputter out) const {
-  if (parent_)
-    out("OBJECT: %s child of %s\n", name_, parent_->name_);
+  if (const CObject* const parent = node_.parent()->object())
+    out("OBJECT: %s child of %s\n", name_, parent->name_);
   else
     out("OBJECT: %s\n", name_);
-  out("  this = %p, children = %d, debug level = %d\n", static_cast<const void*>(this), children_,
-      debug_level);
+  out("  this = %p, children = %d, debug level = %d\n", static_cast<const void*>(this), ChildTot(),
+      debug_level());
+}
+
+void CObject::InfoRecursive(Outputter out) const {
+  out = chosen(out);
+  Info(out);
+  node_.find([out](const CObject& object) { return object.Info(out), false; });
+}
+
+int CObject::DbgRecursiveSet(int level) {
+  node_.find([level](CObject& object) { return object.DebugLevelSet(level), false; });
+  return DebugLevelSet(level);
+}
+
+Text<32> CObject::NameAppend(const char* suffix) const { return Text<32>().add("%s%s", name_, suffix); }
+Text<32> CObject::NameAppend(const char* suffix, int number) const {
+  return Text<32>().add("%s%s%02d", name_, suffix, number);
+}
+
+CObject* CObject::Child(int n) const {
+  const CObjectTree* const child = node_.Child(n);
+  return child ? child->object() : nullptr;
+}
+
+CObject* CObject::GetByName(const char* name) {
+  if (!name) return nullptr;
+  const CObjectTree* const node =
+      base.find([name](const CObject& object) { return std::strcmp(object.name_, name) == 0; });
+  return node ? node->object() : nullptr;
+}
+
+bool CObject::IsObject(const void* address) {
+  return base.find([address](const CObject& object) { return &object == address; });
+}
+
+int CObject::StringDelimiter(Outputter out, const char* title) {
+  if (!out) return 0;
+  constexpr u32 kWidth = 80;
+  Text<kWidth> line;
+  if (title) line.add("- %s ", title);
+  while (line.length() < kWidth - 1) line.add("-");
+  return out("\n") + out("%s\n", static_cast<const char*>(line)) + out("\n");
+}
+
+CRoot* CRoot::Instance() {
+  static CRoot root;
+  return &root;
 }

@@ -2,34 +2,85 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdarg>
 #include <string>
 
 namespace {
-std::string names_below(const CObject& object) {
-  std::string names;
-  for (const CObject* i = object.next(&object); i; i = i->next(&object)) names += i->name();
-  return names;
+std::string told;
+int tell(const char* format, ...) {
+  char text[256];
+  std::va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  told += text;
+  return length;
+}
+
+struct Named : CObject {
+  using CObject::CObject;
+  void Info(Outputter out) const override { out("%s", name()); }
+};
+std::string names_from(const CObject& object) {
+  told.clear();
+  object.InfoRecursive(tell);
+  return told;
 }
 
 TEST(Object, TreeIsWalkedFromTheNewestAndEndsWhereItBegan) {
-  const CObject before("before", nullptr);
-  CObject root("root", nullptr), a("a", &root), b("b", &root), a1("1", &a);
-  const CObject b1("1", &b), after("after", nullptr);
-  EXPECT_EQ(names_below(root), "b1a1");
-  EXPECT_EQ(names_below(b), "1");
-  EXPECT_EQ(names_below(a1), "");
+  const Named before("before", nullptr);
+  Named root("root-", nullptr), a("a", &root), b("b", &root), a1("1", &a);
+  const Named b1("1", &b), after("after", nullptr);
+  EXPECT_EQ(names_from(root), "root-b1a1");
+  EXPECT_EQ(names_from(b), "b1");
+  EXPECT_EQ(names_from(a1), "1");
   EXPECT_EQ(CObject::GetByName("1"), &b1);
   EXPECT_EQ(CObject::GetByName("before"), &before);
   EXPECT_EQ(CObject::GetByName("2"), nullptr);
+  EXPECT_EQ(root.Child(0), &b);
+  EXPECT_EQ(root.Child(1), &a);
+  EXPECT_EQ(root.Child(2), nullptr);
+  EXPECT_EQ(root.Child(-1), nullptr);
   {
-    const CObject late("x", &a);
-    EXPECT_EQ(names_below(root), "b1ax1");
+    const Named late("x", &a);
+    EXPECT_EQ(names_from(root), "root-b1ax1");
   }
-  EXPECT_EQ(names_below(root), "b1a1");
+  EXPECT_EQ(names_from(root), "root-b1a1");
 }
 
-TEST(Object, LongNamesAreCut) {
+TEST(Object, WhatIsMadeBelowItGoesWithIt) {
+  auto* const parent = new Named("parent", nullptr);
+  auto* const child = new Named("child", parent);
+  new Named("grandchild", child);
+  EXPECT_TRUE(CObject::IsObject(child));
+  delete parent;
+  EXPECT_EQ(CObject::GetByName("grandchild"), nullptr);
+  EXPECT_FALSE(CObject::IsObject(child));
+}
+
+TEST(Object, LevelsAreSetForAllThatIsBelow) {
+  CObject root("root", nullptr), a("a", &root), b("b", &a), other("other", nullptr);
+  b.DebugLevelSet(3);
+  EXPECT_EQ(root.DbgRecursiveSet(5), CObject::kWarnings);
+  EXPECT_EQ(b.debug_level(), 5);
+  EXPECT_EQ(other.debug_level(), CObject::kWarnings);
+}
+
+TEST(Object, NamesAreCut) {
   const CObject object(std::string(32, 'n').c_str(), nullptr);
   EXPECT_EQ(object.name(), std::string(31, 'n'));
+  EXPECT_STREQ(CObject("QTX", nullptr).NameAppend("FSMCh", 2), "QTXFSMCh02");
+}
+
+TEST(Object, LinesAreAsWideAsATerminal) {
+  const std::string long_title(100, 't');
+  for (const char* const title : {static_cast<const char*>(nullptr), long_title.c_str()}) {
+    told.clear();
+    EXPECT_EQ(CObject::StringDelimiter(tell, title), 82);
+    EXPECT_EQ(told.size(), 82u);
+  }
+  told.clear();
+  CObject::StringDelimiter(tell, "Tasks");
+  EXPECT_EQ(told, "\n- Tasks " + std::string(71, '-') + "\n\n");
 }
 }  // namespace

@@ -17,6 +17,7 @@ class Text {
     return *this;
   }
   operator const char*() const { return text_; }
+  u32 length() const { return length_; }
 
  private:
   char text_[size] = {};

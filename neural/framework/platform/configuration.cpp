@@ -9,8 +9,8 @@
 #include "kernel/power/platform.h"
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/memory_layout.h"
-#include "neural/framework/platform/platform_environment.h"
 #include "neural/framework/objects/text.h"
+#include "neural/framework/platform/platform_environment.h"
 #include "neural/protocol/commands.h"
 
 namespace {
@@ -85,8 +85,7 @@ void CPlatformEnvironment::Configuration(Outputter out) const {
   print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
               "  Initial heap allocated space : %zu [%#08x]\n", KSQ_heap_free(), KSQ_heap_size());
   print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
-              "  Current extra heap allocated space : %zu [%#08x]\n", framework_heap_free(),
-              framework_heap_size());
+              "  Current extra heap allocated space : %zu [%#08x]\n", _zqmHeapfree(), _zqmHeapSize());
   out("  Application : %s [%s]\n", KSQ_client_version_string, kDebug ? "debug" : "release");
   out("  QtxIpcVersion : Major 0x%x, Minor 0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
 }

@@ -1,7 +1,11 @@
 #include "neural/framework/platform/platform_environment.h"
 
+#include <cstdio>
+
+#include "kernel/boot/link.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/thread.h"
 #include "neural/framework/memory/heap.h"
@@ -27,20 +31,41 @@ CPlatformEnvironment::Kernel::Kernel() {
   KSQ_require(KSQ_thread_preallocate_thread_lists(kThreads));
   KSQ_require(KSQ_semaphore_preallocate(kSemaphoreWaiters, 1));
   KSQ_thread_create("System Thread", nullptr, nullptr, nullptr, 0, 1);
-  framework_heap_init();
+  const u64 start = link_value(__ksq_data_end), end = sys_shared_base / kPageSize * kPageSize;
+  KSQ_require(KSQ_mmu_map(physical_page(start), virtual_page(start), (end - start) / kPageSize, kMapData));
+  KSQ_require(_zqmHeapInit(reinterpret_cast<void*>(start), end - start));
+}
+
+// The tree is locked by a mutex like any other, which its owner may take again.
+CPlatformEnvironment::TreeLock::TreeLock() {
+  CObjectTree::Initialize([](void* lock) { zqm_mutex_take(static_cast<_zqm_mutex*>(lock)); },
+                          [](void* lock) { zqm_mutex_give(static_cast<_zqm_mutex*>(lock)); }, mutex);
 }
 
 CPlatformEnvironment::CPlatformEnvironment()
     : CObject("cobrin", nullptr),
+      logger_(std::vprintf, std::vsnprintf),
+      objects(this),
+      tasks_("TaskPool", this, kTasks),
       host_(ask_host(scratch_, sys_extra_heap_size_min, arguments_)),
       table_(lay_out_channels(host_.channel_table)),
       channels(table_, this),
-      shared_memory(channels[kMemoryChannel], this) {
+      shared_memory(channels[kMemoryChannel], this),
+      state_machines("FSMMan", this) {
+  instance = this;
+  infoOutputterDefault = CLogger::Print;
   hand_over_channels(scratch_, table_);
   wait_for_go(scratch_);
-  logger_.emplace(channels[kTerminalChannel], shared_memory);
-  if (host_.extra_heap_size) framework_heap_add(host_.extra_heap, host_.extra_heap_size);
+  logger_.Channel(channels[kTerminalChannel], shared_memory);
+  add_extra_heap();
   Configuration(CLogger::Print);
+}
+
+void CPlatformEnvironment::add_extra_heap() {
+  if (!host_.extra_heap_size) return;
+  if (!keep_host_memory(host_.extra_heap, host_.extra_heap_size, kMapData))
+    KSQ_abort("no memory for the heap: %zx", std::size_t{host_.extra_heap});
+  KSQ_require(_zqmHeapAddExtra(reinterpret_cast<void*>(host_.extra_heap), host_.extra_heap_size));
 }
 
 int CPlatformEnvironment::BootArg(u32 number, u32* value) const {

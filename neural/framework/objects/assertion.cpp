@@ -1,0 +1,11 @@
+#include "kernel/exceptions/context.h"
+#include "kernel/threads/thread.h"
+#include "neural/framework/objects/logger.h"
+
+// The others go on: the host shall hear of it.
+void zqm_assertion_failed(const char* file, std::size_t line, const char* condition) {
+  constexpr s64 kSecond = 1'000'000;
+  CLogger::Assert("ASSERT: ", file, line, "%s\n", condition);
+  for (;;)
+    if (KSQ_arch_in_thread_context()) KSQ_scheduler_pause(kSecond);
+}

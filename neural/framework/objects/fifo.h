@@ -1,0 +1,55 @@
+// Small containers of a fixed size. They have no lock: their owner's thread, or its lock, serialises them.
+#pragma once
+#include <memory>
+
+#include "neural/framework/objects/object.h"
+
+constexpr int MGB2(int n) {  // the next power of two; 2 for nothing
+  int power = n <= 0 ? 2 : 1;
+  while (power < n) power *= 2;
+  return power;
+}
+
+// Items in the order of their arrival.
+class CFifo : public CDebugBase {
+ public:
+  explicit CFifo(u64 size) : items_(new const void*[size]), size_(size) {}
+
+  int Put(const void* item);  // -1: it is full
+  void* Get();                // null: it is empty
+  void* PeekByIndex(u64 index) const;
+  void Flush() { count_ = 0; }
+  u64 count() const { return count_; }
+
+ private:
+  const void*& at(u64 index) const { return items_[index < size_ ? index : index - size_]; }
+
+  const std::unique_ptr<const void*[]> items_;
+  const u64 size_;
+  u64 first_ = 0, count_ = 0;
+};
+
+// Pieces of one block of memory.
+class CPool : public CFifo {
+ public:
+  CPool(int count, u64 size, u64 alignment);
+  int Return(const void* item) { return Put(item); }
+
+ private:
+  const std::unique_ptr<u8[]> memory_;
+};
+
+// Numbers from 0 on. One that comes back is given out again after all others that are free.
+class CIndexPool : public CFifo {
+ public:
+  static constexpr u64 invalidIndex = ~u64{0};
+
+  explicit CIndexPool(u64 size);
+  u64 Get();  // invalidIndex: all are taken
+  int Return(u64 index);
+  u64 taken() const { return taken_; }
+
+ private:
+  const u64 size_;
+  u64 taken_ = 0;
+};

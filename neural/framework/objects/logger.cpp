@@ -1,0 +1,81 @@
+#include "neural/framework/objects/logger.h"
+
+#include <algorithm>
+
+#include "kernel/exceptions/context.h"
+
+u32 gCLoggerAsserted = 0;
+
+CLogger* CLogger::instance = nullptr;
+CLogger::VPrinter CLogger::vprint = nullptr;
+CLogger::VFormatter CLogger::vsnprint = nullptr;
+bool CLogger::printEnabled = false, CLogger::debugEnabled = false, CLogger::errorEnabled = false,
+     CLogger::assertEnabled = false;
+
+CLogger::CLogger(VPrinter vprint, VFormatter vsnprint) {
+  CLogger::vprint = vprint;
+  CLogger::vsnprint = vsnprint;
+  printEnabled = debugEnabled = errorEnabled = assertEnabled = true;
+  gCLoggerAsserted = 0;
+  instance = this;
+}
+CLogger::~CLogger() { instance = nullptr; }
+
+namespace {
+// Calls `tell` with what follows the format.
+#define WITH_ARGUMENTS(format, tell) \
+  std::va_list arguments;            \
+  va_start(arguments, format);       \
+  const int length = tell;           \
+  va_end(arguments);                 \
+  return length
+
+bool may_tell(const CLogger* logger, bool enabled) {
+  return logger && enabled && KSQ_arch_in_thread_context();
+}
+}  // namespace
+
+int CLogger::VPrint(const char* format, std::va_list arguments) {
+  return may_tell(instance, printEnabled) ? instance->tell(kPrinted, format, arguments) : 0;
+}
+int CLogger::Print(const char* format, ...) { WITH_ARGUMENTS(format, VPrint(format, arguments)); }
+int CLogger::Log(const char* format, ...) {
+  if (!may_tell(instance, printEnabled)) return 0;
+  WITH_ARGUMENTS(format, instance->tell(kLogged, format, arguments));
+}
+int CLogger::Error(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
+  if (!may_tell(instance, errorEnabled)) return 0;
+  WITH_ARGUMENTS(format, instance->tell(kErrorText, prefix, {file, line}, format, arguments));
+}
+int CLogger::Assert(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
+  gCLoggerAsserted = 1;
+  if (!may_tell(instance, assertEnabled)) return 0;
+  WITH_ARGUMENTS(format, instance->tell(kAssertionText, prefix, {file, line}, format, arguments));
+}
+
+int CLogger::printInternal(const char* format, ...) { WITH_ARGUMENTS(format, vprint(format, arguments)); }
+
+int CLogger::tell(TextKind, const char* format, std::va_list arguments) { return vprint(format, arguments); }
+
+int CLogger::tell(TextKind, const char* prefix, Place place, const char* format, std::va_list arguments) {
+  const int head = place.file ? printInternal("%s%s, %zu: ", prefix, place.file, place.line)
+                              : printInternal("%s: ", prefix);
+  const int text = vprint(format, arguments);
+  return head + text + printInternal("%s", "\n");
+}
+
+int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
+                                const char* format, std::va_list arguments) {
+  constexpr std::size_t kEnd = 2;  // the line's, and the text's
+  if (!vsnprint || size <= kEnd) return 0;
+  const std::size_t room = size - kEnd;
+  Text<kTextSize> head;
+  place.file ? head.add("%s%s, %zu: ", prefix, place.file, place.line) : head.add("%s: ", prefix);
+  std::size_t length = std::min<std::size_t>(head.length(), room);
+  std::copy_n(static_cast<const char*>(head), length, buffer);
+  const int text = vsnprint(buffer + length, room - length + 1, format, arguments);
+  length = std::min(length + static_cast<std::size_t>(std::max(text, 0)), room);
+  buffer[length] = '\n';
+  buffer[length + 1] = 0;
+  return static_cast<int>(length + kEnd);
+}

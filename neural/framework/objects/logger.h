@@ -1,0 +1,76 @@
+// Texts for whoever maintains the firmware. Until the host listens (neural/framework/host/host_logger.h) they go to the
+// console; interrupt handlers tell nothing.
+//
+//   ZQM_ERROR(*this, "index exceeds the pool: %zu", index);  // if the object's level is high enough for errors
+//   ZQM_ASSERT(index < kSize);                               // says so, and its thread goes no further
+#pragma once
+#include <cstdarg>
+
+#include "neural/framework/objects/object.h"
+#include "neural/protocol/texts.h"
+
+extern u32 gCLoggerAsserted;  // for the crash log
+
+class CLogger {
+ public:
+  using VPrinter = int (*)(const char* format, std::va_list arguments);
+  using VFormatter = int (*)(char* out, std::size_t size, const char* format, std::va_list arguments);
+  struct Place {
+    const char* file;  // null: not told
+    std::size_t line;
+  };
+
+  CLogger(VPrinter vprint, VFormatter vsnprint);
+  virtual ~CLogger();
+  CLogger(const CLogger&) = delete;
+
+  static bool printEnabled, debugEnabled, errorEnabled, assertEnabled;
+
+  // All give the length of what was told, 0 if nothing.
+  [[gnu::format(printf, 1, 2)]] static int Print(const char* format, ...);
+  static int VPrint(const char* format, std::va_list arguments);
+  [[gnu::format(printf, 1, 2)]] static int Log(const char* format, ...);
+  // The prefix is "ERR: ", "WRN: " or "MSG: ".
+  [[gnu::format(printf, 4, 5)]] static int Error(const char* prefix, const char* file, std::size_t line,
+                                                 const char* format, ...);
+  [[gnu::format(printf, 4, 5)]] static int Assert(const char* prefix, const char* file, std::size_t line,
+                                                  const char* format, ...);
+
+  // Prefix, place, text and a line's end. Gives what it takes with its terminator, which always fits.
+  static int BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
+                                const char* format, std::va_list arguments);
+
+ protected:
+  // What is told as it stands, and what is a message.
+  virtual int tell(TextKind kind, const char* format, std::va_list arguments);
+  virtual int tell(TextKind kind, const char* prefix, Place place, const char* format,
+                   std::va_list arguments);
+
+  static CLogger* instance;
+  static VPrinter vprint;
+  static VFormatter vsnprint;
+
+ private:
+  [[gnu::format(printf, 1, 2)]] static int printInternal(const char* format, ...);
+};
+
+[[noreturn]] void zqm_assertion_failed(const char* file, std::size_t line, const char* condition);
+
+#define ZQM_TELL(prefix, ...) CLogger::Error(prefix, __FILE_NAME__, __LINE__, __VA_ARGS__)
+#define ZQM_ERROR(object, ...)                                                         \
+  do {                                                                                 \
+    if ((object).debug_level() >= CDebugBase::kErrors) ZQM_TELL("ERR: ", __VA_ARGS__); \
+  } while (false)
+#define ZQM_WARNING(object, ...)                                                         \
+  do {                                                                                   \
+    if ((object).debug_level() >= CDebugBase::kWarnings) ZQM_TELL("WRN: ", __VA_ARGS__); \
+  } while (false)
+#define ZQM_MESSAGE(...) ZQM_TELL("MSG: ", __VA_ARGS__)
+
+// With a text of its own where the condition would say nothing to the reader.
+#define ZQM_ASSERT_TEXT(holds, text)                       \
+  do {                                                     \
+    if (!(holds)) [[unlikely]]                             \
+      zqm_assertion_failed(__FILE_NAME__, __LINE__, text); \
+  } while (false)
+#define ZQM_ASSERT(holds) ZQM_ASSERT_TEXT(holds, #holds)

@@ -1,0 +1,203 @@
+#include "neural/framework/objects/state_machine.h"
+
+#include <cstring>
+
+#include "neural/framework/objects/fifo.h"
+#include "neural/framework/objects/logger.h"
+
+namespace {
+const char* text(const char* name) { return name ? name : ""; }
+
+const sCFSMElem* next_state(const sCFSMElem* element) {  // or the end
+  do ++element;
+  while (element->type == sCFSMElem::kTransition);
+  return element;
+}
+const sCFSMElem* find_state(const sCFSMElem* table, u32 id) {
+  for (const sCFSMElem* state = next_state(table); state->type == sCFSMElem::kState;
+       state = next_state(state))
+    if (state->id == id) return state;
+  return nullptr;
+}
+const sCFSMElem* find_transition(const sCFSMElem* state, u32 event) {
+  for (const sCFSMElem* i = state + 1; i->type == sCFSMElem::kTransition; ++i)
+    if (i->id == event) return i;
+  return nullptr;
+}
+}  // namespace
+
+class CFSM::Machine : public CDebugBase {
+ public:
+  Machine(const sCFSMElem* table, const char* name, void* context, const sCFSMElem* state, u32 capacity)
+      : table(table), state(state), context_(context), capacity_(capacity), events_(new Event[capacity]) {
+    this->name.add("%s", name);
+  }
+
+  int post(u32 event, Completion completion) {
+    int result = -1;
+    if (count_ < capacity_) {
+      events_[(first_ + count_++) % capacity_] = {event, completion};
+      result = 0;
+    }
+    if (!std::exchange(is_running_, true)) {
+      run();
+      is_running_ = false;
+    }
+    return result;
+  }
+
+  Text<33> name;
+  const sCFSMElem* const table;
+  const sCFSMElem* state;
+  Machine* older = nullptr;
+
+ private:
+  struct Event {
+    u32 id;
+    Completion completion;
+  };
+
+  void run() {
+    while (count_) {
+      const Event event = events_[first_];
+      const int status = process(event.id);
+      if (event.completion) event.completion(context_, status);
+      first_ = (first_ + 1) % capacity_;
+      --count_;
+    }
+  }
+
+  int process(u32 event) {
+    const sCFSMElem* const transition = find_transition(state, event);
+    if (!transition) {
+      repeat_ = 0;
+      return kNoTransition;
+    }
+    const sCFSMElem* const next = find_state(table, transition->next);
+    repeat_ = next == state ? repeat_ + 1 : 0;
+    const int status = pass(*transition, *next);
+    if (status == kTransitionDone) state = next;
+    return status;
+  }
+
+  int pass(const sCFSMElem& transition, const sCFSMElem& next) {
+    if (state->exit && state->exit(context_, repeat_))
+      return fail("STATUS EXITING", transition, next, kExitFailed);
+    if (transition.action && transition.action(context_))
+      return fail("ACTION", transition, next, kActionFailed);
+    if (next.enter && next.enter(context_, repeat_))
+      return fail("STATUS ENTERING", transition, next, kEnterFailed);
+    return kTransitionDone;
+  }
+
+  int fail(const char* step, const sCFSMElem& transition, const sCFSMElem& next, FSMStatus status) const {
+    ZQM_ERROR(*this, "%s: %s FAILED (%d, %s): [%d, %s]->[%d, %s]", static_cast<const char*>(name), step,
+              static_cast<int>(transition.id), text(transition.name), static_cast<int>(state->id),
+              text(state->name), static_cast<int>(next.id), text(next.name));
+    return status;
+  }
+
+  void* const context_;
+  const u32 capacity_;
+  const std::unique_ptr<Event[]> events_;
+  u32 first_ = 0, count_ = 0;
+  u32 repeat_ = 0;
+  bool is_running_ = false;
+};
+
+CFSM::CFSM(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
+CFSM::~CFSM() {
+  while (newest_) Delete(newest_);
+  instance = nullptr;
+}
+
+CFSM::Machine* CFSM::Create(const sCFSMElem* table, const char* name, void* context, u32 initial_state,
+                            u64 queue_length, u64, int debug_level) {
+  if (!table || table->type != sCFSMElem::kTable || !is_sound(table)) return nullptr;
+  const sCFSMElem* const state = find_state(table, initial_state);
+  if (!state) return nullptr;
+  auto* const machine =
+      new Machine(table, name, context, state, static_cast<u32>(MGB2(static_cast<int>(queue_length))));
+  machine->DebugLevelSet(debug_level);
+  const CScopedLock guard(&lock_);
+  machine->older = std::exchange(newest_, machine);
+  return machine;
+}
+
+bool CFSM::is_sound(const sCFSMElem* table) const {
+  const sCFSMElem* state = table + 1;
+  for (; state->type == sCFSMElem::kState; state = next_state(state))
+    if (!is_sound(table, *state)) return false;
+  if (state->type == sCFSMElem::kEnd) return true;
+  ZQM_ERROR(*this, "Invalid entry type [%d].", static_cast<int>(state->type));
+  return false;
+}
+
+bool CFSM::is_sound(const sCFSMElem* table, const sCFSMElem& state) const {
+  const int id = static_cast<int>(state.id);
+  if (find_state(table, state.id) != &state) {
+    ZQM_ERROR(*this, "The  [%d, %s] is duplicated.", id, text(state.name));
+    return false;
+  }
+  for (const sCFSMElem* i = &state + 1; i->type == sCFSMElem::kTransition; ++i) {
+    const int next = static_cast<int>(i->next);
+    for (const sCFSMElem* j = i + 1; j->type == sCFSMElem::kTransition; ++j) {
+      if (i->id != j->id || i->next != j->next) continue;
+      ZQM_ERROR(*this, "The  [%d, %s] -> [%d, %s] transition is duplicated.", id, text(state.name), next,
+                text(i->next_name));
+      return false;
+    }
+    if (!find_state(table, i->next)) {
+      ZQM_ERROR(*this, "The transition's destination [%d, %s] -> [%d, %s] is invalid.", id, text(state.name),
+                next, text(i->next_name));
+      return false;
+    }
+  }
+  return true;
+}
+
+void CFSM::Delete(Machine* machine) {
+  const CScopedLock guard(&lock_);
+  Machine** link = &newest_;
+  while (*link && *link != machine) link = &(*link)->older;
+  if (!*link) return;
+  *link = machine->older;
+  delete machine;
+}
+
+int CFSM::PostCallback(Machine* machine, u32 event, Completion completion) {
+  return machine->post(event, completion);
+}
+
+int CFSM::DebugLevelGet(const Machine* machine) { return machine->debug_level(); }
+int CFSM::DebugLevelSet(Machine* machine, int level) { return machine->DebugLevelSet(level); }
+const char* CFSM::NameGet(const Machine* machine) { return machine->name; }
+
+int CFSM::TotGet() const {
+  int count = 0;
+  for (const Machine* i = newest_; i; i = i->older) ++count;
+  return count;
+}
+CFSM::Machine* CFSM::FSMByIndexGet(int n) const {
+  Machine* machine = n < 0 ? nullptr : newest_;
+  while (machine && n-- > 0) machine = machine->older;
+  return machine;
+}
+CFSM::Machine* CFSM::FSMByNameGet(const char* name) const {
+  Machine* machine = newest_;
+  while (machine && std::strcmp(text(machine->table->name), name) != 0) machine = machine->older;
+  return machine;
+}
+bool CFSM::IsFSM(const void* address) {
+  const Machine* machine = instance ? instance->newest_ : nullptr;
+  while (machine && machine != address) machine = machine->older;
+  return machine;
+}
+
+void CFSM::Info(Outputter out) const {
+  CObject::Info(out);
+  int index = 0;
+  for (const Machine* i = newest_; i; i = i->older)
+    out("  [%03d] %p - %s - state: %s\n", index++, static_cast<const void*>(i), text(i->table->name),
+        text(i->state->name));
+}

@@ -1,0 +1,268 @@
+#include "neural/framework/tasks/io_object.h"
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
+#include "neural/framework/buffers/buffer.h"
+#include "neural/framework/tasks/task_pool.h"
+
+// For senders who may have gone when the command is acknowledged: whoever is the last to need it deletes it.
+struct CIOObject::Copy : sCIOObjectCmd {
+  Copy(const sCIOObjectCmd& command, u8 users) : sCIOObjectCmd(command) { references = users; }
+  void release() {
+    bool is_last;
+    {
+      const InterruptsBrieflyOff alone;
+      is_last = --references == 0;
+    }
+    if (is_last) delete this;
+  }
+  _ksq_semaphore answered;
+};
+
+CIOObject::CIOObject(const char* name, CObject* parent, int priority, u64 max_inputs, u64 max_outputs,
+                     u64 max_buffer_pools)
+    : CObject(name, parent),
+      priority_(priority),
+      max_inputs_(max_inputs),
+      max_outputs_(max_outputs),
+      max_pools_(max_buffer_pools),
+      inputs_(new Input[max_inputs]),
+      outputs_(new CPipe*[max_outputs]()),
+      pools_(new CBufferPool*[max_buffer_pools]()) {
+  constexpr u32 kMailboxDepth = 32;
+  KSQ_require(os_mailbox_queue_init(mailbox_, kMailboxDepth));
+  ignore(os_mailbox_defsema(mailbox_, commanded_));
+}
+CIOObject::~CIOObject() { End(); }
+
+void CIOObject::Spawn(u64 stack_size, std::initializer_list<_ksq_semaphore*> semaphores) {
+  wait_list_.reset(new _ksq_semaphore*[1 + semaphores.size() + max_inputs_ + 1]);
+  _ksq_semaphore** next = wait_list_.get();
+  *next++ = commanded_;
+  next = std::copy(semaphores.begin(), semaphores.end(), next);
+  for (u64 i = 0; i < max_inputs_; ++i) *next++ = inputs_[i].signal;
+  *next = nullptr;
+  task_ =
+      CTaskPool::instance->Spawn(name(), static_cast<u64>(priority_), stack_size, TaskWrapper, this, true);
+  ZQM_ASSERT(task_);
+}
+
+void CIOObject::End() {
+  if (!task_) return;
+  send(kEnd);
+  task_ = nullptr;
+}
+
+void CIOObject::TaskWrapper() {
+  static_cast<CIOObject*>(CTaskPool::instance->InqTaskArg(nullptr))->Task();
+  CTaskPool::instance->Terminate(nullptr);
+}
+
+void CIOObject::Task() {
+  while (!is_ending_) {
+    _ksq_semaphore* signalled = nullptr;
+    if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&signalled, wait_list_.get()))) continue;
+    if (signalled == commanded_) {
+      CmdProcess();
+      continue;
+    }
+    u64 index = 0;
+    while (index < max_inputs_ && inputs_[index].signal != signalled) ++index;
+    if (index < max_inputs_) {
+      serve(index);
+    } else if (!is_stopped_ || is_stop_deferred_) {
+      SignalProcessor(signalled);
+      ++counts_.signals;
+    }
+  }
+  if (deferred_) CmdAcknowledge();
+  CmdAcknowledge();  // the object may be gone from here on
+}
+
+void CIOObject::serve(u64 index) {
+  Input& input = inputs_[index];
+  if (!input.pipe) return;
+  if (is_stopped_ || !input.is_enabled) return InputPipeDrop(*input.pipe);
+  zqmMsg message;
+  if (input.pipe->Pend(&message, 0) != 0) return;
+  ++counts_.messages;
+  switch (message.kind) {
+    case zqmMsg::kData: ++counts_.data; return DataProcessor(index, message.length, message.payload);
+    case zqmMsg::kCommand: {
+      u64 code;
+      std::memcpy(&code, message.payload, sizeof code);
+      ++counts_.commands;
+      CmdProcessor(static_cast<u32>(code), message.length - sizeof code, 0, message.payload + sizeof code);
+      return;
+    }
+    case zqmMsg::kBuffers:
+      counts_.buffers += message.buffers().count;
+      return BufferProcessor(index, {message.buffers().references, message.buffers().count});
+  }
+}
+
+void CIOObject::InputPipeDrop(CPipe& pipe) {
+  zqmMsg message;
+  while (pipe.Pend(&message, 0) == 0) {
+    ++counts_.dropped_messages;
+    if (message.kind != zqmMsg::kBuffers) continue;
+    for (u64 i = 0; i < message.buffers().count; ++i) {
+      CBuffer* const buffer = message.buffers().references[i];
+      if (!buffer) continue;
+      buffer->release(false, 0);
+      ++counts_.dropped_buffers;
+    }
+  }
+}
+
+void CIOObject::CmdProcess() {
+  is_processing_ = true;
+  MailboxRecord* record = nullptr;
+  if (os_mailbox_queue_receivew(mailbox_, &record) == KSQ_ST_OK) {
+    current_ = static_cast<sCIOObjectCmd*>(record);
+    log_[commands_processed_++ % kLog] = current_->code;
+    execute(*current_);
+    if (current_ && !is_ending_) acknowledge(*std::exchange(current_, nullptr));
+  }
+  is_processing_ = false;
+}
+
+void CIOObject::execute(sCIOObjectCmd& command) {
+  const Binding& binding = command.as<Binding>();
+  const ChannelInputs& channel = command.as<ChannelInputs>();
+  switch (static_cast<s32>(command.code)) {
+    case kEnd:
+      for (u64 i = 0; i < max_inputs_; ++i) Sources(i, nullptr);
+      is_ending_ = true;
+      return;
+    case kTearDown: return TearDownExecute();
+    case kSetup: return SetupExecute();
+    case kStart:
+      if (std::exchange(is_stopped_, false)) Started();
+      return;
+    case kStop: return stop();
+    case kBindInput: Sources(binding.index, static_cast<CPipe*>(binding.to)); return;
+    case kBindBufferPool: BufferPool(binding.index, static_cast<CBufferPool*>(binding.to)); return;
+    case kBindOutput: Consumers(binding.index, static_cast<CPipe*>(binding.to)); return;
+    case kStartChannel:
+      enable_inputs(channel.first_input, channel.inputs, true);
+      return ChannelStarted(channel.channel);
+    case kStopChannel:
+      enable_inputs(channel.first_input, channel.inputs, false);
+      return ChannelStopped(channel.channel);
+    default:
+      CmdProcessor(command.code, command.length, command.acknowledged ? sCIOObjectCmd::kRoom : 0,
+                   command.payload);
+  }
+}
+
+void CIOObject::stop() {
+  if (std::exchange(is_stopped_, true)) return;
+  Stopped();
+  is_stop_deferred_ = deferred_;
+}
+
+void CIOObject::CmdDeferringRequest() {
+  if (!current_ || !current_->acknowledged) return;
+  ZQM_ASSERT(!deferred_);
+  deferred_ = std::exchange(current_, nullptr);
+}
+
+void CIOObject::CmdAcknowledge() {
+  is_stop_deferred_ = false;
+  sCIOObjectCmd*& command = deferred_ ? deferred_ : current_;
+  if (command) acknowledge(*std::exchange(command, nullptr));
+}
+
+void CIOObject::acknowledge(sCIOObjectCmd& command) {
+  const bool is_copy = command.references;  // otherwise its sender may forget it at once
+  ignore(os_mailbox_ack(&command));
+  if (is_copy) static_cast<Copy&>(command).release();
+}
+
+int CIOObject::Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged) {
+  warn_of_second_sender();
+  command->sequence = next_sequence();
+  return os_mailbox_queue_sendw(mailbox_, command, acknowledged) == KSQ_ST_OK ? 0 : -1;
+}
+
+int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
+  if (milliseconds < 0) {
+    _ksq_semaphore acknowledged;
+    return Cmd(command, &acknowledged);
+  }
+  warn_of_second_sender();
+  command->sequence = next_sequence();
+  if (milliseconds == 0) {
+    auto* const copy = new Copy(*command, 1);
+    if (os_mailbox_queue_send(mailbox_, copy, nullptr) == KSQ_ST_OK) return 0;
+    delete copy;
+    return -1;
+  }
+  auto* const copy = new Copy(*command, 2);
+  const s64 microseconds = s64{milliseconds} * 1000;
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(static_cast<u64>(microseconds));
+  if (KSQ_ST_IS_ERROR(os_mailbox_queue_addt(mailbox_, copy, microseconds, &copy->answered))) {
+    delete copy;
+    return -1;
+  }
+  const u64 now = _ksq_timebase_now();
+  const u64 left = now < end ? _ksq_timer_ticks_to_us(end - now) : 0;
+  const bool is_answered = KSQ_semaphore_wait_timeout(&copy->answered, static_cast<s64>(left)) == KSQ_ST_OK;
+  if (is_answered) std::memcpy(command->payload, copy->payload, sizeof command->payload);
+  copy->release();
+  return is_answered ? 0 : -1;
+}
+
+// Commands of several tasks are serialised, but their order is up to chance.
+void CIOObject::warn_of_second_sender() {
+  _ksq_thread* const sender = _ksq_thread_get_current_thread_pointer();
+  if (!first_sender_) first_sender_ = sender;
+  if (first_sender_ == sender || std::exchange(has_warned_, true)) return;
+  const auto label = [](_ksq_thread* task) {
+    const char* const text = CTaskPool::instance->AbsoluteLabelGet(task);
+    return text ? text : "";
+  };
+  CLogger::Print(
+      "\x1B[31m\">>>>>>> Tasks sending cmd to CIOObject %s task1 name %s task2 name %s\"\x1B[39m\n", name(),
+      label(first_sender_), label(sender));
+}
+
+int CIOObject::CmdProcessor(u32, u64, u64, void*) { return 0; }
+void CIOObject::DataProcessor(u64, u64, void*) {}
+int CIOObject::SignalProcessor(_ksq_semaphore*) { return 0; }
+void CIOObject::BufferProcessor(u64, std::span<CBuffer* const> buffers) {
+  for (CBuffer* const buffer : buffers)
+    if (buffer) buffer->release(false, 0);
+}
+
+void CIOObject::enable_inputs(u64 first, u64 count, bool on) {
+  for (u64 i = first; i < std::min(first + count, max_inputs_); ++i) inputs_[i].is_enabled = on;
+}
+
+int CIOObject::Sources(u64 index, CPipe* pipe) {
+  if (index >= max_inputs_) return -1;
+  Input& input = inputs_[index];
+  if (CPipe* const old = std::exchange(input.pipe, nullptr)) {
+    old->AttachFilter(nullptr);
+    old->AttachSemaphore(nullptr);
+    ignore(KSQ_semaphore_try(input.signal));
+    InputPipeDrop(*old);
+  }
+  input.pipe = pipe;
+  if (pipe) {
+    pipe->AttachSemaphore(input.signal);
+    pipe->AttachFilter(this);
+  }
+  return 0;
+}
+int CIOObject::Consumers(u64 index, CPipe* pipe) {
+  if (index >= max_outputs_) return -1;
+  outputs_[index] = pipe;
+  return 0;
+}
+int CIOObject::BufferPool(u64 index, CBufferPool* pool) {
+  if (index >= max_pools_) return -1;
+  pools_[index] = pool;
+  return 0;
+}

@@ -1,0 +1,142 @@
+// An object with a task of its own, which alone touches its state. Others reach it by commands, which go first, by
+// signals, and by messages in its input pipes. It begins stopped: what comes through the pipes is dropped until `Start`.
+//
+//   class Mill : public CIOObject {
+//    public:
+//     Mill() : CIOObject("mill", nullptr, 20, 1, 0, 0) { Spawn(1024, {broken_}); }
+//     ~Mill() override { End(); }  // first, while the task still finds a mill
+//    private:
+//     void DataProcessor(u64 input, u64 length, void* grain) override;
+//     int SignalProcessor(_ksq_semaphore* broken) override;
+//     const Pooled<CSemaphorePool> broken_;  // for its interrupt handler
+//   };
+#pragma once
+#include <initializer_list>
+#include <span>
+
+#include "neural/framework/tasks/pipe.h"
+
+class CBufferPool;
+
+class CIOObject : public CObject {
+ public:
+  CIOObject(const char* name, CObject* parent, int priority, u64 max_inputs, u64 max_outputs,
+            u64 max_buffer_pools);
+  ~CIOObject() override;
+
+  // The stack has 16 times that many bytes. The semaphores stay the caller's.
+  void Spawn(u64 stack_size, std::initializer_list<_ksq_semaphore*> semaphores = {});
+  int Setup() { return send(kSetup); }
+  virtual int Start() { return send(kStart); }
+  virtual int Stop() { return send(kStop); }
+
+  // Waits for the acknowledgement for ever (-1), so many milliseconds, or not at all (0). -1: it has not come, or the
+  // command was not even taken.
+  virtual int Cmd(sCIOObjectCmd* command, int milliseconds);
+  virtual int Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged);
+  void Info(Outputter out) const override;
+
+ protected:
+  enum Code : s32 {  // of the commands that every IO object knows
+    kEnd = -1,
+    kTearDown = -2,
+    kSetup = -3,
+    kStart = -5,
+    kStop = -6,
+    kBindInput = -7,
+    kBindBufferPool = -8,
+    kBindOutput = -9,
+    kStartChannel = -10,
+    kStopChannel = -11,
+  };
+  struct Binding {
+    u64 index;
+    void* to;
+  };
+  struct ChannelInputs {
+    u64 channel, first_input, inputs;
+  };
+  template <typename... Record>
+  int send(Code code, const Record&... record) {
+    sCIOObjectCmd command(code, record...);
+    return Cmd(&command, -1);
+  }
+  void End();  // the task
+
+  // All that follows is called by the task. Codes below 0 are the framework's, but for -4.
+  virtual int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data);
+  virtual void DataProcessor(u64 input, u64 length, void* data);
+  virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // releases them
+  virtual int SignalProcessor(_ksq_semaphore* semaphore);
+  // The command's sender goes on waiting, until CmdAcknowledge.
+  virtual void CmdDeferringRequest();
+  virtual void CmdAcknowledge();
+
+  virtual void SetupExecute() {}
+  virtual void TearDownExecute() {}
+  virtual void Flush() {}
+  virtual void Started() {}
+  virtual void Stopped() {}
+  virtual void ChannelStarted(u64) {}
+  virtual void ChannelStopped(u64) {}
+  virtual int Sources(u64 index, CPipe* pipe);  // null: none any more
+  virtual int Consumers(u64 index, CPipe* pipe);
+  virtual int BufferPool(u64 index, CBufferPool* pool);
+
+  u64 max_inputs() const { return max_inputs_; }
+  CPipe* input(u64 index) const { return inputs_[index].pipe; }
+  void enable_inputs(u64 first, u64 count, bool on);
+  u16 next_sequence() { return static_cast<u16>(commands_issued_++); }
+  bool is_stopped() const { return is_stopped_; }
+  void count_delivered() { ++messages_delivered_; }
+
+ private:
+  struct Input {
+    CPipe* pipe = nullptr;
+    bool is_enabled = true;
+    const Pooled<CSemaphorePool> signal;
+  };
+  struct Copy;
+  struct Counts {
+    u64 messages, buffers, data, commands, signals, dropped_messages, dropped_buffers;
+  };
+  static constexpr u64 kLog = 8;
+
+  static void TaskWrapper();
+  void Task();
+  void CmdProcess();
+  void execute(sCIOObjectCmd& command);
+  void stop();
+  void serve(u64 input);
+  void InputPipeDrop(CPipe& pipe);
+  void warn_of_second_sender();
+  static void acknowledge(sCIOObjectCmd& command);
+  void tell_task(Outputter out) const;
+  void tell_counts(Outputter out) const;
+
+  const int priority_;
+  const u64 max_inputs_, max_outputs_, max_pools_;
+  const std::unique_ptr<Input[]> inputs_;
+  const std::unique_ptr<CPipe*[]> outputs_;
+  const std::unique_ptr<CBufferPool*[]> pools_;
+  const Pooled<CSemaphorePool> commanded_;
+  const Pooled<CMailboxPool> mailbox_;
+  std::unique_ptr<_ksq_semaphore*[]> wait_list_;  // commands, signals, inputs, null
+  _ksq_thread* task_ = nullptr;
+
+  sCIOObjectCmd* current_ = nullptr;   // not yet acknowledged
+  sCIOObjectCmd* deferred_ = nullptr;  // the same, but no longer current
+  bool is_ending_ = false, is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
+  u32 log_[kLog] = {};  // codes
+  u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
+  Counts counts_{};
+  _ksq_thread* first_sender_ = nullptr;
+  bool has_warned_ = false;
+};
+
+// An IO object whose inputs others bind.
+class CFilter : public CIOObject {
+ public:
+  using CIOObject::CIOObject;
+  int BindInput(u64 index, CPipe* pipe) { return send(kBindInput, Binding{index, pipe}); }
+};

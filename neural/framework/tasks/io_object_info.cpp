@@ -1,0 +1,70 @@
+// What an IO object says of itself.
+#include "neural/framework/buffers/buffer.h"
+#include "neural/framework/tasks/io_object.h"
+#include "neural/framework/tasks/task_pool.h"
+
+namespace {
+int framework_priority(_ksq_thread* task) {
+  u64 priority = 0;
+  ignore(KSQ_thread_get_attribute(task, KSQ_THREAD_BASE_PRIORITY, &priority));
+  return static_cast<int>((126 - 2 * priority) & 0xFF);
+}
+u32 number(const void* address) { return static_cast<u32>(reinterpret_cast<u64>(address)); }
+
+template <typename Bound, typename Name>
+void tell_pins(Outputter out, const char* title, const char* format, u64 max, Bound bound, Name name) {
+  if (!max) return;
+  std::size_t count = 0;
+  for (u64 i = 0; i < max; ++i) count += bound(i) != nullptr;
+  out(title, count, std::size_t{max});
+  for (u64 i = 0; i < max; ++i)
+    if (bound(i)) out(format, static_cast<int>(i), static_cast<const void*>(bound(i)), name(i));
+}
+}  // namespace
+
+void CIOObject::Info(Outputter out) const {
+  CObject::Info(out);
+  if (task_) tell_task(out);
+  constexpr const char* kPipe = "    pin [%02d] - pipe = %p (%s)\n";
+  const auto source = [this](u64 i) { return inputs_[i].pipe; };
+  const auto consumer = [this](u64 i) { return outputs_[i]; };
+  const auto pool = [this](u64 i) { return pools_[i]; };
+  tell_pins(out, "  inputs = %zu, max = %zu\n", kPipe, max_inputs_, source,
+            [&](u64 i) { return source(i)->name(); });
+  tell_pins(out, "  outputs = %zu, max = %zu\n", kPipe, max_outputs_, consumer,
+            [&](u64 i) { return consumer(i)->name(); });
+  tell_pins(out, "  buffer pools = %zu, max = %zu\n", "    pin [%02d] - pool = %p (%s)\n", max_pools_, pool,
+            [&](u64 i) { return pool(i)->name(); });
+}
+
+void CIOObject::tell_task(Outputter out) const {
+  out("  Thread = %#x, priority = %d\n", number(task_), framework_priority(task_));
+  out("  Command Mailbox semaphore = %#04x [%s]\n", number(commanded_),
+      CSemaphorePool::SemaStatus(commanded_));
+  out("  Semaphores\n");
+  for (_ksq_semaphore* const* i = wait_list_.get(); *i; ++i)
+    out("    %#04x [%s]\n", number(*i), CSemaphorePool::SemaStatus(*i));
+  out("  Started = %s\n", is_stopped_ ? "NO" : "YES");
+  out("  Commands issued = %zu, processed = %zu %s\n", std::size_t{commands_issued_},
+      std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");
+  out("  Command log [Last issued first]:\n");
+  if (!commands_processed_) out("    No commands issued so far.\n");
+  for (u64 i = commands_processed_; i > 0 && i + kLog > commands_processed_; --i)
+    out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLog]);
+  if (max_inputs_) tell_counts(out);
+  if (max_outputs_) out("  Delivered Messages = %zu\n", std::size_t{messages_delivered_});
+}
+
+void CIOObject::tell_counts(Outputter out) const {
+  out("  Processed signals = %zu\n", std::size_t{counts_.signals});
+  if (counts_.messages) {
+    out("  Processed messages = %zu\n", std::size_t{counts_.messages});
+    out("  Processed buffers = %zu\n", std::size_t{counts_.buffers});
+    out("  Processed data messages = %zu\n", std::size_t{counts_.data});
+    out("  Processed in-line commands = %zu\n", std::size_t{counts_.commands});
+  }
+  if (counts_.dropped_messages) {
+    out("  Dropped messages = %zu\n", std::size_t{counts_.dropped_messages});
+    out("  Dropped buffers = %zu\n", std::size_t{counts_.dropped_buffers});
+  }
+}

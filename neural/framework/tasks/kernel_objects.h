@@ -1,0 +1,152 @@
+// What the framework has of each kind of kernel object, all made at the start. Most users hold one for life:
+//
+//   const Pooled<CSemaphorePool> answered_;
+//   KSQ_semaphore_wait(answered_);
+#pragma once
+#include "kernel/threads/queue.h"
+#include "kernel/time/timer.h"
+#include "neural/framework/objects/bounded_queue.h"
+#include "neural/framework/objects/logger.h"
+#include "neural/framework/tasks/mailbox.h"
+#include "neural/framework/tasks/mutex.h"
+
+class CRTOSObjectPool : public CObject {
+ public:
+  CRTOSObjectPool(const char* name, CObject* parent) : CObject(name, parent) {}
+  ~CRTOSObjectPool() override { Stop(); }
+
+  void Start(u64 count, u64 object_size);
+  void Stop();                            // those still out are lost
+  void ObjectAcquire(void* destination);  // of a pointer, which stays as it is when there is none
+  int ObjectReturn(const void* source);   // -1: there are too many
+  virtual void PoolInit() {}              // prepares all that are free
+
+  u64 size() const { return size_; }
+  u32 Available() const { return size_ ? KSQ_queue_count(&free_) : 0; }
+  void Info(Outputter out) const override;
+
+ protected:
+  template <typename Prepare>
+  void for_free(Prepare prepare) {
+    for (u32 i = Available(); i > 0; --i) {
+      void* object;
+      if (KSQ_queue_try_remove(&free_, &object) != KSQ_ST_OK) return;
+      prepare(object);
+      ObjectReturn(&object);
+    }
+  }
+
+ private:
+  _ksq_queue free_{};
+  u64 size_ = 0;
+  u32 watermark_ = 0;  // the most that were out at once
+};
+
+template <typename T>
+class ObjectPool : public CRTOSObjectPool {
+ public:
+  using Object = T;
+  static inline ObjectPool* instance = nullptr;
+
+  ObjectPool(const char* name, CObject* parent, u64 count) : CRTOSObjectPool(name, parent) {
+    Start(count, sizeof(Object));
+    instance = this;
+  }
+  ~ObjectPool() override { instance = nullptr; }
+
+  Object* Acquire() {  // null: there is none
+    Object* object = nullptr;
+    ObjectAcquire(&object);
+    return object;
+  }
+  int Return(Object*& object) {
+    if (!object) return 0;
+    clean(*object);
+    const int result = ObjectReturn(&object);
+    object = nullptr;
+    return result;
+  }
+
+ private:
+  virtual void clean(Object&) {}
+};
+
+class CQueuePool : public ObjectPool<_zqm_queue> {
+ public:
+  using ObjectPool::ObjectPool;
+};
+
+class CTimerPool : public ObjectPool<_ksq_timer_call> {
+ public:
+  using ObjectPool::ObjectPool;
+};
+
+class CMailboxPool : public ObjectPool<OSMAILBOX> {
+ public:
+  using ObjectPool::ObjectPool;
+
+ private:
+  void clean(OSMAILBOX& mailbox) override { ignore(os_mailbox_queue_destroy(&mailbox)); }
+};
+
+class CResourcePool : public ObjectPool<_zqm_mutex> {
+ public:
+  using ObjectPool::ObjectPool;
+  void PoolInit() override;
+};
+
+class CSemaphorePool : public ObjectPool<_ksq_semaphore> {
+ public:
+  using ObjectPool::ObjectPool;
+  void PoolInit() override;
+  static const char* SemaStatus(const _ksq_semaphore* semaphore);
+  void Status(Outputter, const char*, bool) const {}
+
+ private:
+  void clean(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
+};
+
+// Only counted: how many semaphores may be given to tasks besides their own.
+class CSignalPool : public CObject {
+ public:
+  static inline CSignalPool* instance = nullptr;
+
+  CSignalPool(const char* name, CObject* parent, u64 size);
+  ~CSignalPool() override { instance = nullptr; }
+  bool Acquire();  // also in interrupt handlers
+  void Return();
+  u64 size() const { return size_; }
+  u64 Available() const { return free_; }
+  void Info(Outputter out) const override;
+
+ private:
+  const u64 size_;
+  u64 free_, exchanged_ = 0, watermark_ = 0;  // with interrupts masked
+};
+
+template <typename Pool>
+class Pooled {
+ public:
+  using Object = typename Pool::Object;
+
+  Pooled() : object_(Pool::instance->Acquire()) { ZQM_ASSERT_TEXT(object_, "the pool is empty"); }
+  ~Pooled() { Pool::instance->Return(object_); }
+  Pooled(const Pooled&) = delete;
+
+  operator Object*() const { return object_; }
+  Object* operator->() const { return object_; }
+
+ private:
+  Object* object_;
+};
+
+struct KernelObjects {
+  explicit KernelObjects(CObject* parent);
+
+  CQueuePool queues;
+  CMailboxPool mailboxes;
+  CResourcePool mutexes;
+  CSemaphorePool semaphores;
+  CSignalPool signals;
+  CTimerPool timers;
+};

@@ -1,0 +1,69 @@
+// What travels through pipes, and the commands that IO objects get.
+#pragma once
+#include <cstring>
+#include <type_traits>
+
+#include "neural/framework/tasks/mailbox.h"
+
+class CBuffer;  // neural/framework/buffers/buffer.h
+struct _ksq_thread;
+
+struct zqmMsg {
+  enum Kind : u8 { kData = 1, kBuffers = 2, kCommand = 4 };
+  static constexpr u32 kRoom = 160, kMostBuffers = 19;
+
+  Kind kind;
+  u8 length;  // of what is used below
+  u16 sequence;
+  alignas(8) u8 payload[kRoom];
+
+  template <typename Record>
+  static zqmMsg data(const Record& record) {
+    static_assert(std::is_trivially_copyable_v<Record> && sizeof(Record) <= kRoom);
+    zqmMsg message{kData, sizeof(Record), 0, {}};
+    std::memcpy(message.payload, &record, sizeof record);
+    return message;
+  }
+  // A command that nobody waits for, in order with the other messages.
+  template <typename Record>
+  static zqmMsg command(u32 code, const Record& record) {
+    struct Command {
+      u64 code;
+      Record record;
+    };
+    zqmMsg message = data(Command{code, record});
+    message.kind = kCommand;
+    return message;
+  }
+
+  // Of kBuffers.
+  struct Buffers {
+    u64 count;
+    CBuffer* references[kMostBuffers];  // some may be null
+  };
+  Buffers& buffers() { return *reinterpret_cast<Buffers*>(payload); }
+  const Buffers& buffers() const { return *reinterpret_cast<const Buffers*>(payload); }
+};
+
+// A command, which its receiver may answer in place.
+struct sCIOObjectCmd : MailboxRecord {
+  static constexpr u32 kRoom = 152;
+
+  sCIOObjectCmd() = default;
+  explicit sCIOObjectCmd(s32 code) : code(static_cast<u32>(code)) {}
+  template <typename Record>
+  sCIOObjectCmd(s32 code, const Record& record) : code(static_cast<u32>(code)), length(sizeof record) {
+    static_assert(std::is_trivially_copyable_v<Record> && sizeof record <= kRoom);
+    std::memcpy(payload, &record, sizeof record);
+  }
+  template <typename Record>
+  Record& as() {
+    return *reinterpret_cast<Record*>(payload);
+  }
+
+  u32 code = 0;
+  u16 sequence = 0;
+  u8 length = 0;      // of what follows
+  u8 references = 0;  // of a copy for those who don't wait for ever; 0: it is the sender's
+  alignas(8) u8 payload[kRoom];
+};

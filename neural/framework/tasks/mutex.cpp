@@ -1,0 +1,18 @@
+#include "neural/framework/tasks/mutex.h"
+
+#include "kernel/threads/thread.h"
+
+void zqm_mutex_take(_zqm_mutex* mutex) {
+  KSQ_status status;
+  do status = KSQ_lock_lock(&mutex->lock);
+  while (KSQ_ST_IS_ERROR(status));  // somebody has ended the wait
+  if (status == KSQ_ST_ALREADY_OWNED) ++mutex->again;
+}
+
+void zqm_mutex_give(_zqm_mutex* mutex) {
+  if (KSQ_lock_owner(&mutex->lock) != _ksq_thread_get_current_thread_pointer()) return;
+  if (mutex->again)
+    --mutex->again;
+  else
+    ignore(KSQ_lock_unlock(&mutex->lock));
+}

@@ -1,0 +1,21 @@
+// The framework's lock: its owner may take it again.
+#pragma once
+#include "kernel/threads/lock.h"
+
+struct _zqm_mutex {
+  _ksq_lock lock;
+  u64 again = 0;  // how often its owner has taken it since
+};
+
+void zqm_mutex_take(_zqm_mutex* mutex);
+void zqm_mutex_give(_zqm_mutex* mutex);  // by another thread than its owner: nothing happens
+
+class CScopedLock {
+ public:
+  explicit CScopedLock(_zqm_mutex* mutex) : mutex_(mutex) { zqm_mutex_take(mutex); }
+  ~CScopedLock() { zqm_mutex_give(mutex_); }
+  CScopedLock(const CScopedLock&) = delete;
+
+ private:
+  _zqm_mutex* const mutex_;
+};

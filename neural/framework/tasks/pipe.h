@@ -1,0 +1,41 @@
+// A bounded queue of messages from any number of tasks to one IO object.
+#pragma once
+#include <atomic>
+#include <memory>
+
+#include "neural/framework/tasks/kernel_objects.h"
+#include "neural/framework/tasks/message.h"
+
+class CPipe : public CObject {
+ public:
+  CPipe(const char* name, CObject* parent, int depth);
+
+  // Who takes the messages; null: nobody, and what is posted is dropped.
+  void AttachFilter(CObject* consumer);
+  void AttachSemaphore(_ksq_semaphore* semaphore);
+
+  // Both wait for ever (-1) or so many milliseconds. -1: it was in vain.
+  int Post(const zqmMsg* message, int milliseconds);
+  int Pend(zqmMsg* message, int milliseconds);
+  void Info(Outputter out) const override;
+
+ private:
+  struct Traffic {
+    std::atomic<u64> posted = 0, exchanged = 0;
+    u64 watermark = 0;  // with the lock
+    std::atomic<u64> in_use = 0;
+
+    void enter(u64 count);
+    void leave(u64 count);
+    void tell(Outputter out) const;
+  };
+  KSQ_status enqueue(const zqmMsg* message, int milliseconds);
+
+  const int depth_;
+  const std::unique_ptr<zqmMsg[]> storage_;
+  const Pooled<CResourcePool> lock_;
+  const Pooled<CQueuePool> queue_;
+  CObject* consumer_ = nullptr;
+  _ksq_semaphore* semaphore_ = nullptr;
+  Traffic messages_, buffers_;
+};

@@ -1,0 +1,51 @@
+// Message queues and counting semaphores by number, mutexes, and who is on which task: what the neural engine's services
+// are written against.
+#pragma once
+#include <cstdarg>
+#include <cstddef>
+
+#include "neural/framework/tasks/mutex.h"
+
+using msgQId_t = s64;
+using semaId_t = s64;
+using mutexId_t = _zqm_mutex*;
+constexpr msgQId_t msgQId_Invalid = -1;
+constexpr semaId_t semaId_Invalid = -1;
+inline const mutexId_t mutexId_Invalid = nullptr;
+constexpr u32 MAXMSGQNBR = 64, MAXSEMANBR = 64;
+
+void oxluZqmInit();
+void oxluZqmDeInit();
+
+void msgQInit();
+void msgQDeInit();
+msgQId_t msgQCreate(u32 width, u64 depth);
+void msgQDelete(msgQId_t queue);
+int msgQSend(msgQId_t queue, const void* message, std::size_t size);  // waits for room
+// -1: there is none. The size is the buffer's, then the message's.
+int msgQRecv(msgQId_t queue, void* buffer, std::size_t* size);
+
+void semaInit();
+void semaDeInit();
+semaId_t semaCreate(u64 count);
+void semaDelete(semaId_t semaphore);
+int semaGive(semaId_t semaphore);
+int semaTake(semaId_t semaphore, int wait);  // -1: not without waiting
+
+inline void mutexInit() {}
+inline void mutexDeInit() {}
+mutexId_t mutexCreate();
+void mutexDelete(mutexId_t mutex);
+int mutexTake(mutexId_t mutex);
+int mutexGive(mutexId_t mutex);
+
+// Blocks of the host's memory that are given back at the end.
+void memObjectInit();
+void memObjectDeInit();
+
+// Tells of what should not be; the caller goes on. Odd conditions hold.
+[[gnu::format(printf, 2, 3)]] void check_abort(u64 condition, const char* format, ...);
+inline void debug(const char*) {}
+
+#define OXLU_CHECK(holds) \
+  check_abort((holds), "%s/%d assertion failed: %s\n", __FILE_NAME__, __LINE__, #holds)

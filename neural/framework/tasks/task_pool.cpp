@@ -1,0 +1,132 @@
+#include "neural/framework/tasks/task_pool.h"
+
+#include <cstring>
+
+#include "kernel/assert.h"
+#include "kernel/threads/terminator.h"
+
+namespace {
+constexpr u64 kStackUnit = 16, kTerminatorStack = 4096;
+constexpr u8 kTerminatorPriority = 62;
+constexpr const char *kIdleTask = "IDLETASK", *kNobody = "---";
+
+constexpr u8 kernel_priority(u64 priority) { return static_cast<u8>(63 - (priority >> 1)); }
+}  // namespace
+
+void CTaskPool::Task::set_name(const char* given) {
+  std::strncpy(name, given, sizeof name - 1);
+  name[sizeof name - 1] = 0;
+}
+
+CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
+    : CObject(name, parent),
+      count_(static_cast<u32>(count)),
+      tasks_(new Task[count_]),
+      used_(new Used[count_]()),
+      created_(_ksq_timer_ticks_to_us(_ksq_timebase_now())),
+      last_report_(created_),
+      ended_{TerminateCallback, this} {
+  KSQ_require(KSQ_queue_init(&free_, count_ - 1, sizeof(u32)));
+  for (u32 i = 1; i < count_; ++i) ignore(KSQ_queue_try_add(&free_, &i));
+
+  Task& terminator = tasks_[0];
+  terminator.is_used = true;
+  terminator.set_name("TASKTERMINATOR");
+  terminator.priority = kTerminatorPriority;
+  terminator.stack.allocate(kTerminatorStack);
+  instance = this;
+  if (!_ksq_terminator_source.owner)  // the image may have one already
+    KSQ_require(KSQ_terminator_thread_init(terminator.stack.base(), kTerminatorStack, kTerminatorPriority));
+}
+
+_ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
+                              bool flag) {
+  u32 index;
+  if (std::strcmp(name, kIdleTask) == 0 || KSQ_queue_try_remove(&free_, &index) != KSQ_ST_OK) return nullptr;
+  const u8 kernels = kernel_priority(priority);
+  if (kernels < 2 || kernels > 61) CLogger::Print("ERROR: Requested thread priority %d\n", kernels);
+
+  Task& task = tasks_[index];
+  {
+    const CScopedLock guard(&lock_);
+    watermark_ = std::max(watermark_, count_ - KSQ_queue_count(&free_));
+    task.set_name(name);
+    task.priority = kernels;
+    task.stack.allocate(stack_size * kStackUnit);
+    task.body = body;
+    task.argument = argument;
+    task.flag = flag;
+    task.is_used = true;
+  }
+  constexpr u32 kAttributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
+  const u64 values[] = {reinterpret_cast<u64>(&ended_), !flag, ~u64{0}};
+  task.thread = KSQ_thread_create_with_attributes(task.name, TaskWrapper, &task, task.stack.base(),
+                                                  task.stack.size, 1, 3, kAttributes, values);
+  if (!task.thread) {
+    release(task);
+    return nullptr;
+  }
+  task.thread_id = KSQ_thread_get_id_from_thread_pointer(task.thread);
+  _ksq_thread_set_base_priority(task.thread, kernels);
+  ignore(KSQ_semaphore_signal(&task.may_start));
+  return task.thread;
+}
+
+void CTaskPool::TaskWrapper(void* argument) {
+  Task& task = *static_cast<Task*>(argument);
+  ignore(KSQ_semaphore_wait(&task.may_start));
+  task.start = task.checkpoint = Times::of(task.thread_id);
+  task.body();
+}
+
+void CTaskPool::release(Task& task) {
+  const CScopedLock guard(&lock_);
+  task.stack = {};
+  task.is_used = false;
+  task.set_name(kNobody);
+  task.thread = nullptr;
+  task.argument = nullptr;
+  const u32 index = static_cast<u32>(&task - tasks_.get());
+  ignore(KSQ_queue_try_add(&free_, &index));
+}
+
+void CTaskPool::TerminateCallback(u32 thread, void* argument) {
+  CTaskPool& pool = *static_cast<CTaskPool*>(argument);
+  for (u32 i = 1; i < pool.count_; ++i) {
+    Task& task = pool.tasks_[i];
+    if (!task.is_used || !task.thread || task.thread_id != thread) continue;
+    ++pool.exchanged_;
+    return pool.release(task);
+  }
+}
+
+CTaskPool::Task* CTaskPool::find(const _ksq_thread* thread) {
+  if (!thread) thread = _ksq_thread_get_current_thread_pointer();
+  for (u32 i = 1; i < count_; ++i)
+    if (tasks_[i].is_used && tasks_[i].thread == thread) return &tasks_[i];
+  return nullptr;
+}
+
+void* CTaskPool::InqTaskArg(_ksq_thread* thread) {
+  const CScopedLock guard(&lock_);
+  const Task* const task = find(thread);
+  return task ? task->argument : nullptr;
+}
+
+std::nullptr_t CTaskPool::Terminate(_ksq_thread* thread) {
+  const CScopedLock guard(&lock_);
+  if (const Task* const task = find(thread)) {
+    const Times now = Times::of(task->thread_id);
+    Used& used = used_[task - tasks_.get()];
+    used.ticks += now.ticks[0] - task->start.ticks[0];
+    used.microseconds += now.microseconds[0] - task->start.microseconds[0];
+  }
+  return nullptr;
+}
+
+const char* CTaskPool::AbsoluteLabelGet(_ksq_thread* thread) {
+  if (!thread) return kIdleTask;
+  const CScopedLock guard(&lock_);
+  const Task* const task = find(thread);
+  return task ? task->name : nullptr;
+}

@@ -1,0 +1,88 @@
+// All threads of the framework and of what stands on it. Its priorities run from 4, the most urgent, to 123.
+#pragma once
+#include <cstddef>
+#include <memory>
+
+#include "kernel/threads/thread.h"
+#include "neural/framework/tasks/kernel_objects.h"
+
+class CTaskPool : public CObject {
+ public:
+  static inline CTaskPool* instance = nullptr;
+
+  CTaskPool(const char* name, CObject* parent, int count);
+  ~CTaskPool() override { instance = nullptr; }
+
+  // The stack has 16 times that many bytes. The body asks for its argument and ends with `Terminate(nullptr)`. Null: the
+  // table is full.
+  _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
+                     bool flag);
+  // Null is the caller in all of these.
+  void* InqTaskArg(_ksq_thread* thread);
+  std::nullptr_t Terminate(_ksq_thread* thread);
+  const char* AbsoluteLabelGet(_ksq_thread* thread);  // here it is the idle task
+
+  void Info(Outputter out) const override;
+  void List(Outputter out, const char* title, bool is_delimited) const;
+  void RTOSStats(bool, Outputter out, const char* title,
+                 bool);  // who has used the time, since the last report
+
+ private:
+  // Of execution, interrupts and fast interrupts.
+  struct Times {
+    u64 ticks[3], microseconds[3];
+    static Times of(u32 context);
+  };
+  struct Stack {
+    static constexpr u64 kAlignment = 16;
+    std::unique_ptr<u8[]> memory;
+    u64 size = 0;
+
+    void allocate(u64 bytes) {
+      memory.reset(new u8[bytes + kAlignment]);
+      size = bytes;
+    }
+    void* base() const {
+      return reinterpret_cast<void*>((reinterpret_cast<u64>(memory.get()) + kAlignment - 1) & -kAlignment);
+    }
+  };
+  struct Task {
+    bool is_used = false;
+    bool flag = false;
+    char name[33] = "---";
+    u8 priority = 0;  // the kernel's
+    Stack stack;
+    _ksq_thread* thread = nullptr;
+    u32 thread_id = 0;
+    void (*body)() = nullptr;
+    void* argument = nullptr;
+    Times start{}, checkpoint{};
+    u64 interval[3] = {};
+    _ksq_semaphore may_start{};  // when it has its priority
+
+    void set_name(const char* name);
+  };
+  struct Used {  // by those that have ended
+    u64 ticks, microseconds;
+  };
+
+  static void TaskWrapper(void* task);
+  static void TerminateCallback(u32 thread, void* pool);
+  Task* find(const _ksq_thread* thread);  // with the lock
+  void release(Task& task);
+  static bool CompareIntervalPercent(const Task& a, const Task& b);
+  static void measure(Task& task, u64& elapsed, u64& interval);
+  static void tell_use(Outputter out, const Task& task, u64 total);
+
+  static constexpr u32 kSystemTasks = 9;
+  const u32 count_;
+  const std::unique_ptr<Task[]> tasks_;  // the first one is the terminator
+  const std::unique_ptr<Used[]> used_;
+  Task system_[kSystemTasks];
+  const u64 created_;
+  u64 last_report_;    // microseconds
+  _ksq_queue free_{};  // indexes
+  mutable _zqm_mutex lock_;
+  u32 watermark_ = 0, exchanged_ = 0;
+  KSQ_thread_exit_callback ended_;
+};

@@ -1,0 +1,75 @@
+// needs: kernel/threads neural/framework/objects neural/framework/tasks
+#include "neural/framework/tasks/work_task.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "neural/framework/tasks/test_tasks.h"
+
+namespace {
+struct Services : TaskTest {
+  static void SetUpTestSuite() {
+    TaskTest::SetUpTestSuite();
+    oxluZqmInit();
+  }
+  static void TearDownTestSuite() { oxluZqmDeInit(); }
+};
+
+TEST_F(Services, EverybodyWhoIsGivenForGoesOn) {
+  const semaId_t semaphore = semaCreate(0);
+  int done = 0;
+  for (int i = 0; i < 3; ++i)
+    native_start_thread(20, [&] {
+      EXPECT_EQ(semaTake(semaphore, 1), 0);
+      ++done;
+    });
+  EXPECT_EQ(semaTake(semaphore, 0), -1);
+  // Both before the first of those who wait can take.
+  native_start_thread(40, [&] { semaGive(semaphore), semaGive(semaphore); });
+  EXPECT_EQ(done, 2);
+  semaGive(semaphore);
+  EXPECT_EQ(done, 3);
+  semaDelete(semaphore);
+}
+
+TEST_F(Services, QueuesKeepTheOrderAndSendersWaitForRoom) {
+  const msgQId_t queue = msgQCreate(4, 2);
+  int sent = 0;
+  native_start_thread(20, [&] {
+    for (u32 i = 0; i < 4; ++i, ++sent) EXPECT_EQ(msgQSend(queue, &i, sizeof i), 0);
+  });
+  EXPECT_EQ(sent, 2);
+  for (u32 i = 0; i < 4; ++i) {
+    u32 message;
+    std::size_t size = sizeof message;
+    ASSERT_EQ(msgQRecv(queue, &message, &size), 0);
+    EXPECT_EQ(message, i);
+  }
+  std::size_t size = 9;
+  u32 message;
+  EXPECT_EQ(msgQRecv(queue, &message, &size), -1);
+  EXPECT_EQ(size, 9u);
+  msgQDelete(queue);
+}
+
+TEST_F(Services, MessagesAreHandledOnceInTheirOrder) {
+  struct Work : CWorkTask {
+    Work() : CWorkTask('Work', 20, 80) {}  // below the test
+    ~Work() override { end(); }
+    void msgHandler(_sMessage& message, u64 size) override {
+      log += static_cast<char>(message.content[0]);
+      EXPECT_EQ(size, sizeof message);
+    }
+    std::string log;
+  } work;
+  for (const char letter : {'a', 'b', 'c'}) {
+    _sMessage message{};
+    message.content[0] = static_cast<u8>(letter);
+    work.sendMsg(message);
+  }
+  EXPECT_EQ(work.log, "");
+  KSQ_scheduler_pause(1000);
+  EXPECT_EQ(work.log, "abc");
+}
+}  // namespace
