@@ -1,7 +1,7 @@
 // Commands that any work can use.
-#include "gpu/hardware/gpu.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/streams/stream.h"
+#include "gpu/streams/operands.h"
+#include "gpu/threads/events.h"
 #include "gpu/work/work.h"
 
 Stream::Next wait_event(Stream& stream) {
@@ -17,35 +17,65 @@ Stream::Next wait_event(Stream& stream) {
   return Stream::kLeaves;
 }
 
-Stream::Next write_register(Stream& stream) {
+// A bit for each that is told: data masters 0 to 2, then the sampler; or what the interrupt thread can be told.
+Stream::Next post_event(Stream& stream) {
+  constexpr u32 kSamplerBit = 1 << 5;
   const GpuStreamWord word = stream.word();
-  const u64 address = kpqGpu.base + word.register_offset;
-  if (word.type == KPQSKUCommandTypeRegWrite64) {
-    write_register64(address, stream.command<u64>(4));
-    return stream.go_on(12);
+  const u32 posted = word.posted;
+  if (word.to_interrupt_thread) {
+    if (const u32 events = posted & (kServeVertexMemory | kRunWork)) kpqPostEvent(kpqInterrupt, events);
+  } else {
+    if (const u32 kicks = posted & kKickAll) kpqPostEvent(kpqBackground, kicks);
+    if (posted & kSamplerBit) kpqPostEvent(kpqSampler, kTakeSample);
   }
-  write_register32(address, stream.command<u32>(4));
-  return stream.go_on(8);
+  return stream.go_on(4);
 }
 
-Stream::Next write_memory(Stream& stream) {
-  const auto address = stream.command<u64>(4);
-  if (stream.word().type == KPQSKUCommandTypeMemWrite64) {
-    *stream.record(GpuPointer<u64>{address}) = stream.command<u64>(12);
-    return stream.go_on(20);
+Stream::Next set_condition(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  kpqStreamRegisters.condition = (kpqStreamRegisters.values[word.tested & 1] != 0) == word.is_not_zero;
+  return stream.go_on(4);
+}
+
+Stream::Next calculate(Stream& stream) {
+  enum Operation { kAnd, kOr, kXor, kRight, kLeft };
+  const GpuStreamWord word = stream.word();
+  const Operand second(stream, word.second, 4, sizeof(u64));
+  const u64 a = kpqStreamRegisters.values[word.first & 1], b = second.value;
+  u64& result = kpqStreamRegisters.values[word.destination];
+  switch (word.operation) {
+    case kAnd: result = a & b; break;
+    case kOr: result = a | b; break;
+    case kXor: result = a ^ b; break;
+    case kRight: result = a >> b % 64; break;
+    case kLeft: result = a << b % 64; break;
   }
-  *stream.record(GpuPointer<u32>{address}) = stream.command<u32>(12);
-  return stream.go_on(16);
+  return stream.go_on(second.end);
+}
+
+Stream::Next add_immediate(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  kpqStreamRegisters.values[word.destination] = kpqStreamRegisters.values[word.source & 1] + word.addend;
+  return stream.go_on(4);
+}
+
+Stream::Next branch(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const s32 distance = static_cast<s32>(word.word) >> 8;
+  return stream.go_on(word.is_conditional && !kpqStreamRegisters.condition ? 4 : distance);
 }
 
 Stream::Next trace(Stream& stream) {
   const auto command = stream.command<GpuTraceCommand>();
   const auto& arguments = command.arguments;
-  report(static_cast<GpuEvent>(+stream.word().event), arguments[0], arguments[1], arguments[2], arguments[3]);
+  const u32 code = stream.word().event;
+  if (kpqSettings.event_classes >> (code >> 8) % 32 & 1)
+    kpqEventRingPost(code, 0, arguments[0], arguments[1], arguments[2], arguments[3]);
   return stream.go_on(sizeof command);
 }
 
 Stream::Next retire(Stream& stream) {
+  stream.go_on(4);  // when it has another turn, if it only makes way
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

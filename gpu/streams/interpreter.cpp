@@ -40,12 +40,22 @@ struct Table {
 };
 constexpr Table kTable;
 
+[[noreturn]] void refuse_type(u32 type) {
+  switch (type) {
+    case KPQSKUCommandTypeRegWriteStream: KSQ_abort("KPQSKUCommandTypeRegWriteStream is not supported");
+    case KPQSKUCommandTypeJump: KSQ_abort("KPQSKUCommandTypeJump is not supported");
+    case KPQSKUCommandTypeCall: KSQ_abort("KPQSKUCommandTypeCall is not supported");
+    case KPQSKUCommandTypeReturn: KSQ_abort("KPQSKUCommandTypeReturn is not supported");
+    default: KSQ_abort("Unknown SKU command type %u", type);
+  }
+}
+
 void run(Stream stream) {
   Stream::Next next;
   do {
     const u32 type = stream.word().type;
     const auto command = kTable.run[type];
-    if (!command) KSQ_abort("Unknown SKU command type %u", type);
+    if (!command) refuse_type(type);
     next = command(stream);
   } while (next == Stream::kGoesOn);
 }

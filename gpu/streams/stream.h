@@ -46,7 +46,6 @@ struct Stream {
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
 
- private:
   [[noreturn]] static void refuse(u64 address);
 };
 

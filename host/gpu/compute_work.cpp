@@ -1,12 +1,14 @@
 #include "host/gpu/compute_work.h"
 
+#include <cstring>
+
 #include "host/gpu/stream_word.h"
 
 namespace host {
 
 void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
                            const GpuCompletion& completion, Placed<GpuChannelContext> context,
-                           Placed<GpuComputeBlock> block) {
+                           Placed<GpuComputeBlock> block, SharedPool& pool) {
   constexpr u32 kComputeDone = 1;
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
@@ -37,6 +39,13 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
       .stream = {records.address_of(it.stream)},
       .stream_size = sizeof it.stream,
       .completion = completion};
+  if (work.program.empty()) return;
+  const u64 size = work.program.size() * sizeof(u32);
+  const Placed<u8> longer = pool.add<u8>(size + sizeof it.stream);
+  std::memcpy(longer.record, work.program.data(), size);
+  std::memcpy(longer.record + size, &it.stream, sizeof it.stream);
+  it.work.stream = longer;
+  it.work.stream_size = static_cast<u32>(size + sizeof it.stream);
 }
 
 }  // namespace host

@@ -20,6 +20,6 @@ struct ComputeWorkRecords {
 
 void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
                            const GpuCompletion& completion, Placed<GpuChannelContext> context,
-                           Placed<GpuComputeBlock> block);
+                           Placed<GpuComputeBlock> block, SharedPool& pool);
 
 }  // namespace host

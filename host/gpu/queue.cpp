@@ -70,7 +70,7 @@ u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompleti
   }
   if (data_master != kCompute) throw std::invalid_argument("only compute work can run so far");
   describe_compute_work({&it.compute, slot.address_of(it.compute)}, work, completion, context_,
-                        driver_.compute);
+                        driver_.compute, driver_.pool);
   return slot.address_of(it.compute.work);
 }
 

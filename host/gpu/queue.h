@@ -29,6 +29,7 @@ struct GpuWork {
   u64 identifier = 0;      // for the GPU's model
   std::vector<GpuStamp> after{};
   const GpuSharedTarget* target = nullptr;
+  std::vector<u32> program{};  // commands that its stream begins with
 };
 
 class GpuDriver;

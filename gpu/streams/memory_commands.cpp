@@ -1,0 +1,86 @@
+// Commands that read and write the GPU's registers and the host's memory.
+#include "gpu/hardware/gpu.h"
+#include "gpu/streams/operands.h"
+
+StreamRegisters kpqStreamRegisters;
+
+namespace {
+u64 address_of_register(const Stream& stream, u32 offset) {
+  if (offset + sizeof(u64) > kpqGpu.size) [[unlikely]]
+    stream.refuse(offset);
+  return kpqGpu.base + offset;
+}
+}  // namespace
+
+Stream::Next write_register(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const bool is_long = word.type == KPQSKUCommandTypeRegWrite64;
+  const u64 address = address_of_register(stream, word.register_offset);
+  const Operand operand(stream, word.written, 4, is_long ? 8 : 4);
+  if (is_long)
+    write_register64(address, operand.value);
+  else if (word.type == KPQSKUCommandTypeRegWrite32)
+    write_register32(address, static_cast<u32>(operand.value));
+  else
+    write_register8(address, static_cast<u8>(operand.value));
+  return stream.go_on(operand.end);
+}
+
+Stream::Next read_register(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const u64 address = address_of_register(stream, word.register_offset);
+  kpqStreamRegisters.values[word.read_into] =
+      word.type == KPQSKUCommandTypeRegRead64   ? read_register64(address)
+      : word.type == KPQSKUCommandTypeRegRead32 ? read_register32(address)
+                                                : read_register8(address);
+  return stream.go_on(4);
+}
+
+Stream::Next poll_register(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const u64 address = address_of_register(stream, word.register_offset);
+  if (word.type == KPQSKUCommandTypeRegPoll64) {
+    const auto mask = stream.command<u64>(4), value = stream.command<u64>(12);
+    poll([=] { return (read_register64(address) & mask) == value; });
+    return stream.go_on(20);
+  }
+  const auto mask = stream.command<u32>(4), value = stream.command<u32>(8);
+  poll([=] { return (read_register32(address) & mask) == value; });
+  return stream.go_on(12);
+}
+
+Stream::Next write_memory(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const bool is_long = word.type == KPQSKUCommandTypeMemWrite64;
+  const auto address = stream.command<u64>(4);
+  const Operand operand(stream, word.stored, 12, is_long ? 8 : 4);
+  if (is_long)
+    *stream.record(GpuPointer<u64>{address}) = operand.value;
+  else
+    *stream.record(GpuPointer<u32>{address}) = static_cast<u32>(operand.value);
+  return stream.go_on(operand.end);
+}
+
+Stream::Next read_memory(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const auto address = stream.command<u64>(4);
+  kpqStreamRegisters.values[word.destination] = word.type == KPQSKUCommandTypeMemRead64
+                                                    ? *stream.record(GpuPointer<u64>{address})
+                                                    : *stream.record(GpuPointer<u32>{address});
+  return stream.go_on(12);
+}
+
+Stream::Next copy_registers(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const u32 count = word.count;
+  for (u32 i = 0; i < count; ++i) {
+    const auto copy = stream.command<GpuRegisterCopy>(4 + i * sizeof(GpuRegisterCopy));
+    const u64 address = address_of_register(stream, copy.register_offset);
+    u64* const memory = stream.record(copy.memory);
+    if (word.from_registers)
+      *memory = read_register64(address);
+    else
+      write_register64(address, *memory);
+  }
+  return stream.go_on(4 + s64{count} * static_cast<s64>(sizeof(GpuRegisterCopy)));
+}
