@@ -33,10 +33,9 @@ TEST(ImageFormat, IsReadByIndependentTools) {
 // The UUID is a digest of the whole program with its debugging information. Paths in there begin with the folder, or
 // with a dot in its place.
 TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
-  const auto build = host::image_file("").parent_path().parent_path().string();
-  const auto source = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path().string();
-  const std::string folders = "'(?<!\\.)(\\Q" + build + "\\E|\\Q" + source + "\\E)/'";
-  EXPECT_EQ(output_of("LC_ALL=C grep -lP " + folders + all_images(".elf") + " 2>&1 || true"), "");
+  const auto folder = host::image_file("").parent_path().parent_path().parent_path().string();
+  const std::string paths = "'(?<!\\.)\\Q" + folder + "\\E/'";
+  EXPECT_EQ(output_of("LC_ALL=C grep -lP " + paths + all_images(".elf") + " 2>&1 || true"), "");
 }
 
 TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
