@@ -53,8 +53,9 @@ void LinkConversation::begin() {
     case LinkOpening::is_greeted: return;
     case LinkOpening::awaits_go: state_ = waits_for_go; return;
     case LinkOpening::goes:
-      state_ = waits_for_memory;
+      state_ = waits_for_memory;  // before the other side can answer
       say(link_word(kLinkGo));
+      if (manner.is_owner()) agree_on_memory({});
       return;
   }
 }

@@ -102,7 +102,7 @@ class LinkConversation {
   bool is_open() const { return state_ >= waits_for_start; }
   LinkActivity activity() const { return activity_; }
 
-  const LinkManner manner;
+  LinkManner manner;  // may change until it begins
 
  protected:
   ~LinkConversation() = default;

@@ -11,9 +11,6 @@ constexpr u64 kMostParts = 16, kLongestPart = 4 << 20;
 
 constexpr u64 align(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
 
-u32 read_index_at(const iop_ringbuffer& ring) { return static_cast<u32>(align(8, ring.geometry.alignment)); }
-u32 write_index_at(const iop_ringbuffer& ring) { return read_index_at(ring) + ring.geometry.alignment; }
-u32 data_at(const iop_ringbuffer& ring) { return write_index_at(ring) + ring.geometry.alignment; }
 u32 smallest_record(const iop_ringbuffer& ring) {
   return static_cast<u32>(align(kHeader, ring.geometry.granule));
 }
@@ -46,10 +43,10 @@ struct Control {
   u32 size, layout, read, write;
 };
 Control read_control(const iop_ringbuffer& ring) {
-  ring.callbacks->invalidate(ring.context, 0, data_at(ring));
+  ring.callbacks->invalidate(ring.context, 0, ring.data);
   const bool told = ring.has_told_indices;
-  return {load(ring, 0), load(ring, 4) >> 16, told ? ring.told_read : load(ring, read_index_at(ring)),
-          told ? ring.told_write : load(ring, write_index_at(ring))};
+  return {load(ring, 0), load(ring, 4) >> 16, told ? ring.told_read : load(ring, ring.read_index),
+          told ? ring.told_write : load(ring, ring.write_index)};
 }
 
 struct Header {
@@ -82,7 +79,7 @@ Place find_place(const Control& at, u64 size) {
 
 void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
                   std::span<const RingPart> parts) {
-  std::byte* const start = ring.base + data_at(ring) + position;
+  std::byte* const start = ring.base + ring.data + position;
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;
   for (const RingPart part : parts) {
@@ -90,38 +87,45 @@ void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Head
     to += part.size();
   }
   std::memset(to, 0, static_cast<u64>(start + size - to));
-  ring.callbacks->clean(ring.context, data_at(ring) + position, size);
+  ring.callbacks->clean(ring.context, ring.data + position, size);
 }
 
 void publish_write(iop_ringbuffer& ring, u32 index) {
   if (ring.has_told_indices)
     ring.told_write = index;
   else
-    publish(ring, write_index_at(ring), index);
+    publish(ring, ring.write_index, index);
 }
 
 u32 latest_read(const iop_ringbuffer& ring) {
   if (ring.has_told_indices) return ring.told_read;
-  ring.callbacks->invalidate(ring.context, read_index_at(ring), ring.geometry.alignment);
-  return load(ring, read_index_at(ring));
+  ring.callbacks->invalidate(ring.context, ring.read_index, ring.geometry.alignment);
+  return load(ring, ring.read_index);
 }
 }  // namespace
 
 void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 length,
                          const iop_ringbuffer_callbacks* callbacks, bool initialize, RingLayout layout,
                          RingGeometry geometry) {
-  *ring = {.callbacks = callbacks, .context = context, .geometry = geometry};
-  const u32 data = data_at(*ring);
+  const u32 read_index = static_cast<u32>(align(8, geometry.alignment));
+  const u32 write_index = read_index + geometry.alignment, data = write_index + geometry.alignment;
+  *ring = {};
   if (length <= data) return;
-  ring->base = static_cast<std::byte*>(base);
-  ring->room = length - data;
+  *ring = {.base = static_cast<std::byte*>(base),
+           .callbacks = callbacks,
+           .context = context,
+           .read_index = read_index,
+           .write_index = write_index,
+           .data = data,
+           .room = length - data,
+           .geometry = geometry};
   callbacks->invalidate(context, 0, data);
   if (initialize) {
     std::memset(base, 0, length);
     store(*ring, 0, ring->room);
     store(*ring, 4, layout << 16 | kFormat);
   }
-  ring->local_read = load(*ring, read_index_at(*ring));
+  ring->local_read = load(*ring, ring->read_index);
   callbacks->clean(context, 0, length);
   barrier(*ring);
 }
@@ -169,7 +173,7 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
     return false;
 
   u32 position = u64{read} + kHeader > at.size ? 0 : read;
-  const u32 data = data_at(*ring);
+  const u32 data = ring->data;
   Header header;
   ring->callbacks->invalidate(ring->context, data + position, smallest_record(*ring));
   std::memcpy(&header, ring->base + data + position, sizeof header);
@@ -192,5 +196,5 @@ void iop_ringbuffer_release(iop_ringbuffer* ring) {
   if (ring->has_told_indices)
     ring->callbacks->publish_read(ring->context, ring->local_read);
   else
-    publish(*ring, read_index_at(*ring), ring->local_read);
+    publish(*ring, ring->read_index, ring->local_read);
 }

@@ -55,11 +55,19 @@ struct RingGeometry {
 enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // of the records' headers
 enum RingTag : u32 { kHubTag = 0x2056'4542, kDisplayTag = 0x2050'4F49 };
 
+// What both sides of a ring must know of each other.
+struct RingFormat {
+  RingLayout layout = kTagFirst;
+  RingGeometry geometry = {};
+  u32 tag = kHubTag;
+};
+
 struct iop_ringbuffer {
   std::byte* base = nullptr;
   const iop_ringbuffer_callbacks* callbacks = nullptr;
   void* context = nullptr;
-  u32 room = 0;  // for data
+  u32 read_index = 0, write_index = 0, data = 0;  // where they lie in the memory
+  u32 room = 0;                                   // for data
   u32 local_read = 0;
   RingGeometry geometry;
 

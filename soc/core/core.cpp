@@ -52,7 +52,7 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
     run_events();
     if (done && done()) return true;
     if (now_ >= end) return false;
-    const Time next = next_stop(end);
+    const Time next = next_stop(pace ? std::min(end, pace()) : end);
     if (off_ || is_asleep()) {
       waited_ = now_ = next;
       vain_waits_ = 0;
@@ -76,6 +76,8 @@ void Core::run_events() {
     event();
   }
 }
+
+Time Core::next_activity() const { return off_ || is_asleep() ? next_stop(kNever) : now_; }
 
 Time Core::next_stop(Time end) const {
   if (!events_.empty()) end = std::min(end, events_.begin()->first);

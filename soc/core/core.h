@@ -68,7 +68,8 @@ class Core {
     return run_until(now_ + duration, done);
   }
   Time now() const { return now_; }
-  Time busy() const { return busy_; }  // the part of it that the firmware ran, in instructions
+  Time next_activity() const;                       // `now`, or when it does something by itself again
+  Time busy() const { return busy_; }               // the part of it that the firmware ran, in instructions
   u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
 
   // Calls `event` when the core's clock has reached `when`, between two instructions; equal times in order.
@@ -80,6 +81,7 @@ class Core {
   void raise_serror() { door_.serror = 1; }
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<Wait()> on_wait;               // asked at every wait; without it the state is kept
+  std::function<Time()> pace;                  // how far it may go on alone, see joint.h
 
   Inspector inspector;  // where the firmware stands
 

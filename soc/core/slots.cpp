@@ -51,7 +51,10 @@ int take_idle() {
 
 }  // namespace
 
-Slot::Slot() : file_(take_idle()) {
+thread_local int slots_held = 0;  // by this thread
+
+Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
+  if (slots_held > 1) return;
   while (file_ < 0 && (file_ = lock_free_file()) < 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     file_ = take_idle();
@@ -59,6 +62,7 @@ Slot::Slot() : file_(take_idle()) {
 }
 
 Slot::~Slot() {
+  if (--slots_held) return;
   const std::lock_guard guard(process().mutex);
   process().idle.push_back(file_);
 }

@@ -14,7 +14,7 @@ class SlotUser {
   SlotUser(const SlotUser&) = delete;
 };
 
-// Held during a run.
+// Held during a run. A core that runs another one meanwhile waits for it, so both need one slot.
 class Slot {
  public:
   Slot();

@@ -9,5 +9,6 @@ using Time = u64;
 constexpr Time kMicrosecond = 1'000;
 constexpr Time kMillisecond = 1'000'000;
 constexpr Time kSecond = 1'000'000'000;
+constexpr Time kNever = ~Time{0} / 2;  // later than anything, and something can still be added
 
 }  // namespace soc

@@ -53,7 +53,7 @@ bool attach(const mbox_ll_endpoint& endpoint) {
 }
 
 void mbox_ll_rx_thread(void*) {
-  for (const mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.go();
+  for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
   for (;;) {
     ignore(KSQ_semaphore_wait(&layer.work));
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.receive_all();

@@ -1,37 +1,40 @@
 // One endpoint of the link to the always-on processor, from the first word until its rings may be used.
 #pragma once
 #include "common/fields.h"
+#include "common/link/conversation.h"
+#include "common/link/iop_ringbuffer.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/mc.h"
-#include "kernel/protocol/link_ring.h"
-#include "kernel/protocol/link_word.h"
 
 // The other side's memory, in which all endpoints have their rings.
 struct SharedPool {
   void take(u64 physical, u64 size);
 
-  void* memory = nullptr;
+  std::span<std::byte> memory;
   KSQ_mc_cookie cookie = nullptr;
 };
 
-struct SharedRing {
-  LinkRing* ring = nullptr;
+struct SharedRing : iop_ringbuffer {
+  const SharedPool* pool = nullptr;
   u64 offset = 0;  // in the pool
-  u32 read = 0;    // where our next entry starts
 };
 
-class mbox_ll_endpoint {
+class mbox_ll_endpoint final : public LinkConversation {
  public:
-  mbox_ll_endpoint(u32 number, SharedPool& pool) : handle(endpoint_handle(0, number)), pool_(pool) {}
+  mbox_ll_endpoint(u32 number, SharedPool& pool)
+      : LinkConversation({LinkOpening::goes, LinkFlow::always}),
+        handle(endpoint_handle(0, number)),
+        pool_(pool) {}
 
-  void go() const;
   void receive_all();
-  void client_is_ready();
+  void client_is_ready() {
+    flags_.client_ready = 1;
+    LinkConversation::client_is_ready();
+  }
 
   const _ksq_endpoint_handle handle;
 
  private:
-  enum State { waits_for_pool, waits_for_rings, waits_for_client, has_rings, running };
   union Flags {
     u32 word = 0;
     Bit32<0> client_ready;
@@ -39,15 +42,14 @@ class mbox_ll_endpoint {
     Bit32<2> transmits;
   };
 
-  void receive(LinkWord word);
-  void receive_pool(LinkWord word);
-  void receive_ring(LinkWord word);
-  void receive_set_up(LinkWord word);
-  void say(LinkCommand command) const;
+  void say(LinkWord word) override;
+  std::span<std::byte> map(u64 address, u64 size) override;
+  void drop_memory() override {}
+  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void read_ring() override {}
+  [[noreturn]] void refuse(LinkWord word) const;
 
   SharedPool& pool_;
-  State state_ = waits_for_pool;
   Flags flags_;
-  u64 pool_size_ = 0, pool_address_ = 0;  // as announced
   SharedRing transmit_, receive_;
 };

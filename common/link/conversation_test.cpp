@@ -1,0 +1,264 @@
+// Both sides of a link in one program: what one says, the other hears.
+#include "common/link/conversation.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <map>
+
+namespace {
+using enum LinkOpening;
+using enum LinkFlow;
+using Rings = std::map<LinkCommand, std::span<std::byte>>;
+
+constexpr LinkManner::Rings kRings{.kept = 64, .reads = 512, .writes = 1024};
+constexpr u64 kStart = 0x1000;  // of the memory
+
+struct Side : LinkConversation {
+  Side(const LinkManner& manner, std::vector<std::byte>& memory) : LinkConversation(manner), memory(memory) {}
+
+  void say(LinkWord word) override { said.push_back(word); }
+  LinkMemory own_memory(u64) override { return has_memory ? LinkMemory{kStart, memory, 1024} : LinkMemory(); }
+  LinkMemory provide_memory(u64 size) override {
+    return {kStart + 512, std::span(memory).subspan(512, size)};
+  }
+  std::span<std::byte> map(u64 address, u64 size) override {
+    if (address < kStart || address - kStart + size > memory.size()) return {};
+    return std::span(memory).subspan(address - kStart, size);
+  }
+  void drop_memory() override { rings.clear(); }
+  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool) override { rings[which] = memory; }
+  void read_ring() override { ++reads; }
+  void opened() override { ++times_opened; }
+  void changed(LinkActivity activity) override { changes.push_back(activity); }
+  void has_stopped() override { ++stops; }
+
+  std::vector<std::byte>& memory;
+  std::deque<LinkWord> said;
+  bool has_memory = false;
+  Rings rings;
+  std::vector<LinkActivity> changes;
+  int times_opened = 0, stops = 0, reads = 0;
+};
+
+struct Pair {
+  Pair(LinkOpening opening, LinkFlow flow, bool owner_has_memory)
+      : owner({opening, flow, kRings}, memory), client({opposite(opening), flow}, memory) {
+    owner.has_memory = owner_has_memory;
+  }
+  static LinkOpening opposite(LinkOpening opening) {
+    switch (opening) {
+      case greets: return is_greeted;
+      case is_greeted: return greets;
+      case awaits_go: return goes;
+      case goes: return awaits_go;
+    }
+    return greets;
+  }
+  static bool pass(Side& from, Side& to) {
+    if (from.said.empty()) return false;
+    const LinkWord word = from.said.front();
+    from.said.pop_front();
+    EXPECT_TRUE(to.receive(word)) << std::hex << word.word;
+    return true;
+  }
+  void talk() {
+    while (pass(owner, client) || pass(client, owner)) {
+    }
+  }
+  void begin() {
+    owner.begin();
+    client.begin();
+    if (owner.manner.flow == always) client.client_is_ready();
+    talk();
+  }
+
+  std::vector<std::byte> memory = std::vector<std::byte>(4096);
+  Side owner, client;
+};
+
+bool are_equal(const Rings& left, const Rings& right) {
+  return std::ranges::equal(left, right, [](const auto& a, const auto& b) {
+    return a.first == b.first && a.second.data() == b.second.data() && a.second.size() == b.second.size();
+  });
+}
+
+TEST(Conversation, EndsWithTheSameRingsInEveryManner) {
+  for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
+    for (const LinkFlow flow : {by_turns, on_request, always})
+      for (const bool has_memory : {false, true}) {
+        SCOPED_TRACE(testing::Message() << int(opening) << ' ' << int(flow) << ' ' << has_memory);
+        Pair pair(opening, flow, has_memory);
+        pair.begin();
+        for (Side* const side : {&pair.owner, &pair.client}) {
+          EXPECT_EQ(side->state(), LinkConversation::started);
+          EXPECT_EQ(side->activity(), LinkActivity::running);
+          EXPECT_EQ(side->times_opened, 1);
+        }
+        EXPECT_EQ(pair.owner.rings.size(), 3u);
+        EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
+      }
+}
+
+// The words that the display, the always-on processor and the sensing coprocessor exchange with each other and their host.
+TEST(Conversation, UsesTheWordsOfEachLink) {
+  struct Case {
+    const char* link;
+    LinkManner manner;
+    bool has_memory;
+    std::vector<u64> heard, said;
+  };
+  constexpr LinkManner::Rings host_rings{.reads = 16384, .writes = 16384},
+      motion{.reads = 512, .writes = 2048};
+  const u64 place = u64{kStart};
+  for (const Case& c : {
+           Case{"display to host",
+                {is_greeted, by_turns, host_rings},
+                false,
+                {0x80'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000},
+                {0xA0'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
+                 0x86'0000'0000'0000}},
+           Case{"hub to host",
+                {greets, on_request, host_rings},
+                false,
+                {0xA0'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000, 0xC2'0000'0000'0000},
+                {0x80'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
+                 0x86'0000'0000'0000, 0xC3'0000'0000'0000}},
+           Case{"hub to sensing",
+                {awaits_go, always, motion},
+                true,
+                {0xA0'0000'0000'0000, 0xA5'0000'0000'0000},
+                {0x8D'0000'0000'0400, 0x8E'0000'0000'0000 | place, 0x8A'0010'0008'CAFE, 0x8B'0018'0020'CAFE,
+                 0x88'0000'0000'0000}},
+           Case{"display to hub",
+                {is_greeted, by_turns},
+                false,
+                {0x80'0000'0000'0008, 0x8D'0000'0000'0010, 0x8E'0000'0000'0000 | place, 0x8A'0000'0008'CAFE,
+                 0x8B'0008'0008'CAFE, 0x86'0000'0000'0000},
+                {0xA0'0000'0000'0008, 0xA3'0000'0000'0000}},
+       }) {
+    SCOPED_TRACE(c.link);
+    std::vector<std::byte> memory(64 << 10);
+    Side side(c.manner, memory);
+    side.has_memory = c.has_memory;
+    side.begin();
+    for (const u64 word : c.heard) EXPECT_TRUE(side.receive({word})) << std::hex << word;
+    std::vector<u64> said;
+    for (const LinkWord word : side.said) said.push_back(word.word);
+    EXPECT_EQ(said, c.said);
+  }
+}
+
+TEST(Conversation, StopsAndStartsFromEitherSide) {
+  for (const bool owner_stops : {false, true}) {
+    Pair pair(greets, by_turns, false);
+    pair.begin();
+    Side& first = owner_stops ? pair.owner : pair.client;
+    Side& other = owner_stops ? pair.client : pair.owner;
+    other.changes.clear();
+    EXPECT_FALSE(first.stop());
+    pair.talk();
+    EXPECT_EQ(first.stops, 1);
+    EXPECT_EQ(first.state(), LinkConversation::stopped);
+    first.start();
+    pair.talk();
+    EXPECT_EQ(other.changes, (std::vector{LinkActivity::stopping, LinkActivity::stopped,
+                                          LinkActivity::starting, LinkActivity::running}));
+    EXPECT_EQ(first.state(), LinkConversation::started);
+    EXPECT_EQ(other.state(), LinkConversation::started);
+  }
+}
+
+TEST(Conversation, StopThatComesTooEarlyIsNotForgotten) {
+  Pair pair(greets, by_turns, false);
+  pair.owner.begin();
+  pair.client.begin();
+  while (pair.client.state() != LinkConversation::waits_for_started)
+    Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
+  EXPECT_FALSE(pair.client.stop());
+  pair.talk();
+  EXPECT_EQ(pair.client.stops, 1);
+  EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
+}
+
+TEST(Conversation, SideThatDoesNotWantToRunStartsLater) {
+  Pair pair(greets, by_turns, false);
+  EXPECT_TRUE(pair.owner.stop());
+  pair.begin();
+  EXPECT_EQ(pair.client.state(), LinkConversation::waits_for_started);
+  pair.owner.start();
+  pair.talk();
+  EXPECT_EQ(pair.client.state(), LinkConversation::started);
+  EXPECT_EQ(pair.owner.state(), LinkConversation::started);
+}
+
+TEST(Conversation, BeginsAnewAfterAShutDown) {
+  Pair pair(is_greeted, by_turns, false);
+  for (int round = 1; round < 4; ++round) {
+    pair.begin();
+    EXPECT_EQ(pair.owner.times_opened, round);
+    Side& first = round % 2 ? pair.owner : pair.client;
+    first.shut_down();
+    pair.talk();
+    for (Side* const side : {&pair.owner, &pair.client}) {
+      EXPECT_EQ(side->activity(), LinkActivity::shut_down);
+      EXPECT_EQ(side->reads, round) << "what was written before counts";
+      EXPECT_TRUE(side->rings.empty());
+    }
+  }
+}
+
+TEST(Conversation, WhoSleepsForRoomIsToldOfIt) {
+  Pair pair(greets, by_turns, false);
+  pair.begin();
+  LinkWord full = link_word(kLinkIsFull, 100);
+  full.waits = 1;
+  EXPECT_TRUE(pair.owner.receive(full));
+  EXPECT_EQ(pair.owner.reads, 1);
+  ASSERT_EQ(pair.owner.said.size(), 1u);
+  EXPECT_EQ(pair.owner.said[0].word, 0xA7'0001'0000'0000u);
+}
+
+TEST(Conversation, WordsOutOfPlaceChangeNothing) {
+  for (const LinkFlow flow : {by_turns, on_request, always}) {
+    Pair pair(greets, flow, false);
+    const auto try_all = [&](Side& side) {
+      const std::size_t said = side.said.size();
+      const auto state = side.state();
+      for (u32 command = 0; command < 0x100; ++command) {
+        if (side.is_open()) break;
+        const LinkWord word{u64{command} << 48};  // without a value even the right one makes no sense
+        if (command == kLinkGo || command == kLinkReady || command == kLinkSetUp ||
+            command == kLinkClientReady || command == kLinkMemorySize || command == kLinkMemoryAddress)
+          continue;
+        EXPECT_FALSE(side.receive(word)) << std::hex << command;
+      }
+      EXPECT_EQ(side.said.size(), said);
+      EXPECT_EQ(side.state(), state);
+    };
+    pair.owner.begin();
+    pair.client.begin();
+    do {
+      try_all(pair.owner);
+      try_all(pair.client);
+    } while (Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner));
+  }
+}
+
+TEST(Conversation, ClientTakesNoRingOutsideOfTheMemory) {
+  std::vector<std::byte> memory(4096);
+  Side client({goes, always}, memory);
+  client.begin();
+  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 0)));
+  EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
+  EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));  // more than there is; then both again
+  EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
+  EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
+  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 1024)));
+  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 1088, 0)));
+  EXPECT_TRUE(client.rings.empty());
+  EXPECT_TRUE(client.receive(link_place(kLinkOwnerReads, 1024, 0)));
+  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 512, 0))) << "twice";
+  EXPECT_EQ(client.rings.size(), 1u);
+}
+}  // namespace

@@ -1,0 +1,122 @@
+#include "host/link_endpoint.h"
+
+#include <utility>
+
+#include "host/text.h"
+
+namespace host {
+
+LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format,
+                           const LinkMemory& own)
+    : LinkConversation(manner), number(number), session_(session), format_(format), own_(own) {
+  session.mailbox[number].on_message([this](u64 word) { take({word}); });
+  session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word};
+  if (manner.opening == LinkOpening::is_greeted || manner.opening == LinkOpening::awaits_go) begin();
+}
+
+void LinkEndpoint::take(LinkWord word) {
+  if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) return read_ring();
+  if (starts_afresh(word)) {
+    drop_memory();
+    begin();
+  }
+  if (!receive(word))
+    throw std::runtime_error(print("endpoint %u says something out of place: %s", number,
+                                   describe_link_word(false, word.word).c_str()));
+}
+
+// The coprocessor has been started again.
+bool LinkEndpoint::starts_afresh(LinkWord word) const {
+  return (manner.opening == LinkOpening::is_greeted && word.command == kLinkReady) ||
+         (manner.opening == LinkOpening::awaits_go && word.command == kLinkGo);
+}
+
+RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+  return iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+}
+
+void LinkEndpoint::set_reading(bool on) {
+  is_reading_ = on;
+  read_ring();
+}
+
+void LinkEndpoint::read_ring() {
+  for (RingRecord record; is_reading_ && iop_ringbuffer_read(&receive_, &record);
+       iop_ringbuffer_release(&receive_))
+    if (on_record) on_record(record);
+}
+
+const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
+    .invalidate = [](void*, u32, u32) {},
+    .clean = [](void*, u32, u32) {},
+    .notify = [](void* ring,
+                 const RingWrite& write) { static_cast<Ring*>(ring)->endpoint->ring_bell(write); },
+    .abort = [](void*, const char*,
+                u32 line) { throw std::runtime_error(print("a broken ring: rule %u", line)); },
+};
+
+void LinkEndpoint::ring_bell(const RingWrite& write) {
+  const LinkCommand word = manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+  const auto [new_records, fills_up] = bell_.note(write);
+  if (new_records) say(link_word(word, kNewRecords));
+  if (fills_up) say(link_word(word, kRingFillsUp));
+}
+
+LinkMemory LinkEndpoint::provide_memory(u64 size) {
+  provided_ = session_.memory.allocate(size);
+  return {provided_.address, provided_.bytes.first(size)};
+}
+
+void LinkEndpoint::drop_memory() {
+  receive_ = transmit_ = {{}, this};
+  if (provided_.address) session_.memory.release(std::exchange(provided_, {}));
+}
+
+void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
+  if (which == kLinkOwnerKeeps) return;
+  const bool transmits = (which == kLinkOwnerWrites) == manner.is_owner();
+  Ring& ring = transmits ? transmit_ : receive_;
+  iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
+                      initialize, format_.layout, format_.geometry);
+  if (transmits) bell_ = RingDoorbell(ring.room / 2);
+}
+
+void LinkEndpoint::changed(LinkActivity activity) {
+  if (on_change) on_change(activity);
+}
+
+std::string describe_link_word(bool, u64 message) {
+  const LinkWord word{message};
+  const auto ring = [&](const char* what) {
+    return print("its owner %s a ring of %lu bytes at %#lx", what, word.ring_size * LinkWord::kUnit,
+                 word.ring_offset * LinkWord::kUnit);
+  };
+  switch (word.command) {
+    case kLinkReady: return "ready";
+    case kLinkGo: return "go";
+    case kLinkWantsMemory: return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kUnit);
+    case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kUnit);
+    case kLinkMemory:
+    case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
+    case kLinkOwnerReads: return ring("reads");
+    case kLinkOwnerWrites: return ring("writes");
+    case kLinkOwnerKeeps: return ring("keeps records in");
+    case kLinkSetUp: return "the rings are set up";
+    case kLinkClientReady: return "ready to use them";
+    case kLinkOwnerHasWritten:
+    case kLinkClientHasWritten: return word.value == kRingFillsUp ? "the ring fills up" : "has written";
+    case kLinkStart: return "you may write";
+    case kLinkStarted: return "starts to write";
+    case kLinkStop: return "stop writing";
+    case kLinkStopped: return "has stopped writing";
+    case kLinkQuiesce: return "be quiet";
+    case kLinkQuiesced: return "is quiet";
+    case kLinkShutDown: return "shut down";
+    case kLinkIsShutDown: return "is shut down";
+    case kLinkIsFull: return "the ring is full";
+    case kLinkHasRoom: return "there is room";
+    default: return print("%#lx", message);
+  }
+}
+
+}  // namespace host

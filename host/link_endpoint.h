@@ -1,0 +1,60 @@
+// The PC's end of an endpoint with rings in shared memory: the host of the display and of the always-on processor, or a
+// coprocessor that a test plays. It follows the conversation by itself; what a record says is up to its user.
+//
+//   host::LinkEndpoint misc(session, 32, {LinkOpening::is_greeted, LinkFlow::on_request});
+//   misc.on_record = [&](const RingRecord& record) { ... };
+//   misc.send(parts, interface);
+#pragma once
+#include <functional>
+#include <string>
+
+#include "common/link/conversation.h"
+#include "common/link/doorbell.h"
+#include "host/session.h"
+
+namespace host {
+
+class LinkEndpoint : public LinkConversation {
+ public:
+  // An owner may have memory of its own, of which it uses a part.
+  LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
+               const LinkMemory& own = {});
+
+  RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  void set_reading(bool on);  // off: it leaves the records in the ring
+
+  std::function<void(const RingRecord& record)> on_record;
+  std::function<void(LinkActivity activity)> on_change;
+  const u32 number;
+
+ private:
+  struct Ring : iop_ringbuffer {
+    LinkEndpoint* endpoint;
+  };
+  static const iop_ringbuffer_callbacks kRingCallbacks;
+
+  void take(LinkWord word);
+  bool starts_afresh(LinkWord word) const;
+  void ring_bell(const RingWrite& write);
+
+  void say(LinkWord word) override { session_.mailbox[number].send(word.word); }
+  LinkMemory own_memory(u64) override { return own_; }
+  LinkMemory provide_memory(u64 size) override;
+  std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
+  void drop_memory() override;
+  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void read_ring() override;
+  void changed(LinkActivity activity) override;
+
+  Session& session_;
+  const RingFormat format_;
+  const LinkMemory own_;
+  Buffer provided_;
+  Ring receive_{{}, this}, transmit_{{}, this};
+  RingDoorbell bell_;
+  bool is_reading_ = true;
+};
+
+std::string describe_link_word(bool from_host, u64 word);
+
+}  // namespace host

@@ -1,0 +1,155 @@
+#include "kernel/links/link_endpoint.h"
+
+#include <utility>
+
+#include "kernel/assert.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/power.h"
+
+namespace {
+bool is_doorbell(LinkWord word) {
+  return word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten;
+}
+}  // namespace
+
+const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
+    .invalidate = [](void* ring, u32 at,
+                     u32 size) { KSQ_dcache_invalidate(static_cast<Ring*>(ring)->base + at, size); },
+    .clean = [](void* ring, u32 at, u32 size) { KSQ_cache_clean(static_cast<Ring*>(ring)->base + at, size); },
+    .notify =
+        [](void* ring, const RingWrite& write) {
+          LinkEndpoint& endpoint = *static_cast<Ring*>(ring)->endpoint;
+          endpoint.due_ = endpoint.bell_.note(write);
+        },
+    .abort = [](void* ring, const char* source,
+                u32 line) { static_cast<Ring*>(ring)->endpoint->ring_is_broken(source, line); },
+};
+
+KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop) {
+  handle_ = handle;
+  const auto serve_words = [](void* self) -> u32 {
+    static_cast<LinkEndpoint*>(self)->serve();
+    return 0;
+  };
+  _ksq_event_source_init(&words_, serve_words, this);
+  if (const KSQ_status status = _ksq_workloop_add_event_source(&workloop, &words_)) return status;
+  if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, take_word, this)) return status;
+  if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;
+  begin();
+  return _ksq_event_source_signal(&words_);  // the other side may have spoken already
+}
+
+// A word that came during a sleep is lost, but the records are there.
+void LinkEndpoint::power_changed(void* endpoint, u32, u32 to, u32) {
+  if (to == KSQ_POWER_ON) static_cast<LinkEndpoint*>(endpoint)->look_again();
+}
+
+// From any context.
+void LinkEndpoint::look_again() {
+  __atomic_store_n(&has_records_, true, __ATOMIC_RELEASE);
+  ignore(_ksq_event_source_signal(&words_));
+}
+
+// In interrupt context. However often the other side rings before it is served, the endpoint's queue does not fill up.
+bool LinkEndpoint::take_word(void* context, u64 message) {
+  LinkEndpoint& endpoint = *static_cast<LinkEndpoint*>(context);
+  const bool is_bell = is_doorbell({message});
+  if (is_bell) {
+    endpoint.look_again();
+  } else {
+    endpoint.hear({message});
+    ignore(_ksq_event_source_signal(&endpoint.words_));
+  }
+  return is_bell;
+}
+
+// Who takes a record may let the workloop go on meanwhile. What comes then is served when he is done.
+void LinkEndpoint::serve() {
+  again_ = true;
+  if (std::exchange(is_serving_, true)) return;
+  while (std::exchange(again_, false)) {
+    for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
+      if (is_doorbell(word))  // from before there was a handler for it
+        has_records_ = true;
+      else
+        follow(word);
+    if (__atomic_exchange_n(&has_records_, false, __ATOMIC_ACQ_REL)) read_ring();
+  }
+  is_serving_ = false;
+}
+
+void LinkEndpoint::read_ring() {
+  const LockGuard lock(receiving_);
+  for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_))
+    deliver(record);
+}
+
+RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+  RingDoorbell::Reasons due;
+  {
+    const LockGuard lock(sending_);
+    due_ = {};
+    if (const RingAnswer answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+        answer != RingAnswer::written)
+      return answer;
+    due = due_;
+  }
+  ring_bell(due);
+  return RingAnswer::written;
+}
+
+void LinkEndpoint::coalesce(u16 records) {
+  flush();
+  const LockGuard lock(sending_);
+  bell_.coalesced = records;
+}
+
+void LinkEndpoint::flush() {
+  RingDoorbell::Reasons due{};
+  {
+    const LockGuard lock(sending_);
+    due.new_records = bell_.flush();
+  }
+  ring_bell(due);
+}
+
+void LinkEndpoint::ring_bell(RingDoorbell::Reasons reasons) {
+  if (reasons.new_records) say(link_word(doorbell(), kNewRecords));
+  if (reasons.fills_up) say(link_word(doorbell(), kRingFillsUp));
+}
+
+void LinkEndpoint::ring_is_broken(const char* source, u32 line) {
+  KSQ_abort("ringbuffer abort at %s:%d", source, line);
+}
+
+void LinkEndpoint::say(LinkWord word) {
+  KSQ_require(KSQ_mbi_endpoint_send_msg(handle_, word.word, KSQ_WAIT_FOREVER));
+}
+
+std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
+  void* memory;
+  if (KSQ_mc_register_remote(address, size, &memory, &cookie_, memory_flags_) != KSQ_ST_OK) return {};
+  KSQ_require(KSQ_mc_assume(cookie_));
+  return {static_cast<std::byte*>(memory), size};
+}
+
+void LinkEndpoint::drop_memory() {
+  const LockGuard receiving(receiving_), sending(sending_);
+  transmit_ = {};
+  receive_ = {};
+  if (!cookie_) return;
+  KSQ_require(KSQ_mc_release(cookie_, true));
+  KSQ_require(KSQ_mc_destroy(std::exchange(cookie_, nullptr)));
+}
+
+void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
+  if (which == kLinkOwnerKeeps) return;
+  const bool transmits = (which == kLinkOwnerWrites) == manner.is_owner();
+  const LockGuard lock(transmits ? sending_ : receiving_);
+  Ring& ring = transmits ? transmit_ : receive_;
+  ring.endpoint = this;
+  iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
+                      initialize, format_.layout, format_.geometry);
+  if (transmits) bell_ = RingDoorbell(ring.room / 2);
+}

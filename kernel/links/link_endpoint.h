@@ -1,0 +1,83 @@
+// An endpoint on which the image and another processor exchange records through rings in shared memory. Its workloop
+// follows the other side's words and takes the records; any thread may send.
+//
+//   class Reports : public LinkEndpoint {
+//     void deliver(const RingRecord& record) override { ... }
+//   } reports({.rings = {.reads = 16384, .writes = 16384}});
+//   KSQ_require(reports.attach(endpoint_handle(0, 33), workloop));
+//   if (reports.send(parts, interface) == RingAnswer::no_room) ...
+//
+// What becomes of a record while the other side sleeps or has no room is up to who sends it.
+#pragma once
+#include "common/link/conversation.h"
+#include "common/link/doorbell.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/mc.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/workloop.h"
+
+class LinkEndpoint : public LinkConversation {
+ public:
+  // The flags are those for the other side's memory (kernel/memory/mc.h).
+  constexpr explicit LinkEndpoint(const LinkManner& manner, const RingFormat& format = {},
+                                  u32 memory_flags = 0)
+      : LinkConversation(manner), format_(format), memory_flags_(memory_flags) {}
+
+  // Begins the conversation. The workloop's thread must not be the caller if the endpoint may still have to wait for
+  // its start.
+  KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
+
+  // One record of several parts.
+  RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  void coalesce(u16 records);  // for one ring of the doorbell, see doorbell.h
+  void flush();                // the other side learns of all records now
+
+  _ksq_endpoint_handle handle() const { return handle_; }
+
+ protected:
+  ~LinkEndpoint() = default;
+
+  // The payload lies in shared memory: what is judged is to be copied before.
+  virtual void deliver(const RingRecord& record) = 0;
+  virtual void hear(LinkWord) {}  // in interrupt context, before any thread takes the word
+  virtual LinkCommand doorbell() const {
+    return manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+  }
+  // A word that is no doorbell. An image may leave some of them to another thread, which then calls `receive`.
+  virtual void follow(LinkWord word) { (void)receive(word); }
+  virtual void ring_is_broken(const char* source, u32 line);  // by the other side; stops the image
+
+  void say(LinkWord word) override;
+  std::span<std::byte> map(u64 address, u64 size) override;
+  void drop_memory() override;
+  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void read_ring() override;
+
+ private:
+  struct Ring : iop_ringbuffer {
+    LinkEndpoint* endpoint = nullptr;
+  };
+
+  static bool take_word(void* endpoint, u64 word);
+  static void power_changed(void* endpoint, u32 from, u32 to, u32 route);
+  static const iop_ringbuffer_callbacks kRingCallbacks;
+  void look_again();
+  void serve();
+  void ring_bell(RingDoorbell::Reasons reasons);
+
+  const RingFormat format_;
+  const u32 memory_flags_;
+  _ksq_endpoint_handle handle_ = 0;
+  KSQ_event_source words_{};
+  KSQ_mc_cookie cookie_ = nullptr;
+
+  bool has_records_ = false;                 // the interrupt handler sets it
+  bool is_serving_ = false, again_ = false;  // of the workloop
+
+  _ksq_lock receiving_;  // guards the ring; taken before the next one
+  Ring receive_;
+  _ksq_lock sending_;  // guards the rest
+  Ring transmit_;
+  RingDoorbell bell_;
+  RingDoorbell::Reasons due_{};
+};

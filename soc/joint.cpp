@@ -1,0 +1,84 @@
+#include "soc/joint.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace soc {
+
+// One direction. What the reader has no room for stays with the writer, who then finds his own queue full.
+struct Joint::Wire {
+  Wire(Core& writer, Correspondent& from, Core& reader, Correspondent& to) : from(from), to(to) {
+    from.on_message([this, &writer, &reader] {
+      reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
+        ++arrived;
+        pass_on();
+      });
+    });
+    to.on_room([this] { pass_on(); });
+  }
+  void pass_on() {
+    for (; arrived && to.can_send(); --arrived)
+      if (const auto message = from.receive()) to.send(*message);
+  }
+
+  Correspondent &from, &to;
+  u32 arrived = 0;
+};
+
+Joint::Joint(Core& first, Core& second) : cores_{&first, &second} {
+  first.pace = [this] { return keep_pace(0); };
+  second.pace = [this] { return keep_pace(1); };
+}
+
+Joint::~Joint() = default;
+
+void Joint::connect(Correspondent& first, Correspondent& second) {
+  wires_.push_back(std::make_unique<Wire>(*cores_[0], first, *cores_[1], second));
+  wires_.push_back(std::make_unique<Wire>(*cores_[1], second, *cores_[0], first));
+}
+
+void Joint::share(u64 address, u64 size) {
+  constexpr u64 kUnit = 2 << 20;
+  Region region;
+  for (int i = 0; i < 2; ++i) {
+    if (cores_[i]->memory(address, size).empty()) {
+      const u64 start = address / kUnit * kUnit;
+      cores_[i]->add_memory(start, (address + size - start + kUnit - 1) / kUnit * kUnit);
+    }
+    region.bytes[i] = cores_[i]->memory(address, size);
+  }
+  regions_.push_back(region);
+}
+
+void Joint::hand_memory_to(int core) {
+  if (std::exchange(latest_, core) == core) return;
+  for (const Region& region : regions_) std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
+}
+
+// How far the leader may go on before the other chip could have an influence on it. One that sleeps has none until a word
+// or its timer wakes it, so two chips take turns only while both are busy.
+Time Joint::keep_pace(int leader) {
+  if (is_following_) return kNever;
+  const Core& core = *cores_[leader];
+  Core& other = *cores_[1 - leader];
+  const Time acts = other.next_activity();
+  if (acts > core.now()) {
+    follow(other, core.now());  // asleep
+  } else if (acts + kLatency <= core.now()) {
+    hand_memory_to(1 - leader);
+    follow(other, core.now());
+  }
+  hand_memory_to(leader);
+  return other.next_activity() + kLatency;
+}
+
+void Joint::follow(Core& core, Time until) {
+  const struct Following {
+    explicit Following(bool& flag) : flag(flag) { flag = true; }
+    ~Following() { flag = false; }
+    bool& flag;
+  } following(is_following_);
+  core.run_until(until);
+}
+
+}  // namespace soc

@@ -1,0 +1,50 @@
+// image: KERNEL release
+// Sends every record back, on an endpoint like the display's and on one like the always-on processor's. Until the host has
+// room, it waits.
+#include <array>
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/management.h"
+#include "kernel/links/link_endpoint.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+
+constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
+    {KSQ_EP_MANAGEMENT, 8, 0, "management"},
+    {KSQ_EP_CRASHLOG, 8, 0, "crashlog"},
+    {32, 8, 0, "display"},
+    {33, 8, 0, "hub"},
+    {},
+};
+
+namespace {
+struct Echo final : LinkEndpoint {
+  using LinkEndpoint::LinkEndpoint;
+
+  void deliver(const RingRecord& record) override {
+    const RingPart parts[] = {record.payload};
+    while (send(parts, record.interface, record.flags) == RingAnswer::no_room) KSQ_scheduler_pause(100);
+  }
+};
+
+constexpr LinkManner::Rings kRings{.reads = 4096, .writes = 4096};
+constinit Echo display({LinkOpening::is_greeted, LinkFlow::by_turns, kRings},
+                       {.layout = kTagLast, .geometry = {4, 4}, .tag = kDisplayTag});
+constinit Echo hub({LinkOpening::greets, LinkFlow::on_request, kRings});
+}  // namespace
+
+int main() {
+  KSQ_require(KSQ_dev_platform.start());
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
+  KSQ_require(KSQ_power_enable());
+  KSQ_mgmt_wait_for_services();
+  static KSQ_workloop workloops[2];
+  for (KSQ_workloop& workloop : workloops)
+    KSQ_require(KSQ_workloop_create(&workloop, "echo", nullptr, 4096, 20));
+  KSQ_require(display.attach(32, workloops[0]));
+  KSQ_require(hub.attach(33, workloops[1]));
+  ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
+  return 0;
+}

@@ -1,0 +1,86 @@
+// Two coprocessors exchange packets over a link while they and their hosts sleep and wake. The images stop if a packet is
+// missing, doubled, damaged or out of order.
+#include "tests/links/exchange.h"
+
+#include <gtest/gtest.h>
+
+#include "host/joint.h"
+
+namespace {
+constexpr u64 kSecondRam = soc::map::kRam + (256 << 20);
+
+struct Coprocessor {
+  Coprocessor(u64 address, bool is_owner, u32 pause, bool retention = true)
+      : address(address),
+        chip({.ram = address, .retention = retention}),
+        session("tests/links/exchange", chip, address) {
+    session.image.patches().set('TOwn', is_owner);
+    session.image.patches().set('TPau', pause);
+  }
+  u32 received() const {
+    const auto& words = chip.probe.words;
+    const auto last =
+        std::find_if(words.rbegin(), words.rend(), [](auto& word) { return word.offset == kReceived; });
+    return last == words.rend() ? 0 : static_cast<u32>(last->value) + 1;
+  }
+
+  const u64 address;
+  soc::Chip chip;
+  host::Session session;
+};
+
+struct Exchange {
+  explicit Exchange(u32 pause = 0, bool retention = true)
+      : owner(soc::map::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
+    joint.connect(owner.chip.link(3).peer, client.chip.link(3).peer);
+    joint.share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
+    owner.session.boot();
+    client.session.boot();
+  }
+  // Whether each gets so many more packets.
+  void exchange(u32 count) {
+    const u32 owner_has = owner.received(), client_has = client.received();
+    ASSERT_TRUE(joint.run_until([&] {
+      return owner.received() >= owner_has + count && client.received() >= client_has + count;
+    })) << owner.received() - owner_has
+        << ' ' << client.received() - client_has;
+  }
+
+  Coprocessor owner, client;
+  host::Joint joint{owner.session, client.session};
+};
+
+TEST(Exchange, LosesNothingWhenRingsAreFull) {
+  Exchange both;
+  both.exchange(400);
+  EXPECT_FALSE(both.owner.chip.probe.values(kHasNoRoom).empty());
+}
+
+TEST(Exchange, GoesOnWhenOneHasSlept) {
+  for (const bool owner_sleeps : {false, true}) {
+    SCOPED_TRACE(owner_sleeps);
+    Exchange both(20);
+    Coprocessor& sleeper = owner_sleeps ? both.owner : both.client;
+    Coprocessor& other = owner_sleeps ? both.client : both.owner;
+    for (int round = 0; round < 3; ++round) {
+      both.exchange(50);
+      sleeper.session.management.request_power(KSQ_POWER_SLEEP);
+      other.session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
+      ASSERT_TRUE(both.joint.run_until([&] { return sleeper.chip.core.is_off(); }));
+      both.joint.run_for((7 * round + 1) * soc::kMillisecond);
+      other.session.management.set_host_power(KSQ_POWER_ON);
+      sleeper.chip.start(sleeper.address);
+    }
+    both.exchange(50);
+  }
+}
+
+// The less there is to send, the more often the last one asleep must be woken.
+TEST(Exchange, WakesWhoeverIdles) {
+  for (const bool retention : {true, false}) {
+    Exchange both(3'000, retention);
+    both.exchange(30);
+    EXPECT_LT(both.owner.chip.core.busy() * 5, both.owner.chip.core.now());
+  }
+}
+}  // namespace
