@@ -1,6 +1,6 @@
-// A chip that measures at a rate of its own, keeps its samples in a FIFO and raises its data-ready pin when enough of them
-// wait. The model of a chip says what a sample is, from a world in physical units, and which of its registers set rate,
-// watermark and FIFO.
+// A chip that measures at a rate of its own, keeps its samples in a FIFO and raises its data-ready pin when enough of
+// them wait. The model of a chip says what a sample is, from a world in physical units, and which of its registers set
+// rate, watermark and FIFO.
 #pragma once
 #include <deque>
 

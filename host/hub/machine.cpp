@@ -21,6 +21,7 @@ soc::ChipOptions always_on_chip() {
 
 HubMachine::HubMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, always_on_chip()),
+      board(chip),
       overlay_code(place("__ETEXT", 'EC0p')),
       overlay_data(place("__EDATA", 'ED0p')) {}
 

@@ -1,6 +1,7 @@
 // The always-on image on its chip, with the part of it that runs from the system's DRAM.
 #pragma once
 #include "host/machine.h"
+#include "soc/hub/board.h"
 
 namespace host {
 
@@ -8,6 +9,7 @@ class HubMachine : public Machine {
  public:
   explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {});
 
+  soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none
 
  private:

@@ -24,14 +24,14 @@ constexpr u64 kPage = 4096;
 constexpr RegisterPatch kTunables[] = {
     {kAlwaysOnBlock, kPage, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
     {kAlwaysOnBlock, kPage, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
-    {kAlwaysOnBlock + 0x2'0000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {kAlwaysOnBlock + 0x2'4000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {kAlwaysOnBlock + 0x2'8000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {kAlwaysOnBlock + 0x2'C000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {kAlwaysOnBlock + 0x3'0000, kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {kAlwaysOnBlock + 0x4'0000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {kAlwaysOnBlock + 0x4'4000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {kAlwaysOnBlock + 0x4'8000, kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {sequencer(0), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(1), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(2), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(3), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(4), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {serial_interface(0), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface(1), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface(2), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
 };
 
 constexpr ClockSetting kClocks[] = {

@@ -42,5 +42,13 @@ constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...) const) {
   return method_of<operation>(static_cast<Result (Class::*)(Arguments...)>(nullptr));
 }
 
+// An operation that is a free function.
+template <auto operation, typename Class>
+constexpr KSQ_dev_method method_of(KSQ_status (*)(Class*, u32, u64, void*)) {
+  return [](KSQ_dev_handle* device, u64 first, u64 second, u64 third) -> u64 {
+    return operation(static_cast<Class*>(device), static_cast<u32>(first), second, reinterpret_cast<void*>(third));
+  };
+}
+
 template <auto operation>
 constexpr KSQ_dev_method method = method_of<operation>(operation);

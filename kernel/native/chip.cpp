@@ -77,7 +77,8 @@ void NativeChip::run_to(u64 end) {
     run_events();
     take_interrupts();
     if (native_ticks >= end) return;
-    native_ticks = std::min(end, next_step());
+    native_ticks =
+        std::max(native_ticks, std::min(end, next_step()));  // other threads may have run meanwhile
   }
 }
 

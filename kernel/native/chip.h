@@ -1,6 +1,6 @@
-// The chip around a driver in unit tests. Models of the simulated chip see it as they see the real one: time passes while
-// the driver accesses registers, delays and waits; interrupt lines run the handlers that it has attached; devices reach
-// its memory.
+// The chip around a driver in unit tests. Models of the simulated chip see it as they see the real one: time passes
+// while the driver accesses registers, delays and waits; interrupt lines run the handlers that it has attached; devices
+// reach its memory.
 //
 //   NativeChip chip;
 //   soc::Sequencer model(chip, ...);
@@ -8,8 +8,8 @@
 //   ... the driver starts something ...
 //   chip.run_for(20 * soc::kMicrosecond);
 //
-// Whoever waits for a semaphore lets time pass until something wakes him, with the kernel's real threads (processor.h) and
-// without (threads.h).
+// Whoever waits for a semaphore lets time pass until something wakes him, with the kernel's real threads (processor.h)
+// and without (threads.h).
 #pragma once
 #include <map>
 

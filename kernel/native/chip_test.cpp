@@ -7,7 +7,7 @@
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
-#include "kernel/threads/semaphore.h"
+#include "kernel/threads/workloop.h"
 #include "kernel/time/timer.h"
 #include "soc/alarm.h"
 #include "soc/storage.h"
@@ -82,6 +82,44 @@ TEST_F(ChipTest, InterruptsStrikeBusyCodeUnlessTheyAreMasked) {
     EXPECT_EQ(answer, 0u);
   }
   EXPECT_EQ(answer, 77u);
+}
+
+TEST_F(ChipTest, ARunLoopAndItsDeviceWorkHandInHand) {
+  struct Service {
+    KSQ_workloop loop;
+    KSQ_timer_event_source timer;
+    KSQ_interrupt_event_source data;
+    ChipTest& test;
+    std::vector<u32> answers{};
+  } service{.test = *this};
+  const auto start = [](void* self) { return static_cast<Service*>(self)->test.begin(), 0u; };
+  const auto collect = [](void* self) {
+    Service& service = *static_cast<Service*>(self);
+    service.answers.push_back(service.test.answer);
+    ++service.test.word;
+    return 0u;
+  };
+  ASSERT_EQ(KSQ_workloop_create(&service.loop, "service", nullptr, 256, 20), KSQ_ST_OK);
+  _ksq_timer_event_source_init(&service.timer, start, &service);
+  ASSERT_EQ(_ksq_interrupt_event_source_init(&service.data, collect, &service), KSQ_ST_OK);
+  for (KSQ_event_source* source :
+       {static_cast<KSQ_event_source*>(&service.timer), static_cast<KSQ_event_source*>(&service.data)})
+    ASSERT_EQ(_ksq_workloop_add_event_source(&service.loop, source), KSQ_ST_OK);
+  KSQ_interrupt_attach(
+      kLine,
+      [](void* argument) {
+        Service& service = *static_cast<Service*>(argument);
+        service.test.answer = read_register32(kAnswer);
+        service.data.trigger(service.data.argument);
+      },
+      &service);
+  ASSERT_EQ(_ksq_timer_event_source_arm(&service.timer, 100, true), KSQ_ST_OK);
+  chip.run_for(320 * soc::kMicrosecond);
+  EXPECT_EQ(service.answers, (std::vector<u32>{77, 78})) << "the third one comes 30 us behind its timer";
+  chip.run_for(20 * soc::kMicrosecond);
+  EXPECT_EQ(service.answers.size(), 3u);
+  _ksq_timer_event_source_cancel(&service.timer);
+  _ksq_workloop_destroy(&service.loop);
 }
 
 TEST_F(ChipTest, ADeviceThatIsGoneDoesNothing) {

@@ -16,12 +16,19 @@ constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
 constexpr Window kAlwaysOnWindows[] = {
-    {"always-on control", kAlwaysOnBlock, 0x1000},      {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
-    {"sequencer 0", kAlwaysOnBlock + 0x2'0000, 0x1000}, {"sequencer 1", kAlwaysOnBlock + 0x2'4000, 0x1000},
-    {"sequencer 2", kAlwaysOnBlock + 0x2'8000, 0x1000}, {"sequencer 3", kAlwaysOnBlock + 0x2'C000, 0x1000},
-    {"sequencer 4", kAlwaysOnBlock + 0x3'0000, 0x1000}, {"bus 0", kAlwaysOnBlock + 0x4'0000, 0x1000},
-    {"bus 1", kAlwaysOnBlock + 0x4'4000, 0x1000},       {"bus 2", kAlwaysOnBlock + 0x4'8000, 0x1000},
-    {"bluetooth control", kBluetoothBlock + 0x1A0, 56}, {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
+    {"always-on control", kAlwaysOnBlock, 0x1000},
+    {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
+    {"bluetooth control", kBluetoothBlock + 0x1A0, 56},
+    {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
 };
+
+// Sequencers 0 to 2 have an SPI each, 3 and 4 a bus of two wires. Their lines are free to choose: four for each.
+constexpr u32 kSequencers = 5, kSpis = 3, kTwoWireBuses = kSequencers - kSpis;
+constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
+constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
+constexpr u64 serial_interface(u32 sequencer) { return kAlwaysOnBlock + 0x4'0000 + 0x4000 * u64{sequencer}; }
+constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }  // done, threshold, error
+constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
+constexpr u32 kFirstPinLine = 0x1'002D;
 
 }  // namespace soc::map

@@ -22,34 +22,35 @@ struct HubStart : testing::Test {
 };
 
 TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
+  soc::Storage &control = chip.window("always-on control"), &gates = chip.window("power gates");
   const struct {
-    const char* window;
+    soc::Storage& window;
     u32 offset, value;
   } registers[] = {
-      {"always-on control", 0x0, 0xFFFF'FFFC},
-      {"always-on control", 0x40C, 0xFF23'40FF},
-      {"always-on control", 0x100, 0xFF00'0054},
-      {"always-on control", 0x10C, 0xFF00'00A8},
-      {"always-on control", 0x110, 0xFF00'0054},
-      {"always-on control", 0x114, 0xFF00'0054},
-      {"always-on control", 0x104, 0xFFFF'FFFF},
-      {"sequencer 0", 0xC, 0xFF24'9F00},
-      {"sequencer 1", 0xC, 0xFF24'9F00},
-      {"sequencer 2", 0xC, 0xFF24'9F00},
-      {"sequencer 3", 0xC, 0xFF24'9F00},
-      {"sequencer 4", 0xC, 0xFF24'9F00},
-      {"bus 0", 0x50, 0xFFFF'FFFF},
-      {"bus 1", 0x50, 0xFFFF'FFFF},
-      {"bus 2", 0x50, 0xFFFF'FFFF},
-      {"power gates", 0x8, 0xF3F0'0427},
-      {"power gates", 0xC, 0x787F'F03F},
-      {"power gates", 0x10, 0x1FBF'8000},
+      {control, 0x0, 0xFFFF'FFFC},
+      {control, 0x40C, 0xFF23'40FF},
+      {control, 0x100, 0xFF00'0054},
+      {control, 0x10C, 0xFF00'00A8},
+      {control, 0x110, 0xFF00'0054},
+      {control, 0x114, 0xFF00'0054},
+      {control, 0x104, 0xFFFF'FFFF},
+      {machine.board.sequencers[0], 0xC, 0xFF24'9F00},
+      {machine.board.sequencers[1], 0xC, 0xFF24'9F00},
+      {machine.board.sequencers[2], 0xC, 0xFF24'9F00},
+      {machine.board.sequencers[3], 0xC, 0xFF24'9F00},
+      {machine.board.sequencers[4], 0xC, 0xFF24'9F00},
+      {machine.board.serial_interfaces[0], 0x50, 0xFFFF'FFFF},
+      {machine.board.serial_interfaces[1], 0x50, 0xFFFF'FFFF},
+      {machine.board.serial_interfaces[2], 0x50, 0xFFFF'FFFF},
+      {gates, 0x8, 0xF3F0'0427},
+      {gates, 0xC, 0x787F'F03F},
+      {gates, 0x10, 0x1FBF'8000},
   };
-  for (const auto& [window, offset, value] : registers) chip.window(window).set(offset, 0xFFFF'FFFF);
+  for (const auto& [window, offset, value] : registers) window.set(offset, 0xFFFF'FFFF);
   session.boot();
   session.run_for(soc::kMillisecond);
   for (const auto& [window, offset, value] : registers)
-    EXPECT_EQ(chip.window(window).get(offset), value) << window << " + " << offset;
+    EXPECT_EQ(window.get(offset), value) << std::hex << offset << ", to become " << value;
 }
 
 TEST_F(HubStart, PowersTheBlocksItUses) {

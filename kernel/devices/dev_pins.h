@@ -1,0 +1,87 @@
+// The pins of the always-on block, a register each. Pins that interrupt share seven lines by groups of banks.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/time/timer.h"
+
+// How a pin is used: the first byte of its configuration word.
+enum KSQ_pin_mode : u8 {
+  KSQ_PIN_INPUT = 0,
+  KSQ_PIN_DRIVEN = 1,
+  KSQ_PIN_CHANGES = 2,  // these interrupt
+  KSQ_PIN_CHANGES_TOO = 3,
+  KSQ_PIN_RISES = 4,
+  KSQ_PIN_FALLS = 5,
+  KSQ_PIN_IS_HIGH = 6,
+  KSQ_PIN_FUNCTION_1 = 7,  // these belong to other blocks of the chip
+  KSQ_PIN_FUNCTION_2 = 8,
+  KSQ_PIN_FUNCTION_3 = 9,
+  KSQ_PIN_OFF = 11,
+  KSQ_PIN_OUTPUT = 12,
+};
+union KSQ_pin_configuration {
+  u32 word = 0;
+  Field32<0, 7> mode;
+  Bit32<8> level;
+  Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: as it was
+  Field32<12, 13> bit13;  // 0: as it was, 2 sets it
+  Field32<16, 19> drive;  // 0: as it was
+  Field32<20, 21> bit14;  // 0: as it was, 2 and 3 set it
+};
+
+struct KSQ_pin_interrupt {
+  u8 mode;  // 1: a pin that bounces, told of once in its time to settle
+  void (*handler)(void* context);
+  void* context;
+  u32 settle_time;  // microseconds; 0: a millisecond
+};
+
+struct PinSettings {
+  static constexpr u32 kGroups = 7;
+
+  u32 first_line = 0x1'002D;  // of the groups
+  u32 reserved_groups = 0;    // a bit for each that belongs to another processor
+};
+
+struct PinController : KSQ_dev_handle, PinSettings {
+  constexpr PinController(const RegisterWindow& window, const PinSettings& settings);
+
+  KSQ_status start();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  // The descriptor is copied; modes that do not interrupt need none.
+  KSQ_status configure(u32 pin, u32 configuration, const KSQ_pin_interrupt* interrupt);
+  KSQ_status set_level(u32 pin, u32 level);
+  KSQ_status get_level(u32 pin, u8* level);
+  KSQ_status set_interrupt_mode(u32 pin, u32 is_off);  // of one that was configured to interrupt
+
+ private:
+  static constexpr u32 kInterrupts = 10, kNoGroup = 7;
+
+  struct Interrupt : KSQ_pin_interrupt {
+    PinController* controller;
+    bool in_use, is_off;
+    u32 pin;
+    u8 pin_mode;
+    _ksq_timer_call settled;
+  };
+  struct Group {
+    PinController* controller;
+    u32 banks;  // a bit for each that it serves
+  };
+
+  Interrupt* find(u32 pin);
+  Interrupt* take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
+  void release(u32 pin, u32 group);
+  u32 choose_group(u32 bank) const;
+  void join(u32 group, u32 bank);
+  void serve(u32 group);
+  void let_settle(Interrupt& interrupt);
+  void set_mode(u32 pin, u32 mode);
+
+  Group groups_[kGroups]{};
+  Interrupt interrupts_[kInterrupts]{};
+};
+
+extern const KSQ_dev_method kPinMethods[7];
+constexpr PinController::PinController(const RegisterWindow& window, const PinSettings& settings)
+    : KSQ_dev_handle(window, kPinMethods), PinSettings(settings) {}

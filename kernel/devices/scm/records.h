@@ -1,0 +1,53 @@
+// What clients of a sequencer fill in for a channel.
+#pragma once
+#include "common/types.h"
+
+// An external line that starts runs. The hardware has sixteen of two types each.
+struct scm_trigger {
+  u32 unused[2];
+  u32 line;
+  u32 line_type;                // 0, or anything else
+  u32 first_time, second_time;  // microseconds; those of the first trigger count
+};
+static_assert(sizeof(scm_trigger) == 24);
+
+struct scm_serial_request {
+  u32 frame_mode;    // 0, 1 or 2
+  u32 sub_mode;      // 1, 4 or 8, in frame mode 1
+  u32 clock_source;  // 0 or 1
+  u32 frequency;     // Hz
+  u32 option_a, option_b;
+  u32 word_width;  // 8, 16 or 32 bits
+  u8 option_c, option_d;
+  u8 control_bits;
+  u8 unused;
+  u32 first_delay, second_delay;  // microseconds
+};
+static_assert(sizeof(scm_serial_request) == 40);
+
+struct scm_channel_config {
+  static constexpr u32 kTriggers = 2;
+
+  u32 channel;
+  u8 timestamps;  // each entry of the result ring begins with the time, two words
+  u8 unused[3];
+  u32 parameter;  // below 65536; 0 leaves the register alone
+  u32 link_channel;
+  u8 link_enable, link_option;
+  u32 link_count;
+  u32 triggers;          // used ones; 0 means 1
+  u32 second_parameter;  // 0 leaves the register alone
+  scm_trigger trigger[kTriggers];
+  scm_serial_request serial;
+};
+static_assert(sizeof(scm_channel_config) == 120);
+
+constexpr void scm_trigger_defaults(scm_trigger* trigger) { *trigger = {.line = 1, .first_time = 50}; }
+constexpr void scm_serial_defaults(scm_serial_request* request) {
+  *request = {.frame_mode = 2,
+              .sub_mode = 1,
+              .frequency = 8'000'000,
+              .word_width = 32,
+              .first_delay = 1000,
+              .second_delay = 1000};
+}

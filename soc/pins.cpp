@@ -1,0 +1,94 @@
+#include "soc/pins.h"
+
+#include <algorithm>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+constexpr u64 kPending = 0x800, kGroupSize = 64;
+
+union Pin {
+  u32 word = 0;
+  Bit32<0> level;
+  Field32<1, 3> mode;
+  Field32<5, 6> function;
+  Field32<16, 18> group;
+};
+enum Mode : u32 {
+  kOutput = 1,
+  kChanges = 2,
+  kChangesToo = 3,
+  kRises = 4,
+  kFalls = 5,
+  kIsHigh = 6,
+  kElsewhere = 7
+};
+
+bool strikes(u32 mode, bool before, bool now) {
+  switch (mode) {
+    case kChanges:
+    case kChangesToo: return before != now;
+    case kRises: return !before && now;
+    case kFalls: return before && !now;
+    case kIsHigh: return now;
+    default: return false;
+  }
+}
+}  // namespace
+
+bool Pins::level(u32 pin) const {
+  const Pin state{static_cast<u32>(get(4 * u64{pin}))};
+  if (state.mode == kOutput) return state.level;
+  const auto driven = driven_.find(pin);
+  return driven != driven_.end() && driven->second;
+}
+
+void Pins::drive(u32 pin, bool level_now) {
+  const bool before = level(pin);
+  driven_[pin] = level_now;
+  look_at(pin, before);
+}
+
+void Pins::look_at(u32 pin, bool before) {
+  const Pin state{static_cast<u32>(get(4 * u64{pin}))};
+  const bool now = level(pin);
+  const auto tell = [&](auto& listeners) {
+    const auto listener = listeners.find(pin);
+    if (now != before && listener != listeners.end() && listener->second) listener->second(now);
+  };
+  if (state.mode == kOutput) tell(outputs_);
+  if (state.mode == kElsewhere && state.function) tell(functions_);
+  if (state.group < kGroups && strikes(state.mode, before, now))
+    pending_[state.group][pin / 32] |= 1u << pin % 32;
+  update_lines();
+}
+
+u64 Pins::read(u64 offset, int width) {
+  if (offset < kPending) return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
+  const u64 group = (offset - kPending) / kGroupSize;
+  return group < kGroups ? pending_[group][offset % kGroupSize / 4] : Storage::read(offset, width);
+}
+
+void Pins::write(u64 offset, int width, u64 value) {
+  const u64 group = (offset - kPending) / kGroupSize;
+  if (offset < kPending) {
+    const u32 pin = static_cast<u32>(offset / 4);
+    const bool before = level(pin);
+    Storage::write(offset, width, value);
+    look_at(pin, before);
+  } else if (group < kGroups) {
+    pending_[group][offset % kGroupSize / 4] &= ~static_cast<u32>(value);
+    update_lines();
+  } else {
+    Storage::write(offset, width, value);
+  }
+}
+
+void Pins::update_lines() {
+  for (u32 group = 0; group < kGroups; ++group)
+    chip_.set_line(first_line_ + group,
+                   std::ranges::any_of(pending_[group], [](u32 bank) { return bank != 0; }));
+}
+
+}  // namespace soc

@@ -1,0 +1,43 @@
+// The always-on block's pins. Chips and tests drive them from outside, or hear what the firmware drives.
+//
+//   chip.data_ready = [&](bool level) { pins.drive(31, level); };
+//   pins.function(31) = [&](bool level) { sequencer.set_trigger(0, level); };  // while another block has the pin
+//   pins.output(71) = [&](bool level) { front_end.answers = level; };
+#pragma once
+#include <functional>
+#include <map>
+
+#include "soc/storage.h"
+#include "soc/surroundings.h"
+
+namespace soc {
+
+class Pins : public Storage {
+ public:
+  static constexpr u64 kSize = 0x1000;
+  using Listener = std::function<void(bool level)>;
+
+  Pins(Surroundings& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}
+
+  void drive(u32 pin, bool level);
+  bool level(u32 pin) const;
+  Listener& output(u32 pin) { return outputs_[pin]; }
+  Listener& function(u32 pin) { return functions_[pin]; }
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  static constexpr u32 kGroups = 7, kBanks = 16;
+
+  void look_at(u32 pin, bool before);
+  void update_lines();
+
+  Surroundings& chip_;
+  const u32 first_line_;
+  std::map<u32, bool> driven_;
+  std::map<u32, Listener> outputs_, functions_;
+  u32 pending_[kGroups][kBanks] = {};
+};
+
+}  // namespace soc

@@ -1,0 +1,336 @@
+#include "soc/sequencer.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+enum Register : u64 {
+  kBlock = 0x00,
+  kTriggerTypes = 0x04,
+  kHalt = 0x08,
+  kError = 0x10,
+  kThresholdEvents = 0x1C,
+  kDoneEvents = 0x20,
+  kActive = 0x30,
+  kChannelRegisters = 0x100,
+};
+enum ChannelRegister : u64 {
+  kControl = 0x00,
+  kTriggerLines = 0x04,
+  kTriggerTimes = 0x08,
+  kMode = 0x0C,
+  kErrorTime = 0x18,
+  kTimer = 0x20,
+  kSettings = 0x24,
+  kProgram = 0x2C,
+  kLength = 0x34,
+  kRing = 0x40,
+  kLoad = 0x48,
+  kPosition = 0x4C,
+  kConsumer = 0x54,
+  kCapacity = 0x5C,
+  kChannelSize = 0x80,
+};
+constexpr u64 at(u32 channel, u64 offset) { return kChannelRegisters + channel * kChannelSize + offset; }
+
+union Block {
+  u32 word = 0;
+  Bit32<0> enabled;
+  Bit32<4> stopped;
+  Bit32<8> reset;
+  Bit32<24> abort;
+};
+union Control {
+  u32 word = 0;
+  Bit32<0> enabled;
+  Bit32<1> ready;
+  Bit32<2> triggered;
+  Bit32<4> run;
+  Bit32<6> threshold_interrupt;
+  Bit32<8> done_interrupt;
+  Bit32<11> full;
+  Field32<16, 23> threshold;
+};
+union Length {
+  u32 word = 0;
+  Field32<0, 19> words;
+  Bit32<20> goes_on;
+};
+union SerialControl {
+  u32 word = 0;
+  Bit32<14> first_clock;
+  Field32<15, 16> width;
+};
+constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTicksPerMicrosecond = 24;
+constexpr u64 kTimeLimit = 0x3C;                 // of the serial interface
+constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
+
+Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }
+
+// A channel without settings has a link that needs none.
+SerialSettings settings_at(const Surroundings& chip, u64 address) {
+  if (!address) return {};
+  const SerialControl control{chip.load<u32>(address)};
+  const u64 divisor = chip.load<u32>(address + 8);
+  return {8u << control.width, divisor * kMicrosecond / (control.first_clock ? kFastClock : kSlowClock)};
+}
+}  // namespace
+
+Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
+    : timer(sequencer.chip_,
+            [&sequencer, number] {
+              sequencer.set_timer(number);
+              sequencer.start_by_itself(number);
+            }),
+      trigger(sequencer.chip_, [&sequencer, number] { sequencer.start(number); }) {}
+
+Sequencer::Sequencer(Surroundings& chip, Lines lines, const Storage* serial_interface)
+    : chip_(chip), lines_(lines), serial_interface_(serial_interface), end_(chip, [this] { finish(); }) {
+  for (u32 number = 0; number < kChannels; ++number) channels_.emplace_back(*this, number);
+}
+
+void Sequencer::set_pair(u64 offset, u64 value) {
+  set(offset, value);
+  set(offset + 4, value >> 32);
+}
+
+bool Sequencer::is_queued(u32 channel) const { return std::ranges::find(queue_, channel) != queue_.end(); }
+
+u64 Sequencer::read(u64 offset, int width) {
+  switch (offset) {
+    case kThresholdEvents: return events(false);
+    case kDoneEvents: return events(true);
+    case kActive: return stalled_ ? kFlag | queue_.front() : 0;
+    default: break;
+  }
+  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
+  if (offset >= kChannelRegisters && channel < kChannels && inside % kChannelSize == kControl)
+    return read_control(static_cast<u32>(channel));
+  return Storage::read(offset, width);
+}
+
+void Sequencer::write(u64 offset, int width, u64 value) {
+  const u32 word = static_cast<u32>(value);
+  const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
+  if (offset == kTriggerTypes) {  // a line's bit in one half takes it out of the other
+    const u32 others = static_cast<u32>(get(kTriggerTypes)) & ~(word << 16 | word >> 16);
+    return set(kTriggerTypes, others | word);
+  }
+  Storage::write(offset, width, value);
+  if (offset == kBlock) write_block(word);
+  if (offset == kHalt)
+    for (u32 number = 0; number < kChannels; ++number)
+      if (word >> 16 >> number & 1) release(number);
+  if (offset >= kChannelRegisters && channel < kChannels)
+    write_channel(static_cast<u32>(channel), inside % kChannelSize, word);
+  serve_next();
+  update_lines();
+}
+
+void Sequencer::write_block(u32 value) {
+  Block block{value};
+  if (block.abort && stalled_) release(queue_.front());
+  while (block.reset && !queue_.empty()) release(queue_.back());
+  if (block.enabled) set(kError, 0, 8);
+  block.stopped = !block.enabled;
+  set(kBlock, block.word);
+}
+
+u32 Sequencer::read_control(u32 channel) const {
+  Control control{static_cast<u32>(get(at(channel, kControl)))};
+  control.ready = !is_queued(channel);
+  control.run = !control.ready || channels_[channel].wants_run;
+  control.full = channels_[channel].is_full;
+  return control.word;
+}
+
+void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
+  switch (offset) {
+    case kControl: return write_control(channel, value);
+    case kTimer: return set_timer(channel);
+    case kLoad:
+      if (!(value & kLoadRing)) return;
+      set(at(channel, kLoad), value & ~kLoadRing);
+      set_pair(at(channel, kPosition), pair(at(channel, kRing)));
+      [[fallthrough]];
+    case kConsumer: channels_[channel].is_full = false; return;
+    default: return;
+  }
+}
+
+// Only a 1 starts. A channel that is switched off finishes its run.
+void Sequencer::write_control(u32 channel, u32 value) {
+  const Control control{value};
+  Channel& state = channels_[channel];
+  state.wants_run = (state.wants_run || control.run) && !is_queued(channel);
+  if (!control.done_interrupt) state.has_finished = false;
+  set_timer(channel);
+  if (control.enabled) {
+    if (state.wants_run) start(channel);
+  } else {
+    state.trigger.cancel();
+    const bool runs = !queue_.empty() && queue_.front() == channel && (end_.is_set() || holds_on);
+    if (!runs) release(channel);
+  }
+}
+
+void Sequencer::set_timer(u32 channel) {
+  const u32 period = static_cast<u32>(get(at(channel, kTimer)));
+  Alarm& timer = channels_[channel].timer;
+  if (!(period & kFlag) || !Control{static_cast<u32>(get(at(channel, kControl)))}.enabled)
+    return timer.cancel();
+  if (!timer.is_set()) timer.set(ticks((period & ~kFlag) + 1));
+}
+
+// A line's type says which edge counts. The first of a channel's times passes between the edge and the run.
+void Sequencer::set_trigger(u32 line, bool level) {
+  const u32 bit = 1u << line;
+  if (level == ((trigger_levels_ & bit) != 0)) return;
+  trigger_levels_ ^= bit;
+  const bool counts_falling = get(kTriggerTypes) & bit;
+  if (level == counts_falling) return;
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    const Control control{static_cast<u32>(get(at(channel, kControl)))};
+    if (!control.enabled || !control.triggered || !(get(at(channel, kTriggerLines)) & bit)) continue;
+    Alarm& trigger = channels_[channel].trigger;
+    if (trigger.is_set() || is_queued(channel))
+      ++statistics[channel].lost_triggers;
+    else
+      trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
+  }
+}
+
+void Sequencer::start_by_itself(u32 channel) {
+  if (is_queued(channel))
+    ++statistics[channel].lost_triggers;
+  else
+    start(channel);
+}
+
+void Sequencer::start(u32 channel) {
+  channels_[channel].wants_run = false;
+  queue_.push_back(channel);
+  serve_next();
+}
+
+void Sequencer::serve_next() {
+  const bool may_run = get(kBlock) & 1 && !(get(kHalt) & 1);
+  if (queue_.empty() || end_.is_set() || stalled_ || !may_run) return;
+  end_.set(execute(queue_.front()));
+}
+
+// The chips hear all words at once, in their order; what they answer arrives when the link has had its time.
+Time Sequencer::execute(u32 channel) {
+  SequencerLink* const link = links_[channel];
+  if (!link)
+    throw std::runtime_error("nothing is connected to channel " + std::to_string(channel) +
+                             " of a sequencer");
+  const SerialSettings settings = settings_at(chip_, pair(at(channel, kSettings)));
+  const Length length{static_cast<u32>(get(at(channel, kLength)))};
+  const u64 program = pair(at(channel, kProgram));
+  const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimit)) : 0;
+
+  started_at_ = chip_.ticks();
+  received_.clear();
+  failure_ = Failure::none;
+  Time time = 0;
+  link->begin();
+  for (u32 i = 0; i < length.words && failure_ == Failure::none; ++i) {
+    const auto [answered, duration] =
+        link->execute(chip_.load<u32>(program + 4 * u64{i}), settings, received_);
+    time += duration;
+    if (!answered) failure_ = Failure::unanswered;
+    if (limit && time > limit) failure_ = Failure::too_long;
+  }
+  link->end();
+  if (length.goes_on) set_pair(at(channel, kProgram), program + 4 * u64{length.words});
+  return time;
+}
+
+void Sequencer::finish() {
+  const u32 channel = queue_.front();
+  if (failure_ != Failure::none) {
+    fail(channel);
+  } else {
+    queue_.pop_front();
+    ++statistics[channel].runs;
+    store_results(channel);
+    channels_[channel].has_finished = true;
+  }
+  serve_next();
+  update_lines();
+}
+
+void Sequencer::fail(u32 channel) {
+  stalled_ = true;
+  if (links_[channel]->fail()) return;
+  release(channel);
+  set(kError, u64{4} << channel | (failure_ == Failure::unanswered), 8);
+  set(at(channel, kErrorTime), chip_.ticks(), 8);
+}
+
+void Sequencer::release(u32 channel) {
+  if (!queue_.empty() && queue_.front() == channel) {
+    end_.cancel();
+    stalled_ = false;
+  }
+  std::erase(queue_, channel);
+  channels_[channel].wants_run = false;
+}
+
+void Sequencer::store_results(u32 channel) {
+  const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
+  if (!capacity) return;
+  const u32 unit_words = static_cast<u32>(get(at(channel, kLoad)));
+  std::vector<u32> entry;
+  if (get(at(channel, kMode)) & kTimestamps)
+    entry = {static_cast<u32>(started_at_ >> 32), static_cast<u32>(started_at_)};
+  received_.resize(unit_words);
+  entry.insert(entry.end(), received_.begin(), received_.end());
+  if (entry.size() > capacity - unread_words(channel)) {
+    ++statistics[channel].lost_results;
+    return;
+  }
+  const u64 ring = pair(at(channel, kRing));
+  u64 index = (pair(at(channel, kPosition)) - ring) / sizeof(u32);
+  for (const u32 word : entry) {
+    chip_.store(ring + sizeof word * index, word);
+    index = (index + 1) % capacity;
+  }
+  set_pair(at(channel, kPosition), ring + sizeof(u32) * index);
+  channels_[channel].is_full = unread_words(channel) == 0;
+}
+
+u32 Sequencer::unread_words(u32 channel) const {
+  const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
+  if (!capacity) return 0;
+  if (channels_[channel].is_full) return capacity;
+  const u64 distance = pair(at(channel, kPosition)) - pair(at(channel, kConsumer));
+  return (static_cast<u32>(distance / sizeof(u32)) + capacity - 1) % capacity;
+}
+
+u32 Sequencer::events(bool done) const {
+  u32 events = 0;
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    const Control control{static_cast<u32>(get(at(channel, kControl)))};
+    if (done ? !control.done_interrupt : !control.threshold_interrupt) continue;
+    const u32 entry_words =
+        static_cast<u32>(get(at(channel, kLoad))) + 2 * (get(at(channel, kMode)) & kTimestamps);
+    const bool happened =
+        done ? channels_[channel].has_finished
+             : entry_words && unread_words(channel) >= entry_words * std::max(1u, +control.threshold);
+    events |= u32{happened} << 2 * channel;
+  }
+  return events;
+}
+
+void Sequencer::update_lines() {
+  chip_.set_line(lines_.done, events(true));
+  chip_.set_line(lines_.threshold, events(false));
+  chip_.set_line(lines_.error, get(kError, 8));
+}
+
+}  // namespace soc
