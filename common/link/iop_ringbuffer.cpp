@@ -77,16 +77,23 @@ Place find_place(const Control& at, u64 size) {
   return {at.read == at.write ? RingAnswer::too_large : RingAnswer::no_room};
 }
 
+void clear_granule(std::byte* end, u32 granule) {
+  if (granule == 64)
+    std::memset(end - 64, 0, 64);  // a few stores
+  else
+    std::memset(end - granule, 0, granule);
+}
+
 void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
                   std::span<const RingPart> parts) {
   std::byte* const start = ring.base + ring.data + position;
+  clear_granule(start + size, ring.geometry.granule);  // the last one, which the parts may not fill
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;
   for (const RingPart part : parts) {
     if (!part.empty()) std::memcpy(to, part.data(), part.size());
     to += part.size();
   }
-  std::memset(to, 0, static_cast<u64>(start + size - to));
   ring.callbacks->clean(ring.context, ring.data + position, size);
 }
 
@@ -175,18 +182,20 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   u32 position = u64{read} + kHeader > at.size ? 0 : read;
   const u32 data = ring->data;
   Header header;
-  ring->callbacks->invalidate(ring->context, data + position, smallest_record(*ring));
+  u32 seen = smallest_record(*ring);  // bytes of the record
+  ring->callbacks->invalidate(ring->context, data + position, seen);
   std::memcpy(&header, ring->base + data + position, sizeof header);
   const u32 length = header.length(at.layout);
   const u64 size = align(u64{length} + kHeader, ring->geometry.granule);
   if (!check(*ring, length != 0, 778) || !check(*ring, size <= at.size, 779)) return false;
   if (position + size > at.size) {
     if (!check(*ring, at.write < position, 786)) return false;
-    position = 0;
+    position = seen = 0;
   }
   if (!check(*ring, position >= at.write || position + size <= at.write, 790)) return false;
 
-  ring->callbacks->invalidate(ring->context, data + position, static_cast<u32>(size));
+  if (size > seen)
+    ring->callbacks->invalidate(ring->context, data + position + seen, static_cast<u32>(size) - seen);
   *record = header.record(at.layout, ring->base + data + position + kHeader);
   ring->local_read = position + size == at.size ? 0 : position + static_cast<u32>(size);
   return true;

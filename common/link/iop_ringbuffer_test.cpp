@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <random>
 #include <string>
 
@@ -20,11 +21,13 @@ struct Side : iop_ringbuffer {
   void copy(u32 offset, u32 size, bool out) {
     ASSERT_LE(offset + size, view.size());
     std::memcpy(out ? &(*memory)[offset] : &view[offset], out ? &view[offset] : &(*memory)[offset], size);
+    if (meanwhile) meanwhile();
   }
 
   std::vector<std::byte>* memory;
   std::vector<std::byte> view;
   RingWrite last{};
+  std::function<void()> meanwhile;  // what the other side does whenever this one touches the memory
 };
 
 constexpr iop_ringbuffer_callbacks kCallbacks = {
@@ -119,6 +122,24 @@ TEST(Ring, EveryRecordArrivesOnceAndWhole) {
       }
       EXPECT_GT(refused, 100u);
     }
+}
+
+// A reader who has found nothing more sleeps until the bell rings, even if that was while the record was written.
+TEST(Ring, IsEmptyForAReaderWhoHasStoppedToLook) {
+  u32 moments = 0;
+  for (u32 moment = 0; moment <= moments; ++moment) {
+    Ring ring;
+    ASSERT_EQ(ring.write(Payload(100)), RingAnswer::written);
+    bool is_taken = false;
+    moments = 0;
+    ring.writer.meanwhile = [&] {
+      if (moments++ != moment) return;
+      for (; const auto payload = ring.read(); ring.release()) is_taken |= payload->size() == 200;
+    };
+    ASSERT_EQ(ring.write(Payload(200)), RingAnswer::written);
+    EXPECT_TRUE(ring.writer.last.was_empty() || is_taken || moment == moments) << moment;
+  }
+  EXPECT_GT(moments, 3u);
 }
 
 TEST(Ring, IsNeverFilledSoThatItLooksEmpty) {

@@ -40,7 +40,7 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   return _ksq_event_source_signal(&words_);  // the other side may have spoken already
 }
 
-// A word that came during a sleep is lost, but the records are there.
+// An image that wakes throws away what stands in its inbox. The records are there all the same.
 void LinkEndpoint::power_changed(void* endpoint, u32, u32 to, u32) {
   if (to == KSQ_POWER_ON) static_cast<LinkEndpoint*>(endpoint)->look_again();
 }

@@ -68,9 +68,11 @@ TEST_F(Links, CarryRecordsBothWays) {
 
 // What the host says while the image sleeps does not arrive, but what it writes does.
 TEST_F(Links, OutlastASleepOfTheImage) {
-  for (int round = 0; round < 3; ++round) {
+  for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
+                          KSQ_POWER_SLEEP}) {
+    SCOPED_TRACE(state);
     send(2);
-    session.management.request_power(KSQ_POWER_SLEEP);
+    session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     send(2);
     session.run_for(soc::kMillisecond);
