@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "dmashim/dma_endpoint.h"
-#include "dmashim/fifo_copy.h"
+#include "kernel/devices/fifo_copy.h"
 #include "dmashim/perf.h"
 #include "dmashim/shim_channel.h"
 #include "dmashim/shim_registers.h"

@@ -4,7 +4,7 @@ set(image_script ${CMAKE_CURRENT_LIST_DIR}/image.ld.in)
 file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
   ${CMAKE_SOURCE_DIR}/kernel/*.cpp ${CMAKE_SOURCE_DIR}/kernel/*.S ${CMAKE_SOURCE_DIR}/common/*.cpp)
 list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
-set(image_libraries m /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
+set(image_libraries m ${libmd}/usr/lib/aarch64-linux-gnu/libmd.a /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
 
 # The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
 # for it, and serves those that don't.

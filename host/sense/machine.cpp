@@ -17,15 +17,20 @@ soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
           .power_manager_size = map.power_manager_size,
           .power_states = {{0x8'C000, 0x8'C060}},
           .links = {soc::map::kSensingManagementLink},
-          .windows = {std::begin(map.settings), std::end(map.settings)}};
+          .windows = {map.settings}};
 }
 }  // namespace
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, sensing_chip(map_for(image))), always_on(session) {
+    : Machine(image, options, sensing_chip(map_for(image))),
+      dma(chip, map_for(image).dma_line),
+      always_on(session) {
   const soc::map::Sensing& map = map_for(image);
   chip.core.add_device(map.power_gates, soc::map::kPowerGatesSize, gates);
   chip.core.add_device(soc::map::kPoweredDomains, 4, gates.powered);
+  chip.core.add_device(map.dock, soc::map::kDockSize, dock.block);
+  chip.core.add_device(map.dock + soc::map::kDockFifo, soc::map::kDockFifoSize, dock);
+  chip.core.add_device(map.dma, map.dma_size, dma);
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

@@ -2,7 +2,10 @@
 #pragma once
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
+#include "soc/dma.h"
 #include "soc/power_gates.h"
+#include "soc/sense/dock.h"
+#include "soc/sense/map.h"
 
 namespace host {
 
@@ -11,6 +14,8 @@ class SensingMachine : public Machine {
   explicit SensingMachine(std::string_view image, const MachineOptions& options = {});
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
+  soc::Dock dock{chip, soc::map::kDockLine};
+  soc::DmaController dma;
   AlwaysOnProcessor always_on;
 };
 

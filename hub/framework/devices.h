@@ -2,8 +2,10 @@
 #pragma once
 #include <span>
 
+#include "kernel/devices/dev_command_bus.h"
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/dev_power_domain.h"
+#include "kernel/devices/dev_prng.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/devices/register_patch.h"
 
@@ -14,6 +16,8 @@ extern Mailbox bluetooth_inbox, bluetooth_outbox;
 // Each is powered by the one before it.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
+
+extern CommandBus command_bus;
 
 extern RegisterWindow power_gate_window;  // behind the register that the power domains share
 extern RegisterWindow clock_window;

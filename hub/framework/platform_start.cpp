@@ -76,7 +76,9 @@ void HMX_platform_start() {
   start_kernel_devices();
   power_blocks();
   KSQ_require(apply_register_patches(HMX_register_tunables));
+  KSQ_require(command_bus.start());
   open_routes();
+  KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
   KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
   set_clocks();
   static u32 trace[kTraceWords];

@@ -1,5 +1,6 @@
 #include "hub/framework/devices.h"
 
+#include "hub/framework/patches.h"
 #include "images/devices.h"
 #include "soc/hub/map.h"
 
@@ -20,6 +21,8 @@ constexpr PowerDevice kPowerDevices[] = {
 
 constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
 constexpr u64 kPage = 4096;
+
+constexpr u32 kFourHundredKilohertz = 3;  // as a divider
 
 constexpr RegisterPatch kTunables[] = {
     {kAlwaysOnBlock, kPage, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
@@ -57,6 +60,14 @@ constinit Mailbox display_inbox = inbox(kAlwaysOnWrapper, kDisplayLink);
 constinit Mailbox display_outbox = outbox(kDisplayLink);
 constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
+
+constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
+                                                                  .time_limit = 25'000,
+                                                                  .control_bits = kFourHundredKilohertz});
+
+constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy,
+                                            .chip_id = &hub_patch_chip_id,
+                                            .nonce = &hub_patch_random_nonce});
 
 constinit RegisterWindow power_gate_window{kAlwaysOnBlock + 0x1'4008, 12};
 constinit RegisterWindow clock_window{kAlwaysOnBlock + 0x100, 28};

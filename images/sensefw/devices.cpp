@@ -44,3 +44,7 @@ constinit PowerDomain power_domains[kPowerDomains] = {
       .ready_value = 1,
       .poll_interval = 1000}},
 };
+
+constinit DockChannel dock_channel({kMap.dock, kDockSize}, kDockLine, kDockInstance);
+constinit DockFifo dock_fifo({kMap.dock + kDockFifo, kDockFifoSize}, 0);
+constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);

@@ -30,3 +30,9 @@ bool wait_until(const void* object, u32 microseconds, Condition holds) {
   KSQ_timer_cancel(&call);
   return holds();
 }
+
+// Lets other threads run for so many microseconds.
+inline void sleep_for(u32 microseconds) {
+  const u8 nobody_wakes = 0;
+  wait_until(&nobody_wakes, microseconds, [] { return false; });
+}

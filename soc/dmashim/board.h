@@ -1,7 +1,7 @@
 // The five shims of the DMA shim coprocessor with what lies around them.
 #pragma once
 #include "soc/chip.h"
-#include "soc/dmashim/shim.h"
+#include "soc/shim.h"
 
 namespace soc {
 
@@ -10,13 +10,16 @@ struct ShimBoard {
 
   // The host tells the firmware where everything is, so places and lines are free: one after the other.
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
-  static constexpr Shim::Lines lines(u32 shim) { return {3 * shim, 3 * shim + 1, 3 * shim + 2}; }
+  static constexpr Shim::Lines lines(u32 shim) {
+    const u32 first = InterruptController::specifier(InterruptController::Kind::external, 3 * shim);
+    return {first, first + 1, first + 2};
+  }
   static constexpr u64 kFabric = 0x2'3100'0000, kAlwaysOnPower = 0x2'3200'0000, kPlainSize = 0x1000;
   static constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 
   explicit ShimBoard(Chip& chip) {
     for (u32 i = 0; i < kShims; ++i) {
-      Shim& shim = shims.emplace_back(chip.core, chip.interrupts, lines(i), is_always_on(i));
+      Shim& shim = shims.emplace_back(chip, lines(i), is_always_on(i) ? Shim::kAlwaysOnGroup : Shim::kGroup);
       chip.core.add_device(address(i), Shim::kSize, shim);
     }
     chip.core.add_device(kFabric, kPlainSize, fabric);

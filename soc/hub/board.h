@@ -1,6 +1,7 @@
 // What lies around the always-on processor: its pins, its sequencers and the chips on their buses.
 #pragma once
 #include "soc/chip.h"
+#include "soc/command_bus.h"
 #include "soc/hub/map.h"
 #include "soc/hub/tmp117.h"
 #include "soc/pins.h"
@@ -11,9 +12,13 @@ namespace soc {
 
 struct HubBoard {
   explicit HubBoard(Chip& chip)
-      : pins(chip, map::kFirstPinLine), package_temperature(chip), radio_temperature(chip) {
+      : pins(chip, map::kFirstPinLine),
+        command_bus(chip, command_bus_wires, map::kCommandBusLine),
+        package_temperature(chip),
+        radio_temperature(chip) {
     chip.core.add_device(map::kPins, Pins::kSize, pins);
     for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(chip, number);
+    chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
     buses[1].connect(0x4A, package_temperature);
     buses[1].connect(0x48, radio_temperature);
   }
@@ -23,6 +28,8 @@ struct HubBoard {
   Storage serial_interfaces[map::kSpis];
   TwoWireBus buses[map::kTwoWireBuses];  // of sequencers 3 and 4
   std::deque<TwoWireInterface> bus_interfaces;
+  TwoWireBus command_bus_wires;
+  CommandBus command_bus;
 
   Tmp117 package_temperature, radio_temperature;
 

@@ -31,4 +31,8 @@ constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }  // d
 constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
 constexpr u32 kFirstPinLine = 0x1'002D;
 
+// The bus of two wires that firmware drives itself.
+constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
+constexpr u32 kCommandBusLine = 0x1'0019;
+
 }  // namespace soc::map

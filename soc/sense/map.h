@@ -9,8 +9,11 @@ namespace soc::map {
 struct Sensing {
   u64 wrapper, control_block;
   u64 power_manager, power_manager_size;
-  u64 power_gates;     // shared by the power domains
-  Window settings[2];  // registers of other blocks that the firmware sets when it starts
+  u64 power_gates;  // shared by the power domains
+  u64 dock;         // the block that serves the FIFO to the host
+  u64 dma, dma_size;
+  u32 dma_line, dma_channels;
+  Window settings;  // registers of another block that the firmware sets when it starts
 };
 constexpr Sensing kSensing[] = {
     {0x2'4440'0000,
@@ -18,15 +21,28 @@ constexpr Sensing kSensing[] = {
      0x2'3D20'0000,
      0xA'0000,
      0x2'4501'1000,
-     {{"always-on block", 0x2'4500'0000, 0x1'1000}, {"dock channel", 0x2'4508'0000, 0x4}}},
+     0x2'4508'0000,
+     0x2'4510'0000,
+     0x280,
+     0x1'0034,
+     4,
+     {"always-on block", 0x2'4500'0000, 0x1'1000}},
     {0x2'4C40'0000,
      0x2'4C00'0000,
      0x2'3D28'0000,
      0x5'0000,
      0x2'4D01'8000,
-     {{"always-on block", 0x2'4D00'0000, 0x1000}, {"dock channel", 0x2'4D08'0000, 0x4}}},
+     0x2'4D08'0000,
+     0x2'4D20'0000,
+     0x1000,
+     0x1'0032,
+     15,
+     {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
 constexpr u64 kPowerGatesSize = 0x2C;
+constexpr u64 kDockSize = 0x1'4000, kDockFifo = 0x2'8000,
+              kDockFifoSize = 0x1'0000;  // the FIFO lies behind the block
+constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
 // In the system management controller's block, next to the display's link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};

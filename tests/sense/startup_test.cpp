@@ -25,7 +25,8 @@ TEST(SensingStart, SetsTheChipUpAsEachModelWantsIt) {
     SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.offset));
     host::SensingMachine machine(c.image);
     machine.session.image.patches().set('SOCR', c.revision);
-    auto& window = machine.chip.window(c.offset < kDockChannel ? "always-on block" : "dock channel");
+    soc::Storage& window =
+        c.offset < kDockChannel ? machine.chip.window("always-on block") : machine.dock.block;
     const u64 offset = c.offset % kDockChannel;
     window.set(offset, c.before);
     machine.session.boot();

@@ -1,5 +1,5 @@
 // A shim: FIFOs between a group of peripherals and memory. The firmware moves data through each FIFO's data window; the
-// peripheral behind it takes or gives its units at its own rate, in the core's time.
+// peripheral behind it takes or gives its units at its own rate.
 //
 //   soc::Peripheral tone{.unit = 4, .rate = 48'000};
 //   shim.connect(soc::Shim::transmit, 0, tone);
@@ -10,9 +10,8 @@
 #include <functional>
 #include <vector>
 
-#include "soc/core/core.h"
-#include "soc/interrupt_controller.h"
 #include "soc/storage.h"
+#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -33,18 +32,25 @@ struct Peripheral {
 class Shim : public Device {
  public:
   enum Direction : u32 { receive, transmit };
-  struct Lines {  // external ones of the interrupt controller
+  struct Lines {
     u32 unavailable, timeout, service;
   };
   static constexpr u64 kSize = 0x10'0000;
   static constexpr u32 kFifoMemory = 0x4000;  // for each direction
 
-  // Shims of the always-on domain have their interrupt registers in another place.
-  Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on);
+  // Where the interrupt registers are differs between shims.
+  static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
+  Shim(Surroundings& chip, Lines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
   // The peripheral must be there as long as it is connected.
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
   void disconnect(Direction direction, u32 channel) { channels_[direction][channel].peripheral = nullptr; }
+
+  // For peripherals with a clock of their own. False: the FIFO is full, empty or off.
+  bool give(u32 channel, u8 byte);
+  bool take(u32 channel, u8& byte);
+  std::function<void(u32 channel)> on_written;  // there is something to take
+
   void catch_up();    // the peripherals' data is as of the last access; this brings it up to now
   void lose_power();  // and with it every setting
   u64 peripheral_address(Direction direction, u32 channel) const {
@@ -94,10 +100,9 @@ class Shim : public Device {
   u64 read_channel(Channel& channel, Direction direction, u64 offset);
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 
-  Core& core_;
-  InterruptController& interrupts_;
-  Lines lines_;
-  u64 group_;
+  Surroundings& chip_;
+  const Lines lines_;
+  const u64 group_;
   std::array<std::array<Channel, kChannels>, 2> channels_;
   std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};
   Storage storage_;

@@ -1,6 +1,7 @@
-#include "soc/dmashim/shim.h"
+#include "soc/shim.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 
 #include "common/fields.h"
@@ -27,13 +28,14 @@ union Placement {  // in the shim's FIFO memory, in words
   Field32<16, 31> size;
 };
 
-constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kGroupSize = 0x100;
+constexpr u64 kGroupSize = 0x100;
 // Of an interrupt group; the receiving direction's word follows the transmitting one's.
 enum GroupRegister : u64 {
   kMask = 0x08,  // reads the raw status
   kUnmask = 0x10,
   kService = 0x18,
   kUnavailable = 0x58,
+  kTimeoutClear = 0x88,
   kTimeout = 0x98,
 };
 
@@ -41,13 +43,10 @@ Shim::Direction direction_of(u64 group_offset) { return group_offset & 4 ? Shim:
 
 }  // namespace
 
-Shim::Shim(Core& core, InterruptController& interrupts, Lines lines, bool always_on)
-    : core_(core), interrupts_(interrupts), lines_(lines), group_(always_on ? kAlwaysOnGroup : kGroup) {}
-
 void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
   Channel& channel = channels_[direction][number];
   channel.peripheral = &peripheral;
-  channel.started = core_.now();
+  channel.started = chip_.now();
   channel.units = 0;
   look_again();
 }
@@ -68,6 +67,23 @@ void Shim::raise_timeout(Direction direction, u32 number) {
 void Shim::raise_unavailable(Direction direction, u32 number) {
   unavailable_[direction] |= 1u << number;
   update_lines();
+}
+
+bool Shim::give(u32 number, u8 byte) {
+  Channel& channel = channels_[receive][number];
+  if (!channel.enabled || channel.fifo.size() >= channel.size) return false;
+  channel.fifo.push_back(byte);
+  update_lines();
+  return true;
+}
+
+bool Shim::take(u32 number, u8& byte) {
+  Channel& channel = channels_[transmit][number];
+  if (!channel.enabled || channel.fifo.empty()) return false;
+  byte = channel.fifo.front();
+  channel.fifo.pop_front();
+  update_lines();
+  return true;
 }
 
 Time Shim::time_of_unit(const Channel& channel, u64 number) const {
@@ -99,7 +115,7 @@ void Shim::move_unit(Channel& channel, Direction direction) {
 // What the peripheral has done since the last look.
 void Shim::advance(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
-  while (time_of_unit(channel, channel.units + 1) <= core_.now()) {
+  while (time_of_unit(channel, channel.units + 1) <= chip_.now()) {
     ++channel.units;
     move_unit(channel, direction);
   }
@@ -129,12 +145,9 @@ u32 Shim::service_status(Direction direction) const {
 }
 
 void Shim::update_lines() {
-  const auto set = [this](u32 line, u32 reasons) {
-    interrupts_.set_line(InterruptController::specifier(InterruptController::Kind::external, line), reasons);
-  };
-  set(lines_.service, service_status(receive) | service_status(transmit));
-  set(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
-  set(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
+  chip_.set_line(lines_.service, service_status(receive) | service_status(transmit));
+  chip_.set_line(lines_.timeout, timeouts_[receive] | timeouts_[transmit]);
+  chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
 
 // Looks at the lines now, and again when the next FIFO can have reached its threshold.
@@ -152,9 +165,9 @@ void Shim::look_again() {
       const Time then = time_of_unit(channel, channel.units + units);
       next = next ? std::min(next, then) : then;
     }
-  if (!next || (next_look_ > core_.now() && next_look_ <= next)) return;
+  if (!next || (next_look_ > chip_.now() && next_look_ <= next)) return;
   next_look_ = next;
-  core_.at(next, [this] { look_again(); });
+  chip_.after(next - chip_.now(), [this] { look_again(); });
 }
 
 // Each direction has its part of the FIFO memory, and each channel one of its own in it.
@@ -191,7 +204,7 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
     case kEnable:
       if (value && !channel.enabled) {
         channel.fifo.clear();
-        channel.started = core_.now();
+        channel.started = chip_.now();
         channel.units = 0;
       }
       channel.enabled = value & 1;
@@ -248,6 +261,7 @@ void Shim::write(u64 offset, int width, u64 value) {
     if (direction != transmit) throw std::runtime_error("a receiving FIFO is written");
     if (channel->fifo.size() + width > channel->size) throw std::runtime_error("a shim's FIFO overflows");
     for (int i = 0; i < width; ++i) channel->fifo.push_back(static_cast<u8>(value >> 8 * i));
+    if (on_written) on_written(static_cast<u32>(offset / kChannelSize));
     return;
   }
   if (offset - group_ < kGroupSize) {
@@ -255,6 +269,7 @@ void Shim::write(u64 offset, int width, u64 value) {
     switch ((offset - group_) & ~u64{4}) {
       case kMask: mask |= static_cast<u32>(value); return look_again();
       case kUnmask: mask &= ~static_cast<u32>(value); return look_again();
+      case kTimeoutClear: timeouts_[direction_of(offset)] &= ~static_cast<u32>(value); return update_lines();
       default: break;
     }
   }

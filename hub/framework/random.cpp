@@ -1,0 +1,75 @@
+#include "hub/framework/random.h"
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <numbers>
+#include <utility>
+
+#include "kernel/assert.h"
+#include "kernel/devices/dev_prng.h"
+
+namespace {
+constexpr u32 kPoolSize = 128;
+u8 pool[kPoolSize];
+u32 used = kPoolSize;
+_ksq_lock pool_lock;
+
+u32 lcg;
+
+struct Noise {
+  float next = 0;  // numbers come in pairs
+  bool has_next = false;
+  _ksq_lock lock;
+} noise;
+
+u32 bytes_below(u32 bound) { return bound < 1u << 8 ? 1 : bound < 1u << 16 ? 2 : bound < 1u << 24 ? 3 : 4; }
+
+// -1 to 1.
+float lcg_fraction() {
+  constexpr double kUnit = 4.656612875245797e-10;
+  return static_cast<float>(static_cast<s32>(HMX_lcg_next()) * kUnit);
+}
+}  // namespace
+
+u64 HMX_random_bytes(u32 count) {
+  KSQ_CHECK(count <= sizeof(u64), "count <= sizeof(u64)");
+  if (used + count > kPoolSize) {
+    u32 length = kPoolSize;
+    ignore(_ksq_prng_read(&_ksq_prng_device, KSQ_RANDOM_READ, pool, &length));
+    used = 0;
+  }
+  u64 bytes = 0;
+  std::memcpy(&bytes, pool + used, count);
+  used += count;
+  return bytes;
+}
+
+u32 HMX_random_uniform(u32 bound) {
+  const LockGuard guard(pool_lock);
+  if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
+  const u32 count = bytes_below(bound);
+  const u64 limit = (u64{1} << 8 * count) / bound * bound;  // above it, small results would come more often
+  u64 value;
+  do value = HMX_random_bytes(count);
+  while (value >= limit);
+  return static_cast<u32>(value % bound);
+}
+
+void HMX_lcg_seed(u32 seed) { lcg = seed; }
+u32 HMX_lcg_next() { return lcg = lcg * 1'103'515'245 + 12'345; }
+
+float HMX_random_gaussian(float mean, float sigma) {
+  const LockGuard guard(noise.lock);
+  if (std::exchange(noise.has_next, false)) return noise.next * sigma + mean;
+  float distance, turn;
+  do {
+    distance = lcg_fraction();
+    turn = lcg_fraction();
+  } while (distance <= std::numeric_limits<float>::min());
+  const float angle = static_cast<float>(turn * (2 * std::numbers::pi));
+  const float radius = std::sqrt(-2 * std::log(distance));
+  noise.next = radius * std::sin(angle);
+  noise.has_next = true;
+  return radius * std::cos(angle) * sigma + mean;
+}

@@ -1,0 +1,114 @@
+// DMA shims: FIFOs between peripherals and memory. A peripheral fills or empties the FIFO of its channel at its own rate;
+// the image moves the other end whenever the shim asks for it, or when it likes.
+//
+//   DmaShim shim({kShim, 0x2000}, 0, {.request = 0x1'0020, .done = 0x1'0021, .unavailable = 0x1'0022});
+//   DmaShimChannel microphone({kShim + 3 * 0x4000, 0x4000}, shim, {.number = 3, .fifo_size = 256, .threshold = 64});
+//   shim.start(); microphone.start(); microphone.enable(wake_reader, this);
+//   ... microphone.read(samples)
+#pragma once
+#include <span>
+
+#include "kernel/devices/device.h"
+
+enum class ShimDirection : u32 { receive, transmit };
+
+class DmaShimChannel;
+
+class DmaShim : public KSQ_dev_handle {
+ public:
+  static constexpr u32 kMostChannels = 17;
+  struct Lines {  // interrupts
+    u32 request, done, unavailable;
+  };
+
+  // The bank of the interrupt registers is the processor's own.
+  constexpr DmaShim(const RegisterWindow& window, u32 id, const Lines& lines, u32 bank = 0);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start();
+  void enable();  // also after it was without power
+  void stop();
+
+ private:
+  friend DmaShimChannel;
+  using Channel = DmaShimChannel;
+
+  template <typename Action>
+  void for_each_channel(Action action);  // that is enabled
+  template <typename Status>
+  void serve(void (Channel::*service)());
+  [[noreturn]] void stop_image() const;
+
+  const u32 id_;
+  const Lines lines_;
+  const u64 group_;                        // of interrupt registers
+  Channel* channels_[2][kMostChannels]{};  // by direction
+};
+
+// What an image declares.
+struct ShimChannelSettings {
+  u32 number = 0;
+  ShimDirection direction = ShimDirection::receive;
+  u32 fifo_start = 0, fifo_size = 0;  // in the shim's memory for the direction, in bytes
+  u32 threshold = 1;                  // service is wanted with so many bytes waiting, or free
+  u64 peripheral = 0;                 // where the shim reaches it
+};
+
+class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
+ public:
+  using Callback = void (*)(void* context);  // in interrupt context
+
+  constexpr DmaShimChannel(const RegisterWindow& window, DmaShim& shim, const ShimChannelSettings& settings);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start();
+  // The callback is called when there is something to do, and again only after a read or write.
+  void enable(Callback callback, void* context);
+  void disable();
+  void reset();           // empties the FIFO
+  u32 available() const;  // bytes that wait, or that there is room for
+
+  // As much as the FIFO holds or has room for: how many bytes.
+  u32 read(std::span<u8> bytes);
+  u32 write(std::span<const u8> bytes);
+  u32 fill(u8 byte, u32 count);
+  KSQ_status transfer(u32 mode, u8* buffer, u64* size);
+
+  // Told instead of the callback when the peripheral has stopped giving or taking.
+  Callback completion = nullptr;
+
+ private:
+  friend DmaShim;
+  using Channel = DmaShimChannel;
+
+  u32 index() const { return static_cast<u32>(direction); }
+  u64 registers() const;
+  u64 data() const;
+  void program();  // (re)starts the hardware channel with an empty FIFO
+  void halt();
+  void serve_request();
+  void serve_end();
+  void ask_again();
+  template <typename Register>
+  void write_group() const;
+
+  DmaShim& shim_;
+  bool is_enabled_ = false;
+  Callback callback_ = nullptr;
+  void* context_ = nullptr;
+  volatile bool asks_ = false;  // not between a request and the next transfer
+};
+
+enum KSQ_shim_selector : u32 {
+  KSQ_SHIM_ENABLE = 20,  // the callback and its context
+  KSQ_SHIM_DISABLE = 21,
+  KSQ_SHIM_AVAILABLE = 25,  // into a u32 at the argument
+};
+constexpr u32 KSQ_XFER_FILL_DEV = 4;  // a transfer of the same byte again and again
+
+extern const KSQ_dev_method kShimMethods[1], kShimChannelMethods[2];
+constexpr DmaShim::DmaShim(const RegisterWindow& window, u32 id, const Lines& lines, u32 bank)
+    : KSQ_dev_handle(window, kShimMethods), id_(id), lines_(lines), group_(0x1100 + 0x100 * u64{bank}) {}
+constexpr DmaShimChannel::DmaShimChannel(const RegisterWindow& window, DmaShim& shim,
+                                         const ShimChannelSettings& settings)
+    : KSQ_dev_handle(window, kShimChannelMethods), ShimChannelSettings(settings), shim_(shim) {}

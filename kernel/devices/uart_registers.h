@@ -1,0 +1,86 @@
+// The registers of the UART.
+#pragma once
+#include "common/fields.h"
+
+namespace uart {
+
+template <u64 at>
+union Word {
+  static constexpr u64 offset = at;
+  u32 word = 0;
+};
+
+union Enable {
+  static constexpr u64 offset = 0x00;
+  u32 word = 0;
+  Bit32<0> receiver;
+  Bit32<1> transmitter;
+};
+
+union Control {
+  static constexpr u64 offset = 0x04;
+  u32 word = 0;
+  Bit32<0> receive_requests;  // to the DMA shim, which then moves the data
+  Bit32<1> transmit_requests;
+  Field32<2, 3> mode;
+  Bit32<7> receive_timeout_interrupt;  // the line has been silent behind some bytes
+  Bit32<9> receive_interrupt;
+  Bit32<10> option;
+  Bit32<11> line_status_interrupt;
+  Bit32<13> transmit_interrupt;
+};
+
+union Fifo {
+  static constexpr u64 offset = 0x08;
+  u32 word = 0;
+  Bit32<0> enabled;
+  Bit32<1> reset_receiver;  // these two act once
+  Bit32<2> reset_transmitter;
+  Field32<6, 7> transmit_level;  // in units of four bytes: so few are left when the transmit interrupt comes
+};
+constexpr u32 kFifoSize = 16;
+
+union Modem {
+  static constexpr u64 offset = 0x0C;
+  u32 word = 0;
+  Bit32<0> request_to_send;
+  Bit32<4> automatic;
+};
+
+// The upper ones are cleared by writing them back.
+union Events {
+  static constexpr u64 offset = 0x10;
+  u32 word = 0;
+  Bit32<0> has_data;
+  Bit32<1> can_transmit;  // the next byte
+  Bit32<2> is_idle;       // everything is sent
+  Bit32<3> received;
+  Bit32<4> transmitted;
+  Bit32<5> modem;
+  Bit32<6> line_status;
+};
+
+// Cleared by reading.
+enum LineStatus : u32 { kOverrun = 1, kParity = 2, kFraming = 4, kBreak = 8 };
+using Line = Word<0x14>;
+
+union FifoStatus {
+  static constexpr u64 offset = 0x18;
+  u32 word = 0;
+  Bit32<1> can_transmit;
+  Bit32<9> is_full;  // of bytes to transmit
+};
+
+using Transmitted = Word<0x20>;
+using Received = Word<0x24>;
+
+union BaudRate {
+  static constexpr u64 offset = 0x28;
+  u32 word = 0;
+  Field32<0, 15> divider;        // less one
+  Field32<16, 20> oversampling;  // 16 less the samples of a bit
+};
+using FirstAdjustment = Word<0x34>;
+using SecondAdjustment = Word<0x38>;
+
+}  // namespace uart

@@ -1,0 +1,102 @@
+#include "sense/platform/dock/dock_channel.h"
+
+#include <algorithm>
+
+#include "kernel/devices/method_run.h"
+#include "kernel/exceptions/interrupts.h"
+#include "sense/platform/dock/dock_fifo.h"
+
+KSQ_METHODS kDockChannelMethods[1] = {method<&DockChannel::control>};
+
+namespace {
+union Geometry {
+  static constexpr u64 offset = 0x04;
+  u32 word = 0;
+  Field32<0, 3> instances;
+  Field32<4, 7> channels;
+};
+
+template <u64 at>
+union Word {
+  static constexpr u64 offset = at;
+  u32 word = 0;
+};
+using Lanes = Word<0x10>;  // a bit for each channel, four apart
+
+// Of an instance. Events have four bits for each channel, notices two.
+using EventMask = Word<0x8000>;
+using Events = Word<0x8004>;  // cleared by writing them back
+using NoticeMask = Word<0x8008>;
+using Notices = Word<0x800C>;
+constexpr u64 displacement(u32 instance) { return 0x4000 * u64{instance}; }
+
+template <typename Register>
+void set_bits(Registers registers, u32 bits, bool on, u64 displacement = 0) {
+  const InterruptsBrieflyOff off;
+  modify<Register>(
+      registers, [&](Register& to) { to.word = on ? to.word | bits : to.word & ~bits; }, displacement);
+}
+}  // namespace
+
+KSQ_status DockChannel::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET:
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: return KSQ_ST_OK;
+    case KSQ_DOCK_ENABLE_LANE: enable_lane(static_cast<u32>(argument), result); return KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kDockChannelMethods, selector, argument, result);
+  }
+}
+
+KSQ_status DockChannel::start() {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  if (instance_ == 0) return KSQ_ST_INVALID;
+  const auto geometry = read<Geometry>(*this);
+  if (!geometry.channels || !geometry.instances) return KSQ_ST_UNKNOWN_STATE;
+  if (instance_ >= geometry.instances) return KSQ_ST_INVALID;
+  if (channel_count_) return KSQ_ST_IN_USE;
+  channel_count_ = std::min<u32>(geometry.channels, kMostChannels);
+
+  constexpr u32 kAll = ~0u;
+  const Registers registers(*this);
+  const u64 instance = displacement(instance_);
+  write(registers, EventMask{0}, instance);
+  write(registers, Events{kAll}, instance);
+  write(registers, NoticeMask{0}, instance);
+  write(registers, Notices{kAll}, instance);
+  KSQ_interrupt_attach(
+      line_, [](void* block) { static_cast<DockChannel*>(block)->serve_interrupt(); }, this);
+  ignore(KSQ_interrupt_enable(line_));
+  return KSQ_ST_OK;
+}
+
+void DockChannel::enable_lane(u32 channel, bool on) { set_bits<Lanes>(*this, 1u << 4 * channel, on); }
+
+KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
+  if (!channel_count_) return KSQ_ST_NO_DEVICE;
+  if (channel >= channel_count_) return KSQ_ST_INVALID;
+  if (fifos_[channel]) return KSQ_ST_IN_USE;
+  fifos_[channel] = fifo;
+  return KSQ_ST_OK;
+}
+
+void DockChannel::expect(u32 channel, u32 events, bool on) {
+  set_bits<EventMask>(*this, events << 4 * channel, on, displacement(instance_));
+}
+void DockChannel::expect_notice(u32 channel, bool on) {
+  set_bits<NoticeMask>(*this, 1u << 2 * channel, on, displacement(instance_));
+}
+
+void DockChannel::serve_interrupt() {
+  const Registers registers(*this);
+  const u64 instance = displacement(instance_);
+  const auto events = read<Events>(registers, instance);
+  const auto notices = read<Notices>(registers, instance);
+  for (u32 channel = 0; channel < channel_count_; ++channel)
+    if (DockFifo* const fifo = fifos_[channel])
+      fifo->serve(events.word >> 4 * channel & (kHasRoom | kHasData), notices.word >> 2 * channel & 1);
+  write(registers, events, instance);
+  write(registers, notices, instance);
+}

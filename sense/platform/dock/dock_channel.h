@@ -1,0 +1,32 @@
+// The block that tells its processors when their dock FIFOs, which lead to the host, have data or room.
+#pragma once
+#include "kernel/devices/device.h"
+
+class DockFifo;
+
+class DockChannel : public KSQ_dev_handle {
+ public:
+  constexpr DockChannel(const RegisterWindow& window, u32 line, u32 instance);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start();
+  void enable_lane(u32 channel, bool on);
+
+ private:
+  friend DockFifo;
+  static constexpr u32 kMostChannels = 8;
+
+  KSQ_status attach(DockFifo* fifo, u32 channel);
+  void expect(u32 channel, u32 events, bool on);
+  void expect_notice(u32 channel, bool on);
+  void serve_interrupt();
+
+  const u32 line_, instance_;  // every processor has an instance
+  u32 channel_count_ = 0;      // 0: not started
+  DockFifo* fifos_[kMostChannels]{};
+};
+
+constexpr u32 KSQ_DOCK_ENABLE_LANE = 103;  // of the channel at the argument; a result that is not null: on
+extern const KSQ_dev_method kDockChannelMethods[1];
+constexpr DockChannel::DockChannel(const RegisterWindow& window, u32 line, u32 instance)
+    : KSQ_dev_handle(window, kDockChannelMethods), line_(line), instance_(instance) {}

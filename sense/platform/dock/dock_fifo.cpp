@@ -1,0 +1,188 @@
+#include "sense/platform/dock/dock_fifo.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/time/timer.h"
+
+KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
+
+namespace {
+template <u64 at>
+union Word {
+  static constexpr u64 offset = at;
+  u32 word = 0;
+};
+// The level that raises the event.
+using RoomWanted = Word<0x0000>;
+using DataWanted = Word<0x0004>;
+using Configuration = Word<0x0008>;
+union Notices {
+  static constexpr u64 offset = 0x000C;
+  u32 word = 0;
+  Bit32<8> enabled;
+};
+using ResetTransmitter = Word<0x0010>;
+using ResetReceiver = Word<0x8010>;
+
+// Followed by a register for each number of bytes, 1 to 4.
+using Transmitted = Word<0x4000>;
+using Received = Word<0x4018>;
+
+template <u64 at>
+union Level {
+  static constexpr u64 offset = at;
+  u32 word = 0;
+  Field32<0, 11> bytes;
+};
+using Room = Level<0x4014>;
+using Available = Level<0x402C>;
+
+constexpr u32 kDirection = 3;
+bool is_receiving(u32 flags) { return (flags & kDirection) == KSQ_XFER_DEV_TO_MEM; }
+}  // namespace
+
+KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start(reinterpret_cast<DockChannel*>(argument));
+    case KSQ_DEV_RESET: reset(); break;
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: break;
+    case KSQ_DOCK_NOTIFY: return set_notify(reinterpret_cast<Notify>(argument), result);
+    case KSQ_DOCK_ROOM: *static_cast<u32*>(result) = room(); break;
+    case KSQ_DOCK_LARGEST_TRANSFER: *static_cast<u32*>(result) = largest_transfer_; break;
+    case KSQ_DOCK_ENABLE:
+    case KSQ_DOCK_EXPECT_DATA:
+      if (!block_) return KSQ_ST_NO_DEVICE;
+      if (selector == KSQ_DOCK_ENABLE)
+        block_->enable_lane(channel_, argument);
+      else
+        block_->expect(channel_, kHasData, argument);
+      break;
+    case 104:
+    case 105: return KSQ_ST_INVALID;
+    default: return _ksq_dev_common_control(kDockFifoMethods, selector, argument, result);
+  }
+  return KSQ_ST_OK;
+}
+
+KSQ_status DockFifo::start(DockChannel* block) {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  if (!block) return KSQ_ST_INVALID;
+  if (const KSQ_status status = block->attach(this, channel_)) return status;
+  block_ = block;
+  ignore(KSQ_semaphore_init(&has_room_));
+  ignore(KSQ_semaphore_init(&has_data_));
+  reset();
+  largest_transfer_ = room();
+  notify_ = nullptr;
+  write(*this, Configuration{configuration_});
+  return KSQ_ST_OK;
+}
+
+void DockFifo::reset() {
+  write(*this, ResetTransmitter{1});
+  write(*this, ResetReceiver{1});
+}
+
+KSQ_status DockFifo::set_notify(Notify notify, void* context) {
+  if (!block_) return KSQ_ST_NO_DEVICE;
+  const bool on = notify && configuration_;
+  if (!on) block_->expect_notice(channel_, false);
+  notify_ = notify;
+  context_ = context;
+  modify<Notices>(*this, [&](Notices& notices) { notices.enabled = on; });
+  if (on) block_->expect_notice(channel_, true);
+  return KSQ_ST_OK;
+}
+
+void DockFifo::serve(u32 events, bool notice) {
+  if (events) block_->expect(channel_, events, false);
+  if (events & kHasData) ignore(KSQ_semaphore_signal(&has_data_));
+  if (events & kHasRoom) ignore(KSQ_semaphore_signal(&has_room_));
+  if (notice && notify_) notify_(context_, 1);
+}
+
+u32 DockFifo::room() const { return read<Room>(*this).bytes; }
+
+KSQ_status DockFifo::transfer(u32 flags, u8* buffer, u32* length) {
+  return move(flags, buffer, length, flags & kWaits ? kForever : 0);
+}
+KSQ_status DockFifo::transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds) {
+  return move(direction & kDirection, buffer, length, microseconds);
+}
+
+KSQ_status DockFifo::move(u32 flags, u8* buffer, u32* length, s64 microseconds) {
+  if (!length) return KSQ_ST_INVALID;
+  const u32 wanted = std::exchange(*length, 0);
+  const u32 direction = flags & kDirection;
+  if (direction != KSQ_XFER_DEV_TO_MEM && direction != KSQ_XFER_MEM_TO_DEV) return KSQ_ST_INVALID;
+  if (!block_) return KSQ_ST_NO_DEVICE;
+  if (!buffer || microseconds < 0 || wanted > largest_transfer_) return KSQ_ST_INVALID;
+  if (!wanted) return is_receiving(flags) ? KSQ_ST_INVALID : KSQ_ST_OK;
+
+  u32 possible = wanted;
+  if (const KSQ_status status = wait_until_possible(flags, &possible, microseconds)) return status;
+  if (is_receiving(flags))
+    receive(buffer, possible);
+  else
+    transmit(buffer, possible);
+  *length = possible;
+  return KSQ_ST_OK;
+}
+
+// Until all can be moved or, if a part is enough, some of it.
+KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
+  const Registers registers(*this);
+  const bool receives = is_receiving(flags), polls = flags & kPolls && !receives;
+  const u32 enough = flags & kPartial ? 1 : *length;
+  const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
+  for (;;) {
+    const u32 level = receives ? u32{read<Available>(registers).bytes} : room();
+    if (level >= enough) {
+      *length = std::min(*length, level);
+      return KSQ_ST_OK;
+    }
+    if (polls) continue;
+    if (limit == 0) return KSQ_ST_EMPTY;
+    s64 left = limit;
+    if (limit != kForever) left -= static_cast<s64>(_ksq_timer_ticks_to_us(_ksq_timebase_now() - start));
+    if (left <= 0) return KSQ_ST_TIMED_OUT;
+
+    if (receives)
+      write(registers, DataWanted{enough});
+    else
+      write(registers, RoomWanted{enough});
+    block_->expect(channel_, receives ? kHasData : kHasRoom, true);
+    _ksq_semaphore* const event = receives ? &has_data_ : &has_room_;
+    ignore(limit == kForever ? KSQ_semaphore_wait(event) : KSQ_semaphore_wait_timeout(event, left));
+  }
+}
+
+void DockFifo::receive(u8* buffer, u32 length) {
+  const Registers registers(*this);
+  for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
+    const u32 word = read<Received>(registers, sizeof(u32) * sizeof(u32)).word;
+    std::memcpy(buffer, &word, sizeof word);
+  }
+  if (!length) return;
+  const u32 rest = read<Received>(registers, sizeof(u32) * length).word;
+  std::memcpy(buffer, &rest, length);
+}
+
+void DockFifo::transmit(const u8* buffer, u32 length) {
+  const Registers registers(*this);
+  for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
+    u32 word;
+    std::memcpy(&word, buffer, sizeof word);
+    write(registers, Transmitted{word}, sizeof(u32) * sizeof(u32));
+  }
+  if (!length) return;
+  u32 rest = 0;
+  std::memcpy(&rest, buffer, length);
+  write(registers, Transmitted{rest}, sizeof(u32) * length);
+}

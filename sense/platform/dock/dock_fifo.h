@@ -1,0 +1,60 @@
+// The FIFO to the host and back. One thread receives and one transmits; each waits for data or room as long as it likes.
+#pragma once
+#include "kernel/devices/device.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/platform/dock/dock_channel.h"
+
+enum DockEvent : u32 { kHasRoom = 1, kHasData = 2 };
+
+class DockFifo : public KSQ_dev_handle {
+ public:
+  using Notify = void (*)(void* context, u32 reason);  // in interrupt context
+
+  static constexpr s64 kForever = 0x7FFF'FFFF'FFFF'FFFF;
+  enum Flags : u32 {    // of a transfer, besides its direction
+    kPartial = 1 << 3,  // moves what it can, at least a byte
+    kPolls = 1 << 14,   // waits for room without letting others run
+    kWaits = 1 << 15,
+  };
+
+  constexpr DockFifo(const RegisterWindow& window, u32 channel, u32 configuration = 0);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start(DockChannel* block);
+  void reset();
+  KSQ_status set_notify(Notify notify, void* context);
+
+  u32 room() const;  // bytes that can be transmitted now
+  u32 largest_transfer() const { return largest_transfer_; }
+
+  // Length: bytes wanted, then bytes moved. KSQ_ST_EMPTY: it would have to wait.
+  KSQ_status transfer(u32 flags, u8* buffer, u32* length);
+  KSQ_status transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds);
+
+ private:
+  friend DockChannel;
+
+  KSQ_status move(u32 flags, u8* buffer, u32* length, s64 microseconds);
+  KSQ_status wait_until_possible(u32 flags, u32* length, s64 microseconds);
+  void receive(u8* buffer, u32 length);
+  void transmit(const u8* buffer, u32 length);
+  void serve(u32 events, bool notice);
+
+  const u32 channel_, configuration_;
+  DockChannel* block_ = nullptr;
+  u32 largest_transfer_ = 0;
+  _ksq_semaphore has_room_, has_data_;
+  Notify notify_ = nullptr;
+  void* context_ = nullptr;
+};
+
+enum KSQ_dock_fifo_selector : u32 {
+  KSQ_DOCK_NOTIFY = 100,  // the function, or none; the result is its context
+  KSQ_DOCK_ROOM = 101,    // these two into the u32 at the result
+  KSQ_DOCK_LARGEST_TRANSFER = 102,
+  KSQ_DOCK_ENABLE = 103,
+  KSQ_DOCK_EXPECT_DATA = 106,
+};
+extern const KSQ_dev_method kDockFifoMethods[2];
+constexpr DockFifo::DockFifo(const RegisterWindow& window, u32 channel, u32 configuration)
+    : KSQ_dev_handle(window, kDockFifoMethods), channel_(channel), configuration_(configuration) {}

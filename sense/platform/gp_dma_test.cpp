@@ -1,0 +1,56 @@
+// needs: kernel/threads kernel/devices/device.cpp kernel/devices/dev_dma.cpp soc/dma.cpp soc/interrupt_controller.cpp soc/storage.cpp
+#include "sense/platform/gp_dma.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/memory/vm.h"
+#include "kernel/native/low_memory.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/platform/devices.h"
+#include "soc/dma.h"
+
+KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
+  *physical = LowMemoryChip::physical(address);
+  return KSQ_ST_OK;
+}
+
+namespace {
+constexpr u64 kBase = 0x1000'0000;
+constexpr u32 kLine = 0x1'0034;
+_ksq_semaphore copied;
+}  // namespace
+DmaController general_purpose_dma({kBase, 0x280}, kLine, 4);
+
+namespace {
+TEST(GeneralPurposeDma, AgentsQueueCopiesAndStartThemTogether) {
+  LowMemoryChip chip;
+  soc::DmaController model(chip, kLine);
+  const NativeWindow window(kBase, 0x280, model);
+  native_start_threads();
+  ASSERT_EQ(general_purpose_dma.start(), KSQ_ST_OK);
+  general_purpose_dma.enable(true);
+
+  gp_dma_chan* const agent = gp_dma_channel_init(1, [] { ignore(KSQ_semaphore_signal(&copied)); });
+  EXPECT_EQ(agent->channel, 1u);
+  EXPECT_EQ(gp_dma_program(agent), 4u);
+  u8 from[kDmaQueue], to[kDmaQueue]{};
+  for (const u8 round : {1, 2}) {
+    for (u32 i = 0; i < kDmaQueue; ++i) {
+      from[i] = static_cast<u8>(round * 16 + i);
+      gp_dma_add_desc(agent, LowMemoryChip::physical(from + i), LowMemoryChip::physical(to + i), 1);
+    }
+    EXPECT_EQ(gp_dma_program(agent), 0u);
+    EXPECT_EQ(gp_dma_program(agent), 4u);
+    EXPECT_EQ(KSQ_semaphore_wait(&copied), KSQ_ST_OK);
+    EXPECT_TRUE(std::ranges::equal(from, to));
+  }
+
+  for (u32 i = 0; i < kDmaQueue; ++i) gp_dma_add_desc(agent, 0, 0, 1);
+  EXPECT_THROW(gp_dma_add_desc(agent, 0, 0, 1), Stopped);
+  EXPECT_THROW(gp_dma_channel_init(2, nullptr), Stopped);
+  EXPECT_THROW(gp_dma_channel_init(1, nullptr), Stopped);  // the channel is taken
+}
+}  // namespace

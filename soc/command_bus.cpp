@@ -1,0 +1,136 @@
+#include "soc/command_bus.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+namespace soc {
+namespace {
+enum Register : u64 {
+  kCommand = 0x00,
+  kByte = 0x04,
+  kLevels = 0x08,
+  kEnable = 0x10,
+  kEvents = 0x14,
+  kMask = 0x18,
+  kControl = 0x1C,
+  kConfiguration = 0x2C,
+};
+enum Event : u32 {
+  kClockHeld = 1 << 4,
+  kCommandsDone = 1 << 16,
+  kByteReceived = 1 << 19,
+  kThresholdReached = 1 << 20,
+  kNoAcknowledge = 1 << 21,
+  kDone = 1 << 27,
+  kBusy = 1 << 28,
+};
+constexpr u32 kOn = 1u << 31;
+
+union Control {
+  u32 word = 0;
+  Field32<0, 7> divider;
+  Field32<8, 10> once;
+  Bit32<9> reset_commands;
+  Bit32<10> reset_received;
+  Bit32<11> on;
+};
+}  // namespace
+
+u32 CommandBus::status() const { return events_ | kBusy * is_busy_ | kClockHeld * clock_held_; }
+
+u64 CommandBus::read(u64 offset, int width) {
+  switch (offset) {
+    case kByte: {
+      if (received_.empty())
+        throw std::runtime_error("more is read from the command bus than it has received");
+      const u8 byte = received_.front();
+      received_.pop_front();
+      go_on();
+      return byte;
+    }
+    case kLevels: return std::min<u64>(commands_.size(), 0xFF) | std::min<u64>(received_.size(), 0xFF) << 8;
+    case kEvents: return status();
+    default: return Storage::read(offset, width);
+  }
+}
+
+void CommandBus::write(u64 offset, int width, u64 value) {
+  const u32 word = static_cast<u32>(value);
+  switch (offset) {
+    case kCommand:
+      if (commands_.size() == kCommands) throw std::runtime_error("the command bus's FIFO overflows");
+      commands_.push_back(word);
+      break;
+    case kEvents: events_ &= ~word; break;
+    case kControl: control(word); break;
+    default: Storage::write(offset, width, value);
+  }
+  raise(0);
+  go_on();
+}
+
+void CommandBus::control(u32 word) {
+  constexpr u32 kClock = 24'000'000, kCyclesOfBit = 16;
+  Control control{.word = word};
+  if (control.reset_commands) {
+    commands_.clear();
+    word_done_.cancel();
+    is_waiting_ = is_busy_ = has_failed_ = false;
+  }
+  if (control.reset_received) received_.clear();
+  control.once = 0;
+  set(kControl, control.word);
+  wires_.frequency = kClock / kCyclesOfBit / (control.divider + 1);
+}
+
+void CommandBus::raise(u32 events) {
+  events_ |= events;
+  chip_.set_line(line_, status() & get(kMask));
+}
+
+void CommandBus::hold_clock(bool on) {
+  clock_held_ = on;
+  if (!on && std::exchange(is_waiting_, false)) finish_word();
+}
+
+void CommandBus::fail(u32 events) {
+  word_done_.cancel();
+  is_busy_ = false;
+  has_failed_ = true;
+  raise(events | kDone);
+}
+
+// The next word. While there is none, or no room for what it brings, the master holds the clock.
+void CommandBus::go_on() {
+  const bool is_on = Control{.word = static_cast<u32>(get(kControl))}.on && get(kEnable) & kOn;
+  if (!is_on || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
+  const TwoWireWord word{commands_.front()};
+  if (word.read && received_.size() + word.byte > kReceived) return;
+  if (word.start) is_busy_ = true;
+  arriving_.clear();
+  const auto [acknowledged, duration] = wires_.execute(word, arriving_);
+  acknowledged_ = acknowledged;
+  word_done_.set(duration);
+}
+
+void CommandBus::finish_word() {
+  is_waiting_ = clock_held_;
+  if (is_waiting_) return;
+  if (!acknowledged_) return fail(kNoAcknowledge);
+  const TwoWireWord word{commands_.front()};
+  commands_.pop_front();
+  received_.insert(received_.end(), arriving_.begin(), arriving_.end());
+  u32 events = 0;
+  if (!arriving_.empty()) events |= kByteReceived;
+  if (received_.size() >= (get(kConfiguration) >> 8 & 0xFF)) events |= kThresholdReached;
+  if (commands_.empty()) events |= kCommandsDone;
+  if (word.stop) {
+    is_busy_ = false;
+    events |= kDone;
+  }
+  raise(events);
+  go_on();
+}
+
+}  // namespace soc

@@ -1,0 +1,48 @@
+// The two-wire master: it executes the words of its command FIFO on a bus, as long as the bus takes, and collects what chips
+// answer.
+#pragma once
+#include <deque>
+#include <vector>
+
+#include "soc/alarm.h"
+#include "soc/storage.h"
+#include "soc/two_wire_bus.h"
+
+namespace soc {
+
+class CommandBus : public Storage {
+ public:
+  static constexpr std::size_t kCommands = 256, kReceived = 128;  // that the FIFOs hold
+
+  CommandBus(Surroundings& chip, TwoWireBus& wires, u32 line)
+      : chip_(chip), wires_(wires), line_(line), word_done_(chip, [this] { finish_word(); }) {}
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+  // What can go wrong on the wires.
+  void hold_clock(bool on);  // the master waits until it is let go
+  void fail(u32 events);     // the transfer under way ends with these
+
+ private:
+  void go_on();
+  void finish_word();
+  void control(u32 word);
+  void raise(u32 events);
+  u32 status() const;
+
+  Surroundings& chip_;
+  TwoWireBus& wires_;
+  const u32 line_;
+  std::deque<u32> commands_;
+  std::deque<u8> received_;
+  Alarm word_done_;
+  bool acknowledged_ = false;  // the word under way
+  std::vector<u8> arriving_;
+  bool clock_held_ = false, is_waiting_ = false;
+  bool is_busy_ = false;     // between start and stop
+  bool has_failed_ = false;  // until the FIFO is reset
+  u32 events_ = 0;
+};
+
+}  // namespace soc

@@ -1,0 +1,81 @@
+#include "soc/dma.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace soc {
+namespace {
+constexpr u64 kChannelSize = 0x80, kFirstChannel = 0x80;
+enum Register : u64 { kStatus = 0x08, kStart = 0x14, kEvents = 0x28, kAbort = 0x34 };
+constexpr u32 kRunning = 1 << 20, kDone = 1 << 7;
+}  // namespace
+
+struct [[gnu::packed]] DmaController::Descriptor {
+  static constexpr u8 kCopy = 0x40;
+
+  u64 source : 40, destination : 40;
+  u32 length;
+  u8 zero, kind;
+};
+
+u64 DmaController::read(u64 offset, int width) {
+  const u64 number = (offset - kFirstChannel) / kChannelSize;
+  if (offset < kFirstChannel || number >= kChannels) return Storage::read(offset, width);
+  const Channel& channel = channels_[number];
+  switch (offset % kChannelSize) {
+    case kStatus: return kRunning * channel.is_running;
+    case kEvents: return kDone * channel.is_done;
+    default: return Storage::read(offset, width);
+  }
+}
+
+void DmaController::write(u64 offset, int width, u64 value) {
+  Storage::write(offset, width, value);
+  const u64 number = (offset - kFirstChannel) / kChannelSize;
+  if (offset < kFirstChannel || number >= kChannels) return;
+  Channel& channel = channels_[number];
+  switch (offset % kChannelSize) {
+    case kStart:
+      channel.next = value * sizeof(Descriptor);
+      channel.is_running = true;
+      ++channel.run;
+      return advance(channel);
+    case kAbort:
+      channel.is_running = false;
+      ++channel.run;
+      return;
+    case kEvents:
+      if (value & kDone) channel.is_done = false;
+      return update_line();
+    default: return;
+  }
+}
+
+void DmaController::advance(Channel& channel) {
+  if (is_stuck) return;
+  const auto descriptor = chip_.load<Descriptor>(channel.next);
+  const bool copies = descriptor.kind == Descriptor::kCopy;
+  const Time duration = copies ? kTimeOfSegment + descriptor.length * kTimeOfByte : 0;
+  chip_.after(duration, [this, descriptor, &channel, run = channel.run] {
+    if (channel.run == run) finish(channel, descriptor);
+  });
+}
+
+void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
+  if (descriptor.kind != Descriptor::kCopy) {
+    channel.is_running = false;
+    channel.is_done = true;
+    return update_line();
+  }
+  std::vector<std::byte> bytes(descriptor.length);
+  chip_.read_memory(descriptor.source, bytes);
+  chip_.write_memory(descriptor.destination, bytes);
+  channel.next += sizeof(Descriptor);
+  advance(channel);
+}
+
+void DmaController::update_line() {
+  chip_.set_line(line_, std::ranges::any_of(channels_, &Channel::is_done));
+}
+
+}  // namespace soc

@@ -1,0 +1,113 @@
+#include "soc/sense/dock.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace soc {
+namespace {
+enum Register : u64 {
+  kRoomWanted = 0x0,
+  kDataWanted = 0x4,
+  kNotices = 0xC,
+  kResetTransmitter = 0x10,
+  kTransmit = 0x4000,  // followed by a register for each number of bytes
+  kRoom = 0x4014,
+  kReceive = 0x4018,
+  kAvailable = 0x402C,
+  kResetReceiver = 0x8010,
+};
+constexpr u32 kNoticesEnabled = 1 << 8;
+enum BlockRegister : u64 {  // the last four of the third instance, which is the coprocessor's
+  kGeometry = 0x04,
+  kEventMask = 0x1'0000,
+  kEvents = 0x1'0004,
+  kNoticeMask = 0x1'0008,
+  kNoticesPending = 0x1'000C,
+};
+constexpr u32 kThreeInstancesWithOneChannel = 0x13;
+constexpr u32 kHasRoom = 1, kHasData = 2, kIsNotified = 1;
+
+u64 bytes_moved(u64 offset, u64 first) {
+  const u64 count = (offset - first) / sizeof(u32);
+  return offset > first && count <= sizeof(u32) ? count : 0;
+}
+}  // namespace
+
+u64 Dock::read(u64 offset, int width) {
+  if (offset == kRoom) return room();
+  if (offset == kAvailable) return from_host_.size();
+  const u64 count = bytes_moved(offset, kReceive);
+  if (!count) return Storage::read(offset, width);
+  if (from_host_.size() < count)
+    throw std::runtime_error("more is read from the dock FIFO than the host has sent");
+  u64 value = 0;
+  for (u64 i = 0; i < count; ++i) {
+    value |= u64{from_host_.front()} << 8 * i;
+    from_host_.pop_front();
+  }
+  update_line();
+  if (on_room) on_room();
+  return value;
+}
+
+void Dock::write(u64 offset, int width, u64 value) {
+  if (offset == kResetTransmitter) to_host_.clear();
+  if (offset == kResetReceiver) from_host_.clear();
+  if (const u64 count = bytes_moved(offset, kTransmit)) {
+    if (room() < count) throw std::runtime_error("the dock FIFO overflows");
+    const bool was_empty = to_host_.empty();
+    for (u64 i = 0; i < count; ++i) to_host_.push_back(static_cast<u8>(value >> 8 * i));
+    if (was_empty && on_data) on_data();
+  } else {
+    Storage::write(offset, width, value);
+  }
+  update_line();
+}
+
+std::vector<u8> Dock::take(std::size_t most) {
+  const auto end = to_host_.begin() + static_cast<std::ptrdiff_t>(std::min(most, to_host_.size()));
+  const std::vector<u8> bytes(to_host_.begin(), end);
+  to_host_.erase(to_host_.begin(), end);
+  update_line();
+  return bytes;
+}
+
+std::size_t Dock::send(std::span<const u8> bytes) {
+  const std::size_t count = std::min(bytes.size(), kSize - from_host_.size());
+  from_host_.insert(from_host_.end(), bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(count));
+  update_line();
+  return count;
+}
+
+void Dock::notify() {
+  is_notified_ = get(kNotices) & kNoticesEnabled;
+  update_line();
+}
+
+u32 Dock::events() const {
+  const u32 events =
+      (room() >= get(kRoomWanted) ? kHasRoom : 0) | (from_host_.size() >= get(kDataWanted) ? kHasData : 0);
+  return events & static_cast<u32>(block.get(kEventMask));
+}
+u32 Dock::notices() const {
+  return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNoticeMask)) : 0;
+}
+
+void Dock::update_line() { chip_.set_line(line_, events() | notices()); }
+
+u64 Dock::Block::read(u64 offset, int width) {
+  switch (offset) {
+    case kGeometry: return kThreeInstancesWithOneChannel;
+    case kEvents: return dock_.events();
+    case kNoticesPending: return dock_.notices();
+    default: return Storage::read(offset, width);
+  }
+}
+
+void Dock::Block::write(u64 offset, int width, u64 value) {
+  if (offset == kNoticesPending && value & kIsNotified) dock_.is_notified_ = false;
+  Storage::write(offset, width, value);
+  dock_.update_line();
+}
+
+}  // namespace soc

@@ -1,0 +1,52 @@
+// The FIFOs between a sensing coprocessor and the host, and the block that tells when they have data or room.
+#pragma once
+#include <deque>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "soc/storage.h"
+#include "soc/surroundings.h"
+
+namespace soc {
+
+class Dock : public Storage {
+ public:
+  static constexpr u32 kSize = 2048;  // bytes in each direction
+
+  Dock(Surroundings& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
+
+  // The FIFO's window.
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+  // The host's end.
+  std::vector<u8> take(std::size_t most = kSize);
+  std::size_t send(std::span<const u8> bytes);  // how many there was room for
+  void notify();
+  std::function<void()> on_data;  // there is some where none was
+  std::function<void()> on_room;  // the firmware has read something
+
+  class Block : public Storage {
+   public:
+    explicit Block(Dock& dock) : dock_(dock) {}
+    u64 read(u64 offset, int width) override;
+    void write(u64 offset, int width, u64 value) override;
+
+   private:
+    Dock& dock_;
+  } block;
+
+ private:
+  u32 room() const { return kSize - static_cast<u32>(to_host_.size()); }
+  u32 events() const;
+  u32 notices() const;
+  void update_line();
+
+  Surroundings& chip_;
+  const u32 line_;
+  std::deque<u8> to_host_, from_host_;
+  bool is_notified_ = false;
+};
+
+}  // namespace soc

@@ -1,0 +1,191 @@
+#include "soc/uart.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+#include "common/fields.h"
+
+namespace soc {
+namespace {
+enum Register : u64 {
+  kEnable = 0x00,
+  kControl = 0x04,
+  kFifoControl = 0x08,
+  kEvents = 0x10,
+  kLineStatus = 0x14,
+  kFifoStatus = 0x18,
+  kTransmitted = 0x20,
+  kReceived = 0x24,
+  kBaudRate = 0x28,
+};
+constexpr u32 kReceiver = 1 << 0, kTransmitter = 1 << 1;
+
+union Control {
+  u32 word = 0;
+  Bit32<0> receive_requests;  // the shim moves the data
+  Bit32<1> transmit_requests;
+  Bit32<7> timeout_interrupt;
+  Bit32<9> receive_interrupt;
+  Bit32<11> line_status_interrupt;
+  Bit32<13> transmit_interrupt;
+};
+union FifoControl {
+  u32 word = 0;
+  Bit32<0> enabled;
+  Bit32<1> reset_receiver;
+  Bit32<2> reset_transmitter;
+  Field32<6, 7> transmit_level;
+};
+union BaudRate {
+  u32 word = 0;
+  Field32<0, 15> divider;
+  Field32<16, 20> oversampling;
+};
+
+// Of the event register; the first three hold at the moment.
+enum Event : u32 {
+  kHasData = 1 << 0,
+  kCanTransmit = 1 << 1,
+  kIsIdle = 1 << 2,
+  kDataReceived = 1 << 3,
+  kDataTransmitted = 1 << 4,
+  kModem = 1 << 5,
+  kLine = 1 << 6,
+};
+constexpr u32 kIsFull = 1 << 9, kCanTransmitToo = 1 << 1;
+constexpr u32 kBitsOfByte = 10, kSilence = 4;  // after so many bytes' time the rest is announced
+}  // namespace
+
+u32 Uart::baud_rate() const {
+  constexpr u32 kClock = 24'000'000;
+  const BaudRate rate{.word = static_cast<u32>(get(kBaudRate))};
+  return kClock / ((16 - rate.oversampling) * (rate.divider + 1));
+}
+Time Uart::time_of_byte() const { return kBitsOfByte * kSecond / baud_rate(); }
+
+u64 Uart::read(u64 offset, int width) {
+  const std::size_t room = FifoControl{.word = static_cast<u32>(get(kFifoControl))}.enabled ? kFifo : 1;
+  const bool is_full = to_send_.size() >= room;
+  switch (offset) {
+    case kEvents:
+      return events_ | kHasData * !received_.empty() | kCanTransmit * !is_full |
+             kIsIdle * (to_send_.empty() && !sent_.is_set());
+    case kLineStatus: return std::exchange(line_status_, 0);
+    case kFifoStatus: return is_full ? kIsFull : kCanTransmitToo;
+    case kReceived: {
+      if (received_.empty()) throw std::runtime_error("more is read from the UART than it has received");
+      const u8 byte = received_.front();
+      received_.pop_front();
+      return byte;
+    }
+    default: return Storage::read(offset, width);
+  }
+}
+
+void Uart::write(u64 offset, int width, u64 value) {
+  switch (offset) {
+    case kEvents: events_ &= ~static_cast<u32>(value); return raise(0);
+    case kTransmitted:
+      if (to_send_.size() == kFifo) throw std::runtime_error("the UART's FIFO overflows");
+      to_send_.push_back(static_cast<u8>(value));
+      return transmit();
+    case kFifoControl: {
+      FifoControl control{.word = static_cast<u32>(value)};
+      if (control.reset_receiver) received_.clear();
+      if (control.reset_transmitter) to_send_.clear();
+      control.reset_receiver = control.reset_transmitter = 0;
+      return Storage::write(offset, width, control.word);
+    }
+    default:
+      Storage::write(offset, width, value);
+      raise(0);
+      transmit();
+  }
+}
+
+void Uart::raise(u32 events) {
+  events_ |= events;
+  const Control control{.word = static_cast<u32>(get(kControl))};
+  const u32 enabled = kDataReceived * control.receive_interrupt |
+                      kDataTransmitted * control.transmit_interrupt |
+                      (kLine | kModem) * control.line_status_interrupt;
+  chip_.set_line(line_, events_ & enabled);
+}
+
+void Uart::connect(Shim& shim, u32 channel) {
+  shim_ = &shim;
+  channel_ = channel;
+  shim.on_written = [this](u32 written) {
+    if (written == channel_) transmit();
+  };
+}
+
+bool Uart::take_byte(u8& byte) {
+  const Control control{.word = static_cast<u32>(get(kControl))};
+  if (shim_ && control.transmit_requests && to_send_.empty()) return shim_->take(channel_, byte);
+  if (to_send_.empty()) return false;
+  byte = to_send_.front();
+  to_send_.pop_front();
+  return true;
+}
+
+void Uart::transmit() {
+  if (!sent_.is_set() && get(kEnable) & kTransmitter && take_byte(leaving_)) sent_.set(time_of_byte());
+}
+
+void Uart::finish_byte() {
+  const u8 byte = leaving_;
+  const FifoControl control{.word = static_cast<u32>(get(kFifoControl))};
+  if (to_send_.size() <= 4 * control.transmit_level) raise(kDataTransmitted);
+  transmit();
+  if (on_byte) on_byte(byte);
+}
+
+void Uart::send(std::span<const u8> bytes) {
+  on_the_way_.insert(on_the_way_.end(), bytes.begin(), bytes.end());
+  await_next();
+}
+
+void Uart::await_next() {
+  if (!arrived_.is_set() && !on_the_way_.empty()) arrived_.set(time_of_byte());
+}
+
+void Uart::arrive() {
+  const u8 byte = on_the_way_.front();
+  on_the_way_.pop_front();
+  if (get(kEnable) & kReceiver) take_in(byte);
+  await_next();
+}
+
+bool Uart::feeds_shim() const {
+  return shim_ && Control{.word = static_cast<u32>(get(kControl))}.receive_requests;
+}
+
+void Uart::take_in(u8 byte) {
+  u32 status = std::exchange(disturbance_, 0);
+  if (!status) {
+    const bool has_room = feeds_shim() ? shim_->give(channel_, byte) : received_.size() < kFifo;
+    if (!has_room) status = overrun;
+  }
+  if (status) {
+    line_status_ |= status;
+    return raise(kLine);
+  }
+  silence_.set(kSilence * time_of_byte());
+  if (feeds_shim()) return;
+  received_.push_back(byte);
+  if (received_.size() == kFifo / 2) raise(kDataReceived);
+}
+
+void Uart::tell_of_silence() {
+  if (feeds_shim())
+    shim_->raise_timeout(Shim::receive, channel_);
+  else if (!received_.empty())
+    raise(kDataReceived);
+}
+
+void Uart::disturb(u32 line_status) { disturbance_ |= line_status; }
+void Uart::change_modem_lines() { raise(kModem); }
+
+}  // namespace soc

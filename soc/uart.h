@@ -1,0 +1,63 @@
+// A UART with whatever is at the other end of its line. Bytes take their time on it, in both directions.
+//
+//   soc::Uart uart(chip, line);
+//   uart.on_byte = [&](u8 byte) { ... uart.send(answer); };
+#pragma once
+#include <deque>
+#include <functional>
+#include <vector>
+
+#include "soc/alarm.h"
+#include "soc/shim.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class Uart : public Storage {
+ public:
+  static constexpr std::size_t kFifo = 16;
+  enum LineStatus : u32 { overrun = 1, parity = 2, framing = 4, line_break = 8 };
+
+  Uart(Surroundings& chip, u32 line)
+      : chip_(chip),
+        line_(line),
+        sent_(chip, [this] { finish_byte(); }),
+        arrived_(chip, [this] { arrive(); }),
+        silence_(chip, [this] { tell_of_silence(); }) {}
+
+  u64 read(u64 offset, int width) override;
+  void write(u64 offset, int width, u64 value) override;
+
+  void connect(Shim& shim, u32 channel);  // it moves the data in both directions when it is asked to
+
+  // The other end of the line.
+  std::function<void(u8 byte)> on_byte;
+  void send(std::span<const u8> bytes);
+  void disturb(u32 line_status);  // the next byte does not arrive, but this does
+  void change_modem_lines();
+
+  u32 baud_rate() const;
+
+ private:
+  Time time_of_byte() const;
+  bool take_byte(u8& byte);
+  void transmit();
+  void finish_byte();
+  void await_next();
+  void arrive();
+  void take_in(u8 byte);
+  void tell_of_silence();
+  bool feeds_shim() const;
+  void raise(u32 events);
+
+  Surroundings& chip_;
+  const u32 line_;
+  std::deque<u8> to_send_, received_, on_the_way_;
+  u8 leaving_ = 0;
+  Alarm sent_, arrived_, silence_;  // a byte each, and none for some time
+  u32 events_ = 0, line_status_ = 0, disturbance_ = 0;
+  Shim* shim_ = nullptr;
+  u32 channel_ = 0;
+};
+
+}  // namespace soc
