@@ -60,12 +60,12 @@ void sleep_until_there_is_work() {
 }
 
 // From sleep the tunables come back first: the shims are reached through the fabric.
-void dmashim_tunables_power_callback(void*, u32 from, u32 to, u32) {
-  if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_ON) apply_saved_tunables();
+void dmashim_tunables_power_callback(void*, const KSQ_power_change& change) {
+  if (change.from == KSQ_POWER_SLEEP && change.reaches_on()) apply_saved_tunables();
 }
 
-void dmashim_power_callback(void*, u32 from, u32 to, u32) {
-  if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_ON) shim_irq_setup_internal();
+void dmashim_power_callback(void*, const KSQ_power_change& change) {
+  if (change.from == KSQ_POWER_SLEEP && change.reaches_on()) shim_irq_setup_internal();
 }
 
 u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {

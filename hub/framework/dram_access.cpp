@@ -7,7 +7,6 @@
 #include "kernel/boot/link.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
-#include "kernel/power/power.h"
 
 extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_start[],
     __hmx_dram_data_end[];
@@ -58,8 +57,8 @@ void DRAMAccess::setMapped(bool on) {
   }
 }
 
-void DRAMAccess::powerStateChanged(void*, u32, u32 to, u32) {
-  const bool is_on = to == KSQ_POWER_ON;
+void DRAMAccess::powerStateChanged(void*, const KSQ_power_change& change) {
+  const bool is_on = change.to == KSQ_POWER_ON;
   if (std::exchange(was_on, is_on) == is_on) return;
   is_on ? acquire() : release();
   dram_power_domain.set_watched(!is_on);

@@ -1,7 +1,7 @@
 // The overlay: code and data of the image that lie in the system's DRAM, which is powered only while somebody needs it.
 // They may be used only while a reference is held.
 #pragma once
-#include "common/types.h"
+#include "kernel/power/power.h"
 
 #define DRAM_CODE [[gnu::section(".overlay_text"), gnu::noinline]]
 #define DRAM_CONST [[gnu::section(".overlay_rodata")]]
@@ -13,7 +13,7 @@ class DRAMAccess {
   static void release();  // the last one unmaps it
 
   // A power callback: holds a reference while the processor is on.
-  static void powerStateChanged(void* context, u32 from, u32 to, u32 route);
+  static void powerStateChanged(void* context, const KSQ_power_change& change);
 
  private:
   static void setMapped(bool on);

@@ -71,7 +71,7 @@ TEST_F(Dram, IsMappedWhileThereAreReferences) {
 }
 
 TEST_F(Dram, IsHeldWhileTheProcessorIsOn) {
-  const auto change = [](u32 to) { DRAMAccess::powerStateChanged(nullptr, 0, to, 0); };
+  const auto change = [](u32 to) { DRAMAccess::powerStateChanged(nullptr, {0, to}); };
   for (int i = 0; i < 2; ++i) {
     change(KSQ_POWER_ON);
     change(KSQ_POWER_ON);

@@ -31,9 +31,6 @@ union Waiting {  // in a received message's second word
 };
 
 bool more_wait(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
-
-// The host's side of the mailbox forgets its settings in this state.
-bool forgets_host_side(u32 state) { return !is_deep(state) && !_ksq_power_state_check(state); }
 }  // namespace
 
 KSQ_status Mailbox::start() {
@@ -58,8 +55,8 @@ KSQ_status Mailbox::map() {
     ap_instance.size = kWindowSize;
     if (const KSQ_status status = KSQ_dev_map_registers(&ap_instance)) return status;
     if (!remote) {
-      const auto callback = [](void* self, u32 from, u32 to, u32) {
-        static_cast<Mailbox*>(self)->power_changed(from, to);
+      const auto callback = [](void* self, const KSQ_power_change& change) {
+        static_cast<Mailbox*>(self)->power_changed(change);
       };
       if (const KSQ_status status = _ksq_power_register_sleep_callback(callback, this)) return status;
     }
@@ -268,11 +265,13 @@ void Mailbox::check_errors(const char* error) {
   KSQ_abort("Mbox:%s (h=%p %x=%x)", error, static_cast<void*>(this), layout_.control, control.word);
 }
 
-void Mailbox::power_changed(u32 from, u32 to) {
-  if (from == KSQ_POWER_ON && forgets_host_side(to)) {
+// The host's side of the mailbox forgets its settings with ours. If the agreements are lost, too, the host sets it up.
+void Mailbox::power_changed(const KSQ_power_change& change) {
+  if (!change.loses_registers || change.loses_agreements) return;
+  if (change.leaves_on()) {
     saved_host_control_ = host_side().control().word;
     saved_host_mask_ = host_side().masked();
-  } else if (to == KSQ_POWER_ON && forgets_host_side(from) && saved_host_control_) {
+  } else if (change.reaches_on() && saved_host_control_) {
     constexpr u32 kOutboxBits = 0x1100;
     const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
     host_side().set_control(saved_host_control_);

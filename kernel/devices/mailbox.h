@@ -5,6 +5,8 @@
 #include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"
 
+struct KSQ_power_change;
+
 // What an image declares. Interrupt lines: 0 is none.
 struct MailboxSettings {
   InterruptController* interrupt_controller = nullptr;  // null: KSQ_dev_wrapper_icu
@@ -58,7 +60,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void room_again();
   void tell_peer_of_room() const;
   void check_errors(const char* error);
-  void power_changed(u32 from, u32 to);
+  void power_changed(const KSQ_power_change& change);
 
   MailboxLayout layout_{};
   bool touched_ = false;  // by a send or a receive since the start

@@ -262,9 +262,11 @@ TEST_F(MailboxTest, DrainsWhatNobodyWants) {
 TEST_F(MailboxTest, RestoresTheHostsSideAfterAStateThatForgetsIt) {
   ignore(_ksq_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
   const auto forget = [&](u32 state) {
-    power_callback(power_context, KSQ_POWER_ON, state, 0);
+    const KSQ_power_change change{
+        .from = KSQ_POWER_ON, .to = state, .loses_registers = true, .loses_agreements = is_deep(state)};
+    power_callback(power_context, change);
     host_side = soc::Mailbox({&from_host, &to_host});
-    power_callback(power_context, state, KSQ_POWER_ON, 0);
+    power_callback(power_context, change.back());
     return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;
   };
   EXPECT_TRUE(forget(KSQ_POWER_SLEEP));

@@ -77,13 +77,14 @@ void return_host_buffer() {
   state.buffer = nullptr;
 }
 
-void power_changed(void*, u32 from, u32 to, u32) {
-  if (to == KSQ_POWER_ON && is_deep(from)) {
+void power_changed(void*, const KSQ_power_change& change) {
+  if (!change.loses_agreements) return;
+  if (change.reaches_on()) {
     if (KSQ_crashlog_settings.host_provides_buffer) return ask_host_for_buffer();
     const KSQ_status status = KSQ_mbi_endpoint_send_msg(
         state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
     KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
-  } else if (from == KSQ_POWER_ON && is_deep(to) && KSQ_crashlog_settings.host_provides_buffer) {
+  } else if (change.leaves_on() && KSQ_crashlog_settings.host_provides_buffer) {
     return_host_buffer();
   }
 }

@@ -31,7 +31,7 @@ struct SyslogDevice : KSQ_dev_handle {
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
   void take_host_buffer(u64 address);
-  void power_changed(u32 from, u32 to);
+  void power_changed(const KSQ_power_change& change);
   void host_wakes();
   void announce();
   void send(u64 message) const;
@@ -117,8 +117,8 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
-  const auto power_callback = [](void* context, u32 from, u32 to, u32) {
-    static_cast<SyslogDevice*>(context)->power_changed(from, to);
+  const auto power_callback = [](void* context, const KSQ_power_change& change) {
+    static_cast<SyslogDevice*>(context)->power_changed(change);
   };
   status = _ksq_power_register_sleep_callback(power_callback, this);
   return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(power_callback, this);
@@ -201,16 +201,16 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-void SyslogDevice::power_changed(u32 from, u32 to) {
-  if (from == to || from == KSQ_POWER_NAP || to == KSQ_POWER_NAP) return;
+void SyslogDevice::power_changed(const KSQ_power_change& change) {
+  if (change.from == KSQ_POWER_NAP || change.to == KSQ_POWER_NAP) return;
   // While the coprocessor is quiesced, a host that wakes has not started the endpoint.
   const bool is_on =
       _ksq_power_local_state() == KSQ_POWER_ON || _ksq_power_state_being_entered() == KSQ_POWER_ON;
-  if (to == KSQ_POWER_ON && is_on && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake)
+  if (change.reaches_on() && is_on && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake)
     host_wakes();
-  if (to > from) return;
+  if (change.to > change.from) return;
   if (is_remote_awake) host_sleeps();
-  if (is_deep(to)) forget_host();
+  if (change.loses_agreements) forget_host();
 }
 
 void SyslogDevice::send(u64 message) const {

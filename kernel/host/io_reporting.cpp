@@ -9,7 +9,6 @@
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
-#include "kernel/power/power.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/threads/wait.h"
 #include "kernel/trace/pulvo.h"
@@ -223,9 +222,10 @@ void release_buffer() {
   state.buffer = nullptr;
 }
 
-void power_changed(void*, u32 from, u32 to, u32) {
-  if (to == KSQ_POWER_ON && is_deep(from)) take_buffer();
-  if (from == KSQ_POWER_ON && is_deep(to)) release_buffer();
+void power_changed(void*, const KSQ_power_change& change) {
+  if (!change.loses_agreements) return;
+  if (change.reaches_on()) take_buffer();
+  if (change.leaves_on()) release_buffer();
 }
 }  // namespace
 

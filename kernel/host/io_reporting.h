@@ -1,5 +1,6 @@
 // Counters of the image that the host reads: channels in a buffer that the host provides.
 #pragma once
+#include "kernel/power/power.h"
 #include "kernel/protocol/ioreport_format.h"
 #include "kernel/threads/workloop.h"
 
@@ -50,4 +51,4 @@ struct KSQ_state_report {
 KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value);
 
 // Channels that every image has: power, heap, stacks and, per thread, time. The platform's power callback.
-void _ksq_ioreport_platform_power_changed(void* context, u32 from, u32 to, u32 route);
+void _ksq_ioreport_platform_power_changed(void* context, const KSQ_power_change& change);

@@ -30,30 +30,27 @@ void greet(ManagementRecord& record) {
   wait_until(&record, [&] { return record.state == kManagementRunning; });
 }
 
-void come_up(ManagementRecord& record, u32 from) {
-  if (_ksq_power_state_check(from) && !is_deep(from)) return;
+void come_up(ManagementRecord& record, const KSQ_power_change& change) {
+  if (!change.loses_registers && !change.loses_agreements) return;
   restart_route();
   if (record.state != kManagementRunning) greet(record);  // it still runs after an idle period
 }
 
-void go_down(ManagementRecord& record, u32 to) {
-  if (_ksq_power_state_being_entered() == KSQ_POWER_NAP && to != KSQ_POWER_QUIESCED) return;
+void go_down(ManagementRecord& record, const KSQ_power_change& change) {
+  if (change.is_idle) return;
   record.services_ready = false;
   record.state = kManagementIdle;
   record.version = 0;
   record.host_options = 0;
   check(_ksq_mbi_route_set_started(ManagementRecord::kRoute, false));
-  if (!is_deep(to))
+  if (!change.loses_agreements)
     ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementRecord::kRoute, KSQ_EP_CRASHLOG)));
 }
 
-void power_changed(void* context, u32 from, u32 to, u32) {
+void power_changed(void* context, const KSQ_power_change& change) {
   auto& record = *static_cast<ManagementRecord*>(context);
-  if (from == to) return;
-  if (to == KSQ_POWER_ON)
-    come_up(record, from);
-  else if (from == KSQ_POWER_ON)
-    go_down(record, to);
+  if (change.reaches_on()) come_up(record, change);
+  if (change.leaves_on()) go_down(record, change);
 }
 
 KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {

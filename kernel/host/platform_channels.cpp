@@ -132,8 +132,8 @@ u32 write_power_counters(void*, u8* output, u32 room) {
 }
 }  // namespace
 
-void _ksq_ioreport_platform_power_changed(void*, u32 from, u32 to, u32) {
-  if (to != KSQ_POWER_ON || !is_deep(from)) return;
+void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
+  if (!change.reaches_on() || !change.loses_agreements) return;
   static bool has_crash_section = false, has_channels = false;
   if (!has_crash_section)
     has_crash_section =

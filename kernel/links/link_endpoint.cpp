@@ -5,7 +5,6 @@
 #include "kernel/assert.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/cache.h"
-#include "kernel/power/power.h"
 
 namespace {
 bool is_doorbell(LinkWord word) {
@@ -41,8 +40,8 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
 }
 
 // An image that wakes throws away what stands in its inbox. The records are there all the same.
-void LinkEndpoint::power_changed(void* endpoint, u32, u32 to, u32) {
-  if (to == KSQ_POWER_ON) static_cast<LinkEndpoint*>(endpoint)->look_again();
+void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change) {
+  if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->look_again();
 }
 
 // From any context.

@@ -13,6 +13,7 @@
 #include "common/link/doorbell.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/mc.h"
+#include "kernel/power/power.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/workloop.h"
 
@@ -59,7 +60,7 @@ class LinkEndpoint : public LinkConversation {
   };
 
   static bool take_word(void* endpoint, u64 word);
-  static void power_changed(void* endpoint, u32 from, u32 to, u32 route);
+  static void power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void look_again();
   void serve();

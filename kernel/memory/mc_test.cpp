@@ -175,8 +175,8 @@ TEST_F(MemoryCookie, PartsChangeHandsInCacheLines) {
 TEST_F(MemoryCookie, TheTransientWindowFollowsTheHostsPowerState) {
   register_remote(KSQ_MC_TRANSIENT);
   const auto change = [](u32 from, u32 to) {
-    host_power_callback(nullptr, from, to, 0);
-    host_power_callback(nullptr, to, to, 0);
+    host_power_callback(nullptr, {from, to});
+    host_power_callback(nullptr, {to, to});
   };
   change(KSQ_POWER_OFF, KSQ_POWER_ON);
   EXPECT_TRUE(native_transient_memory_is_cached);

@@ -45,10 +45,10 @@ void set_open_for_host(bool open) {
 }
 
 // Called before and after the other callbacks of a change; only afterwards both states are equal.
-void host_power_changed(void*, u32 from, u32 to, u32) {
+void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
-  if (from == to && to < kFirstAwakeState) set_open_for_host(false);
-  if (from != to && to == KSQ_POWER_ON) set_open_for_host(true);
+  if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);
+  if (change.reaches_on()) set_open_for_host(true);
 }
 }  // namespace
 

@@ -6,8 +6,8 @@ struct PowerCallback {
   KSQ_power_callback function = nullptr;
   void* context = nullptr;
 
-  void call(u32 from, u32 to, u32 route) const {
-    if (function) function(context, from, to, route);
+  void call(const KSQ_power_change& change) const {
+    if (function) function(context, change);
   }
 };
 
@@ -18,15 +18,15 @@ class PowerCallbacks {
   bool is_empty() const { return count_ == 0; }
 
   // A state that keeps more alive is entered in order, from the callback number `first` on.
-  void go_up(u32 from, u32 to, u32 route = 0, u32 first = 0) const {
-    for (u32 i = first; i < count_; ++i) entries_[i].call(from, to, route);
+  void go_up(const KSQ_power_change& change, u32 first = 0) const {
+    for (u32 i = first; i < count_; ++i) entries_[i].call(change);
   }
 
   // One that keeps less is entered in reverse order, as long as `goes_on` holds. The number of the callback called last.
   template <typename Condition>
-  u32 go_down(u32 from, u32 to, Condition goes_on) const {
+  u32 go_down(const KSQ_power_change& change, Condition goes_on) const {
     u32 last = count_;
-    while (last && goes_on()) entries_[--last].call(from, to, 0);
+    while (last && goes_on()) entries_[--last].call(change);
     return last;
   }
 

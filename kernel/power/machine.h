@@ -1,5 +1,6 @@
 // What the thread "power" works on, and its steps.
 #pragma once
+#include <algorithm>
 #include <atomic>
 
 #include "kernel/exceptions/wait.h"
@@ -46,6 +47,15 @@ struct PowerMachine {
     if (in_state >= KSQ_POWER_QUIESCED) return true;
     if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
+  }
+  // From the state that the coprocessor is in to the one that it is entering, or to what that state passes for.
+  KSQ_power_change change_to(u32 next) const {
+    const u32 lower = std::min(state, next);
+    return {.from = state,
+            .to = next,
+            .is_idle = entering == KSQ_POWER_NAP,
+            .loses_registers = !keeps_core_state(lower),
+            .loses_agreements = is_deep(lower)};
   }
 };
 extern PowerMachine _ksq_power;

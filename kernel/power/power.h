@@ -6,7 +6,25 @@
 
 struct ManagementRecord;
 
-using KSQ_power_callback = void (*)(void* context, u32 from, u32 to, u32 route);
+// What a change of a power state means to everybody who is told of it. The way back loses nothing more, but says again
+// what was lost on the way there.
+struct KSQ_power_change {
+  u32 from, to;                   // KSQ_power_state
+  bool is_idle = false;           // nobody asked for it, the host is not told, and the next interrupt ends it
+  bool loses_registers = false;   // of the core and of the devices that share its power
+  bool loses_agreements = false;  // with the host: buffers, endpoints, settings
+  u32 route = 0;                  // of a host's change: the one that knows the host
+
+  bool reaches_on() const { return to == KSQ_POWER_ON && from != to; }
+  bool leaves_on() const { return from == KSQ_POWER_ON && from != to; }
+  KSQ_power_change back() const {
+    KSQ_power_change change = *this;
+    change.from = to;
+    change.to = from;
+    return change;
+  }
+};
+using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
 
 // An image starts with one power hold. KSQ_power_enable releases it; an image that is to stay out of idle for longer
 // uses _ksq_power_start and releases it later.

@@ -1,6 +1,8 @@
 // The transitions, one after the other on the thread "power". It works at the highest priority and steps back to the
 // lowest when nothing is asked of it, so it idles the core exactly when no other thread can run.
+#include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
@@ -22,40 +24,36 @@ class HighestPriority {
   static constexpr u32 kIdlePriority = 0;  // below all other threads
 };
 
-struct HostChange {
-  u32 from, to;
-  ManagementRecord* record;
-};
-
-HostChange take_change(u32 route) {
-  HostPower& host = _ksq_power.hosts[route];
+KSQ_power_change take_change(HostPower& host, u32 route) {
   const InterruptsOff masked;  // the next announcement comes after this one or replaces it
   _ksq_power.changed_hosts &= ~(1u << route);
-  const HostChange change{host.state, host.requested, host.record};
-  host.state = change.to;
-  return change;
+  const u32 from = std::exchange(host.state, host.requested);
+  return {.from = from,
+          .to = host.state,
+          .loses_agreements = is_deep(std::min(from, host.state)),
+          .route = route};
 }
 
 void follow_host(u32 route) {
   const HighestPriority priority;
-  HostChange change;
+  HostPower& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
-    const HostPower& host = _ksq_power.hosts[route];
-    change = take_change(route);
-    host.primary.call(change.from, change.to, route);
-    host.callbacks.go_up(change.from, change.to, route);
-    host.primary.call(change.to, change.to, route);
+    KSQ_power_change change = take_change(host, route);
+    host.primary.call(change);
+    host.callbacks.go_up(change);
+    change.from = change.to;
+    host.primary.call(change);
   }
-  ignore(KSQ_platform_ack_remote_power_state(change.to, change.record));
+  ignore(KSQ_platform_ack_remote_power_state(host.state, host.record));
 }
 
-void sleep_and_return(u32 state) {
-  _ksq_power_sleep(state);
+void sleep_and_return(const KSQ_power_change& change) {
+  _ksq_power_sleep(change.to);
   // Whoever wakes the core wants it back where it was, unless he has asked for something else meanwhile.
-  u32 served = state;
+  u32 served = change.to;
   _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
-  _ksq_power.callbacks.go_up(state, _ksq_power.state);
+  _ksq_power.callbacks.go_up(change.back());
 }
 
 void enter_state(u32 state) {
@@ -63,14 +61,15 @@ void enter_state(u32 state) {
   {
     const LockGuard guard(_ksq_power.lock);
     _ksq_power.entering = state;
-    if (state > _ksq_power.state)
-      _ksq_power.callbacks.go_up(_ksq_power.state, state);
+    const KSQ_power_change change = _ksq_power.change_to(state);
+    if (change.to > change.from)
+      _ksq_power.callbacks.go_up(change);
     else
-      _ksq_power.callbacks.go_down(_ksq_power.state, state, [] { return true; });
+      _ksq_power.callbacks.go_down(change, [] { return true; });
     if (state >= KSQ_POWER_QUIESCED)
       _ksq_power.state = state;
     else
-      sleep_and_return(state);
+      sleep_and_return(change);
     _ksq_power.entering = _ksq_power.state;
   }
   ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
@@ -92,10 +91,11 @@ void idle() {
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
+  const KSQ_power_change change = _ksq_power.change_to(state);
   // A hold that is taken meanwhile turns back those who have been told.
-  const u32 first_told = callbacks.go_down(_ksq_power.state, state, [] { return _ksq_power.holds == 0; });
+  const u32 first_told = callbacks.go_down(change, [] { return _ksq_power.holds == 0; });
   if (first_told == 0) _ksq_power_idle(state);
-  callbacks.go_up(state, _ksq_power.state, 0, first_told);
+  callbacks.go_up(change.back(), first_told);
   _ksq_power.entering = _ksq_power.state;
 }
 

@@ -51,11 +51,12 @@ void KSQ_timer_call_after(_ksq_timer_call* call, u64) { call->callback(call->arg
 void KSQ_timer_cancel(_ksq_timer_call*) {}
 
 namespace {
-void note_a(void*, u32 from, u32 to, u32) {
-  story += "a" + std::to_string(from) + ">" + std::to_string(to) + ' ';
+void note(const char* name, const KSQ_power_change& change) {
+  story += name + std::to_string(change.from) + ">" + std::to_string(change.to) + ' ';
 }
-void note_b(void*, u32 from, u32 to, u32) {
-  story += "b" + std::to_string(from) + ">" + std::to_string(to) + ' ';
+void note_a(void*, const KSQ_power_change& change) { note("a", change); }
+void note_b(void*, const KSQ_power_change& change) {
+  note("b", change);
   if (on_callback_b) on_callback_b();
 }
 
@@ -136,6 +137,39 @@ TEST_F(PowerThreadTest, IgnoresRequestsForNoState) {
   }
 }
 
+TEST_F(PowerThreadTest, TellsWhatAChangeMeans) {
+  static std::vector<std::string> told;
+  const auto note_meaning = [](void*, const KSQ_power_change& change) {
+    told.push_back(std::string(change.is_idle ? "idle " : "") + (change.loses_registers ? "registers " : "") +
+                   (change.loses_agreements ? "agreements " : ""));
+  };
+  EXPECT_EQ(KSQ_power_register_callback(note_meaning, nullptr), KSQ_ST_OK);
+  const auto expect_told = [](std::vector<std::string> expected) {
+    EXPECT_EQ(std::exchange(told, {}), expected);
+  };
+  const auto sleep = [&](u32 state) {
+    comes_back = true;
+    enter(state);
+  };
+  enter(KSQ_POWER_ON);
+  expect_told({"registers agreements "});
+  sleep(KSQ_POWER_SLEEP);
+  expect_told({"registers ", "registers "});
+  sleep(KSQ_POWER_SLEEP_UNREACHABLE);
+  expect_told({"registers agreements ", "registers agreements "});
+  next();
+  expect_told({"idle ", "idle "});
+  keeps_state = false;
+  next();
+  expect_told({"idle registers ", "idle registers "});
+  _ksq_power_set_platform_mode(KSQ_PLATFORM_IDLE_AS_SLEEP);
+  next();
+  expect_told({"idle registers ", "idle registers "});
+  enter(KSQ_POWER_QUIESCED);
+  expect_told({"agreements "});
+  EXPECT_EQ(_ksq_power_unregister_callback(note_meaning), KSQ_ST_OK);
+}
+
 struct IdleCase {
   u32 mode;
   bool retention;
@@ -204,14 +238,14 @@ TEST_F(PowerThreadTest, WaitsForATimerCallThatIsDueSoon) {
 
 TEST_F(PowerThreadTest, FollowsTheHost) {
   enter(KSQ_POWER_ON);
-  const auto note = [](void* name, u32 from, u32 to, u32) {
-    story += static_cast<const char*>(name) + std::to_string(from) + ">" + std::to_string(to) + ' ';
+  const auto note_host = [](void* name, const KSQ_power_change& change) {
+    note(static_cast<const char*>(name), change);
   };
   static char c[] = "c", d[] = "d", primary[] = "p";
-  EXPECT_EQ(_ksq_power_register_ap_callback(note, c), KSQ_ST_OK);
-  EXPECT_EQ(_ksq_power_register_ap_callback(note, d), KSQ_ST_OK);
-  EXPECT_EQ(_ksq_power_set_primary_callback(0, note, primary), KSQ_ST_OK);
-  EXPECT_EQ(_ksq_power_register_route_callback(1, note, c), KSQ_ST_NOT_FOUND);
+  EXPECT_EQ(_ksq_power_register_ap_callback(note_host, c), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_register_ap_callback(note_host, d), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_set_primary_callback(0, note_host, primary), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_power_register_route_callback(1, note_host, c), KSQ_ST_NOT_FOUND);
 
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
   _ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr);
@@ -261,7 +295,7 @@ TEST_F(PowerThreadTest, NapsInSilenceWhenNobodyWantsToKnow) {
 }
 
 TEST_F(PowerThreadTest, RemovesCallbacksWithoutDisturbingTheOthers) {
-  const auto c = [](void*, u32, u32, u32) { story += "c "; };
+  const auto c = [](void*, const KSQ_power_change&) { story += "c "; };
   EXPECT_EQ(KSQ_power_register_callback(c, nullptr), KSQ_ST_OK);
   EXPECT_EQ(KSQ_power_register_callback(nullptr, nullptr), KSQ_ST_INVALID);
   EXPECT_EQ(_ksq_power_unregister_callback(c), KSQ_ST_OK);

@@ -227,10 +227,10 @@ void KdebugDevice::resume() {
   ignore(_ksq_event_source_signal(&source));
 }
 
-void host_power_changed(void*, u32 from, u32 to, u32) {
+void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kLow = 9;
-  if (from == KSQ_POWER_ON && to < kLow) device.suspend();
-  if (to == KSQ_POWER_ON && from < kLow) device.resume();
+  if (change.leaves_on() && change.to < kLow) device.suspend();
+  if (change.reaches_on() && change.from < kLow) device.resume();
 }
 }  // namespace
 

@@ -3,7 +3,6 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/power/platform.h"
-#include "kernel/power/power.h"
 #include "sense/platform/devices.h"
 
 namespace {
@@ -28,9 +27,8 @@ void close_all_but_crash_log() {
 }
 }  // namespace
 
-void cpu_power_state_changed(void*, u32 from, u32 to, u32) {
-  if (to == from) return;
-  to == KSQ_POWER_ON ? open_route() : close_all_but_crash_log();
+void cpu_power_state_changed(void*, const KSQ_power_change& change) {
+  change.to == KSQ_POWER_ON ? open_route() : close_all_but_crash_log();
 }
 
 // The coprocessor's own domain is on while the core works, whoever has it enabled.

@@ -1,6 +1,6 @@
 // What the image does when its power state changes.
 #pragma once
-#include "common/types.h"
+#include "kernel/power/power.h"
 
 // The local power callback.
-void cpu_power_state_changed(void* context, u32 from, u32 to, u32 route);
+void cpu_power_state_changed(void* context, const KSQ_power_change& change);

@@ -19,9 +19,9 @@ void check(KSQ_status status) {
   if (status != KSQ_ST_OK) KSQ_abort("peers: %x", status);
 }
 
-void power_changed(void*, u32, u32 to, u32) {
-  check(_ksq_mbi_route_set_started(0, to == KSQ_POWER_ON));
-  if (to == KSQ_POWER_ON) {
+void power_changed(void*, const KSQ_power_change& change) {
+  check(_ksq_mbi_route_set_started(0, change.reaches_on()));
+  if (change.to == KSQ_POWER_ON) {
     check(_ksq_mbi_route_set_enabled(0, false));
     check(_ksq_mbi_route_set_enabled(0, true));
   } else {

@@ -16,8 +16,8 @@ PATCH_RECORD Patch<u32> idle_timeout{'TIdT'};
 PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // not told of those in which nothing is lost
 
 namespace {
-void note_change(void* what, u32 from, u32 to, u32) {
-  report(static_cast<u32>(reinterpret_cast<u64>(what)), from << 8 | to);
+void note_change(void* what, const KSQ_power_change& change) {
+  report(static_cast<u32>(reinterpret_cast<u64>(what)), change.from << 8 | change.to);
 }
 void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
 
