@@ -140,7 +140,7 @@ void DmaEndpoint::resume(HostMessage request) {
 const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   for (u32 i = 0; i < segmented_.count(); ++i)
     if (!segmented_[i]->is_done()) return segmented_[i];
-  return segmenting_ && !segmenting_->is_done() ? segmenting_ : nullptr;
+  return segmenting_;  // parts of it are still to be cut
 }
 
 void DmaEndpoint::query(HostMessage request) {
@@ -174,9 +174,7 @@ void DmaEndpoint::stop(HostMessage request) {
     shim_channel_reset(&channel_);
     return ep_send_message(this, host_message(index, 0, kComplete));
   }
-  shim_channel_halt(&channel_);  // from here on, the peripheral sees nothing that is not counted
-  shim_channel_flush(&channel_);
-  const s64 position = shim_channel_position(&channel_);
+  const s64 position = shim_channel_halt(&channel_);
   collect_pages();
   if (position > 0) channel_.current->owner->completed += static_cast<u32>(position);
   shim_channel_reset(&channel_);

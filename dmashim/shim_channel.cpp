@@ -132,11 +132,6 @@ void shim_channel_kick(ShimChannel* channel) {
   shim_channel_enable(channel);
 }
 
-void shim_channel_halt(const ShimChannel* channel) {
-  shim_channel_disable(channel);
-  write(channel->shim.window, ChannelEnable{0}, channel->registers);
-}
-
 void shim_channel_reset(ShimChannel* channel) {
   shim_channel_disable(channel);
   for (PageRecord** page : {&channel->finished, &channel->current}) {
@@ -160,6 +155,19 @@ s64 shim_channel_position(const ShimChannel* channel) {
   const s64 moved = channel->current ? channel->current->moved : 0;
   if (channel->direction == kDeviceToMemory) return moved;
   return moved - static_cast<u16>(channel->fifo_size - channel->level());
+}
+
+// The FIFO is read before the channel goes off, which may empty it. If it does not, it has what the peripheral moved in
+// the last moment, too.
+s64 shim_channel_halt(ShimChannel* channel) {
+  const InterruptsOff masked;
+  shim_channel_disable(channel);
+  shim_channel_flush(channel);
+  const s64 before = shim_channel_position(channel);
+  write(channel->shim.window, ChannelEnable{0}, channel->registers);
+  shim_channel_flush(channel);
+  const bool tells_nothing = channel->direction == kMemoryToDevice && channel->level() == channel->fifo_size;
+  return tells_nothing ? before : shim_channel_position(channel);
 }
 
 void ShimChannel::on_timeout() const {

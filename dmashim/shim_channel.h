@@ -71,11 +71,11 @@ void shim_channel_irq_off(const ShimChannel* channel);
 void shim_channel_enable(const ShimChannel* channel);
 bool shim_channel_disable(const ShimChannel* channel);  // whether it was enabled
 void shim_channel_kick(ShimChannel* channel);           // there is something in the queue
-void shim_channel_halt(const ShimChannel* channel);     // until program()
 void shim_channel_reset(ShimChannel* channel);
 void shim_channel_flush(ShimChannel* channel);
 // Bytes of the current page that the peripheral has seen. Negative: it is still busy with earlier pages.
 s64 shim_channel_position(const ShimChannel* channel);
+s64 shim_channel_halt(ShimChannel* channel);  // until program(); the last position
 
 // The level at which the shim asks for service, and what a transmit FIFO leaves unfilled.
 struct FifoLevels {

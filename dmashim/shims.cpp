@@ -54,11 +54,12 @@ void shim_irq_service(void*) {
   perf_irq_end();
 }
 
+// From the shims that are in use, and from one that interrupts although it is not.
 template <typename Register>
-ChannelBits collect(u64 always_on_group = kAlwaysOnInterruptGroup) {
+ChannelBits collect(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
   ChannelBits bits{};
   for (u32 i = 0; i < kShims; ++i) {
-    if (!shim_is_active(i)) continue;
+    if (i != interrupting && !shim_is_active(i)) continue;
     const u64 group = is_always_on(i) ? always_on_group : kInterruptGroup;
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
       bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWord[direction]).word}
@@ -67,16 +68,22 @@ ChannelBits collect(u64 always_on_group = kAlwaysOnInterruptGroup) {
   return bits;
 }
 
-void shim_irq_timeout(void*) {
-  for_each_channel(collect<TimeoutStatus>(), [](ShimChannel& channel) { channel.on_timeout(); });
+u32 shim_of(void* context) { return static_cast<u32>(reinterpret_cast<u64>(context)); }
+
+void shim_irq_timeout(void* shim) {
+  const ChannelBits bits = collect<TimeoutStatus>(shim_of(shim));
+  for_each_channel(bits, [](ShimChannel& channel) { channel.on_timeout(); });
+  // Of a channel that we do not know, it would interrupt for ever.
+  if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_of(shim));
 }
 
 #define TWO_WORDS(name) name " tx: 0x%08llx " name " rx: 0x%08llx"
 
-void shim_irq_unavailable(void*) {
+void shim_irq_unavailable(void* context) {
   using Word = unsigned long long;
-  const ChannelBits mask = collect<MaskState>(), masked = collect<MaskedStatus>(),
-                    raw = collect<RawStatus>(kInterruptGroup);
+  const u32 shim = shim_of(context);
+  const ChannelBits mask = collect<MaskState>(shim), masked = collect<MaskedStatus>(shim),
+                    raw = collect<RawStatus>(shim, kInterruptGroup);
   dump_printf(TWO_WORDS("MASK") " ", Word{mask[1]}, Word{mask[0]});
   dump_printf(TWO_WORDS("RAW") " ", Word{raw[1]}, Word{raw[0]});
   dump_printf(TWO_WORDS("MASKED"), Word{masked[1]}, Word{masked[0]});
@@ -114,8 +121,9 @@ void shim_irq_setup(u32 number) {
   write_both<ChannelMask>(shim, group_of(number), kAll);  // whoever ran before may have left some on
 
   KSQ_interrupt_attach(line_of(shim.service_line), shim_irq_service, nullptr);
-  KSQ_interrupt_attach(line_of(shim.timeout_line), shim_irq_timeout, nullptr);
-  KSQ_interrupt_attach(line_of(shim.unavailable_line), shim_irq_unavailable, nullptr);
+  KSQ_interrupt_attach(line_of(shim.timeout_line), shim_irq_timeout, reinterpret_cast<void*>(u64{number}));
+  KSQ_interrupt_attach(line_of(shim.unavailable_line), shim_irq_unavailable,
+                       reinterpret_cast<void*>(u64{number}));
   for (u32 i = shim.base; i < shim.end; ++i)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {

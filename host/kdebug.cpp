@@ -55,7 +55,10 @@ void Kdebug::receive(const KdebugWord& word) {
       return read();
     case kKdebugFilterIs: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
     case kKdebugTimeType: time_type_ = word.value; return;
-    case kKdebugReady: ready_ = static_cast<u32>(word.value); return read();
+    case kKdebugReady:
+      ready_ = static_cast<u32>(word.value);
+      if (ring_.bytes.empty()) query();  // it is read as soon as we know where it is
+      return read();
   }
 }
 

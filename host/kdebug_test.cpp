@@ -53,9 +53,7 @@ TEST_F(Kdebug, FiltersByClassAndSubclass) {
 TEST_F(Kdebug, ReadsARingOfTheCoprocessorsOwn) {
   const auto own = coprocessor.memory.allocate(4001 * 32);
   write(own, 0, 0x3101'0000);
-  EXPECT_EQ(say(4ull << 48 | 1), Words{}) << "the host does not know yet where the events are";
-  kdebug.query();
-  EXPECT_EQ(coprocessor.heard(3), Words{8ull << 48});
+  EXPECT_EQ(say(4ull << 48 | 1), Words{8ull << 48}) << "the host asks where the events are";
   EXPECT_EQ(say(2ull << 48 | own.address >> 12 << 24 | 4001), Words{3ull << 48 | 1});
   write(own, 1, 0x3101'0001);
   EXPECT_EQ(say(4ull << 48 | 2), Words{3ull << 48 | 2});

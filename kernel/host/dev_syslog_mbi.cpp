@@ -97,7 +97,7 @@ KSQ_status SyslogDevice::make_local_ring() {
   if (!local_buffer) return KSQ_ST_NO_MEMORY;
   const KSQ_status status = KSQ_mc_register_local(local_buffer, local_size, &local_mapping, KSQ_MC_CACHED);
   if (status != KSQ_ST_OK) return status;
-  local.format(local_buffer, settings.local_entries, settings.text_size);
+  if (!local.format(local_buffer, settings.local_entries, settings.text_size)) return KSQ_ST_NO_MEMORY;
   KSQ_cache_clean(local_buffer, local_size);
   return KSQ_ST_OK;
 }
@@ -191,11 +191,11 @@ void SyslogDevice::take_host_buffer(u64 address) {
   const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
   void* memory;
   if (KSQ_mc_register_remote(address, size, &memory, &host_mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK) return;
-  if (KSQ_mc_assume(host_mapping) != KSQ_ST_OK) {
+  if (KSQ_mc_assume(host_mapping) != KSQ_ST_OK ||
+      !host.format(memory, KSQ_syslog_settings.host_entries, KSQ_syslog_settings.text_size)) {
     ignore(KSQ_mc_destroy(host_mapping));
     return;
   }
-  host.format(memory, KSQ_syslog_settings.host_entries, KSQ_syslog_settings.text_size);
   host_buffer = memory;
   wants_host_buffer = false;
   ignore(_ksq_thread_wakeup_all(this));

@@ -85,6 +85,15 @@ KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u
   return _ksq_mbi_post(*route, handle & 0xFFFF, message, timeout);
 }
 
+KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
+  Route* route;
+  Endpoint* endpoint;
+  const KSQ_status status = find_for_messages(handle, route, endpoint);
+  if (status != KSQ_ST_OK) return status;
+  return endpoint->started ? _ksq_mbi_post(*route, handle & 0xFFFF, message, KSQ_WAIT_FOREVER)
+                           : KSQ_ST_NOT_READY;
+}
+
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {
   Route* route;
   Endpoint* endpoint;

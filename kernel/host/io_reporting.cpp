@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
-#include "kernel/host/endpoint.h"
+#include "kernel/host/route_table.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
@@ -46,18 +46,19 @@ IoReportHeader& header() { return *reinterpret_cast<IoReportHeader*>(state.buffe
 
 class Record {
  public:
-  explicit Record(const Channel& channel) : at_(state.buffer + channel.offset) {}
+  explicit Record(const Channel& channel) : at_(state.buffer + channel.offset), kind_(channel.head.kind) {}
   IoReportChannel& head() const { return *reinterpret_cast<IoReportChannel*>(at_); }
   u64& value() const { return *reinterpret_cast<u64*>(values()); }
   IoReportState& state_value(u32 index) const { return reinterpret_cast<IoReportState*>(values())[index]; }
   IoReportElement& element(u32 index) const { return reinterpret_cast<IoReportElement*>(values())[index]; }
   u64& element_name(u32 index) const {
-    return head().kind == kIoReportState ? state_value(index).name : element(index).name;
+    return kind_ == kIoReportState ? state_value(index).name : element(index).name;
   }
 
  private:
   u8* values() const { return at_ + sizeof(IoReportChannel); }
   u8* at_;
+  u32 kind_;  // as we know it: the host can write into the record
 };
 
 void sample(const Channel& channel) {
@@ -178,7 +179,7 @@ void refresh() {
   for (const Channel* channel = state.channels; channel; channel = channel->next)
     if (channel->offset) sample(*channel);
   flush();
-  send(kIoReportRefreshed);
+  ignore(_ksq_mbi_endpoint_answer(state.endpoint, kIoReportRefreshed));
 }
 
 u32 serve_requests(void*) {

@@ -76,6 +76,12 @@ KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
 
 ManagementRecord* _ksq_mgmt_instance() { return has_management ? &management : nullptr; }
 
+bool _ksq_mgmt_has_words() {
+  if (!has_management) return false;
+  const Endpoint* const endpoint = _ksq_mbi_routes[ManagementRecord::kRoute]->find(KSQ_EP_MANAGEMENT);
+  return KSQ_queue_count(&endpoint->queue) != 0;
+}
+
 void KSQ_mgmt_wait_for_services() {
   if (has_management) wait_until(&management, [] { return management.services_ready; });
 }

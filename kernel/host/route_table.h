@@ -17,3 +17,7 @@ u32 _ksq_mbi_route_map_word(u32 route, u32 index);
 void _ksq_mbi_route_start_mapped(u32 route, u32 index, u32 map);  // without waking the senders
 void _ksq_mbi_route_wake_senders(u32 route);
 KSQ_dev_handle* _ksq_mbi_route_inbox(u32 route);
+
+// Sends what a service of the kernel answers, if the host has the endpoint started. To wait until it is started would
+// keep the workloop from serving the very words that start it.
+KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "kernel/exceptions/interrupts.h"
 
@@ -19,12 +21,21 @@ void write_syslog_source(char (&source)[24], const char* file, u32 line) {
   std::memcpy(source + kept, first, digits);
 }
 
-void SyslogRing::format(void* entries, u32 count, u32 text_size) {
+bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
+  void* const uses = std::realloc(uses_, count * sizeof(Use));
+  if (!uses) return false;
+  uses_ = static_cast<Use*>(uses);
   entries_ = static_cast<u8*>(entries);
   count_ = count;
   text_size_ = text_size;
   restart();
   for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnused;
+  return true;
+}
+
+void SyslogRing::forget() {
+  entries_ = nullptr;
+  std::free(std::exchange(uses_, nullptr));
 }
 
 void SyslogRing::restart(u32 entries) {
@@ -32,13 +43,15 @@ void SyslogRing::restart(u32 entries) {
   read_ = 0;
   write_ = entries;
   written_ += entries;
+  std::fill_n(uses_, count_, unused);
+  std::fill_n(uses_, entries, readable);
 }
 
 std::optional<u32> SyslogRing::take() {
   const InterruptsBrieflyOff whole;
   if (is_full()) return std::nullopt;
   const u32 slot = write_;
-  (*this)[slot].level = SyslogLevel::kBeingWritten;  // or it would pass for one that the reader has freed
+  uses_[slot] = being_written;
   write_ = next(slot);
   ++written_;
   return slot;
@@ -53,15 +66,15 @@ void SyslogRing::fill(u32 slot, const SyslogLine& line) {
       std::vsnprintf(room, text_size_, line.text, *line.arguments) >= static_cast<int>(text_size_);
   entry.reserved = 0;
   entry.level = stored.word;
+  uses_[slot] = readable;
 }
 
 bool SyslogRing::release(u32 slot) {
   const InterruptsBrieflyOff whole;
-  if (!entries_ || slot >= count_) return false;
-  u32& level = (*this)[slot].level;
-  if (level == SyslogLevel::kUnused || level == SyslogLevel::kBeingWritten) return false;
-  level = SyslogLevel::kUnused;
+  if (!entries_ || slot >= count_ || uses_[slot] != readable) return false;
+  uses_[slot] = unused;
+  (*this)[slot].level = SyslogLevel::kUnused;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
-  while (read_ != write_ && (*this)[read_].level == SyslogLevel::kUnused) read_ = next(read_);
+  while (read_ != write_ && uses_[read_] == unused) read_ = next(read_);
   return true;
 }

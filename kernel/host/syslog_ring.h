@@ -17,9 +17,9 @@ struct SyslogLine {
 
 class SyslogRing {
  public:
-  // Marks every slot unused and starts at the first.
-  void format(void* entries, u32 count, u32 text_size);
-  void forget() { entries_ = nullptr; }
+  // Marks every slot unused and starts at the first. False: no memory.
+  bool format(void* entries, u32 count, u32 text_size);
+  void forget();                  // until it is formatted again
   void restart(u32 entries = 0);  // that are in the first slots already
 
   bool is_full() const { return next(write_) == read_; }
@@ -45,7 +45,11 @@ class SyslogRing {
   u32 write_index() const { return write_; }
 
  private:
+  // The reader is told by the level word, but what he makes of it is not believed.
+  enum Use : u8 { unused, being_written, readable };
+
   u8* entries_ = nullptr;
+  Use* uses_ = nullptr;  // of the slots
   u32 count_ = 0;
   u32 text_size_ = 0;
   u32 write_ = 0, read_ = 0;  // changed with interrupts masked, and so is the next

@@ -12,6 +12,7 @@ struct RingTest : testing::Test {
   RingTest() : memory(kSlots * syslog_entry_size(kTextSize)) {
     ring.format(memory.data(), kSlots, kTextSize);
   }
+  ~RingTest() { ring.forget(); }
   u32 write(const char* text, ...) {
     std::va_list arguments;
     va_start(arguments, text);

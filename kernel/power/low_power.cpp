@@ -31,14 +31,17 @@ void wait_in_idle() {
     _ksq_arch_wait_for_interrupt();
 }
 
+// What the host said before interrupts were masked does not end a wait for the next one.
+bool host_has_spoken_since(u32 request) {
+  return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
+}
+
 // Comes back only out of a mere wait. Out of a power-down, _ksq_arch_hibernate returns for the second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
   ignore(KSQ_platform_ack_local_power_state(state));  // last: the host may cut the power at once
-  if (state == KSQ_POWER_SLEEP && _ksq_power.deep_idle_mode == 2)
-    _ksq_arch_wait_for_interrupt();
-  else
-    _ksq_arch_power_down();
+  if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
+  if (!host_has_spoken_since(state)) _ksq_arch_wait_for_interrupt();
 }
 }  // namespace
 

@@ -20,6 +20,7 @@ struct PoweredDown {};
 bool comes_back;  // the power-down is over: _ksq_arch_hibernate returns for the second time
 bool keeps_state;
 bool others_are_ready;
+bool has_words;  // of the host, not yet served
 u64 next_deadline;
 std::function<void()> on_callback_b, on_sleep;
 }  // namespace
@@ -31,6 +32,7 @@ KSQ_status KSQ_platform_ack_local_power_state(u32 state) { return tell("ack", st
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord*) {
   return tell("host-ack", state), KSQ_ST_OK;
 }
+bool _ksq_mgmt_has_words() { return has_words; }
 u32 _ksq_arch_hibernate() { return story += "save ", !comes_back; }
 void _ksq_arch_power_down() { throw PoweredDown(); }
 bool _ksq_arch_has_retention() { return keeps_state; }
@@ -78,7 +80,7 @@ class PowerThreadTest : public testing::Test {
     story.clear();
     comes_back = false;
     keeps_state = true;
-    others_are_ready = false;
+    others_are_ready = has_words = false;
     next_deadline = 0;
     on_callback_b = on_sleep = native_while_blocked = nullptr;
   }
@@ -127,6 +129,28 @@ TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
   _ksq_power_request_local_state(KSQ_POWER_SLEEP);
   EXPECT_EQ(next(), "b33>8 a33>8 suspend8 save clean ack8 wait hook2 resume8 a8>33 b8>33 ack33 ");
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
+}
+
+TEST_F(PowerThreadTest, DoesNotWaitForAWordThatHasCome) {
+  enter(KSQ_POWER_ON);
+  _ksq_power_set_mode2();
+  const auto expect_awake_again = [&] {
+    _ksq_power_request_local_state(KSQ_POWER_SLEEP);
+    EXPECT_EQ(next(), "b33>8 a33>8 suspend8 save clean ack8 hook2 resume8 a8>33 b8>33 ack33 ");
+  };
+  has_words = true;
+  expect_awake_again();
+  has_words = false;
+  on_callback_b = [] { _ksq_power_request_local_state(KSQ_POWER_ON); };
+  expect_awake_again();
+  on_callback_b = nullptr;
+  _ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr);
+  next();
+  on_callback_b = [] {
+    if (KSQ_power_remote_state() == KSQ_POWER_ON && !_ksq_power.changed_hosts)
+      _ksq_power_host_state_changed(0, KSQ_POWER_SLEEP, nullptr);
+  };
+  expect_awake_again();
 }
 
 TEST_F(PowerThreadTest, IgnoresRequestsForNoState) {

@@ -4,7 +4,6 @@
 
 union SyslogLevel {
   static constexpr u32 kUnused = ~0u;  // the level word of a slot that holds no entry
-  static constexpr u32 kBeingWritten = 0;
 
   u32 word = kUnused;
   Field32<0, 2> severity;  // 0 is fatal and never in the ring

@@ -2,16 +2,16 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "kernel/assert.h"
 #include "kernel/devices/devices.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/host/endpoint.h"
+#include "kernel/host/route_table.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
-#include "kernel/threads/wait.h"
 #include "kernel/trace/kdebug_recorder.h"
 
 KdebugSettings KSQ_kdebug_settings;
@@ -37,7 +37,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   void answer_query();
   void take_ring(u64 address);
   void take_filter(u64 address);
-  void consume(u32 index);
+  void consume(u64 index);
   void host_is_up_to_date();
   void send(u32 type, u64 value);
 
@@ -125,7 +125,7 @@ void KdebugDevice::send(u32 type, u64 value) {
   KdebugWord word;
   word.type = type;
   word.value = value;
-  ignore(KSQ_mbi_endpoint_send_msg(endpoint, word.word, KSQ_WAIT_FOREVER));
+  ignore(_ksq_mbi_endpoint_answer(endpoint, word.word));
 }
 
 void KdebugDevice::notify_host() {
@@ -136,9 +136,11 @@ void KdebugDevice::notify_host() {
   send(kKdebugReady, ring.write);
 }
 
-// Whether there may be more to do. Nobody is notified while the host does not want the endpoint.
+// Whether there may be more to do. Nobody is notified of a ring that does not exist, or on an endpoint that he does not
+// want.
 bool KdebugDevice::serve_one() {
-  const bool may_notify = !suspended && !notification_in_flight && _ksq_mbi_endpoint_is_started(endpoint);
+  const bool may_notify =
+      ring.events && !suspended && !notification_in_flight && _ksq_mbi_endpoint_is_started(endpoint);
   if (notification_wanted && may_notify) notify_host();
   KdebugWord request;
   if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
@@ -150,8 +152,8 @@ void KdebugDevice::serve(KdebugWord request) {
   switch (request.type) {
     case kKdebugSetRing: return take_ring(request.value);
     case kKdebugSetFilter: return take_filter(request.value);
-    case kKdebugConsumed: return consume(static_cast<u32>(request.value));
-    case kKdebugReset: return forget_events();
+    case kKdebugConsumed: return consume(request.value);
+    case kKdebugReset: forget_events(); return host_is_up_to_date();
     case kKdebugDisable: enabled = false; return;
     case kKdebugEnable: enabled = true; return;
     case kKdebugNotifyMe: notification_wanted = true; return;
@@ -197,14 +199,11 @@ void KdebugDevice::take_filter(u64 address) {
 }
 
 // An index outside the ring, or one without a ring, is refused.
-void KdebugDevice::consume(u32 index) {
+void KdebugDevice::consume(u64 index) {
   if (ring.consume(index)) host_is_up_to_date();
 }
 
-void KdebugDevice::host_is_up_to_date() {
-  notification_in_flight = notification_wanted = false;
-  ignore(_ksq_thread_wakeup_all(this));
-}
+void KdebugDevice::host_is_up_to_date() { notification_in_flight = notification_wanted = false; }
 
 void KdebugDevice::answer_query() {
   if (!KSQ_kdebug_settings.own_ring) return send(kKdebugCapacityIs, ring.capacity);
@@ -215,10 +214,11 @@ void KdebugDevice::answer_query() {
   send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping));
 }
 
+// A host that goes to sleep has given up its answer; it is notified again when it is back.
 void KdebugDevice::suspend() {
   const GateGuard gate(*workloop);
   suspended = true;
-  while (notification_in_flight) ignore(_ksq_workloop_sleep(workloop, this));
+  notification_wanted |= std::exchange(notification_in_flight, false);
 }
 
 void KdebugDevice::resume() {

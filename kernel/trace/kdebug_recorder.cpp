@@ -5,10 +5,10 @@
 
 #include "kernel/time/timer.h"
 
-bool KdebugRing::consume(u32 index) {
+bool KdebugRing::consume(u64 index) {
   if (!events || index >= capacity) return false;
   for (u32 slot = read; slot != index; slot = next(slot)) events[slot].time = 0;
-  read = index;
+  read = static_cast<u32>(index);
   return true;
 }
 

@@ -11,7 +11,7 @@ struct KdebugRing {
     write = next(write);
     return event;
   }
-  bool consume(u32 index);  // the host has read the events up to there; false: there is no such index
+  bool consume(u64 index);  // the host has read the events up to there; false: there is no such index
   void clear();
 
   KdebugEvent* events = nullptr;

@@ -64,6 +64,18 @@ TEST_F(Crashes, TimeoutNamesItsChannel) {
        "\tLength: 0x00001000\n\tCompTime: 0x0000000000000000\n\tOwner: 0x", "\tOffset: 0x00000440\n\n"});
 }
 
+// Nobody expects it any more, but it interrupts until somebody does something about it.
+TEST(Timeouts, OfAChannelThatIsOffStopTheImage) {
+  Machine machine{{{kAlwaysOnKrov, 1}}};
+  auto& stream = machine.driver.endpoint(140);
+  stream.configure(kFifo);
+  stream.enqueue(machine.allocate({{0, 5000}}).buffer);
+  stream.stop();
+  machine.board.shims[4].raise_timeout(soc::Shim::transmit, 0);
+  ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
+  EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
+}
+
 TEST_F(Crashes, UnavailableShimShowsItsMasks) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =

@@ -95,4 +95,26 @@ TEST_P(Stops, TellWhatThePeripheralGave) {
     EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));
   }
 }
+
+// Its length does not fit into 32 bits, so that it looks like nothing at all.
+TEST(Position, OfAnEndlessBufferIsToldAtAnyMoment) {
+  Machine machine;
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const u64 address = machine.session.memory.allocate(1 << 20).address;
+  constexpr u32 kFirst = 8000;
+  const u32 tag = stream.enqueue({.stretches = {{address, kFirst}, {address, 0u - kFirst}}});
+  u32 last = 0;
+  for (u32 round = 0; round < 40; ++round) {
+    machine.session.run_for(soc::kMillisecond);
+    const auto position = stream.query();
+    if (position.tag == 0) continue;  // the peripheral is still busy with an earlier piece
+    EXPECT_EQ(position.tag, tag);
+    EXPECT_GT(position.bytes, last);
+    last = position.bytes;
+  }
+  EXPECT_GT(last, 6000u);
+}
 }  // namespace

@@ -83,6 +83,19 @@ TEST(LocalSleep, WithoutPowerDownTheNextWordOfTheHostWakes) {
   }
 }
 
+// The host changes its mind ever later on the way there.
+TEST(LocalSleep, WithoutPowerDownAWordAtAnyMomentWakes) {
+  Machine machine;
+  machine.boot(0, 2);
+  for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {
+    SCOPED_TRACE(delay);
+    machine.management.request_power(KSQ_POWER_SLEEP);
+    machine.chip.core.after(delay, [&] { machine.management.request_power(KSQ_POWER_ON); });
+    machine.session.run_for(delay + soc::kMicrosecond);
+    machine.count_to(machine.counted() + 2);
+  }
+}
+
 TEST(LocalSleep, SwitchedOffForGood) {
   Machine machine;
   machine.boot();

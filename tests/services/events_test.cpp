@@ -69,6 +69,34 @@ TEST(Events, ReachTheHostOrLeaveAMark) {
   }
 }
 
+// In a host that asked for a notice and does not answer it.
+TEST(Events, DoNotHoldUpASleepOfTheHost) {
+  constexpr struct {
+    bool own_ring, starts, resets;
+  } cases[] = {{true, false, false}, {false, true, false}, {false, true, true}, {false, false, false}};
+  for (const auto& [own_ring, starts, resets] : cases) {
+    SCOPED_TRACE(testing::Message() << own_ring << starts << resets);
+    soc::Chip chip;
+    host::Session session("tests/services/events", chip);
+    session.image.patches().set('TOwn', u32{own_ring});
+    session.boot();
+    session.kdebug.set_reading(false);
+    if (starts) session.kdebug.start();
+    session.kdebug.fetch();
+    session.run_for(50 * soc::kMillisecond);
+    if (resets) session.kdebug.reset();
+    for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
+      session.management.set_host_power(state);
+      ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == state; })) << state;
+    }
+    session.run_for(soc::kMillisecond);
+    session.kdebug.set_reading(true);
+    if (own_ring || starts) {
+      EXPECT_TRUE(session.run_until([&] { return !session.kdebug.events.empty(); }));
+    }
+  }
+}
+
 TEST(Events, GoOnInANewRingAtAnyMoment) {
   std::mt19937 random(1);
   Machine machine(false);

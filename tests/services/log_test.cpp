@@ -139,6 +139,22 @@ TEST(Log, AsksForItsRingAgainAfterEveryDeepSleepOfTheHost) {
   }
 }
 
+TEST(Log, DoesNotCareWhatTheHostWritesIntoItsSlots) {
+  for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
+    Machine machine({});
+    host::Syslog& syslog = machine.session.syslog;
+    syslog.acknowledges = true;
+    syslog.on_line = [&](const host::LogLine&) { std::ranges::fill(syslog.ring().bytes, written); };
+    machine.session.management.switches_on = true;
+    machine.session.boot();
+    machine.session.run_for(10 * soc::kMillisecond);
+    for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) machine.switch_host(state);
+    const std::size_t lines = syslog.lines.size();
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_GT(syslog.lines.size(), lines + 5);
+  }
+}
+
 TEST(Log, RefusesBuffersAndSlotsThatCannotBe) {
   Machine machine({});
   machine.reads = false;

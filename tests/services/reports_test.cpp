@@ -84,6 +84,24 @@ TEST(Reports, TellHowMuchTheCoreSleeps) {
   }
 }
 
+TEST(Reports, AreWrittenWhereTheyBelongWhateverTheHostWritesThere) {
+  Machine machine;
+  auto& session = machine.session;
+  const host::Buffer report = session.memory.allocate(4096);
+  auto& endpoint = session.mailbox[KSQ_EP_REPORT];
+  endpoint.on_message([&](u64 word) {
+    if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer({report.address, 4096}));
+    if (word != kIoReportChannelAdded) return;
+    for (u64 at = sizeof(IoReportHeader); at + sizeof(IoReportChannel) < 4096; at += 8)
+      if (report.at<u32>(at + offsetof(IoReportChannel, kind)) == kIoReportArray)
+        report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
+    endpoint.send(word);
+  });
+  session.image.patches().set('TRep', 96);  // the names of so many would reach beyond the buffer
+  session.boot();
+  session.run_for(soc::kMillisecond);
+}
+
 // Whatever memory the host offers, the image comes up, and again after a deep sleep.
 TEST(Reports, FitIntoTheHostsBuffer) {
   constexpr u64 kAddress = soc::map::kHostRam;

@@ -1,0 +1,30 @@
+// needs: images/minimal
+#include <gtest/gtest.h>
+
+#include "host/session.h"
+#include "kernel/protocol/system_endpoints.h"
+
+namespace {
+// It is served before its endpoint is started again. Who asked has stopped the endpoint and gets no answer.
+TEST(LateWord, DoesNotKeepTheImageFromComingUp) {
+  constexpr struct {
+    u32 endpoint;
+    u64 word;
+  } cases[] = {{KSQ_EP_REPORT, u64{kIoReportRefresh} << 54}, {KSQ_EP_KDEBUG, u64{kKdebugQuery} << 48}};
+  for (const auto& [endpoint, word] : cases) {
+    SCOPED_TRACE(endpoint);
+    soc::Chip chip;
+    host::Session session("minimal", chip);
+    session.boot();
+    host::Management& management = session.management;
+    for (const u32 state : {KSQ_POWER_QUIESCED, KSQ_POWER_ON}) {
+      management.request_power(state);
+      session.mailbox[endpoint].send(word);
+      ASSERT_TRUE(session.run_until([&] { return management.power() == state; })) << state;
+      session.mailbox[endpoint].send(word);
+      session.run_for(soc::kMillisecond);
+    }
+    EXPECT_TRUE(session.refresh_reports());
+  }
+}
+}  // namespace
