@@ -4,6 +4,7 @@
 
 #include "dmashim/device_types.h"
 #include "tests/dmashim/machine.h"
+#include "tests/storm.h"
 
 namespace {
 constexpr u64 kNowhere = u64{1} << 50;  // neither memory nor a device
@@ -134,8 +135,14 @@ TEST(AnyHost, DoesNotStopTheFirmware) {
     driver.set(parameter, rest, 24);
   driver.set(kStatisticsPage, rest, 100, kPerfEndpoint);
 
+  std::vector<u32> lines_of_shims;
+  for (u32 shim = 0; shim < kShims; ++shim)
+    for (const u32 line : {soc::ShimBoard::lines(shim).service, soc::ShimBoard::lines(shim).timeout})
+      lines_of_shims.push_back(line);
+
   for (u32 step = 0; step < 3000; ++step) {
     SCOPED_TRACE(step);
+    if (random() % 32 == 0) storm(machine.chip, lines_of_shims, random);
     if (random() % 4 == 0) segments.change_one();
     driver.request(random_request(random, segments), 20 * soc::kMicrosecond);
     if (random() % 4 == 0) session.run_for(random() % (400 * soc::kMicrosecond));

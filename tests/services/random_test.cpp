@@ -8,8 +8,33 @@
 #include "host/session.h"
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/protocol/system_endpoints.h"
+#include "tests/storm.h"
 
 namespace {
+// Whoever shares memory with the coprocessor may write there at any time, and lines may chatter.
+class Mischief {
+ public:
+  explicit Mischief(soc::Chip& chip) : chip_(chip) {}
+
+  void spoil_memory(const host::SharedMemory& memory) {
+    constexpr u64 kDistance = 0x10'0000;  // of the rings that the coprocessor is offered
+    const u64 place =
+        random_() % 2 ? random_() % 0x4'0000 : random_() % 16 * kDistance + random_() % 0x2'0000;
+    const u64 values[] = {0, ~u64{0}, random_(), random_() % 64};
+    memory.at(chip_.options.host_ram + place / 8 * 8, 8).at<u64>() = values[random_() % 4];
+  }
+
+  void storm() {
+    constexpr u32 kLines[] = {soc::map::kInboxLine, soc::map::kInboxOverflowLine,
+                              soc::map::kInboxUnderflowLine};
+    ::storm(chip_, kLines, random_);
+  }
+
+ private:
+  soc::Chip& chip_;
+  std::mt19937_64 random_{1};
+};
+
 struct Machine {
   Machine() {
     session.boot();
@@ -35,6 +60,7 @@ struct Machine {
 
   soc::Chip chip;
   host::Session session{"minimal", chip};
+  Mischief mischief{chip};
 };
 
 // A host that talks nonsense on all endpoints at once. Nearly always it is nonsense that an image survives, so that it
@@ -98,11 +124,13 @@ TEST(Nonsense, IsServedRefusedOrStopsTheImageForAReason) {
       machine.emplace();
       nonsense.host_power = KSQ_POWER_ON;
     }
-    auto& [chip, session] = *machine;
+    host::Session& session = machine->session;
     const host::Traffic word = nonsense.next();
     SCOPED_TRACE(testing::Message() << i << ": " << to_text(word));
     session.mailbox[word.endpoint].send(word.word);
+    for (u32 change = 0; change < 20; ++change) machine->mischief.spoil_memory(session.memory);
     if (i % 4) continue;
+    if (i % 16 == 0) machine->mischief.storm();
     try {
       session.run_for(soc::kMillisecond);
       if (machine->session.management.power() == KSQ_POWER_OFF) {  // for good

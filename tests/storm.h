@@ -1,0 +1,16 @@
+// Interrupt lines that chatter for some microseconds. The next change of their devices sets them as they ought to be.
+#pragma once
+#include <span>
+
+#include "soc/chip.h"
+
+template <typename Random>
+void storm(soc::Chip& chip, std::span<const u32> lines, Random& random) {
+  soc::Time delay = 0;
+  for (u32 i = 0; i < 40; ++i) {
+    const u32 line = lines[random() % lines.size()];
+    for (const bool level : {true, false})
+      chip.core.after(delay += 1 + random() % soc::kMicrosecond,
+                      [&chip, line, level] { chip.set_line(line, level); });
+  }
+}
