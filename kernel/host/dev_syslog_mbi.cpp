@@ -31,7 +31,7 @@ struct SyslogDevice : KSQ_dev_handle {
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
   void take_host_buffer(u64 address);
-  void power_changed(const KSQ_power_change& change);
+  void power_changed(const KSQ_power_change& change, bool other_side_is_on);
   void host_wakes();
   void announce();
   void send(u64 message) const;
@@ -117,11 +117,14 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
-  const auto power_callback = [](void* context, const KSQ_power_change& change) {
-    static_cast<SyslogDevice*>(context)->power_changed(change);
+  const auto own_change = [](void* context, const KSQ_power_change& change) {
+    static_cast<SyslogDevice*>(context)->power_changed(change, KSQ_power_remote_state() == KSQ_POWER_ON);
   };
-  status = _ksq_power_register_sleep_callback(power_callback, this);
-  return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(power_callback, this);
+  const auto change_of_host = [](void* context, const KSQ_power_change& change) {
+    static_cast<SyslogDevice*>(context)->power_changed(change, _ksq_power_local_state() == KSQ_POWER_ON);
+  };
+  status = _ksq_power_register_sleep_callback(own_change, this);
+  return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(change_of_host, this);
 }
 
 // Blocks until the host has consumed what is written so far.
@@ -201,13 +204,10 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-void SyslogDevice::power_changed(const KSQ_power_change& change) {
+// The host reads while both sides are on. One that wakes while the coprocessor is quiesced has not started the endpoint.
+void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.from == KSQ_POWER_NAP || change.to == KSQ_POWER_NAP) return;
-  // While the coprocessor is quiesced, a host that wakes has not started the endpoint.
-  const bool is_on =
-      _ksq_power_local_state() == KSQ_POWER_ON || _ksq_power_state_being_entered() == KSQ_POWER_ON;
-  if (change.reaches_on() && is_on && KSQ_power_remote_state() == KSQ_POWER_ON && !is_remote_awake)
-    host_wakes();
+  if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();
   if (change.to > change.from) return;
   if (is_remote_awake) host_sleeps();
   if (change.loses_agreements) forget_host();
