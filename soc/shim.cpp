@@ -208,6 +208,7 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
         channel.units = 0;
       }
       channel.enabled = value & 1;
+      if (!channel.enabled && empties_fifos) channel.fifo.clear();
       break;
     case kInterrupts: channel.interrupts = value & 1; break;
     default: break;

@@ -51,8 +51,9 @@ class Shim : public Device {
   bool take(u32 channel, u8& byte);
   std::function<void(u32 channel)> on_written;  // there is something to take
 
-  void catch_up();    // the peripherals' data is as of the last access; this brings it up to now
-  void lose_power();  // and with it every setting
+  void catch_up();             // the peripherals' data is as of the last access; this brings it up to now
+  void lose_power();           // and with it every setting
+  bool empties_fifos = false;  // of channels that are switched off; else when they are switched on again
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;
   }

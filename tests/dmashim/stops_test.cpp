@@ -40,8 +40,10 @@ class Stops : public testing::TestWithParam<Device> {
       machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
   static constexpr u32 kBytes = 200 + 100 + 4 * 130 + 60 + 700;
 
-  // Some time after the first buffer was enqueued, later in each round.
+  // Some time after the first buffer was enqueued, later in each round. It is not known what a FIFO does when its channel
+  // goes off.
   void run_to_stop(u32 round) {
+    machine_.board.shims[GetParam().shim].empties_fifos = round % 2;
     machine_.session.run_for(round * kBytes * 1.1 / GetParam().unit * soc::kSecond / kRate / kStops);
   }
 };
@@ -91,7 +93,9 @@ TEST_P(Stops, TellWhatThePeripheralGave) {
     Bytes content;
     for (const Memory& memory : memories)
       for (const u8 byte : memory.content()) content.push_back(byte);
-    EXPECT_EQ(told.bytes, std::min<u64>(peripheral.sent.size(), kBytes));
+    // What comes between the last look and the channel's end may be lost with the FIFO.
+    const u64 given = std::min<u64>(peripheral.sent.size(), kBytes), lost = given - told.bytes;
+    EXPECT_LE(lost, round % 2 ? GetParam().unit : 0) << given;
     EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));
   }
 }
