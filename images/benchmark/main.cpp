@@ -68,7 +68,10 @@ void count_operations_on_free_objects() {
 
 // Each of the two ends the other one's round.
 void count_switches_among_equals() {
-  stopwatch->measure("save a thread's registers and restore them", _ksq_arch_switch_threads);
+  stopwatch->measure("save a thread's registers and restore them", [] {
+    const InterruptsBrieflyOff guard;
+    _ksq_arch_give_way(_ksq_current_threads[0]->context);
+  });
   _ksq_thread* const equal = create(
       "equal",
       [](void*) {
@@ -166,7 +169,9 @@ void count_messages() {
   constexpr _ksq_endpoint_handle endpoint =
       KSQ_EP_KDEBUG;  // its words mean nothing to a host that did not ask
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
-  const auto log = [] { ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16)); };
+  const auto log = [] {
+    ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16));
+  };
   const auto let_host_read = [] { KSQ_scheduler_pause(20); };
   stopwatch->measure("log a line with two numbers", log, let_host_read);
 }

@@ -23,7 +23,7 @@ extern const ImageInformation _UUID;
 
 namespace {
 alignas(16) u8 thread_block[64];  // errno, which code of the C library finds through TPIDR_EL0
-_ksq_thread_context start_up_frame;
+ThreadFrame start_up_frame;
 
 bool is_mmu_on() { return KSQ_READ_REGISTER(sctlr_el1) & 1; }
 

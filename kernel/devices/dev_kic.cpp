@@ -1,6 +1,7 @@
 #include "kernel/devices/dev_kic.h"
 
 #include <cstdlib>
+#include <new>
 
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
@@ -48,12 +49,16 @@ using LineBits = Word<0>;
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords = 4, kBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
 
+// A group's lines are one.
+u32 key_of(InterruptSpecifier line) {
+  return line.word >> 16 == InterruptSpecifier::group ? line.word & ~(kGroupSize - 1) : line.word;
+}
+
 // The specifier under which a line is kept, or 0 when the controller does not have the line.
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  if (line >= kLineCount[type]) return 0;
-  return type << 16 | (type == InterruptSpecifier::group ? line & ~(kGroupSize - 1) : line);
+  return line < kLineCount[type] ? key_of({.word = type << 16 | line}) : 0;
 }
 
 // A line's bit in the mask. 0: the controller does not mask the line.
@@ -62,25 +67,29 @@ struct LineMask {
     if (line.type == InterruptSpecifier::external) {
       word = line.line / 32 * 4;
       bit = 1u << line.line % 32;
-      set = MaskSet::offset;
-      clear = MaskClear::offset;
+      set = MaskSet::offset + word;
+      clear = MaskClear::offset + word;
     } else if (line.type == InterruptSpecifier::group) {
       word = line.line / kGroupSize * 4;
       bit = kGroupBit;
-      set = GroupMaskSet::offset;
-      clear = GroupMaskClear::offset;
+      set = GroupMaskSet::offset + word;
+      clear = GroupMaskClear::offset + word;
     }
   }
 
-  u64 set = 0, clear = 0, word = 0;
+  u64 set = 0, clear = 0;  // its registers
+  u64 word = 0;            // the place of its register among those of the same kind
   u32 bit = 0;
 };
 }  // namespace
 
 struct InterruptController::Handler {
-  KSQ_interrupt_handler function;
-  void* context;
-  bool software_raised;
+  explicit Handler(InterruptSpecifier line) : mask(line) {}
+
+  KSQ_interrupt_handler function = nullptr;
+  void* context = nullptr;
+  LineMask mask;
+  bool software_raised = false;
 };
 
 KSQ_status InterruptController::start(u32 state) {
@@ -137,35 +146,25 @@ KSQ_status InterruptController::control(u32 selector, u64 argument, void* result
 }
 
 void InterruptController::dispatch(u32 kind) {
-  const Registers registers(*this);
   if (kind == kFast) {
-    if (read<FastPending>(registers).word) _ksq_crashlog_fatal();
+    if (read<FastPending>(*this).word) _ksq_crashlog_fatal();
     return;
   }
-  while (_ksq_is_irq_pending()) {
-    const u32 line = known_line(read<Event>(registers).word);
-    if (!line) continue;
-    current_ = line;
-    unmask_after_handler_ = true;
-    call_handler(registers, line);
-    current_ = kNoLine;
-    if (!unmask_after_handler_) continue;
-    if (const LineMask mask{InterruptSpecifier{line}}; mask.bit)
-      write(registers, LineBits{mask.bit}, mask.clear + mask.word);
-  }
+  while (_ksq_is_irq_pending()) handle_next();
 }
 
-inline void InterruptController::call_handler(Registers registers, u32 line) {
-  const Handler* handler = find(line);
-  if (!handler || !handler->function) {
-    unmask_after_handler_ = false;
-    return;
-  }
-  if (handler->software_raised) {
-    const LineMask mask{InterruptSpecifier{line}};
-    write(registers, ClearRaised{mask.bit}, mask.word);
-  }
+// A line without a handler stays masked.
+void InterruptController::handle_next() {
+  const u64 line = key_of({read<Event>(*this).word});
+  const Handler* const handler = find(line);
+  if (!handler || !handler->function) return;
+  const LineMask& mask = handler->mask;
+  if (handler->software_raised) write(*this, ClearRaised{mask.bit}, mask.word);
+  current_ = static_cast<u32>(line);
+  unmask_after_handler_ = true;
   handler->function(handler->context);
+  current_ = kNoLine;
+  if (unmask_after_handler_ && mask.bit) write(*this, LineBits{mask.bit}, mask.clear);
 }
 
 bool InterruptController::is_current(u32 specifier) const { return known_line(specifier) == current_; }
@@ -176,8 +175,8 @@ bool InterruptController::set_enabled(u32 specifier, bool on) {
   if (!mask.bit) return false;
   if (line == current_) return std::exchange(unmask_after_handler_, on);
   const Registers registers(*this);
-  const bool was_masked = read<LineBits>(registers, mask.set + mask.word).word & mask.bit;
-  write(registers, LineBits{mask.bit}, (on ? mask.clear : mask.set) + mask.word);
+  const bool was_masked = read<LineBits>(registers, mask.set).word & mask.bit;
+  write(registers, LineBits{mask.bit}, on ? mask.clear : mask.set);
   return !was_masked;
 }
 
@@ -214,7 +213,7 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
 }
 
 // A lookup without the table's lock: lines are only ever added, behind all others.
-inline InterruptController::Handler* InterruptController::find(u32 line) const {
+inline InterruptController::Handler* InterruptController::find(u64 line) const {
   const auto* node = _ksq_hash_table_find(&handlers_, line);
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
@@ -223,8 +222,9 @@ KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler)
   const u32 line = known_line(specifier);
   if (!line) return KSQ_ST_INVALID;
   if ((*handler = find(line))) return KSQ_ST_OK;
-  *handler = static_cast<Handler*>(calloc(1, sizeof(Handler)));
-  if (!*handler) return KSQ_ST_NO_MEMORY;
+  void* const place = malloc(sizeof(Handler));
+  if (!place) return KSQ_ST_NO_MEMORY;
+  *handler = new (place) Handler(InterruptSpecifier{line});
   const KSQ_status status = _ksq_hash_table_insert(&handlers_, line, reinterpret_cast<u64>(*handler));
   if (status != KSQ_ST_OK) free(*handler);
   return status;

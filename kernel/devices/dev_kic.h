@@ -25,7 +25,8 @@ struct InterruptController : KSQ_dev_handle {
   void resume(u32 state);
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void dispatch(u32 kind);                  // from the interrupt entry: handles all that is pending
+  void dispatch(u32 kind);                  // handles all that is pending
+  void handle_next();                       // from the interrupt entry, as long as something is
   u32 current() const { return current_; }  // the specifier being handled, or kNoLine
   bool is_current(u32 specifier) const;
 
@@ -38,9 +39,8 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler* find(u32 line) const;
+  Handler* find(u64 line) const;
   KSQ_status find_or_create(u32 specifier, Handler** handler);
-  void call_handler(Registers registers, u32 line);
 
   _ksq_hash_table handlers_{};
   u32 current_ = kNoLine;

@@ -1,6 +1,13 @@
-// Which context the core runs in.
+// Which context the core runs in, and what a thread's context consists of.
 #pragma once
 #include "kernel/protocol/register_frame.h"
+
+// The registers of a thread that does not run. All of them if it was interrupted; if it gave way, only those that a
+// call preserves.
+struct ThreadFrame : _ksq_thread_context {
+  u32 gave_way;
+};
+static_assert(sizeof(ThreadFrame) == 828 + 4);  // as kernel/exceptions/vectors.S has it
 
 #ifdef __aarch64__
 #define KSQ_READ_REGISTER(name)                    \
@@ -14,23 +21,18 @@
 // Threads run on the thread stack pointer, handlers on the exception-level one.
 inline bool KSQ_arch_in_thread_context() { return (KSQ_READ_REGISTER(spsel) & 1) == 0; }
 
-// Lets the best thread run. It returns when the calling one is the best again.
-inline void _ksq_arch_switch_threads() {
-  asm volatile("svc #0" ::
-                   : "x0", "x1", "x2", "x3", "x4", "x5", "x6", "x7", "x8", "x9", "x10", "x11", "x12", "x13",
-                     "x14", "x15", "x16", "x17", "x18", "v0", "v1", "v2", "v3", "v4", "v5", "v6", "v7", "v16",
-                     "v17", "v18", "v19", "v20", "v21", "v22", "v23", "v24", "v25", "v26", "v27", "v28",
-                     "v29", "v30", "v31", "cc", "memory");
-}
-
 // Where the registers of the calling thread go when it is interrupted.
-inline void _ksq_arch_set_context(_ksq_thread_context* context) { KSQ_WRITE_REGISTER(tpidrro_el0, context); }
+inline void _ksq_arch_set_context(ThreadFrame* context) { KSQ_WRITE_REGISTER(tpidrro_el0, context); }
+
+// The calling thread gives way to another one, with interrupts masked. It goes on behind the call when it gets the core
+// back.
+extern "C" void _ksq_arch_give_way(ThreadFrame* next);
 
 extern "C" void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument);
 #else
 bool KSQ_arch_in_thread_context();
-void _ksq_arch_switch_threads();
-void _ksq_arch_set_context(_ksq_thread_context* context);
+void _ksq_arch_set_context(ThreadFrame* context);
+void _ksq_arch_give_way(ThreadFrame* next);
 inline void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument) { function(argument); }
 #endif
 

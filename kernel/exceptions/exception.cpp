@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/lock.h"
+#include "kernel/threads/scheduler.h"
 
 namespace {
 struct Node {
@@ -63,14 +63,14 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exce
   return KSQ_ST_OK;
 }
 
-void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
+bool _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
   const ExceptionType type = type_of(exception_class);
   const bool is_nested = nesting_depth++;
   note_fault(frame);
   if (!is_nested) {
     if (is_claimed(frame, type)) {
       --nesting_depth;
-      return;
+      return _ksq_switch_requested && !_ksq_masks_irq(frame->status);
     }
     asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
   }

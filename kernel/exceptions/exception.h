@@ -28,7 +28,7 @@ extern u64 __ksq_arch_interrupted_pc;  // where the last interrupt struck
 bool _ksq_arch_interrupt();            // whether a thread switch was requested
 void _ksq_arch_fast_interrupt();
 bool _ksq_arch_svc_handler();  // whether the current context changed
-void _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
+bool _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);  // whether to switch threads
 }
 
 // Applications look at the registers of exceptions and threads through these; both are kept in the same form.

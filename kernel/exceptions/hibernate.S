@@ -86,8 +86,8 @@ _arm_arch_hibernate:                    // (register area, vector area or null) 
     mrs x2, fpcr
     mrs x3, fpsr
     stp x2, x3, [x1], #16
-    vector_registers stp
-1:  pairs stp, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
+    vector_registers st1
+1:  pairs stp, x0, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
     str x30, [x0, #8 * 30]
     save_system
     ldr x1, [x5, #16]
@@ -116,8 +116,8 @@ _arm_arch_resume:
     ldp x2, x3, [x1], #16
     msr fpcr, x2
     msr fpsr, x3
-    vector_registers ldp
-1:  pairs ldp, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
+    vector_registers ld1
+1:  pairs ldp, x0, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29
     ldr x30, [x0, #8 * 30]
     mov w0, #0
     ret

@@ -8,39 +8,42 @@
 u64 __ksq_arch_interrupted_pc;
 
 namespace {
-[[gnu::noinline]] void dispatch_and_account() {
+inline void handle_all() {
+  do KSQ_dev_wrapper_icu.handle_next();
+  while (_ksq_is_irq_pending());
+}
+
+[[gnu::noinline]] void handle_and_account() {
   _ksq_pulvo_interrupt_began();
-  KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
+  handle_all();
   _ksq_pulvo_interrupt_ended();
 }
 }  // namespace
 
 bool _ksq_arch_interrupt() {
   if (_ksq_pulvo_active) [[unlikely]]
-    dispatch_and_account();
+    handle_and_account();
   else
-    KSQ_dev_wrapper_icu.dispatch(InterruptController::kNormal);
+    handle_all();
   return _ksq_switch_requested;
 }
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 
-namespace {
-inline bool switch_to_best_thread() {
+// From here on another thread runs, if there is a better one than the one that was interrupted.
+bool _ksq_arch_svc_handler() {
   _ksq_switch_requested = false;
   _ksq_thread* const current = _ksq_current_threads[0];
   KSQ_ASSERT(current != KSQ_THREAD_INIT_THREAD, "_ksq_current_threads[cpu_id] != KSQ_THREAD_INIT_THREAD");
   _ksq_thread* const next = _ksq_scheduler_choose(current);
   if (next == current) return false;
+  if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]] {
+    _ksq_scheduler.switch_deferred = true;
+    return false;
+  }
   _ksq_current_threads[0] = next;
   _ksq_arch_set_context(next->context);
+  if (_ksq_pulvo_active) [[unlikely]]
+    _ksq_pulvo_switched(next);
   return true;
 }
-
-[[gnu::noinline]] bool switch_and_account() {
-  const u64 called = KSQ_DEV_TIMEBASE.now();
-  return _ksq_pulvo_scheduled(called, switch_to_best_thread());
-}
-}  // namespace
-
-bool _ksq_arch_svc_handler() { return _ksq_pulvo_active ? switch_and_account() : switch_to_best_thread(); }

@@ -5,17 +5,20 @@
 
 #define FRAME_SP 248                    // kernel/protocol/register_frame.h
 #define FRAME_PC 256
+#define FRAME_STATUS 264
 #define FRAME_ACCESS 272
 #define FRAME_FPSR 280
+#define FRAME_FPCR 288
 #define FRAME_Q 296
-#define FRAME_SIZE 832                  // 828, and the stack's alignment
+#define FRAME_GAVE_WAY 828              // kernel/exceptions/context.h
+#define FRAME_SIZE 832
 
-#define STATUS_IRQ_MASKED 7
+#define STATUS_THREAD 4                 // EL1, thread stack pointer
 #define SUPERVISOR_CALL 0x15
 
 // What a called function may change. x0 is the frame; its own value waits in TPIDR_EL1.
 .macro save_scratch
-    pairs stp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
+    pairs stp, x0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
     mrs x1, tpidr_el1
     mrs x2, elr_el1
     mrs x3, spsr_el1
@@ -25,9 +28,9 @@
     stp x2, x3, [x0, #FRAME_PC]
     stp x4, x5, [x0, #FRAME_FPSR]
     add x1, x0, #FRAME_Q
-    vector_registers stp
+    vector_registers st1
 .endm
-.macro restore_status                   // x3: the program status that the exception returns to
+.macro restore_status
     ldp x2, x3, [x0, #FRAME_PC]
     ldp x4, x5, [x0, #FRAME_FPSR]
     msr elr_el1, x2
@@ -37,20 +40,26 @@
 .endm
 .macro restore_scratch
     add x1, x0, #FRAME_Q
-    vector_registers ldp
-    pairs ldp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
+    vector_registers ld1
+    pairs ldp, x0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
     ldr x0, [x0]
 .endm
 
 // What functions preserve.
 .macro save_rest stack_pointer
-    pairs stp, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+    pairs stp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
     str \stack_pointer, [x0, #FRAME_SP]
+.endm
+.macro restore_rest
+    pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+.endm
+
+// All threads share it, but the handler of an exception may change it.
+.macro save_access
     mrs x1, cpacr_el1
     str x1, [x0, #FRAME_ACCESS]
 .endm
-.macro restore_rest
-    pairs ldp, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
+.macro restore_access
     ldr x1, [x0, #FRAME_ACCESS]
     msr cpacr_el1, x1
 .endm
@@ -58,11 +67,23 @@
 .macro save_thread_rest
     mrs x1, sp_el0
     save_rest x1
+    str wzr, [x0, #FRAME_GAVE_WAY]
 .endm
 .macro restore_thread_rest
     ldr x1, [x0, #FRAME_SP]
     msr sp_el0, x1
     restore_rest
+.endm
+
+// Of a thread that gave way. Its stack pointer and its interrupt masks are left to the caller.
+.macro restore_preserved stack_pointer, masks
+    add x1, x0, #FRAME_Q + 16 * 8
+    preserved_vector_registers ld1
+    ldr x3, [x0, #FRAME_FPCR]
+    msr fpcr, x3
+    pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
+    ldr \masks, [x0, #FRAME_STATUS]
+    ldr \stack_pointer, [x0, #FRAME_SP]
 .endm
 
 .macro current_frame
@@ -114,30 +135,17 @@ thread_exception:
     current_frame
     save_scratch
     save_thread_rest
+    save_access
     mrs x1, esr_el1
     lsr w1, w1, #26
     cmp w1, #SUPERVISOR_CALL
-    b.ne 1f
-switch_thread:
-    bl _ksq_arch_svc_handler
+    b.eq switch_thread
+    bl _ksq_arch_exception
+    mov w19, w0
     mrs x0, tpidrro_el0
-    restore_thread_rest
-    restore_status
-    tbz x3, #STATUS_IRQ_MASKED, resume
-    // It was not interrupted but gave way, with _ksq_arch_switch_threads, which keeps no more registers than these.
-    add x1, x0, #FRAME_Q
-    vector_pairs ldp, 8, 10, 12, 14
-    pairs ldp, 29, 30
-    eret
-
-1:  bl _ksq_arch_exception
-    mrs x0, tpidrro_el0
-    restore_thread_rest
-resume_interrupted:
-    restore_status
-resume:
-    restore_scratch
-    eret
+    restore_access
+    tbz w19, #0, resume_thread
+    b switch_thread
 
 thread_interrupt:
     current_frame
@@ -145,12 +153,55 @@ thread_interrupt:
     adrp x1, __ksq_arch_interrupted_pc
     str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
     bl _ksq_arch_interrupt
-    tbnz w0, #0, 1f
-    mrs x0, tpidrro_el0
-    b resume_interrupted
-1:  mrs x0, tpidrro_el0                 // the frame lacks only what the handlers have preserved
+    tbz w0, #0, 1f
+    mrs x0, tpidrro_el0                 // the frame lacks only what the handlers have preserved
     save_thread_rest
-    b switch_thread
+
+switch_thread:
+    bl _ksq_arch_svc_handler
+    mrs x0, tpidrro_el0
+    ldr w1, [x0, #FRAME_GAVE_WAY]
+    cbnz w1, resume_behind_call
+resume_thread:
+    restore_thread_rest
+resume_interrupted:
+    restore_status
+    restore_scratch
+    eret
+1:  mrs x0, tpidrro_el0
+    b resume_interrupted
+
+resume_behind_call:                     // of _ksq_arch_give_way
+    restore_preserved x1, x2
+    msr sp_el0, x1
+    orr x2, x2, #STATUS_THREAD
+    msr spsr_el1, x2
+    msr elr_el1, x30
+    eret
+
+    .globl _ksq_arch_give_way
+_ksq_arch_give_way:                     // (frame of the next thread)
+    mrs x2, tpidrro_el0
+    msr tpidrro_el0, x0
+    pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
+    mov x3, sp
+    mrs x4, daif
+    mrs x5, fpcr
+    stp x3, x30, [x2, #FRAME_SP]
+    str x4, [x2, #FRAME_STATUS]
+    str x5, [x2, #FRAME_FPCR]
+    str w30, [x2, #FRAME_GAVE_WAY]      // anything but 0
+    add x1, x2, #FRAME_Q + 16 * 8
+    preserved_vector_registers st1
+    ldr w1, [x0, #FRAME_GAVE_WAY]
+    cbz w1, 1f
+    restore_preserved x1, x2
+    mov sp, x1
+    msr daif, x2
+    ret
+1:  msr daifset, #15                    // as in an exception, which this thread returns from
+    msr spsel, #1
+    b resume_thread
 
 thread_fast_interrupt:
     current_frame
@@ -166,10 +217,12 @@ handler_exception:
     save_scratch
     add x1, sp, #FRAME_SIZE
     save_rest x1
+    save_access
     mrs x1, esr_el1
     lsr w1, w1, #26
     bl _ksq_arch_exception
     mov x0, sp
+    restore_access
     restore_rest
     restore_status
     restore_scratch

@@ -61,6 +61,13 @@ class FreeBlocks {
     return true;
   }
 
+  // The same for a large block that grows by at least the smallest block and is the largest of its bin.
+  static bool growLast(HeapBlock* block, u64 old_size, u64 size) {
+    if ((old_size ^ size) >= old_size / 8 || block->larger) return false;
+    block->setFree(size);
+    return true;
+  }
+
   u64 bytes() const;
 
  private:

@@ -15,6 +15,7 @@ class KSQHeap {
 
   void* allocateBlock(u64 size);  // null when nothing fits; aligned to 8
   void releaseBlock(void* block);
+  bool releaseIntoPrevious(void* block);  // if that takes a few steps only; otherwise nothing is done
   void* allocateAlignedBlock(u64 alignment, u64 size);
   void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
 
@@ -50,3 +51,19 @@ class KSQHeap {
   u64 total_ = 0;
   FreeBlocks free_;
 };
+
+// Most blocks are cut off the end of a larger one and go back there. Whatever is unusual or wrong is left to releaseBlock.
+inline bool KSQHeap::releaseIntoPrevious(void* block) {
+  HeapBlock* const header = HeapBlock::of(block);
+  const u64 size = header->size();
+  HeapBlock* const next = header->behind(size);
+  if (!header->isPlain(HeapBlock::kPreviousFree) || !next->isPlain(0) || reinterpret_cast<u64>(block) % 8)
+    return false;
+  const u64 previous_size = header->previousSize();
+  HeapBlock* const previous = header->behind(-previous_size);
+  if (!previous->isFreeWith(previous_size) ||
+      !FreeBlocks::growLast(previous, previous_size, previous_size + size))
+    return false;
+  next->setPreviousFree(true);
+  return true;
+}

@@ -7,6 +7,7 @@ class HeapBlock {
  public:
   static constexpr u64 kHeaderSize = 8;
   static constexpr u64 kFree = 1, kPreviousFree = 2;
+  static constexpr u64 kUnlikelySizes = -(u64{1} << 31);
 
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
   static HeapBlock* of(void* data) { return at(reinterpret_cast<u64>(data) - kHeaderSize); }
@@ -18,6 +19,10 @@ class HeapBlock {
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
+  bool isPlain(u64 flags) const {
+    return (word_ & (7 | kUnlikelySizes)) == flags;
+  }  // and no aligned address's prefix
+  bool isFreeWith(u64 size) const { return word_ == (size | kFree); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
   void setPreviousFree(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }

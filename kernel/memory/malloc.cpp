@@ -4,7 +4,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/boot/link.h"
-#include "kernel/exceptions/context.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/heap_pools.h"
 #include "kernel/threads/thread.h"
 
@@ -78,10 +78,21 @@ extern "C" void* aligned_alloc(std::size_t alignment, std::size_t size) {
   return allocator().allocateAlignedBlock(alignment, size);
 }
 
-extern "C" void free(void* address) {
-  if (!address) return;
+namespace {
+// With interrupts masked instead of the lock, if nobody holds that.
+inline bool release_at_once(void* block) {
+  const InterruptsBrieflyOff guard;
+  return !guard.were_masked() && state.lock.word == 0 && state.heap.releaseIntoPrevious(block);
+}
+
+[[gnu::noinline]] void release(void* address) {
   const HeapLock lock;
   state.heap.releaseBlock(KSQHeap::originalBlock(address));
+}
+}  // namespace
+
+extern "C" void free(void* address) {
+  if (address && !release_at_once(address)) release(address);
 }
 
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size) {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "kernel/boot/link.h"
 #include "kernel/exceptions/exception.h"
@@ -32,7 +33,8 @@ struct Fiber {
   const void* bottom = nullptr;
   std::size_t size = 0;
 };
-std::map<const _ksq_thread*, Fiber> fibers;
+std::map<const ThreadFrame*, Fiber> fibers;
+ThreadFrame* running;
 Fiber* last;  // the one that ran before
 
 void begin() {
@@ -46,7 +48,7 @@ void begin() {
   }
 }
 
-Fiber& fiber_of(const _ksq_thread* thread) {
+Fiber& fiber_of(const ThreadFrame* thread) {
   Fiber& fiber = fibers[thread];
   if (fiber.bottom) return fiber;
   fiber.stack = std::make_unique_for_overwrite<char[]>(Fiber::kSize);
@@ -59,7 +61,7 @@ Fiber& fiber_of(const _ksq_thread* thread) {
 }
 
 void switch_if_requested() {
-  if (_ksq_switch_requested) _ksq_arch_switch_threads();
+  if (std::exchange(_ksq_switch_requested, false)) switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]));
 }
 
 bool await_timer_call() {
@@ -81,14 +83,11 @@ void native_interrupt(const std::function<void()>& handler) {
   native_run_handler(handler);
 }
 
-void _ksq_arch_set_context(_ksq_thread_context*) {}
+void _ksq_arch_set_context(ThreadFrame* context) { running = context; }
 
-void _ksq_arch_switch_threads() {
-  _ksq_switch_requested = false;
-  const _ksq_thread* const self = _ksq_current_threads[0];
-  _ksq_thread* const next = _ksq_scheduler_choose(_ksq_current_threads[0]);
+void _ksq_arch_give_way(ThreadFrame* next) {
+  ThreadFrame* const self = std::exchange(running, next);
   if (next == self) return;
-  _ksq_current_threads[0] = next;
   const bool enabled = native_interrupts_enabled;
   Fiber& to = fiber_of(next);
   last = &fibers[self];
@@ -110,7 +109,7 @@ void native_start_threads() {
   _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestPriority);
   if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
   native_after_handler = switch_if_requested;
-  _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread); };
+  _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread->context); };
 }
 
 _ksq_thread* native_start_thread(u32 priority, std::function<void()> body) {

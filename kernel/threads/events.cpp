@@ -28,7 +28,7 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
       found = true;
       should_switch |= wake(&thread);
     }
-  if (should_switch) preempt(guard);
+  if (should_switch) reschedule(guard);
   return found ? KSQ_ST_OK : KSQ_ST_NOTHING_TO_DO;
 }
 
@@ -39,7 +39,7 @@ KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
   for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
     if (thread.kq_wait_obj == address_of(wait_object) && (!best || is_before(thread, *best))) best = &thread;
   if (!best) return KSQ_ST_NOTHING_TO_DO;
-  if (wake(best)) preempt(guard);
+  if (wake(best)) preempt(best, guard);
   return KSQ_ST_OK;
 }
 

@@ -24,21 +24,17 @@ inline void advance(const _ksq_queue* queue, u8*& slot) {
   if (slot == queue->end) slot = queue->storage;
 }
 
-// A thread that waits for the next entry gets it at once.
-inline _ksq_thread* waiting_receiver(const _ksq_queue* queue) {
-  const _ksq_semaphore_nub* const waiter = top_waiter(&queue->entries);
-  return waiter && waiter->thread->wanted_entry && is_empty(queue) ? waiter->thread : nullptr;
-}
-
 inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrieflyOff& guard) {
-  if (_ksq_thread* const receiver = waiting_receiver(queue)) {
-    copy_entry(queue, std::exchange(receiver->wanted_entry, nullptr), entry);
-  } else {
-    if (is_full(queue)) return KSQ_ST_FULL;
-    copy_entry(queue, queue->free, entry);
-    advance(queue, queue->free);
-    ++queue->tail;
+  _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
+  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // gets it at once
+    copy_entry(queue, std::exchange(receiver->thread->wanted_entry, nullptr), entry);
+    wake_top_waiter(&queue->entries, receiver, guard);
+    return KSQ_ST_OK;
   }
+  if (is_full(queue)) return KSQ_ST_FULL;
+  copy_entry(queue, queue->free, entry);
+  advance(queue, queue->free);
+  ++queue->tail;
   ignore(signal(&queue->entries, guard));
   return KSQ_ST_OK;
 }
@@ -57,7 +53,7 @@ struct NoLimit {
 };
 
 template <typename Limit>
-KSQ_status add_within(const Limit& limit, _ksq_queue* queue, const void* entry) {
+[[gnu::noinline]] KSQ_status add_within(const Limit& limit, _ksq_queue* queue, const void* entry) {
   const InterruptsBrieflyOff guard;
   while (add(queue, entry, guard) != KSQ_ST_OK) {
     if (limit.is_over()) return KSQ_ST_TIMED_OUT;
@@ -68,7 +64,7 @@ KSQ_status add_within(const Limit& limit, _ksq_queue* queue, const void* entry) 
 }
 
 template <typename Limit>
-KSQ_status remove_within(const Limit& limit, _ksq_queue* queue, void* entry) {
+[[gnu::noinline]] KSQ_status remove_within(const Limit& limit, _ksq_queue* queue, void* entry) {
   const InterruptsBrieflyOff guard;
   while (remove(queue, entry, guard) != KSQ_ST_OK) {
     if (limit.is_over()) return KSQ_ST_TIMED_OUT;
@@ -121,7 +117,10 @@ KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry) {
   return remove(queue, entry, guard);
 }
 
-KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry) { return add_within(NoLimit(), queue, entry); }
+KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry) {
+  const KSQ_status status = KSQ_queue_try_add(queue, entry);
+  return status == KSQ_ST_OK ? status : add_within(NoLimit(), queue, entry);
+}
 KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry) { return remove_within(NoLimit(), queue, entry); }
 
 KSQ_status KSQ_queue_add_timeout(_ksq_queue* queue, const void* entry, s64 microseconds) {

@@ -24,6 +24,13 @@ class RunQueues {
     if (Queue::remove(thread)) ready_ &= ~(u64{1} << thread->priority);
   }
 
+  // The first thread of the same priority, after this one has gone behind the others.
+  _ksq_thread* next_equal(_ksq_thread* thread) {
+    Queue::remove(thread);
+    queues_[thread->priority].append(thread);
+    return queues_[thread->priority].first();
+  }
+
   bool is_alone(const _ksq_thread* thread) const {
     return ready_ == u64{1} << thread->priority && Queue::is_alone(thread);
   }

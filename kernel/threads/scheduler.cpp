@@ -22,10 +22,21 @@ void _ksq_reschedule() {
   reschedule(guard);
 }
 
-void preempt_masked() {
-  if (KSQ_arch_in_thread_context()) stop_image(true, false);
-  _ksq_switch_requested = true;
+namespace {
+[[gnu::noinline]] void account_and_give_way(const _ksq_thread* next) {
+  _ksq_pulvo_switched(next);
+  _ksq_arch_give_way(next->context);
 }
+}  // namespace
+
+void switch_to(_ksq_thread* next) {
+  _ksq_current_threads[0] = next;
+  if (_ksq_pulvo_active) [[unlikely]]
+    return account_and_give_way(next);
+  _ksq_arch_give_way(next->context);
+}
+
+void refuse_to_switch() { stop_image(true, false); }
 
 void refuse_to_block(const InterruptsBrieflyOff& guard) { stop_image(guard.were_masked(), true); }
 
@@ -53,16 +64,16 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
   thread->wait_status = status;
   if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) return forget_event(thread);
   withdraw(thread);
-  if (_ksq_thread_unblock(thread)) preempt(guard);
+  _ksq_thread_unblock(thread);
+  reschedule(guard);  // perhaps somebody else is the best now, without the priority that the thread has lent
 }
 
 void KSQ_thread_yield() {
   const InterruptsBrieflyOff guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
   _ksq_thread* const self = _ksq_current_threads[0];
-  _ksq_scheduler.runnable.remove(self);
-  _ksq_scheduler.runnable.add(self);
-  reschedule(guard);
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  if (next != self) preempt(next, guard);
 }
 
 // During the start-up nothing is preempted anyway.

@@ -7,11 +7,12 @@
 //   wait_for_turn(self);
 //
 //   const InterruptsBrieflyOff guard;
-//   if (_ksq_thread_unblock(thread)) preempt(guard);
+//   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/run_queues.h"
+#include "kernel/trace/pulvo.h"
 
 struct Scheduler {
   // The running thread goes on, whoever becomes runnable.
@@ -27,7 +28,7 @@ struct Scheduler {
 };
 extern Scheduler _ksq_scheduler;
 
-// What kernel/exceptions/switch.cpp asks for when it may switch threads. Set by interrupt handlers.
+// By interrupt and exception handlers. What kernel/exceptions does then, as a handler ends.
 extern bool _ksq_switch_requested;
 inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
   if (_ksq_scheduler.runnable.is_empty()) return current;
@@ -43,20 +44,27 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
   return _ksq_scheduler.runnable.add(thread);
 }
 
-[[gnu::cold]] void preempt_masked();
-inline void preempt(const InterruptsBrieflyOff& guard) {
+// The calling thread gives way. Returns when it is its turn again.
+void switch_to(_ksq_thread* next);
+
+// The given thread should run now.
+[[noreturn, gnu::cold]] void refuse_to_switch();
+inline void preempt(_ksq_thread* by, const InterruptsBrieflyOff& guard) {
   if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
     _ksq_scheduler.switch_deferred = true;
-  else if (guard.were_masked()) [[unlikely]]
-    preempt_masked();
+  else if (!guard.were_masked())
+    switch_to(by);
+  else if (KSQ_arch_in_thread_context()) [[unlikely]]
+    refuse_to_switch();
   else
-    _ksq_arch_switch_threads();
+    _ksq_switch_requested = true;
 }
 
 // Where more than one thread has changed, or one has become less urgent.
 inline void reschedule(const InterruptsBrieflyOff& guard) {
   _ksq_thread* const current = _ksq_current_threads[0];
-  if (_ksq_scheduler_choose(current) != current) preempt(guard);
+  _ksq_thread* const best = _ksq_scheduler_choose(current);
+  if (best != current) preempt(best, guard);
 }
 
 inline void forget_event(_ksq_thread* thread) {
@@ -85,7 +93,7 @@ inline void forget_event(_ksq_thread* thread) {
   if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
     wait_in_place(self);
   else
-    _ksq_arch_switch_threads();
+    switch_to(_ksq_scheduler.runnable.best());
 }
 
 inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {

@@ -20,8 +20,7 @@ void leave_semaphores(_ksq_thread* thread);
 [[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
 
 // The top waiter waits no longer, on this semaphore and on others.
-inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
-  _ksq_semaphore_nub* const top = top_waiter(semaphore);
+inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top) {
   _ksq_semaphore_nub* const next = top->next_waiter;
   semaphore->value = reinterpret_cast<u64>(next);
   if (next) next->previous_waiter = nullptr;
@@ -30,13 +29,20 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore) {
   return thread;
 }
 
+[[gnu::always_inline]] inline void wake_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top,
+                                                   const InterruptsBrieflyOff& guard) {
+  _ksq_thread* const waiter = take_top_waiter(semaphore, top);
+  if (_ksq_thread_unblock(waiter)) preempt(waiter, guard);
+}
+
 [[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore,
                                                 const InterruptsBrieflyOff& guard) {
-  if (!top_waiter(semaphore)) {
+  _ksq_semaphore_nub* const top = top_waiter(semaphore);
+  if (!top) {
     semaphore->value = kSemaphoreSignalled;
     return KSQ_ST_NOTHING_TO_DO;
   }
-  if (_ksq_thread_unblock(take_top_waiter(semaphore))) preempt(guard);
+  wake_top_waiter(semaphore, top, guard);
   return KSQ_ST_OK;
 }
 

@@ -19,7 +19,7 @@ constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupt
 constexpr u64 kFloatingPoint = 3 << 20;  // allowed
 
 struct Thread : _ksq_thread {
-  _ksq_thread_context registers;
+  ThreadFrame registers;
 };
 
 Thread* make_record(const char* name, u8 priority) {
@@ -82,7 +82,7 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
 
 void start(_ksq_thread* thread) {
   const InterruptsBrieflyOff guard;
-  if (_ksq_thread_unblock(thread)) preempt(guard);
+  if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 }
 
 // What can be chosen at creation only. Whether there is such an attribute.

@@ -3,7 +3,7 @@
 // creates one with stack size 0.
 #pragma once
 #include "common/list.h"
-#include "kernel/protocol/register_frame.h"
+#include "kernel/exceptions/context.h"
 #include "kernel/protocol/thread_state.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/nub_manager.h"
@@ -20,7 +20,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   // What the thread waits on: an event (an address used for its identity only), a semaphore or a lock. A runnable
   // thread may have announced the event that it is about to wait on.
   u64 kq_wait_obj;
-  _ksq_thread_context* context;
+  ThreadFrame* context;
   _ksq_semaphore_nub nub;
   void* wanted_entry;  // where the queue that the thread waits on puts the next entry
 

@@ -16,7 +16,7 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
     case KSQ_THRSTATE_RUNNABLE: return KSQ_ST_OK;
     case KSQ_THRSTATE_ENDED: return KSQ_ST_BAD_STATE;
     case KSQ_THRSTATE_SUSPENDED:
-      if (_ksq_thread_unblock(thread)) preempt(guard);
+      if (_ksq_thread_unblock(thread)) preempt(thread, guard);
       return KSQ_ST_OK;
     default: return end_wait(thread, KSQ_ST_WAIT_ABORTED, guard), KSQ_ST_OK;
   }
@@ -31,6 +31,7 @@ KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBri
   if (state == KSQ_THRSTATE_SUSPENDED && thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
   withdraw(thread);
   thread->kq_state = state;
+  reschedule(guard);  // it may have lent its priority to the running thread
   return KSQ_ST_OK;
 }
 

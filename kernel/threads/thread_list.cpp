@@ -4,6 +4,7 @@
 
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/malloc.h"
+#include "kernel/trace/pulvo.h"
 
 _ksq_thread** _ksq_thread_list = nullptr;
 u32 _ksq_thread_list_size = 0;
@@ -34,7 +35,7 @@ KSQ_status _ksq_thread_enlist(_ksq_thread* thread) {
   while (_ksq_thread_from_id(id)) ++id;
   if (id == _ksq_thread_list_size)
     if (const KSQ_status status = grow(id + kGrowth); status != KSQ_ST_OK) return status;
-  thread->id = id;
+  thread->id = thread->accounting->context = id;
   _ksq_thread_list[id] = thread;
   return KSQ_ST_OK;
 }

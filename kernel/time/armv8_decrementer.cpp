@@ -2,6 +2,7 @@
 
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/time/generic_timebase.h"
 
 KSQ_METHODS kDecrementerMethods[9] = {
     method<&Decrementer::control>,          // 0
@@ -35,7 +36,7 @@ KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
     case KSQ_DEV_IDLE: break;
-    case KSQ_DEV_WAKE: enabled_ = armed_ = false; break;  // the core may have lost the timer's state
+    case KSQ_DEV_WAKE: state_ = kOff; break;  // the core may have lost the timer's state
     case KSQ_DECREMENTER_SET_FREQUENCY: set_frequency(static_cast<u32>(argument)); break;
     case KSQ_DECREMENTER_SWITCH: set_switch(argument); break;
     default: return _ksq_dev_common_control(kDecrementerMethods, selector, argument, result);
@@ -46,6 +47,7 @@ KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
 void Decrementer::set_frequency(u32 freq) {
   KSQ_ASSERT(freq != 0, "freq");
   rate = TickRate(freq);
+  KSQ_DEV_TIMEBASE.direct_delays = 0;
 }
 
 void Decrementer::set_callback(void (*function)(void*), void* argument) {
@@ -61,7 +63,7 @@ void Decrementer::arm(u64 ticks) {
 
 KSQ_status Decrementer::remaining(u64* ticks) const {
   const InterruptsOff off;
-  if (!armed_) return KSQ_ST_NOT_READY;
+  if (state_ != kArmed) return KSQ_ST_NOT_READY;
   const auto left = static_cast<s32>(read_timer_value());
   *ticks = rest_ + std::max(left, 0);
   return KSQ_ST_OK;
@@ -82,14 +84,14 @@ void Decrementer::count_on() {
   const u64 step = std::min(rest_, kLongestStep);
   rest_ -= step;
   postpone_timer(step);
-  if (!enabled_) write_timer_control(kTimerEnabled);
-  enabled_ = armed_ = true;
+  if (state_ == kOff) write_timer_control(kTimerEnabled);
+  state_ = kArmed;
 }
 
 // The timer is usually armed again from the callback, so it stays on until it is known to rest.
 void Decrementer::expire() {
   if (rest_) return count_on();
-  armed_ = false;
+  state_ = kExpired;
   if (callback_) callback_(argument_);
-  if (enabled_ && !armed_) switch_off();
+  if (state_ == kExpired) switch_off();
 }

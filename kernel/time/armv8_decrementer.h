@@ -15,6 +15,7 @@ struct Decrementer : KSQ_dev_handle {
   void set_callback(void (*function)(void*), void* argument);  // in interrupt context
   void arm(u64 ticks);
   void arm_masked(u64 ticks);              // the same for callers that run with interrupts masked
+  void arm_step(u64 ticks);                // the same for 1 to kLongestStep ticks
   void set_switch(bool on);                // on: it starts to count with the next arm
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY when it is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
@@ -24,9 +25,9 @@ struct Decrementer : KSQ_dev_handle {
   u32 second_line;  // not 0: the first one raises it, and the callback runs from there
   TickRate rate{};
 
- private:
   static constexpr u64 kLongestStep = 0x7FFF'FFFF;
 
+ private:
   void set_frequency(u32 frequency);
   void switch_off();
   void interrupt();
@@ -35,9 +36,10 @@ struct Decrementer : KSQ_dev_handle {
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  u64 rest_ = 0;          // ticks beyond the step that the timer counts now
-  bool enabled_ = false;  // the timer's own switch
-  bool armed_ = false;
+  enum State : u64 { kOff, kArmed = kTimerEnabled, kExpired };  // an expired timer is still switched on
+
+  u64 rest_ = 0;  // ticks beyond the step that the timer counts now
+  State state_ = kOff;
 };
 enum : u32 { KSQ_DECREMENTER_SET_FREQUENCY = 61, KSQ_DECREMENTER_SWITCH = 62 };
 
@@ -46,16 +48,18 @@ constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
     : KSQ_dev_handle({}, kDecrementerMethods), line(timer_line), second_line(callback_line) {}
 
 // The value goes first: an enabled timer with an old value would interrupt at once.
+inline void Decrementer::arm_step(u64 ticks) {
+  write_timer_value(static_cast<u32>(ticks));
+  write_timer_control(kTimerEnabled);
+  rest_ = 0;
+  state_ = kArmed;
+}
+
 inline void Decrementer::arm_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
-  rest_ = 0;
-  if (ticks > kLongestStep) [[unlikely]] {
+  arm_step(std::clamp<u64>(ticks, 1, kLongestStep));
+  if (ticks > kLongestStep) [[unlikely]]
     rest_ = ticks - kLongestStep;
-    ticks = kLongestStep;
-  }
-  write_timer_value(static_cast<u32>(std::max<u64>(ticks, 1)));
-  if (!enabled_) write_timer_control(kTimerEnabled);
-  enabled_ = armed_ = true;
 }
 
 inline void Decrementer::set_switch(bool on) {
@@ -64,7 +68,7 @@ inline void Decrementer::set_switch(bool on) {
 
 inline void Decrementer::switch_off() {
   write_timer_control(0);
-  enabled_ = armed_ = false;
+  state_ = kOff;
 }
 
 extern Decrementer KSQ_dev_decrementer;

@@ -17,7 +17,7 @@ KSQ_METHODS kTimebaseMethods[7] = {
 
 // The counter runs on in every power state, so only the first start sets the clock.
 KSQ_status Timebase::start() {
-  rate = TickRate(read_counter_frequency());
+  set_rate(TickRate(read_counter_frequency()));
   if (!rdi_mapped) offset = __ksq_patch__ksq_dev_timebase_offset.read();
   return KSQ_dev_map_registers(this);
 }
@@ -36,7 +36,7 @@ KSQ_status Timebase::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_WAKE: set_time(suspended_at); break;
     case KSQ_TIMEBASE_SET_FREQUENCY:
       KSQ_ASSERT(argument != 0, "argument1");
-      rate = TickRate(static_cast<u32>(argument));
+      set_rate(TickRate(static_cast<u32>(argument)));
       break;
     default: return _ksq_dev_common_control(kTimebaseMethods, selector, argument, result);
   }

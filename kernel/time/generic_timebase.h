@@ -15,8 +15,15 @@ struct Timebase : KSQ_dev_handle {
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks(microseconds); }
 
+  void set_rate(TickRate now) {
+    rate = now;
+    direct_delays = 0;
+  }
+
   TickRate rate{};
   u64 offset = 0;
+  u64 direct_delays =
+      0;  // up to so many microseconds, the decrementer counts the same ticks in one step; 0: ask it
   u64 suspended_at = 0;
 };
 enum : u32 { KSQ_TIMEBASE_SET_FREQUENCY = 61 };

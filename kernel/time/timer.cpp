@@ -11,8 +11,6 @@ namespace {
 // A ring by ascending deadline, touched with interrupts masked only. Its own node stands between the last call and
 // the first.
 constinit _ksq_timer_call timers{&timers, &timers};
-bool rates_compared;
-bool same_rate;  // the decrementer counts in timebase ticks
 
 constexpr u64 kLongestDelay = u64{1} << 56;  // microseconds; a later deadline would not fit into its word
 enum TimerDeviceOperation : u32 { kArm = 4, kToTicks = 8 };
@@ -37,26 +35,24 @@ bool link(_ksq_timer_call* call) {
   return call->previous == &timers;
 }
 
-// The first arming, or a decrementer that counts at a rate of its own.
-[[gnu::cold, gnu::noinline]] void arm_by_microseconds(u64 ticks) {
-  if (!rates_compared) {
-    KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
-    same_rate = KSQ_DEV_TIMEBASE.to_ticks(1) == KSQ_dev_decrementer.to_ticks(1);
-    rates_compared = true;
+void compare_rates() {
+  KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
+  const u32 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
+  if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
+    KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kLongestStep / ticks;
+}
+
+void arm_hardware(const _ksq_timer_call* call, u64 now) {
+  u64 ticks = call->deadline > now ? call->deadline - now : 0;
+  if (!KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]] {
+    compare_rates();
+    if (!KSQ_DEV_TIMEBASE.direct_delays)
+      ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   }
-  if (!same_rate) ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   KSQ_dev_decrementer.arm_masked(ticks);
 }
 
-inline void arm_hardware(const _ksq_timer_call* call, u64 now) {
-  const u64 ticks = call->deadline > now ? call->deadline - now : 0;
-  if (same_rate) [[likely]]
-    KSQ_dev_decrementer.arm_masked(ticks);
-  else
-    arm_by_microseconds(ticks);
-}
-
-void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
+[[gnu::noinline]] void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
   const InterruptsBrieflyOff guard;
   const u64 now = KSQ_DEV_TIMEBASE.now();
   if (is_armed(call)) unlink(call);
@@ -76,8 +72,16 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
   if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
 }
 
+// As a rule, the delay is short and the rates are the same. That takes no call.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
-  arm(call, delay_ticks(microseconds), 0);
+  if (microseconds - 1 >= KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]]
+    return arm(call, delay_ticks(microseconds), 0);
+  const u64 ticks = microseconds * KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
+  const InterruptsBrieflyOff guard;
+  if (is_armed(call)) unlink(call);
+  call->deadline = KSQ_DEV_TIMEBASE.now() + ticks;
+  call->period = 0;
+  if (link(call)) KSQ_dev_decrementer.arm_step(ticks);
 }
 void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
   const u64 ticks = delay_ticks(microseconds);

@@ -25,29 +25,27 @@ struct {
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
   u32 flags = 0;  // what the application wants traced
-  u32 context = 0;
-  AccountingBlock* current = &nobody;  // of this context
-  u64 switched_at = 0;                 // when it began
-  u64 masked_at = 0;                   // since when it has interrupts masked, if it has
-  AccountingBlock low_power, sleep, interrupt, exception;
+  AccountingBlock* current = &nobody;
+  u64 switched_at = 0;  // when its context began, as the core counts
+  u64 masked_at = 0;    // since when it has interrupts masked, if it has
+  AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
+  AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
 } constinit state;  // touched with interrupts masked
+
+u64 time_of(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
 
 _ksq_thread* current_thread() {
   _ksq_thread* const thread = _ksq_current_threads[0];
   return thread == KSQ_THREAD_INIT_THREAD ? nullptr : thread;
 }
 
-struct Context {
-  u32 id;
-  AccountingBlock* block;
-};
-Context context_of(u32 kind) {
+AccountingBlock* block_of(u32 kind) {
   switch (kind) {
-    case kToException: return {kExceptionContext, &state.exception};
-    case kToInterrupt: return {kInterruptContext, &state.interrupt};
-    case kToSleep: return {kSleepContext, &state.sleep};
-    case kToLowPower: return {kLowPowerContext, &state.low_power};
-    default: return {_ksq_current_threads[0]->id, _ksq_current_threads[0]->accounting};
+    case kToException: return &state.exception;
+    case kToInterrupt: return &state.interrupt;
+    case kToSleep: return &state.sleep;
+    case kToLowPower: return &state.low_power;
+    default: return _ksq_current_threads[0]->accounting;
   }
 }
 
@@ -57,16 +55,16 @@ void end_masked(u64 now) {
 }
 
 // The end of one context is the beginning of the next.
-[[gnu::always_inline]] inline void charge(const Context& next, u64 now, bool count) {
+[[gnu::always_inline]] inline void charge(AccountingBlock* next, u64 now, bool count) {
   state.current->cpu.ticks += now - state.switched_at;
-  state.context = next.id;
-  state.current = next.block;
+  state.current = next;
   state.switched_at = now;
-  next.block->cpu.count += count;
+  next->cpu.count += count;
 }
 
-[[gnu::noinline]] void pass_on(Context next, u64 now, bool count) {
-  if (state.ring.is_on()) state.ring.switched(state.context, now - state.switched_at, state.switched_at);
+[[gnu::noinline]] void pass_on(AccountingBlock* next, u64 now, bool count) {
+  if (state.ring.is_on())
+    state.ring.switched(state.current->context, now - state.switched_at, time_of(state.switched_at));
   end_masked(now);
   charge(next, now, count);
 }
@@ -78,78 +76,73 @@ void update_activity() {
   _ksq_pulvo_times_interrupts =
       state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
   if (was_active == _ksq_pulvo_active) return;
-  pass_on(_ksq_pulvo_active && current_thread() ? context_of(kToThread) : Context{0, &nobody},
-          KSQ_DEV_TIMEBASE.now(), false);
+  pass_on(_ksq_pulvo_active && current_thread() ? block_of(kToThread) : &nobody, read_counter(), false);
 }
 
 // Thread switches and interrupts are many, and mostly there are only accounts to keep. What has to be traced, too,
-// stands apart, to spare the others a stack frame.
-bool is_traced() { return state.ring.is_on() || state.masked_at; }
-
+// stands apart, to spare the others a stack frame. No section with masked interrupts is under way then.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (state.flags >> kTraceInterruptMasking & 1)
-    state.ring.masked(masked, now - state.switched_at, state.switched_at);
+    state.ring.masked(masked, now - state.switched_at, time_of(state.switched_at));
 }
 
 [[gnu::noinline]] void trace_interrupt_end(u64 now) {
-  pass_on(context_of(kToThread), now, false);
+  pass_on(block_of(kToThread), now, false);
   _ksq_pulvo_notify_listener();
 }
 
-[[gnu::noinline]] bool trace_scheduling(u64 called, u64 now, bool has_switched) {
-  pass_on(context_of(kToException), called, true);
-  pass_on(context_of(kToThread), now, has_switched);
-  return has_switched;
+[[gnu::noinline]] void trace_switch(u64 now) {
+  pass_on(block_of(kToException), now, true);
+  pass_on(block_of(kToThread), now, true);
 }
 }  // namespace
 
 void _ksq_pulvo_interrupt_began() {
   if (!current_thread()) return;
-  const u64 now = KSQ_DEV_TIMEBASE.now();
-  if (is_traced()) [[unlikely]]
-    return pass_on(context_of(kToInterrupt), now, true);
-  charge(context_of(kToInterrupt), now, true);
+  const u64 now = read_counter();
+  if (state.ring.is_on()) [[unlikely]]
+    return pass_on(block_of(kToInterrupt), now, true);
+  charge(block_of(kToInterrupt), now, true);
 }
 
 void _ksq_pulvo_interrupt_ended() {
   if (!current_thread()) return;
-  const u64 now = KSQ_DEV_TIMEBASE.now();
-  if (is_traced()) [[unlikely]]
+  const u64 now = read_counter();
+  if (state.ring.is_on()) [[unlikely]]
     return trace_interrupt_end(now);
-  charge(context_of(kToThread), now, false);
+  charge(block_of(kToThread), now, false);
 }
 
-bool _ksq_pulvo_scheduled(u64 called, bool has_switched) {
-  const u64 now = KSQ_DEV_TIMEBASE.now();
-  if (is_traced()) [[unlikely]]
-    return trace_scheduling(called, now, has_switched);
-  charge(context_of(kToException), called, true);
-  charge(context_of(kToThread), now, has_switched);
-  return has_switched;
+void _ksq_pulvo_switched(const _ksq_thread* next) {
+  const u64 now = read_counter();
+  if (state.ring.is_on()) [[unlikely]]
+    return trace_switch(now);
+  ++state.exception.cpu.count;
+  charge(next->accounting, now, true);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
   if (!current_thread() || kind < kToThread || kind > kToLowPower) return;
-  const u64 now = KSQ_DEV_TIMEBASE.now();
-  pass_on(context_of(kind), now, count);
+  const u64 now = read_counter();
+  pass_on(block_of(kind), now, count);
   if (is_masked) state.masked_at = now;
 }
 
 void _ksq_pulvo_fall_asleep_slow(u64 now) {
   if (!current_thread()) return;
-  pass_on({kLowPowerContext, &state.sleep}, now, true);
+  pass_on(&state.sleep, now - KSQ_DEV_TIMEBASE.offset, true);
   ++state.low_power.cpu.count;
 }
 
 void _ksq_pulvo_wake_slow(u64 now) {
   if (!current_thread()) return;
-  pass_on(context_of(kToThread), now, false);
-  state.masked_at = now;  // interrupts stay masked for a while
+  pass_on(block_of(kToThread), now - KSQ_DEV_TIMEBASE.offset, false);
+  state.masked_at = now - KSQ_DEV_TIMEBASE.offset;  // interrupts stay masked for a while
 }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
   if (!was_enabled || state.current == &nobody) return;
-  const u64 now = KSQ_DEV_TIMEBASE.now();
+  const u64 now = read_counter();
   state.masked_at = now;
   ++state.current->masked.count;
   if (state.ring.is_on()) [[unlikely]]
@@ -158,7 +151,7 @@ void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
 
 void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
   if (!enable || state.current == &nobody) return;
-  const u64 now = KSQ_DEV_TIMEBASE.now();
+  const u64 now = read_counter();
   end_masked(now);
   if (state.ring.is_on()) [[unlikely]]
     trace_masking(false, now);
@@ -174,7 +167,6 @@ void _ksq_pulvo_start_up_adopted() {
   const InterruptsOff masked;
   const _ksq_thread* const thread = current_thread();
   if (!_ksq_pulvo_active) return;
-  state.context = thread->id;
   state.current = thread->accounting;
   ++state.current->cpu.count;
 }
@@ -226,7 +218,7 @@ void _ksq_pulvo_notify_listener() {
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
   if (state.ring.is_on())
-    state.ring.data(bytes, KSQ_DEV_TIMEBASE.now() - state.switched_at, state.switched_at);
+    state.ring.data(bytes, read_counter() - state.switched_at, time_of(state.switched_at));
   restore_interrupts(token);
 }
 
@@ -257,7 +249,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   if (!block) return false;
   const Accounting& account = masked ? block->masked : block->cpu;
   const u64 running_since = block == state.current ? masked ? state.masked_at : state.switched_at : 0;
-  *ticks = account.ticks + (running_since ? KSQ_DEV_TIMEBASE.now() - running_since : 0);
+  *ticks = account.ticks + (running_since ? read_counter() - running_since : 0);
   *count = account.count;
   return true;
 }

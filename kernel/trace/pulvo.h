@@ -5,6 +5,7 @@
 #include "kernel/protocol/pulvo_words.h"
 
 struct KSQ_dev_handle;
+struct _ksq_thread;
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
 void _ksq_pulvo_set_filter_flag(u32 index);  // 0: also when interrupts are masked
@@ -39,6 +40,7 @@ struct Accounting {
 struct AccountingBlock {
   Accounting cpu;
   Accounting masked;  // time with interrupts masked
+  u32 context = 0;    // whose it is: a thread's id, or one of PulvoContext
 };
 
 enum PulvoTransition : u32 {
@@ -58,11 +60,11 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, is_masked);
 }
-// The transitions that happen all the time, while it is active. The last one: a thread called the scheduler, and
-// now it or another one goes on.
+// The transitions that happen all the time, while it is active. The last one: another thread has become the current one.
+// That takes less than a tick.
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
-bool _ksq_pulvo_scheduled(u64 called, bool has_switched);
+void _ksq_pulvo_switched(const _ksq_thread* next);
 
 // The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
 void _ksq_pulvo_fall_asleep_slow(u64 now);

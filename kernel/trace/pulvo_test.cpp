@@ -29,7 +29,7 @@ struct PulvoTest : testing::Test {
   PulvoTest() {
     native_ticks = 1000;
     for (u32 id = 0; id < 2; ++id) {
-      threads[id].id = id;
+      threads[id].id = accounting[id].context = id;
       threads[id].accounting = &accounting[id];
     }
   }
@@ -64,7 +64,7 @@ TEST_F(PulvoTest, TellsWhoSpentTheTime) {
 // The common transitions have a way of their own if nobody traces.
 TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
-  constexpr u64 kTimes[] = {10 + 20, 40, 3, 2}, kCounts[] = {0, 1, 1, 1};
+  constexpr u64 kTimes[] = {10 + 20, 40, 3, 0}, kCounts[] = {0, 1, 1, 1};
   u32 buffer[64];
   _ksq_pulvo_account(true);
   for (const u32 words : {0, 64}) {
@@ -79,10 +79,8 @@ TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
     pass(3);
     _ksq_pulvo_interrupt_ended();
     pass(20);
-    const u64 called = native_ticks;
-    pass(2);
     _ksq_current_threads[0] = &threads[1];
-    _ksq_pulvo_scheduled(called, true);
+    _ksq_pulvo_switched(&threads[1]);
     pass(40);
 
     for (int i = 0; i < 4; ++i) {
