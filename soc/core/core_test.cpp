@@ -242,6 +242,8 @@ TEST(Core, TellsWhereFirmwareWentAstray) {
       {"mov x1, #0x1000\nmov x30, #0x11\nbr x1", "instruction fetch outside memory, at 0x1000"},
       {"here: ldr w2, [x9]", "the model's own (access to 0x3000000000)"},
       {"here: b here", "no wait for an interrupt since 0 ns"},
+      {"mov x1, #0xFFFFFFFFFFFFF000\nmsr vbar_el1, x1\nhere: udf #0",
+       "exceptions follow each other without an instruction"},
   };
   for (const auto& [source, error] : cases) {
     // Two frames of callers, then the fault.

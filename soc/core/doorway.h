@@ -6,7 +6,7 @@
 
 namespace soc {
 
-enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault };
+enum class ExitKind : u64 { started, read, write, system_register, wait, deadline, fault, bell };
 
 constexpr std::size_t kRenewedPages = 256;
 constexpr u32 kWaitCall =

@@ -1,5 +1,6 @@
 #include "soc/core/emulator.h"
 
+#include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -101,12 +102,29 @@ void Emulator::run() {
   if (exits_ == 0) wait_for_exit();  // the monitor has started
   resume();
   wait_for_exit();
+  pass_bells();
+}
+
+// Exceptions that follow each other without an instruction never end, and take no time of the core's.
+void Emulator::pass_bells() {
+  constexpr int kMostAtOneTime = 5;
+  u64 last = 0;
+  for (int count = 0; door_.kind == ExitKind::bell;) {
+    count = door_.now == last ? count + 1 : 1;
+    if (count == kMostAtOneTime) return;
+    last = door_.time = door_.now;
+    resume();
+    wait_for_exit();
+  }
 }
 
 void Emulator::resume() {
   __atomic_store_n(&door_.resumes, exits_, __ATOMIC_SEQ_CST);
-  if (__atomic_load_n(&door_.monitor_sleeps, __ATOMIC_SEQ_CST) && write(bell_, "", 1) != 1)
-    throw std::runtime_error("the emulator ended");
+  if (__atomic_load_n(&door_.monitor_sleeps, __ATOMIC_SEQ_CST)) ring();
+}
+
+void Emulator::ring() {
+  if (write(bell_, "", 1) != 1) throw std::runtime_error("the emulator ended");
 }
 
 // Polling is fast, but on a busy PC two sides that only polled would starve each other. Both poll for longer than the
@@ -121,9 +139,15 @@ void Emulator::wait_for_exit() {
 bool Emulator::has_exited() const { return __atomic_load_n(&door_.exits, __ATOMIC_SEQ_CST) != exits_; }
 
 void Emulator::sleep_until_exit() {
+  constexpr int kPatience = 500;  // milliseconds
   __atomic_store_n(&door_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
-  for (char byte; !has_exited();)
-    if (read(bell_, &byte, 1) != 1 && errno != EINTR) throw std::runtime_error("the emulator ended");
+  for (char byte; !has_exited();) {
+    pollfd bell{bell_, POLLIN, 0};
+    if (poll(&bell, 1, kPatience) == 0)
+      ring();
+    else if (read(bell_, &byte, 1) != 1 && errno != EINTR)
+      throw std::runtime_error("the emulator ended");
+  }
   __atomic_store_n(&door_.pc_sleeps, 0, __ATOMIC_SEQ_CST);
 }
 

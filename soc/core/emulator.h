@@ -20,11 +20,13 @@ class Emulator {
 
   bool has_ended();  // also in a process forked from the one that started it
 
-  // Lets the monitor go on until it stops the next time.
+  // Lets the monitor go on until it stops the next time; for a bell only if the firmware does not get on.
   void run();
 
  private:
   void resume();
+  void ring();
+  void pass_bells();
   void wait_for_exit();
   bool has_exited() const;
   void sleep_until_exit();

@@ -23,17 +23,14 @@ void wake_pc() {
 // with a single processor.
 void sleep_until_answered() {
   WRITE(pmintenclr_el1, kCycleCounter);
-  io(kMask) = kReceived;
   wake_pc();
   door.monitor_sleeps = 1;
   for (;;) {
-    io(kClear) = 0x7FF;
-    while (!(io(kFlags) & kNothingToRead)) static_cast<void>(u32(io(kData)));
+    silence_bell();
     if (door.resumes == door.exits) break;
     asm volatile("wfi");
   }
   door.monitor_sleeps = 0;
-  io(kMask) = 0;
   WRITE(pmintenset_el1, kCycleCounter);
 }
 
@@ -47,6 +44,14 @@ void start_interrupts() {
   io(kDistributor + 0x104) = 1u << (kBellLine - 32);
   io(kDistributor + 0x820) = 0x0101'0101;  // the bell's group of lines to this core
   io(kControl) = 0x301;
+  io(kMask) = kReceived;
+}
+
+bool bell_rings() { return !(io(kFlags) & kNothingToRead); }
+
+void silence_bell() {
+  io(kClear) = 0x7FF;
+  while (bell_rings()) static_cast<void>(u32(io(kData)));
 }
 
 void acknowledge_interrupt() { io(kCpuInterface + 0x10) = io(kCpuInterface + 0xC); }

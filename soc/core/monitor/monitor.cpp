@@ -162,13 +162,22 @@ static void handle_deadline(bool interrupted) {
   ask(ExitKind::deadline);
 }
 
+// The PC wants to know how far the firmware has come.
+static void answer_bell() {
+  acknowledge_interrupt();
+  silence_bell();
+  ask(ExitKind::bell);
+}
+
 extern "C" void monitor_exit(u64 interrupted) {
   now = door.deadline + READ(pmccntr_el0);
   if (now >= door.deadline) WRITE(pmovsclr_el0, kCycleCounter);
   const u64 syndrome = READ(esr_el2);
   if (!interrupted && syndrome >> 26 != kDataAbort)
     --now;  // the emulator counts these before they are carried out
-  if (interrupted || now >= door.deadline)
+  if (interrupted && now < door.deadline && bell_rings())
+    answer_bell();
+  else if (interrupted || now >= door.deadline)
     handle_deadline(interrupted);
   else
     handle_exception(syndrome);
