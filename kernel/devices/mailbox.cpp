@@ -3,7 +3,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
-#include "kernel/time/generic_timebase.h"
+#include "kernel/threads/wait.h"
 
 KSQ_METHODS kMailboxMethods[10] = {
     method<&Mailbox::control>,          // 0
@@ -41,7 +41,7 @@ KSQ_status Mailbox::start() {
   if (!remote) registers().mask(layout_.both_bits());
   attach_lines();
   touched_ = false;
-  ignore(KSQ_semaphore_signal(&may_send_));
+  ignore(_ksq_thread_wakeup_all(this));
   return KSQ_ST_OK;
 }
 
@@ -62,7 +62,6 @@ KSQ_status Mailbox::map() {
     }
   }
   layout_ = MailboxLayout::of(kind, index, remote);
-  ignore(KSQ_semaphore_init(&may_send_));
   static_cast<RegisterWindow&>(*this) = window;
   return KSQ_ST_OK;
 }
@@ -183,21 +182,15 @@ bool Mailbox::try_send(const MailboxMessage& message) {
   return true;
 }
 
+// Everybody who waits tries again each time there is room, so nobody depends on what becomes of the others.
 KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout) {
-  const u64 start = KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE);
-  u32 left = timeout;
-  do {
-    if (const KSQ_status status = wait_for_room(left)) return status;
-    if (timeout != KSQ_WAIT_FOREVER) {
-      const u64 waited = KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE) - start;
-      left = waited < timeout ? static_cast<u32>(timeout - waited) : 0;
-    }
-    if (try_send(message)) {
-      ignore(KSQ_semaphore_signal(&may_send_));
-      return KSQ_ST_OK;
-    }
-  } while (left);
-  return KSQ_ST_TIMED_OUT;
+  bool is_sent = false;
+  const auto send_once = [&] {
+    is_sent = is_sent || try_send(message);
+    if (!is_sent) ask_for_room();
+    return is_sent;
+  };
+  return wait_until(this, timeout, send_once) ? KSQ_ST_OK : KSQ_ST_TIMED_OUT;
 }
 
 bool Mailbox::has_room() const {
@@ -211,18 +204,10 @@ void Mailbox::ask_for_room() const {
   if (room_line()) interrupt_controller->set_enabled(room_line(), true);
 }
 
-KSQ_status Mailbox::wait_for_room(u32 timeout) {
-  ask_for_room();
-  const KSQ_status status = timeout == KSQ_WAIT_FOREVER ? KSQ_semaphore_wait(&may_send_)
-                                                        : KSQ_semaphore_wait_timeout(&may_send_, timeout);
-  KSQ_CHECK(status == KSQ_ST_OK || status == KSQ_ST_TIMED_OUT, "KSQ_ST_OK == status");
-  return status;
-}
-
 void Mailbox::room_again() {
   if (!index) registers().mask(layout_.not_full_bit);
   interrupt_controller->set_enabled(room_line(), false);
-  ignore(KSQ_semaphore_signal(&may_send_));
+  ignore(_ksq_thread_wakeup_all(this));
   if (on_room) on_room();
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/dev_mailbox128.h"
-#include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"
 
 struct KSQ_power_change;
@@ -32,7 +31,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
 
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while messages wait
-  KSQ_status send(const MailboxMessage* message, u32 timeout);
+  KSQ_status send(const MailboxMessage* message, u32 timeout);  // waits for room so many microseconds
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
 
@@ -55,7 +54,6 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
 
   bool try_send(const MailboxMessage& message);
   KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout);
-  KSQ_status wait_for_room(u32 timeout);
   void ask_for_room() const;
   void room_again();
   void tell_peer_of_room() const;
@@ -66,7 +64,6 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   bool touched_ = false;  // by a send or a receive since the start
   bool suspended_ = false;
   u32 saved_host_control_ = 0, saved_host_mask_ = 0;  // over low-power states
-  _ksq_semaphore may_send_{};                         // a token: somebody who waits for room may try again
 };
 
 enum KSQ_mailbox_selector : u32 {

@@ -12,6 +12,8 @@
 #include "kernel/native/interrupts.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
+#include "kernel/native/threads.h"
+#include "kernel/native/timers.h"
 #include "kernel/power/power.h"
 #include "soc/link.h"
 #include "soc/memory_map.h"
@@ -29,6 +31,14 @@ void take_interrupts() {
   KSQ_dev_wrapper_icu.dispatch(0);
   native_interrupts_enabled = true;
 }
+
+void sleep() {
+  if (while_waiting) while_waiting();
+  if (irq_level)
+    take_interrupts();
+  else if (native_has_timer_call())
+    native_expire_next_call();
+}
 }  // namespace
 
 bool _ksq_is_irq_pending() { return irq_level; }
@@ -38,27 +48,6 @@ KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void*
   power_callback = callback;
   power_context = context;
   return KSQ_ST_OK;
-}
-
-KSQ_status KSQ_semaphore_init(_ksq_semaphore* semaphore) {
-  semaphore->value = 0;
-  return KSQ_ST_OK;
-}
-KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
-  semaphore->value = 1;
-  return KSQ_ST_OK;
-}
-KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 microseconds) {
-  if (!semaphore->value && while_waiting) while_waiting();
-  if (irq_level) take_interrupts();
-  if (std::exchange(semaphore->value, 0)) return KSQ_ST_OK;
-  native_ticks += 24 * static_cast<u64>(microseconds);
-  return KSQ_ST_TIMED_OUT;
-}
-KSQ_status KSQ_semaphore_wait(_ksq_semaphore* semaphore) {
-  const KSQ_status status = KSQ_semaphore_wait_timeout(semaphore, 0);
-  if (status) throw std::runtime_error("sleeps for ever");
-  return status;
 }
 
 namespace {
@@ -82,6 +71,7 @@ class MailboxTest : public testing::Test {
                                                                          &outbox, &link_inbox, &link_outbox})
       EXPECT_EQ(_ksq_dev_control(device, KSQ_DEV_INIT), KSQ_ST_OK);
     while_waiting = nullptr;
+    native_while_blocked = sleep;
   }
 
   static KSQ_status send(Mailbox& mailbox, u64 payload, u32 timeout = 0) {
@@ -170,6 +160,17 @@ TEST_F(MailboxTest, WaitsForRoomAsLongAsItMay) {
     for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(route.other.receive()->payload, i);
     EXPECT_FALSE(irq_level) << "nobody waits any more";
   }
+}
+
+// There is room for both, but the first one to wake gives up.
+TEST_F(MailboxTest, ASenderWhoGivesUpLeavesTheRoomToOthers) {
+  fill(outbox);
+  while_waiting = [&] {
+    while_waiting = [&] { EXPECT_EQ(host.receive()->payload, 1u); };
+    EXPECT_EQ(send(outbox, 5, 0), KSQ_ST_FULL);
+  };
+  EXPECT_EQ(send(outbox, 6, 1), KSQ_ST_TIMED_OUT);
+  EXPECT_EQ(send(outbox, 7, KSQ_WAIT_FOREVER), KSQ_ST_OK);
 }
 
 TEST_F(MailboxTest, TellsOnceWhenThereIsRoom) {
