@@ -17,6 +17,9 @@ union Descriptor {
   Bit64<54> never_executable_at_el0;
   Field64<55, 58> software;
 
+  // Without access an entry is not valid, but keeps the address that it had.
+  bool has_output() const { return valid || accessed; }
+
   static constexpr u64 kOutput = (u64{1} << 48) - kPageSize;
   u64 output() const { return word & kOutput; }
   void set_output(u64 address) { word = (word & ~kOutput) | address; }

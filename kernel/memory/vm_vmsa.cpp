@@ -49,7 +49,7 @@ void split(u64& entry, u32 shift, VirtualPage page) {
   u64* const table = _ksq_mmu_alloc_table();
   const u32 finer = shift - kIndexBits;
   if (part.valid && finer == kPageShift) part.is_table = 1;
-  const u64 step = part.valid ? u64{1} << finer : 0;
+  const u64 step = part.has_output() ? u64{1} << finer : 0;
   for (u64& entry_of_part : std::span(table, kTableEntries)) {
     entry_of_part = part.word;
     part.word += step;
@@ -67,10 +67,8 @@ bool is_table(u64 entry, u32 shift) {
 
 void change_entry(u64& entry, u32 shift, Change& change) {
   Descriptor now = change.leaf;
-  if (now.valid) {
-    now.is_table = shift == kPageShift;
-    if (change.keeps_output) now.set_output(Descriptor{entry}.output());
-  }
+  now.is_table = now.valid && shift == kPageShift;
+  if (change.keeps_output) now.set_output(Descriptor{entry}.output());
   replace(entry, now, change.page);
   change.advance(pages_of_entry(shift));
 }
@@ -85,7 +83,7 @@ void change_pages(std::span<u64> entries, Change& change) {
   for (u64& entry : entries) {
     const Descriptor old{entry};
     if (keeps_output) now.set_output(old.output());
-    if (old.valid || is_new) replace(entry, now, page);
+    if (old.has_output() || is_new) replace(entry, now, page);
     now.word += step;
     page = page + 1;
   }
@@ -99,7 +97,8 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change)
   for (; index < entries && change.count; ++index) {
     u64& entry = table[index];
     if (!is_table(entry, shift)) {
-      if (!Descriptor{entry}.valid && (!change.leaf.valid || change.keeps_output)) {  // nothing to change
+      if (!Descriptor{entry}.has_output() &&
+          (!change.leaf.valid || change.keeps_output)) {  // nothing to change
         const u64 pages = pages_of_entry(shift);
         change.advance(std::min(change.count, pages - static_cast<u64>(change.page) % pages));
         continue;
@@ -144,8 +143,11 @@ KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count) { return change_range({page, count, {}, false}); }
 
 KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes) {
-  const auto leaf = _ksq_mmu_attrs_to_descriptor(attributes);
-  return leaf ? change_range({page, count, {*leaf}, true}) : KSQ_ST_INVALID;
+  const auto word = _ksq_mmu_attrs_to_descriptor(attributes);
+  if (!word) return KSQ_ST_INVALID;
+  Descriptor leaf{*word};
+  leaf.accessed = 1;
+  return change_range({page, count, leaf, true});
 }
 
 u64 KSQ_mmu_virt_to_phys(VirtualPage page) {

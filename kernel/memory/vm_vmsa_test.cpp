@@ -207,7 +207,7 @@ TEST_F(TranslationTables, HaveAllAttributes) {
 TEST_F(TranslationTables, EqualAPlainListOfPages) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;
-  constexpr u32 kWords[] = {kMapData, kMapConstant, kMapDevice};
+  constexpr u32 kNoAccess = 0, kWords[] = {kMapData, kMapConstant, kMapDevice, kNoAccess};
   struct Page {
     u64 physical = kNotMapped;
     u32 attributes = 0;
@@ -222,8 +222,9 @@ TEST_F(TranslationTables, EqualAPlainListOfPages) {
       const u64 first = below(kPages / unit) * unit,
                 count = std::min((1 + below(4 * kBlockPages / unit)) * unit, kPages - first);
       const VirtualPage page = virtual_page(base) + first;
-      const u32 word = kWords[below(std::size(kWords))];
-      switch (below(3)) {
+      const int change = below(3);
+      const u32 word = kWords[below(std::size(kWords) - (change == 0))];
+      switch (change) {
         case 0: {
           const u64 physical =
               kGigabyte + below(64) * (below(2) ? kPageSize : kBlock) + first % kBlockPages * kPageSize;
@@ -238,12 +239,13 @@ TEST_F(TranslationTables, EqualAPlainListOfPages) {
         case 2:
           ASSERT_EQ(_ksq_mmu_protect(page, count, word), KSQ_ST_OK);
           for (u64 i = 0; i < count; ++i)
-            if (pages[first + i].attributes) pages[first + i].attributes = word;
+            if (pages[first + i].physical != kNotMapped) pages[first + i].attributes = word;
           break;
       }
       for (u64 i = 0; i < kPages; ++i) {
         const u64 address = base + i * kPageSize;
-        if (physical(address) != pages[i].physical || (attributes(address) & 0xFFFF) != pages[i].attributes)
+        const u64 expected = pages[i].attributes == kNoAccess ? kNotMapped : pages[i].physical;
+        if (physical(address) != expected || (attributes(address) & 0xFFFF) != pages[i].attributes)
           FAIL() << "step " << step << ", page " << i;
       }
     }
