@@ -13,6 +13,17 @@ u32 order[3], constructors_run;
 [[gnu::constructor(200)]] void early() { order[constructors_run++] = 2; }
 void first() { order[constructors_run++] = 1; }
 [[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
+
+// Whoever gets here stays here.
+asm(R"(
+  .pushsection .text.trap, "axR"
+  .balign 4096
+  .globl trap_page
+trap_page:
+  .rept 1024
+  b .
+  .endr
+  .popsection)");
 }  // namespace
 
 int main() {

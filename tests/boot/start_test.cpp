@@ -44,6 +44,13 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   }
 }
 
+// Loaded so that its first page lies where another one is virtually, it still fetches nothing from that one.
+TEST(Start, RunsNoCodeThatHasItsPhysicalAddressVirtually) {
+  const u64 trap = Starter("start").image.symbols.address("trap_page").value();
+  Starter machine("start", trap);
+  ASSERT_TRUE(machine.start()) << machine.chip.core.inspector.describe();
+}
+
 TEST(Start, MakesEveryKindOfTranslationSpace) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
     for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, soc::map::kRam}) {
