@@ -36,6 +36,15 @@ class List {
     return next == previous;
   }
 
+  // For elements whose removal shows. Whether it was in a list.
+  static bool remove_visibly(T* element) {
+    Link* const link = element;
+    if (!link->next) return false;
+    remove(element);
+    link->next = nullptr;
+    return true;
+  }
+
   static bool is_alone(const T* element) {
     const Link* const link = element;
     return link->next == link->previous;

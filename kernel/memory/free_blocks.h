@@ -68,6 +68,24 @@ class FreeBlocks {
     return true;
   }
 
+  // A small block needs not look for its place.
+  bool insertSmall(HeapBlock* block, u64 size) {
+    if (size >= kSmall) return false;
+    HeapBlock*& first = first_[size / 8];
+    HeapBlock* const larger = first;
+    if (!larger)
+      occupied_ |= u64{1} << size / 8;
+    else if (larger->isSound())
+      larger->smaller = block;
+    else
+      return false;
+    first = block;
+    block->setFree(size);
+    block->smaller = nullptr;
+    block->larger = larger;
+    return true;
+  }
+
   u64 bytes() const;
 
  private:

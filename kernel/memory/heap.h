@@ -15,7 +15,7 @@ class KSQHeap {
 
   void* allocateBlock(u64 size);  // null when nothing fits; aligned to 8
   void releaseBlock(void* block);
-  bool releaseIntoPrevious(void* block);  // if that takes a few steps only; otherwise nothing is done
+  bool releaseAtOnce(void* block);  // if that takes a few steps only; otherwise nothing is done
   void* allocateAlignedBlock(u64 alignment, u64 size);
   void* resizeBlock(void* address, u64 size);  // null and nothing done when nothing fits
 
@@ -52,18 +52,23 @@ class KSQHeap {
   FreeBlocks free_;
 };
 
-// Most blocks are cut off the end of a larger one and go back there. Whatever is unusual or wrong is left to releaseBlock.
-inline bool KSQHeap::releaseIntoPrevious(void* block) {
+// Most blocks go back to the end of the large one that they were cut from, or lie alone and are small. Whatever else
+// there is, also what is wrong, is left to releaseBlock.
+inline bool KSQHeap::releaseAtOnce(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
+  if (reinterpret_cast<u64>(block) % 8 || !header->isUsual(HeapBlock::kFree)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->behind(size);
-  if (!header->isPlain(HeapBlock::kPreviousFree) || !next->isPlain(0) || reinterpret_cast<u64>(block) % 8)
+  if (!next->isUsual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
+  if (header->isPreviousFree()) {
+    const u64 previous_size = header->previousSize();
+    HeapBlock* const previous = header->behind(-previous_size);
+    if (!previous->isFreeWith(previous_size) ||
+        !FreeBlocks::growLast(previous, previous_size, previous_size + size))
+      return false;
+  } else if (!free_.insertSmall(header, size)) {
     return false;
-  const u64 previous_size = header->previousSize();
-  HeapBlock* const previous = header->behind(-previous_size);
-  if (!previous->isFreeWith(previous_size) ||
-      !FreeBlocks::growLast(previous, previous_size, previous_size + size))
-    return false;
+  }
   next->setPreviousFree(true);
   return true;
 }

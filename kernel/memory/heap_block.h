@@ -19,9 +19,8 @@ class HeapBlock {
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
-  bool isPlain(u64 flags) const {
-    return (word_ & (7 | kUnlikelySizes)) == flags;
-  }  // and no aligned address's prefix
+  // It has none of the flags, and is no aligned address's prefix.
+  bool isUsual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
   bool isFreeWith(u64 size) const { return word_ == (size | kFree); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }

@@ -125,7 +125,7 @@ class HeapTest : public testing::Test {
 
   void release(char* address) {
     live.erase(address);
-    if (!heap.releaseIntoPrevious(address)) heap.releaseBlock(KSQHeap::originalBlock(address));
+    if (!heap.releaseAtOnce(address)) heap.releaseBlock(KSQHeap::originalBlock(address));
   }
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};

@@ -82,7 +82,7 @@ namespace {
 // With interrupts masked instead of the lock, if nobody holds that.
 inline bool release_at_once(void* block) {
   const InterruptsBrieflyOff guard;
-  return !guard.were_masked() && state.lock.word == 0 && state.heap.releaseIntoPrevious(block);
+  return !guard.were_masked() && state.lock.word == 0 && state.heap.releaseAtOnce(block);
 }
 
 [[gnu::noinline]] void release(void* address) {

@@ -22,17 +22,10 @@ void _ksq_reschedule() {
   reschedule(guard);
 }
 
-namespace {
-[[gnu::noinline]] void account_and_give_way(const _ksq_thread* next) {
-  _ksq_pulvo_switched(next);
-  _ksq_arch_give_way(next->context);
-}
-}  // namespace
-
 void switch_to(_ksq_thread* next) {
   _ksq_current_threads[0] = next;
   if (_ksq_pulvo_active) [[unlikely]]
-    return account_and_give_way(next);
+    return _ksq_pulvo_give_way(next);
   _ksq_arch_give_way(next->context);
 }
 
@@ -54,15 +47,23 @@ void withdraw(_ksq_thread* thread) {
     case KSQ_THRSTATE_SEMAPHORE_WAIT: leave_semaphores(thread); break;
     case KSQ_THRSTATE_LOCK_WAIT: leave_lock(thread); break;
     case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
-    default: forget_event(thread);
+    case KSQ_THRSTATE_BLOCKED: forget_event(thread); break;
+    case KSQ_THRSTATE_SUSPENDED:
+    case KSQ_THRSTATE_ENDED: break;
   }
   thread->kq_wait_obj = 0;
 }
 
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
-  if (!thread->kq_wait_obj) return;
+  switch (thread->kq_state) {
+    case KSQ_THRSTATE_RUNNABLE:
+      if (forget_event(thread)) thread->wait_status = status;
+      return;
+    case KSQ_THRSTATE_SUSPENDED:
+    case KSQ_THRSTATE_ENDED: return;
+    default: break;
+  }
   thread->wait_status = status;
-  if (thread->kq_state == KSQ_THRSTATE_RUNNABLE) return forget_event(thread);
   withdraw(thread);
   _ksq_thread_unblock(thread);
   reschedule(guard);  // perhaps somebody else is the best now, without the priority that the thread has lent

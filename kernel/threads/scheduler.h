@@ -67,10 +67,11 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   if (best != current) preempt(best, guard);
 }
 
-inline void forget_event(_ksq_thread* thread) {
-  if (!thread->kq_wait_obj) return;
-  List<_ksq_thread, EventList>::remove(thread);
+// Whether the thread waited for an event or had announced that.
+inline bool forget_event(_ksq_thread* thread) {
+  if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
   thread->kq_wait_obj = 0;
+  return true;
 }
 
 // The calling thread is in no list from here on.

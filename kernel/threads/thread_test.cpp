@@ -174,6 +174,23 @@ TEST_F(Thread, IsReclaimedByAnyWorkloop) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
 }
 
+// Who no longer waits for a lock has lent its owner the priority for the last time. Others are better then.
+TEST_F(Thread, TakesBackThePriorityThatItHasLent) {
+  for (const KSQ_thread_state state : {KSQ_THRSTATE_RUNNABLE, KSQ_THRSTATE_ENDED}) {
+    _ksq_lock lock;
+    bool has_run = false;
+    EXPECT_EQ(KSQ_lock_lock(&lock), KSQ_ST_OK);
+    const auto wait_for_lock = [](void* wanted) { ignore(KSQ_lock_lock(static_cast<_ksq_lock*>(wanted))); };
+    _ksq_thread* const lender = KSQ_thread_create("", wait_for_lock, &lock, nullptr, kStack, kPriority);
+    native_start_thread(kPriority - 1, [&] { has_run = true; });
+    EXPECT_FALSE(has_run);
+    EXPECT_EQ(KSQ_thread_set_attribute(lender, KSQ_THREAD_STATE, state), KSQ_ST_OK);
+    EXPECT_TRUE(has_run);
+    EXPECT_EQ(KSQ_lock_unlock(&lock), KSQ_ST_OK);
+    if (state == KSQ_THRSTATE_ENDED) EXPECT_EQ(_ksq_terminator_enqueue(lender), KSQ_ST_OK);
+  }
+}
+
 TEST_F(Thread, MayNotWaitWhereNobodyElseCouldRun) {
   _ksq_semaphore semaphore;
   {

@@ -49,9 +49,9 @@ constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
 
 // The value goes first: an enabled timer with an old value would interrupt at once.
 inline void Decrementer::arm_step(u64 ticks) {
+  rest_ = 0;
   write_timer_value(static_cast<u32>(ticks));
   write_timer_control(kTimerEnabled);
-  rest_ = 0;
   state_ = kArmed;
 }
 

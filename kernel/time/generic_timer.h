@@ -14,7 +14,7 @@ inline u64 read_counter() {
 }
 inline u32 read_counter_frequency() { return static_cast<u32>(KSQ_READ_REGISTER(cntfrq_el0)); }
 inline u32 read_timer_value() { return static_cast<u32>(KSQ_READ_REGISTER(cntp_tval_el0)); }
-inline void write_timer_value(u32 ticks) { KSQ_WRITE_REGISTER(cntp_tval_el0, ticks); }
+inline void write_timer_value(u32 ticks) { asm volatile("msr cntp_tval_el0, %x0" ::"r"(ticks) : "memory"); }
 inline void postpone_timer(u64 ticks) {
   KSQ_WRITE_REGISTER(cntp_cval_el0, KSQ_READ_REGISTER(cntp_cval_el0) + ticks);
 }

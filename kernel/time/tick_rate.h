@@ -7,11 +7,11 @@ class TickRate {
   constexpr TickRate() = default;
   constexpr explicit TickRate(u32 frequency)
       : frequency_(frequency),
-        per_microsecond_(frequency % kSecond ? 0 : static_cast<u32>(frequency / kSecond)),
+        per_microsecond_(frequency % kSecond ? 0 : frequency / kSecond),
         reciprocal_(per_microsecond_ > 1 ? ~u64{0} / per_microsecond_ + 1 : 0) {}
 
   constexpr u32 frequency() const { return frequency_; }
-  constexpr u32 ticks_per_microsecond() const { return per_microsecond_; }  // 0 when it is not whole
+  constexpr u64 ticks_per_microsecond() const { return per_microsecond_; }  // 0 when it is not whole
 
   // Exact up to 2^64 / ticks_per_microsecond() ticks: centuries.
   constexpr u64 to_microseconds(u64 ticks) const {
@@ -43,6 +43,7 @@ class TickRate {
     return value / denominator * numerator + value % denominator * numerator / denominator;
   }
 
-  u32 frequency_ = 0, per_microsecond_ = 0;
+  u32 frequency_ = 0;
+  u64 per_microsecond_ = 0;
   u64 reciprocal_ = 0;  // 2^64 / per_microsecond_, rounded up
 };

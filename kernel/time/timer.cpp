@@ -28,16 +28,17 @@ void unlink(_ksq_timer_call* call) {
 bool link(_ksq_timer_call* call) {
   _ksq_timer_call* later = timers.next;
   while (later != &timers && later->deadline <= call->deadline) later = later->next;
+  _ksq_timer_call* const earlier = later->previous;
   call->next = later;
-  call->previous = later->previous;
-  later->previous->next = call;
+  call->previous = earlier;
+  earlier->next = call;
   later->previous = call;
-  return call->previous == &timers;
+  return earlier == &timers;
 }
 
 void compare_rates() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
-  const u32 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
+  const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
     KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kLongestStep / ticks;
 }

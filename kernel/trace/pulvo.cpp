@@ -113,12 +113,27 @@ void _ksq_pulvo_interrupt_ended() {
   charge(block_of(kToThread), now, false);
 }
 
-void _ksq_pulvo_switched(const _ksq_thread* next) {
-  const u64 now = read_counter();
+namespace {
+// False: there is a trace, too.
+[[gnu::always_inline]] inline bool account_for_switch(const _ksq_thread* next, u64 now) {
   if (state.ring.is_on()) [[unlikely]]
-    return trace_switch(now);
+    return false;
   ++state.exception.cpu.count;
   charge(next->accounting, now, true);
+  return true;
+}
+}  // namespace
+
+void _ksq_pulvo_switched(const _ksq_thread* next) {
+  const u64 now = read_counter();
+  if (!account_for_switch(next, now)) trace_switch(now);
+}
+
+void _ksq_pulvo_give_way(const _ksq_thread* next) {
+  const u64 now = read_counter();
+  if (account_for_switch(next, now)) return _ksq_arch_give_way(next->context);
+  trace_switch(now);
+  _ksq_arch_give_way(next->context);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {

@@ -65,6 +65,7 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
+void _ksq_pulvo_give_way(const _ksq_thread* next);  // the same, and the calling thread gives way to it
 
 // The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
 void _ksq_pulvo_fall_asleep_slow(u64 now);

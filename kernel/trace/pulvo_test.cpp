@@ -117,5 +117,6 @@ TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
 }
 }  // namespace
 
+void _ksq_arch_give_way(ThreadFrame*) {}
 _ksq_thread* _ksq_thread_from_id(u32 id) { return id < 2 ? &threads[id] : nullptr; }
 _ksq_thread* _ksq_current_threads[1] = {&threads[0]};

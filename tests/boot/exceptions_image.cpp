@@ -1,7 +1,10 @@
 // Gets into the exception that its test wants to see.
 #include "kernel/assert.h"
 #include "kernel/exceptions/exception.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/mmu.h"
+#include "kernel/threads/semaphore.h"
+#include "kernel/threads/thread.h"
 #include "tests/boot/probe.h"
 
 namespace {
@@ -22,6 +25,17 @@ u32 repair(_ksq_thread_context* frame, u32 type) {
   const u64 page = KSQ_mmu_virt_to_phys(virtual_page(const_cast<u64*>(&content)));
   ignore(KSQ_mmu_map(physical_page(page), virtual_page(frame->fault_address), 1, kMapConstant));
   return KSQ_EXCEPTION_RETRY;
+}
+
+_ksq_semaphore semaphore;
+u32 wake(_ksq_thread_context*, u32) { return ignore(KSQ_semaphore_signal(&semaphore)), KSQ_EXCEPTION_SKIP; }
+void start_threads() {
+  const auto wait = [](void*) {
+    for (;; report(kWoken)) ignore(KSQ_semaphore_wait(&semaphore));
+  };
+  KSQ_enable_all_interrupts();
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
+  KSQ_thread_create("woken", wait, nullptr, nullptr, 1024, 20);
 }
 
 void report_crash(void*) {
@@ -80,6 +94,12 @@ int main() {
     case Exception::undefined_instruction: asm volatile("udf #0"); break;
     case Exception::unmapped: load(kUnmapped); break;
     case Exception::backtrace: report_callers(); break;
+    case Exception::waking:
+      use(wake);
+      start_threads();
+      load(kUnmapped);
+      report(kGoing);
+      break;
   }
   report(kPreserved, preserved);
   report(kDone);

@@ -38,6 +38,12 @@ TEST(Exceptions, AHandlerRepairsTheCause) {
   EXPECT_EQ(machine.reported(kLoaded), Values{kLoadedByHandler});
 }
 
+TEST(Exceptions, AThreadThatAHandlerWakesRunsAtOnce) {
+  Faulty machine(Exception::waking);
+  ASSERT_TRUE(machine.run_until(kGoing)) << machine.chip.core.inspector.describe();
+  EXPECT_EQ(machine.reported(kWoken).size(), 1u);
+}
+
 TEST(Exceptions, AsynchronousAbortsAreHandled) {
   Faulty machine(Exception::asynchronous);
   ASSERT_TRUE(machine.run_until(kGoing));

@@ -47,6 +47,7 @@ enum class Exception : u32 {
   undefined_instruction,
   watched,  // the same, seen by a handler that declines
   unmapped,
-  backtrace
+  backtrace,
+  waking,  // the handler wakes a thread
 };
 constexpr u64 kLoadedByHandler = 0x1CED'CAFE;
