@@ -37,7 +37,7 @@ class List {
   }
 
   // For elements whose removal shows. Whether it was in a list.
-  static bool remove_visibly(T* element) {
+  [[gnu::always_inline]] static bool remove_visibly(T* element) {
     Link* const link = element;
     if (!link->next) return false;
     remove(element);

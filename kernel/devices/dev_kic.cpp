@@ -50,7 +50,7 @@ constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
 
 // A group's lines are one.
-u32 key_of(InterruptSpecifier line) {
+u64 key_of(InterruptSpecifier line) {
   return line.word >> 16 == InterruptSpecifier::group ? line.word & ~(kGroupSize - 1) : line.word;
 }
 
@@ -58,7 +58,7 @@ u32 key_of(InterruptSpecifier line) {
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  return line < kLineCount[type] ? key_of({.word = type << 16 | line}) : 0;
+  return line < kLineCount[type] ? static_cast<u32>(key_of({.word = type << 16 | line})) : 0;
 }
 
 // A line's bit in the mask. 0: the controller does not mask the line.

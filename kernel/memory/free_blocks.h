@@ -61,11 +61,9 @@ class FreeBlocks {
     return true;
   }
 
-  // The same for a large block that grows by at least the smallest block and is the largest of its bin.
-  static bool growLast(HeapBlock* block, u64 old_size, u64 size) {
-    if ((old_size ^ size) >= old_size / 8 || block->larger) return false;
-    block->setFree(size);
-    return true;
+  // Whether a large block stays the largest of its bin when it grows, by the smallest block or more.
+  static bool isLastWith(const HeapBlock* block, u64 old_size, u64 size) {
+    return (old_size ^ size) < old_size / 8 && !block->larger;
   }
 
   // A small block needs not look for its place.

@@ -64,11 +64,13 @@ inline bool KSQHeap::releaseAtOnce(void* block) {
     const u64 previous_size = header->previousSize();
     HeapBlock* const previous = header->behind(-previous_size);
     if (!previous->isFreeWith(previous_size) ||
-        !FreeBlocks::growLast(previous, previous_size, previous_size + size))
+        !FreeBlocks::isLastWith(previous, previous_size, previous_size + size))
       return false;
-  } else if (!free_.insertSmall(header, size)) {
-    return false;
+    next->setPreviousFree(true);
+    previous->setFree(previous_size + size);
+    return true;
   }
+  if (!free_.insertSmall(header, size)) return false;
   next->setPreviousFree(true);
   return true;
 }

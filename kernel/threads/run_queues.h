@@ -20,7 +20,7 @@ class RunQueues {
     queues_[thread->priority].append(thread);
     return is_best;
   }
-  void remove(_ksq_thread* thread) {
+  [[gnu::always_inline]] void remove(_ksq_thread* thread) {
     if (Queue::remove(thread)) ready_ &= ~(u64{1} << thread->priority);
   }
 

@@ -31,7 +31,7 @@ void switch_to(_ksq_thread* next) {
 
 void refuse_to_switch() { stop_image(true, false); }
 
-void refuse_to_block(const InterruptsBrieflyOff& guard) { stop_image(guard.were_masked(), true); }
+void refuse_to_block(bool masked) { stop_image(masked, true); }
 
 // The handler runs between the two masks. If it makes other threads runnable, they run there too.
 void wait_in_place(const _ksq_thread* self) {

@@ -28,7 +28,7 @@ struct Scheduler {
 };
 extern Scheduler _ksq_scheduler;
 
-// By interrupt and exception handlers. What kernel/exceptions does then, as a handler ends.
+// By the handler of an interrupt or an exception. At its end, kernel/exceptions switches to the best thread.
 extern bool _ksq_switch_requested;
 inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
   if (_ksq_scheduler.runnable.is_empty()) return current;
@@ -47,7 +47,7 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
 // The calling thread gives way. Returns when it is its turn again.
 void switch_to(_ksq_thread* next);
 
-// The given thread should run now.
+// The given thread is the best one and should run now.
 [[noreturn, gnu::cold]] void refuse_to_switch();
 inline void preempt(_ksq_thread* by, const InterruptsBrieflyOff& guard) {
   if (_ksq_scheduler.hold != Scheduler::none) [[unlikely]]
@@ -68,18 +68,18 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
 }
 
 // Whether the thread waited for an event or had announced that.
-inline bool forget_event(_ksq_thread* thread) {
+[[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
   if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
   thread->kq_wait_obj = 0;
   return true;
 }
 
 // The calling thread is in no list from here on.
-[[noreturn, gnu::cold]] void refuse_to_block(const InterruptsBrieflyOff& guard);
+[[noreturn, gnu::cold]] void refuse_to_block(bool masked);
 [[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
                                                         const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    refuse_to_block(guard);
+    refuse_to_block(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
   forget_event(self);
   self->kq_state = state;

@@ -36,7 +36,7 @@ KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET:
     case KSQ_DEV_IDLE: break;
-    case KSQ_DEV_WAKE: state_ = kOff; break;  // the core may have lost the timer's state
+    case KSQ_DEV_WAKE: progress_ = kOff; break;  // the core may have lost the timer's state
     case KSQ_DECREMENTER_SET_FREQUENCY: set_frequency(static_cast<u32>(argument)); break;
     case KSQ_DECREMENTER_SWITCH: set_switch(argument); break;
     default: return _ksq_dev_common_control(kDecrementerMethods, selector, argument, result);
@@ -63,15 +63,15 @@ void Decrementer::arm(u64 ticks) {
 
 KSQ_status Decrementer::remaining(u64* ticks) const {
   const InterruptsOff off;
-  if (state_ != kArmed) return KSQ_ST_NOT_READY;
+  if (progress_ == kOff || progress_ == kExpired) return KSQ_ST_NOT_READY;
   const auto left = static_cast<s32>(read_timer_value());
-  *ticks = rest_ + std::max(left, 0);
+  *ticks = progress_ - kLastStep + std::max(left, 0);
   return KSQ_ST_OK;
 }
 
 void Decrementer::interrupt() {
   if (second_line) {
-    switch_off();
+    write_timer_control(0);
     ignore(KSQ_dev_wrapper_icu.raise(second_line));
   } else {
     expire();
@@ -81,17 +81,16 @@ void Decrementer::interrupt() {
 
 // The next step begins where the last one ended, however long ago that is.
 void Decrementer::count_on() {
-  const u64 step = std::min(rest_, kLongestStep);
-  rest_ -= step;
+  const u64 step = std::min(progress_ - kLastStep, kLongestStep);
+  progress_ -= step;
   postpone_timer(step);
-  if (state_ == kOff) write_timer_control(kTimerEnabled);
-  state_ = kArmed;
+  write_timer_control(kTimerEnabled);
 }
 
 // The timer is usually armed again from the callback, so it stays on until it is known to rest.
 void Decrementer::expire() {
-  if (rest_) return count_on();
-  state_ = kExpired;
+  if (progress_ > kLastStep) return count_on();
+  progress_ = kExpired;
   if (callback_) callback_(argument_);
-  if (state_ == kExpired) switch_off();
+  if (progress_ == kExpired) switch_off();
 }

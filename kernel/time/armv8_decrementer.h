@@ -36,10 +36,9 @@ struct Decrementer : KSQ_dev_handle {
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  enum State : u64 { kOff, kArmed = kTimerEnabled, kExpired };  // an expired timer is still switched on
-
-  u64 rest_ = 0;  // ticks beyond the step that the timer counts now
-  State state_ = kOff;
+  // Of an armed timer: 1, and the ticks beyond the step that it counts now. An expired one is still switched on.
+  static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
+  u64 progress_ = kOff;
 };
 enum : u32 { KSQ_DECREMENTER_SET_FREQUENCY = 61, KSQ_DECREMENTER_SWITCH = 62 };
 
@@ -49,17 +48,16 @@ constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
 
 // The value goes first: an enabled timer with an old value would interrupt at once.
 inline void Decrementer::arm_step(u64 ticks) {
-  rest_ = 0;
   write_timer_value(static_cast<u32>(ticks));
   write_timer_control(kTimerEnabled);
-  state_ = kArmed;
+  progress_ = kLastStep;
 }
 
 inline void Decrementer::arm_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
   arm_step(std::clamp<u64>(ticks, 1, kLongestStep));
   if (ticks > kLongestStep) [[unlikely]]
-    rest_ = ticks - kLongestStep;
+    progress_ += ticks - kLongestStep;
 }
 
 inline void Decrementer::set_switch(bool on) {
@@ -68,7 +66,7 @@ inline void Decrementer::set_switch(bool on) {
 
 inline void Decrementer::switch_off() {
   write_timer_control(0);
-  state_ = kOff;
+  progress_ = kOff;
 }
 
 extern Decrementer KSQ_dev_decrementer;

@@ -20,10 +20,10 @@ struct Timebase : KSQ_dev_handle {
     direct_delays = 0;
   }
 
+  // Up to so many microseconds, the decrementer counts the same ticks in one step. 0: it must be asked.
+  u64 direct_delays = 0;
   TickRate rate{};
   u64 offset = 0;
-  u64 direct_delays =
-      0;  // up to so many microseconds, the decrementer counts the same ticks in one step; 0: ask it
   u64 suspended_at = 0;
 };
 enum : u32 { KSQ_TIMEBASE_SET_FREQUENCY = 61 };

@@ -6,9 +6,9 @@ class TickRate {
  public:
   constexpr TickRate() = default;
   constexpr explicit TickRate(u32 frequency)
-      : frequency_(frequency),
-        per_microsecond_(frequency % kSecond ? 0 : frequency / kSecond),
-        reciprocal_(per_microsecond_ > 1 ? ~u64{0} / per_microsecond_ + 1 : 0) {}
+      : per_microsecond_(frequency % kSecond ? 0 : frequency / kSecond),
+        reciprocal_(per_microsecond_ > 1 ? ~u64{0} / per_microsecond_ + 1 : 0),
+        frequency_(frequency) {}
 
   constexpr u32 frequency() const { return frequency_; }
   constexpr u64 ticks_per_microsecond() const { return per_microsecond_; }  // 0 when it is not whole
@@ -43,7 +43,7 @@ class TickRate {
     return value / denominator * numerator + value % denominator * numerator / denominator;
   }
 
-  u32 frequency_ = 0;
   u64 per_microsecond_ = 0;
   u64 reciprocal_ = 0;  // 2^64 / per_microsecond_, rounded up
+  u32 frequency_ = 0;
 };

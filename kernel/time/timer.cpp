@@ -9,8 +9,9 @@
 
 namespace {
 // A ring by ascending deadline, touched with interrupts masked only. Its own node stands between the last call and
-// the first.
-constinit _ksq_timer_call timers{&timers, &timers};
+// the first, and is later than all of them.
+constexpr u64 kNever = ~u64{0};
+constinit _ksq_timer_call timers{&timers, &timers, kNever};
 
 constexpr u64 kLongestDelay = u64{1} << 56;  // microseconds; a later deadline would not fit into its word
 enum TimerDeviceOperation : u32 { kArm = 4, kToTicks = 8 };
@@ -27,7 +28,7 @@ void unlink(_ksq_timer_call* call) {
 // Behind calls with the same deadline. Whether it is the first now.
 bool link(_ksq_timer_call* call) {
   _ksq_timer_call* later = timers.next;
-  while (later != &timers && later->deadline <= call->deadline) later = later->next;
+  while (later->deadline <= call->deadline) later = later->next;
   _ksq_timer_call* const earlier = later->previous;
   call->next = later;
   call->previous = earlier;
@@ -70,6 +71,7 @@ void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, no
 void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
   const InterruptsBrieflyOff guard;
   if (is_armed(call)) unlink(call);
+  call->deadline = std::min(call->deadline, kNever - 1);
   if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
 }
 

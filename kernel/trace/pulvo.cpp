@@ -28,6 +28,7 @@ struct {
   AccountingBlock* current = &nobody;
   u64 switched_at = 0;  // when its context began, as the core counts
   u64 masked_at = 0;    // since when it has interrupts masked, if it has
+  // The core sleeps within a low-power state, and that is what the trace shows.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
 } constinit state;  // touched with interrupts masked
@@ -129,11 +130,16 @@ void _ksq_pulvo_switched(const _ksq_thread* next) {
   if (!account_for_switch(next, now)) trace_switch(now);
 }
 
-void _ksq_pulvo_give_way(const _ksq_thread* next) {
-  const u64 now = read_counter();
-  if (account_for_switch(next, now)) return _ksq_arch_give_way(next->context);
+namespace {
+[[gnu::noinline]] void trace_and_give_way(const _ksq_thread* next, u64 now) {
   trace_switch(now);
   _ksq_arch_give_way(next->context);
+}
+}  // namespace
+
+void _ksq_pulvo_give_way(const _ksq_thread* next) {
+  const u64 now = read_counter();
+  account_for_switch(next, now) ? _ksq_arch_give_way(next->context) : trace_and_give_way(next, now);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
