@@ -75,16 +75,18 @@ KSQ_mc_cookie local_memory() {
   return cookie;
 }
 
+// Too large for the gaps that others have left: each block lies in front of the one allocated before it.
+constexpr u64 kLargeBlock = 1000;
 void free_twice() {
-  void* const block = unknown(malloc(8));
+  void* const block = unknown(malloc(kLargeBlock));
   free(block);
   free(unknown(block));
 }
-// Each block lies in front of the one allocated before it. A free one ends with its size.
+// A free block ends with its size.
 void write_into_free_block() {
-  auto* const last = static_cast<u64*>(unknown(malloc(24)));
-  void* const middle = unknown(malloc(24));
-  void* const first = unknown(malloc(24));
+  auto* const last = static_cast<u64*>(unknown(malloc(kLargeBlock)));
+  void* const middle = unknown(malloc(kLargeBlock));
+  void* const first = unknown(malloc(kLargeBlock));
   free(middle);
   last[-2] = 5;
   free(first);
