@@ -93,6 +93,9 @@ void device_setup_apply(const HostMemory& record) {
     if (is_new) shim.base = shim.end = next_base;
 
     const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
+    // The next shim's numbers follow on all that this one counts: its channels, and a gap ahead of them.
+    const u32 gap = is_new && wanted[t].first_channel < kLocalChannels ? wanted[t].first_channel : 0;
+    const u32 counted_end = shim.end + gap + count;
     for (u32 device = 0; device < count; ++device) {
       const u32 number = shim.base + wanted[t].first_channel + device;
       const u32 endpoint_index = endpoint_of_device(type, device);
@@ -101,6 +104,7 @@ void device_setup_apply(const HostMemory& record) {
       shim.channels |= u64{1} << number;
       shim.end = std::max(shim.end, number + 1);
     }
+    shim.end = std::min(std::max(shim.end, counted_end), kChannels);
     next_base = shim.end;
   }
 }

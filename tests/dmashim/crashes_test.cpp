@@ -76,6 +76,33 @@ TEST(Timeouts, OfAChannelThatIsOffStopTheImage) {
   EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
 }
 
+// The numbers of a shim's channels follow on those that the host has counted for the shims before.
+TEST(Timeouts, NameTheChannelAsTheHostNumbersIt) {
+  constexpr struct {
+    DeviceCount spi, mca, dpa;
+    const char* message;
+  } cases[] = {
+      {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
+      {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
+      {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},  // 5 has the DPA's channel
+  };
+  for (const auto& [spi, mca, dpa, message] : cases) {
+    host::ShimMachine machine;
+    machine.session.boot();
+    auto shims = host::ShimDriver::describe({{kAlwaysOnKrov, 1}});
+    shims.devices[kSpi] = spi;
+    shims.devices[kMca] = mca;
+    shims.devices[kDpa] = dpa;
+    machine.driver.set_up(shims);
+    machine.driver.endpoint(140).configure(kFifo);
+    const u64 address = machine.session.memory.allocate(5000).address;
+    machine.driver.endpoint(140).enqueue({.stretches = {{address, 5000}}});
+    machine.board.shims[4].raise_timeout(soc::Shim::transmit, 0);
+    ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
+    EXPECT_EQ(machine.session.crash_logs.logs.back().message, message);
+  }
+}
+
 TEST_F(Crashes, UnavailableShimShowsItsMasks) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
