@@ -187,7 +187,9 @@ TEST_F(Thread, TakesBackThePriorityThatItHasLent) {
     EXPECT_EQ(KSQ_thread_set_attribute(lender, KSQ_THREAD_STATE, state), KSQ_ST_OK);
     EXPECT_TRUE(has_run);
     EXPECT_EQ(KSQ_lock_unlock(&lock), KSQ_ST_OK);
-    if (state == KSQ_THRSTATE_ENDED) EXPECT_EQ(_ksq_terminator_enqueue(lender), KSQ_ST_OK);
+    if (state == KSQ_THRSTATE_ENDED) {
+      EXPECT_EQ(_ksq_terminator_enqueue(lender), KSQ_ST_OK);
+    }
   }
 }
 
