@@ -122,9 +122,43 @@ void NeuralHost::take_texts() {
 
 void NeuralHost::take_events() {
   while (const auto message = rings_.at(kEvents).receive()) {
-    events.push_back(session_.memory.at(message->address, message->length).at<ProgramEvent>());
-    if (on_event) on_event(events.back());
+    take_event(session_.memory.at(message->address, message->length));
     send(kEvents, *message, 0);
+  }
+}
+
+void NeuralHost::take_event(const Buffer& message) {
+  switch (message.at<HostCallHeader>().id) {
+    case CVRB_CMD_PROGRAM_EVENT:
+      events.push_back(message.at<ProgramEvent>());
+      if (on_event) on_event(events.back());
+      return;
+    case CVRB_CMD_DBG_EVENT: debug_events.push_back(message.at<DebugEvent>()); return;
+    case CVRB_CMD_CH_RESET_NOTIFICATION: resets.push_back(message.at<ResetNotification>()); return;
+    case CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP: {
+      const auto& group = message.at<TraceGroup>();
+      trace_points.insert(trace_points.end(), group.points, group.points + group.count);
+      return;
+    }
+    case CVRB_CMD_BACK_CHANNEL_RPC:
+      return serve_file(session_.memory.at(message.address, sizeof(FileCall)).at<FileCall>());
+    default: return;
+  }
+}
+
+void NeuralHost::serve_file(FileCall& call) {
+  std::vector<std::byte>& file = files[std::string(call.name, call.name_length)];
+  if (call.function == FileCall::kInformation) {
+    call.value = static_cast<u32>(file.size());
+    return;
+  }
+  const Buffer data = session_.memory.at(call.data, call.length);
+  if (call.function == FileCall::kWrite) {
+    if (!call.last) file.clear();
+    file.insert(file.end(), data.bytes.begin(), data.bytes.end());
+  } else if (call.value < file.size()) {
+    const u64 length = std::min<u64>(call.length, file.size() - call.value);
+    std::copy_n(file.begin() + call.value, length, data.bytes.begin());
   }
 }
 

@@ -43,6 +43,10 @@ class NeuralHost {
 
   std::vector<ProgramEvent> events;                   // what became of our calls
   std::function<void(const ProgramEvent&)> on_event;  // if somebody wants them at once
+  std::vector<DebugEvent> debug_events;
+  std::vector<ResetNotification> resets;
+  std::vector<TracePoint> trace_points;
+  std::map<std::string, std::vector<std::byte>> files;  // that the firmware may read and write
 
   // Sends a command and waits for the reply.
   template <typename Record = NoRecord>
@@ -72,6 +76,8 @@ class NeuralHost {
   void send(Channel channel, const Message& message, u64 word);
   void take_texts();
   void take_events();
+  void take_event(const Buffer& message);
+  void serve_file(FileCall& call);
   void lend_memory();
   u64 lend(u64 size);
   void describe_channels();

@@ -28,9 +28,11 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
     : Machine(image, at_its_place(options), neural_chip()),
       platform(chip.interrupts),
       engine(chip.core, chip.interrupts),
+      timer(chip.core),
       host(session, platform) {
   chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
   chip.core.add_device(soc::map::kNeuralEngine, soc::map::kNeuralEngineSize, engine);
+  chip.core.add_device(soc::map::kNeuralTimer, soc::map::kNeuralTimerSize, timer);
   session.is_up = [this] { return host.is_up(); };
 }
 

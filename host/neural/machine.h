@@ -3,6 +3,7 @@
 #include "host/machine.h"
 #include "host/neural/host.h"
 #include "soc/neural/engine.h"
+#include "soc/neural/timer.h"
 
 namespace host {
 
@@ -12,6 +13,7 @@ class NeuralMachine : public Machine {
 
   soc::NeuralPlatform platform;
   soc::NeuralEngine engine;
+  soc::NeuralTimer timer;
   NeuralHost host;
 };
 

@@ -11,6 +11,7 @@ enum CommandId : u16 {
   CVRB_CMD_RESET = 0x2,
   CVRB_CMD_CONFIG_GET = 0x3,
   CVRB_CMD_PRINT_ENABLE = 0x4,
+  CVRB_CMD_TRACE_ENABLE = 0x21,
   CVRB_CMD_RESOURCE_INFO_GET = 0x22,
   CVRB_CMD_LOAD_PROGRAM = 0x200,
   CVRB_CMD_UNLOAD_PROGRAM = 0x201,
@@ -41,6 +42,9 @@ struct Configuration {
 };
 struct PrintEnable {
   u32 on;  // in the reply: whether it was
+};
+struct TraceEnable {
+  u32 types;  // a bit for each type of trace points that the host wants
 };
 struct ResourceInfo {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;

@@ -2,6 +2,7 @@
 // sections in the host's memory; the engine fetches its task descriptors from there as long as it is loaded.
 #pragma once
 #include "common/fields.h"
+#include "neural/protocol/host_calls.h"
 
 struct ProgramBuffer {
   u8 valid;  // bit 0
@@ -120,15 +121,3 @@ struct DescriptorHeader {
   u32 cores;
 };
 static_assert(sizeof(DescriptorHeader) == 28);
-
-// What the host is told on "IO_T2H"; it sends the message back when it has read it.
-constexpr u16 CVRB_CMD_PROGRAM_EVENT = 0x300;
-enum ProgramEventStatus : u32 { kCallStarted = 0, kCallDone = 1, kCallFailed = 2 };
-struct ProgramEvent {
-  u32 token;
-  u32 id;
-  u64 uuid;
-  u32 program, process, procedure;
-  ProgramEventStatus status;
-};
-static_assert(sizeof(ProgramEvent) == 32);

@@ -61,6 +61,30 @@ TEST_F(NeuralPrograms, CallIsRunAndReported) {
   EXPECT_EQ(machine.engine.runs[0].descriptor_count, 3u);
 }
 
+TEST_F(NeuralPrograms, TracePointsComeInGroupsOrAfterAWhile) {
+  const host::NeuralProgram program(machine.session.memory, 1);
+  load(program);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_TRUE(host.trace_points.empty());
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 1});
+  u32 expected = 0;
+  const auto load_and_unload = [&] {
+    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{load(program)}).acknowledgement, kDone);
+    expected += 4;
+  };
+  load_and_unload();
+  EXPECT_TRUE(host.trace_points.empty());
+  machine.session.run_for(11 * soc::kMillisecond);
+  ASSERT_EQ(host.trace_points.size(), expected);
+  for (u16 code = 0; code < 4; ++code) EXPECT_EQ(host.trace_points[code].point, 1 << 8 | code);
+  EXPECT_EQ(host.trace_points[1].values[0], 1u);
+  for (int i = 0; i < 100; ++i) load_and_unload();
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_GE(host.trace_points.size(), expected - TraceGroup::kMost);
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(host.trace_points.size(), expected);
+}
+
 // Two processes call at every priority, also more than fits; now and then one ends with calls under way.
 TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
   std::mt19937 random(1);

@@ -8,6 +8,20 @@
 namespace {
 constexpr u32 kStreams = 3;
 
+// Where a program's command begins, and one more where it ends.
+enum TraceCode : u32 {
+  kTraceLoad = 0,
+  kTraceUnload = 2,
+  kTraceCreate = 4,
+  kTraceTerminate = 6,
+  kTraceCall = 8
+};
+template <typename... Values>
+void trace(u32 code, Values... values) {
+  constexpr u32 kCommands = 1;
+  CRPCClient::instance->TracePost2Host(kCommands, code, static_cast<u32>(values)...);
+}
+
 }  // namespace
 
 Acknowledgement CQTXController::post(Event event) {
@@ -37,6 +51,11 @@ Acknowledgement CQTXController::enable_printing(PrintEnable& record) {
   return kDone;
 }
 
+Acknowledgement CQTXController::enable_trace(TraceEnable& record) {
+  constexpr u32 kTraceTypes = 0x1602;
+  return CRPCClient::instance->PropertyWrite(kTraceTypes, record.types) == 0 ? kDone : kFailed;
+}
+
 Acknowledgement CQTXController::tell_resources(ResourceInfo& reply) {
   reply = {
       .programs = 64, .processes = 128, .requests_per_priority = 8, .calls_per_process = 8, .procedures = 32};
@@ -56,23 +75,35 @@ Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
 }
 
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
+  trace(kTraceLoad, record.program);
   record.program = programs_.AddProgram(record);
+  trace(kTraceLoad + 1, record.program);
   return record.program == kNoId ? kFailed : kDone;
 }
 Acknowledgement CQTXController::unload_program(ProgramCommand& record) {
-  return record.program == kNoId || programs_.DeleteProgram(record.program) ? kDone : kFailed;
+  trace(kTraceUnload, record.program);
+  const bool is_done = record.program == kNoId || programs_.DeleteProgram(record.program);
+  trace(kTraceUnload + 1, record.program);
+  return is_done ? kDone : kFailed;
 }
 Acknowledgement CQTXController::create_process(ProcessCommand& record) {
+  trace(kTraceCreate, record.program);
   record.process = programs_.CreateProcess(record.program);
+  trace(kTraceCreate + 1, record.program, record.process);
   return record.process == kNoId ? kFailed : kDone;
 }
 Acknowledgement CQTXController::terminate_process(ProcessCommand& record) {
-  return programs_.TerminateProcess(record.program, record.process) ? kDone : kFailed;
+  trace(kTraceTerminate, record.program, record.process);
+  const bool is_done = programs_.TerminateProcess(record.program, record.process);
+  trace(kTraceTerminate + 1, record.program, record.process);
+  return is_done ? kDone : kFailed;
 }
 Acknowledgement CQTXController::call_procedure(ProcedureCall& record) {
   constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
   if (record.priority < kMostUrgent || record.priority > kLeastUrgent) return kFailed;
+  trace(kTraceCall, record.program, record.process, record.uuid >> 32, record.uuid);
   call_ = &record;
+  trace(kTraceCall + 1, record.program, record.process, record.uuid);
   return kDone;
 }
 
@@ -83,6 +114,7 @@ const CQTXController::Command& CQTXController::find_command(u32 id) {
       command<&CQTXController::reset>(CVRB_CMD_RESET, "CVRB_CMD_RESET", true),
       command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, "CVRB_CMD_CONFIG_GET", true),
       command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, "CVRB_CMD_PRINT_ENABLE", true),
+      command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, "CVRB_CMD_TRACE_ENABLE", true),
       command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET, "CVRB_CMD_RESOURCE_INFO_GET"),
       command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM, "CVRB_CMD_LOAD_PROGRAM"),
       command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM, "CVRB_CMD_UNLOAD_PROGRAM"),

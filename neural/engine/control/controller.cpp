@@ -31,6 +31,9 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
       answering_(workloop_, *this),
       machine_(environment.state_machines.Create(kMachine, NameAppend("FSM"), this, kOff, 32)),
       programs_(environment) {
+  constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
+  if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)
+    trace_buffer_.emplace("QTXTraceBuffer", nullptr, environment.shared_memory, kTraceRecords);
   post(kPowerOn);
   commands_.notify(answering_.request, &answering_);
   answering_.request(&answering_);  // the host may have been faster

@@ -3,6 +3,7 @@
 #include <type_traits>
 
 #include "neural/engine/programs/program_manager.h"
+#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/objects/state_machine.h"
 #include "neural/protocol/commands.h"
@@ -49,6 +50,7 @@ class CQTXController : public CObject {
   Acknowledgement reset(NoRecord&);
   Acknowledgement tell_configuration(Configuration& reply);
   Acknowledgement enable_printing(PrintEnable& record);
+  Acknowledgement enable_trace(TraceEnable& record);
   Acknowledgement tell_resources(ResourceInfo& reply);
   Acknowledgement check_version(InterfaceVersion& record);
   Acknowledgement load_program(ProgramLoad& record);
@@ -63,6 +65,7 @@ class CQTXController : public CObject {
   CFSM::Machine* const machine_;
   Acknowledgement state_answer_ = kDone;  // of the last event
   CQtxProgramManager programs_;
+  std::optional<CTraceBuffer> trace_buffer_;
   const ProcedureCall* call_ = nullptr;  // accepted, but the host must hear that before it hears of the call
   bool prints_ = false;
   alignas(8) u8 record_[kLargestRecord];

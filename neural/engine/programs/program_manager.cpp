@@ -15,10 +15,6 @@ constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 u64 descriptor_offset(const Program& program, u32 request, u32 operation) {
   return u64{kDescriptorSpace} * (request * program.operation_count() + operation);
 }
-
-ProgramEvent event_of(const ProcedureCall& call, ProgramEventStatus status) {
-  return {0, 0, call.uuid, call.program, call.process, call.procedure, status};
-}
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
@@ -129,19 +125,14 @@ void CQtxProgramManager::RunProc(const ProcedureCall& call) {
   if (_sEngineRequest* const request = build(call))
     client_.Request(*request, call.process);
   else
-    events_.ProgramEvent(event_of(call, kCallFailed));
+    events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
 }
 
 void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void*) {
   CQtxProgramManager& manager = *mInstance;
-  const ProgramEvent report{0,
-                            0,
-                            request.userWord,
-                            request.progId,
-                            request.procId,
-                            request.procedureId,
-                            static_cast<ProgramEventStatus>(event)};
-  if (event == kRequestPushed ? request.tells_start : request.tells_end) manager.events_.ProgramEvent(report);
+  if (event == kRequestPushed ? request.tells_start : request.tells_end)
+    manager.events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord,
+                                 event);
   if (event != kRequestDone && event != kRequestAborted) return;
   Process& process = *manager.processes_[request.procId];
   {

@@ -3,7 +3,7 @@
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/reports/host_events.h"
+#include "neural/engine/reports/rpc_client.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/platform/platform_environment.h"
 

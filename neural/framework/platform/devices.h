@@ -2,7 +2,8 @@
 #pragma once
 #include "kernel/devices/device.h"
 
-extern const RegisterWindow neural_scratch_registers, neural_doorbell_registers, neural_engine_registers;
+extern const RegisterWindow neural_scratch_registers, neural_doorbell_registers, neural_engine_registers,
+    neural_timer_registers;
 extern const u32 neural_doorbell_line, neural_engine_line;
 
 inline Registers map_registers(RegisterWindow window) {

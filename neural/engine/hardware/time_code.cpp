@@ -1,0 +1,40 @@
+#include "neural/engine/hardware/time_code.h"
+
+#include "neural/framework/platform/devices.h"
+
+namespace {
+union TimerFrequency {
+  static constexpr u32 offset = 0x20;
+  u32 word = 0;
+};
+union TimeCodeLow {
+  static constexpr u32 offset = 0x10000;
+  u32 word = 0;
+};
+union TimeCodeHigh {
+  static constexpr u32 offset = 0x10004;
+  u32 word = 0;
+};
+
+Registers timer() {
+  static const Registers registers = map_registers(neural_timer_registers);
+  return registers;
+}
+}  // namespace
+
+// The low word may overflow between the two.
+u64 IspTimeCodeGet() {
+  const Registers registers = timer();
+  for (u32 high = read<TimeCodeHigh>(registers).word;;) {
+    const u32 low = read<TimeCodeLow>(registers).word, now = read<TimeCodeHigh>(registers).word;
+    if (now == high) return u64{high} << 32 | low;
+    high = now;
+  }
+}
+
+u32 IspTimestampFrequency() { return read<TimerFrequency>(timer()).word; }
+
+u32 ClockToMicroSecondConvert(u32 ticks) {
+  const u32 frequency = IspTimestampFrequency();
+  return frequency ? ticks / frequency : 0;
+}

@@ -1,0 +1,89 @@
+// All that the firmware tells its host of its own accord, from any thread: what became of calls, trace points, and what
+// the host shall do with its files. It has seven messages at a time and sends each back when it has dealt with it; the
+// others wait.
+#pragma once
+#include "neural/engine/reports/trace_points.h"
+#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/objects/fifo.h"
+#include "neural/framework/tasks/io_object.h"
+
+class CRPCClient : public CFilter {
+ public:
+  static inline CRPCClient* instance = nullptr;
+
+  CRPCClient(Channel& channel, CSharedMemory& host);
+  ~CRPCClient() override;
+
+  // The semaphore is signalled when the host has answered.
+  void ProgramEvent(u32 program, u32 process, u32 procedure, u64 uuid, u32 status,
+                    _ksq_semaphore* answered = nullptr);
+  void DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
+                _ksq_semaphore* answered = nullptr);
+
+  // Waits for the host. Entries of 0xFFFF are left out; null: all are.
+  void signalResetNotification(bool begins, bool has_ended, const u16* programs);
+
+  // Wait for the host unless they are given a semaphore. The data is the host's memory. -1: it cannot be asked.
+  int FileInfo(const char* name, u32 name_length, u32* file_length, _ksq_semaphore* answered = nullptr);
+  int FileRead(const char* name, u32 name_length, u64 data, u32 length, u32 offset,
+               _ksq_semaphore* answered = nullptr);
+  int FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
+                _ksq_semaphore* answered = nullptr);
+
+  // Only types that the host has asked for are told.
+  void TracePost2Host(u64 type, u32 code, u32 value1 = 0, u32 value2 = 0, u32 value3 = 0, u32 value4 = 0) {
+    if (trace_types_ >> type & 1)
+      add_trace_point(static_cast<u16>(type << 8 | code), {value1, value2, value3, value4});
+  }
+
+  int PropertyWrite(u32 property, u32 value);  // -1: it has no such property
+  void enable(u32 word) { enable_word_ = word; }
+
+ private:
+  static constexpr u32 kMessages = 7, kMessageSize = 384, kCalls = 512;
+  enum Command : u32 { kSend, kTracePost };
+  struct Call {
+    u32 token, size;
+    _ksq_semaphore* answered;
+    u32* result;  // gets the host's value
+    alignas(8) u8 message[sizeof(FileCall)];
+  };
+
+  template <typename Message>
+  int post(Message& message, u32 size, _ksq_semaphore* answered, u32* result = nullptr);
+  template <typename Message>
+  int post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32* result = nullptr);
+  int call_file(FileCall& call, const char* name, u32 name_length, _ksq_semaphore* answered,
+                u32* result = nullptr);
+  void add_trace_point(u16 point, const u32 (&values)[4]);
+  void request_trace_post();
+
+  int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data) override;
+  int SignalProcessor(_ksq_semaphore* semaphore) override;
+  void take_answers();
+  void take_answer(const Message& message);
+  void send_waiting();
+  void send_trace_points();
+
+  Channel& channel_;
+  const LentMemory memory_, trace_memory_;
+  const Pooled<CSemaphorePool> cmdSemaT2H, traceFlushSema;
+  CPipe pipe_, second_pipe_;
+
+  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};
+  CIndexPool free_calls_{kCalls};
+  _ksq_lock calls_lock_;  // for the pool
+  _ksq_lock file_lock_, resetMutex, power_lock_;
+
+  // The task's.
+  CFifo waiting_{kCalls};
+  Call* with_host_[kMessages] = {};
+  bool has_host_trace_ = false;
+  u16 sequence_ = 0;
+
+  TracePoints trace_points_;
+  _ksq_timer_call traceFlushTimer{};
+  u32 trace_types_ = 0, trace_flush_time_ = 10;  // milliseconds
+  u32 enable_word_ = 0;
+  u8 property_1604_ = 0;
+};

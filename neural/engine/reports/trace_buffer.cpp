@@ -1,0 +1,47 @@
+#include "neural/engine/reports/trace_buffer.h"
+
+#include <cstring>
+
+#include "neural/engine/hardware/time_code.h"
+
+namespace {
+constexpr u32 kTag = 0x54425546;  // "TBUF"
+constexpr u32 kWritten = 1u << 31, kCounter = 0xFFFF;
+}  // namespace
+
+CTraceBuffer::CTraceBuffer(const char* name, CObject* parent, CSharedMemory& host, u32 count)
+    : CObject(name, parent), memory_(host, count * sizeof(TraceRecord), kTag), count_(count) {
+  ZQM_ASSERT_TEXT(!instance, "__null == instance");
+  instance = this;
+  CLogger::Print("CTraceBuffer() create: pPtr=%p\n", reinterpret_cast<void*>(memory_.address()));
+  resetTraceBuffer();
+}
+
+void CTraceBuffer::resetTraceBuffer() {
+  if (!memory_.address()) return;
+  {
+    const LockGuard guard(lock_);
+    std::memset(reinterpret_cast<void*>(memory_.address()), 0, count_ * sizeof(TraceRecord));
+    written_ = 0;
+  }
+  addItem(0, "QTX Trace Buffer starts:\n");
+  addItem(0, "TraceBuffer:     %p\n", reinterpret_cast<void*>(memory_.address()));
+}
+
+void CTraceBuffer::addItem(u32 level, const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  addItemV(level, format, arguments);
+  va_end(arguments);
+}
+
+void CTraceBuffer::addItemV(u32 level, const char* format, std::va_list arguments) {
+  if (!memory_.address()) return;
+  const LockGuard guard(lock_);
+  auto& record = reinterpret_cast<TraceRecord*>(memory_.address())[written_ % count_];
+  ++written_;
+  record.flags = (record.flags & ~kCounter) | kWritten | (written_ & kCounter);
+  record.time_code = IspTimeCodeGet();
+  record.level = level;
+  ::format(record.text, sizeof record.text, format, arguments);
+}

@@ -1,0 +1,31 @@
+#include "neural/engine/reports/trace_points.h"
+
+#include <algorithm>
+
+#include "kernel/time/timer.h"
+#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/objects/logger.h"
+
+bool TracePoints::add(u16 point, const u32 (&values)[4]) {
+  const LockGuard guard(traceBufferMutex);
+  if (count_ == kSize) {
+    ZQM_MESSAGE("All %d of trace buffer cache is used. (trace point drops)", kGroups);
+    return true;
+  }
+  TracePoint& next = points_[(first_ + count_++) % kSize];
+  next.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION;
+  next.point = point;
+  std::ranges::copy(values, next.values);
+  next.time_code = IspTimeCodeGet();
+  next.microseconds = _ksq_timer_ticks_to_us(_ksq_timebase_now());
+  return count_ > TraceGroup::kMost;
+}
+
+u32 TracePoints::take(TracePoint* to) {
+  const LockGuard guard(traceBufferMutex);
+  const u32 count = std::min(count_, TraceGroup::kMost);
+  for (u32 i = 0; i < count; ++i) to[i] = points_[(first_ + i) % kSize];
+  first_ = (first_ + count) % kSize;
+  count_ -= count;
+  return count;
+}

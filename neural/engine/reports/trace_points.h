@@ -1,0 +1,22 @@
+// Trace points on their way to the host, which gets them in groups.
+#pragma once
+#include <memory>
+
+#include "kernel/threads/lock.h"
+#include "neural/protocol/host_calls.h"
+
+class TracePoints {
+ public:
+  static constexpr u32 kGroups = 8;
+
+  // Whether a group is full with it, or with those before it.
+  bool add(u16 point, const u32 (&values)[4]);
+  u32 take(TracePoint* to);  // the oldest, at most a group; gives their number
+
+ private:
+  static constexpr u32 kSize = kGroups * TraceGroup::kMost;
+
+  const std::unique_ptr<TracePoint[]> points_{new TracePoint[kSize]()};
+  u32 first_ = 0, count_ = 0;
+  _ksq_lock traceBufferMutex;
+};

@@ -1,0 +1,103 @@
+// What the firmware tells its host on "IO_T2H". The host sends each message back when it has dealt with it.
+#pragma once
+#include "common/types.h"
+
+enum HostCallId : u16 {
+  CVRB_CMD_CH_ERROR_NOTIFICATION = 0x100,
+  CVRB_CMD_CH_POWER_CONTROL = 0x101,
+  CVRB_CMD_CH_SIGNPOST_NOTIFICATION = 0x102,  // a trace point, within a group
+  CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP = 0x103,
+  CVRB_CMD_CH_RESET_NOTIFICATION = 0x104,
+  CVRB_CMD_PROGRAM_EVENT = 0x300,
+  CVRB_CMD_USER_EVENT = 0x301,
+  CVRB_CMD_DBG_EVENT = 0x302,
+  CVRB_CMD_BACK_CHANNEL_RPC = 0x7000,
+};
+
+struct HostCallHeader {
+  u32 token;  // comes back as it is
+  u16 id;
+  u16 unused;
+};
+
+struct ErrorNotification : HostCallHeader {
+  u32 stream;
+  u32 value[2];  // one of 64 bits
+};
+static_assert(sizeof(ErrorNotification) == 20);
+
+struct PowerNotification : HostCallHeader {
+  u32 unused;
+  u32 norm;
+};
+static_assert(sizeof(PowerNotification) == 16);
+
+struct ResetNotification : HostCallHeader {
+  static constexpr u32 kMost = 16;
+  u32 unused;
+  u32 flags;  // bit 0: it begins, bit 1: it has ended
+  u16 count;
+  u16 programs[kMost];
+  u16 unused2;
+};
+static_assert(sizeof(ResetNotification) == 52);
+
+enum ProgramEventStatus : u32 { kCallStarted = 0, kCallDone = 1, kCallFailed = 2 };
+struct ProgramEvent : HostCallHeader {
+  u64 uuid;
+  u32 program, process, procedure;
+  ProgramEventStatus status;
+};
+static_assert(sizeof(ProgramEvent) == 32);
+
+struct DebugEvent : HostCallHeader {
+  u64 uuid;
+  u32 words[4];
+  u32 kind;
+  u32 unused2;
+};
+static_assert(sizeof(DebugEvent) == 40);
+
+struct TracePoint {
+  u32 unused;
+  u16 id;
+  u16 unused2[3];
+  u16 point;  // its type and its code
+  u16 unused3;
+  u32 values[4];
+  u64 time_code;
+  u64 microseconds;
+};
+static_assert(sizeof(TracePoint) == 48);
+struct TraceGroup : HostCallHeader {
+  static constexpr u32 kMost = 64;
+  u32 unused;
+  u32 count;
+  TracePoint points[kMost];
+};
+static_assert(sizeof(TraceGroup) == 3088);
+
+// Has the host do something with one of its files.
+struct [[gnu::packed]] FileCall {
+  static constexpr u32 kLongestName = 128;
+  enum Function : u32 { kInformation = 4, kRead = 5, kWrite = 6 };
+  HostCallHeader header;
+  u32 one;
+  u32 function;
+  u8 unused[48];
+  u32 argument_count;
+  u64 names;  // the address of what follows `sent`
+  u64 names_size;
+  u64 data;
+  u32 length;
+  u32 zero;
+  u8 unused2[96];
+  char name[kLongestName];
+  u32 name_length;
+  u32 value;  // offset to read from, length to write; the host's answer to a question for the file's length
+  u32 last;   // length to read; whether to append
+};
+static_assert(offsetof(FileCall, argument_count) == 64 && offsetof(FileCall, data) == 84);
+static_assert(offsetof(FileCall, name) == 196 && offsetof(FileCall, value) == 328 && sizeof(FileCall) == 336);
+constexpr u32 kFileCallSize = offsetof(FileCall, name), kFileNamesSize = sizeof(FileCall) - kFileCallSize;
+static_assert(kFileNamesSize == 140);
