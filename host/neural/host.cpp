@@ -181,8 +181,9 @@ u64 NeuralHost::lend(u64 size) {
 
 Message NeuralHost::exchange(const Message& command) {
   send(kCommands, command, 1);
+  constexpr soc::Time kPatience = 5 * soc::kSecond;  // a network that hangs is given two
   std::optional<Message> reply;
-  if (!session_.run_until([&] { return (reply = rings_[kCommands].receive()).has_value(); }))
+  if (!session_.run_until([&] { return (reply = rings_[kCommands].receive()).has_value(); }, kPatience))
     throw std::runtime_error("no answer to a command");
   session_.mailbox.note(false, kChannelEndpoint + kCommands, 1);
   return *reply;

@@ -27,12 +27,15 @@ soc::ChipOptions neural_chip() {
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, at_its_place(options), neural_chip()),
       platform(chip.interrupts),
-      engine(chip.core, chip.interrupts),
-      timer(chip.core),
+      engine(chip),
+      power_domains(chip, engine),
+      timer(chip),
       host(session, platform) {
   chip.core.add_device(soc::map::kNeuralPlatform, soc::map::kNeuralPlatformSize, platform);
+  chip.core.add_device(soc::map::kNeuralPowerDomains, soc::map::kNeuralPowerDomainsSize, power_domains);
   chip.core.add_device(soc::map::kNeuralEngine, soc::map::kNeuralEngineSize, engine);
   chip.core.add_device(soc::map::kNeuralTimer, soc::map::kNeuralTimerSize, timer);
+  platform.on_core_reset = [this] { engine.reset_core(); };
   session.is_up = [this] { return host.is_up(); };
 }
 

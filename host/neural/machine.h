@@ -2,7 +2,7 @@
 #pragma once
 #include "host/machine.h"
 #include "host/neural/host.h"
-#include "soc/neural/engine.h"
+#include "soc/neural/power_domains.h"
 #include "soc/neural/timer.h"
 
 namespace host {
@@ -13,6 +13,7 @@ class NeuralMachine : public Machine {
 
   soc::NeuralPlatform platform;
   soc::NeuralEngine engine;
+  soc::NeuralPowerDomains power_domains;
   soc::NeuralTimer timer;
   NeuralHost host;
 };

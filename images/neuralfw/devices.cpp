@@ -10,4 +10,6 @@ constinit const RegisterWindow neural_scratch_registers{kNeuralPlatform + 0x50, 
 constinit const RegisterWindow neural_doorbell_registers{kNeuralPlatform + 0x8000, 0x4004};
 constinit const RegisterWindow neural_engine_registers{kNeuralEngine, kNeuralEngineSize};
 constinit const RegisterWindow neural_timer_registers{kNeuralTimer, kNeuralTimerSize};
-constinit const u32 neural_doorbell_line = kNeuralDoorbellLine, neural_engine_line = kNeuralEngineLine;
+constinit const RegisterWindow neural_core_registers{kNeuralPlatform, 0x50};
+constinit const u32 neural_doorbell_line = kNeuralDoorbellLine, neural_engine_line = kNeuralEngineLine,
+                    neural_debug_line = kNeuralDebugLine;

@@ -13,6 +13,7 @@ enum CommandId : u16 {
   CVRB_CMD_PRINT_ENABLE = 0x4,
   CVRB_CMD_TRACE_ENABLE = 0x21,
   CVRB_CMD_RESOURCE_INFO_GET = 0x22,
+  CVRB_CMD_SET_VRB_PMU_BASE2 = 0x29,
   CVRB_CMD_LOAD_PROGRAM = 0x200,
   CVRB_CMD_UNLOAD_PROGRAM = 0x201,
   CVRB_CMD_CREATE_PROCESS = 0x202,
@@ -45,6 +46,9 @@ struct PrintEnable {
 };
 struct TraceEnable {
   u32 types;  // a bit for each type of trace points that the host wants
+};
+struct PowerManagerAddress {
+  u64 address;
 };
 struct ResourceInfo {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;

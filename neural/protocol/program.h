@@ -3,6 +3,7 @@
 #pragma once
 #include "common/fields.h"
 #include "neural/protocol/host_calls.h"
+#include "neural/protocol/task_descriptor.h"
 
 struct ProgramBuffer {
   u8 valid;  // bit 0
@@ -93,31 +94,3 @@ struct DescriptorProperty {
   u32 unused[9];
 };
 static_assert(sizeof(DescriptorProperty) == 48);
-
-// How a task descriptor begins. The descriptors of an operation are a chain.
-struct DescriptorHeader {
-  union {
-    u32 word;
-    Field32<0, 15> task;
-    Field32<16, 23> network;
-    Bit32<24> follows;
-    Bit32<25> is_last;
-  } identity;
-  union {
-    u32 word;
-    Field32<16, 23> next_size;  // words, less one
-  } chain;
-  union {
-    u32 word;
-    Field32<0, 15> log_events;
-    Field32<16, 31> exceptions;
-  } events;
-  union {
-    u32 word;
-    Field32<0, 15> debug_events;
-  } debug;
-  u32 flags;
-  u32 next;  // its offset in the text section
-  u32 cores;
-};
-static_assert(sizeof(DescriptorHeader) == 28);

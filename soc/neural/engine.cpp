@@ -1,72 +1,257 @@
 #include "soc/neural/engine.h"
 
+#include <cstring>
+#include <stdexcept>
+
 #include "soc/neural/map.h"
+#include "soc/neural/timer.h"
 
 namespace soc {
 namespace {
-constexpr u64 kListAddress = 0x1D000, kListSize = 0x1D004, kEnqueue = 0x1D008;
-constexpr u64 kEventCount = 0x1D014, kEvent = 0x1D018;
-constexpr u64 kQueue = 0x1E000, kQueueSize = 0xC0, kPending = 0x0C;
+constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
+constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
+constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
+constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
+              kDebugTimeHigh = 0x1'D030;
+constexpr u64 kLastCommitted = 0x1'D03C, kManagerStatus = 0x1'D054, kStatus = 0x1'D068, kAbort = 0x1'D0F0;
+constexpr u64 kQueue = 0x1'E000, kQueueSize = 0xC0, kPending = 0x0C, kPriority = 0x10;
 constexpr struct { u64 bars, network, address; } kSlotRegisters[] = {{0x20, 0x40, 0x74}, {0x4C, 0x6C, 0x48}};
-constexpr u32 kFinished = 5;
+constexpr u32 kEnabled = 1 << 13, kAborts = 1 << 4;
+constexpr u32 kHasEvents = 2, kHasDebugEvents = 4;
+constexpr Time kTakeOver = 100, kAbortTime = 2 * kMicrosecond;
+
+u32 event_word(u32 type, u32 network, u32 task) { return type << 24 | network << 16 | (task & 0xFFFF); }
 }  // namespace
 
+NeuralEngine::NeuralEngine(Surroundings& chip) : chip_(chip) { set(kControl, kEnabled); }
+
 u64 NeuralEngine::read(u64 offset, int width) {
-  if (offset == kEventCount) return events_.size();
-  if (offset == kEvent && !events_.empty()) {
-    const u32 event = events_.front();
-    events_.pop_front();
-    update_line();
-    return event;
+  if (offset < kTaskManager) {
+    if (!has_power_) throw std::runtime_error("the neural engine is read without power");
+    return core_.read(offset, width);
   }
-  if (offset >= kQueue && (offset - kQueue) % kQueueSize == kPending) return 0;  // all are fetched at once
-  return Storage::read(offset, width);
+  if (offset >= kQueue && (offset - kQueue) % kQueueSize == kPending)
+    return pending(static_cast<u32>((offset - kQueue) / kQueueSize));
+  switch (offset) {
+    case kEventCount: return events_.size();
+    case kEvent: return read_event();
+    case kDebugCount: return debug_events_.size();
+    case kDebugEvent:
+    case kDebugTime:
+    case kDebugTimeHigh: return read_debug_event(offset);
+    case kManagerStatus: return !runs_;
+    case kStatus: return status_;
+    case kAbort: return aborts_ ? kAborts : 0;
+    default: return Storage::read(offset, width);
+  }
 }
 
 void NeuralEngine::write(u64 offset, int width, u64 value) {
+  if (offset < kTaskManager) {
+    if (!has_power_) throw std::runtime_error("the neural engine is written without power");
+    return core_.write(offset, width, value);
+  }
+  if (offset == kStatus) return set_status(status_ & ~static_cast<u32>(value));
   Storage::write(offset, width, value);
   if (offset == kEnqueue) enqueue(value >> 8 & 7);
+  if (offset == kAbort && value & kAborts) abort(value & 7);
+  if (offset == kControl) go_on();
 }
 
 void NeuralEngine::enqueue(u32 queue) {
+  if (!has_power_) throw std::runtime_error("the neural engine is given a network without power");
   const u64 block = kQueue + queue * kQueueSize;
   const u32 slot = get(block + kSlotRegisters[0].address) == 0;  // the other one is cleared
+  for (const Network& network : queues_[queue])
+    if (network.run.slot == slot) throw std::runtime_error("a slot of the neural engine is taken twice");
   const auto& registers = kSlotRegisters[slot];
+  const u64 size = get(kListSize);
   EngineRun run{.queue = queue,
                 .slot = slot,
                 .network = static_cast<u32>(get(block + registers.network) >> 8 & 0xFF),
                 .descriptor = static_cast<u32>(get(kListAddress)),
-                .descriptor_count = static_cast<u32>(get(kListSize) & 0xFFFF),
+                .first_size = static_cast<u32>((size >> 16 & 0xFF) + 1) * 4,
+                .descriptor_count = static_cast<u32>(size & 0xFFFF),
                 .bars = {},
-                .queued = core_.now(),
+                .queued = chip_.now(),
                 .started = 0,
-                .ended = 0};
+                .ended = 0,
+                .accesses = {}};
   for (u32 i = 0; i < run.bars.size(); ++i)
     run.bars[i] = static_cast<u32>(get(block + registers.bars + 4 * i));
-  waiting_[queue].push_back(run);
-  run_next();
+  queues_[queue].push_back({.run = run, .next = run.descriptor, .next_size = run.first_size});
+  taken_over_[queue] = chip_.now() + kTakeOver;
+  go_on();
 }
 
-void NeuralEngine::run_next() {
-  for (u32 queue = kQueues; !running_ && queue-- > 0;) {
-    if (waiting_[queue].empty()) continue;
-    running_ = waiting_[queue].front();
-    waiting_[queue].pop_front();
-    running_->started = core_.now();
-    core_.after(running_->descriptor_count * kDescriptorTime, [this] { finish(); });
+u32 NeuralEngine::pending(u32 queue) const {
+  return chip_.now() < taken_over_[queue] ? queues_[queue].back().run.descriptor_count : 0;
+}
+
+void NeuralEngine::abort(u32 queue) {
+  if (runs_ && current_ == queue) throw std::runtime_error("a queue is aborted while its task runs");
+  aborts_ = true;
+  chip_.after(kAbortTime, [this, queue] {
+    aborts_ = false;
+    aborted += static_cast<u32>(queues_[queue].size());
+    queues_[queue].clear();
+    taken_over_[queue] = 0;
+    if (current_ == queue) current_ = kQueues;
+  });
+}
+
+u32 NeuralEngine::most_urgent() const {
+  u32 found = kQueues;
+  u64 priority = 0;
+  for (u32 queue = 0; queue < kQueues; ++queue) {
+    const u64 own = get(kQueue + queue * kQueueSize + kPriority);
+    if (queues_[queue].empty() || (found < kQueues && own <= priority)) continue;
+    found = queue;
+    priority = own;
+  }
+  return found;
+}
+
+void NeuralEngine::go_on() {
+  while (!runs_ && get(kControl) & kEnabled) {
+    const u32 previous = current_;
+    const Network* const last =
+        previous < kQueues && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
+    const bool is_bound = last && last->tasks && !last->task.flags.may_switch;
+    if (!is_bound) current_ = most_urgent();
+    if (current_ == kQueues) return;
+    Network& network = queues_[current_].front();
+    if (!begin_task(network)) {
+      end_network(current_);
+      continue;
+    }
+    const u32 task = network.task.identity.task;
+    const auto asks_for = [&](u32 type) { return network.task.debug.debug_events >> type & 1; };
+    if (network.tasks == 1)
+      network.run.started = chip_.now();
+    else if (current_ != previous && asks_for(kSwitched))
+      tell_debug(kSwitched, network.run.network, task, previous % kQueues);
+    if (asks_for(kStarted)) tell_debug(kStarted, network.run.network, task);
+    runs_ = true;
+    if (!hangs || !hangs(network.run)) task_ends_.set(kDescriptorTime);
   }
 }
 
-void NeuralEngine::finish() {
-  running_->ended = core_.now();
-  if (compute) compute(*running_);
-  events_.push_back(kFinished << 24 | running_->network << 16 | (running_->descriptor_count - 1));
-  update_line();
-  runs.push_back(*running_);
-  running_.reset();
-  run_next();
+bool NeuralEngine::begin_task(Network& network) {
+  u64 address = network.next;
+  if (network.tasks++) {  // the first one is a copy somewhere else
+    if (!network.run.bars[0]) return tell(kAddressError, network.run.network, network.tasks - 1), false;
+    address += network.run.bars[0];
+  }
+  network.run.accesses.push_back({EngineAccess::kFetched, address, network.next_size});
+  std::vector<u32> words(std::max<std::size_t>(network.next_size / 4, sizeof(DescriptorHeader) / 4));
+  chip_.read_memory(address, std::as_writable_bytes(std::span(words)));
+  std::memcpy(static_cast<void*>(&network.task), words.data(), sizeof network.task);
+  load_registers(network, std::span(words).subspan(network.task.flags.is_long ? 8 : 7));
+  transfer(network);
+
+  const u32 task = network.task.identity.task;
+  set(kLastCommitted, network.run.network << 16 | task);
+  if (network.task.events.log_events >> kCommitted & 1) tell(kCommitted, network.run.network, task);
+  network.next = network.task.next;
+  network.next_size = (network.task.chain.next_size + 1) * 4;
+  return true;
 }
 
-void NeuralEngine::update_line() { interrupts_.set_line(map::kNeuralEngineLine, !events_.empty()); }
+void NeuralEngine::load_registers(Network& network, std::span<const u32> words) {
+  while (!words.empty()) {
+    const RegisterGroup group{words.front()};
+    words = words.subspan(1);
+    for (u32 i = 0; i <= group.others && !words.empty(); ++i, words = words.subspan(1)) {
+      const u64 offset = (u64{group.first} + i) * 4 - EngineTransfer::kRegisters;
+      const u64 number = offset / EngineTransfer::kStride, word = offset % EngineTransfer::kStride / 4;
+      if (number >= network.transfers.size()) continue;
+      EngineTransfer& to = network.transfers[number];
+      if (word == 0) to.control.word = words.front();
+      if (word == 1) to.offset = words.front();
+      if (word == 2) to.size = words.front();
+    }
+  }
+}
+
+void NeuralEngine::transfer(Network& network) {
+  for (const EngineTransfer& transfer : network.transfers) {
+    if (!transfer.control.enabled) continue;
+    const u64 base = network.run.bars[transfer.control.base];
+    if (base)
+      network.run.accesses.push_back({transfer.control.writes ? EngineAccess::kWritten : EngineAccess::kRead,
+                                      base + transfer.offset, transfer.size});
+    else
+      tell(kAddressError, network.run.network, network.task.identity.task);
+  }
+}
+
+void NeuralEngine::end_task() {
+  runs_ = false;
+  const Network& network = queues_[current_].front();
+  const u32 task = network.task.identity.task;
+  if (network.task.debug.debug_events >> kFinished & 1) tell_debug(kFinished, network.run.network, task);
+  if (network.task.events.log_events >> kFinished & 1) tell(kFinished, network.run.network, task);
+  if (network.task.identity.is_last || network.tasks == network.run.descriptor_count) end_network(current_);
+  go_on();
+}
+
+void NeuralEngine::end_network(u32 queue) {
+  Network network = std::move(queues_[queue].front());
+  queues_[queue].pop_front();
+  network.run.ended = chip_.now();
+  if (compute) compute(network.run);
+  runs.push_back(std::move(network.run));
+}
+
+void NeuralEngine::tell(Event type, u32 network, u32 task) {
+  if (events_.size() < kMostEvents) events_.push_back(event_word(type, network, task));
+  set_status(status_ | kHasEvents);
+}
+
+void NeuralEngine::tell_debug(u32 type, u32 network, u32 task, u32 previous_queue) {
+  debug_events_.push_back(
+      {event_word(type, network, task) | previous_queue << 28, NeuralTimer::ticks_at(chip_.now())});
+  set_status(status_ | kHasDebugEvents);
+}
+
+u64 NeuralEngine::read_event() {
+  if (events_.empty()) return 0;
+  const u32 event = events_.front();
+  events_.pop_front();
+  return event;
+}
+
+// Reading its last word takes it.
+u64 NeuralEngine::read_debug_event(u64 offset) {
+  if (debug_events_.empty()) return 0;
+  const DebugEvent event = debug_events_.front();
+  if (offset == kDebugEvent) return event.word;
+  if (offset == kDebugTime) return static_cast<u32>(event.time);
+  debug_events_.pop_front();
+  return event.time >> 32;
+}
+
+// An acknowledgement holds for all events so far, read or not.
+void NeuralEngine::set_status(u32 status) {
+  status_ = status;
+  chip_.set_line(map::kNeuralEngineLine, status & kHasEvents);
+  chip_.set_line(map::kNeuralDebugLine, status & kHasDebugEvents);
+}
+
+void NeuralEngine::reset_core() {
+  if (!runs_) return;
+  task_ends_.cancel();
+  runs_ = false;
+  queues_[current_].pop_front();
+  ++aborted;
+  go_on();
+}
+
+void NeuralEngine::set_power(bool on) {
+  if (!on && runs_) throw std::runtime_error("the neural engine loses its power at work");
+  has_power_ = on;
+  if (!on) core_ = Storage();
+}
 
 }  // namespace soc

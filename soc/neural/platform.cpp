@@ -4,7 +4,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
+constexpr u64 kCoreReset = 0x4, kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
 }
 
 u64 NeuralPlatform::read(u64 offset, int width) {
@@ -18,7 +18,9 @@ void NeuralPlatform::write(u64 offset, int width, u64 value) {
     if (on_doorbells) on_doorbells(word);
     return;
   }
+  if (offset == 0) return;  // the identification stays
   Storage::write(offset, width, value);
+  if (offset == kCoreReset && word && on_core_reset) on_core_reset();
   const u64 index = (offset - kScratch) / 4;
   if (index < kScratchRegisters && on_scratch) on_scratch(static_cast<u32>(index), word);
 }

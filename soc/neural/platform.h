@@ -12,7 +12,11 @@ class NeuralPlatform : public Storage {
  public:
   static constexpr u32 kScratchRegisters = 8;
 
-  explicit NeuralPlatform(InterruptController& interrupts) : interrupts_(interrupts) {}
+  static constexpr u32 kIdentification = 0x000B'0010;  // of the engine, in the first register
+
+  explicit NeuralPlatform(InterruptController& interrupts) : interrupts_(interrupts) {
+    set(0, kIdentification);
+  }
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -23,6 +27,7 @@ class NeuralPlatform : public Storage {
   void ring(u32 doorbell);
   std::function<void(u32 index, u32 value)> on_scratch;  // while the firmware's own access completes
   std::function<void(u32 doorbells)> on_doorbells;
+  std::function<void()> on_core_reset;  // the engine's
 
  private:
   void set_inbound(u32 doorbells);

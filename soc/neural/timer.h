@@ -1,18 +1,19 @@
 // The time that the neural engine and its host share.
 #pragma once
-#include "soc/core/core.h"
 #include "soc/core/device.h"
+#include "soc/surroundings.h"
 
 namespace soc {
 
 class NeuralTimer : public Device {
  public:
   static constexpr u32 kTicksPerMicrosecond = 24;
+  static constexpr u64 ticks_at(Time time) { return time * kTicksPerMicrosecond / kMicrosecond; }
 
-  explicit NeuralTimer(const Core& core) : core_(core) {}
+  explicit NeuralTimer(const Surroundings& chip) : chip_(chip) {}
 
   u64 read(u64 offset, int) override {
-    const u64 ticks = static_cast<u64>(core_.now()) * kTicksPerMicrosecond / kMicrosecond;
+    const u64 ticks = ticks_at(chip_.now());
     if (offset == 0x20) return kTicksPerMicrosecond;
     if (offset == 0x1'0000) return static_cast<u32>(ticks);
     return offset == 0x1'0004 ? ticks >> 32 : 0;
@@ -20,7 +21,7 @@ class NeuralTimer : public Device {
   void write(u64, int, u64) override {}
 
  private:
-  const Core& core_;
+  const Surroundings& chip_;
 };
 
 }  // namespace soc

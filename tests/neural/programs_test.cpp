@@ -1,53 +1,13 @@
 // needs: images/neuralfw
 // Programs are loaded, their procedures called, and their ends reported.
+#include "tests/neural/programs.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "host/neural/machine.h"
-#include "host/neural/program.h"
-
 namespace {
-struct NeuralPrograms : testing::Test {
-  NeuralPrograms() {
-    machine.session.boot();
-    machine.session.run_for(soc::kMillisecond);
-    loans_at_first = host.loans.size();
-    // Every network adds 1 to each byte of its input.
-    machine.engine.compute = [this](const soc::EngineRun& run) {
-      const host::Buffer in = at(run.bars[1]), out = at(run.bars[2]);
-      for (u64 i = 0; i < in.bytes.size(); ++i) out.at<u8>(i) = static_cast<u8>(in.at<u8>(i) + 1);
-    };
-  }
-  host::Buffer at(u64 address) {
-    return machine.session.memory.at(address, host::NeuralProgram::kBufferSize);
-  }
-  u32 load(const host::NeuralProgram& program) {
-    return host.ask(CVRB_CMD_LOAD_PROGRAM, program.record).record.program;
-  }
-  u32 create_process(u32 program) {
-    return host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
-  }
-  Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
-    const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
-    return host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
-  }
-  std::vector<ProgramEventStatus> heard_of(u64 uuid) const {
-    std::vector<ProgramEventStatus> heard;
-    for (const ProgramEvent& event : host.events)
-      if (event.uuid == uuid) heard.push_back(event.status);
-    return heard;
-  }
-
-  host::NeuralMachine machine;
-  host::NeuralHost& host = machine.host;
-  const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
-  const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
-  u64 loans_at_first;
-};
-using Heard = std::vector<ProgramEventStatus>;
-
 TEST_F(NeuralPrograms, CallIsRunAndReported) {
   const host::NeuralProgram program(machine.session.memory, 3);
   const u32 loaded = load(program), process = create_process(loaded);
@@ -106,9 +66,11 @@ TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
   for (u64 i = 1; i <= uuid; ++i) {
     const Heard heard = heard_of(i);
     failed += heard == Heard{kCallFailed};
-    EXPECT_TRUE(heard == Heard{kCallFailed} || heard == (Heard{kCallStarted, kCallDone})) << i;
+    EXPECT_TRUE(heard == Heard{kCallFailed} || heard == (Heard{kCallStarted, kCallDone}) ||
+                heard == (Heard{kCallStarted, kCallFailed}))
+        << i;
   }
-  EXPECT_EQ(machine.engine.runs.size() + failed, uuid);
+  EXPECT_EQ(machine.engine.runs.size() + machine.engine.aborted + failed, uuid);
   EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kFailed);
   for (const u32 process : processes) host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
   EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
@@ -161,6 +123,7 @@ struct DamagedPrograms : NeuralPrograms {
     if (loaded == kNoId) return void(++refused);
     const u32 process = create_process(loaded);
     call(loaded, process, 2, 1);
+    machine.session.run_for(50 * soc::kMicrosecond);
     host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
     EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
   }

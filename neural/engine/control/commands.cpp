@@ -74,6 +74,13 @@ Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
   return kDone;
 }
 
+Acknowledgement CQTXController::set_power_manager(PowerManagerAddress& record) {
+  Print("PMU base is 0x%llx\n", 0ull + record.address);
+  power_->SetPMUBaseAddress(record.address);
+  CQtxEngineExeLoop::mInstance->powerDownQtx();
+  return kDone;
+}
+
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
   trace(kTraceLoad, record.program);
   record.program = programs_.AddProgram(record);
@@ -115,6 +122,7 @@ const CQTXController::Command& CQTXController::find_command(u32 id) {
       command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, "CVRB_CMD_CONFIG_GET", true),
       command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, "CVRB_CMD_PRINT_ENABLE", true),
       command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, "CVRB_CMD_TRACE_ENABLE", true),
+      command<&CQTXController::set_power_manager>(CVRB_CMD_SET_VRB_PMU_BASE2, "CVRB_CMD_SET_VRB_PMU_BASE2"),
       command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET, "CVRB_CMD_RESOURCE_INFO_GET"),
       command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM, "CVRB_CMD_LOAD_PROGRAM"),
       command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM, "CVRB_CMD_UNLOAD_PROGRAM"),

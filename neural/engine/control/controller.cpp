@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "neural/engine/hardware/identification.h"
+
 namespace {
 constexpr u32 kPriority = 53, kStackSize = 16 << 10;
 
@@ -30,6 +32,8 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
       workloop_(name(), kPriority, kStackSize),
       answering_(workloop_, *this),
       machine_(environment.state_machines.Create(kMachine, NameAppend("FSM"), this, kOff, 32)),
+      power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),
+      debug_events_(environment.shared_memory),
       programs_(environment) {
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
   if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)

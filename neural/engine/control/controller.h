@@ -2,7 +2,9 @@
 #pragma once
 #include <type_traits>
 
+#include "neural/engine/hardware/power_control.h"
 #include "neural/engine/programs/program_manager.h"
+#include "neural/engine/reports/debug_events.h"
 #include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/objects/state_machine.h"
@@ -53,6 +55,7 @@ class CQTXController : public CObject {
   Acknowledgement enable_trace(TraceEnable& record);
   Acknowledgement tell_resources(ResourceInfo& reply);
   Acknowledgement check_version(InterfaceVersion& record);
+  Acknowledgement set_power_manager(PowerManagerAddress& record);
   Acknowledgement load_program(ProgramLoad& record);
   Acknowledgement unload_program(ProgramCommand& record);
   Acknowledgement create_process(ProcessCommand& record);
@@ -64,6 +67,8 @@ class CQTXController : public CObject {
   Duty<CQTXController, &CQTXController::process_commands> answering_;
   CFSM::Machine* const machine_;
   Acknowledgement state_answer_ = kDone;  // of the last event
+  CPowerControlService* const power_;
+  CQtxDebugEventsManager debug_events_;
   CQtxProgramManager programs_;
   std::optional<CTraceBuffer> trace_buffer_;
   const ProcedureCall* call_ = nullptr;  // accepted, but the host must hear that before it hears of the call

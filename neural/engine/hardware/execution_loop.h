@@ -17,6 +17,7 @@ enum eEngineRequestCallBackEvent : u32 {
 class CQtxEngineExeLoop : public CObject {
  public:
   static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
+  // Called with the engine locked, on any thread: nobody may hold a lock of the client's while he calls the loop.
   using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   static inline CQtxEngineExeLoop* mInstance = nullptr;
@@ -26,18 +27,19 @@ class CQtxEngineExeLoop : public CObject {
   void UnregisterClient(u32 user);
   Callback GetCBFunc(u32 user) const;
 
-  // From any thread. The priority is the request's.
+  // From any thread. The priority is the request's. -1: the engine cannot run it, and it stays the client's.
   virtual int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) = 0;
-  virtual int SendAbortRequest(u32 user, u32 job) = 0;  // each of the job's requests ends soon
+  // Those of the job's requests that wait end at once, those in the engine soon. May be asked again.
+  virtual int SendAbortRequest(u32 user, u32 job) = 0;
   virtual int SendSecureModeRequest(u32) { return 0; }
   virtual void WaitAllIdle() = 0;
   virtual void powerUpQtx() = 0;
-  virtual void powerDownQtx() = 0;
-  virtual void updateDSID(u32) {}
+  virtual void powerDownQtx() = 0;  // unless it has work
+  virtual void updateDSID(u32 stream) = 0;
   virtual void setAbortMode(u8 mode) = 0;
   virtual void setResetMode(u8 mode) = 0;
   virtual void setTaskSwitchEventDisp(u8 on) = 0;
-  virtual void Reset() = 0;
+  virtual void Reset() = 0;  // after the chip has been off
 
  protected:
   CQtxEngineExeLoop(const char* name, CObject* parent);

@@ -6,6 +6,7 @@
 #include "neural/protocol/program.h"
 
 constexpr u32 kDebugEventTypes = 14;
+class HostMemory;
 
 // What the engine is given.
 struct sQtxEngineRequest {
@@ -27,13 +28,9 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   struct OutBuffer {
     u64 address;
     u32 size, index;
-  } outBuffer;  // the first one; zeros: none
-  struct StatisticsBuffer {
-    u64 address;
-    u32 size;  // 0: none
-  } statsBuffer;
-  u32 dbgEventCfg;  // how its debug events are printed at the end
-  u64 dbgEventBuf;  // where they go in the statistics buffer, or 0
+  } outBuffer;                    // the first one; zeros: none
+  const HostMemory* statsBuffer;  // the call's statistics (neural/protocol/statistics.h), or null
+  u32 dbgEventCfg;                // how its debug events are printed at the end
   u32 auxValue;
   // For the call manager's calls, which the host does not hear of.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
@@ -46,7 +43,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u64 pushTime;
   u32 nid;  // the network's number while the engine has it
   bool isLastTDFetched, isLastTDCompleted, isAborting;
-  u64 dbgEventIdx;
+  u64 dbgEventIdx;  // of its entry with the debug events' manager, which may not exist
   u32 dbgEventCount[kDebugEventTypes], dbgEventFirstTid[kDebugEventTypes];  // filled at the end
 };
 using RequestList = List<_sEngineRequest, _sEngineRequest>;

@@ -1,42 +1,74 @@
 #include "neural/engine/hardware/y59_execution_loop.h"
 
 #include "kernel/exceptions/interrupts.h"
+#include "neural/engine/hardware/power_control.h"
+#include "neural/engine/hardware/time_code.h"
+#include "neural/engine/reports/debug_events.h"
+#include "neural/engine/reports/rpc_client.h"
+#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/platform/devices.h"
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
-constexpr u32 kMostPending = 0xFFFF;  // task descriptors in a queue
+constexpr u64 kLongestNetwork = 2'000'000;  // microseconds
 
-// Every place in the engine has a network number of its own, from 1 on.
-constexpr u32 network_at(u32 queue, u32 slot) { return 1 + queue * kQueueSlots + slot; }
+enum TracePointCode : u32 { kReceived, kEngineEvent, kRequestBegins, kRequestEnds, kAbortBegins, kAbortEnds };
+template <typename... Values>
+void trace_point(TracePointCode code, Values... values) {
+  constexpr u32 kExecution = 2;
+  if (CRPCClient::instance) CRPCClient::instance->TracePost2Host(kExecution, code, values...);
+}
+
+// The line is off until its duty has been done.
+template <const u32& line, typename Duty>
+void attach(Duty& duty) {
+  KSQ_interrupt_attach(
+      line,
+      [](void* whose) {
+        ignore(KSQ_interrupt_disable(line));
+        Duty::request(whose);
+      },
+      &duty);
+  ignore(KSQ_interrupt_enable(line));
+}
 }  // namespace
 
 CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
     : CQtxEngineExeLoop("QtxEngine", nullptr),
       workloop_(name(), kPriority, kStackSize),
-      engine_(map_registers(neural_engine_registers)),
-      events_(workloop_, *this) {
-  KSQ_interrupt_attach(
-      neural_engine_line,
-      [](void* events) {
-        ignore(KSQ_interrupt_disable(neural_engine_line));
-        decltype(events_)::request(events);
-      },
-      &events_);
-  ignore(KSQ_interrupt_enable(neural_engine_line));
+      pVrbDrv(map_registers(neural_engine_registers)),
+      pVrbTDDrv(pVrbDrv.registers()),
+      core_(pVrbDrv.registers(), map_registers(neural_core_registers)),
+      events_(pVrbDrv.registers()),
+      tunables_(TunableManager::Create(QtxVersionGet(), this)),
+      told_(workloop_, *this),
+      told_debug_(workloop_, *this),
+      timed_out_(workloop_, *this) {
+  pFrameDoneTimer.callback = timed_out_.request;
+  pFrameDoneTimer.argument = &timed_out_;
+  attach<neural_engine_line>(told_);
+  attach<neural_debug_line>(told_debug_);
 }
 
 int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 job) {
+  if (request.hwPriority >= kPriorities || !CVrbTMDrvY59::can_enqueue(request.hwSetInfo)) return -1;
+  trace_point(kRequestBegins);
   const GateGuard gate(workloop_);
   request.userId = user;
   request.jobId = job;
+  request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = false;
+  NEURAL_TRACE(*this, "ExeLoop Request Received");
+  trace_point(kReceived, request.hwPriority, user + request.hwPriority * kClients);
   Job& own = job_of(request);
   if (!own.waiting.is_empty() || !own.admits(request)) {
     own.waiting.append(&request);
-    return 0;
+    NEURAL_TRACE(*this, "Cached the Server Request to Job queue");
+  } else {
+    make_ready(request);
+    if (isAllIdle) powerUpQtx();
+    refill();
   }
-  make_ready(request);
-  refill();
+  trace_point(kRequestEnds);
   return 0;
 }
 
@@ -51,40 +83,86 @@ void CQtxEngineExeLoopY59::refill() {
   for (u32 queue = kTaskQueues; queue-- > 0;)
     for (u32 slot = 0; slot < kQueueSlots; ++slot) {
       _sEngineRequest* const next = ready_[queue].first_or_null();
-      if (!next || running_[queue][slot]) continue;
-      if (engine_.pending(queue) + next->hwSetInfo.totTdNbr > kMostPending) break;
+      if (!next) break;
+      if (running_[queue][slot]) continue;
+      if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMostQueued) {
+        NEURAL_TRACE(*this, "[isHWReady] TQ%d TD count is full!", queue);
+        break;
+      }
       RequestList::remove(next);
       push(*next, slot);
     }
 }
 
 void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
-  const u32 queue = request.hwPriority;
-  request.nid = network_at(queue, slot);
-  reinterpret_cast<DescriptorHeader*>(request.hwSetInfo.tdAddress)->identity.network = request.nid;
-  finish_register_accesses();  // the engine reads it next
-  running_[queue][slot] = &request;
-  engine_.enqueue(request.hwSetInfo, queue, slot, request.nid);
+  request.nid = static_cast<u32>(networks_.Get()) + 1;
+  by_network_[request.nid] = &request;
+  request.dbgEventIdx = CIndexPool::invalidIndex;
+  if (auto* const manager = CQtxDebugEventsManager::instance)
+    request.dbgEventIdx =
+        manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);
+  enqueue(request, slot);
   tell(request, kRequestPushed);
 }
 
-void CQtxEngineExeLoopY59::handle_events() {
-  while (const auto event = engine_.take_event())
-    if (event->type == EngineEvent::kFinished) finish(event->network);
-  engine_.acknowledge_events();
-  ignore(KSQ_interrupt_enable(neural_engine_line));
-  if (isQtxIdle()) ignore(_ksq_workloop_wakeup(&running_, 0));
+void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
+  const u32 queue = request.hwPriority;
+  NEURAL_TRACE(*this, "Priority %d Slot %d", queue, slot);
+  pVrbTDDrv.AssignNID(reinterpret_cast<void*>(request.hwSetInfo.tdAddress), request.hwSetInfo.tdSize,
+                      request.nid);
+  finish_register_accesses();  // the engine reads it next
+  running_[queue][slot] = &request;
+  request.pushTime = IspTimeCodeGet();
+  pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
+  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kLongestNetwork);
 }
 
-void CQtxEngineExeLoopY59::finish(u32 network) {
-  const u32 place = network - 1, queue = place / kQueueSlots, slot = place % kQueueSlots;
-  if (place >= kTaskQueues * kQueueSlots || !running_[queue][slot]) return;  // not one of ours
-  _sEngineRequest& request = *std::exchange(running_[queue][slot], nullptr);
-  engine_.clear(queue, slot);
+void CQtxEngineExeLoopY59::handle_events() {
+  take_events();
+  ignore(KSQ_interrupt_enable(neural_engine_line));
+  rest_if_idle();
+}
+
+void CQtxEngineExeLoopY59::handle_debug_events() {
+  take_debug_events();
+  ignore(KSQ_interrupt_enable(neural_debug_line));
+}
+
+void CQtxEngineExeLoopY59::take_events() {
+  events_.take([this](EngineEvent event) {
+    trace_point(kEngineEvent);
+    NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
+                 +event.task, 0, 0);
+    _sEngineRequest* const request = find_network(event);
+    if (!request) {
+      ZQM_ERROR(*this, "an event of a network that does not run: %#x", event.word);
+      return;
+    }
+    if (event.type == EngineEvent::kCommitted) request->isLastTDFetched = true;
+    if (event.type == EngineEvent::kFinished) finish(*request, kRequestDone);
+  });
+}
+
+void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBackEvent event) {
+  const u32 queue = request.hwPriority, slot = running_[queue][1] == &request;
+  request.isLastTDCompleted = true;
+  pVrbDrv.ClearNID(queue, slot, request.nid);
+  take_debug_events();  // they came before
+  if (auto* const manager = CQtxDebugEventsManager::instance;
+      manager && request.dbgEventIdx != CIndexPool::invalidIndex) {
+    manager->tell_counts(request.dbgEventIdx, request.dbgEventCount, request.dbgEventFirstTid);
+    manager->print(request.dbgEventIdx, request.dbgEventCfg);
+    manager->freeDbgEventPoolIdx(request.dbgEventIdx);
+  }
+  running_[queue][slot] = nullptr;
+  by_network_[request.nid] = nullptr;
+  networks_.Return(request.nid - 1);
+  const _sEngineRequest* const other = running_[queue][slot ^ 1];
+  if (request.isAborting && !(other && other->isAborting)) pVrbDrv.RestoreQueuePriorityFromFlush(queue);
 
   Job& job = job_of(request);
   --job.count;
-  tell(request, kRequestDone);
+  tell(request, event);
   while (_sEngineRequest* const next = job.waiting.first_or_null()) {
     if (!job.admits(*next)) break;
     RequestList::remove(next);
@@ -93,21 +171,44 @@ void CQtxEngineExeLoopY59::finish(u32 network) {
   refill();
 }
 
-void CQtxEngineExeLoopY59::drop(_sEngineRequest& request) {
-  RequestList::remove(&request);
-  tell(request, kRequestAborted);
+void CQtxEngineExeLoopY59::take_debug_events() {
+  events_.take_debug([this](const EngineDebugEvent& told) {
+    const _sEngineRequest* const request = find_network(told.event);
+    if (!request) return;
+    NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +told.event.type, +told.event.network,
+                 +told.event.task, 0);
+    if (modeConfig.taskSwitchEventDisp) printTaskSwitchEvent(told, *request);
+    if (request->dbgEventIdx != CIndexPool::invalidIndex)
+      CQtxDebugEventsManager::instance->addEntry(request->dbgEventIdx, told);
+  });
 }
 
-int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
-  const GateGuard gate(workloop_);
-  Job& job = jobs_[user][number];
-  for (_sEngineRequest& request : ready_[job.priority]) {
-    if (&job_of(request) != &job) continue;
-    --job.count;
-    drop(request);
-  }
-  for (_sEngineRequest& request : job.waiting) drop(request);
-  return 0;
+void CQtxEngineExeLoopY59::printTaskSwitchEvent(const EngineDebugEvent& told,
+                                                const _sEngineRequest& request) const {
+  const u32 type = told.event.type, task = told.event.task, network = told.event.network;
+  const auto time = static_cast<long long>(told.time);
+  const auto print = [&](const char* format) {
+    CLogger::Print(format, task, network, request.progId, request.procId, request.hwPriority, time);
+  };
+  if (type == EngineEvent::kSwitched && task)
+    CLogger::Print(
+        "[QTX_TM_EVENT_TASK_SWITCH]: tid=%3d, nid=%3d, prevTQ=%3d, progId=%3d, procId=%3d, currTQ=%d, "
+        "timeStamp=%lld\n",
+        task, network, +told.event.previous_queue, request.progId, request.procId, request.hwPriority, time);
+  if (type == EngineEvent::kStarted && !task)
+    print(
+        "[QTX_TM_EVENT_START]:       tid=%3d, nid=%3d, progId=%3d, procId=%3d, currTQ=%d, timeStamp=%lld\n");
+  if (type == EngineEvent::kFinished && task == request.hwSetInfo.totTdNbr - 1)
+    print(
+        "[QTX_TM_EVENT_FINISH]:      tid=%3d, nid=%3d, progId=%3d, procId=%3d, currTQ=%d, timeStamp=%lld\n");
+}
+
+void CQtxEngineExeLoopY59::handleResetSimple() {
+  NEURAL_TRACE(*this, "Timeout Interrupt trigger");
+  if (modeConfig.resetMode != 1) return;
+  for (auto& queue : running_)
+    for (_sEngineRequest* const request : queue)
+      if (request) return tell(*request, kEngineReset, running_);
 }
 
 bool CQtxEngineExeLoopY59::isQtxIdle() const {
@@ -116,10 +217,45 @@ bool CQtxEngineExeLoopY59::isQtxIdle() const {
     for (const _sEngineRequest* const request : running_[queue])
       if (request) return false;
   }
-  return true;
+  return pVrbDrv.is_idle();
 }
 
-void CQtxEngineExeLoopY59::WaitAllIdle() {
+void CQtxEngineExeLoopY59::rest_if_idle() {
+  if (isAllIdle) return;
+  powerDownQtx();
+  if (isAllIdle) ignore(_ksq_workloop_wakeup(&running_, 0));
+}
+
+void CQtxEngineExeLoopY59::powerUpQtx() {
   const GateGuard gate(workloop_);
-  while (!isQtxIdle()) ignore(_ksq_workloop_sleep(&workloop_, &running_));
+  isAllIdle = false;
+  auto* const power = CPowerControlService::instance;
+  if (power && !power->is_on() && power->PowerUp()) tunables_->ReloadTunables();
+}
+
+void CQtxEngineExeLoopY59::powerDownQtx() {
+  const GateGuard gate(workloop_);
+  if (!isQtxIdle()) return;
+  isAllIdle = true;
+  KSQ_timer_cancel(&pFrameDoneTimer);
+  auto* const power = CPowerControlService::instance;
+  if (power && power->is_on()) power->PowerDown();
+}
+
+// A network that the engine still runs although it has told of its end is not waited for by events.
+void CQtxEngineExeLoopY59::WaitAllIdle() {
+  constexpr u64 kPause = 2000;
+  const GateGuard gate(workloop_);
+  while (!isAllIdle) {
+    ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
+    rest_if_idle();
+  }
+}
+
+void CQtxEngineExeLoopY59::Reset() {
+  const GateGuard gate(workloop_);
+  ignore(KSQ_interrupt_enable(neural_engine_line));
+  ignore(KSQ_interrupt_enable(neural_debug_line));
+  pVrbDrv.Reset();
+  tunables_->Reset();
 }

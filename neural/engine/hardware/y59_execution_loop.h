@@ -1,8 +1,11 @@
 // The execution loop of this generation of the engine. The workloop's gate serialises whoever calls with the engine's
 // events, so requests reach the engine without a detour.
 #pragma once
+#include "neural/engine/hardware/engine_core.h"
+#include "neural/engine/hardware/engine_events.h"
 #include "neural/engine/hardware/execution_loop.h"
-#include "neural/engine/hardware/task_queues.h"
+#include "neural/engine/hardware/task_manager.h"
+#include "neural/engine/hardware/tunables.h"
 #include "neural/framework/objects/duty.h"
 
 class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
@@ -12,14 +15,16 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) override;
   int SendAbortRequest(u32 user, u32 job) override;
   void WaitAllIdle() override;
-  void powerUpQtx() override {}
-  void powerDownQtx() override {}
+  void powerUpQtx() override;
+  void powerDownQtx() override;
+  void updateDSID(u32 stream) override { tunables_->updateDSID(stream, stream, stream); }
   void setAbortMode(u8 mode) override { modeConfig.abortMode = mode; }
   void setResetMode(u8 mode) override { modeConfig.resetMode = mode; }
   void setTaskSwitchEventDisp(u8 on) override { modeConfig.taskSwitchEventDisp = on; }
-  void Reset() override {}
+  void Reset() override;
 
  private:
+  static constexpr u32 kNetworks = 63;  // numbers from 1 on
   struct Job {
     RequestList waiting;
     u32 priority = 0;  // of its requests that are ready or in the engine
@@ -28,21 +33,53 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
     bool admits(const _sEngineRequest& request) const { return !count || priority == request.hwPriority; }
   };
   Job& job_of(const _sEngineRequest& request) { return jobs_[request.userId][request.jobId]; }
+
   void make_ready(_sEngineRequest& request);
-  void drop(_sEngineRequest& request);
   void refill();
   void push(_sEngineRequest& request, u32 slot);
-  void handle_events();
-  void finish(u32 network);
+  void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle() const;
+  void rest_if_idle();
+
+  void handle_events();
+  void handle_debug_events();
+  void take_events();
+  void take_debug_events();
+  void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
+  _sEngineRequest* find_network(EngineEvent event) const {
+    return event.network <= kNetworks ? by_network_[event.network] : nullptr;
+  }
+  void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
+  void handleResetSimple();
+
+  // Aborts.
+  void drop(_sEngineRequest& request);
+  void handleAbort_raisePriority(const Job& job);
+  void handleAbort_abortRaisePriority(const Job& job);
+  void raise_priority(_sEngineRequest& request);
+  bool has_hung(const _sEngineRequest& request) const;
+  void abort_queue(u32 queue, const Job& job);
+  void stop_engine(u32 queue);
 
   Workloop workloop_;
   struct {
     u8 abortMode = 1, resetMode = 0, taskSwitchEventDisp = 0;
   } modeConfig;
-  TaskQueues engine_;
+  CVrbTMDrvY59 pVrbDrv;
+  CVrbTDDrvY59 pVrbTDDrv;
+  CVrbNEDrv core_;
+  const EngineEvents events_;
+  TunableManager* const tunables_;
+
   Job jobs_[kClients][kJobs];
   RequestList ready_[kPriorities];
   _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
-  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> events_;
+  CIndexPool networks_{kNetworks};
+  _sEngineRequest* by_network_[kNetworks + 1] = {};
+  bool isAllIdle = true;
+
+  _ksq_timer_call pFrameDoneTimer{};
+  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;
+  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_debug_events> told_debug_;
+  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handleResetSimple> timed_out_;
 };

@@ -84,8 +84,9 @@ CQtxProgramManager::Process* CQtxProgramManager::find_process(u32 program, u32 p
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
   Process* const process = find_process(program, number);
   if (!process) return false;
-  client_.RequestAbort(number);
-  wait_until(process, [process] { return process->free_calls == kAllCalls; });
+  constexpr u32 kPatience = 2000;  // microseconds; a network that hangs ends only when it is asked again
+  do client_.RequestAbort(number);
+  while (!wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; }));
   delete process;
   processes_[number] = nullptr;
   process_ids_.Return(number);

@@ -3,6 +3,7 @@
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/programs/program.h"
+#include "neural/engine/reports/program_info.h"
 #include "neural/engine/reports/rpc_client.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/platform/platform_environment.h"
@@ -34,6 +35,7 @@ class CQtxProgramManager : public CObject {
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   CSharedMemory& host_;
+  CQtxProgramInfo information_;
   CQtxEngineExeLoopY59 engine_;
   CQtxEngineClient client_;
   CRPCClient events_;

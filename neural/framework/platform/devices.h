@@ -3,8 +3,8 @@
 #include "kernel/devices/device.h"
 
 extern const RegisterWindow neural_scratch_registers, neural_doorbell_registers, neural_engine_registers,
-    neural_timer_registers;
-extern const u32 neural_doorbell_line, neural_engine_line;
+    neural_timer_registers, neural_core_registers;
+extern const u32 neural_doorbell_line, neural_engine_line, neural_debug_line;
 
 inline Registers map_registers(RegisterWindow window) {
   KSQ_require(KSQ_dev_map_registers(&window));

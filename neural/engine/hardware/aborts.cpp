@@ -1,0 +1,93 @@
+// How the execution loop ends the requests of a job. Those in the engine are either run to their end soon, or taken out
+// of it with their queue.
+#include "neural/engine/hardware/time_code.h"
+#include "neural/engine/hardware/y59_execution_loop.h"
+#include "neural/engine/reports/program_info.h"
+#include "neural/engine/reports/trace_buffer.h"
+
+namespace {
+constexpr u32 kLongestTask = 100;           // milliseconds
+constexpr u64 kLongestNetwork = 2'000'000;  // microseconds
+}  // namespace
+
+int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
+  const GateGuard gate(workloop_);
+  Job& job = jobs_[user][number];
+  for (_sEngineRequest& request : ready_[job.priority]) {
+    if (&job_of(request) != &job) continue;
+    --job.count;
+    drop(request);
+  }
+  for (_sEngineRequest& request : job.waiting) drop(request);
+  if (job.count) modeConfig.abortMode ? handleAbort_abortRaisePriority(job) : handleAbort_raisePriority(job);
+  rest_if_idle();
+  return 0;
+}
+
+void CQtxEngineExeLoopY59::drop(_sEngineRequest& request) {
+  RequestList::remove(&request);
+  tell(request, kRequestAborted);
+}
+
+void CQtxEngineExeLoopY59::raise_priority(_sEngineRequest& request) {
+  pVrbDrv.RaiseQueuePriorityForFlush(request.hwPriority);
+  request.isAborting = true;
+}
+
+void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
+  for (_sEngineRequest* const request : running_[job.priority])
+    if (request && &job_of(*request) == &job) raise_priority(*request);
+}
+
+// All of a job's requests in the engine are in one queue.
+void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
+  _sEngineRequest *own = nullptr, *neighbour = nullptr;
+  for (_sEngineRequest* const request : running_[job.priority])
+    if (request) (&job_of(*request) == &job ? own : neighbour) = request;
+  auto* const information = CQtxProgramInfo::instance;
+  if (!neighbour || (own->isAborting && has_hung(*own))) {
+    if (information) information->reportAbort(eProcedureAbort_hard, job.count);
+    return abort_queue(job.priority, job);
+  }
+  if (own->isAborting) return;  // it has been asked for
+  if (information) information->reportAbort(eProcedureAbort_soft, 0);
+  raise_priority(*own);
+}
+
+bool CQtxEngineExeLoopY59::has_hung(const _sEngineRequest& request) const {
+  return IspTimeCodeGet() - request.pushTime > kLongestNetwork * IspTimestampFrequency();
+}
+
+// Whoever shares the queue with them starts anew.
+void CQtxEngineExeLoopY59::abort_queue(u32 queue, const Job& job) {
+  NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue, job.count);
+  stop_engine(queue);
+  _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
+  take_events();  // some may have ended before
+  for (u32 slot = 0; slot < kQueueSlots; ++slot) {
+    _sEngineRequest* const request = taken_out[slot];
+    if (!request || request != running_[queue][slot]) continue;
+    if (&job_of(*request) == &job) {
+      NEURAL_TRACE(*this, "ABORT queue %d slot %d (nid %d)", queue, slot, request->nid);
+      finish(*request, kRequestAborted);
+    } else {
+      enqueue(*request, slot);
+      if (request->isAborting) pVrbDrv.RaiseQueuePriorityForFlush(queue);
+    }
+  }
+}
+
+void CQtxEngineExeLoopY59::stop_engine(u32 queue) {
+  const auto reset_core = [this] {
+    core_.Reset();
+    tunables_->ReloadTunables();
+  };
+  pVrbDrv.DisableTQs();
+  if (!pVrbDrv.waitTMIdle(kLongestTask)) reset_core();  // it hangs
+  pVrbDrv.AbortTQ(queue);
+  u32 network, task;
+  pVrbDrv.GetLastCommittedTDInfo(&network, &task);
+  for (const _sEngineRequest* const request : running_[queue])
+    if (request && request->nid == network && core_.isRewindMode()) reset_core();
+  pVrbDrv.EnableTQs();
+}

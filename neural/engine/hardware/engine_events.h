@@ -1,0 +1,59 @@
+// What the engine tells of its networks: events that it must tell, and debug events that a network has asked for.
+#pragma once
+#include "neural/engine/hardware/task_manager.h"
+
+union EngineEvent {
+  enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6 };
+  u32 word = 0;
+  Field32<0, 15> task;
+  Field32<16, 23> network;
+  Field32<24, 27> type;
+  Field32<28, 31> previous_queue;  // of a switch
+};
+struct EngineDebugEvent {
+  EngineEvent event;
+  u64 time;
+};
+
+class EngineEvents {
+ public:
+  explicit EngineEvents(Registers engine) : engine_(engine) {}
+
+  // Calls `handle` for each event. None is lost between the last one and the acknowledgement.
+  template <typename Handler>
+  void take(Handler handle) const {
+    while (u32 count = read<EventCount>(engine_).count) {
+      while (count--) handle(EngineEvent{read<Event>(engine_).word});
+      write(engine_, Status{kEvents});
+    }
+  }
+  template <typename Handler>
+  void take_debug(Handler handle) const {
+    while (u32 count = read<DebugCount>(engine_).count) {
+      while (count--) {
+        const EngineEvent event{read<Debug>(engine_).word};
+        const u64 low = read<DebugTime>(engine_).word;
+        handle(EngineDebugEvent{event, u64{read<DebugTimeHigh>(engine_).word} << 32 | low});
+      }
+      write(engine_, Status{kDebugEvents});
+    }
+  }
+
+ private:
+  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // in the status
+  template <u32 at>
+  union Word {
+    static constexpr u32 offset = at;
+    u32 word = 0;
+    Field32<0, 11> count;
+  };
+  using EventCount = Word<0x1D014>;
+  using Event = Word<0x1D018>;  // reading takes it, and below as well
+  using DebugCount = Word<0x1D024>;
+  using Debug = Word<0x1D028>;
+  using DebugTime = Word<0x1D02C>;
+  using DebugTimeHigh = Word<0x1D030>;
+  using Status = Word<0x1D068>;
+
+  const Registers engine_;
+};

@@ -1,0 +1,64 @@
+#include "neural/engine/hardware/identification.h"
+
+#include <algorithm>
+
+#include "neural/framework/objects/logger.h"
+#include "neural/framework/platform/devices.h"
+#include "neural/framework/platform/platform_environment.h"
+
+namespace {
+union Identification {
+  static constexpr u32 offset = 0;
+  u32 word = 0;
+  Field32<16, 31> chip;
+};
+Identification identification() {
+  static const Registers registers = map_registers(neural_core_registers);
+  return read<Identification>(registers);
+}
+
+struct Chip {
+  u32 field, id, revision;
+};
+Chip chip() {
+  static constexpr Chip kChips[] = {{8, 9, 0},   {9, 11, 0},  {11, 10, 1}, {12, 12, 0},
+                                    {13, 13, 0}, {14, 14, 0}, {15, 15, 0}, {17, 10, 0}};
+  const auto* const known = std::ranges::find(kChips, +identification().chip, &Chip::field);
+  ZQM_ASSERT_TEXT(known != std::end(kChips), "Pre-Halm is not supported !!!");
+  return *known;
+}
+
+// Some identifications stand for several steppings, told apart by the chip's minor revision.
+struct Engine {
+  u32 identification;
+  eQtxVersionID version;  // unless the minor revision is one of these
+  int first_minor = 0;
+  u8 count = 0;
+  u8 versions[5] = {};
+};
+constexpr Engine kEngines[] = {
+    {0x0008'0000, 4},
+    {0x0008'0010, 5},
+    {0x0009'0000, 1},
+    {0x000B'0000, 2, 1, 1, {3}},
+    {0x000B'0010, 6, 3, 2, {7, 8}},
+    {0x000B'0020, 9, 3, 2, {10, 11}},
+    {0x000C'0000, 12, 1, 4, {13, 12, 14, 15}},
+    {0x000C'0010, 16, 3, 5, {17, 18, 16, 19, 20}},
+    {0x000D'0000, 21, 3, 2, {22, 23}},
+    {0x000D'0010, 24},
+    {0x000E'0000, 25},
+    {0x000F'0000, 26},
+    {0x0011'0000, 0},
+};
+}  // namespace
+
+u32 ChipRevGet() { return chip().revision; }
+u32 ChipIDGet() { return chip().id; }
+
+eQtxVersionID QtxVersionGet() {
+  const auto* const known = std::ranges::find(kEngines, identification().word, &Engine::identification);
+  ZQM_ASSERT_TEXT(known != std::end(kEngines), "Pre-Tamsin is not supported !!!");
+  const int stepping = CPlatformEnvironment::instance->ChipMinorRev() - known->first_minor;
+  return stepping >= 0 && stepping < known->count ? known->versions[stepping] : known->version;
+}

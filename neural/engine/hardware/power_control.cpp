@@ -1,0 +1,129 @@
+#include "neural/engine/hardware/power_control.h"
+
+#include "kernel/threads/wait.h"
+#include "neural/engine/hardware/time_code.h"
+#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/platform/devices.h"
+
+namespace {
+union DomainRegister {
+  static constexpr u32 offset = 0, stride = 16;
+  static constexpr u32 kOn = 0x3FF, kOff = 0x3F0;
+  u32 word = 0;
+  Field32<0, 7> is_on;
+};
+
+// The engine's registers that lose their values: each block has a control word in front.
+struct Block {
+  u32 control, words;
+};
+constexpr Block kBlocks[] = {{0x5054, 4}, {0x9050, 10}, {0x9350, 10}};
+constexpr u32 kInUse = 5;
+
+template <typename Visitor>
+void for_saved(const Block& block, u32*& saved, Visitor visit) {
+  for (u32 i = 1; i <= block.words; ++i) visit(block.control + i * sizeof(u32), *saved++);
+}
+}  // namespace
+
+CPowerControlService::CPowerControlService(const char* name, CObject* parent) : CObject(name, parent) {
+  ZQM_ASSERT_TEXT(!instance, "instance == __null");
+  instance = this;
+}
+
+CPowerControlService* CPowerControlService::Create(u32 chip, u32 revision, CObject* parent) {
+  if ((chip >= 12 && chip <= 14) || (chip == 10 && revision))
+    return new CPowerControlServiceQtxY59(map_registers(neural_engine_registers), parent);
+  return new CPowerControlService("dummy", nullptr);
+}
+
+CPowerControlServiceQtxY59::CPowerControlServiceQtxY59(Registers engine, CObject* parent)
+    : CPowerControlService("PowerControl_Y59", parent), engine_(engine) {}
+
+void CPowerControlServiceQtxY59::SetPMUBaseAddress(u64 address) {
+  if (!address) {
+    NEURAL_TRACE(*this, "PMU Address is NULL");
+    return;
+  }
+  if (address < sys_shared_base + sys_shared_size) {
+    ZQM_ERROR(*this, "there is memory, no power manager: %p", reinterpret_cast<void*>(address));
+    return;
+  }
+  ++times_set_;
+  if (manager_.base) ZQM_ERROR(*this, "PMU address already set %d", times_set_);
+  manager_ = map_registers({address, kPowerDomains * DomainRegister::stride});
+  NEURAL_TRACE(*this, "PowerControlSet: pAddr=%p", reinterpret_cast<void*>(address));
+  sleep_for(1000);
+  NEURAL_TRACE(*this, "PowerControlSet: Delay 1ms, pPMUAddress %p", reinterpret_cast<void*>(address));
+}
+
+bool CPowerControlServiceQtxY59::GetPowerStatus(ePowerDomainId domain) const {
+  ZQM_ASSERT_TEXT(domain < kPowerDomains,
+                  "powerDomain >= PowerDomain_Id_Y59_QTX_START && powerDomain < PowerDomain_Id_Y59_QTX_END");
+  if (!manager_.base) return false;
+  const u32 powerstatus = read<DomainRegister>(manager_, domain * DomainRegister::stride).is_on;
+  if (is_on_[domain])
+    ZQM_ASSERT_TEXT(powerstatus == 0xFF, "0xFF == (powerstatus & 0xFF)");
+  else
+    ZQM_ASSERT_TEXT(powerstatus == 0, "0x00 == (powerstatus & 0xFF)");
+  NEURAL_TRACE(*this, "PowerControlGet: Domain: %d status %s", domain, is_on_[domain] ? "on" : "off");
+  return is_on_[domain];
+}
+
+bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
+  if (!manager_.base) return false;
+  if (GetPowerStatus(domain) == on) return true;
+  const u64 place = domain * DomainRegister::stride;
+  const u64 start = IspTimeCodeGet();
+  write(manager_, DomainRegister{on ? DomainRegister::kOn : DomainRegister::kOff}, place);
+  while (read<DomainRegister>(manager_, place).is_on != (on ? 0xFFu : 0u)) {
+  }
+  is_on_[domain] = on;
+  const u32 switches = on ? ++switches_on_ : ++switches_off_;
+  NEURAL_TRACE(*this, "PowerControlSet: Base %p index %d : 0x%x using %d ms",
+               reinterpret_cast<void*>(manager_.base), domain, read<DomainRegister>(manager_, place).word,
+               ClockToMicroSecondConvert(static_cast<u32>(IspTimeCodeGet() - start)) / 1000);
+  NEURAL_TRACE(*this,
+               on ? "PowerControlSet: Domain: %d On %d times, Used %d"
+                  : "PowerControlSet: Domain: %d Off %d times, Used %d",
+               domain, switches, static_cast<u32>(IspTimeCodeGet() - start));
+  return true;
+}
+
+bool CPowerControlServiceQtxY59::switch_all(bool on) {
+  for (u32 domain = 0; domain < kPowerDomains; ++domain) PowerControl(ePowerDomainId{domain}, on);
+  return true;
+}
+
+bool CPowerControlServiceQtxY59::PowerUp() {
+  if (!manager_.base) {
+    NEURAL_TRACE(*this, "PMU address is not set");
+    return false;
+  }
+  switch_all(true);
+  u32* saved = saved_;
+  for (const Block& block : kBlocks) {
+    for_saved(block, saved, [this](u32 at, u32 value) { write_register32(engine_.base + at, value); });
+    write_register32(engine_.base + block.control, kInUse);
+  }
+  return true;
+}
+
+bool CPowerControlServiceQtxY59::PowerDown() {
+  if (!manager_.base) {
+    NEURAL_TRACE(*this, "PMU address is not set");
+    return false;
+  }
+  u32* saved = saved_;
+  for (const Block& block : kBlocks) {
+    write_register32(engine_.base + block.control, 0);
+    for_saved(block, saved, [this](u32 at, u32& value) { value = read_register32(engine_.base + at); });
+  }
+  return switch_all(false);
+}
+
+void CPowerControlServiceQtxY59::Reset() {
+  for (bool& domain : is_on_) domain = true;
+  PowerDown();
+}

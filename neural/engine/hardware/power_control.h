@@ -1,0 +1,52 @@
+// Switches the neural engine off while it has nothing to do. The plain service is for chips on which it always has power.
+#pragma once
+#include "kernel/devices/window.h"
+#include "neural/framework/objects/object.h"
+
+class CPowerControlService : public CObject {
+ public:
+  static inline CPowerControlService* instance = nullptr;
+  static CPowerControlService* Create(u32 chip, u32 revision, CObject* parent);
+  ~CPowerControlService() override { instance = nullptr; }
+
+  virtual void SetPMUBaseAddress(u64) {}  // the power manager's registers, from the host
+  virtual bool is_on() const { return true; }
+  // Only when it is off, and when it is on. False: the power manager is not known yet.
+  virtual bool PowerUp() { return true; }
+  virtual bool PowerDown() { return true; }
+  virtual void Reset() {}  // the chip has been off: everything is on now
+
+ protected:
+  CPowerControlService(const char* name, CObject* parent);
+};
+
+enum ePowerDomainId : u32 {
+  PowerDomain_Id_Y59_QTX_BASE,
+  PowerDomain_Id_Y59_QTX_SET1,
+  PowerDomain_Id_Y59_QTX_SET2,
+  PowerDomain_Id_Y59_QTX_SET3,
+  kPowerDomains
+};
+
+class CPowerControlServiceQtxY59 : public CPowerControlService {
+ public:
+  CPowerControlServiceQtxY59(Registers engine, CObject* parent);
+
+  void SetPMUBaseAddress(u64 address) override;
+  bool is_on() const override { return is_on_[PowerDomain_Id_Y59_QTX_BASE]; }
+  bool PowerUp() override;
+  bool PowerDown() override;
+  void Reset() override;
+
+  bool GetPowerStatus(ePowerDomainId domain) const;
+  bool PowerControl(ePowerDomainId domain, bool on);
+
+ private:
+  bool switch_all(bool on);
+
+  const Registers engine_;
+  Registers manager_{RegisterWindow{0, 0, true}};  // base 0: not known
+  bool is_on_[kPowerDomains] = {true, true, true, true};
+  u32 times_set_ = 0, switches_on_ = 0, switches_off_ = 0;
+  u32 saved_[24] = {};  // registers of the engine
+};

@@ -1,0 +1,58 @@
+// Task descriptors in memory, read and written whole or in part. A register image has the engine's registers by their
+// offset.
+#pragma once
+#include <array>
+#include <cstring>
+
+#include "neural/engine/hardware/device_driver.h"
+#include "neural/protocol/task_descriptor.h"
+
+struct QTXRegs_t {
+  static constexpr u32 kWords = 0xC'0000;
+  u32 words[kWords];
+};
+
+// The header of a descriptor of so many bytes; false: it does not fit.
+bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
+
+// Calls `visit(register, value)` for what the descriptor sets, by the register's place in the image.
+template <typename Visitor>
+void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
+  const u8* const words = static_cast<const u8*>(text);
+  const auto word_at = [words](u64 at) {
+    u32 word;
+    std::memcpy(&word, words + at, sizeof word);
+    return word;
+  };
+  for (u64 at = header.size(); at + sizeof(u32) <= size;) {
+    const RegisterGroup group{word_at(at)};
+    at += sizeof(u32);
+    for (u32 i = 0; i <= group.others && at + sizeof(u32) <= size; ++i, at += sizeof(u32))
+      if (group.first + i < QTXRegs_t::kWords) visit(group.first + i, word_at(at));
+  }
+}
+
+// Groups that a descriptor of this generation consists of; the drivers make use of different numbers of them.
+constexpr u32 kDescriptorGroups = 13, kShortDescriptorGroups = 7;
+bool generate_descriptor(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header,
+                         u32 groups);
+
+class CVrbTDDrvY59 : public CDeviceDriver {
+ public:
+  static inline CVrbTDDrvY59* pInstance = nullptr;
+
+  explicit CVrbTDDrvY59(Registers engine);
+  ~CVrbTDDrvY59() override { pInstance = nullptr; }
+
+  // False: the size cannot be right.
+  bool ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header, bool prints) const;
+  bool UpdateTDHdr(void* text, u64 size, const qtx_TD_HEADER_t& header, bool prints) const;
+  // The size is the room, then what was written.
+  bool GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header) const;
+  void Get_TD_Next_address_size(const void* text, u32, u32* address, u32* size, u32* field) const;
+  void PrintTD(const qtx_TD_HEADER_t&, const QTXRegs_t&, const char*) const {}
+
+  // Only the first descriptor of a network has its number.
+  bool AssignNID(void* text, u64 size, u32 network) const;
+  u32 GetNID(const void* text, u64 size) const;
+};

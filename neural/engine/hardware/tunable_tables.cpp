@@ -1,0 +1,53 @@
+#include "neural/engine/hardware/tunable_tables.h"
+
+#include <array>
+
+#include "neural/framework/platform/devices.h"
+
+namespace {
+using Entry = sTunableTable::Entry;
+
+constexpr Entry kBorrel[] = {
+    {0x51C20, 0, 0},
+    {0, 0x40000, 0x40000},  // bit 50
+    {0x140040, 0, 0},
+    {0, 7, 4},  // bits 32-34
+};
+constexpr Entry kWrapper[] = {{0x100, 0, 0}, {0x104, 0, 0}};
+constexpr Entry kControl[] = {
+    {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
+
+// One setting for each of eight queues, and registers that stay as the core has them, but come back like the others.
+constexpr u32 kQueues = 8;
+template <u32 others>
+constexpr auto engine_entries() {
+  std::array<Entry, 2 * kQueues + others> entries{};
+  auto next = entries.begin();
+  for (u32 i = 0; i < others; ++i) *next++ = {0x4000 + i * 4, 0, 0};
+  for (u32 queue = 0; queue < kQueues; ++queue)
+    for (const u32 offset : {0x14008, 0x1400C}) *next++ = {offset + queue * 0x80, 0xFF, 0x10};
+  return entries;
+}
+constexpr auto kEngine0 = engine_entries<18>();
+constexpr auto kEngine3 = engine_entries<19>();
+
+constexpr u64 kBorrelBase = 0x2'2900'0000, kWrapperBase = 0x2'2940'0000, kControlBase = 0x2'2984'0000,
+              kEngineBase = 0x2'29C0'0000;
+constinit RegisterWindow borrel{kBorrelBase, 0x14'0048}, wrapper{kWrapperBase, 0x108},
+    control{kControlBase, 0x50}, engine{kEngineBase, 0x2'0000};
+
+constexpr sTunableTable kSet0[] = {{"QTX", kEngineBase, engine, kEngine0}};
+constexpr sTunableTable kSet3[] = {{"vrbCtrl", kControlBase, control, kControl},
+                                   {"QTX", kEngineBase, engine, kEngine3}};
+}  // namespace
+
+constinit const TunableSet kTunableSets[2] = {{0, kSet0}, {3, kSet3}};
+constinit const sTunableTable kBorrelTunables{"CJQ_BORREL", kBorrelBase, borrel, kBorrel};
+constinit const sTunableTable kWrapperTunables{"CJQWRAP", kWrapperBase, wrapper, kWrapper};
+
+u32 tunable_set(eQtxVersionID version) {
+  static constexpr u8 kSets[] = {0, 3,  0, 1, 0, 3,  0,  3, 4, 0, 3, 4, 6, 7,
+                                 9, 10, 0, 3, 4, 12, 13, 0, 3, 4, 6, 0, 0};
+  static_assert(std::size(kSets) == 27);
+  return version < std::size(kSets) ? kSets[version] : kNoTunables;
+}

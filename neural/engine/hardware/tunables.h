@@ -1,0 +1,55 @@
+// Settings of the hardware around the neural engine and of its core, which are written once and come back after the core
+// has lost them.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "kernel/devices/window.h"
+#include "neural/engine/hardware/identification.h"
+#include "neural/framework/objects/object.h"
+
+struct sTunableTable {
+  struct Entry {
+    u32 offset, mask, value;
+  };
+  const char* name;
+  u64 base;                   // physical
+  RegisterWindow& registers;  // there, mapped when they are first used
+  std::span<const Entry> entries;
+};
+
+class TunableManager : public CObject {
+ public:
+  static inline TunableManager* mInstance = nullptr;
+  static TunableManager* Create(eQtxVersionID version, CObject* parent);
+  TunableManager(const char* name, CObject* parent, u32 capacity);  // none: there are no tunables
+  ~TunableManager() override { mInstance = nullptr; }
+
+  void WriteTunables(const sTunableTable& table);
+  void LoadTunables(const sTunableTable& table, bool reset);  // remembers what the registers hold now
+  void CompleteLoading() { is_complete_ = true; }
+  void ReloadTunables();
+  virtual void Reset() { ReloadTunables(); }
+  virtual void updateDSID(u32, u32, u32) {}
+
+ private:
+  struct Loaded {
+    u64 address;
+    u32 value;
+  };
+  bool has_tunables();
+
+  const u32 capacity_;
+  const std::unique_ptr<Loaded[]> loaded_;
+  u32 size_ = 0;
+  bool is_complete_ = false;
+};
+
+class Y59TunableManager : public TunableManager {
+ public:
+  Y59TunableManager(u32 set, CObject* parent);
+  void Reset() override;  // the settings around the engine
+
+ private:
+  void writeCjqBorrel();
+};

@@ -1,0 +1,133 @@
+// What the host can have printed of a network's debug events.
+#include <algorithm>
+#include <span>
+
+#include "neural/engine/hardware/time_code.h"
+#include "neural/engine/reports/debug_events.h"
+#include "neural/framework/objects/logger.h"
+
+namespace {
+using Records = std::span<PerformanceRecord>;
+using Tick = long long;  // as printf wants it
+
+enum Mode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kWhole = 5 };
+
+u32 microseconds(u64 ticks) { return ClockToMicroSecondConvert(static_cast<u32>(ticks)); }
+Tick tick(u64 time) { return static_cast<Tick>(time); }
+
+const char* name_of(u32 type) {
+  return type == EngineEvent::kStarted    ? "Start"
+         : type == EngineEvent::kFinished ? "End"
+         : type == EngineEvent::kSwitched ? "Switch"
+                                          : "";
+}
+
+// Some may have been lost.
+bool is_whole(const DebugEventEntry& entry) {
+  const auto flags = entry.flags;
+  if (flags.b_firstTdStartValid && flags.b_lastTdEndValid) return true;
+  CLogger::Print("Network Profilng incomplete. b_firstTdStartValid %d, b_lastTdEndValid %d\n",
+                 +flags.b_firstTdStartValid, +flags.b_lastTdEndValid);
+  return false;
+}
+void print_total(const DebugEventEntry& entry) {
+  const u64 total = entry.last_finish - entry.first_start;
+  CLogger::Print("******** Total time: %llu ticks, %d us ********\n", 0ull + total, microseconds(total));
+}
+
+void print_by_task(u32 network, Records records) {
+  CLogger::Print("Net ID : %d\n", network);
+  CLogger::Print(" TID         Event           Tick\n---------------------------------------\n");
+  for (const PerformanceRecord& record : records)
+    CLogger::Print(" %5d     %7s     %12lld\n", +record.event().task, name_of(record.event().type),
+                   tick(record.time));
+}
+
+void print_by_time(u32 network, Records records) {
+  CLogger::Print("Net ID : %d\n", network);
+  CLogger::Print(" TID         Event           Tick\n--------------------------------------------\n");
+  for (const PerformanceRecord& record : records)
+    CLogger::Print(" %5d       %7s       %12lld\n", +record.event().task, name_of(record.event().type),
+                   tick(record.time));
+  const u64 total = records.back().time - records.front().time;
+  CLogger::Print("\n******** Total time: %d ticks, %d us ********\n\n", static_cast<u32>(total),
+                 microseconds(total));
+}
+
+void print_durations(Records records) {
+  CLogger::Print("    TDs,      Start,        End,      Time(in us)\n");
+  const PerformanceRecord* open = nullptr;
+  for (const auto& record : records) {
+    const u32 task = record.event().task;
+    if (record.event().type == EngineEvent::kStarted) {
+      if (open) {
+        CLogger::Print("Profilng incomplete for task %d: no finish execution event", +open->event().task);
+        return;
+      }
+      open = &record;
+    } else if (record.event().type == EngineEvent::kFinished) {
+      if (!open || open->event().task != task) {
+        CLogger::Print("Profilng incomplete for task %d: no start execution event", task);
+        return;
+      }
+      CLogger::Print("TD[%5d],%12lld,%12lld,%5d\n", task, tick(open->time), tick(record.time),
+                     microseconds(record.time - open->time));
+      open = nullptr;
+    }
+  }
+}
+
+void print_switches(const DebugEventEntry& entry, Records records) {
+  u32 switches = 0;
+  for (const PerformanceRecord& record : records) {
+    const EngineEvent event = record.event();
+    if (event.type != EngineEvent::kSwitched || event.task == entry.switched_task) continue;
+    CLogger::Print("TaskSwitchEvent to TD[%5d] (nTd %d), %12lld\n", +event.task, entry.tdCount,
+                   tick(record.time));
+    ++switches;
+  }
+  CLogger::Print("TaskSwitchStat: %d times for Net %d\n", switches, entry.nid);
+}
+
+void print_whole(const DebugEventEntry& entry) {
+  if (!is_whole(entry)) return;
+  CLogger::Print("Net ID : %d\n", entry.nid);
+  CLogger::Print("Net performance stats for %d TDs\n", entry.tdCount);
+  CLogger::Print(" TID         Event       Ticks\n--------------------------------------------\n");
+  CLogger::Print(" %5d       %7s       %12lld\n", entry.first_task, "Start", tick(entry.first_start));
+  CLogger::Print(" %5d       %7s       %12lld\n", entry.last_task, "End", tick(entry.last_finish));
+  print_total(entry);
+}
+}  // namespace
+
+void CQtxDebugEventsManager::print(u64 index, u32 mode) {
+  if (!mode) return;
+  DebugEventEntry& own = entry(index);
+  if (!own.records) {
+    CLogger::Print("No Event Received yet!");
+    return;
+  }
+  if (own.flags.has_overflown) {
+    CLogger::Print(
+        "Debug event manager detected overflow number of perf events for TDs, max event number allowed: %d\n",
+        own.capacity);
+    CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
+  }
+  const Records all(records(own), own.records);
+  std::ranges::sort(all, [by_time = mode == kByTime](const auto& one, const auto& other) {
+    if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
+    return one.time < other.time;
+  });
+  switch (mode) {
+    case kByTask: return print_by_task(own.nid, all);
+    case kByTime: return print_by_time(own.nid, all);
+    case kDurations:
+      CLogger::Print("Net performance stats for %d TDs\n", own.tdCount);
+      print_durations(all);
+      if (is_whole(own)) print_total(own);
+      return;
+    case kSwitches: return print_switches(own, all);
+    case kWhole: return print_whole(own);
+    default: return;
+  }
+}

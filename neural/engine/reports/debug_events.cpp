@@ -1,0 +1,166 @@
+#include "neural/engine/reports/debug_events.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/memory/host_memory.h"
+#include "neural/protocol/statistics.h"
+
+namespace {
+constexpr u32 kTag = 0x44505444;  // "DPTD"
+constexpr u32 kEventsPerTask = 3, kUsualTasks = 64, kMostTasks = 0xFFFF;
+constexpr u32 kUsualCapacity = kEventsPerTask * kUsualTasks;
+constexpr u32 kNone = ~0u;
+
+constexpr u64 entry_size(u32 tasks) {
+  return sizeof(DebugEventEntry) + u64{kEventsPerTask} * tasks * sizeof(PerformanceRecord);
+}
+static_assert(entry_size(kUsualTasks) == 3256 && entry_size(kMostTasks) == 3145864);
+}  // namespace
+
+CQtxDebugEventsManager::CQtxDebugEventsManager(CSharedMemory& host, CObject* parent)
+    : CObject("DbgEventsManager", parent), host_(host) {
+  ZQM_ASSERT_TEXT(!instance, "__null == instance");
+  NEURAL_TRACE(*this, "Creating QtxDebugEventsManager");
+  initDbgEventMem(false);
+  ZQM_ASSERT_TEXT(mpDbgEventBufBase->address(), "mpDbgEventBufBase != __null");
+  instance = this;
+}
+
+bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
+  const LockGuard guard(lock_);
+  if (free_.taken()) {
+    NEURAL_TRACE(*this, "initDbgEventMem failed due to outstanding entries being used.");
+    return false;
+  }
+  entry_size_ = entry_size(per_task ? kMostTasks : kUsualTasks);
+  mpDbgEventBufBase.emplace(host_, mNumOfEntries * entry_size_, kTag);
+  const bool has_memory = mpDbgEventBufBase->address();
+  if (!has_memory && per_task) {  // the host has not so much
+    entry_size_ = entry_size(kUsualTasks);
+    mpDbgEventBufBase.emplace(host_, mNumOfEntries * entry_size_, kTag);
+  }
+  NEURAL_TRACE(*this, "initDbgEventMem with dbgEventPerTd %d, entry size %d, total mem size %d", per_task,
+               static_cast<u32>(entry_size_), static_cast<u32>(mNumOfEntries * entry_size_));
+  return has_memory;
+}
+
+void CQtxDebugEventsManager::propertyWrite(u32 property, u32 value) {
+  constexpr u32 kEventsOfEachTask = 0x1301;
+  if (property != kEventsOfEachTask) {
+    ZQM_ERROR(*this, "Unknown property");
+  } else if (value == 1 && !b_debugEventPerTd) {
+    NEURAL_TRACE(*this, "CQtxDebugEventsManager reallocate DbgEventMem");
+    b_debugEventPerTd = initDbgEventMem(true);
+  } else {
+    NEURAL_TRACE(*this, "No action since extra memory has already been allocated for QtxDebugEventsManager.");
+  }
+}
+
+DebugEventEntry& CQtxDebugEventsManager::entry(u64 index) const {
+  ZQM_ASSERT_TEXT(index < mNumOfEntries, "idx >= 0 && idx < mNumOfEntries");
+  return *reinterpret_cast<DebugEventEntry*>(mpDbgEventBufBase->address() + index * entry_size_);
+}
+
+u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* memory) {
+  const LockGuard guard(lock_);
+  const u64 index = free_.Get();
+  ZQM_ASSERT_TEXT(index != CIndexPool::invalidIndex, "idx != CIndexPool::invalidIndex");
+  ZQM_ASSERT_TEXT(tasks <= kMostTasks, "tdCount <= 0xFFFF");
+  if (!b_debugEventPerTd && tasks > kUsualTasks)
+    NEURAL_TRACE(
+        *this,
+        "TD debug event record overflow may occur. b_debugEventPerTd %d, tdCount %d, default td num %d", 0,
+        tasks, kUsualTasks);
+  DebugEventEntry& own = entry(index);
+  std::memset(static_cast<void*>(&own), 0, sizeof own);
+  own.nid = network;
+  own.tdCount = tasks;
+  own.capacity = b_debugEventPerTd || tasks <= kUsualTasks ? kEventsPerTask * tasks : kUsualCapacity;
+  std::ranges::fill(own.first_tasks, kNone);
+
+  statistics_[index] = {};
+  if (memory && memory->size() >= kLeastStatistics + sizeof(DebugEventRecord)) {
+    const auto capacity = static_cast<u32>((memory->size() - kLeastStatistics) / sizeof(DebugEventRecord));
+    NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
+    statistics_[index] = {memory, capacity, 0};
+    own.has_statistics = 1;
+    memory->write(DebugEventArea{capacity, 0, 0}, sizeof(CallStatistics));
+  }
+  return index;
+}
+
+void CQtxDebugEventsManager::freeDbgEventPoolIdx(u64 index) {
+  const LockGuard guard(lock_);
+  ZQM_ASSERT_TEXT(free_.Return(index) >= 0, "rc >= 0");
+}
+
+void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const EngineDebugEvent& told) {
+  const EngineEvent event = told.event;
+  if (statistics.seen < statistics.capacity)
+    statistics.memory->write(
+        DebugEventRecord{event.task,
+                         event.network,
+                         event.type | event.previous_queue << 16,
+                         {static_cast<u32>(told.time), static_cast<u32>(told.time >> 32)}},
+        kLeastStatistics + statistics.seen * sizeof(DebugEventRecord));
+  ++statistics.seen;
+  statistics.memory->write(
+      DebugEventArea{statistics.capacity, statistics.seen, std::min(statistics.seen, statistics.capacity)},
+      sizeof(CallStatistics));
+}
+
+void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& told) {
+  DebugEventEntry& own = entry(index);
+  const u32 type = told.event.type, task = told.event.task;
+  ZQM_ASSERT_TEXT(told.event.network == own.nid, "pEntry->event.info.nid == pDbgEventCtrlBuf->nid");
+  if (type >= kDebugEventTypes) {
+    ZQM_ERROR(*this, "an unknown debug event: %#x", told.event.word);
+    return;
+  }
+  if (own.counts[type]++ == 0) own.first_tasks[type] = task;
+  if (statistics_[index].memory) add_to_statistics(statistics_[index], told);
+
+  const bool starts = type == EngineEvent::kStarted, ends = type == EngineEvent::kFinished,
+             switches = type == EngineEvent::kSwitched;
+  if (!starts && !ends && !switches) return;
+  if (own.records < own.capacity) {
+    records(own)[own.records++] = {told.event.word, 0, told.time};
+  } else if (!own.flags.has_overflown) {
+    NEURAL_TRACE(*this, "Event stats: perf debug event %d dropped for NID %d TID %d due to overflow.", type,
+                 own.nid, task);
+    own.flags.has_overflown = 1;
+  }
+  if (switches && !own.flags.has_switched) {
+    own.switched_task = task;
+    own.flags.has_switched = 1;
+  }
+  if (starts && !own.flags.b_firstTdStartValid) {
+    own.first_task = task;
+    own.first_start = told.time;
+    own.flags.b_firstTdStartValid = 1;
+  } else if (starts) {
+    own.first_task = std::min(own.first_task, task);
+  }
+  if (ends && !own.flags.b_lastTdEndValid && task + 1 == own.first_task + own.tdCount) {
+    own.last_task = task;
+    own.last_finish = told.time;
+    own.flags.b_lastTdEndValid = 1;
+  }
+}
+
+u32 CQtxDebugEventsManager::getDebugEventCount(u64 index, u32 type) const {
+  ZQM_ASSERT_TEXT(type < kDebugEventTypes, "event_type < QTX_TM_EVENT_MAX");
+  return entry(index).counts[type];
+}
+u32 CQtxDebugEventsManager::getDebugEventFirstTID(u64 index, u32 type) const {
+  ZQM_ASSERT_TEXT(type < kDebugEventTypes, "event_type < QTX_TM_EVENT_MAX");
+  return entry(index).first_tasks[type];
+}
+void CQtxDebugEventsManager::tell_counts(u64 index, u32 (&counts)[kDebugEventTypes],
+                                         u32 (&first_tasks)[kDebugEventTypes]) const {
+  const DebugEventEntry& own = entry(index);
+  std::ranges::copy(own.counts, counts);
+  std::ranges::copy(own.first_tasks, first_tasks);
+}

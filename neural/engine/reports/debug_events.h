@@ -1,0 +1,82 @@
+// The engine's debug events of the networks that it runs: counted, kept for a listing, and copied to the host's statistics
+// of the call.
+#pragma once
+#include <optional>
+
+#include "neural/engine/hardware/engine_events.h"
+#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/objects/fifo.h"
+
+struct PerformanceRecord {
+  u32 word;
+  u32 unused;
+  u64 time;
+
+  EngineEvent event() const { return {word}; }
+};
+
+// Of a network; the host can see it.
+struct DebugEventEntry {
+  u32 nid;
+  u32 unused[3];
+  union {
+    u32 word;
+    Bit32<0> has_overflown;
+    Bit32<1> b_firstTdStartValid;
+    Bit32<2> b_lastTdEndValid;
+    Bit32<3> has_switched;
+  } flags;
+  u32 tdCount;
+  u32 records, capacity;
+  u32 first_task, last_task,
+      switched_task;  // that started, that finished, that was the first to be switched to
+  u32 unused2;
+  u64 first_start, last_finish;
+  u32 counts[kDebugEventTypes], first_tasks[kDebugEventTypes];  // ~0: there was none
+  u64 has_statistics;
+  // PerformanceRecord records[capacity]
+};
+static_assert(sizeof(DebugEventEntry) == 184);
+
+class CQtxDebugEventsManager : public CObject {
+ public:
+  static inline CQtxDebugEventsManager* instance = nullptr;
+
+  explicit CQtxDebugEventsManager(CSharedMemory& host, CObject* parent = nullptr);
+  ~CQtxDebugEventsManager() override { instance = nullptr; }
+
+  // Whether there is room for the events of every task; it takes 50 MB. False: there are networks under way.
+  bool initDbgEventMem(bool per_task);
+  void propertyWrite(u32 property, u32 value);
+
+  // The statistics must outlive the entry; null: none. Gives the entry's number.
+  u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
+  void freeDbgEventPoolIdx(u64 index);
+  void addEntry(u64 index, const EngineDebugEvent& told);
+  u32 getDebugEventCount(u64 index, u32 type) const;
+  u32 getDebugEventFirstTID(u64 index, u32 type) const;
+  void tell_counts(u64 index, u32 (&counts)[kDebugEventTypes], u32 (&first_tasks)[kDebugEventTypes]) const;
+
+  // 1 to 5: different listings.
+  void print(u64 index, u32 mode);
+
+ private:
+  static constexpr u32 mNumOfEntries = 16;
+  struct Statistics {
+    const HostMemory* memory;
+    u32 capacity, seen;
+  };
+  DebugEventEntry& entry(u64 index) const;
+  PerformanceRecord* records(DebugEventEntry& entry) const {
+    return reinterpret_cast<PerformanceRecord*>(&entry + 1);
+  }
+  void add_to_statistics(Statistics& statistics, const EngineDebugEvent& told);
+
+  CSharedMemory& host_;
+  _ksq_lock lock_;  // for the pool
+  CIndexPool free_{mNumOfEntries};
+  std::optional<LentMemory> mpDbgEventBufBase;
+  u64 entry_size_ = 0;
+  bool b_debugEventPerTd = false;
+  Statistics statistics_[mNumOfEntries] = {};
+};

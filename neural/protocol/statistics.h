@@ -1,0 +1,30 @@
+// The statistics that the host gets of a call, in a buffer that it brings along.
+#pragma once
+#include "common/types.h"
+
+struct CallStatistics {
+  static constexpr u16 kVersion = 0x0101;
+  u16 version;
+  u16 unused;
+  u32 program, process, procedure;
+  u64 uuid;
+  u32 priority;  // the call's
+  u32 one;
+  u32 events, events_size;  // where the debug events begin, and the rest of the buffer
+};
+static_assert(sizeof(CallStatistics) == 40);
+
+struct DebugEventArea {
+  u32 capacity;  // records
+  u32 seen, recorded;
+};
+static_assert(sizeof(DebugEventArea) == 12);
+
+struct DebugEventRecord {
+  u32 task, network;
+  u32 type;  // bits 16-19: the queue that was left, where the engine switched to this network's
+  u32 time[2];
+};
+static_assert(sizeof(DebugEventRecord) == 20);
+
+constexpr u64 kLeastStatistics = sizeof(CallStatistics) + sizeof(DebugEventArea);

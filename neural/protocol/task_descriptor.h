@@ -1,0 +1,51 @@
+// Task descriptors: what the neural engine fetches, one for each task of a network. A header, then groups of values for
+// its registers.
+#pragma once
+#include "common/fields.h"
+
+// The descriptors of an operation are a chain.
+struct DescriptorHeader {
+  union {
+    u32 word;
+    Field32<0, 15> task;
+    Field32<16, 23> network;
+    Bit32<24> follows;
+    Bit32<25> is_last;
+  } identity;
+  union {
+    u32 word;
+    Field32<16, 23> next_size;  // words, less one
+  } chain;
+  union {
+    u32 word;
+    Field32<0, 15> log_events;  // a bit for each type that the engine tells of
+    Field32<16, 31> exceptions;
+  } events;
+  union {
+    u32 word;
+    Field32<0, 15> debug_events;
+  } debug;
+  union {
+    u32 word;
+    Bit32<12> may_switch;  // to another queue, behind it
+    Field32<16, 21> next_field;
+    Bit32<24> is_long;  // the header has one more word
+  } flags;
+  u32 next;  // its offset in the text section
+  u32 cores;
+};
+static_assert(sizeof(DescriptorHeader) == 28);
+
+struct qtx_TD_HEADER_t : DescriptorHeader {
+  u32 extension;  // of a long one
+
+  u32 size() const { return flags.is_long ? 32 : 28; }
+};
+static_assert(sizeof(qtx_TD_HEADER_t) == 32);
+
+// Begins a group: values for consecutive registers follow.
+union RegisterGroup {
+  u32 word = 0;
+  Field32<2, 25> first;    // register, in words
+  Field32<26, 31> others;  // values behind the first
+};

@@ -1,0 +1,40 @@
+// The part of the power manager that switches the neural engine's four domains. Its core works with all of them.
+#pragma once
+#include <algorithm>
+
+#include "soc/neural/engine.h"
+
+namespace soc {
+
+class NeuralPowerDomains : public Storage {
+ public:
+  static constexpr Time kSwitchTime = 3 * kMicrosecond;
+
+  NeuralPowerDomains(Surroundings& chip, NeuralEngine& engine) : chip_(chip), engine_(engine) {
+    for (u32 domain = 0; domain < kDomains; ++domain) show(domain, true);
+  }
+
+  void write(u64 offset, int, u64 value) override {
+    constexpr u64 kTarget = 0xF;
+    const u32 domain = static_cast<u32>(offset / kStride);
+    const bool on = (value & kTarget) == kTarget;
+    if (is_on_[domain] == on) return;
+    is_on_[domain] = on;
+    ++switches;
+    engine_.set_power(std::ranges::all_of(is_on_, [](bool each) { return each; }));
+    chip_.after(kSwitchTime, [this, domain, on] { show(domain, on); });
+  }
+
+  u32 switches = 0;
+
+ private:
+  static constexpr u32 kDomains = 4;
+  static constexpr u64 kStride = 16;
+  void show(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
+
+  Surroundings& chip_;
+  NeuralEngine& engine_;
+  bool is_on_[kDomains] = {true, true, true, true};
+};
+
+}  // namespace soc

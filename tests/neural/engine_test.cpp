@@ -1,0 +1,99 @@
+// needs: images/neuralfw
+// The engine's power, aborts, hangs and priorities, as the host sees them.
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "soc/neural/map.h"
+#include "tests/neural/programs.h"
+
+namespace {
+struct NeuralEngine : NeuralPrograms {
+  u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
+  void give_power_manager() {
+    const PowerManagerAddress address{soc::map::kNeuralPowerDomains};
+    EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
+  }
+  Acknowledgement terminate(u32 program, u32 process) {
+    return host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{program, process}).acknowledgement;
+  }
+};
+
+TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded);
+  EXPECT_TRUE(machine.engine.has_power());
+  constexpr u64 kSaved = 0x9358, kTunable = 0x14008;
+  machine.engine.write(kSaved, 4, 0x1234);
+  const u64 tunable = machine.engine.read(kTunable, 4);
+  EXPECT_NE(tunable, 0u);
+  give_power_manager();
+  EXPECT_FALSE(machine.engine.has_power());
+  machine.engine.compute = [&](const soc::EngineRun&) {
+    EXPECT_EQ(machine.engine.read(kSaved, 4), 0x1234u);
+    EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
+  };
+  for (u64 i = 1; i <= 3; ++i) {
+    call(loaded, process, 2, i);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_FALSE(machine.engine.has_power());
+  }
+}
+
+TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {
+  const u32 loaded = load_tasks(20), process = create_process(loaded);
+  for (u64 i = 1; i <= 6; ++i) call(loaded, process, 2, i);
+  machine.session.run_for(5 * soc::kMillisecond);
+  const auto& runs = machine.engine.runs;
+  ASSERT_EQ(runs.size(), 6u);
+  for (u32 i = 1; i < runs.size(); ++i) EXPECT_EQ(runs[i].started, runs[i - 1].ended);
+}
+
+TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
+  const u32 loaded = load_tasks(100), victim = create_process(loaded), other = create_process(loaded);
+  call(loaded, victim, 7, 1);  // shares its queue
+  call(loaded, other, 7, 2);
+  for (u64 i = 3; i <= 6; ++i) call(loaded, victim, 7, i);
+  call(loaded, other, 5, 7);
+  EXPECT_EQ(terminate(loaded, victim), kDone);
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));  // it was too late
+  for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(heard_of(i), Heard{kCallFailed}) << i;
+  for (const u64 i : {2, 7}) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+}
+
+// Alone in its queue, or with a neighbour that must not suffer.
+TEST_F(NeuralEngine, HungNetworksAreAborted) {
+  for (const bool has_neighbour : {false, true}) {
+    SCOPED_TRACE(has_neighbour);
+    const u32 loaded = load_tasks(3), hung = create_process(loaded), other = create_process(loaded);
+    const u64 first = has_neighbour ? 10 : 20;
+    u32 left = 1;
+    machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
+    call(loaded, hung, 7, first);
+    if (has_neighbour) call(loaded, other, 7, first + 1);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(heard_of(first), Heard{kCallStarted});
+    EXPECT_EQ(terminate(loaded, hung), kDone);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(heard_of(first), (Heard{kCallStarted, kCallFailed}));
+    EXPECT_EQ(heard_of(first + 1), has_neighbour ? (Heard{kCallStarted, kCallDone}) : Heard());
+    call(loaded, other, 7, first + 2);
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(heard_of(first + 2), (Heard{kCallStarted, kCallDone}));
+  }
+}
+
+TEST_F(NeuralEngine, UnknownEventsDoNoHarm) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded);
+  for (u32 network = 0; network < 256; network += 5)
+    for (u32 type = 0; type < 16; ++type) {
+      machine.engine.tell(soc::NeuralEngine::Event{type}, network, network * type);
+      machine.engine.tell_debug(type, network, network);
+      machine.session.run_for(10 * soc::kMicrosecond);
+    }
+  call(loaded, process, 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+}
+}  // namespace

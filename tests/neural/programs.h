@@ -1,0 +1,45 @@
+// A host that loads programs, calls their procedures and hears what becomes of them.
+#pragma once
+#include <gtest/gtest.h>
+
+#include "host/neural/machine.h"
+#include "host/neural/program.h"
+
+struct NeuralPrograms : testing::Test {
+  NeuralPrograms() {
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);
+    loans_at_first = host.loans.size();
+    // Every network adds 1 to each byte of its input.
+    machine.engine.compute = [this](const soc::EngineRun& run) {
+      const host::Buffer in = at(run.bars[1]), out = at(run.bars[2]);
+      for (u64 i = 0; i < in.bytes.size(); ++i) out.at<u8>(i) = static_cast<u8>(in.at<u8>(i) + 1);
+    };
+  }
+  host::Buffer at(u64 address) {
+    return machine.session.memory.at(address, host::NeuralProgram::kBufferSize);
+  }
+  u32 load(const host::NeuralProgram& program) {
+    return host.ask(CVRB_CMD_LOAD_PROGRAM, program.record).record.program;
+  }
+  u32 create_process(u32 program) {
+    return host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+  }
+  Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
+    const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
+    return host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
+  }
+  std::vector<ProgramEventStatus> heard_of(u64 uuid) const {
+    std::vector<ProgramEventStatus> heard;
+    for (const ProgramEvent& event : host.events)
+      if (event.uuid == uuid) heard.push_back(event.status);
+    return heard;
+  }
+
+  host::NeuralMachine machine;
+  host::NeuralHost& host = machine.host;
+  const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  u64 loans_at_first;
+};
+using Heard = std::vector<ProgramEventStatus>;
