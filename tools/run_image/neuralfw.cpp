@@ -4,6 +4,7 @@
 #include "host/neural/machine.h"
 #include "host/neural/program.h"
 #include "host/text.h"
+#include "soc/neural/map.h"
 #include "tools/run_image/demonstration.h"
 
 namespace {
@@ -61,24 +62,31 @@ void show_calls(Network& network) {
   }
 }
 
+// The firmware does nothing else meanwhile, and an instruction takes a nanosecond.
 void count_instructions(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;
   const u32 process = network.create_process();
-  soc::Time done = 0;
-  machine.engine.compute = [&](const soc::EngineRun&) { done = core.busy(); };
-  soc::Time before = core.busy();
+  soc::Time told = 0;
+  machine.host.on_event = [&](const ProgramEvent&) { told = core.now() - host::Mailbox::kLatency; };
+
+  const auto count_call = [&](const char* what) {
+    const soc::Time rung = core.now();
+    network.call(process, kPatient, 1);
+    network.wait_for(machine.engine.runs.size() + 1);
+    const soc::EngineRun& run = machine.engine.runs.back();
+    std::cout << print("  %5u from a call's doorbell to the engine's start, %u from its end to the host%s\n",
+                       static_cast<u32>(run.queued - rung), static_cast<u32>(told - run.ended), what);
+  };
+  const soc::Time before = core.busy();
   machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
-  const soc::Time command = core.busy() - before;
-  before = core.busy();
-  network.call(process, kPatient, 1);
-  network.wait_for(machine.engine.runs.size() + 1);
-  std::cout << print(
-      "instructions, where an access to a device counts as one:\n"
-      "  %u for a command without work\n"
-      "  %u for a call, and %u when it has ended\n",
-      static_cast<u32>(command), static_cast<u32>(done - before), static_cast<u32>(core.busy() - done));
-  machine.engine.compute = {};
+  std::cout << print("instructions, where an access to a device counts as one:\n"
+                     "  %5u for a command without work\n",
+                     static_cast<u32>(core.busy() - before));
+  count_call("");
+  machine.host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
+  count_call(", with its power switched");
+  machine.host.on_event = {};
 }
 
 const Demonstration demonstration("neuralfw", [](host::Machine& any) {

@@ -20,7 +20,7 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   }
   for (_sEngineRequest& request : job.waiting) drop(request);
   if (job.count) modeConfig.abortMode ? handleAbort_abortRaisePriority(job) : handleAbort_raisePriority(job);
-  rest_if_idle();
+  rest_soon();
   return 0;
 }
 

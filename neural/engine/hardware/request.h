@@ -43,7 +43,6 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u64 pushTime;
   u32 nid;  // the network's number while the engine has it
   bool isLastTDFetched, isLastTDCompleted, isAborting;
-  u64 dbgEventIdx;  // of its entry with the debug events' manager, which may not exist
-  u32 dbgEventCount[kDebugEventTypes], dbgEventFirstTid[kDebugEventTypes];  // filled at the end
+  u64 dbgEventIdx;  // its entry with the debug events' manager, which may be asked for counts until the end is told
 };
 using RequestList = List<_sEngineRequest, _sEngineRequest>;

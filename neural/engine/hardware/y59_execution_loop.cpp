@@ -1,5 +1,7 @@
 #include "neural/engine/hardware/y59_execution_loop.h"
 
+#include <bit>
+
 #include "kernel/exceptions/interrupts.h"
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/hardware/time_code.h"
@@ -43,9 +45,12 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
       tunables_(TunableManager::Create(QtxVersionGet(), this)),
       told_(workloop_, *this),
       told_debug_(workloop_, *this),
-      timed_out_(workloop_, *this) {
+      timed_out_(workloop_, *this),
+      may_rest_(workloop_, *this) {
   pFrameDoneTimer.callback = timed_out_.request;
   pFrameDoneTimer.argument = &timed_out_;
+  resting_.callback = may_rest_.request;
+  resting_.argument = &may_rest_;
   attach<neural_engine_line>(told_);
   attach<neural_debug_line>(told_debug_);
 }
@@ -77,21 +82,31 @@ void CQtxEngineExeLoopY59::make_ready(_sEngineRequest& request) {
   job.priority = request.hwPriority;
   ++job.count;
   ready_[request.hwPriority].append(&request);
+  has_ready_ |= 1u << request.hwPriority;
 }
 
+// The most urgent ones first.
 void CQtxEngineExeLoopY59::refill() {
-  for (u32 queue = kTaskQueues; queue-- > 0;)
-    for (u32 slot = 0; slot < kQueueSlots; ++slot) {
-      _sEngineRequest* const next = ready_[queue].first_or_null();
-      if (!next) break;
-      if (running_[queue][slot]) continue;
-      if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMostQueued) {
-        NEURAL_TRACE(*this, "[isHWReady] TQ%d TD count is full!", queue);
-        break;
-      }
-      RequestList::remove(next);
-      push(*next, slot);
+  for (u32 left = has_ready_; left;) {
+    const u32 queue = static_cast<u32>(std::bit_width(left)) - 1;
+    left &= ~(1u << queue);
+    refill(queue);
+    if (ready_[queue].is_empty()) has_ready_ &= ~(1u << queue);
+  }
+}
+
+void CQtxEngineExeLoopY59::refill(u32 queue) {
+  for (u32 slot = 0; slot < kQueueSlots; ++slot) {
+    if (running_[queue][slot]) continue;
+    _sEngineRequest* const next = ready_[queue].first_or_null();
+    if (!next) return;
+    if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMostQueued) {
+      NEURAL_TRACE(*this, "[isHWReady] TQ%d TD count is full!", queue);
+      return;
     }
+    RequestList::remove(next);
+    push(*next, slot);
+  }
 }
 
 void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
@@ -120,7 +135,7 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
 void CQtxEngineExeLoopY59::handle_events() {
   take_events();
   ignore(KSQ_interrupt_enable(neural_engine_line));
-  rest_if_idle();
+  rest_soon();
 }
 
 void CQtxEngineExeLoopY59::handle_debug_events() {
@@ -148,12 +163,6 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   request.isLastTDCompleted = true;
   pVrbDrv.ClearNID(queue, slot, request.nid);
   take_debug_events();  // they came before
-  if (auto* const manager = CQtxDebugEventsManager::instance;
-      manager && request.dbgEventIdx != CIndexPool::invalidIndex) {
-    manager->tell_counts(request.dbgEventIdx, request.dbgEventCount, request.dbgEventFirstTid);
-    manager->print(request.dbgEventIdx, request.dbgEventCfg);
-    manager->freeDbgEventPoolIdx(request.dbgEventIdx);
-  }
   running_[queue][slot] = nullptr;
   by_network_[request.nid] = nullptr;
   networks_.Return(request.nid - 1);
@@ -162,7 +171,13 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
 
   Job& job = job_of(request);
   --job.count;
+  const u64 debug_entry = request.dbgEventIdx;
+  const u32 listing = request.dbgEventCfg;
   tell(request, event);
+  if (debug_entry != CIndexPool::invalidIndex) {
+    CQtxDebugEventsManager::instance->print(debug_entry, listing);
+    CQtxDebugEventsManager::instance->freeDbgEventPoolIdx(debug_entry);
+  }
   while (_sEngineRequest* const next = job.waiting.first_or_null()) {
     if (!job.admits(*next)) break;
     RequestList::remove(next);
@@ -211,13 +226,13 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
       if (request) return tell(*request, kEngineReset, running_);
 }
 
-bool CQtxEngineExeLoopY59::isQtxIdle() const {
-  for (u32 queue = 0; queue < kTaskQueues; ++queue) {
-    if (!ready_[queue].is_empty()) return false;
-    for (const _sEngineRequest* const request : running_[queue])
-      if (request) return false;
-  }
-  return pVrbDrv.is_idle();
+// Who waits does so for somebody in the engine.
+bool CQtxEngineExeLoopY59::isQtxIdle() const { return !networks_.taken() && pVrbDrv.is_idle(); }
+
+// The host hears of the end first, and may have the next call ready.
+void CQtxEngineExeLoopY59::rest_soon() {
+  constexpr u64 kPause = 50;
+  if (!networks_.taken()) KSQ_timer_call_after(&resting_, kPause);
 }
 
 void CQtxEngineExeLoopY59::rest_if_idle() {
@@ -246,10 +261,8 @@ void CQtxEngineExeLoopY59::powerDownQtx() {
 void CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
-  while (!isAllIdle) {
+  for (rest_if_idle(); !isAllIdle; rest_if_idle())
     ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
-    rest_if_idle();
-  }
 }
 
 void CQtxEngineExeLoopY59::Reset() {

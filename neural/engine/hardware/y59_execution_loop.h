@@ -36,9 +36,11 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
   void make_ready(_sEngineRequest& request);
   void refill();
+  void refill(u32 queue);
   void push(_sEngineRequest& request, u32 slot);
   void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle() const;
+  void rest_soon();
   void rest_if_idle();
 
   void handle_events();
@@ -73,13 +75,15 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
   Job jobs_[kClients][kJobs];
   RequestList ready_[kPriorities];
+  u32 has_ready_ = 0;  // a bit for each that may not be empty
   _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
   bool isAllIdle = true;
 
-  _ksq_timer_call pFrameDoneTimer{};
+  _ksq_timer_call pFrameDoneTimer{}, resting_{};
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_debug_events> told_debug_;
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handleResetSimple> timed_out_;
+  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::rest_if_idle> may_rest_;
 };

@@ -158,9 +158,3 @@ u32 CQtxDebugEventsManager::getDebugEventFirstTID(u64 index, u32 type) const {
   ZQM_ASSERT_TEXT(type < kDebugEventTypes, "event_type < QTX_TM_EVENT_MAX");
   return entry(index).first_tasks[type];
 }
-void CQtxDebugEventsManager::tell_counts(u64 index, u32 (&counts)[kDebugEventTypes],
-                                         u32 (&first_tasks)[kDebugEventTypes]) const {
-  const DebugEventEntry& own = entry(index);
-  std::ranges::copy(own.counts, counts);
-  std::ranges::copy(own.first_tasks, first_tasks);
-}

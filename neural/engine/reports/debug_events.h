@@ -55,7 +55,6 @@ class CQtxDebugEventsManager : public CObject {
   void addEntry(u64 index, const EngineDebugEvent& told);
   u32 getDebugEventCount(u64 index, u32 type) const;
   u32 getDebugEventFirstTID(u64 index, u32 type) const;
-  void tell_counts(u64 index, u32 (&counts)[kDebugEventTypes], u32 (&first_tasks)[kDebugEventTypes]) const;
 
   // 1 to 5: different listings.
   void print(u64 index, u32 mode);

@@ -1,36 +1,31 @@
 #include "neural/engine/reports/rpc_client.h"
 
-#include <algorithm>
+#include <bit>
 #include <cstring>
-
-#include "neural/engine/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kTag = 0x52504343, kTraceTag = 0x4D495343;  // "RPCC", "MISC"
-constexpr int kPriority = 20, kPipeDepth = 100, kSecondPipeDepth = 10;
+constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
+constexpr u32 kTraceIndex = 519;  // in its tokens
+
+void signal(void* semaphore) { ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore))); }
 }  // namespace
 
 CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
-    : CFilter("RPCDaemon", nullptr, kPriority, 2, 0, 0),
+    : CFilter("RPCDaemon", nullptr, kPriority, 0, 0, 0),
       channel_(channel),
       memory_(host, kMessages * kMessageSize, kTag),
-      trace_memory_(host, sizeof(TraceGroup), kTraceTag),
-      pipe_("CRPCClientPipe", this, kPipeDepth),
-      second_pipe_("CRPCClientPipe", this, kSecondPipeDepth) {
+      trace_memory_(host, sizeof(TraceGroup), kTraceTag) {
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   ZQM_ASSERT_TEXT(memory_.address(), "pCmdBuf != __null");
   ZQM_ASSERT_TEXT(trace_memory_.address(), "traceBufferShare");
-  traceFlushTimer.callback = [](void* flush) {
-    ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(flush)));
-  };
+  traceFlushTimer.callback = signal;
   traceFlushTimer.argument = traceFlushSema;
   Spawn(kStackSize, {cmdSemaT2H, traceFlushSema});
   Setup();
   Start();
-  BindInput(0, &pipe_);
-  BindInput(1, &second_pipe_);
   channel_.notify(cmdSemaT2H);
   instance = this;
 }
@@ -39,33 +34,65 @@ CRPCClient::~CRPCClient() {
   KSQ_timer_cancel(&traceFlushTimer);
   channel_.notify(nullptr);
   End();
+  for (u32 place = 0; place < kMessages; ++place)
+    if (!(free_places_ >> place & 1))
+      ZQM_ERROR(*this, "RPCEventMap[%d] is dirty. (No ack from driver)", place);
 }
 
-template <typename Message>
-int CRPCClient::post(Message& message, u32 size, _ksq_semaphore* answered, u32* result) {
-  u64 index;
-  {
-    const LockGuard guard(calls_lock_);
-    index = free_calls_.Get();
-  }
-  if (index == CIndexPool::invalidIndex) {
+u32 CRPCClient::next_token(u32 index) {
+  const u32 token = u32{sequence_} << 16 | index;
+  sequence_ = sequence_ < kLastSequence ? sequence_ + 1 : 0;
+  return token;
+}
+
+// Who comes while the host has all messages waits behind those that do.
+int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
+  const LockGuard guard(sending_);
+  const u32 index = waiting_count_;
+  if (index == kWaiting) {
     ZQM_MESSAGE("out of command cache!\n");
     return -1;
   }
-  Call& call = calls_[index];
-  call.size = size;
-  call.answered = answered;
-  call.result = result;
-  std::memcpy(call.message, &message, sizeof message);
-  const zqmMsg command = zqmMsg::command(kSend, index);
-  return pipe_.Post(&command, -1);
+  const u32 token = next_token(index);
+  std::memcpy(message, &token, sizeof token);
+  if (!index && can_send()) {
+    send(message, size, length, answer);
+    return 0;
+  }
+  Waiting& last = waiting_[(first_waiting_ + waiting_count_++) % kWaiting];
+  last.answer = answer;
+  last.size = size;
+  last.length = length;
+  std::memcpy(last.message, message, length);
+  return 0;
+}
+
+bool CRPCClient::can_send() { return free_places_ && channel_.has_room(); }
+
+void CRPCClient::send(const void* message, u32 size, u32 length, Answer answer) {
+  const auto place = static_cast<u32>(std::countr_zero(free_places_));
+  free_places_ &= free_places_ - 1;
+  answers_[place] = answer;
+  const u64 address = memory_.address() + place * kMessageSize;
+  std::memcpy(reinterpret_cast<void*>(address), message, length);
+  if (size == kFileCallSize) reinterpret_cast<FileCall*>(address)->names = address + kFileCallSize;
+  PostCmd(address, size);
+}
+
+void CRPCClient::send_waiting() {
+  while (waiting_count_ && can_send()) {
+    const Waiting& next = waiting_[first_waiting_];
+    send(next.message, next.size, next.length, next.answer);
+    first_waiting_ = (first_waiting_ + 1) % kWaiting;
+    --waiting_count_;
+  }
 }
 
 template <typename Message>
 int CRPCClient::post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32* result) {
   const LockGuard guard(alone);
   _ksq_semaphore answered;
-  if (post(message, size, &answered, result) != 0) return -1;
+  if (post(message, size, {&answered, result}) != 0) return -1;
   while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(&answered))) {
   }
   return 0;
@@ -77,7 +104,7 @@ void CRPCClient::ProgramEvent(u32 program, u32 process, u32 procedure, u64 uuid,
                        ProgramEventStatus{status}};
   NEURAL_TRACE(*this, "Program Event (0x%x) (0x%x 0x%x 0x%x 0x%zx)\n", status, procedure, process, program,
                std::size_t{uuid});
-  post(event, sizeof event, answered);
+  post(event, sizeof event, {answered, nullptr});
 }
 
 void CRPCClient::DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
@@ -85,7 +112,15 @@ void CRPCClient::DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, 
   DebugEvent event{{0, CVRB_CMD_DBG_EVENT, 0}, uuid, {word1, word2, word3, word4}, kind, 0};
   NEURAL_TRACE(*this, "Dbg Event (0x%x) (0x%x 0x%x 0x%x 0x%x 0x%zx)", kind, word3, word2, word1, word4,
                std::size_t{uuid});
-  post(event, sizeof event, answered);
+  post(event, sizeof event, {answered, nullptr});
+}
+
+void CRPCClient::ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered) {
+  ::ErrorNotification message{{0, CVRB_CMD_CH_ERROR_NOTIFICATION, 0},
+                              stream,
+                              {static_cast<u32>(value), static_cast<u32>(value >> 32)}};
+  NEURAL_TRACE(*this, "Error Notification (%d) ch %d being sent to the host.", message.id, stream);
+  post(message, sizeof message, {answered, nullptr});
 }
 
 void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16* programs) {
@@ -95,11 +130,12 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
   for (u32 i = 0; programs && i < ResetNotification::kMost; ++i)
     if (programs[i] != kNone) message.programs[message.count++] = programs[i];
   NEURAL_TRACE(*this, "sending reset notification to driver");
+  NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
+               has_ended);
   post_and_wait(message, sizeof message, resetMutex);
 }
 
-int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, _ksq_semaphore* answered,
-                          u32* result) {
+int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, Answer answer) {
   ZQM_ASSERT_TEXT(name_length <= FileCall::kLongestName, "nameLen <= maxNameLen");
   ZQM_ASSERT(name);
   call.header.id = CVRB_CMD_BACK_CHANNEL_RPC;
@@ -108,14 +144,14 @@ int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, _ks
   call.names_size = kFileNamesSize;
   std::memcpy(call.name, name, name_length);
   call.name_length = name_length;
-  return answered ? post(call, kFileCallSize, answered, result)
-                  : post_and_wait(call, kFileCallSize, file_lock_, result);
+  return answer.signalled ? post(call, kFileCallSize, answer)
+                          : post_and_wait(call, kFileCallSize, file_lock_, answer.value);
 }
 int CRPCClient::FileInfo(const char* name, u32 name_length, u32* file_length, _ksq_semaphore* answered) {
   ZQM_ASSERT_TEXT(file_length, "fileLen");
   FileCall call{};
   call.function = FileCall::kInformation;
-  return call_file(call, name, name_length, answered, file_length);
+  return call_file(call, name, name_length, {answered, file_length});
 }
 int CRPCClient::FileRead(const char* name, u32 name_length, u64 data, u32 length, u32 offset,
                          _ksq_semaphore* answered) {
@@ -124,7 +160,7 @@ int CRPCClient::FileRead(const char* name, u32 name_length, u64 data, u32 length
   call.data = data;
   call.length = call.last = length;
   call.value = offset;
-  return call_file(call, name, name_length, answered);
+  return call_file(call, name, name_length, {answered, nullptr});
 }
 int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
                           _ksq_semaphore* answered) {
@@ -133,7 +169,7 @@ int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 lengt
   call.data = data;
   call.length = call.value = length;
   call.last = appends;
-  return call_file(call, name, name_length, answered);
+  return call_file(call, name, name_length, {answered, nullptr});
 }
 
 int CRPCClient::PropertyWrite(u32 property, u32 value) {
@@ -141,10 +177,14 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
   switch (property) {
     case 0x1601: {
       PowerNotification message{{0, CVRB_CMD_CH_POWER_CONTROL, 0}, 0, value != 0};
-      return post_and_wait(message, sizeof message, power_lock_);
+      NEURAL_TRACE(*this, "Power Control Notification (0x%x) being sent to the host with Norm %d", message.id,
+                   message.norm);
+      if (post_and_wait(message, sizeof message, power_lock_) == 0) norm_ = message.norm;
+      return 0;
     }
     case 0x1602: trace_types_ = value; return 0;
     case 0x1603:
+      NEURAL_TRACE(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
       if (value < kLongestFlushTime) trace_flush_time_ = value;
       return 0;
     case 0x1604:
@@ -154,50 +194,21 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
   }
 }
 
-void CRPCClient::add_trace_point(u16 point, const u32 (&values)[4]) {
+void CRPCClient::add_trace_point(u64 type, u32 code, const u32 (&values)[4]) {
+  NEURAL_TRACE(*this, "trace type %zu code %d  %d %d %d %d", std::size_t{type}, code, values[0], values[1],
+               values[2], values[3]);
+  if (!(trace_types_ >> type & 1)) return;
   KSQ_timer_cancel(&traceFlushTimer);
-  if (trace_points_.add(point, values))
-    request_trace_post();
+  if (trace_points_.add(static_cast<u16>(type << 8 | code), values))
+    signal(traceFlushSema);
   else
     KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000);
 }
 
-void CRPCClient::request_trace_post() {
-  const zqmMsg command = zqmMsg::command(kTracePost, 0);
-  if (second_pipe_.Post(&command, 0) != 0) ZQM_WARNING(*this, "%s: KTrace lost", name());
-}
-
-int CRPCClient::CmdProcessor(u32 code, u64, u64, void* data) {
-  if (code == kTracePost) return send_trace_points(), 0;
-  ZQM_ASSERT_TEXT(code == kSend, "false");
-  u64 index;
-  std::memcpy(&index, data, sizeof index);
-  Call& call = calls_[index];
-  call.token = u32{sequence_} << 16 | static_cast<u32>(index);
-  sequence_ = sequence_ < kLastSequence ? sequence_ + 1 : 0;
-  waiting_.Put(&call);
-  send_waiting();
-  return 0;
-}
-
 int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
+  const LockGuard guard(sending_);
   semaphore == cmdSemaT2H ? take_answers() : send_trace_points();
   return 0;
-}
-
-void CRPCClient::send_waiting() {
-  while (waiting_.count() && channel_.has_room()) {
-    const auto place = std::ranges::find(with_host_, nullptr);
-    if (place == std::end(with_host_)) return;
-    Call& call = *static_cast<Call*>(waiting_.Get());
-    *place = &call;
-    const u64 address = memory_.address() + static_cast<u64>(place - with_host_) * kMessageSize;
-    std::memcpy(call.message, &call.token, sizeof call.token);
-    if (call.size == kFileCallSize)
-      reinterpret_cast<FileCall*>(call.message)->names = address + kFileCallSize;
-    std::memcpy(reinterpret_cast<void*>(address), call.message, sizeof call.message);
-    channel_.send({address, call.size, call.size});
-  }
 }
 
 void CRPCClient::take_answers() {
@@ -211,21 +222,17 @@ void CRPCClient::take_answer(const Message& message) {
     has_host_trace_ = false;
     return send_trace_points();
   }
-  const u64 index = (message.address - memory_.address()) / kMessageSize;
-  if (index >= kMessages || !with_host_[index]) {
+  const u64 offset = message.address - memory_.address(), place = offset / kMessageSize;
+  if (place >= kMessages || free_places_ >> place & 1) {
     ZQM_ERROR(*this, "not one of our messages: %zx", std::size_t{message.address});
     return;
   }
-  Call& call = *std::exchange(with_host_[index], nullptr);
-  if (call.result)
-    *call.result =
-        reinterpret_cast<const volatile FileCall*>(memory_.address() + index * kMessageSize)->value;
-  _ksq_semaphore* const answered = call.answered;
-  {
-    const LockGuard guard(calls_lock_);
-    free_calls_.Return(static_cast<u64>(&call - calls_.get()));
-  }
-  if (answered) ignore(KSQ_semaphore_signal(answered));
+  const Answer answer = answers_[place];
+  if (answer.value)
+    *answer.value =
+        reinterpret_cast<const volatile FileCall*>(memory_.address() + place * kMessageSize)->value;
+  free_places_ |= 1u << place;
+  if (answer.signalled) signal(answer.signalled);
 }
 
 void CRPCClient::send_trace_points() {
@@ -233,9 +240,8 @@ void CRPCClient::send_trace_points() {
   auto& group = *reinterpret_cast<TraceGroup*>(trace_memory_.address());
   group.count = trace_points_.take(group.points);
   if (!group.count) return;
-  group.token = u32{sequence_} << 16 | kCalls;
-  sequence_ = sequence_ < kLastSequence ? sequence_ + 1 : 0;
+  group.token = next_token(kTraceIndex);
   group.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP;
   has_host_trace_ = true;
-  channel_.send({trace_memory_.address(), sizeof group, sizeof group});
+  PostCmd(trace_memory_.address(), sizeof group);
 }

@@ -2,6 +2,7 @@
 // the host shall do with its files. It has seven messages at a time and sends each back when it has dealt with it; the
 // others wait.
 #pragma once
+#include "neural/engine/reports/trace_buffer.h"
 #include "neural/engine/reports/trace_points.h"
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/fifo.h"
@@ -19,6 +20,7 @@ class CRPCClient : public CFilter {
                     _ksq_semaphore* answered = nullptr);
   void DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
                 _ksq_semaphore* answered = nullptr);
+  void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
 
   // Waits for the host. Entries of 0xFFFF are left out; null: all are.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
@@ -32,58 +34,62 @@ class CRPCClient : public CFilter {
 
   // Only types that the host has asked for are told.
   void TracePost2Host(u64 type, u32 code, u32 value1 = 0, u32 value2 = 0, u32 value3 = 0, u32 value4 = 0) {
-    if (trace_types_ >> type & 1)
-      add_trace_point(static_cast<u16>(type << 8 | code), {value1, value2, value3, value4});
+    if (trace_types_ >> type & 1 || debug_level() & kTraced)
+      add_trace_point(type, code, {value1, value2, value3, value4});
   }
 
   int PropertyWrite(u32 property, u32 value);  // -1: it has no such property
   void enable(u32 word) { enable_word_ = word; }
 
  private:
-  static constexpr u32 kMessages = 7, kMessageSize = 384, kCalls = 512;
-  enum Command : u32 { kSend, kTracePost };
-  struct Call {
-    u32 token, size;
-    _ksq_semaphore* answered;
-    u32* result;  // gets the host's value
-    alignas(8) u8 message[sizeof(FileCall)];
+  static constexpr u32 kMessages = 7, kMessageSize = 384, kWaiting = 512, kLongest = sizeof(FileCall);
+  struct Answer {  // what becomes of it
+    _ksq_semaphore* signalled;
+    u32* value;
+  };
+  struct Waiting {
+    Answer answer;
+    u32 size, length;  // that the host is told, and that there is
+    u8 message[kLongest];
   };
 
   template <typename Message>
-  int post(Message& message, u32 size, _ksq_semaphore* answered, u32* result = nullptr);
+  int post(Message& message, u32 size, Answer answer) {
+    return post(&message, size, sizeof message, answer);
+  }
   template <typename Message>
   int post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32* result = nullptr);
-  int call_file(FileCall& call, const char* name, u32 name_length, _ksq_semaphore* answered,
-                u32* result = nullptr);
-  void add_trace_point(u16 point, const u32 (&values)[4]);
-  void request_trace_post();
+  int post(void* message, u32 size, u32 length, Answer answer);
+  u32 next_token(u32 index);
+  bool can_send();
+  void send(const void* message, u32 size, u32 length, Answer answer);
+  void PostCmd(u64 address, u32 size) { channel_.send({address, size, size}); }
+  int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
 
-  int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data) override;
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void take_answers();
   void take_answer(const Message& message);
   void send_waiting();
+  void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
   void send_trace_points();
 
   Channel& channel_;
   const LentMemory memory_, trace_memory_;
   const Pooled<CSemaphorePool> cmdSemaT2H, traceFlushSema;
-  CPipe pipe_, second_pipe_;
+  _ksq_lock file_lock_, resetMutex, power_lock_;  // for those that wait
 
-  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};
-  CIndexPool free_calls_{kCalls};
-  _ksq_lock calls_lock_;  // for the pool
-  _ksq_lock file_lock_, resetMutex, power_lock_;
-
-  // The task's.
-  CFifo waiting_{kCalls};
-  Call* with_host_[kMessages] = {};
+  _ksq_lock sending_;  // for what follows
+  Answer answers_[kMessages] = {};
+  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each
+  const std::unique_ptr<Waiting[]> waiting_{new Waiting[kWaiting]};
+  u32 first_waiting_ = 0, waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;
 
   TracePoints trace_points_;
   _ksq_timer_call traceFlushTimer{};
   u32 trace_types_ = 0, trace_flush_time_ = 10;  // milliseconds
+  u32 norm_ = ~0u;                               // the last one told
   u32 enable_word_ = 0;
   u8 property_1604_ = 0;
 };

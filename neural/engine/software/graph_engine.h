@@ -1,0 +1,33 @@
+// The sending side of an engine that would run whole graphs of operations. This firmware has no such engine: whoever
+// brings one derives from this and takes the messages.
+#pragma once
+#include "neural/engine/hardware/request.h"
+#include "neural/framework/tasks/io_object.h"
+
+struct GraphEngineMessage {
+  enum Id : u32 { kRequest = 1, kAbort = 3 } id;
+  union {
+    _sEngineRequest* request;
+    struct {
+      u32 program, process, call_type;
+    } abort;
+  };
+};
+static_assert(sizeof(GraphEngineMessage) == 24);
+
+class CQtxGraphEngine : public CFilter {
+ public:
+  static inline CQtxGraphEngine* instance = nullptr;
+
+  static int sendGraphEngineReq(_sEngineRequest& request);
+  static int sendGraphEngineAbort(u32 program, u32 process, u32 call_type);
+
+ protected:
+  CQtxGraphEngine(const char* name, CObject* parent, int priority);
+  ~CQtxGraphEngine() override { instance = nullptr; }
+
+ private:
+  static int send(const GraphEngineMessage& message);
+
+  CPipe pipe_;
+};

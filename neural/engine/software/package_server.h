@@ -1,0 +1,35 @@
+// The face of a server for packages of programs. This firmware has none: whoever brings one derives from this and handles
+// the commands.
+#pragma once
+#include "neural/framework/tasks/io_object.h"
+#include "neural/protocol/program.h"
+
+class CQtxServer : public CFilter {
+ public:
+  enum Command : u32 { kSetProperty = 0, kLoad = 4, kUnload = 5 };
+  struct Property {
+    u32 property, value;
+  };
+
+  // Wait until it is done.
+  int QFPPLoad(const ProgramBuffer& package) { return send(kLoad, package); }
+  int QFPPUnload(const ProgramBuffer& package) { return send(kUnload, package); }
+  int PropertyWrite(u32 property, u32 value) { return send(kSetProperty, Property{property, value}); }
+  void ProgramInfo() const;
+
+ protected:
+  static constexpr u32 kNetworks = 23;
+  using CFilter::CFilter;
+
+  struct Network {
+    bool is_present;
+    u32 compiler_version;
+  } networks_[kNetworks] = {};
+
+ private:
+  template <typename Record>
+  int send(Command command, const Record& record) {
+    sCIOObjectCmd message(command, record);
+    return Cmd(&message, -1);
+  }
+};
