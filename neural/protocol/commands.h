@@ -11,6 +11,8 @@ enum CommandId : u16 {
   CVRB_CMD_RESET = 0x2,
   CVRB_CMD_CONFIG_GET = 0x3,
   CVRB_CMD_PRINT_ENABLE = 0x4,
+  CVRB_CMD_SET_VRB_RPC_CHECK_CMD = 0xD,
+  CVRB_CMD_CH_PROPERTY_WRITE = 0x1F,
   CVRB_CMD_TRACE_ENABLE = 0x21,
   CVRB_CMD_RESOURCE_INFO_GET = 0x22,
   CVRB_CMD_SET_VRB_PMU_BASE2 = 0x29,
@@ -46,6 +48,13 @@ struct PrintEnable {
 };
 struct TraceEnable {
   u32 types;  // a bit for each type of trace points that the host wants
+};
+struct PropertyRecord {
+  u32 stream;
+  u32 property, value;
+};
+struct FileCheck {
+  u32 id;
 };
 struct PowerManagerAddress {
   u64 address;

@@ -80,9 +80,10 @@ void count_instructions(Network& network) {
   };
   const soc::Time before = core.busy();
   machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
-  std::cout << print("instructions, where an access to a device counts as one:\n"
-                     "  %5u for a command without work\n",
-                     static_cast<u32>(core.busy() - before));
+  std::cout << print(
+      "instructions, where an access to a device counts as one:\n"
+      "  %5u for a command without work\n",
+      static_cast<u32>(core.busy() - before));
   count_call("");
   machine.host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
   count_call(", with its power switched");

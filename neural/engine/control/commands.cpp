@@ -74,6 +74,23 @@ Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
   return kDone;
 }
 
+Acknowledgement CQTXController::write_property(PropertyRecord& record) {
+  switch (record.property & 0xFF00) {
+    case 0x1000:
+    case 0x1200: programs_.propertyWrite(record.property, record.value); break;
+    case 0x1300: debug_events_.propertyWrite(record.property, record.value); break;
+    case 0x1600: CRPCClient::instance->PropertyWrite(record.property, record.value); break;
+    default: ZQM_ERROR(*this, "Unknown property");
+  }
+  return kDone;
+}
+
+Acknowledgement CQTXController::check_files(FileCheck& record) {
+  Print("RPC Id is 0x%x\n", record.id);
+  checks_files_ = true;
+  return kDone;
+}
+
 Acknowledgement CQTXController::set_power_manager(PowerManagerAddress& record) {
   Print("PMU base is 0x%llx\n", 0ull + record.address);
   power_->SetPMUBaseAddress(record.address);
@@ -122,6 +139,8 @@ const CQTXController::Command& CQTXController::find_command(u32 id) {
       command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, "CVRB_CMD_CONFIG_GET", true),
       command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, "CVRB_CMD_PRINT_ENABLE", true),
       command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, "CVRB_CMD_TRACE_ENABLE", true),
+      command<&CQTXController::check_files>(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, "CVRB_CMD_SET_VRB_RPC_CHECK_CMD"),
+      command<&CQTXController::write_property>(CVRB_CMD_CH_PROPERTY_WRITE, "CVRB_CMD_CH_PROPERTY_WRITE"),
       command<&CQTXController::set_power_manager>(CVRB_CMD_SET_VRB_PMU_BASE2, "CVRB_CMD_SET_VRB_PMU_BASE2"),
       command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET, "CVRB_CMD_RESOURCE_INFO_GET"),
       command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM, "CVRB_CMD_LOAD_PROGRAM"),

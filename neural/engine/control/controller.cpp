@@ -33,6 +33,7 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
       answering_(workloop_, *this),
       machine_(environment.state_machines.Create(kMachine, NameAppend("FSM"), this, kOff, 32)),
       power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),
+      files_("DebugUtil", nullptr, environment.shared_memory),
       debug_events_(environment.shared_memory),
       programs_(environment) {
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
@@ -47,6 +48,7 @@ void CQTXController::process_commands() {
   while (const auto message = commands_.receive()) {
     commands_.send({message->address, process(*message), 0});
     if (const auto* const call = std::exchange(call_, nullptr)) programs_.RunProc(*call);
+    if (std::exchange(checks_files_, false)) files_.CDebugUtilityRPCTest();
   }
 }
 

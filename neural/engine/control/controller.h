@@ -5,6 +5,7 @@
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/programs/program_manager.h"
 #include "neural/engine/reports/debug_events.h"
+#include "neural/engine/reports/debug_utility.h"
 #include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/objects/state_machine.h"
@@ -55,6 +56,8 @@ class CQTXController : public CObject {
   Acknowledgement enable_trace(TraceEnable& record);
   Acknowledgement tell_resources(ResourceInfo& reply);
   Acknowledgement check_version(InterfaceVersion& record);
+  Acknowledgement write_property(PropertyRecord& record);
+  Acknowledgement check_files(FileCheck& record);
   Acknowledgement set_power_manager(PowerManagerAddress& record);
   Acknowledgement load_program(ProgramLoad& record);
   Acknowledgement unload_program(ProgramCommand& record);
@@ -68,10 +71,12 @@ class CQTXController : public CObject {
   CFSM::Machine* const machine_;
   Acknowledgement state_answer_ = kDone;  // of the last event
   CPowerControlService* const power_;
+  CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
   CQtxProgramManager programs_;
   std::optional<CTraceBuffer> trace_buffer_;
   const ProcedureCall* call_ = nullptr;  // accepted, but the host must hear that before it hears of the call
+  bool checks_files_ = false;            // the same
   bool prints_ = false;
   alignas(8) u8 record_[kLargestRecord];
 };

@@ -61,6 +61,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   const GateGuard gate(workloop_);
   request.userId = user;
   request.jobId = job;
+  request.dbgEventIdx = CIndexPool::invalidIndex;
   request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
   trace_point(kReceived, request.hwPriority, user + request.hwPriority * kClients);
@@ -112,7 +113,6 @@ void CQtxEngineExeLoopY59::refill(u32 queue) {
 void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
   request.nid = static_cast<u32>(networks_.Get()) + 1;
   by_network_[request.nid] = &request;
-  request.dbgEventIdx = CIndexPool::invalidIndex;
   if (auto* const manager = CQtxDebugEventsManager::instance)
     request.dbgEventIdx =
         manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);

@@ -5,6 +5,8 @@
 
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/wait.h"
+#include "neural/engine/reports/debug_events.h"
+#include "neural/protocol/statistics.h"
 
 namespace {
 constexpr u32 kTag = 0x50524F43;        // "PROC"
@@ -122,23 +124,95 @@ _sEngineRequest* CQtxProgramManager::build(const ProcedureCall& call) {
   return &request;
 }
 
-void CQtxProgramManager::RunProc(const ProcedureCall& call) {
-  if (_sEngineRequest* const request = build(call))
-    client_.Request(*request, call.process);
-  else
-    events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
+  const ProgramBuffer& wanted = call.statistics;
+  if (!(wanted.valid & 1) || !wanted.address || !wanted.size) return true;
+  auto& memory = processes_[call.process]->statistics[request.id].emplace(wanted.address, wanted.size);
+  if (!memory) {
+    ZQM_ERROR(*this, "[Fail] Map StatsBuffer (addr:0x%llx, size:0x%llx)", 0ull + wanted.address,
+              0ull + wanted.size);
+    return true;
+  }
+  if (memory.size() < kLeastStatistics) {
+    ZQM_MESSAGE(
+        "stats buffer size is not enough: size=%lld, statsData=%d, statsDescrptor=%d, statsDataDbgEvent=%d\n",
+        0ll + static_cast<s64>(memory.size()), 32, 8, 12);
+    return false;
+  }
+  memory.write(CallStatistics{.version = CallStatistics::kVersion,
+                              .unused = 0,
+                              .program = call.program,
+                              .process = call.process,
+                              .procedure = call.procedure,
+                              .uuid = call.uuid,
+                              .priority = call.priority,
+                              .one = 1,
+                              .events = sizeof(CallStatistics),
+                              .events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics))});
+  request.statsBuffer = &memory;
+  return true;
 }
 
-void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void*) {
-  CQtxProgramManager& manager = *mInstance;
-  if (event == kRequestPushed ? request.tells_start : request.tells_end)
-    manager.events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord,
-                                 event);
-  if (event != kRequestDone && event != kRequestAborted) return;
-  Process& process = *manager.processes_[request.procId];
+void CQtxProgramManager::RunProc(const ProcedureCall& call) {
+  if (_sEngineRequest* const request = build(call)) {
+    request->dbgEventCfg = dbgEventCfg;
+    if (add_statistics(*request, call) && client_.Request(*request, call.process)) return;
+    end_call(*request);
+  }
+  events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+}
+
+void CQtxProgramManager::end_call(const _sEngineRequest& request) {
+  Process& process = *processes_[request.procId];
+  process.statistics[request.id].reset();
   {
     const InterruptsBrieflyOff alone;
     process.free_calls |= 1u << request.id;
   }
   ignore(_ksq_thread_wakeup_all(&process));
+}
+
+// The host hears of three kinds of debug events with the call's end.
+void CQtxProgramManager::tell_end(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
+  constexpr u32 kFirstType = 10, kKinds = 3;
+  const auto* const debug_events = CQtxDebugEventsManager::instance;
+  for (u32 kind = 0; kind < kKinds && request.dbgEventIdx != CIndexPool::invalidIndex; ++kind)
+    if (debug_events->getDebugEventCount(request.dbgEventIdx, kFirstType + kind))
+      events_.DbgEvent(request.progId, request.procId, request.procedureId,
+                       debug_events->getDebugEventFirstTID(request.dbgEventIdx, kFirstType + kind),
+                       request.userWord, kind);
+  events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord, event);
+}
+
+void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event,
+                                     void* extra) {
+  CQtxProgramManager& manager = *mInstance;
+  switch (event) {
+    case kRequestPushed:
+      if (request.tells_start)
+        manager.events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord,
+                                     event);
+      return;
+    case kRequestDone:
+    case kRequestAborted:
+      if (request.tells_end) manager.tell_end(request, event);
+      return manager.end_call(request);
+    case kEngineReset: {
+      u16 programs[ResetNotification::kMost];
+      std::ranges::transform(
+          std::span(static_cast<_sEngineRequest* const*>(extra), std::size(programs)), programs,
+          [](const _sEngineRequest* running) { return static_cast<u16>(running ? running->progId : kNoId); });
+      return manager.events_.signalResetNotification(true, true, programs);
+    }
+  }
+}
+
+void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
+  switch (property) {
+    case 4257: dbgEventCfg = value; return;
+    case 4609: return engine_.setAbortMode(static_cast<u8>(value));
+    case 4610: return engine_.setResetMode(static_cast<u8>(value));
+    case 4611: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));
+    default: ZQM_ERROR(*this, "Unknown property");
+  }
 }

@@ -19,6 +19,7 @@ class CQtxProgramManager : public CObject {
   bool DeleteProgram(u32 program);            // false: it still has processes
   u32 CreateProcess(u32 program);
   bool TerminateProcess(u32 program, u32 process);
+  void propertyWrite(u32 property, u32 value);
   void RunProc(const ProcedureCall& call);  // the host hears of its end, also if it cannot be run
 
  private:
@@ -27,11 +28,15 @@ class CQtxProgramManager : public CObject {
     const u32 program;
     const LentMemory descriptors;  // the first one of every operation, for each request
     _sEngineRequest requests[kCallsPerProcess];
-    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each; changed with interrupts masked
+    std::optional<HostMemory> statistics[kCallsPerProcess];  // of each call that wants them
+    u32 free_calls = (1 << kCallsPerProcess) - 1;            // a bit for each; changed with interrupts masked
   };
 
   Process* find_process(u32 program, u32 process) const;
   _sEngineRequest* build(const ProcedureCall& call);
+  bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
+  void tell_end(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
+  void end_call(const _sEngineRequest& request);
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   CSharedMemory& host_;
@@ -41,6 +46,7 @@ class CQtxProgramManager : public CObject {
   CRPCClient events_;
   Program* programs_[kPrograms] = {};
   Process* processes_[kProcesses] = {};
+  u32 dbgEventCfg = 0;  // which listing of its debug events a call ends with
   CIndexPool program_ids_{kPrograms};
   CIndexPool process_ids_{kProcesses};
 };

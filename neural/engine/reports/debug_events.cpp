@@ -81,13 +81,13 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
   std::ranges::fill(own.first_tasks, kNone);
 
   statistics_[index] = {};
-  if (memory && memory->size() >= kLeastStatistics + sizeof(DebugEventRecord)) {
-    const auto capacity = static_cast<u32>((memory->size() - kLeastStatistics) / sizeof(DebugEventRecord));
-    NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
-    statistics_[index] = {memory, capacity, 0};
-    own.has_statistics = 1;
-    memory->write(DebugEventArea{capacity, 0, 0}, sizeof(CallStatistics));
-  }
+  if (!memory || memory->size() < kLeastStatistics) return index;
+  const auto capacity = static_cast<u32>((memory->size() - kLeastStatistics) / sizeof(DebugEventRecord));
+  NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
+  memory->write(DebugEventArea{capacity, 0, 0}, sizeof(CallStatistics));
+  if (!capacity) return index;
+  statistics_[index] = {memory, capacity, 0};
+  own.has_statistics = 1;
   return index;
 }
 

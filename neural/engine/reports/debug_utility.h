@@ -1,0 +1,39 @@
+// Writes pieces of memory into files of the host.
+#pragma once
+#include <initializer_list>
+
+#include "kernel/threads/lock.h"
+#include "neural/framework/memory/lent_memory.h"
+
+class HostMemory;
+
+class CDebugUtility : public CObject {
+ public:
+  static inline CDebugUtility* instance = nullptr;
+  static int InstanceDbgLevel() { return instance ? instance->debug_level() : kErrors; }
+
+  CDebugUtility(const char* name, CObject* parent, CSharedMemory& host);
+  ~CDebugUtility() override { instance = nullptr; }
+
+  // Whether it is done. The first one takes the host's own memory.
+  bool saveDataFile(const char* name, u32 longest_name, u64 address, u32 length);
+  [[gnu::format(printf, 4, 5)]] bool fileWrite(const void* data, u32 length, const char* name, ...);
+  [[gnu::format(printf, 3, 4)]] bool fileWrite(const HostMemory& data, const char* name, ...);
+  struct Piece {
+    const void* data;
+    u32 length;
+  };
+  [[gnu::format(printf, 3, 4)]] bool fileWrite(std::initializer_list<Piece> pieces, const char* name, ...);
+
+  // Reads five files of the host's a hundred times, and writes each back under another name.
+  void CDebugUtilityRPCTest();
+
+ private:
+  static constexpr u32 kLongestName = 126;
+  template <typename Fill>
+  bool write(u64 length, const char* name, std::va_list arguments, Fill fill);
+  bool copy_file(const char* name, u32 name_length, u32 size, u32 pass);
+
+  CSharedMemory& host_;
+  _ksq_lock mutex_;
+};

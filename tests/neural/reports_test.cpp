@@ -1,0 +1,157 @@
+// needs: images/neuralfw
+// What the firmware tells its host besides the ends of calls.
+#include "neural/protocol/statistics.h"
+#include "tests/neural/programs.h"
+
+namespace {
+struct NeuralReports : NeuralPrograms {
+  void set_property(u32 property, u32 value) {
+    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
+              kDone);
+  }
+  void call_with_statistics(u32 program, u32 process, u64 uuid, const host::Buffer& statistics, u64 size) {
+    ProcedureCall call = host::NeuralCall{program, process, 3, uuid, input.address, output.address};
+    call.statistics.valid = 1;
+    call.statistics.address = statistics.address;
+    call.statistics.size = size;
+    host.ask(CVRB_CMD_PROCEDURE_CALL, call);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
+};
+
+TEST_F(NeuralReports, StatisticsHaveTheDebugEventsThatFit) {
+  constexpr u64 kEvents = 52, kRecord = 20;
+  const host::Buffer statistics = machine.session.memory.allocate(1000);
+  // The first and the last task tell of their start and their end.
+  for (const u32 room : {0u, 1u, 3u, 4u, 10u}) {
+    SCOPED_TRACE(room);
+    std::ranges::fill(statistics.bytes, std::byte{0xEE});
+    call_with_statistics(loaded, process, 77, statistics, kEvents + room * kRecord);
+    const auto& head = statistics.at<CallStatistics>();
+    EXPECT_EQ(head.version, 0x0101);
+    EXPECT_EQ(head.uuid, 77u);
+    EXPECT_EQ(head.priority, 3u);
+    EXPECT_EQ(head.events, 40u);
+    EXPECT_EQ(head.events_size, 12 + room * kRecord);
+    const auto& area = statistics.at<DebugEventArea>(40);
+    EXPECT_EQ(area.capacity, room);
+    EXPECT_EQ(area.seen, room ? 4u : 0u);
+    EXPECT_EQ(area.recorded, std::min(room, 4u));
+    const u32 tasks[] = {0, 0, 2, 2}, types[] = {3, 5, 3, 5};
+    for (u32 i = 0; i < area.recorded; ++i) {
+      const auto& record = statistics.at<DebugEventRecord>(kEvents + i * kRecord);
+      EXPECT_EQ(record.task, tasks[i]);
+      EXPECT_EQ(record.type, types[i]);
+    }
+    EXPECT_EQ(statistics.bytes[kEvents + room * kRecord], std::byte{0xEE});
+  }
+  call_with_statistics(loaded, process, 78, statistics, kEvents - 1);
+  EXPECT_EQ(heard_of(78), Heard{kCallFailed});
+}
+
+TEST_F(NeuralReports, DebugEventsOfThreeKindsComeBeforeTheEnd) {
+  machine.engine.compute = [this](const soc::EngineRun& run) {
+    machine.engine.tell_debug(10, run.network, 7);
+    machine.engine.tell_debug(12, run.network, 8);
+    machine.engine.tell_debug(12, run.network, 9);
+  };
+  std::size_t heard_before = 0;
+  host.on_event = [&](const ProgramEvent& event) {
+    if (event.status == kCallDone) heard_before = host.debug_events.size();
+  };
+  call(loaded, process, 2, 5);
+  machine.session.run_for(soc::kMillisecond);
+  ASSERT_EQ(host.debug_events.size(), 2u);
+  EXPECT_EQ(heard_before, 2u);
+  const u32 kinds[] = {0, 2}, tasks[] = {7, 8};
+  for (u32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(host.debug_events[i].uuid, 5u);
+    EXPECT_EQ(host.debug_events[i].kind, kinds[i]);
+    EXPECT_EQ(host.debug_events[i].words[3], tasks[i]);
+  }
+}
+
+TEST_F(NeuralReports, CallsEndWithTheListingThatIsAskedFor) {
+  const struct {
+    u32 mode;
+    const char* text;
+  } listings[] = {{1, "     2         End"},
+                  {2, "******** Total time: "},
+                  {3, "TD[    2],"},
+                  {4, "TaskSwitchStat: 0 times for Net "},
+                  {5, "     2           End"}};
+  for (const auto& [mode, text] : listings) {
+    SCOPED_TRACE(mode);
+    set_property(4257, mode);
+    host.texts.clear();
+    call(loaded, process, 2, 1);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_NE(host.texts.find(text), std::string::npos) << host.texts;
+  }
+  host.texts.clear();
+  set_property(0x1301, 1);                           // 50 MB for them
+  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the process's
+  call(loaded, process, 2, 2);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
+  EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
+}
+
+TEST_F(NeuralReports, HungNetworkIsReported) {
+  set_property(4610, 1);
+  machine.engine.hangs = [](const soc::EngineRun&) { return true; };
+  call(loaded, process, 2, 1);
+  machine.session.run_for(1900 * soc::kMillisecond);
+  EXPECT_TRUE(host.resets.empty());
+  machine.session.run_for(200 * soc::kMillisecond);
+  ASSERT_EQ(host.resets.size(), 1u);
+  EXPECT_EQ(host.resets[0].flags, 3u);
+  EXPECT_EQ(host.resets[0].count, 1u);
+  EXPECT_EQ(host.resets[0].programs[0], loaded);
+  EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process}).acknowledgement, kDone);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
+}
+
+TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
+  const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
+                                               {"actionbuf.bin", 832},
+                                               {"iobuf0.bin", 256000},
+                                               {"iobuf1.bin", 1433600},
+                                               {"iobuf2.bin", 200704}};
+  for (const auto& [name, size] : files) {
+    auto& file = host.files[name];
+    file.resize(size);
+    for (u32 i = 0; i < size; ++i) file[i] = static_cast<std::byte>(i * 7 + size);
+  }
+  host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  ASSERT_TRUE(
+      machine.session.run_until([&] { return host.files.contains("ref99/iobuf2.bin"); }, 10 * soc::kSecond));
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(host.files.size(), std::size(files) * 101);
+  for (const auto& [name, size] : files)
+    EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
+  EXPECT_EQ(host.loans.size(), loans_at_first + 1);
+
+  host.files.erase("actionbuf.bin");  // it gives up, and goes on with other commands
+  host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  call(loaded, process, 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+}
+
+TEST(NeuralTrace, IsInTheHostsMemoryIfItWantsThat) {
+  host::NeuralMachine machine;
+  constexpr u32 kTrace = 48, kRecordSize = 144;
+  machine.host.arguments[kTrace] = 1;
+  machine.session.boot();
+  machine.session.run_for(soc::kMillisecond);
+  const auto trace = std::ranges::find_if(
+      machine.host.loans, [](const auto& loan) { return loan.second.bytes.size() == 1024 * kRecordSize; });
+  ASSERT_NE(trace, machine.host.loans.end());
+  const host::Buffer& records = trace->second;
+  EXPECT_EQ(records.at<u32>(0), 0x8000'0001u);
+  EXPECT_STREQ(&records.at<char>(16), "QTX Trace Buffer starts:\n");
+  EXPECT_EQ(records.at<u32>(kRecordSize), 0x8000'0002u);
+}
+}  // namespace
