@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/wait.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/protocol/statistics.h"
@@ -28,6 +27,7 @@ CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
 }
 
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
+  const CScopedLock guard(mutex);
   const u64 id = program_ids_.Get();
   if (id == CIndexPool::invalidIndex) return kNoId;
   auto* const program = new Program;
@@ -41,6 +41,7 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
+  const CScopedLock guard(mutex);
   if (program >= kPrograms || !programs_[program]) return false;
   if (std::ranges::any_of(processes_,
                           [&](const Process* process) { return process && process->program == program; }))
@@ -55,6 +56,7 @@ CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u64 size)
     : program(program), descriptors(host, size, kTag) {}
 
 u32 CQtxProgramManager::CreateProcess(u32 number) {
+  const CScopedLock guard(mutex);
   if (number >= kPrograms || !programs_[number]) return kNoId;
   const Program& program = *programs_[number];
   const u64 id = process_ids_.Get();
@@ -89,6 +91,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
   constexpr u32 kPatience = 2000;  // microseconds; a network that hangs ends only when it is asked again
   do client_.RequestAbort(number);
   while (!wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; }));
+  const CScopedLock guard(mutex);  // who has freed the last one still holds it
   delete process;
   processes_[number] = nullptr;
   process_ids_.Return(number);
@@ -96,6 +99,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
 }
 
 _sEngineRequest* CQtxProgramManager::build(const ProcedureCall& call) {
+  const CScopedLock guard(mutex);
   Process* const process = find_process(call.program, call.process);
   if (!process) return nullptr;
   if (!process->free_calls) {
@@ -118,8 +122,7 @@ _sEngineRequest* CQtxProgramManager::build(const ProcedureCall& call) {
   request.procId = call.process;
   request.procedureId = call.procedure;
   request.hwPriority = kLeastUrgent - call.priority;
-  request.tells_start = request.tells_end = true;
-  const InterruptsBrieflyOff alone;
+  request.dbgEventCfg = dbgEventCfg;
   process->free_calls &= ~(1u << slot);
   return &request;
 }
@@ -153,22 +156,36 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
   return true;
 }
 
-void CQtxProgramManager::RunProc(const ProcedureCall& call) {
+bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool tells_start, bool tells_end) {
   if (_sEngineRequest* const request = build(call)) {
-    request->dbgEventCfg = dbgEventCfg;
-    if (add_statistics(*request, call) && client_.Request(*request, call.process)) return;
+    request->tells_start = tells_start;
+    request->tells_end = tells_end;
+    if (add_statistics(*request, call) && client_.Request(*request, call.process)) return true;
     end_call(*request);
   }
   events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+  return false;
+}
+
+bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
+                                  void* context, void* argument) {
+  if (_sEngineRequest* const request = build(call)) {
+    request->call_ended = callback;
+    request->call_context = context;
+    request->call_argument = argument;
+    if (client_.Request(*request, call.process)) return true;
+    end_call(*request);
+  }
+  if (callback)
+    callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
+  return false;
 }
 
 void CQtxProgramManager::end_call(const _sEngineRequest& request) {
+  const CScopedLock guard(mutex);
   Process& process = *processes_[request.procId];
   process.statistics[request.id].reset();
-  {
-    const InterruptsBrieflyOff alone;
-    process.free_calls |= 1u << request.id;
-  }
+  process.free_calls |= 1u << request.id;
   ignore(_ksq_thread_wakeup_all(&process));
 }
 
@@ -187,6 +204,15 @@ void CQtxProgramManager::tell_end(const _sEngineRequest& request, eEngineRequest
 void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event,
                                      void* extra) {
   CQtxProgramManager& manager = *mInstance;
+  const bool has_ended = event == kRequestDone || event == kRequestAborted;
+  if (const auto callback = request.call_ended) {
+    const _sEngineRequest call = request;
+    if (has_ended) manager.end_call(request);
+    if (event != kRequestAborted)
+      callback(call.progId, call.procId, call.procedureId, call.userWord, event, call.call_context,
+               call.call_argument);
+    return;
+  }
   switch (event) {
     case kRequestPushed:
       if (request.tells_start)

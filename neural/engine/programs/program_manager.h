@@ -1,4 +1,4 @@
-// The programs that the host has loaded, their processes, and the calls of their procedures. For one thread.
+// The programs that the host has loaded, their processes, and the calls of their procedures.
 #pragma once
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
@@ -20,7 +20,10 @@ class CQtxProgramManager : public CObject {
   u32 CreateProcess(u32 program);
   bool TerminateProcess(u32 program, u32 process);
   void propertyWrite(u32 property, u32 value);
-  void RunProc(const ProcedureCall& call);  // the host hears of its end, also if it cannot be run
+
+  // False: it cannot be run, which is told like a failure.
+  bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);  // to the host
+  bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context, void* argument);
 
  private:
   struct Process {
@@ -29,7 +32,7 @@ class CQtxProgramManager : public CObject {
     const LentMemory descriptors;  // the first one of every operation, for each request
     _sEngineRequest requests[kCallsPerProcess];
     std::optional<HostMemory> statistics[kCallsPerProcess];  // of each call that wants them
-    u32 free_calls = (1 << kCallsPerProcess) - 1;            // a bit for each; changed with interrupts masked
+    u32 free_calls = (1 << kCallsPerProcess) - 1;            // a bit for each
   };
 
   Process* find_process(u32 program, u32 process) const;
@@ -39,6 +42,8 @@ class CQtxProgramManager : public CObject {
   void end_call(const _sEngineRequest& request);
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
+  // For all that follows. The engine answers while it is locked itself: nobody calls it with this one taken.
+  const Pooled<CResourcePool> mutex;
   CSharedMemory& host_;
   CQtxProgramInfo information_;
   CQtxEngineExeLoopY59 engine_;
