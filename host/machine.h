@@ -4,7 +4,7 @@
 //   machine.session.boot();
 //
 // Most images do with the usual chip and a host that greets on the management endpoint. The others have a machine of
-// their own, which machines.cpp knows.
+// their own (host/machines.h).
 #pragma once
 #include "host/session.h"
 

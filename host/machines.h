@@ -1,10 +1,25 @@
-// The machine that each image is made for.
+// The machine that each image is made for. A machine says beside its class whose it is, and the build finds that in
+// host/NAME/machine.cpp:
+//
+//   extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
 #pragma once
 #include <memory>
 
 #include "host/machine.h"
 
 namespace host {
+
+struct MachineKind {
+  std::string_view image;  // how the names of its images begin
+  std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
+};
+
+template <typename Kind>
+constexpr MachineKind machine_for(std::string_view image) {
+  return {image, [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
+            return std::make_unique<Kind>(image, options);
+          }};
+}
 
 std::unique_ptr<Machine> make_machine(std::string_view image, const MachineOptions& options = {});
 

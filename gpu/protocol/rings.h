@@ -51,7 +51,7 @@ enum GpuContext : u32 {
   kSamplerThread,
   kPowerThread,
   kRecoveryThread,
-  kInterruptContext,
+  kGpuInterruptContext,
   kGpuContexts,
 };
 

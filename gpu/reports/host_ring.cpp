@@ -14,7 +14,7 @@ _ksq_lock kpqEventLock;
 }  // namespace
 
 u32 current_context() {
-  if (!KSQ_arch_in_thread_context()) return kInterruptContext;
+  if (!KSQ_arch_in_thread_context()) return kGpuInterruptContext;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
   for (const u32 context : {kInterruptThread, kSamplerThread, kPowerThread, kRecoveryThread})
     if (thread == kpqThreads[context]) return context;

@@ -1,5 +1,6 @@
 #include "host/gpu/machine.h"
 
+#include "host/machines.h"
 #include "host/text.h"
 #include "soc/gpu/map.h"
 
@@ -30,6 +31,8 @@ std::string describe_doorbell(bool, u64 word) {
              : print("%#lx", word);
 }
 }  // namespace
+
+extern const MachineKind gpu_machine = machine_for<GpuMachine>("gpufw");
 
 GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, gpu_chip()),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/machines.h"
 #include "soc/hub/map.h"
 
 namespace host {
@@ -18,6 +19,8 @@ soc::ChipOptions always_on_chip() {
           .windows = {std::begin(kAlwaysOnWindows), std::end(kAlwaysOnWindows)}};
 }
 }  // namespace
+
+extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
 
 HubMachine::HubMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, always_on_chip()),

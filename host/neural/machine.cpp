@@ -1,5 +1,6 @@
 #include "host/neural/machine.h"
 
+#include "host/machines.h"
 #include "soc/neural/map.h"
 
 namespace host {
@@ -23,6 +24,8 @@ soc::ChipOptions neural_chip() {
           .windows = {}};
 }
 }  // namespace
+
+extern const MachineKind neural_machine = machine_for<NeuralMachine>("neuralfw");
 
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, at_its_place(options), neural_chip()),

@@ -1,5 +1,6 @@
 #include "host/sense/machine.h"
 
+#include "host/machines.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/map.h"
 
@@ -20,6 +21,8 @@ soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
           .windows = {map.settings}};
 }
 }  // namespace
+
+extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_");
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, sensing_chip(map_for(image))),

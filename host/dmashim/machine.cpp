@@ -1,0 +1,9 @@
+#include "host/dmashim/machine.h"
+
+#include "host/machines.h"
+
+namespace host {
+
+extern const MachineKind dmashim_machine = machine_for<ShimMachine>("dmashimfw");
+
+}  // namespace host
