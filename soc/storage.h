@@ -23,6 +23,7 @@ class Storage : public Device {
   // What the registers hold, without the side effects of an access.
   u64 get(u64 offset, int width = 4) const;
   void set(u64 offset, u64 value, int width = 4);
+  void clear() { pages_.clear(); }
 
   bool logs = false;          // whether `writes` grows
   std::vector<Write> writes;  // in order

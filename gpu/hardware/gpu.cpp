@@ -20,6 +20,15 @@ void GpuKeptAwake::set(u64 on) {
   modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
 }
 
+u64 read_gpu_counter() {
+  using Low = GpuRegister<0x10908>;
+  using High = GpuRegister<0x1090C>;
+  for (;;) {
+    const u32 high = read<High>(kpqGpu).word, low = read<Low>(kpqGpu).word;
+    if (read<High>(kpqGpu).word == high) return u64{high} << 32 | low;
+  }
+}
+
 RegisterWindow gpu_window(GpuWindowIndex index) {
   const GpuWindow& window = kpqConfiguration.windows[index];
   return {window.address, window.size, window.address != 0};

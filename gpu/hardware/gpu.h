@@ -45,6 +45,9 @@ inline u64 read_selected(u64 selector) {
   return read<GpuRegister<0x1EC08, u64>>(kpqGpu).word;
 }
 
+// A counter that never stands still.
+u64 read_gpu_counter();
+
 // Waits until something is done. False: the time is over, or a recovery has begun and nobody will answer any more.
 constexpr u64 kNoLimit = ~u64{0};
 template <typename Condition>

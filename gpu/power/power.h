@@ -1,8 +1,29 @@
-// Whether the GPU is on.
+// Whether the GPU is on, and who decides about it: the background thread, which knows whether there is work. The power
+// thread does it, and the kernel says when the coprocessor itself sleeps.
 #pragma once
 #include "common/types.h"
+#include "kernel/threads/semaphore.h"
 
-enum GpuPowerState : u32 { kGpuOn = 2, kGpuOff = 4 };
+// Bits. The last two say what comes when the data masters have stopped.
+enum GpuPowerState : u32 {
+  kGpuOn = 0x02,
+  kGpuOff = 0x04,
+  kOffForAPart = 0x08,  // of the control period
+  kOffToSleep = 0x10,
+  kOffWanted = 0x20,
+  kSleepWanted = 0x40,
+};
 extern u32 kpqPowerState;
 
 void kpqPowerKick();  // turns it on, if it is not, and waits until it can work
+
+// Background thread, after its events: switches the GPU off when that is possible or nobody needs it.
+void look_after_power();
+void kpqBackgroundPowerHandler(u32 event, u32& remaining);
+
+// Between the threads. The coprocessor sleeps only when the background thread has acknowledged it, which then waits until
+// it goes on.
+extern _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
+extern bool kpqSleepIsNear;
+
+void follow_coprocessor_power();  // from now on

@@ -1,19 +1,24 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/translation.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
-#include "gpu/reports/event_ring.h"
-#include "gpu/startup/init_data.h"
+#include "gpu/power/sequence.h"
+#include "gpu/startup/settings.h"
+#include "gpu/startup/threads.h"
+#include "gpu/threads/events.h"
 #include "gpu/threads/interrupt.h"
+#include "kernel/host/crashlog.h"
 
 u32 kpqPowerState = kGpuOff;
 
-// A GPU without a power controller is on whenever its coprocessor is, in the only state that it has.
 void kpqPowerKick() {
   if (kpqPowerState & kGpuOn) return;
+  kpqTimeOffset = kpqConfiguration.time_offset;
   kpqSettingsReload();
-  kpqPowerState = kGpuOn;
-  kpqShared.power->state = kpqStateArea->performance_state = 1;
-  report(GpuEvent::kPerformanceState, 1);
+  kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
+  kpqPostEvent(kpqPower, 1 << kPowerUp);
+  ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
+  if (!kpqShared.power->state) KSQ_abort("GPU is not powered on after power kick!");
   kpqLoadTranslationContexts();
   kpqEnableGpuInterrupts();
 }

@@ -33,10 +33,13 @@ struct [[gnu::packed]] GpuPowerAverage {
 static_assert(sizeof(GpuPowerAverage) == 0x20);
 
 struct [[gnu::packed]] GpuPowerRecord {
+  enum Mode : u32 { kOneState, kTwoStates, kPartlyOff };
+  enum Transition : u32 { kOn, kGoesOff, kOffForAPart, kSwitches, kOffUntilNeeded, kOffToSleep };
+
   u32 has_begun;
-  u32 period;  // ticks
-  u32 mode;    // 0 one state, 1 two states in turn, 2 off for a part of the time
-  u32 transition;
+  u32 period;      // ticks
+  u32 mode;        // how the target is met
+  u32 transition;  // kGoesOff and kSwitches: later in this period
   float fraction;
   u32 off_ticks;
   u64 switch_time, switched;

@@ -148,6 +148,20 @@ struct [[gnu::packed]] GpuStatisticRecord {
 };
 static_assert(sizeof(GpuStatisticRecord) == 0x30);
 
+struct [[gnu::packed]] GpuEnergyStatistic {
+  u32 kind;
+  Gap<0x4, 0x1C> gap_4;
+  u64 energy;  // of the last control period
+  Gap<0x24, 0x30> gap_24;
+};
+static_assert(sizeof(GpuEnergyStatistic) == 0x30);
+
+struct [[gnu::packed]] GpuLimiterStatistic {
+  u32 kind, averages[5], filtered;
+  Gap<0x1C, 0x30> gap_1c;
+};
+static_assert(sizeof(GpuLimiterStatistic) == 0x30);
+
 struct [[gnu::packed]] GpuUsageStatistic {
   u32 kind;
   u64 time;
@@ -160,7 +174,7 @@ struct [[gnu::packed]] GpuPerformanceStatistic {
   u32 kind;
   u64 time, period_start;
   u32 flags[2], source, state, level;
-  float limited_by;
+  u32 limited_by;
   Gap<0x2C, 0x30> gap_2c;
 };
 static_assert(sizeof(GpuPerformanceStatistic) == 0x30);

@@ -4,6 +4,7 @@
 #include "gpu/startup/settings.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/doorbell.h"
+#include "gpu/threads/events.h"
 #include "gpu/threads/interrupt.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
@@ -68,6 +69,7 @@ void create_threads() {
   kpqPrintBanner();
   kpqInterruptSetup();
   create_threads();
+  kpqPostEvent(kpqPower, 1 << kPowerStart);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
   set_started(1);  // only now would a doorbell be heard
   kpqBackgroundLoop();

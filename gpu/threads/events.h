@@ -43,13 +43,15 @@ enum PowerEvent : u32 {
   kStateTimer,
   kIdleTimer,
   kHoldPower,
-  kPowerPing = 12,
+  kPowerUnused,
+  kPowerPing,
   kHostWantsPower,
   kChangeAtRandom,
   kReleasePower,
   kLowPowerDown,
   kPowerFigures,
   kPowerTablesChanged = 21,
+  kPowerUnused2,
 };
 extern Worker kpqPower;
 

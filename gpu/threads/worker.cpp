@@ -13,9 +13,7 @@ u32 wait_for_events(EventWord& word) {
   return bits;
 }
 
-void Worker::defer(u32 events) {
-  if (!forgets_) deferred_ |= events;
-}
+void Worker::defer(u32 events) { deferred_ |= forgets_ ? events & remembered_ : events; }
 
 u32 Worker::wait() {
   for (;;) {
@@ -31,14 +29,18 @@ void Worker::serve(u32 events, std::span<const EventHandler> table) {
     if (!(events & served)) continue;
     handle(argument, events);
     events &= ~served;
-    if (__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_) return defer(events);
+    if (!(__atomic_load_n(&bits, __ATOMIC_RELAXED) & hold_)) continue;
+    defer(events & ~served_while_held_);
+    events &= served_while_held_;
   }
 }
 
 void Worker::hold(u32& remaining, bool forgets) {
+  const u32 events = (__atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL) | remaining) & ~hold_;
   forgets_ = forgets;
-  if (forgets) deferred_ = 0;
-  defer((__atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL) | remaining) & ~hold_);
+  if (forgets) deferred_ &= remembered_;
+  defer(events & ~served_while_held_);
+  if (events & served_while_held_) kpqPostEvent(*this, events & served_while_held_);
   remaining = 0;
   is_held_ = true;
   ignore(KSQ_semaphore_signal(&answered_));
@@ -47,11 +49,10 @@ void Worker::hold(u32& remaining, bool forgets) {
 void Worker::release(u32& remaining) {
   is_held_ = false;
   if (forgets_) {
+    defer(remaining | __atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL));
     remaining = 0;
-    __atomic_store_n(&bits, 0, __ATOMIC_RELEASE);
-  } else if (deferred_) {
-    kpqPostEvent(*this, deferred_);
   }
+  if (deferred_) kpqPostEvent(*this, deferred_);
   deferred_ = 0;
   ignore(KSQ_semaphore_signal(&answered_));
 }

@@ -24,9 +24,12 @@ struct EventHandler {
 // A thread that a recovery can hold. What it is told meanwhile waits until it goes on.
 class Worker : public EventWord {
  public:
-  // The two events that hold it and let it go on, and those that are served in between.
-  constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0)
-      : hold_(hold), release_(release), served_while_held_(served_while_held) {}
+  // The two events that hold it and let it go on, those that are served in between, and those that are never forgotten.
+  constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
+      : hold_(hold),
+        release_(release),
+        served_while_held_(served_while_held),
+        remembered_(remembered | served_while_held) {}
 
   u32 wait();  // for what can be served now
   void serve(u32 events, std::span<const EventHandler> table);
@@ -44,7 +47,7 @@ class Worker : public EventWord {
  private:
   void defer(u32 events);
 
-  const u32 hold_, release_, served_while_held_;
+  const u32 hold_, release_, served_while_held_, remembered_;
   bool is_held_ = false, forgets_ = false;
   u32 deferred_ = 0;
   _ksq_semaphore answered_;

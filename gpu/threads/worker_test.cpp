@@ -6,8 +6,8 @@
 #include "kernel/native/processor.h"
 
 namespace {
-constexpr u32 kA = 1, kB = 2, kC = 4, kAlways = 8, kHold = 16, kRelease = 32;
-Worker worker(kHold, kRelease, kAlways);
+constexpr u32 kA = 1, kB = 2, kC = 4, kAlways = 8, kHold = 16, kRelease = 32, kKept = 64;
+Worker worker(kHold, kRelease, kAlways, kKept);
 bool forgets, holds_itself;
 std::vector<u32> served;
 
@@ -22,6 +22,7 @@ constexpr EventHandler kHandlers[] = {
     {kA, serve, kA},
     {kB, serve, kB},
     {kC, serve, kC},
+    {kKept, serve, kKept},
 };
 
 class HeldWorker : public testing::Test {
@@ -71,10 +72,19 @@ TEST_F(HeldWorker, ForgetsAllIfToldSo) {
   kpqPostEvent(worker, kHold | kA);
   worker.wait_for_answer();
   kpqPostEvent(worker, kB);
+  kpqPostEvent(worker, kKept);
   worker.ask_to_go_on();
   worker.wait_for_answer();
-  EXPECT_EQ(served, std::vector<u32>());
+  EXPECT_EQ(served, std::vector{kKept});
   kpqPostEvent(worker, kC);
-  EXPECT_EQ(served, std::vector{kC});
+  EXPECT_EQ(served, (std::vector{kKept, kC}));
+}
+
+// The thread that holds it may wait for one that waits for this.
+TEST_F(HeldWorker, AnswersAtOnceWhoeverWaitsForIt) {
+  kpqPostEvent(worker, kHold | kAlways | kA);
+  worker.wait_for_answer();
+  EXPECT_EQ(served, std::vector{kAlways});
+  release();
 }
 }  // namespace

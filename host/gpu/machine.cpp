@@ -48,6 +48,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       }),
       configuration(pool.add<GpuConfiguration>()),
       gpu(chip.core, chip.interrupts),
+      power_controller(gpu),
       driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()) {
   auto& data = init_data.at<GpuInitData>();
   data.shared_table = {shared_table.firmware_address};
@@ -98,7 +99,8 @@ void GpuMachine::describe_hardware() {
     const u64 address = soc::map::kGpuNeighbours + index * soc::map::kGpuNeighbourSize;
     configuration->windows[index] = {
         .physical = address, .size = soc::map::kGpuNeighbourSize, .is_written = 1};
-    chip.core.add_device(address, soc::map::kGpuNeighbourSize, neighbours[index]);
+    soc::Storage& neighbour = index == kPowerControllerWindow ? power_controller : neighbours[index];
+    chip.core.add_device(address, soc::map::kGpuNeighbourSize, neighbour);
   }
 }
 

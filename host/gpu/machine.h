@@ -3,7 +3,7 @@
 #include "gpu/protocol/init_data.h"
 #include "host/gpu/driver.h"
 #include "host/machine.h"
-#include "soc/gpu/gpu.h"
+#include "soc/gpu/power_controller.h"
 
 namespace host {
 
@@ -26,7 +26,12 @@ class GpuMachine : public Machine {
   SharedPool pool;
   const Placed<GpuConfiguration> configuration;  // as above
 
+  // The GPU is off at first and between pieces of work, and its performance follows its load. To be said before the
+  // firmware starts; otherwise the GPU is always on.
+  void control_power();
+
   soc::Gpu gpu;
+  soc::GpuPowerController power_controller;
   std::map<GpuWindowIndex, soc::Storage>
       neighbours;  // blocks around the GPU, as far as the firmware uses them
   GpuDriver driver;

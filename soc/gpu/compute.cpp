@@ -20,6 +20,11 @@ void GpuCompute::written(u64 offset, u64 value) {
   if (offset == kStop && is_busy_) end(true);
 }
 
+void GpuCompute::reset() {
+  if (is_busy_) gpu_.runs.push_back({kNumber, identifier_, begin_, gpu_.core.now(), true});
+  is_busy_ = false;
+}
+
 void GpuCompute::start(bool goes_on) {
   if (is_busy_) throw std::runtime_error("compute work is started while other work still runs");
   identifier_ = gpu_.get(kIdentifier, 8);

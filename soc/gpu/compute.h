@@ -13,6 +13,7 @@ class GpuCompute {
   explicit GpuCompute(Gpu& gpu) : gpu_(gpu) {}
 
   void written(u64 offset, u64 value);
+  void reset();  // what runs is lost
 
  private:
   void start(bool goes_on);

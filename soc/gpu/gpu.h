@@ -35,12 +35,18 @@ class Gpu : public GpuHandshakes {
 
   void raise(u32 interrupts);
 
+  // It is on unless somebody switches it off. Then it forgets everything, and no access to it ends.
+  void set_power(bool on);
+
   Core& core;
   GpuCompute compute;
 
  private:
   InterruptController& interrupts_;
+  void check_power(u64 offset) const;
+
   u32 status_ = 0;
+  bool is_on_ = true;
 };
 
 }  // namespace soc

@@ -1,0 +1,105 @@
+// The coprocessor's own power. Nothing of the GPU may be on while it sleeps.
+#include <algorithm>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/power/performance_state.h"
+#include "gpu/power/power.h"
+#include "gpu/power/power_controller.h"
+#include "gpu/power/registers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/statistics.h"
+#include "gpu/startup/threads.h"
+#include "gpu/threads/events.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/power/platform.h"
+#include "kernel/power/power.h"
+
+_ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
+bool kpqSleepIsNear;
+
+namespace {
+bool kpqRingsPending() {
+  return std::ranges::any_of(kpqShared.work,
+                             [](const auto& ring) { return ring.control->read != ring.control->write; });
+}
+
+void set_awake(u32 is_awake) {
+  kpqStateArea->is_awake = is_awake;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+}
+
+void tell_host(u32 is_awake, u32 state) {
+  report(GpuEvent::kCoprocessorPower, is_awake, state, kpqShared.power->transition);
+}
+
+void count_change(u32 is_awake) {
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticCoprocessorPower, .time = now(), .words = {is_awake}});
+}
+
+void wake_up(u32 from) {
+  kpqTimeOffset = kpqConfiguration.time_offset;
+  count_change(1);
+  tell_host(1, from);
+  if (from == KSQ_POWER_NAP) {
+    if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);
+  } else {
+    set_power_option();
+    begin_power_control();
+    kpqHALApplyCoprocessorOption();
+    ignore(KSQ_semaphore_signal(&kpqPowerDownResume));
+    kpqPostEvent(kpqBackground, kLowPowerEnds);
+  }
+  kpqPostEvent(kpqBackground, kWakeBackground);  // the host may have given memory
+  set_awake(1);
+}
+
+void fall_asleep() {
+  tell_host(0, KSQ_POWER_SLEEP);
+  kpqSleepIsNear = true;
+  kpqPostEvent(kpqBackground, kLowPowerBegins);
+  ignore(KSQ_semaphore_wait(&kpqPowerDownAck));
+  kpqSleepIsNear = false;
+  if (kpqShared.power->state && has_power_control())
+    KSQ_abort("GPU is Powered On while we are about to Power down Klomp");
+  kpqStateArea->reserved = 0;
+  report(GpuEvent::kLowPowerEntered, 0, KSQ_POWER_SLEEP, kpqShared.power->transition);
+  count_change(0);
+  set_awake(0);
+}
+
+void nap() {
+  tell_host(0, KSQ_POWER_NAP);
+  count_change(0);
+  set_awake(0);
+}
+
+void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
+  const auto [from, to] = std::pair{change.from, change.to};
+  if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_NAP)
+    KSQ_abort("Transitioning from KSQ_POWER_SLEEP to KSQ_POWER_NAP directly");
+  if (from == KSQ_POWER_NAP && to == KSQ_POWER_SLEEP)
+    KSQ_abort("Transitioning from KSQ_POWER_NAP to KSQ_POWER_SLEEP directly");
+  if (to == KSQ_POWER_ON && (from == KSQ_POWER_NAP || from == KSQ_POWER_SLEEP)) return wake_up(from);
+  if (from != KSQ_POWER_ON) return;
+  if (to == KSQ_POWER_NAP) nap();
+  if (to == KSQ_POWER_SLEEP) fall_asleep();
+}
+
+// While the host is on, the core waits for its next word; while it sleeps, the core is switched off.
+void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
+  constexpr u32 kWaits = 2, kIsOff = 1;
+  report(GpuEvent::kHostPower, change.from, change.to);
+  if (change.from == KSQ_POWER_SLEEP && change.to == KSQ_POWER_ON) _ksq_power_set_deep_idle_mode(kWaits);
+  if (change.from == KSQ_POWER_ON && change.to == KSQ_POWER_SLEEP) _ksq_power_set_deep_idle_mode(kIsOff);
+}
+}  // namespace
+
+void follow_coprocessor_power() {
+  constexpr u32 kRoute = 0;
+  KSQ_require(KSQ_power_register_callback(kpqLocalPowerCallback, nullptr));
+  KSQ_require(_ksq_power_register_route_callback(kRoute, kpqHostPowerCallback, nullptr));
+  begin_power_control();
+  set_current_state(+read<PerformanceControl>(power_controller()).state);
+  _ksq_power_set_mode2();
+}

@@ -1,0 +1,55 @@
+#include "gpu/power/power_controller.h"
+
+#include "gpu/power/registers.h"
+#include "gpu/startup/init_data.h"
+#include "kernel/devices/devices.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/power/platform.h"
+
+namespace {
+using Answers = GpuRegister<0x50>;
+union Requests {
+  static constexpr u32 offset = 0x54;
+  u32 word = 0;
+  Field32<1, 2> pending;
+};
+union CoprocessorIdle {
+  static constexpr u32 offset = 0x58;
+  u32 word = 0;
+  Bit32<0> may_lose_power;
+};
+union Option {
+  static constexpr u32 offset = 0x4500;
+  u32 word = 0;
+  Field32<0, 7> value;
+};
+union CoprocessorOptions {
+  static constexpr u32 offset = 0x14'0020;
+  u64 word = 0;
+  Bit64<23> host_option;
+};
+}  // namespace
+
+void begin_power_control() {
+  write(power_controller(), Answers{1});
+  modify<Requests>(power_controller(), [](Requests& requests) { requests.pending = 0; });
+}
+
+void set_power_option() {
+  if (const u64 option = kpqConfiguration.power_controller_option)
+    write(power_controller(), Option{static_cast<u32>(option & Field32<0, 7>::mask)});
+}
+
+void kpqHALApplyCoprocessorOption() {
+  if (kpqConfiguration.coprocessor_option)
+    modify<CoprocessorOptions>(KSQ_dev_cjq, [](CoprocessorOptions& options) { options.host_option = 1; });
+}
+
+void KSQ_platform_set_minimum_power_state(u32 state) {
+  const RegisterWindow window = power_controller();
+  if (!window.base) return;  // the kernel idles already while the firmware waits for the host's description
+  const bool is_running = state == KSQ_MINIMUM_RUNNING;
+  if (state == KSQ_MINIMUM_IDLE || (is_running && _ksq_wait_entries))
+    modify<CoprocessorIdle>(window, [=](CoprocessorIdle& idle) { idle.may_lose_power = !is_running; });
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+}

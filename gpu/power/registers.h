@@ -1,0 +1,16 @@
+// The power controller, and the GPU's own power estimator.
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+inline RegisterWindow power_controller() { return gpu_window(kPowerControllerWindow); }
+
+union PerformanceControl {
+  static constexpr u32 offset = 0x1000, kRequest = 1 << 4;
+  u32 word = 0;
+  Field32<0, 3> state;
+  Bit32<4> is_changing;
+  Field32<0, 4> answer;  // the state, once it is reached
+};
+
+using EnergyCounter = GpuRegister<0x10DB0>;
+using SecondEnergyCounter = GpuRegister<0x10DB8>;

@@ -1,0 +1,157 @@
+#include "gpu/power/sequence.h"
+
+#include <utility>
+
+#include "gpu/power/control.h"
+#include "gpu/power/performance_state.h"
+#include "gpu/power/registers.h"
+#include "gpu/power/timers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/statistics.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/channel.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/power/power.h"
+
+namespace {
+bool keeps_awake = true;  // the image starts with a hold
+
+void keep_awake() {
+  if (!std::exchange(keeps_awake, true)) _ksq_power_hold_update(true);
+}
+
+void begin_control(GpuPowerRecord& record, u64 time) {
+  record.end = record.first_end = time + record.period;
+  record.energy_time = record.start = record.previous_start = time;
+  record.mode = GpuPowerRecord::kOneState;
+  record.candidates[0] = record.candidates[1] = record.state;
+  record.transition = GpuPowerRecord::kOn;
+  record.on_since = record.powered_on;
+  record.residency_weight = 1;
+  record.off_since = record.on_time = record.is_off = 0;
+  record.has_begun = 1;
+}
+
+// Still in the period in which it went off.
+void go_on(GpuPowerRecord& record) {
+  note_on(record, now());
+  switch (record.mode) {
+    case GpuPowerRecord::kTwoStates: return switch_in_time(record);
+    case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
+    case GpuPowerRecord::kOneState:
+      record.transition = GpuPowerRecord::kOn;
+      return run_at_chosen_state(record);
+    default: KSQ_abort("%s: !!! Fatal Error: Unknown Power state mode!", "kpqPowerHandlePowerUp");
+  }
+}
+
+void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
+  if (!record.has_begun) {
+    begin_control(record, time);
+    return arm_period_timer(record);
+  }
+  if (from_recovery) return note_on(record, time);
+  record.residency_time = static_cast<u32>(time);
+  record.residency_weight = 1;
+  const u64 periods = record.period ? (time - record.start) / record.period : 0;
+  periods ? catch_up(record, periods) : go_on(record);
+  arm_period_timer(record);
+  tell_figures(record);
+}
+
+void tell_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
+  kpqStateArea->performance_state = record.state;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  report(GpuEvent::kPerformanceState, record.state, 0, was_off >> 32, static_cast<u32>(was_off));
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
+  tell_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
+}
+}  // namespace
+
+void release_power_hold() {
+  if (std::exchange(keeps_awake, false)) _ksq_power_hold_update(false);
+}
+
+void note_on(GpuPowerRecord& record, u64 time) {
+  if (record.is_off) {
+    record.on_since = time;
+    if (record.records_first_work && !record.first_work) {
+      record.first_work = time;
+      record.records_first_work = 0;
+    }
+  }
+  record.is_off = 0;
+}
+
+void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
+  constexpr u32 kPatience = 1000;
+  keep_awake();
+  if (has_power_control())
+    kpqPollKlompReg(state, 2, kPatience);
+  else
+    set_current_state(1);
+  if (!from_recovery) kpqPostEvent(kpqInterrupt, kGpuIsOn);
+  if (has_power_control()) {
+    {
+      const LockGuard lock(kpqWorkStateLock);
+      set_current_state(+read<PerformanceControl>(power_controller()).state);
+    }
+    const u64 time = now();
+    record.powered_on = time;
+    tell_power_on(record, time, time - record.powered_off);
+    kpqPowerEstimatorProgram(kStartEstimator, record.state);
+    control(record, time, from_recovery);
+  }
+  ++record.power_ups;
+}
+
+void note_off(GpuPowerRecord& record) {
+  count_residency(record);
+  const u64 time = now();
+  record.powered_off = time;
+  record.residency_weight = 0;
+  if (!record.is_off) {
+    record.off_since = time;
+    record.on_time += static_cast<u32>(time - record.on_since);
+  }
+  record.is_off = 1;
+  if (record.uses_energy_counters && has_power_control()) collect_energy(record);
+}
+
+void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition transition, bool stays_off) {
+  const u32 now_in = record.transition;
+  const bool is_off = now_in == GpuPowerRecord::kOffForAPart || now_in == GpuPowerRecord::kOffToSleep;
+  if (is_off && stays_off) {
+    record.transition = GpuPowerRecord::kOffUntilNeeded;
+    return kpqArmIdleTimer();
+  }
+  const bool is_for_a_part =
+      !stays_off && record.mode == GpuPowerRecord::kPartlyOff && now_in == GpuPowerRecord::kGoesOff;
+  const u32 off = is_for_a_part ? record.off_ticks : 0;
+  record.transition = transition;
+  kpqPostEvent(kpqInterrupt, kGpuIsOff);
+  const u64 powered_off = record.powered_off;
+  note_off(record);
+  kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, false);
+  if (kpqConfiguration.keeps_power_off_time) {
+    record.powered_off = powered_off;
+    record.transition = GpuPowerRecord::kOn;
+  }
+}
+
+void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
+  constexpr u32 kPatience = 1000;
+  const GpuPowerRecord& record = *kpqShared.power;
+  kpqStateArea->performance_state = 0;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
+  report(GpuEvent::kPerformanceState, 0, record.state, off);
+  if (!keeps_timers) kpqPeriodTimer.cancel();
+  kpqPollKlompReg(0, 1, kPatience);
+  tell_performance(now(), stays_off, 0);
+  if (keeps_timers) return;
+  if (off) return kpqOffTimer.after(_ksq_timer_ticks_to_us(off));
+  kpqSwitchTimer.cancel();
+  kpqArmIdleTimer();
+}

@@ -1,0 +1,26 @@
+#include "gpu/threads/event_timer.h"
+
+#include <utility>
+
+#include "gpu/threads/worker.h"
+
+void kpqTimerPost(void* argument) {
+  const EventTimer& timer = *static_cast<const EventTimer*>(argument);
+  kpqPostEvent(timer.word_, timer.event_);
+}
+
+void EventTimer::after(u64 microseconds) {
+  is_armed_ = true;
+  KSQ_timer_call_after(&call_, microseconds);
+}
+
+void EventTimer::every(u64 microseconds) {
+  is_armed_ = true;
+  KSQ_timer_call_every(&call_, microseconds);
+}
+
+void EventTimer::cancel() {
+  if (std::exchange(is_armed_, false)) KSQ_timer_cancel(&call_);
+}
+
+bool EventTimer::take() { return std::exchange(is_armed_, false); }

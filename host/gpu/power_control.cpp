@@ -1,0 +1,54 @@
+// How a host has the GPU's power and performance controlled.
+#include "host/gpu/machine.h"
+
+namespace host {
+namespace {
+constexpr u32 kStates = 6, kFull = kStates * 100;
+constexpr u32 kTicksPerMillisecond = 24'000;
+
+void describe_states(GpuConfiguration& it) {
+  it.states = kStates;
+  for (u32 state = 1; state <= kStates; ++state) {
+    it.frequencies[state] = 200 * state;                                      // MHz
+    it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // mV
+    it.leakage[state] = it.second_shares[state] = 1;
+    it.limits[state] = 100 * state / kStates;  // percent of the highest power
+  }
+}
+
+// The GPU is to be busy for 70 % of the time; each percent more makes it faster by 3 % of a state.
+void describe_control(GpuPowerRecord& record) {
+  record.period = 8 * kTicksPerMillisecond;
+  record.default_load = 70;
+  record.power_limiter.level = record.power_limiter.base_level = kFull;
+  record.load = {.most_steps = 1,
+                 .keep = {0.5f, 0.5f},
+                 .take = {0.5f, 0.5f},
+                 .integral_gain = {1, 1},
+                 .upper_bound = 250,
+                 .proportional_gain = {1, 1},
+                 .scale = 2,
+                 .highest_level = kFull,
+                 .base_level = 100,
+                 .target = record.default_load,
+                 .level = 100};
+  for (u32 state = 1; state <= kStates; ++state)
+    record.power_of_state[state] = static_cast<float>(state * state);
+}
+}  // namespace
+
+void GpuMachine::control_power() {
+  configuration->has_power_controller = configuration->has_performance_control = 1;
+  configuration->follows_host_power = 1;
+  describe_states(*configuration.record);
+  describe_control(*driver.power.record);
+  auto& state = state_area.at<GpuStateArea>();
+  state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kFull;
+  state.idle_passes = 2;
+  driver.settings.powers_down_when_idle = 1;
+  driver.settings.idle_delay = 2;
+  state.settings = driver.settings;
+  gpu.set_power(false);
+}
+
+}  // namespace host
