@@ -16,11 +16,15 @@ class DataMaster {
     u32 tag = 0;  // of the last target
   };
 
-  constexpr explicit DataMaster(GpuDataMaster number)
-      : number(number), enabled((1u << kGpuInstances[number]) - 1) {}
+  constexpr explicit DataMaster(GpuDataMaster number) : number(number) {}
 
   const GpuDataMaster number;
   u32 record() const { return number == kCompute ? 2 : 1 - number; }  // its number in events
+
+  // Instances that work together. A channel keeps to one group while it has work there, and each has its own progress.
+  static constexpr u32 kMostGroups = 2;
+  u32 group_of(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
+  u32 group(u32 index) const;  // its instances, 0 behind the last one
 
   // Background thread. Whether work may begin: its stream and instances are known already. Then whether it may be
   // completed, or the host has to answer something first; and the end of a channel's completed entries.
@@ -46,8 +50,12 @@ class DataMaster {
     bool restarts = false;  // its entry begins anew instead of retiring
   };
   Instance instances[3];
-  u32 enabled, active = 0, waiting = 0, being_stopped = 0;  // instances, a bit each
+  u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // instances, a bit each
+  u32 aside = 0;                                                // those for work that runs beside the others
+  u32 usual = 0;                                                // and those for all other work
+  u32 preferred = 0;                                            // go first where the oldest does
   u32 starts = 0;
+  bool is_ready = false;   // since the GPU was last powered up
   bool is_parked = false;  // nothing new begins
   u64 last_activity = 0;
 
@@ -55,6 +63,7 @@ class DataMaster {
   u32* stamp_word = nullptr;
   u32 stamp = 0;
 
+  void reset();  // nothing runs, and what may run is as the host's configuration says
   u32 free_instances() const { return enabled & ~active; }
   u32 take_instance(Entry& entry);  // a free one that its channel may use
   void release(u32 instance);
@@ -64,13 +73,16 @@ class DataMaster {
 };
 
 extern DataMaster* const kpqDataMasters[kDataMasters];
+void kpqSchedulerReset();  // all of them; a recovery is over
+void kpqSchedulerStart();  // the same, and they are ready: whenever the GPU is powered up
 
 template <typename Visit>
 void DataMaster::for_each_running(u32 among, Visit visit) const {
   for (u32 left = among & active; left;) {
+    const u32 candidates = left & preferred ? left & preferred : left;
     u32 oldest = 3;
     for (u32 i = 0; i < 3; ++i)
-      if (left >> i & 1 &&
+      if (candidates >> i & 1 &&
           (oldest == 3 || static_cast<s32>(instances[i].sequence - instances[oldest].sequence) < 0))
         oldest = i;
     visit(oldest);

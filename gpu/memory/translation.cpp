@@ -1,13 +1,25 @@
 #include "gpu/memory/translation.h"
 
+#include "gpu/control/control.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/work/channel.h"
 
 namespace {
 void load(u32 context) {
   write(kpqGpu, GpuRegister<0x17030>{context});
   write(kpqGpu, GpuRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
+}
+
+// The entries of the tables from this level on. `word` is the host's, read before that.
+void forget(u32 context, u32 level, u32 word) {
+  using Forget = GpuRegister<0x17020>;  // the GPU clears its bits
+  const u32 request = 8 >> level | context << 3;
+  report(GpuEvent::kSelectorProgrammed, context, 0, level);
+  write(kpqGpu, Forget{request});
+  poll([=] { return !(read<Forget>(kpqGpu).word & request); });
+  kpqShared.known_selector_words[context] = word;
 }
 }  // namespace
 
@@ -17,17 +29,20 @@ void kpqLoadTranslationContexts() {
     if (kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1) load(context);
 }
 
+void load_context(const GpuDeviceControlCommand& command) {
+  const u32 context = static_cast<u32>(command.as<GpuLoadContext>().translation_context);
+  if (context >= kGpuTranslationContexts) return;
+  const LockGuard lock(kpqWorkStateLock);
+  const u32 word = kpqShared.selector_words[context];
+  load(context);
+  forget(context, 1, word);
+}
+
 void refresh_translation(u32 context) {
   if (context >= kGpuTranslationContexts) return;
   const u32 wanted = kpqShared.selector_words[context];
   const u32 changed = wanted ^ kpqShared.known_selector_words[context];
   if (!changed) [[likely]]
     return;
-  using Forget = GpuRegister<0x17020>;  // the GPU clears its bits
-  const u32 level = changed >> 22 ? 1 : changed >> 12 ? 2 : 3;
-  const u32 request = 8 >> level | context << 3;
-  report(GpuEvent::kSelectorProgrammed, context, 0, level);
-  write(kpqGpu, Forget{request});
-  poll([=] { return !(read<Forget>(kpqGpu).word & request); });
-  kpqShared.known_selector_words[context] = wanted;
+  forget(context, changed >> 22 ? 1 : changed >> 12 ? 2 : 3, wanted);
 }

@@ -12,6 +12,7 @@ enum GpuPowerState : u32 {
   kOffToSleep = 0x10,
   kOffWanted = 0x20,
   kSleepWanted = 0x40,
+  kGpuChanges = kOffForAPart | kOffToSleep | kOffWanted | kSleepWanted,
 };
 extern u32 kpqPowerState;
 

@@ -49,9 +49,10 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound while it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  u64 outranked;  // of the four 16-bit counters of work in flight, those of lower levels
-  u32 runs_anywhere, instance_choice;
-  u32 scheduling_class;  // 0 to 4; 0 outranks the others of the same level
+  u64 outranked;             // of the four 16-bit counters of work in flight, those of lower levels
+  u32 runs_aside;            // 1: beside other work, which is not stopped for it
+  u32 uses_usual_instances;  // 1: even so; or those that are kept for it
+  u32 scheduling_class;      // 0 to 4; 0 outranks the others of the same level
   Gap<0x4C, 0x50> gap_4c;
   u32 group;  // an identifier of the host's choice
   Gap<0x54, 0x60> gap_54;

@@ -56,7 +56,7 @@ struct [[gnu::packed]] GpuConfiguration {
   u32 cache_ways;  // 0: 20
   u32 keeps_11020, reloads_selector, polls_are_fatal, has_energy_counters;
   u32 instances[kDataMasters];  // that may be used, a bit each
-  u32 single_instance;          // bit 0 pixel, 1 vertex, 2 compute: use only the first
+  u32 single_instance;          // data masters that use only their first one, a bit each
   u32 chip, revision[2], estimates_power[2];
   Gap<0x520, 0x544> gap_520;
   u32 value_14010, value_14008, value_100f8, mask_16050;

@@ -2,18 +2,11 @@
 
 #include "gpu/data_masters/data_master.h"
 #include "gpu/reports/event_ring.h"
-#include "gpu/startup/settings.h"
 #include "gpu/work/work.h"
 
 namespace {
 ChannelMask channels_of(const Channel& channel) {
-  return ChannelMask(channel.time_slice->channels[0], channel.time_slice->channels[1]) |
-         ChannelMask().with(channel.number());
-}
-
-void stop(u32 data_master, const Channel& channel, u32 reason) {
-  if (!(kpqSettings.never_stopped >> data_master & 1))
-    kpqDataMasterStop(data_master, 7, channel.context, reason);
+  return channel.time_slice ? channel.time_slice->channels : ChannelMask().with(channel.number());
 }
 
 void stop_all_others() {
@@ -22,7 +15,7 @@ void stop_all_others() {
     master.for_each_running(master.enabled, [&](u32 instance) {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
-      stop(d, channel, kMostUrgentWaits);
+      kpqDataMasterStopAll(d, channel.context, kMostUrgentWaits);
       set_demoted(demoted_channels() | channels_of(channel));
     });
   }
@@ -45,6 +38,6 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
     if (channel.level > (lowest ? lowest->level : urgent.level)) lowest = &channel;
   });
   if (!lowest) return;
-  stop(data_master, *lowest, kMoreUrgentWaits);
+  kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaits);
   set_demoted(demoted_channels() | (channels_of(*lowest) & kpqChannelSets.data_master[data_master]));
 }

@@ -2,6 +2,8 @@
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
+#include "gpu/threads/events.h"
 #include "kernel/time/timer.h"
 
 namespace {
@@ -35,4 +37,18 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
     ++channel.being_stopped;
     count_latency(data_master, entry);
   }
+}
+
+void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason) {
+  constexpr u32 kAllInstances = 7;
+  kpqDataMasterStopLocked(data_master, context, kAllInstances, reason);
+}
+
+void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason) {
+  if (kpqSettings.never_stopped >> data_master & 1) return;
+  if (data_master < kDataMasters) {
+    const LockGuard lock(kpqWorkStateLock);  // its owner keeps it
+    kpqDataMasterStop(data_master, instances, context, reason);
+  }
+  kpqRunWork();
 }

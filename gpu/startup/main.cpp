@@ -1,11 +1,14 @@
 // Start-up of the GPU's coprocessor.
+#include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/reports/usage.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/settings.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/doorbell.h"
 #include "gpu/threads/events.h"
 #include "gpu/threads/interrupt.h"
+#include "gpu/work/state.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
@@ -68,6 +71,10 @@ void create_threads() {
   kpqMapWindows();
   kpqPrintBanner();
   kpqInterruptSetup();
+  kpqUsageTimersInit();
+  kpqDataMasterOpsInit();
+  kpqSchedulerStart();
+  kpqTimeSliceReset(true);
   create_threads();
   kpqPostEvent(kpqPower, 1 << kPowerStart);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));

@@ -5,6 +5,7 @@
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/state.h"
 #include "gpu/work/work.h"
 
 Worker kpqBackground(kHoldBackground, kReleaseBackground);
@@ -17,8 +18,14 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 
 void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundBegins, data_master);
-  kpqPowerKick();
-  kpqSubmitWork(data_master);
+  const bool is_first_in_line = data_master != kVertex || !(kpqPowerState & kGpuChanges);
+  if (is_first_in_line && kpqMayStartWork()) {
+    kpqPowerKick();
+    kpqSubmitWork(data_master);
+  } else {  // whoever is in the way kicks again
+    const GpuPowerRecord& power = *kpqShared.power;
+    report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqShared.recovery->state);
+  }
   report(GpuEvent::kBackgroundEnds, data_master);
 }
 

@@ -12,7 +12,7 @@
 
 Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 u32 kpqIrqPowerView = kViewOff;
-u32 kpqRecoveryCause;
+u32 kpqRecoveryCause, kpqIrqEnableMask;
 
 namespace {
 constexpr u32 kGpuLine = 0x1'0000, kWIQLine = 0x1'0004;
@@ -22,7 +22,7 @@ constexpr u32 kUnusedLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 enum Group : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
 
-u32 kpqIrqEnableMask, fault_mask;
+u32 fault_mask;
 
 void kpqGpuInterruptHandler(void*) {
   ignore(KSQ_interrupt_disable(kGpuLine));  // until the thread has read why

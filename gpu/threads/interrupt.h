@@ -4,6 +4,7 @@
 
 void kpqInterruptSetup();
 void kpqEnableGpuInterrupts();  // whenever the GPU was off
+extern u32 kpqIrqEnableMask;
 
 // What the interrupt thread knows of the GPU's power: bits.
 enum GpuPowerView : u32 { kViewOn = 2, kViewOff = 4, kViewGoesOff = 8 };

@@ -1,21 +1,33 @@
 // Whether made entries may run, in the order of their channel.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/memory/translation.h"
+#include "gpu/reports/usage.h"
 #include "gpu/targets/targets.h"
+#include "gpu/work/idle.h"
 #include "gpu/work/work.h"
+
+namespace {
+u16 allowed_instances(const Channel& channel) {
+  const DataMaster& master = *kpqDataMasters[channel.data_master];
+  const bool is_aside = channel.context->runs_aside == 1 && !channel.context->uses_usual_instances;
+  return static_cast<u16>(is_aside ? master.aside : master.usual);
+}
+}  // namespace
 
 bool kpqChannelAccept(u32 number) {
   Channel& channel = kpqChannels[number];
   const u32 before = channel.accepted;
   for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
     Entry& entry = channel.entries[channel.accepted];
-    entry.allowed_instances = static_cast<u16>(kpqDataMasters[channel.data_master]->enabled);
+    entry.allowed_instances = allowed_instances(channel);
     if (!entry.is_stamp_only()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
       list_target(channel, entry);
     }
     entry.state = Entry::kAccepted;
+    kpqIdleAccounting(1, channel.level);
+    end_idle(channel.data_master);
     count_in_flight(channel, 1);
   }
   if (channel.accepted == channel.made) kpqChannelSets.to_accept.remove(number);

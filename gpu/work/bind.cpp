@@ -18,9 +18,9 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
                           const CommandRing& ring) {
   Channel& channel = kpqChannels[number];
   if (channel.context) return channel.context == context ? &channel : nullptr;
-  GpuTimeSlice* const time_slice = host_record(context->time_slice);
   const u32 level = context->level, scheduling_class = context->scheduling_class;
-  if (!time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses || data_master >= kDataMasters)
+  if (!host_record(context->time_slice) || level >= kGpuLevels || scheduling_class >= kGpuClasses ||
+      data_master >= kDataMasters)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
   channel = {.completed = first,
@@ -29,18 +29,26 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
              .accepted = first,
              .made = first,
              .context = context,
-             .time_slice = time_slice,
              .ring = ring,
              .entries = entries,
              .data_master = data_master,
              .level = level,
              .scheduling_class = scheduling_class,
              .instances = kpqDataMasters[data_master]->enabled};
+  channel.time_slice = join_time_slice(channel);
+  if (level && levels_in_flight(data_master) & ~context->outranked)
+    set_demoted(demoted_channels().with(number));
   context->channel = number;
   kpqChannelSets.level[level].add(number);
   kpqChannelSets.data_master[data_master].add(number);
   if (channel.is_most_urgent()) kpqChannelSets.most_urgent.add(number);
   return &channel;
+}
+
+// The host sees which channels compute.
+void show_compute_channels() {
+  for (u32 i = 0; i < 2; ++i)
+    kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
 }
 
 void kpqSchedulerUnbind(Channel& channel) {
@@ -49,6 +57,7 @@ void kpqSchedulerUnbind(Channel& channel) {
   kpqChannelSets.data_master[channel.data_master].remove(number);
   kpqChannelSets.most_urgent.remove(number);
   set_demoted(demoted_channels().without(number));
+  leave_time_slice(channel);
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};
 }

@@ -13,6 +13,7 @@
 // is five places in its ring.
 #pragma once
 #include "gpu/protocol/channel.h"
+#include "gpu/scheduling/time_slices.h"
 #include "gpu/work/channel_mask.h"
 #include "gpu/work/entry.h"
 #include "kernel/threads/lock.h"
@@ -36,7 +37,7 @@ struct Channel {
   u32 completed, retired, dispatched, accepted, made;  // the first entry that is not yet
 
   GpuChannelContext* context;  // null: the channel is free
-  GpuTimeSlice* time_slice;
+  TimeSlice* time_slice;       // null: its context had to give it up
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;

@@ -1,6 +1,7 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/targets/targets.h"
+#include "gpu/work/idle.h"
 #include "gpu/work/work.h"
 
 namespace {
@@ -18,6 +19,7 @@ void complete(Channel& channel, DataMaster& master) {
   }
   if (!completion.count) return;
   count_in_flight(channel, -static_cast<s32>(completion.count));
+  end_work(channel.data_master);
   master.end_completion(completion, channel);
   channel.ring.control->read = (completion.last_command + 1) % channel.ring.size;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);

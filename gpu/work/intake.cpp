@@ -2,6 +2,7 @@
 #include "gpu/control/control.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/idle.h"
 #include "gpu/work/work.h"
 
 namespace {
@@ -18,6 +19,9 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
     refresh(context);
     if (const GpuTimeSlice* const time_slice = host_record(context->time_slice)) refresh(time_slice);
   }
+  if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
+    time_slice->countdown = GpuTimeSlice::kCountdown;
+  if (!context->accepted) context->busy = 1;
   context->write = entry.write;
   context->submitted = 1;
   return kpqCommandRingSubmit(context, channel, data_master);
@@ -86,6 +90,7 @@ void kpqSubmitWork(u32) {
     for (u32 d = 0; d < kDataMasters; ++d)
       left_some |= take_ring(level, d, ends.of[gpu_work_ring(level, d)], taken[d]);
   for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
+  kpqIdleAccounting(0, 0);
   if (has_news) kpqRunWork();
   if (left_some) kpqPostEvent(kpqBackground, kKickAll);
   set_submitting(false);

@@ -34,6 +34,8 @@ class GpuDriver {
   GpuSettings settings{};
   void apply_settings();
 
+  Placed<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
+
   void collect();  // what the firmware has written since; done by itself whenever it rings
   std::vector<GpuEventRecord> events;
   std::vector<std::string> log;

@@ -92,6 +92,7 @@ void GpuMachine::give(const GpuMemory& memory) {
 void GpuMachine::describe_hardware() {
   configuration->windows[kGpuWindow] = {
       .physical = soc::map::kGpu, .size = soc::map::kGpuSize, .is_written = 1};
+  for (u32 d = 0; d < kDataMasters; ++d) configuration->instances[d] = (1 << kGpuInstances[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
   chip.core.add_device(soc::map::kGpu, soc::map::kGpuSize, gpu);
   for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,

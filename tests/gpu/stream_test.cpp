@@ -8,7 +8,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-constexpr u32 kRegister = 0x12100;  // of the GPU, without a meaning of its own
+constexpr u32 kRegister = 0x12300;  // of the GPU, without a meaning of its own
 
 GpuStreamWord command(KPQSKUCommandType type) {
   GpuStreamWord word;

@@ -1,0 +1,45 @@
+// What the host says about work and its measurement.
+#include "gpu/control/control.h"
+#include "gpu/hardware/gpu.h"
+#include "gpu/hardware/work_setup.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/interrupt.h"
+#include "gpu/work/channel.h"
+
+void set_up_gpu(const GpuDeviceControlCommand& command) {
+  const auto& values = command.as<GpuSetUpGpu>().values;
+  for (u32 i = 0; i < 2; ++i) kpqSharedTable->host_values[i] = values[i];
+  kpqGpuWorkSetup();
+  write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
+}
+
+// The channel's completed work goes on to be counted when nothing is missing any more.
+void acknowledge(const GpuDeviceControlCommand& command) {
+  const auto& answer = command.as<GpuAcknowledgement>();
+  GpuChannelContext* const context = host_record(answer.context);
+  if (!context || !context->unacknowledged) return;
+  --context->unacknowledged;
+  report(GpuEvent::kAcknowledged, 0, answer.context.address, context->unacknowledged, answer.tag);
+  if (context->unacknowledged) return;
+  const u32 data_master = answer.data_master < kDataMasters ? answer.data_master : u32{kVertex};
+  kpqPostEvent(kpqBackground, 1 << data_master);
+}
+
+void serve_latencies(const GpuDeviceControlCommand& command) {
+  const auto& wanted = command.as<GpuLatencies>();
+  GpuSharedTable& shared = *kpqSharedTable;
+  if (wanted.index >= std::size(shared.latencies)) return;
+  const u8 bit = static_cast<u8>(1 << wanted.index);
+  GpuLatencyHistogram& histogram = shared.latencies[wanted.index];
+  switch (wanted.operation) {
+    case GpuLatencies::kPublish: break;
+    case GpuLatencies::kClear: histogram = {}; break;
+    case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
+    case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    default: return;
+  }
+  refresh(&histogram);
+  refresh(&shared.measured_latencies);
+}

@@ -1,0 +1,179 @@
+// Values that the GPU wants once. Those without a name are known by their registers' offsets alone.
+#include "gpu/hardware/work_setup.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
+#include "gpu/work/channel.h"
+
+namespace {
+constexpr u32 kVertexSelect = 0x100E8, kPixelSelect = 0x100E0;  // an instance, or
+constexpr u32 kAllInstances = 0x100;
+
+void set32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
+void set64(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
+void change64(u32 offset, u64 mask, u64 value) {
+  const u64 address = kpqGpu.base + offset;
+  write_register64(address, (read_register64(address) & ~mask) | (value & mask));
+}
+void change32(const RegisterWindow& window, u32 offset, u32 mask, u32 value) {
+  if (!window.rdi_mapped) return;
+  const u64 address = window.base + offset;
+  write_register32(address, (read_register32(address) & ~mask) | (value & mask));
+}
+constexpr u64 bit(u32 number, bool on = true) { return u64{on} << number; }
+
+// Later variants of the GPU have clocks of their own for each data master.
+void choose_clocks() {
+  const u32 variant = kpqConfiguration.variant;
+  if (variant != 1 && variant != 2) return;
+  const u64 clocks = variant == 2 ? bit(33) | bit(32) : bit(33);
+  set32(kVertexSelect, kAllInstances);
+  change64(0x11100, clocks, clocks);
+  set32(kPixelSelect, kAllInstances);
+  change64(0x11120, clocks, clocks);
+  change64(0x11140, clocks, clocks);
+}
+
+void begin_arbitration() {
+  constexpr u32 kByHost = 3;
+  constexpr u32 kArbitration = 0x10918;
+  if (kpqSettings.arbitration == kByHost) return set64(kArbitration, kpqSettings.arbitration_word);
+  change32(kpqGpu, 0x11200, 7, 2);
+  set64(kArbitration, (0x7F1F'94C5 & ~0x7FFF) | 0x1123);
+}
+
+void set_up_vertex(bool collects) {
+  set32(kVertexSelect, kAllInstances);
+  set32(0x14D28, collects ? 0x860 : 0x879);
+  if (const u32 value = kpqConfiguration.value_100f8) set32(0x100F8, value);
+  set64(0x11870, 0x17'0000'0000);
+  set64(0x11878, 0x11'0000'0000);
+}
+
+void set_up_shader_cores() {
+  set32(0x12000, 0x100);
+  set32(0x13000, 0x100);
+  for (u32 i = 0; i < std::size(kpqConfiguration.values_12100); ++i) {
+    set64(0x12100 + 8 * i, kpqConfiguration.values_12100[i]);
+    set64(0x13100 + 8 * i, kpqConfiguration.values_13100[i]);
+  }
+  set32(0x14C58, 0);
+  change32(kpqGpu, 0x12008, 0xF, 1);
+  if (kpqConfiguration.detects_hangs) {
+    set64(0x1EC10, 0x1000'0001'3028);
+    set64(0x1EC18, read_register64(kpqGpu.base + 0x13028) | 2);
+  }
+}
+
+void set_up_units() {
+  constexpr u32 kSelect = 0x19000, kControl = 0x19028, kOthers = 0x0E;
+  constexpr u64 kSleeps = 0xF << 9;
+  for (u32 unit = 0x12; unit <= 0x82; unit += 0x10) {
+    set32(kSelect, unit);
+    change64(kControl, kSleeps, 0);
+  }
+  set32(kSelect, kOthers);
+  change64(kControl, kSleeps, kSleeps);
+}
+
+void set_up_memory_control() {
+  const RegisterWindow window = gpu_window(kMemoryControlWindow);
+  change32(window, 0x70, 5, 5);
+  change32(window, 0x60, ~0u, kpqConfiguration.memory_control);
+  change32(window, 0x80, ~0xC000'C000u, 0xD2'0134);
+  change32(window, 0x84, ~0xC000'C000u, 0x10'0068);
+  change32(window, 0x78, ~0xC0C0'C0C0u, 0x10A'141D);
+}
+
+void set_up_pixel(bool collects) {
+  set32(kPixelSelect, kAllInstances);
+  set32(0x10010, 0x88);
+  set32(0x14640, 0);
+  set32(0x16070, collects ? 0x2860 : 0x2879);
+  change32(kpqGpu, 0x16028, 0x3F, 3);
+  if (const u32 kept = kpqConfiguration.mask_16050)
+    for (u32 i = 0; i < 4; ++i)
+      if (!(kept >> i & 1)) change32(kpqGpu, 0x16050, 0xFu << 4 * i, 0);
+  set64(0x118B0, 0x17'0000'0000);
+  set64(0x118B8, 0x11'0000'0000);
+}
+
+void set_up_compute(bool collects) {
+  set32(0x14050, collects ? 0x860 : 0x879);
+  if (const u32 value = kpqConfiguration.value_14010)
+    set32(0x14010, (read_register32(kpqGpu.base + 0x14010) & ~3u) | value);
+  if (const u32 value = kpqConfiguration.value_14008) set32(0x14008, value);
+  set64(0x118F0, 0x17'0000'0000);
+  set64(0x118F8, 0x11'0000'0000);
+}
+
+// Each instance has three streams of memory accesses, and each stream a number.
+void number_memory_streams() {
+  constexpr struct {
+    u32 select, numbers, instances;
+  } kMasters[] = {{kVertexSelect, 0x10218, 2}, {kPixelSelect, 0x10220, 3}};
+  u64 next = 1;
+  for (const auto& [select, numbers, instances] : kMasters)
+    for (u32 i = 0; i < instances; ++i, next += 3) {
+      set32(select, i);
+      set64(numbers, next << 8 | (next + 1) << 24 | (next + 2) << 40);
+    }
+}
+
+void set_up_cache() {
+  const u64 options = kpqConfiguration.cache_options;
+  const u64 ways = kpqConfiguration.cache_ways ? kpqConfiguration.cache_ways : 20;
+  const auto has = [=](u32 option) { return (options >> option & 1) != 0; };
+  set64(0x17150, 0x100'0000'0000'0007 | (has(4) ? 0x100'0300'0300 : 0x100'0100'0300) | bit(41, has(6)) |
+                     bit(57, has(7)));
+  set64(0x17158, ways | ways << 32 | ways << 48 | bit(57, has(0)) | bit(41, has(2)) | 0x100'0000'0000 |
+                     (has(1) ? 0x100'0000'0300'0100 : 0x100'0000'0100'0100));
+  set64(0x17160, has(5) ? 0x307'0300'0307'0307 : 0x307'0100'0307'0307);
+  set64(0x17168, has(8) ? 0x300'0307'0307'0307 : 0x100'0307'0307'0307);
+  constexpr u64 kUnused = u64{0x1FF} << 49;
+  set64(0x17170, (ways << 32 & ~kUnused) | 0x9'0000'0000'0000 |
+                     (has(3) ? 0x300'0300'0307'0307 : 0x300'0100'0307'0307));
+  set64(0x17178, 0x308'0308'0308'0308);
+  set64(0x17180, 0x100);
+}
+
+void reset_counters() {
+  set32(kVertexSelect, kAllInstances);
+  set32(kPixelSelect, kAllInstances);
+  for (const u32 counter : {0x10278, 0x15600, 0x14048}) set32(counter, 0x3FFF'0000);
+  change64(0x11300, bit(3) | bit(4), bit(3));
+  if (!kpqConfiguration.keeps_11020) change64(0x11020, bit(25), 0);
+}
+
+void apply_patches() {
+  const u32 count = std::min<u32>(kpqStateArea->patch_count, std::size(kpqStateArea->patches));
+  for (u32 i = 0; i < count; ++i) {
+    const GpuRegisterPatch patch = kpqStateArea->patches[i];
+    if (patch.register_offset % sizeof(u64) == 0 && patch.register_offset < kpqGpu.size)
+      change64(patch.register_offset, patch.mask, patch.value);
+  }
+}
+}  // namespace
+
+void kpqGpuWorkSetup() {
+  const LockGuard lock(kpqWorkStateLock);
+  const bool collects = kpqConfiguration.collects_targets;
+  set64(0x10000, kpqConfiguration.value_10000 & ~u64{0x3FFF});
+  choose_clocks();
+  begin_arbitration();
+  set_up_vertex(collects);
+  set_up_shader_cores();
+  set_up_units();
+  set_up_memory_control();
+  set_up_pixel(collects);
+  set_up_compute(collects);
+  number_memory_streams();
+  set64(0x14430, kpqSharedTable->value_14430);
+  set_up_cache();
+  reset_counters();
+  apply_patches();
+}

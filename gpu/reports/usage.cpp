@@ -1,0 +1,69 @@
+#include "gpu/reports/usage.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/statistics.h"
+
+namespace {
+constexpr u32 kAll = kDataMasters;  // the timer of the whole GPU: idle while all data masters are
+
+GpuUsageTimer timers[kAll + 1];
+
+void begin(GpuUsageTimer& timer, u64 time) {
+  if (timer.is_idle) return;
+  timer.is_idle = 1;
+  timer.idle_since = time;
+}
+
+void end(GpuUsageTimer& timer, u64 time) {
+  if (!timer.is_idle) return;
+  timer.is_idle = 0;
+  timer.idle += time - timer.idle_since;
+}
+
+u32 take_busy(GpuUsageTimer& timer, u64 time) {
+  if (timer.is_idle) {
+    timer.idle += time - timer.idle_since;
+    timer.idle_since = time;
+  }
+  const u64 window = time - timer.window;
+  timer.busy = window ? static_cast<u32>(100 - timer.idle * 100 / window) : 100;
+  timer.window = time;
+  timer.idle = 0;
+  return timer.busy;
+}
+}  // namespace
+
+void kpqUsageTimersInit() {
+  GpuUsage& kept = *kpqShared.usage;
+  if (kept.is_valid) {
+    std::copy_n(kept.timers, std::size(timers), timers);
+    return;
+  }
+  for (GpuUsageTimer& timer : timers) timer = {.idle_since = now(), .window = now(), .is_idle = 1};
+  kept.is_valid = 1;
+}
+
+void begin_idle(u32 data_master) {
+  const u64 time = now();
+  begin(timers[data_master], time);
+  if (std::all_of(timers, timers + kAll, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
+    begin(timers[kAll], time);
+}
+
+void end_idle(u32 data_master) {
+  const u64 time = now();
+  end(timers[data_master], time);
+  end(timers[kAll], time);
+}
+
+void kpqUsageReport() {
+  const u64 time = now();
+  GpuUsageStatistic record{.kind = kStatisticUsage, .time = time};
+  for (u32 i = 0; i <= kAll; ++i) record.busy[i] = take_busy(timers[i], time);
+  kpqStatsPost(record);
+}
+
+void publish_usage() { std::copy_n(timers, std::size(timers), kpqShared.usage->timers); }

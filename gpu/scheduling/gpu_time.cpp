@@ -1,0 +1,87 @@
+#include "gpu/scheduling/gpu_time.h"
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/time_slices.h"
+#include "gpu/work/work.h"
+
+namespace {
+struct Usage {
+  GpuPointer<u64> counter;  // the host's, of the work that runs
+  u64 counted;              // what stood there when it was last looked at
+  u64 since;
+  u64 busy;  // for take_busy_time()
+};
+Usage usages[kDataMasters][3];
+
+u64 read_busy(u32 data_master, u32 instance) {
+  switch (data_master) {
+    case kVertex: return read_selected(0x10938 | u64{instance} << 48);
+    case kPixel: return read_selected(0x10930 | u64{instance} << 48);
+    default: return read<GpuRegister<0x10928, u64>>(kpqGpu).word;
+  }
+}
+
+// What the host's counter has gained, for the context and its share.
+bool account(Usage& usage, GpuChannelContext& context) {
+  const u64* const counter = host_record(usage.counter);
+  if (!counter) return false;
+  constexpr u64 kMillisecond = 24'000;
+  const u64 time = now(), count = *counter;
+  context.run_time += static_cast<u32>((time - usage.since + 12) / kMillisecond);
+  const u64 used = count >= usage.counted ? count - usage.counted : count;
+  usage.since = time;
+  usage.counted = count;
+  GpuTimeSlice* const slice = host_record(context.time_slice);
+  if (!slice) return false;
+  slice->used += static_cast<u32>(used);
+  return slice->used > slice->budget && context.level;
+}
+
+void demote(const GpuChannelContext& context) {
+  const Channel& channel = kpqChannels[context.channel % kGpuChannels];
+  if (channel.context == &context && channel.time_slice)
+    set_demoted(demoted_channels() | channel.time_slice->channels);
+}
+}  // namespace
+
+void kpqCollectCounters(u32 data_master, u32 instances) {
+  for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
+    if (!(instances >> i & 1)) continue;
+    const u64 busy = read_busy(data_master, i);
+    if (!busy) continue;
+    Usage& usage = usages[data_master][i];
+    usage.busy += busy;
+    if (u64* const counter = host_record(usage.counter)) *counter += busy;
+  }
+}
+
+u64 take_busy_time(u32 data_master) {
+  u64 sum = 0;
+  for (Usage& usage : usages[data_master]) {
+    sum += usage.busy;
+    usage.busy = 0;
+  }
+  return sum;
+}
+
+void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter) {
+  kpqCollectCounters(data_master, 1 << instance);
+  Usage& usage = usages[data_master][instance];
+  const u64* const place = host_record(counter);
+  usage = {.counter = counter, .counted = place ? *place : 0, .since = now(), .busy = usage.busy};
+}
+
+void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context) {
+  kpqCollectCounters(data_master, 1 << instance);
+  Usage& usage = usages[data_master][instance];
+  if (context && account(usage, *context)) demote(*context);
+  usage.counter = {};
+}
+
+bool account_running(u32 data_master, u32 instance, GpuChannelContext& context) {
+  if (!account(usages[data_master][instance], context)) return false;
+  demote(context);
+  return true;
+}

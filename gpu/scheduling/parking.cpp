@@ -1,0 +1,44 @@
+#include "gpu/scheduling/parking.h"
+
+#include <algorithm>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/preemption.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
+
+namespace {
+constexpr GpuDataMaster kOthers[] = {kPixel, kCompute};
+constexpr u32 kAllInstances = 7;
+
+void set_parked(u32 data_master, bool is_parked) {
+  DataMaster& master = *kpqDataMasters[data_master];
+  report(GpuEvent::kParked, master.record(), is_parked);
+  master.is_parked = is_parked;
+}
+
+void stop(u32 data_master) { kpqDataMasterStopLocked(data_master, nullptr, kAllInstances, kParked); }
+}  // namespace
+
+void kpqParkDataMasters() {
+  set_parked(kVertex, true);
+  if (vertex_needs_memory()) return kpqPostEvent(kpqBackground, kKickAll);
+  for (const u32 d : kOthers) set_parked(d, true);
+  for (const u32 d : kDataMasterOrder) stop(d);
+}
+
+void park_others() {
+  const bool are_needed = vertex_needs_memory();
+  for (const u32 d : kOthers) {
+    if (kpqDataMasters[d]->is_parked != are_needed) continue;
+    set_parked(d, !are_needed);
+    are_needed ? kpqRunWork() : stop(d);
+  }
+}
+
+bool are_all_parked() {
+  return std::ranges::all_of(kpqDataMasters, [](const DataMaster* master) {
+    return master->is_parked && !master->active && !master->being_stopped;
+  });
+}

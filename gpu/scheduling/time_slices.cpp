@@ -1,0 +1,186 @@
+#include "gpu/scheduling/time_slices.h"
+
+#include <algorithm>
+#include <span>
+
+#include "gpu/control/control.h"
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/work/work.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+constexpr u32 kPlaces = 128, kGroups = 64;
+constexpr u32 kWeights[kGpuClasses] = {20, 15, 4, 1, 0};
+
+struct Group {
+  u32 identifier, weight, references;  // 0: free
+};
+
+TimeSlice slices[kPlaces];
+Group groups[kGroups];
+
+u32 place_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
+
+GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
+
+void count_groups() {
+  counts().groups = static_cast<u32>(
+      std::ranges::count_if(groups, [](const Group& group) { return group.references != 0; }));
+  counts().budgets_changed = 1;
+}
+
+// What a context may use until the next period, in the units of the GPU's own counters.
+u32 budget_of(const TimeSlice& slice) {
+  const u32 frequency = kpqConfiguration.frequencies[kpqShared.power->state % kGpuPerformanceStates];
+  const u32 sharers = counts().groups * groups[slice.group].weight;
+  return sharers ? frequency * 16000 / 64512 * slice.weight * 8 / sharers : 0;
+}
+
+GpuTimeSlice unknown_slice() {
+  return {
+      .group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
+}
+
+// The place to give up for another context: one without work, if there is one.
+TimeSlice& least_needed() {
+  constexpr u32 kLast = 63;
+  for (TimeSlice& slice : slices)
+    if (slice.address && slice.channels.is_empty()) return slice;
+  return slices[kLast];
+}
+
+void evict() {
+  TimeSlice& slice = least_needed();
+  const GpuTimeSlice* const record = slice.record();
+  report(GpuEvent::kTimeSliceEvicted, place_of(slice), record ? static_cast<u32>(record->countdown) : 0,
+         record ? record->level : 0);
+  kpqTimeSliceFree(slice);
+}
+
+TimeSlice& free_place() {
+  for (;; evict())
+    for (TimeSlice& slice : slices)
+      if (!slice.address) return slice;
+}
+
+u32 group_for(u32 identifier) {
+  for (;; evict()) {
+    const auto is_it = [=](const Group& group) { return group.references && group.identifier == identifier; };
+    if (const auto known = std::ranges::find_if(groups, is_it); known != std::end(groups))
+      return static_cast<u32>(known - groups);
+    if (const auto unused = std::ranges::find(groups, 0u, &Group::references); unused != std::end(groups)) {
+      *unused = {.identifier = identifier};
+      return static_cast<u32>(unused - groups);
+    }
+  }
+}
+
+TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
+  if (record.place < kPlaces && slices[record.place].address.address == context.time_slice.address)
+    return slices[record.place];
+  // The host may have written its record anew.
+  const auto same = [&](const TimeSlice& slice) {
+    return slice.address.address == context.time_slice.address;
+  };
+  if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
+  const u32 group = group_for(context.group);
+  ++groups[group].references;
+  TimeSlice& slice = free_place();
+  slice = {.address = context.time_slice, .group = group, .weight = 0, .channels = {}};
+  count_groups();
+  record.group = static_cast<u8>(group);
+  record.place = static_cast<u8>(place_of(slice));
+  return slice;
+}
+
+void show_channels(const TimeSlice& slice) {
+  GpuTimeSlice* const record = slice.record();
+  if (!record) return;
+  for (u32 i = 0; i < 2; ++i) record->channels[i] = slice.channels.word(i);
+  refresh(record);
+}
+}  // namespace
+
+TimeSlice* join_time_slice(const Channel& channel) {
+  const GpuChannelContext& context = *channel.context;
+  GpuTimeSlice& record = *host_record(context.time_slice);
+  if ((record.place == GpuTimeSlice::kNone) != (record.group == GpuTimeSlice::kNone))
+    KSQ_abort("Invalid Index in Scheduler State! (queue_table_index %d) (pid_table_index %d)", record.place,
+              record.group);
+  TimeSlice& slice = known_slice(context, record);
+  record.level = static_cast<u8>(channel.level);
+  if (slice.channels.is_empty()) {
+    slice.weight = kWeights[channel.scheduling_class];
+    record.weight = static_cast<u8>(slice.weight);
+    groups[slice.group].weight += slice.weight;
+    record.budget = budget_of(slice);
+  }
+  slice.channels.add(channel.number());
+  show_channels(slice);
+  return &slice;
+}
+
+void leave_time_slice(const Channel& channel) {
+  if (!channel.time_slice) return;
+  TimeSlice& slice = *channel.time_slice;
+  slice.channels.remove(channel.number());
+  if (slice.channels.is_empty()) groups[slice.group].weight -= slice.weight;
+  show_channels(slice);
+}
+
+void kpqTimeSliceFree(TimeSlice& slice) {
+  report(GpuEvent::kTimeSliceFreed, 1, place_of(slice), slice.group, slice.address.address);
+  Group& group = groups[slice.group];
+  if (!slice.channels.is_empty()) group.weight -= slice.weight;
+  for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
+  --group.references;
+  if (GpuTimeSlice* const record = slice.record()) {
+    *record = unknown_slice();
+    refresh(record);
+  }
+  slice = {};
+  count_groups();
+}
+
+void kpqTimeSliceReset(bool full) {
+  GpuSchedulerBlock& block = counts();
+  if (!full && block.mark == GpuSchedulerBlock::kSetUp) {
+    if (!block.compute_requested) return;
+    DataMaster& compute = *kpqDataMasters[kCompute];
+    report(GpuEvent::kParked, compute.record(), 1);
+    compute.is_parked = true;
+    return;
+  }
+  for (TimeSlice& slice : slices)
+    if (slice.address) kpqTimeSliceFree(slice);
+  block = {.budgets_changed = 1, .mark = GpuSchedulerBlock::kSetUp};
+}
+
+void age_time_slices() {
+  set_demoted({});
+  for (TimeSlice& slice : slices) {
+    if (!slice.address) continue;
+    GpuTimeSlice* const record = slice.record();
+    if (record && record->is_new && slice.channels.is_empty()) --record->countdown;
+    if (!record || record->countdown <= 0) {
+      if (slice.channels.is_empty()) kpqTimeSliceFree(slice);
+      continue;
+    }
+    if (counts().budgets_changed && !slice.channels.is_empty()) {
+      record->budget = budget_of(slice);
+      record->is_new = 0;
+    }
+    record->used = 0;
+  }
+  counts().budgets_changed = 0;
+}
+
+void free_time_slice(const GpuDeviceControlCommand& command) {
+  const auto& wanted = command.as<GpuFreeTimeSlice>();
+  const LockGuard lock(kpqWorkStateLock);
+  if (wanted.place >= kPlaces || wanted.group == GpuTimeSlice::kNone) return;
+  TimeSlice& slice = slices[wanted.place];
+  if (slice.address && slice.address.address == wanted.time_slice) kpqTimeSliceFree(slice);
+}

@@ -1,0 +1,93 @@
+// needs: gpu/work/in_flight.cpp
+#include "gpu/scheduling/time_slices.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
+#include "gpu/work/work.h"
+
+GpuSharedTable* kpqSharedTable;
+GpuSharedRecords kpqShared;
+GpuConfiguration kpqConfiguration;
+GpuSettings kpqSettings;
+Channel kpqChannels[kGpuChannels];
+DataMaster* const kpqDataMasters[kDataMasters] = {};
+_ksq_lock kpqWorkStateLock;
+
+// Host memory is the test's own.
+bool is_host_memory(u64 address, u64) { return address; }
+void refresh(const void*, u64) {}
+void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
+
+namespace {
+struct TimeSlices : testing::Test {
+  TimeSlices() {
+    kpqSharedTable = &table_;
+    kpqShared.power = &power_;
+    kpqConfiguration.frequencies[1] = 64512;
+    power_.state = 1;
+    kpqTimeSliceReset(true);
+  }
+
+  ~TimeSlices() override { kpqTimeSliceReset(true); }
+
+  // A context that works, and so has a channel.
+  struct Context {
+    GpuTimeSlice slice{.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
+    GpuChannelContext context{};
+  };
+  Context& begin(u32 channel, u32 group, u32 scheduling_class = 0) {
+    Context& it = contexts_[channel];
+    it.context.group = group;
+    it.context.time_slice = {reinterpret_cast<u64>(&it.slice)};
+    kpqChannels[channel].context = &it.context;
+    kpqChannels[channel].scheduling_class = scheduling_class;
+    it.slice.countdown = GpuTimeSlice::kCountdown;
+    kpqChannels[channel].time_slice = join_time_slice(kpqChannels[channel]);
+    return it;
+  }
+  void end(u32 channel) { leave_time_slice(kpqChannels[channel]); }
+
+  GpuSharedTable table_{};
+  GpuPowerRecord power_{};
+  std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
+};
+
+TEST_F(TimeSlices, ShareWhatTheirGroupGetsByTheirClass) {
+  const Context &first = begin(0, 7, 0), &second = begin(1, 7, 1), &other = begin(2, 8, 0);
+  EXPECT_EQ(table_.scheduler.groups, 2u);
+  age_time_slices();
+  constexpr u32 kTime = 16000 * 8;
+  EXPECT_EQ(first.slice.budget, kTime * 20 / (2 * 35));
+  EXPECT_EQ(second.slice.budget, kTime * 15 / (2 * 35));
+  EXPECT_EQ(other.slice.budget, kTime * 20 / (2 * 20));
+}
+
+TEST_F(TimeSlices, AreForgottenWhenIdleForSomeTime) {
+  const Context& context = begin(5, 7);
+  end(5);
+  for (u32 i = 1; i < GpuTimeSlice::kCountdown; ++i) age_time_slices();
+  EXPECT_NE(context.slice.place, GpuTimeSlice::kNone);
+  age_time_slices();
+  EXPECT_EQ(context.slice.place, GpuTimeSlice::kNone);
+  EXPECT_EQ(table_.scheduler.groups, 0u);
+}
+
+// There are fewer groups than channels.
+TEST_F(TimeSlices, MakeWayForOthersTheIdleOnesFirst) {
+  constexpr u32 kGroups = 64;
+  for (u32 i = 0; i < kGroups; ++i) begin(i, i);
+  end(10);
+  const Context& next = begin(100, 100);
+  EXPECT_EQ(contexts_[10].slice.place, GpuTimeSlice::kNone);
+  EXPECT_NE(next.slice.place, GpuTimeSlice::kNone);
+  begin(101, 101);
+  EXPECT_EQ(kpqChannels[63].time_slice, nullptr);
+  end(63);
+  EXPECT_EQ(table_.scheduler.groups, kGroups);
+}
+}  // namespace

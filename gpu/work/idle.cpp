@@ -1,0 +1,58 @@
+#include "gpu/work/idle.h"
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/usage.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/work.h"
+
+namespace {
+bool is_any_in_flight() {
+  const GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
+  return counts.in_flight[kVertex] | counts.in_flight[kPixel] | counts.in_flight[kCompute];
+}
+
+bool matters(u32 starts, u32 level) {
+  if (starts == 1 && level != kGpuLevels - 1) return true;
+  if (!is_any_in_flight()) return false;
+  constexpr u64 kLowestLevel = u64{0xFFFF} << 48;
+  u64 levels = starts == 1 ? u64{0xFFFF} << 16 * level : 0;
+  u32 of_lower_classes = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    levels |= levels_in_flight(d);
+    of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
+  }
+  return !(levels & kLowestLevel) || levels & ~kLowestLevel || of_lower_classes;
+}
+}  // namespace
+
+void kpqIdleAccounting(u32 starts, u32 level) {
+  GpuPowerRecord& record = *kpqShared.power;
+  const bool is_off = !matters(starts, level);
+  if (is_off == (record.is_off != 0)) return;
+  const u64 time = now();
+  record.is_off = is_off;
+  if (is_off) {
+    record.off_since = time;
+    record.on_time += static_cast<u32>(time - record.on_since);
+    return;
+  }
+  record.on_since = time;
+  if (record.records_first_work && !record.first_work) {
+    record.first_work = time;
+    record.records_first_work = 0;
+  }
+}
+
+void kpqUsageTimersResume() {
+  if (!is_any_in_flight()) return;
+  for (u32 d = 0; d < kDataMasters; ++d)
+    if (kpqSharedTable->scheduler.in_flight[d]) end_idle(d);
+  kpqRunWork();
+}
+
+void end_work(u32 data_master) {
+  if (kpqSharedTable->scheduler.in_flight[data_master]) return;
+  for (GpuProgress& progress : kpqDataMasters[data_master]->progress()) progress.passes = 0;
+  begin_idle(data_master);
+}

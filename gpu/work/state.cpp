@@ -1,0 +1,65 @@
+#include "gpu/work/state.h"
+
+#include <algorithm>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/power/power.h"
+#include "gpu/recovery/recovery.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/work/work.h"
+
+bool kpqRingsPending() {
+  return std::ranges::any_of(kpqShared.work, [](const HostRing<GpuWorkEntry>& ring) {
+    const volatile GpuRing& control = *ring.control;
+    return control.read != control.write;
+  });
+}
+
+bool has_work() {
+  const ChannelSets& sets = kpqChannelSets;
+  return !(sets.to_accept | sets.to_dispatch | sets.to_resume | sets.in_flight).is_empty();
+}
+
+bool vertex_needs_memory() {
+  return std::ranges::any_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
+    return instance.sub_state != GpuVertexInstance::kRuns &&
+           instance.sub_state != GpuVertexInstance::kDiscarded;
+  });
+}
+
+bool kpqMayStartWork() {
+  if (kpqPowerState & kGpuChanges && !vertex_needs_memory()) return false;
+  kpqRecoveryRecheck();
+  return kpqShared.recovery->state == GpuRecovery::kNone &&
+         std::ranges::all_of(kpqDataMasters, [](const DataMaster* master) {
+           return kpqHighestQueueState(master->number) == GpuProgress::kProgressing;
+         });
+}
+
+bool kpqInstanceGroupActive(u32 data_master, u32 group) {
+  if (data_master >= kDataMasters || group >= DataMaster::kMostGroups) return false;
+  const DataMaster& master = *kpqDataMasters[data_master];
+  for (u32 i = 0; i < kGpuInstances[data_master]; ++i)
+    if (master.group(group) >> i & 1 && master.is_running(i)) return true;
+  return false;
+}
+
+u32 kpqHighestQueueState(u32 data_master) {
+  u32 highest = GpuProgress::kProgressing;
+  for (const GpuProgress& progress : kpqDataMasters[data_master]->progress())
+    highest = std::max(highest, +progress.state);
+  return highest;
+}
+
+void kpqDataMasterOpsInit() {
+  if (!kpqStateArea->reset_work) return;
+  const LockGuard lock(kpqWorkStateLock);
+  for (Channel& channel : kpqChannels) channel = {.entries = channel.entries};
+  kpqChannelSets = {};
+  GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    counts.counts[d] = {};
+    counts.in_flight[d] = counts.in_flight_by_class[d] = 0;
+  }
+  kpqStateArea->reset_work = 0;
+}

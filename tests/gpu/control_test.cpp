@@ -1,0 +1,80 @@
+// needs: images/gpufw
+// Commands of the host for the firmware itself.
+#include <gtest/gtest.h>
+
+#include "host/gpu/machine.h"
+
+namespace {
+struct GpuControl : testing::Test {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  GpuSharedTable& shared = machine.shared_table.at<GpuSharedTable>();
+  GpuStateArea& state = machine.state_area.at<GpuStateArea>();
+
+  template <typename Command>
+  void send(GpuDeviceControl kind, Command command) {
+    command.kind = static_cast<u32>(kind);
+    machine.driver.control(command);
+    serve();
+  }
+  void serve() {
+    const GpuRing& ring = *machine.driver.control_ring().record;
+    ASSERT_TRUE(machine.session.run_until([&] { return ring.read == ring.write && !state.is_submitting; }));
+  }
+};
+
+TEST_F(GpuControl, SetsUpTheGpuAndChangesWhatTheHostWantsDifferent) {
+  constexpr u32 kPatched = 0x12300, kUntouched = 0x12308;
+  machine.configuration->value_10000 = 0x1234'5678'9ABC'DEF0;
+  machine.configuration->variant = 2;
+  machine.configuration->mask_16050 = 0b0101;
+  machine.configuration->cache_options = 1 << 4 | 1 << 7;
+  state.patches[0] = {.mask = 0xFF00, .value = 0x1'ABCD, .register_offset = kPatched};
+  state.patches[1] = {.mask = 0, .value = ~u64{0}, .register_offset = kUntouched};
+  state.patches[2] = {.mask = ~u64{0}, .value = 1, .register_offset = 0xF'FFF8};  // not the GPU's
+  state.patch_count = 3;
+  machine.gpu.set(0x16050, 0x4321'4321);
+  machine.gpu.set(kPatched, 0x1111'1111);
+  machine.session.boot();
+  send(GpuDeviceControl::kSetUpGpu, GpuSetUpGpu{.values = {5, 6}});
+
+  const std::pair<u64, u64> registers[] = {
+      {0x10000, 0x1234'5678'9ABC'C000}, {0x11100, 3ull << 32},       {0x10918, 0x7F1F'9123},
+      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // of the last instance
+      {0x17150, 0x300'0100'0300'0307},  {kPatched, 0x1111'AB11},     {kUntouched, 0},
+      {0x10A00, 0xE733'3071},
+  };
+  for (const auto& [offset, value] : registers)
+    EXPECT_EQ(machine.gpu.get(offset, 8), value) << std::hex << offset;
+  EXPECT_EQ(shared.host_values[1], 6u);
+}
+
+TEST_F(GpuControl, CountsHowLongStoppingTakes) {
+  machine.session.boot();
+  const auto latency = [&](u32 index, GpuLatencies::Operation operation) {
+    send(GpuDeviceControl::kLatencies, GpuLatencies{.index = index, .operation = operation});
+  };
+  latency(kCompute, GpuLatencies::kCount);
+  latency(kVertex, GpuLatencies::kCount);
+  latency(8, GpuLatencies::kCount);
+  latency(kVertex, GpuLatencies::kIgnore);
+  EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
+
+  host::GpuQueue& patient = machine.driver.add_queue(kCompute, 2);
+  patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+  for (u64 i = 2; i < 4; ++i) {
+    machine.session.run_for(100 * soc::kMicrosecond);
+    const host::GpuStamp urgent = queue.submit({.duration = soc::kMicrosecond, .identifier = i});
+    ASSERT_TRUE(machine.session.run_until([&] { return urgent.is_reached(); }));
+  }
+  EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
+  latency(kCompute, GpuLatencies::kClear);
+  EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
+}
+
+TEST_F(GpuControl, SkipsWhatItDoesNotKnow) {
+  machine.session.boot();
+  for (const u32 kind : {0u, 2u, 19u, 26u, 33u, 99u, ~0u})
+    send(static_cast<GpuDeviceControl>(kind), GpuSetUpGpu{});
+}
+}  // namespace
