@@ -11,16 +11,54 @@ enum CommandId : u16 {
   CVRB_CMD_RESET = 0x2,
   CVRB_CMD_CONFIG_GET = 0x3,
   CVRB_CMD_PRINT_ENABLE = 0x4,
+  CVRB_CMD_REG_FILE_LOAD = 0x5,
+  CVRB_CMD_BUILDINFO = 0x6,
+  CVRB_CMD_TIMEPROFILE_START = 0x7,
+  CVRB_CMD_TIMEPROFILE_STOP = 0x8,
+  CVRB_CMD_TIMEPROFILE_SHOW = 0x9,
+  CVRB_CMD_FW_RUN_MODE = 0xA,
+  CVRB_CMD_POWER_DOWN = 0xB,
+  CVRB_CMD_SET_VRB_PMU_BASE = 0xC,
   CVRB_CMD_SET_VRB_RPC_CHECK_CMD = 0xD,
+  CVRB_CMD_RPC_ENABLE = 0xE,
+  CVRB_CMD_PLATFORM_INFO = 0xF,
+  CVRB_CMD_BOOT = 0x10,
+  CVRB_CMD_PING = 0x11,
+  CVRB_CMD_CONFIG_GET_EXT = 0x12,
+  CVRB_CMD_POWER_DEVICE_ON = 0x13,
+  CVRB_CMD_POWER_DEVICE_OFF = 0x14,
+  CVRB_CMD_IPC_ENDPOINT_SET = 0x15,
+  CVRB_CMD_IPC_ENDPOINT_UNSET = 0x16,
+  CVRB_CMD_CH_INFO_GET = 0x17,
+  CVRB_CMD_CH_BUFFER_RECYCLE_MODE_SET = 0x18,
+  CVRB_CMD_CH_BUFFER_RECYCLE_START = 0x19,
+  CVRB_CMD_CH_BUFFER_RECYCLE_STOP = 0x1A,
+  CVRB_CMD_CH_BUFFER_RETURN = 0x1B,
+  CVRB_CMD_CH_BUFFER_POOL_CONFIG_GET = 0x1C,
+  CVRB_CMD_CH_BUFFER_POOL_CONFIG_SET = 0x1D,
+  CVRB_CMD_CH_DATA_FILE_LOAD = 0x1E,
   CVRB_CMD_CH_PROPERTY_WRITE = 0x1F,
+  CVRB_CMD_CH_PROPERTY_READ = 0x20,
   CVRB_CMD_TRACE_ENABLE = 0x21,
   CVRB_CMD_RESOURCE_INFO_GET = 0x22,
+  CVRB_CMD_STATS_BUFFER_SIZE_GET = 0x23,
+  CVRB_CMD_SUSPEND = 0x24,
+  CVRB_CMD_DSID_SET = 0x25,
+  CVRB_CMD_MCACHE_SIZE_GET = 0x26,
+  CVRB_CMD_SECURE_MODE_START = 0x27,
+  CVRB_CMD_SECURE_MODE_STOP = 0x28,
   CVRB_CMD_SET_VRB_PMU_BASE2 = 0x29,
+  CVRB_CMD_IPC_ENDPOINT_SET2 = 0x2A,
+  CVRB_CMD_IPC_ENDPOINT_UNSET2 = 0x2B,
+  CVRB_CMD_CH_DATA_FILE_LOAD2 = 0x2C,
+  CVRB_CMD_SET_DYNAMIC_POWERGATE = 0x2D,
   CVRB_CMD_LOAD_PROGRAM = 0x200,
   CVRB_CMD_UNLOAD_PROGRAM = 0x201,
   CVRB_CMD_CREATE_PROCESS = 0x202,
   CVRB_CMD_TERMINATE_PROCESS = 0x203,
   CVRB_CMD_PROCEDURE_CALL = 0x204,
+  CVRB_CMD_LOAD_QFPP = 0x205,
+  CVRB_CMD_UNLOAD_QFPP = 0x206,
   CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK = 0x207,
 };
 
@@ -37,7 +75,7 @@ struct CommandHeader {
 };
 static_assert(sizeof(CommandHeader) == 8);
 
-// What follows it.
+// What follows it. Those of programs and calls are in program.h.
 struct NoRecord {};
 struct Configuration {
   u32 timestamp_frequency;  // Hz
@@ -46,22 +84,69 @@ struct Configuration {
 struct PrintEnable {
   u32 on;  // in the reply: whether it was
 };
-struct TraceEnable {
-  u32 types;  // a bit for each type of trace points that the host wants
+struct BuildInformation {
+  char platform[32], link_time[32], release[32], tool_chain[32], tool_chain_version[32];
+};
+struct RunMode {
+  u16 mode;
+};
+struct PowerManagerAddress {
+  u64 address;
+};
+struct ShortPowerManagerAddress {
+  u32 address;
+};
+struct FileCheck {
+  u32 id;
+};
+struct HostCallEnable {
+  u32 word;
+};
+struct PlatformInformation {
+  u32 id, revision;
+  u32 others[8];  // for the host alone
+};
+struct PowerSupply {
+  u32 power;
 };
 struct PropertyRecord {
   u32 stream;
   u32 property, value;
 };
-struct FileCheck {
-  u32 id;
-};
-struct PowerManagerAddress {
-  u64 address;
+struct TraceEnable {
+  u32 types;  // a bit for each type of trace points that the host wants
 };
 struct ResourceInfo {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;
 };
+struct StatisticsSize {
+  static constexpr u32 kOlderSize = 8;  // ends behind the size
+  u32 program;
+  u32 size;  // in the reply
+  u64 log_events, debug_events;
+  u32 flags;
+  u32 unused;
+};
+constexpr u32 kHasDebugEvents = 1;  // in the flags: otherwise as many as the program can have
+struct DataStream {
+  u32 id;
+};
+struct CacheSize {
+  u32 size;
+};
+struct PowerGate {
+  u8 on;
+};
+struct [[gnu::packed]] IpcEndpoint {
+  u32 id;
+  u64 read_buffer;
+  u32 read_length;
+  u64 write_buffer;
+  u32 write_length;
+  u64 doorbell_register;
+  u32 doorbell_bit;
+};
+static_assert(sizeof(IpcEndpoint) == 40);
 struct InterfaceVersion {
   u16 expected_major, expected_minor;
   u32 major;

@@ -34,18 +34,80 @@ TEST_F(NeuralCommands, StatesAllowWhatTheyShould) {
 }
 
 TEST_F(NeuralCommands, TextsTellOfCommandsWhileTheHostWantsThem) {
-  machine.session.run_for(soc::kMillisecond);
-  const std::string before = host.texts;
-  EXPECT_EQ(host.ask(CVRB_CMD_CONFIG_GET, Configuration{}).record.timestamp_frequency, 24'000'000u);
-  EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1}).record.on, 0u);
-  host.ask(CVRB_CMD_CONFIG_GET, Configuration{});
-  EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u);
-  machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(host.texts, before +
-                            "[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n"
-                            "[QTX] CMD = 0x03 [CVRB_CMD_CONFIG_GET]\n"
-                            "[QTX]  CMD = 0x03 [CVRB_CMD_CONFIG_GET] ack 0\n"
-                            "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE]\n");
+  const auto hear = [&](const auto& ask) {
+    host.texts.clear();
+    ask();
+    machine.session.run_for(soc::kMillisecond);
+    return std::exchange(host.texts, {});
+  };
+  const auto ask_for_configuration = [&] {
+    EXPECT_EQ(host.ask(CVRB_CMD_CONFIG_GET, Configuration{}).record.timestamp_frequency, 24'000'000u);
+  };
+  EXPECT_EQ(hear(ask_for_configuration), "");
+  EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
+            "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] 7\n[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n");
+  EXPECT_EQ(hear(ask_for_configuration),
+            "[QTX] CMD = 0x03 [CVRB_CMD_CONFIG_GET]\n[QTX]  CMD = 0x03 [CVRB_CMD_CONFIG_GET] ack 0\n");
+  EXPECT_NE(hear([&] { host.ask(0x1234); }).find("[QTX]  CMD = 0x1234 [UNKNOWN ID] ack 0\n"),
+            std::string::npos);
+  EXPECT_EQ(hear([&] { host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
+            "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] : MODE = 0x9\n"
+            "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] ack 0\n");
+  EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
+}
+
+// Its length, the room for the reply, and what comes of it.
+TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
+  constexpr u64 kRoom = 200;
+  const struct {
+    u16 id;
+    u64 length, room;
+    Acknowledgement acknowledgement;
+    u64 reply;
+  } commands[] = {
+      {CVRB_CMD_RESET, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_RESET, 12, kRoom, kFailed, kRoom},
+      {CVRB_CMD_CONFIG_GET, 16, kRoom, kDone, 16},
+      {CVRB_CMD_REG_FILE_LOAD, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_SET_VRB_PMU_BASE, 8, kRoom, kFailed, kRoom},
+      {CVRB_CMD_RPC_ENABLE, 12, kRoom, kDone, kRoom},
+      {CVRB_CMD_PLATFORM_INFO, 48, 48, kDone, 48},
+      {CVRB_CMD_PLATFORM_INFO, 48, 47, kFailed, 47},
+      {CVRB_CMD_PING, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_POWER_DEVICE_ON, 12, kRoom, kDone, 12},
+      {CVRB_CMD_POWER_DEVICE_OFF, 12, kRoom, kDone, 12},
+      {CVRB_CMD_IPC_ENDPOINT_SET, 8, kRoom, kFailed, kRoom},
+      {CVRB_CMD_IPC_ENDPOINT_UNSET, 8, kRoom, kFailed, kRoom},
+      {CVRB_CMD_CH_DATA_FILE_LOAD, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_CH_PROPERTY_READ, 20, kRoom, kDone, kRoom},
+      {CVRB_CMD_TRACE_ENABLE, 12, kRoom, kDone, 12},
+      {CVRB_CMD_RESOURCE_INFO_GET, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_DSID_SET, 12, 8, kDone, 8},
+      {CVRB_CMD_MCACHE_SIZE_GET, 8, 12, kDone, 12},
+      {CVRB_CMD_SECURE_MODE_START, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_SECURE_MODE_STOP, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_IPC_ENDPOINT_SET2, 48, kRoom, kFailed, kRoom},
+      {CVRB_CMD_IPC_ENDPOINT_UNSET2, 48, kRoom, kFailed, kRoom},
+      {CVRB_CMD_SET_DYNAMIC_POWERGATE, 9, kRoom, kDone, kRoom},
+      {CVRB_CMD_LOAD_PROGRAM, 447, 448, kFailed, 448},
+      {CVRB_CMD_PROCEDURE_CALL, 3167, 8, kFailed, 8},
+      {CVRB_CMD_LOAD_QFPP, 56, kRoom, kFailed, kRoom},
+      {CVRB_CMD_UNLOAD_QFPP, 56, kRoom, kFailed, kRoom},
+      {0x1FF, 8, kRoom, kDone, kRoom},
+      {0x208, 8, kRoom, kDone, kRoom},
+      {0xFFFF, 8, 0, kDone, 0},
+  };
+  const host::Buffer buffer = machine.session.memory.allocate(4096);
+  for (const auto& [id, length, room, acknowledgement, reply] : commands) {
+    SCOPED_TRACE(id);
+    std::ranges::fill(buffer.bytes, std::byte{});
+    buffer.at<CommandHeader>() = {0x1234'5678, id, 0xFFFF};
+    EXPECT_EQ(host.exchange({buffer.address, length, room}).length, reply);
+    EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, acknowledgement);
+    EXPECT_EQ(buffer.at<CommandHeader>().host_word, 0x1234'5678u);
+  }
+  EXPECT_EQ(host.ask(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
+  EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
 // The places that a host could name by mistake: the firmware answers, but neither reads nor writes there.
@@ -73,20 +135,5 @@ TEST_F(NeuralCommands, NoMemoryButTheHostsOwnIsTouched) {
   }
   EXPECT_EQ(host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0}).acknowledgement,
             kDone);
-}
-
-TEST_F(NeuralCommands, TooShortCommandsAreNotDone) {
-  const host::Buffer buffer = machine.session.memory.allocate(64);
-  const auto try_sizes = [&](u16 id, u64 length, u64 room) {
-    buffer.at<CommandHeader>() = {0, id, 0xFFFF};
-    host.exchange({buffer.address, length, room});
-    return buffer.at<CommandHeader>().acknowledgement;
-  };
-  EXPECT_EQ(try_sizes(CVRB_CMD_CONFIG_GET, 16, 64), kDone);
-  EXPECT_EQ(try_sizes(CVRB_CMD_CONFIG_GET, 16, 15), kFailed);
-  EXPECT_EQ(try_sizes(CVRB_CMD_CONFIG_GET, 17, 64), kFailed);
-  EXPECT_EQ(try_sizes(CVRB_CMD_RESOURCE_INFO_GET, 28, 28), kDone);
-  EXPECT_EQ(try_sizes(CVRB_CMD_RESOURCE_INFO_GET, 28, 27), kFailed);
-  EXPECT_EQ(try_sizes(0x5, 8, 8), kDone);  // known, but nothing to do
 }
 }  // namespace

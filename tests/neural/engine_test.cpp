@@ -84,6 +84,27 @@ TEST_F(NeuralEngine, HungNetworksAreAborted) {
   }
 }
 
+// The host's call, then so many runs that it does not hear of, and one whose end it hears.
+TEST_F(NeuralEngine, CallsCanBeRepeated) {
+  constexpr u32 kRepeatCount = 0x1101, kTimes = 20;
+  const u32 loaded = load_tasks(2), process = create_process(loaded);
+  host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kRepeatCount, kTimes});
+  for (u64 i = 1; i <= 2; ++i) {
+    call(loaded, process, 2, i);
+    EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+    EXPECT_EQ(machine.engine.runs.size(), i * (kTimes + 2));
+    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+  }
+  // Some run hangs: stopping fails, ending the process helps.
+  u32 left = 5;
+  machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
+  call(loaded, process, 2, 3);
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kFailed);
+  EXPECT_EQ(terminate(loaded, process), kDone);
+  EXPECT_EQ(heard_of(3), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+}
+
 TEST_F(NeuralEngine, UnknownEventsDoNoHarm) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)

@@ -89,6 +89,30 @@ TEST_F(NeuralPrograms, UrgentCallsOvertake) {
   EXPECT_EQ(ends, (std::vector<u64>{1, 5, 2, 3, 4}));
 }
 
+// Drivers are tried out that way.
+TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
+  const host::NeuralProgram program(machine.session.memory, 1);
+  constexpr u32 kDummyMode = 0xA0;
+  for (const bool dummy : {true, false}) {
+    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kDummyMode, dummy});
+    ProgramLoad record = program.record;
+    record.program = 77;
+    const auto answer = host.ask(CVRB_CMD_LOAD_PROGRAM, record);
+    EXPECT_EQ(answer.acknowledgement, dummy ? kRefused : kDone);
+    EXPECT_EQ(answer.record.program, dummy ? 77u : 0u);
+  }
+}
+
+TEST_F(NeuralPrograms, DataStreamIsSetBeforeProgramsAreLoaded) {
+  const auto set_stream = [&] { return host.ask(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
+  EXPECT_EQ(set_stream(), kDone);
+  const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
+  host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded});
+  EXPECT_EQ(set_stream(), kFailed);
+  host.ask(CVRB_CMD_START);
+  EXPECT_EQ(set_stream(), kDone);
+}
+
 // Whatever is wrong with a program: it is refused, or it runs with the addresses that it may use.
 struct DamagedPrograms : NeuralPrograms {
   DamagedPrograms() {

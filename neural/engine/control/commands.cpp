@@ -1,157 +1,119 @@
-// What each command does.
+// What the commands do that are not about programs.
 #include <algorithm>
-#include <iterator>
 
-#include "kernel/time/timer.h"
 #include "neural/engine/control/controller.h"
+#include "neural/engine/hardware/time_code.h"
 
 namespace {
-constexpr u32 kStreams = 3;
-
-// Where a program's command begins, and one more where it ends.
-enum TraceCode : u32 {
-  kTraceLoad = 0,
-  kTraceUnload = 2,
-  kTraceCreate = 4,
-  kTraceTerminate = 6,
-  kTraceCall = 8
-};
-template <typename... Values>
-void trace(u32 code, Values... values) {
-  constexpr u32 kCommands = 1;
-  CRPCClient::instance->TracePost2Host(kCommands, code, static_cast<u32>(values)...);
+enum StartCode : u32 { kStartBegins = 1, kStartEnds = 2 };
+void trace_start(StartCode code) {
+  constexpr u32 kController = 0;
+  CRPCClient::instance->TracePost2Host(kController, code);
 }
-
 }  // namespace
 
-Acknowledgement CQTXController::post(Event event) {
-  state_answer_ = kFailed;
-  CFSM::PostCallback(machine_, event, [](void* controller, int status) {
-    static_cast<CQTXController*>(controller)->state_answer_ = status == kNoTransition     ? kRefused
-                                                              : status == kTransitionDone ? kDone
-                                                                                          : kFailed;
-  });
-  return state_answer_;
+Acknowledgement CQTXController::start() {
+  trace_start(kStartBegins);
+  isProgramLoaded = false;
+  const Acknowledgement result = post(kStart);
+  trace_start(kStartEnds);
+  return result;
 }
 
-Acknowledgement CQTXController::start(NoRecord&) { return post(kStart); }
-Acknowledgement CQTXController::stop(NoRecord&) { return post(kStop); }
-Acknowledgement CQTXController::reset(NoRecord&) { return post(kReset); }
-
-Acknowledgement CQTXController::tell_configuration(Configuration& reply) {
-  constexpr u64 kSecond = 1'000'000;
-  reply = {static_cast<u32>(_ksq_timer_us_to_ticks(kSecond)), kStreams};
-  return kDone;
+// False: the engine hangs. The host can end the process that it hangs with.
+bool CQTXController::wait_until_idle() {
+  calls_.flushRequest();
+  if (!CQtxEngineExeLoop::mInstance->WaitAllIdle()) return false;
+  if (const u32 left = programs_.program_count()) ZQM_WARNING(*this, "%d programs are NOT unloaded!", left);
+  if (const u32 left = programs_.process_count())
+    ZQM_WARNING(*this, "%d processes are NOT terminated!", left);
+  return true;
 }
 
-Acknowledgement CQTXController::enable_printing(PrintEnable& record) {
-  const bool on = record.on;
-  record.on = prints_;
+Acknowledgement CQTXController::stop() { return wait_until_idle() ? post(kStop) : kFailed; }
+Acknowledgement CQTXController::reset() { return post(kReset); }
+
+Configuration CQTXController::tell_configuration() {
+  constexpr u32 kMegahertz = 1'000'000;
+  return {IspTimestampFrequency() * kMegahertz, kStreams};
+}
+
+void CQTXController::enable_printing(PrintEnable& record) {
+  const u32 on = std::exchange(record.on, prints_);
   prints_ = on;
-  return kDone;
+  tell("[%s] CMD = %#04x [%s] %d\n", on);
 }
 
-Acknowledgement CQTXController::enable_trace(TraceEnable& record) {
-  constexpr u32 kTraceTypes = 0x1602;
-  return CRPCClient::instance->PropertyWrite(kTraceTypes, record.types) == 0 ? kDone : kFailed;
+void CQTXController::note_run_mode(const RunMode& record) {
+  tell("[%s]  CMD = %#04x [%s] : MODE = 0x%x\n", record.mode);
 }
 
-Acknowledgement CQTXController::tell_resources(ResourceInfo& reply) {
-  reply = {
-      .programs = 64, .processes = 128, .requests_per_priority = 8, .calls_per_process = 8, .procedures = 32};
-  return kDone;
+void CQTXController::set_short_power_manager(const ShortPowerManagerAddress& record) {
+  Print("PMU base is 0x%x\n", record.address);
+  use_power_manager(record.address);
 }
-
-Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
-  Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
-  Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
-  if (record.expected_major != kProgramInterfaceMajor) return kFailed;
-  if (record.expected_minor != kProgramInterfaceMinor)
-    Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
-          record.expected_minor, kProgramInterfaceMinor);
-  record.major = kProgramInterfaceMajor;
-  record.flags |= kCompatible;
-  return kDone;
-}
-
-Acknowledgement CQTXController::write_property(PropertyRecord& record) {
-  switch (record.property & 0xFF00) {
-    case 0x1000:
-    case 0x1200: programs_.propertyWrite(record.property, record.value); break;
-    case 0x1300: debug_events_.propertyWrite(record.property, record.value); break;
-    case 0x1600: CRPCClient::instance->PropertyWrite(record.property, record.value); break;
-    default: ZQM_ERROR(*this, "Unknown property");
-  }
-  return kDone;
-}
-
-Acknowledgement CQTXController::check_files(FileCheck& record) {
-  Print("RPC Id is 0x%x\n", record.id);
-  checks_files_ = true;
-  return kDone;
-}
-
-Acknowledgement CQTXController::set_power_manager(PowerManagerAddress& record) {
+void CQTXController::set_power_manager(const PowerManagerAddress& record) {
   Print("PMU base is 0x%llx\n", 0ull + record.address);
-  power_->SetPMUBaseAddress(record.address);
+  use_power_manager(record.address);
+}
+void CQTXController::use_power_manager(u64 address) {
+  power_->SetPMUBaseAddress(address);
   CQtxEngineExeLoop::mInstance->powerDownQtx();
+}
+
+void CQTXController::check_files(const FileCheck& record) {
+  Print("RPC Id is 0x%x\n", record.id);
+  after_reply_ = &CQTXController::run_file_check;
+}
+
+void CQTXController::enable_host_calls(const HostCallEnable& record) {
+  tell("[%s] CMD = %#04x [%s] [0x%llx]\n", 0ull + record.word);
+  CRPCClient::instance->enable(record.word);
+}
+
+void CQTXController::note_platform(const PlatformInformation& record) {
+  Print(" PlatForm ID = %#08x, rev %04x\n", record.id, record.revision);
+}
+void CQTXController::note_power_supply(const PowerSupply& record) {
+  tell("[%s]  CMD = %#04x [%s] : Device Power=0x%x\n", record.power);
+}
+
+void CQTXController::enable_trace(const TraceEnable& record) {
+  constexpr u32 kTraceTypes = 0x1602;
+  tell("[%s] CMD = %#04x [%s] flags 0x%x \n", record.types);
+  CRPCClient::instance->PropertyWrite(kTraceTypes, record.types);
+}
+
+ResourceInfo CQTXController::tell_resources() {
+  const ResourceInfo reply{.programs = CQtxProgramManager::kPrograms,
+                           .processes = CQtxProgramManager::kProcesses,
+                           .requests_per_priority = 8,
+                           .calls_per_process = CQtxProgramManager::kCallsPerProcess,
+                           .procedures = Procedure::kMost};
+  Print(
+      "resource_info_get: maxProgram=%d, maxProcess=%d, maxProcPerProg=%d, maxCallPerProcess=%d, "
+      "maxRequestPerPriority=%d\n",
+      reply.programs, reply.processes, reply.procedures, reply.calls_per_process,
+      reply.requests_per_priority);
+  return reply;
+}
+
+// The programs have been loaded with the stream.
+Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
+  if (isProgramLoaded) return kFailed;
+  tell("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);
+  CQtxEngineExeLoop::mInstance->updateDSID(record.id);
   return kDone;
 }
 
-Acknowledgement CQTXController::load_program(ProgramLoad& record) {
-  trace(kTraceLoad, record.program);
-  record.program = programs_.AddProgram(record);
-  trace(kTraceLoad + 1, record.program);
-  return record.program == kNoId ? kFailed : kDone;
-}
-Acknowledgement CQTXController::unload_program(ProgramCommand& record) {
-  trace(kTraceUnload, record.program);
-  const bool is_done = record.program == kNoId || programs_.DeleteProgram(record.program);
-  trace(kTraceUnload + 1, record.program);
-  return is_done ? kDone : kFailed;
-}
-Acknowledgement CQTXController::create_process(ProcessCommand& record) {
-  trace(kTraceCreate, record.program);
-  record.process = programs_.CreateProcess(record.program);
-  trace(kTraceCreate + 1, record.program, record.process);
-  return record.process == kNoId ? kFailed : kDone;
-}
-Acknowledgement CQTXController::terminate_process(ProcessCommand& record) {
-  trace(kTraceTerminate, record.program, record.process);
-  const bool is_done = programs_.TerminateProcess(record.program, record.process);
-  trace(kTraceTerminate + 1, record.program, record.process);
-  return is_done ? kDone : kFailed;
-}
-Acknowledgement CQTXController::call_procedure(ProcedureCall& record) {
-  constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
-  if (record.priority < kMostUrgent || record.priority > kLeastUrgent) return kFailed;
-  trace(kTraceCall, record.program, record.process, record.uuid >> 32, record.uuid);
-  call_ = &record;
-  trace(kTraceCall + 1, record.program, record.process, record.uuid);
-  return kDone;
-}
+CacheSize CQTXController::tell_cache_size() { return {0x30'0000}; }
 
-const CQTXController::Command& CQTXController::find_command(u32 id) {
-  static constexpr Command kCommands[] = {
-      command<&CQTXController::start>(CVRB_CMD_START, "CVRB_CMD_START"),
-      command<&CQTXController::stop>(CVRB_CMD_STOP, "CVRB_CMD_STOP"),
-      command<&CQTXController::reset>(CVRB_CMD_RESET, "CVRB_CMD_RESET", true),
-      command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, "CVRB_CMD_CONFIG_GET", true),
-      command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, "CVRB_CMD_PRINT_ENABLE", true),
-      command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, "CVRB_CMD_TRACE_ENABLE", true),
-      command<&CQTXController::check_files>(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, "CVRB_CMD_SET_VRB_RPC_CHECK_CMD"),
-      command<&CQTXController::write_property>(CVRB_CMD_CH_PROPERTY_WRITE, "CVRB_CMD_CH_PROPERTY_WRITE"),
-      command<&CQTXController::set_power_manager>(CVRB_CMD_SET_VRB_PMU_BASE2, "CVRB_CMD_SET_VRB_PMU_BASE2"),
-      command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET, "CVRB_CMD_RESOURCE_INFO_GET"),
-      command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM, "CVRB_CMD_LOAD_PROGRAM"),
-      command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM, "CVRB_CMD_UNLOAD_PROGRAM"),
-      command<&CQTXController::create_process>(CVRB_CMD_CREATE_PROCESS, "CVRB_CMD_CREATE_PROCESS"),
-      command<&CQTXController::terminate_process>(CVRB_CMD_TERMINATE_PROCESS, "CVRB_CMD_TERMINATE_PROCESS"),
-      command<&CQTXController::call_procedure>(CVRB_CMD_PROCEDURE_CALL, "CVRB_CMD_PROCEDURE_CALL"),
-      command<&CQTXController::check_version>(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK,
-                                              "CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK"),
-  };
-  static constexpr Command kUnknown{0, "UNKNOWN ID"};
-  const auto* const known = std::ranges::find(kCommands, id, &Command::id);
-  return known == std::end(kCommands) ? kUnknown : *known;
+void CQTXController::start_secure_mode() {
+  tell("[%s] CMD = %#04x [%s], val=\n");
+  CQtxEngineExeLoop::mInstance->SendSecureModeRequest(1);
+}
+void CQTXController::stop_secure_mode() { CQtxEngineExeLoop::mInstance->SendSecureModeRequest(2); }
+
+void CQTXController::set_power_gate(const PowerGate& record) {
+  tell("[%s] CMD = %#04x [%s], enable=%d\n", record.on);
 }

@@ -5,82 +5,164 @@
 #include "neural/engine/hardware/identification.h"
 
 namespace {
-constexpr u32 kPriority = 53, kStackSize = 16 << 10;
+constexpr int kPriority = 20;
+constexpr u64 kStackSize = 1024;
 
+enum InternalCommand : u32 { kSetup, kTearDown };
 enum State : u32 { kOff, kReady, kStarted };
 }  // namespace
 
-constexpr sCFSMElem CQTXController::kMachine[] = {
+constexpr sCFSMElem CQTXController::fsmMain[] = {
     fsm::table(),
+
     fsm::state(kOff),
-    fsm::transition(kPowerOn, kReady),
+    fsm::transition<&CQTXController::PowerOnEvent>(kPowerOn, kReady),
+
     fsm::state(kReady),
     fsm::transition(kReset, kReady),
     fsm::transition(kStop, kReady),
     fsm::transition(kStart, kStarted),
-    fsm::transition(kPowerOff, kOff),
+    fsm::transition<&CQTXController::PowerOffEvent>(kPowerOff, kOff),
+
     fsm::state(kStarted),
     fsm::transition(kStart, kStarted),
     fsm::transition(kStop, kStarted),
-    fsm::transition(kPowerOff, kOff),
+    fsm::transition<&CQTXController::PowerOffEvent>(kPowerOff, kOff),
+
     fsm::end(),
 };
 
 CQTXController::CQTXController(CPlatformEnvironment& environment)
-    : CObject("QTX", nullptr),
-      commands_(environment.channels[kCommandChannel]),
-      workloop_(name(), kPriority, kStackSize),
-      answering_(workloop_, *this),
-      machine_(environment.state_machines.Create(kMachine, NameAppend("FSM"), this, kOff, 32)),
+    : CController("QTX", nullptr, kPriority, true, environment.channels[kCommandChannel]),
+      environment_(environment),
+      fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
       power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),
       files_("DebugUtil", nullptr, environment.shared_memory),
       debug_events_(environment.shared_memory),
-      programs_(environment) {
+      programs_(environment),
+      calls_(&programs_) {
+  ZQM_ASSERT_TEXT(fsm, "fsm != 0");
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
   if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)
     trace_buffer_.emplace("QTXTraceBuffer", nullptr, environment.shared_memory, kTraceRecords);
-  post(kPowerOn);
-  commands_.notify(answering_.request, &answering_);
-  answering_.request(&answering_);  // the host may have been faster
+  std::array<_ksq_semaphore*, kStreams> signals;
+  for (u32 i = 0; i < kStreams; ++i) signals[i] = streams_[i].emplace(i, *this).notificationSema();
+  Spawn(kStackSize, signals);
+  CmdInternal(kSetup);
+}
+CQTXController::~CQTXController() {
+  CmdInternal(kTearDown);
+  End();
+  environment_.state_machines.Delete(fsm);
 }
 
-void CQTXController::process_commands() {
-  while (const auto message = commands_.receive()) {
-    commands_.send({message->address, process(*message), 0});
-    if (const auto* const call = std::exchange(call_, nullptr)) programs_.RunProc(*call);
-    if (std::exchange(checks_files_, false)) files_.CDebugUtilityRPCTest();
-  }
+void CQTXController::CmdInternalProcessor(u32 code) {
+  ZQM_ASSERT_TEXT(code <= kTearDown, "0");
+  post(code == kSetup ? kPowerOn : kPowerOff);
 }
 
-u64 CQTXController::process(const Message& message) {
-  const HostMemory buffer(message.address, std::max(message.length, message.argument));
-  if (buffer.size() < sizeof(CommandHeader)) return 0;
+int CQTXController::PowerOnEvent() {
+  Print("[%s] POWERON (this=%p)\n", name(), static_cast<const void*>(this));
+  Print("[%s] CTRL READY\n", name());
+  CRPCClient::instance->TracePost2Host(0, 0);
+  return 0;
+}
+int CQTXController::PowerOffEvent() { return 0; }
+
+Acknowledgement CQTXController::post(Event event) {
+  state_answer_ = kFailed;
+  CFSM::PostCallback(fsm, event, CmdQuickCallback);
+  return state_answer_;
+}
+
+void CQTXController::CmdQuickCallback(void* controller, int status) {
+  static_cast<CQTXController*>(controller)->state_answer_ = status == kTransitionDone ? kDone
+                                                            : status == kNoTransition ? kRefused
+                                                                                      : kFailed;
+}
+
+int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffer, u64& reply) {
+  const u64 room = std::exchange(reply, 0);
+  current_ = {0, message.address, message.length, 0};
+  if (buffer.size() < sizeof(CommandHeader)) return -1;
   auto header = buffer.read<CommandHeader>();
-  const Command& command = find_command(header.id);
+  current_.id = header.id;
+  current_.room = room;
+  log_[commands_++ % log_.size()] = {header.id, kStreams};
 
-  Print("[%s] CMD = %#04x [%s]\n", name(), header.id, command.name);
-  header.acknowledgement = answer(command, buffer, message);
+  const Command* const command = find_command(header.id);
+  if (is_dummy(header.id)) {
+    tell("[%s] CMD = %#04x [%s] : Dummy return success\n");
+    header.acknowledgement = kRefused;
+  } else {
+    if (!command || !(command->options & kOwnWords)) tell("[%s] CMD = %#04x [%s]\n");
+    header.acknowledgement = command ? answer(*command, buffer) : kDone;
+    tell("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
+  }
   buffer.write(header);
-  Print("[%s]  CMD = %#04x [%s] ack %d\n", name(), header.id, command.name, header.acknowledgement);
-  return command.is_exact ? command.size : message.argument;
+  if (command && command->options & kExactReply)
+    current_.room = std::min(room, sizeof header + command->size);
+  return 0;
 }
 
-Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer,
-                                       const Message& message) {
-  if (!command.answer) return kDone;
-  if (message.length < command.size || message.argument < command.size) return kFailed;
-  if (command.is_exact && message.length != command.size) return kFailed;
-  const u64 size = command.size - sizeof(CommandHeader);
-  buffer.read(sizeof(CommandHeader), record_, size);
-  const Acknowledgement result = command.answer(*this, record_);
-  buffer.write(sizeof(CommandHeader), record_, size);
+void CQTXController::CmdProcessed() {
+  Post(current_.address, current_.room);
+  if (const auto work = std::exchange(after_reply_, nullptr)) (this->*work)();
+}
+
+Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer) {
+  constexpr u64 kHeader = sizeof(CommandHeader);
+  const u64 size = command.size, least = kHeader + command.least;
+  const bool needs_room = command.writes || command.options & kExactReply;
+  if ((command.reads && current_.length < least) || (needs_room && current_.room < least) ||
+      (command.options & kExactLength && current_.length != kHeader + size)) {
+    ZQM_MESSAGE("%s: wrong insize %zu or outsize %zu", CmdStringGet(command.id), std::size_t{current_.length},
+                std::size_t{current_.room});
+    return kFailed;
+  }
+  const u64 brought = command.reads ? std::min(size, current_.length - kHeader) : 0;
+  buffer.read(kHeader, record_, brought);
+  std::fill(record_ + brought, record_ + size, u8{0});
+  const Acknowledgement result = command.answer(this, record_);
+  if (command.writes) buffer.write(kHeader, record_, std::min(size, current_.room - kHeader));
   return result;
 }
 
 void CQTXController::Print(const char* format, ...) const {
   if (!prints_) return;
-  std::va_list arguments;
+  constexpr u32 kTraceLevel = 255;
+  std::va_list arguments, again;
   va_start(arguments, format);
+  va_copy(again, arguments);
   CLogger::VPrint(format, arguments);
+  if (CTraceBuffer::instance) CTraceBuffer::instance->addItemV(kTraceLevel, format, again);
+  va_end(again);
   va_end(arguments);
+}
+
+// Nobody sends any yet.
+int CQTXController::SignalProcessor(_ksq_semaphore* semaphore) {
+  const auto stream =
+      std::ranges::find_if(streams_, [=](const auto& each) { return each->notificationSema() == semaphore; });
+  if (stream == streams_.end()) return -1;
+  zqmMsg notification;
+  ZQM_ASSERT_TEXT((*stream)->notifications().Pend(&notification, 0) == 0, "rc == 0");
+  ZQM_ASSERT_TEXT(notification.kind == zqmMsg::kData, "((pMsg)->hdr.data0 & 0xFF000000) == 0x01000000");
+  zqm_assertion_failed(__FILE_NAME__, __LINE__, "0");
+}
+
+void CQTXController::Info(Outputter out) const {
+  CController::Info(out);
+  out("  Streams = %d\n", kStreams);
+  out("  Controller = %p\n", nullptr);
+  out("  Command log [Last issued first]:\n");
+  if (!commands_) out("    No commands issued so far.\n");
+  const u32 shown = std::min<u32>(commands_, log_.size());
+  for (u32 number = commands_ - 1; number != commands_ - 1 - shown; --number) {
+    const auto& [id, stream] = log_[number % log_.size()];
+    if (stream == kStreams)
+      out("    [%08d] ->        %#08x [%s]\n", number, id, CmdStringGet(id));
+    else
+      out("    [%08d] -> [CH %u] %#08x [%s]\n", number, static_cast<u32>(stream), id, CmdStringGet(id));
+  }
 }

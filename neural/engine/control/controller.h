@@ -1,82 +1,132 @@
-// Answers the host's commands, one after the other, on a thread of its own.
+// Answers the host's commands, one after the other, on a task of its own. Everything that they need is its member.
 #pragma once
-#include <type_traits>
+#include <array>
 
+#include "neural/engine/control/call_manager.h"
+#include "neural/engine/control/command.h"
+#include "neural/engine/control/streams.h"
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/programs/program_manager.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/engine/reports/debug_utility.h"
 #include "neural/engine/reports/trace_buffer.h"
-#include "neural/framework/memory/host_memory.h"
-#include "neural/framework/objects/state_machine.h"
-#include "neural/protocol/commands.h"
+#include "neural/engine/software/hardware_state.h"
+#include "neural/engine/software/package_server.h"
+#include "neural/engine/software/sw_engine.h"
+#include "neural/framework/host/controller.h"
 
-class CQTXController : public CObject {
+struct CurrentCommand {
+  u32 id;
+  u64 address, length;
+  u64 room;  // for the reply, then the reply's length
+};
+
+class CQTXController : public CController {
  public:
-  explicit CQTXController(CPlatformEnvironment& environment);
+  explicit CQTXController(CPlatformEnvironment& environment);  // returns when it is ready for commands
+  ~CQTXController() override;
+
+  const CurrentCommand& current() const { return current_; }
+  const char* CmdStringGet(u32 id) const override;
+  [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;  // while the host wants it
+  void Info(Outputter out) const override;
 
  private:
-  struct Command {
-    u16 id;
-    const char* name;
-    u32 size = 0;           // with its header
-    bool is_exact = false;  // nothing may follow it, nor the reply, which otherwise fills the room
-    Acknowledgement (*answer)(CQTXController&, void* record) = nullptr;  // null: it goes back as it came
-  };
-  template <typename Record>
-  static Record record_of(Acknowledgement (CQTXController::*answer)(Record&));
-  template <auto answer>
-  static consteval Command command(u16 id, const char* name, bool is_exact = false) {
-    using Record = decltype(record_of(answer));
-    constexpr u32 kRecordSize = std::is_empty_v<Record> ? 0 : sizeof(Record);
-    static_assert(kRecordSize <= kLargestRecord);
-    return {id, name, sizeof(CommandHeader) + kRecordSize, is_exact,
-            [](CQTXController& controller, void* record) {
-              return (controller.*answer)(*static_cast<Record*>(record));
-            }};
+  static const Command kCommands[];
+  static const Command* find_command(u32 id);
+  int CmdProcessor(const Message& command, const HostMemory& buffer, u64& reply) override;
+  void CmdProcessed() override;
+  Acknowledgement answer(const Command& command, const HostMemory& buffer);
+  bool is_dummy(u32 id) const;  // it is not done, but answered
+  template <typename... Values>
+  void tell(const char* format,
+            Values... values) const {  // after the names of the controller and the command
+    if (prints_) Print(format, name(), current_.id, CmdStringGet(current_.id), values...);
   }
-  static const Command& find_command(u32 id);
-  static constexpr u32 kLargestRecord = 4096;
 
-  void process_commands();
-  u64 process(const Message& message);  // the size of the reply
-  Acknowledgement answer(const Command& command, const HostMemory& buffer, const Message& message);
-  [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;  // while the host wants it
-
+  // The main state machine.
   enum Event : u32 { kStart, kStop, kReset, kPowerOn, kPowerOff };
-  static const sCFSMElem kMachine[];
+  static const sCFSMElem fsmMain[];
   Acknowledgement post(Event event);
+  static void CmdQuickCallback(void* controller, int status);
+  int PowerOnEvent();
+  int PowerOffEvent();
+  void CmdInternalProcessor(u32 code) override;
 
-  // Each gets a copy of its command's record and makes the reply of it.
-  Acknowledgement start(NoRecord&);
-  Acknowledgement stop(NoRecord&);
-  Acknowledgement reset(NoRecord&);
-  Acknowledgement tell_configuration(Configuration& reply);
-  Acknowledgement enable_printing(PrintEnable& record);
-  Acknowledgement enable_trace(TraceEnable& record);
-  Acknowledgement tell_resources(ResourceInfo& reply);
-  Acknowledgement check_version(InterfaceVersion& record);
-  Acknowledgement write_property(PropertyRecord& record);
-  Acknowledgement check_files(FileCheck& record);
-  Acknowledgement set_power_manager(PowerManagerAddress& record);
+  int SignalProcessor(_ksq_semaphore* semaphore) override;
+  int NotificationProcessor(const zqmMsg& message);
+
+  // The controller's commands.
+  Acknowledgement start();
+  Acknowledgement stop();
+  Acknowledgement reset();
+  Configuration tell_configuration();
+  void enable_printing(PrintEnable& record);
+  void note_run_mode(const RunMode& record);
+  void set_short_power_manager(const ShortPowerManagerAddress& record);
+  void set_power_manager(const PowerManagerAddress& record);
+  void use_power_manager(u64 address);
+  void check_files(const FileCheck& record);
+  void enable_host_calls(const HostCallEnable& record);
+  void note_platform(const PlatformInformation& record);
+  void note_power_supply(const PowerSupply& record);
+  void read_property(const PropertyRecord& record);
+  void write_property(const PropertyRecord& record);
+  void enable_trace(const TraceEnable& record);
+  ResourceInfo tell_resources();
+  Acknowledgement set_data_stream(const DataStream& record);
+  CacheSize tell_cache_size();
+  void start_secure_mode();
+  void stop_secure_mode();
+  void set_power_gate(const PowerGate& record);
+  Acknowledgement refuse() { return kFailed; }
+  bool wait_until_idle();
+  void propertyWrite(u32 property, u32 value);
+
+  // Those of programs.
   Acknowledgement load_program(ProgramLoad& record);
-  Acknowledgement unload_program(ProgramCommand& record);
+  Acknowledgement unload_program(const ProgramCommand& record);
   Acknowledgement create_process(ProcessCommand& record);
-  Acknowledgement terminate_process(ProcessCommand& record);
-  Acknowledgement call_procedure(ProcedureCall& record);
+  Acknowledgement terminate_process(const ProcessCommand& record);
+  Acknowledgement call_procedure(const ProcedureCall& record);
+  Acknowledgement check_version(InterfaceVersion& record);
+  Acknowledgement load_package(const ProgramBuffer& record);
+  Acknowledgement unload_package(const ProgramBuffer& record);
+  Acknowledgement set_endpoint(const IpcEndpoint& record);
+  Acknowledgement unset_endpoint(const IpcEndpoint& record);
+  void tell_endpoint(u32 code, const char* format, const IpcEndpoint& record) const;
 
-  Channel& commands_;
-  Workloop workloop_;
-  Duty<CQTXController, &CQTXController::process_commands> answering_;
-  CFSM::Machine* const machine_;
+  // What begins when the host has its reply and its buffer.
+  void run_call();
+  void run_file_check() { files_.CDebugUtilityRPCTest(); }
+
+  CPlatformEnvironment& environment_;
+  CurrentCommand current_{};
+  struct Logged {
+    u32 id;
+    u64 stream;  // kStreams: it was for none
+  };
+  std::array<Logged, 16> log_{};
+  u32 commands_ = 0;
+  void (CQTXController::*after_reply_)() = nullptr;
+
+  CFSM::Machine* const fsm;
   Acknowledgement state_answer_ = kDone;  // of the last event
+  std::array<std::optional<Stream>, kStreams> streams_;
+
   CPowerControlService* const power_;
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
+  CQtxHWState hardware_{"hwState", nullptr, 2, 1};
   CQtxProgramManager programs_;
+  CQtxCallManagerY59 calls_;
+  CQtxSwEngineMaster software_{{8, 8, 8}};
   std::optional<CTraceBuffer> trace_buffer_;
-  const ProcedureCall* call_ = nullptr;  // accepted, but the host must hear that before it hears of the call
-  bool checks_files_ = false;            // the same
-  bool prints_ = false;
-  alignas(8) u8 record_[kLargestRecord];
+  CQtxServer* const pServer = nullptr;  // this system has none
+
+  bool prints_ = false, dummy_mode_ = false;
+  bool isProgramLoaded = false;          // since the last start
+  std::optional<HostMemory> QFPPLoaded;  // a package of programs
+  const bool ipcEndpointSetDone = false;
+  alignas(8) u8 record_[Command::kLargestRecord];
 };

@@ -6,8 +6,7 @@
 #include "neural/engine/reports/trace_buffer.h"
 
 namespace {
-constexpr u32 kLongestTask = 100;           // milliseconds
-constexpr u64 kLongestNetwork = 2'000'000;  // microseconds
+constexpr u32 kLongestTask = 100;  // milliseconds
 }  // namespace
 
 int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {

@@ -12,7 +12,6 @@
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
-constexpr u64 kLongestNetwork = 2'000'000;  // microseconds
 
 enum TracePointCode : u32 { kReceived, kEngineEvent, kRequestBegins, kRequestEnds, kAbortBegins, kAbortEnds };
 template <typename... Values>
@@ -128,6 +127,7 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   finish_register_accesses();  // the engine reads it next
   running_[queue][slot] = &request;
   request.pushTime = IspTimeCodeGet();
+  if (networks_.taken() == 1) last_progress_ = _ksq_timebase_now();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
   if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kLongestNetwork);
 }
@@ -161,6 +161,7 @@ void CQtxEngineExeLoopY59::take_events() {
 void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBackEvent event) {
   const u32 queue = request.hwPriority, slot = running_[queue][1] == &request;
   request.isLastTDCompleted = true;
+  last_progress_ = _ksq_timebase_now();
   pVrbDrv.ClearNID(queue, slot, request.nid);
   take_debug_events();  // they came before
   running_[queue][slot] = nullptr;
@@ -258,11 +259,18 @@ void CQtxEngineExeLoopY59::powerDownQtx() {
 }
 
 // A network that the engine still runs although it has told of its end is not waited for by events.
-void CQtxEngineExeLoopY59::WaitAllIdle() {
+bool CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
-  for (rest_if_idle(); !isAllIdle; rest_if_idle())
+  for (rest_if_idle(); !isAllIdle; rest_if_idle()) {
+    if (networks_.taken() && !is_working()) return false;
     ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
+  }
+  return true;
+}
+
+bool CQtxEngineExeLoopY59::is_working() const {
+  return networks_.taken() && _ksq_timebase_now() - last_progress_ <= _ksq_timer_us_to_ticks(kLongestNetwork);
 }
 
 void CQtxEngineExeLoopY59::Reset() {

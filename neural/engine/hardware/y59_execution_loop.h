@@ -14,7 +14,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
   int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) override;
   int SendAbortRequest(u32 user, u32 job) override;
-  void WaitAllIdle() override;
+  bool WaitAllIdle() override;
+  bool is_working() const override;
   void powerUpQtx() override;
   void powerDownQtx() override;
   void updateDSID(u32 stream) override { tunables_->updateDSID(stream, stream, stream); }
@@ -24,7 +25,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void Reset() override;
 
  private:
-  static constexpr u32 kNetworks = 63;  // numbers from 1 on
+  static constexpr u32 kNetworks = 63;               // numbers from 1 on
+  static constexpr u64 kLongestNetwork = 2'000'000;  // microseconds; who takes longer hangs
   struct Job {
     RequestList waiting;
     u32 priority = 0;  // of its requests that are ready or in the engine
@@ -80,6 +82,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
   bool isAllIdle = true;
+  u64 last_progress_ = 0;  // when a network ended, or came while there was none
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;

@@ -20,10 +20,13 @@ class CQtxProgramManager : public CObject {
   u32 CreateProcess(u32 program);
   bool TerminateProcess(u32 program, u32 process);
   void propertyWrite(u32 property, u32 value);
+  u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }
+  u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
 
   // False: it cannot be run, which is told like a failure.
   bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);  // to the host
-  bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context, void* argument);
+  bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
+                void* argument);
 
  private:
   struct Process {

@@ -13,6 +13,7 @@ class Channel : public CObject {
  public:
   Channel(ChannelRow* table, u32 index, Registers doorbells, CObject* parent);
 
+  u32 index() const { return doorbell_; }
   u32 size() const { return ring_.size(); }
   bool has_room();  // or the host has not given any entry back
   bool send(const Message& message);

@@ -4,11 +4,6 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-int framework_priority(_ksq_thread* task) {
-  u64 priority = 0;
-  ignore(KSQ_thread_get_attribute(task, KSQ_THREAD_BASE_PRIORITY, &priority));
-  return static_cast<int>((126 - 2 * priority) & 0xFF);
-}
 u32 number(const void* address) { return static_cast<u32>(reinterpret_cast<u64>(address)); }
 
 template <typename Bound, typename Name>
@@ -38,7 +33,7 @@ void CIOObject::Info(Outputter out) const {
 }
 
 void CIOObject::tell_task(Outputter out) const {
-  out("  Thread = %#x, priority = %d\n", number(task_), framework_priority(task_));
+  CTaskPool::tell_thread(out, task_);
   out("  Command Mailbox semaphore = %#04x [%s]\n", number(commanded_),
       CSemaphorePool::SemaStatus(commanded_));
   out("  Semaphores\n");

@@ -23,6 +23,7 @@ class CTaskPool : public CObject {
   const char* AbsoluteLabelGet(_ksq_thread* thread);  // here it is the idle task
 
   void Info(Outputter out) const override;
+  static void tell_thread(Outputter out, _ksq_thread* thread);  // for the objects that have one
   void List(Outputter out, const char* title, bool is_delimited) const;
   void RTOSStats(bool, Outputter out, const char* title,
                  bool);  // who has used the time, since the last report

@@ -45,6 +45,13 @@ void CTaskPool::Info(Outputter out) const {
   List(out, nullptr, false);
 }
 
+void CTaskPool::tell_thread(Outputter out, _ksq_thread* thread) {
+  u64 priority = 0;
+  ignore(KSQ_thread_get_attribute(thread, KSQ_THREAD_BASE_PRIORITY, &priority));
+  out("  Thread = %#x, priority = %d\n", static_cast<u32>(reinterpret_cast<u64>(thread)),
+      static_cast<int>((126 - 2 * priority) & 0xFF));
+}
+
 void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const {
   if (!out) return;
   if (is_delimited) StringDelimiter(out, title);

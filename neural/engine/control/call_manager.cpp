@@ -1,0 +1,111 @@
+#include "neural/engine/control/call_manager.h"
+
+#include <algorithm>
+
+#include "kernel/threads/wait.h"
+
+namespace {
+constexpr int kPriority = 24;
+constexpr u64 kStackSize = 1024;
+constexpr u32 kBatchSize = 8;
+}  // namespace
+
+CQtxCallManagerY59::CQtxCallManagerY59(CQtxProgramManager* pProgManager)
+    : CFilter("QtxCallManager", nullptr, kPriority, 0, 0, 0), programs_(*pProgManager) {
+  ZQM_ASSERT_TEXT(pProgManager, "__null != pProgManager");
+  ZQM_ASSERT_TEXT(!instance, "__null == instance");
+  Spawn(kStackSize, {myIntSema});
+  Start();
+  instance = this;
+}
+CQtxCallManagerY59::~CQtxCallManagerY59() {
+  ZQM_ASSERT_TEXT(instance == this, "instance == this");
+  End();
+  instance = nullptr;
+}
+
+int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
+                                 void* context, void* argument) {
+  const u64 number = accepted_;
+  if (number - handed_on_ == kCalls) return -1;
+  Call& own = calls_[number % kCalls];
+  const u64 used = std::min(call.buffer_count, kCallBuffers) * sizeof(ProgramBuffer);
+  std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
+  own.callback = callback;
+  own.context = context;
+  own.argument = argument;
+  accepted_ = number + 1;
+  ignore(KSQ_semaphore_signal(myIntSema));
+  return 0;
+}
+
+void CQtxCallManagerY59::flushRequest() {
+  wait_until(&handed_on_, [this, accepted = u64{accepted_}] { return handed_on_ >= accepted; });
+}
+
+void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
+  constexpr u32 kRepeatCount = 0x1101;
+  if (property == kRepeatCount)
+    repeatCount = value;
+  else
+    ZQM_ERROR(*this, "Unknown property");
+}
+
+void CQtxCallManagerY59::Info(Outputter out) const {
+  CFilter::Info(out);
+  const std::size_t waiting = accepted_ - handed_on_;
+  out("  out = %zu, avail = %zu\n", waiting, kCalls - waiting);
+}
+
+int CQtxCallManagerY59::SignalProcessor(_ksq_semaphore*) {
+  while (handed_on_ != accepted_) {
+    run(calls_[handed_on_ % kCalls]);
+    ++handed_on_;
+    ignore(_ksq_thread_wakeup_all(&handed_on_));
+  }
+  return 0;
+}
+
+void CQtxCallManagerY59::run(const Call& call) {
+  if (call.callback)
+    programs_.RunProc2(call.record, call.callback, call.context, call.argument);
+  else if (const u32 times = repeatCount; times >= 2)
+    repeat(call.record, times);
+  else
+    programs_.RunProc(call.record);
+}
+
+// The host hears of the first run's start and of the last one's end.
+void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
+  if (!programs_.RunProc(call, true, false)) return;
+  for (u32 i = 0; i < times && wait_for_room(); ++i) {
+    if (i && i % kBatchSize == 0) CLogger::Print("Waited out one batch done %u\n", i);
+    const bool ends_batch = (i + 1) % kBatchSize == 0 || i + 1 == times;
+    ++under_way_;
+    if (!programs_.RunProc2(call, batch_callback, this, reinterpret_cast<void*>(u64{ends_batch}))) break;
+  }
+  programs_.RunProc(call, false, true);
+}
+
+// A process has only so many calls at once, and the one before the repeated ones may still be among them. False: the
+// engine hangs, or somebody has aborted what we wait for.
+bool CQtxCallManagerY59::wait_for_room() {
+  constexpr u32 kMost = CQtxProgramManager::kCallsPerProcess - 1, kPatience = 10'000;
+  while (!wait_until(&under_way_, kPatience, [this] { return under_way_ < kMost; }))
+    if (!CQtxEngineExeLoop::mInstance->is_working()) {
+      under_way_ = 0;
+      return false;
+    }
+  return true;
+}
+
+void CQtxCallManagerY59::batch_callback(u32 program, u32 process, u32 procedure, u64, u32 event,
+                                        void* manager, void* ends_batch) {
+  CLogger::Print("Got an event from the QTXEngine : %u %u %u %u \n", program, process, procedure, event);
+  if (event == kRequestPushed) return;
+  auto& under_way = static_cast<CQtxCallManagerY59*>(manager)->under_way_;
+  if (under_way) --under_way;
+  ignore(_ksq_thread_wakeup_all(&under_way));
+  if (ends_batch)
+    CLogger::Print("Signal one batch done : %u %u %u %u \n", program, process, procedure, event);
+}

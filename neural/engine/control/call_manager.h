@@ -1,0 +1,45 @@
+// Runs the host's procedure calls one after the other, in the order of their arrival, while the controller goes on
+// answering commands. For measurements it can run each of them many times.
+#pragma once
+#include <atomic>
+
+#include "neural/engine/programs/program_manager.h"
+#include "neural/framework/tasks/io_object.h"
+
+class CQtxCallManagerY59 : public CFilter {
+ public:
+  static inline CQtxCallManagerY59* instance = nullptr;
+  static constexpr u32 kCalls = 120;
+
+  explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
+  ~CQtxCallManagerY59() override;
+
+  // With a callback, it and not the host hears of the call. -1: there are too many.
+  int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
+               void* context = nullptr, void* argument = nullptr);
+  void flushRequest();  // waits until all calls so far have been handed on
+  void propertyWrite(u32 property, u32 value);
+  void Info(Outputter out) const override;
+
+ private:
+  struct Call {
+    ProcedureCall record;
+    _sEngineRequest::CallEnded callback;
+    void *context, *argument;
+  };
+
+  int SignalProcessor(_ksq_semaphore* semaphore) override;
+  void run(const Call& call);
+  void repeat(const ProcedureCall& call, u32 times);
+  bool wait_for_room();
+  static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,
+                             void* is_last);
+
+  CQtxProgramManager& programs_;
+  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // taken in turn
+  std::atomic<u64> accepted_ = 0, handed_on_ = 0;          // since the start
+  const Pooled<CSemaphorePool> myIntSema;                  // there are calls
+
+  std::atomic<u32> repeatCount = 1;
+  std::atomic<u32> under_way_ = 0;  // repeated runs
+};

@@ -1,0 +1,130 @@
+// Which of its operations answers which command of the host, and what each command is called.
+#include <algorithm>
+#include <iterator>
+
+#include "neural/engine/control/controller.h"
+
+constexpr Command CQTXController::kCommands[] = {
+    command<&CQTXController::start>(CVRB_CMD_START),
+    command<&CQTXController::stop>(CVRB_CMD_STOP),
+    command<&CQTXController::reset>(CVRB_CMD_RESET, kExactLength),
+    command<&CQTXController::tell_configuration>(CVRB_CMD_CONFIG_GET, kExactLength | kExactReply),
+    command<&CQTXController::enable_printing>(CVRB_CMD_PRINT_ENABLE, kExactLength | kExactReply | kOwnWords),
+    command<&CQTXController::note_run_mode>(CVRB_CMD_FW_RUN_MODE, kOwnWords),
+    command<&CQTXController::set_short_power_manager>(CVRB_CMD_SET_VRB_PMU_BASE),
+    command<&CQTXController::check_files>(CVRB_CMD_SET_VRB_RPC_CHECK_CMD),
+    command<&CQTXController::enable_host_calls>(CVRB_CMD_RPC_ENABLE, kOwnWords),
+    command<&CQTXController::note_platform>(CVRB_CMD_PLATFORM_INFO, kExactLength | kExactReply),
+    command<&CQTXController::note_power_supply>(CVRB_CMD_POWER_DEVICE_ON,
+                                                kExactLength | kExactReply | kOwnWords),
+    command<&CQTXController::note_power_supply>(CVRB_CMD_POWER_DEVICE_OFF,
+                                                kExactLength | kExactReply | kOwnWords),
+    command<&CQTXController::refuse>(CVRB_CMD_IPC_ENDPOINT_SET),
+    command<&CQTXController::refuse>(CVRB_CMD_IPC_ENDPOINT_UNSET),
+    command<&CQTXController::write_property>(CVRB_CMD_CH_BUFFER_POOL_CONFIG_SET, kOwnWords),
+    command<&CQTXController::write_property>(CVRB_CMD_CH_PROPERTY_WRITE, kOwnWords),
+    command<&CQTXController::read_property>(CVRB_CMD_CH_PROPERTY_READ, kOwnWords),
+    command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, kExactLength | kExactReply | kOwnWords),
+    command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET),
+    command<&CQTXController::set_data_stream>(CVRB_CMD_DSID_SET, kOwnWords),
+    command<&CQTXController::tell_cache_size>(CVRB_CMD_MCACHE_SIZE_GET),
+    command<&CQTXController::start_secure_mode>(CVRB_CMD_SECURE_MODE_START, kOwnWords),
+    command<&CQTXController::stop_secure_mode>(CVRB_CMD_SECURE_MODE_STOP),
+    command<&CQTXController::set_power_manager>(CVRB_CMD_SET_VRB_PMU_BASE2),
+    command<&CQTXController::set_endpoint>(CVRB_CMD_IPC_ENDPOINT_SET2, kOwnWords),
+    command<&CQTXController::unset_endpoint>(CVRB_CMD_IPC_ENDPOINT_UNSET2, kOwnWords),
+    command<&CQTXController::set_power_gate>(CVRB_CMD_SET_DYNAMIC_POWERGATE, kOwnWords),
+    command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM),
+    command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM),
+    command<&CQTXController::create_process>(CVRB_CMD_CREATE_PROCESS),
+    command<&CQTXController::terminate_process>(CVRB_CMD_TERMINATE_PROCESS),
+    command<&CQTXController::call_procedure>(CVRB_CMD_PROCEDURE_CALL, kOwnWords),
+    command<&CQTXController::load_package>(CVRB_CMD_LOAD_QFPP),
+    command<&CQTXController::unload_package>(CVRB_CMD_UNLOAD_QFPP),
+    command<&CQTXController::check_version>(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, kOwnWords),
+};
+
+const Command* CQTXController::find_command(u32 id) {
+  static_assert(std::ranges::is_sorted(kCommands, {}, &Command::id));
+  const auto* const found = std::ranges::lower_bound(kCommands, id, {}, &Command::id);
+  return found != std::end(kCommands) && found->id == id ? found : nullptr;
+}
+
+const char* CQTXController::CmdStringGet(u32 id) const {
+  struct Name {
+    u32 id;
+    const char* text;
+  };
+#define NAMED(id) \
+  { id, #id }
+  static constexpr Name kNames[] = {
+      NAMED(CVRB_CMD_START),
+      NAMED(CVRB_CMD_STOP),
+      NAMED(CVRB_CMD_RESET),
+      NAMED(CVRB_CMD_CONFIG_GET),
+      NAMED(CVRB_CMD_PRINT_ENABLE),
+      NAMED(CVRB_CMD_REG_FILE_LOAD),
+      NAMED(CVRB_CMD_BUILDINFO),
+      NAMED(CVRB_CMD_TIMEPROFILE_START),
+      NAMED(CVRB_CMD_TIMEPROFILE_STOP),
+      NAMED(CVRB_CMD_TIMEPROFILE_SHOW),
+      NAMED(CVRB_CMD_FW_RUN_MODE),
+      NAMED(CVRB_CMD_POWER_DOWN),
+      NAMED(CVRB_CMD_SET_VRB_PMU_BASE),
+      NAMED(CVRB_CMD_SET_VRB_RPC_CHECK_CMD),
+      NAMED(CVRB_CMD_RPC_ENABLE),
+      NAMED(CVRB_CMD_PLATFORM_INFO),
+      NAMED(CVRB_CMD_BOOT),
+      NAMED(CVRB_CMD_PING),
+      NAMED(CVRB_CMD_CONFIG_GET_EXT),
+      NAMED(CVRB_CMD_POWER_DEVICE_ON),
+      NAMED(CVRB_CMD_POWER_DEVICE_OFF),
+      NAMED(CVRB_CMD_IPC_ENDPOINT_SET),
+      NAMED(CVRB_CMD_IPC_ENDPOINT_UNSET),
+      NAMED(CVRB_CMD_CH_INFO_GET),
+      NAMED(CVRB_CMD_CH_BUFFER_RECYCLE_MODE_SET),
+      NAMED(CVRB_CMD_CH_BUFFER_RECYCLE_START),
+      NAMED(CVRB_CMD_CH_BUFFER_RECYCLE_STOP),
+      NAMED(CVRB_CMD_CH_BUFFER_RETURN),
+      NAMED(CVRB_CMD_CH_BUFFER_POOL_CONFIG_GET),
+      NAMED(CVRB_CMD_CH_BUFFER_POOL_CONFIG_SET),
+      NAMED(CVRB_CMD_CH_DATA_FILE_LOAD),
+      NAMED(CVRB_CMD_CH_PROPERTY_WRITE),
+      NAMED(CVRB_CMD_CH_PROPERTY_READ),
+      NAMED(CVRB_CMD_TRACE_ENABLE),
+      NAMED(CVRB_CMD_RESOURCE_INFO_GET),
+      NAMED(CVRB_CMD_STATS_BUFFER_SIZE_GET),
+      NAMED(CVRB_CMD_SUSPEND),
+      NAMED(CVRB_CMD_DSID_SET),
+      NAMED(CVRB_CMD_MCACHE_SIZE_GET),
+      NAMED(CVRB_CMD_SECURE_MODE_START),
+      NAMED(CVRB_CMD_SECURE_MODE_STOP),
+      NAMED(CVRB_CMD_SET_VRB_PMU_BASE2),
+      NAMED(CVRB_CMD_IPC_ENDPOINT_SET2),
+      NAMED(CVRB_CMD_IPC_ENDPOINT_UNSET2),
+      NAMED(CVRB_CMD_CH_DATA_FILE_LOAD2),
+      NAMED(CVRB_CMD_SET_DYNAMIC_POWERGATE),
+      NAMED(CVRB_CMD_CH_ERROR_NOTIFICATION),
+      NAMED(CVRB_CMD_CH_POWER_CONTROL),
+      NAMED(CVRB_CMD_CH_SIGNPOST_NOTIFICATION),
+      NAMED(CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP),
+      NAMED(CVRB_CMD_CH_RESET_NOTIFICATION),
+      NAMED(CVRB_CMD_LOAD_PROGRAM),
+      NAMED(CVRB_CMD_UNLOAD_PROGRAM),
+      NAMED(CVRB_CMD_CREATE_PROCESS),
+      NAMED(CVRB_CMD_TERMINATE_PROCESS),
+      NAMED(CVRB_CMD_PROCEDURE_CALL),
+      NAMED(CVRB_CMD_LOAD_QFPP),
+      NAMED(CVRB_CMD_UNLOAD_QFPP),
+      NAMED(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK),
+      NAMED(CVRB_CMD_PROGRAM_EVENT),
+      NAMED(CVRB_CMD_USER_EVENT),
+      NAMED(CVRB_CMD_DBG_EVENT),
+      NAMED(CVRB_CMD_BACK_CHANNEL_RPC),
+  };
+#undef NAMED
+  if (const auto* const known = std::ranges::find(kNames, id, &Name::id); known != std::end(kNames))
+    return known->text;
+  ZQM_ERROR(*this, "ID 0x%x not supported!", id);
+  return "UNKNOWN ID";
+}

@@ -1,0 +1,97 @@
+// The commands about programs, their processes and their calls.
+#include <algorithm>
+
+#include "neural/engine/control/controller.h"
+#include "neural/engine/reports/program_info.h"
+
+namespace {
+// Where a command begins, and one more where it ends.
+enum TraceCode : u32 {
+  kTraceLoad = 0,
+  kTraceUnload = 2,
+  kTraceCreate = 4,
+  kTraceTerminate = 6,
+  kTraceCall = 8
+};
+template <typename... Values>
+void trace(u32 code, Values... values) {
+  constexpr u32 kCommands = 1;
+  CRPCClient::instance->TracePost2Host(kCommands, code, static_cast<u32>(values)...);
+}
+}  // namespace
+
+// Drivers are tried out without an engine.
+bool CQTXController::is_dummy(u32 id) const {
+  return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
+}
+
+Acknowledgement CQTXController::load_program(ProgramLoad& record) {
+  trace(kTraceLoad, record.program);
+  isProgramLoaded = true;
+  record.program = programs_.AddProgram(record);
+  trace(kTraceLoad + 1, record.program);
+  if (record.program == kNoId) Print("program Id is invalid, load_program failed\n");
+  tell("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", record.program);
+  return record.program == kNoId ? kFailed : kDone;
+}
+
+Acknowledgement CQTXController::unload_program(const ProgramCommand& record) {
+  trace(kTraceUnload, record.program);
+  const bool is_done = record.program == kNoId || programs_.DeleteProgram(record.program);
+  trace(kTraceUnload + 1, record.program);
+  return is_done ? kDone : kFailed;
+}
+
+Acknowledgement CQTXController::create_process(ProcessCommand& record) {
+  trace(kTraceCreate, record.program);
+  record.process = programs_.CreateProcess(record.program);
+  if (record.process == kNoId) Print("create_process failed\n");
+  trace(kTraceCreate + 1, record.program, record.process);
+  return record.process == kNoId ? kFailed : kDone;
+}
+
+Acknowledgement CQTXController::terminate_process(const ProcessCommand& record) {
+  trace(kTraceTerminate, record.program, record.process);
+  calls_.flushRequest();
+  const bool is_done = programs_.TerminateProcess(record.program, record.process);
+  trace(kTraceTerminate + 1, record.program, record.process);
+  return is_done ? kDone : kFailed;
+}
+
+Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
+  constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
+  if (record.priority < kMostUrgent || record.priority > kLeastUrgent) return kFailed;
+  trace(kTraceCall, record.program, record.process, record.uuid >> 32, record.uuid);
+  if (prints_) {
+    tell("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
+         record.process, record.procedure);
+    Print("\tBufs = %d Priority = %d uuid = %llx\n", record.buffer_count, record.priority,
+          0ull + record.uuid);
+    for (u32 i = 0; i < std::min(record.buffer_count, kCallBuffers); ++i)
+      Print("buf[%ld]=0x%x, size=0x%x, type=%d\n", long{i}, static_cast<u32>(record.buffers[i].address),
+            static_cast<u32>(record.buffers[i].size), record.buffers[i].type);
+  }
+  after_reply_ = &CQTXController::run_call;
+  return kDone;
+}
+
+// The host hears of the call only when it knows that it is accepted.
+void CQTXController::run_call() {
+  const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
+  if (calls_.SendCall(call) != 0)
+    CRPCClient::instance->ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+  trace(kTraceCall + 1, call.program, call.process, call.uuid);
+}
+
+Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
+  tell("[%s]  CMD = %#04x [%s] :\n");
+  Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
+  Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
+  if (record.expected_major != kProgramInterfaceMajor) return kFailed;
+  if (record.expected_minor != kProgramInterfaceMinor)
+    Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
+          record.expected_minor, kProgramInterfaceMinor);
+  record.major = kProgramInterfaceMajor;
+  record.flags |= kCompatible;
+  return kDone;
+}

@@ -1,0 +1,53 @@
+// The streams that the host could run beside its programs. None of its commands starts one yet; each has its state machine
+// and a pipe for notifications to the controller.
+#pragma once
+#include <optional>
+
+#include "neural/framework/objects/state_machine.h"
+#include "neural/framework/tasks/pipe.h"
+
+constexpr u32 kStreams = 3;
+
+enum StreamEvent : u32 {
+  kChannelStart,
+  kChannelStop,
+  kChannelStandby,
+  kChannelReset,
+  kChannelCmdReady,
+  kChannelCmdAny,
+  kChannelSetup,
+  kChannelTearDown
+};
+
+class CQTXController;
+
+class Stream {
+ public:
+  Stream(u32 index, CQTXController& controller);
+  ~Stream();
+  Stream(const Stream&) = delete;
+
+  u32 index() const { return index_; }
+  int post(StreamEvent event) { return CFSM::PostCallback(fsm, event); }
+  _ksq_semaphore* notificationSema() const { return semaphore_; }
+  CPipe& notifications() { return pipe_; }
+
+ private:
+  static const sCFSMElem fsmChannel[];
+
+  // The machine's actions.
+  int ChannelCmd();
+  int ChannelCmdInvalid();
+  int ChannelSetup();
+  int ChannelReset() { return 0; }
+  int ChannelStart() { return 0; }
+  int ChannelStop() { return 0; }
+  int ChannelStandby() { return 0; }
+  int ChannelTearDown() { return 0; }
+
+  const u32 index_;
+  CQTXController& controller_;
+  const Pooled<CSemaphorePool> semaphore_;
+  CPipe pipe_;
+  CFSM::Machine* const fsm;
+};
