@@ -107,7 +107,7 @@ function(firmware_image)
     file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
     list(APPEND GIVEN_SOURCES ${modules})
   endforeach()
-  list(FILTER GIVEN_SOURCES EXCLUDE REGEX "_test\\.cpp$")
+  list(FILTER GIVEN_SOURCES EXCLUDE REGEX "_test\\.cpp$|/native/")
   set(version ${CMAKE_CURRENT_BINARY_DIR}/${target}.version.cpp)
   file(CONFIGURE OUTPUT ${version}
     CONTENT "extern \"C\" {\nextern const char KSQ_client_version_string[] = \"${GIVEN_NAME}\";\n}\n")

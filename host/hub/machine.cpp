@@ -26,7 +26,11 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, always_on_chip()),
       board(chip),
       overlay_code(place("__ETEXT", 'EC0p')),
-      overlay_data(place("__EDATA", 'ED0p')) {}
+      overlay_data(place("__EDATA", 'ED0p')) {
+  session.is_up = [this] {
+    return session.management.is_up() && session.syslog.has_line("===( BEV IS READY )===");
+  };
+}
 
 Buffer HubMachine::place(std::string_view name, u32 patch) {
   const auto segments = session.image.segments();

@@ -1,5 +1,7 @@
-// The always-on image on its chip, with the part of it that runs from the system's DRAM.
+// The always-on image on its chip, with the part of it that runs from the system's DRAM, and its host's driver.
+// It is up when its services are there.
 #pragma once
+#include "host/hub/driver.h"
 #include "host/machine.h"
 #include "soc/hub/board.h"
 
@@ -11,6 +13,7 @@ class HubMachine : public Machine {
 
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none
+  HubDriver driver{session};
 
  private:
   Buffer place(std::string_view segment, u32 patch);

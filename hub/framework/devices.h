@@ -16,6 +16,7 @@ extern Mailbox bluetooth_inbox, bluetooth_outbox;
 // Each is powered by the one before it.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
+inline PowerDomain& display_power_domain = power_domains[2];  // of the display's coprocessor
 
 extern CommandBus command_bus;
 

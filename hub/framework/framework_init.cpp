@@ -1,7 +1,9 @@
 #include <array>
 
 #include "hub/framework/devices.h"
-#include "hub/framework/dram_access.h"
+#include "hub/framework/dram/access.h"
+#include "hub/framework/dram/deferred_call.h"
+#include "hub/framework/endpoints/table.h"
 #include "hub/framework/patches.h"
 #include "hub/framework/startup.h"
 #include "kernel/devices/KSQ_device_methods.h"
@@ -20,9 +22,23 @@ DRAM_CODE void HMX_board_early_init() {
     gate += sizeof word;
   }
 }
+
+void prepare_services() {
+  _hmx_dram_call_init();
+  _hmx_endpoints_init();
+  if (HMXEndpoint* const accelerometer = HMX_endpoint_find(EndpointKind::host, "accel"))
+    accelerometer->setQueueSizes({.history = hub_patch_acceleration_history.read()});
+}
 }  // namespace
 
 void HMX_init() {
+  prepare_services();
+  _hmx_services_init_all();
+  _hmx_services_probe_all();
+  _hmx_services_select_and_start();
+  _hmx_endpoints_attach_services();
+  _hmx_services_system_ready();
+  _hmx_services_announce();
   ignore(KSQ_syslog(1, __FILE__, __LINE__, "===( BEV IS READY )==="));
   if (hub_patch_nap_enable.read()) _ksq_power_hold_update(false);
 }

@@ -1,4 +1,5 @@
 #include "hub/framework/startup.h"
+#include "kernel/threads/thread.h"
 
 int main() {
   HMX_platform_start();

@@ -1,6 +1,6 @@
 // The always-on chip's devices and links, brought up before there are any threads.
 #include "hub/framework/devices.h"
-#include "hub/framework/dram_access.h"
+#include "hub/framework/dram/access.h"
 #include "hub/framework/routes.h"
 #include "hub/framework/startup.h"
 #include "kernel/devices/KSQ_device_methods.h"

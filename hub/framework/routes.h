@@ -3,7 +3,14 @@
 #include "kernel/devices/mailbox.h"
 #include "kernel/host/endpoint.h"
 
-enum class EndpointKind : u32 { host = 0, sensing = 1, display = 9, bluetooth = 10, none = 0xFF };
+enum class EndpointKind : u32 {
+  host = 0,
+  sensing = 1,
+  controller = 4,  // has no route
+  display = 9,
+  bluetooth = 10,
+  none = 0xFF,
+};
 
 struct MailboxRoute {
   EndpointKind kind;

@@ -18,8 +18,8 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
     .clean = [](void* ring, u32 at, u32 size) { KSQ_cache_clean(static_cast<Ring*>(ring)->base + at, size); },
     .notify =
         [](void* ring, const RingWrite& write) {
-          LinkEndpoint& endpoint = *static_cast<Ring*>(ring)->endpoint;
-          endpoint.due_ = endpoint.bell_.note(write);
+          Ring& written = *static_cast<Ring*>(ring);
+          written.due = written.bell.note(write);
         },
     .abort = [](void* ring, const char* source,
                 u32 line) { static_cast<Ring*>(ring)->endpoint->ring_is_broken(source, line); },
@@ -85,14 +85,21 @@ void LinkEndpoint::read_ring() {
 }
 
 RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+  return write(transmit_, parts, interface, flags);
+}
+RingAnswer LinkEndpoint::keep(std::span<const RingPart> parts, u32 interface) {
+  return write(kept_, parts, interface, kRingSilently);
+}
+
+RingAnswer LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {
   RingDoorbell::Reasons due;
   {
     const LockGuard lock(sending_);
-    due_ = {};
-    if (const RingAnswer answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+    ring.due = {};
+    if (const RingAnswer answer = iop_ringbuffer_write(&ring, parts, interface, flags, format_.tag);
         answer != RingAnswer::written)
       return answer;
-    due = due_;
+    due = ring.due;
   }
   ring_bell(due);
   return RingAnswer::written;
@@ -101,14 +108,14 @@ RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
 void LinkEndpoint::coalesce(u16 records) {
   flush();
   const LockGuard lock(sending_);
-  bell_.coalesced = records;
+  transmit_.bell.coalesced = records;
 }
 
 void LinkEndpoint::flush() {
   RingDoorbell::Reasons due{};
   {
     const LockGuard lock(sending_);
-    due.new_records = bell_.flush();
+    due.new_records = transmit_.bell.flush();
   }
   ring_bell(due);
 }
@@ -136,6 +143,7 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
 void LinkEndpoint::drop_memory() {
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};
+  kept_ = {};
   receive_ = {};
   if (!cookie_) return;
   KSQ_require(KSQ_mc_release(cookie_, true));
@@ -143,12 +151,13 @@ void LinkEndpoint::drop_memory() {
 }
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  if (which == kLinkOwnerKeeps) return;
-  const bool transmits = (which == kLinkOwnerWrites) == manner.is_owner();
+  const bool is_kept = which == kLinkOwnerKeeps;
+  if (is_kept && !manner.is_owner()) return;
+  const bool transmits = is_kept || (which == kLinkOwnerWrites) == manner.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
-  Ring& ring = transmits ? transmit_ : receive_;
+  Ring& ring = is_kept ? kept_ : transmits ? transmit_ : receive_;
   ring.endpoint = this;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
-  if (transmits) bell_ = RingDoorbell(ring.room / 2);
+  ring.bell = RingDoorbell(is_kept ? ring.room / 100 * full_percent : ring.room / 2);
 }

@@ -30,10 +30,14 @@ class LinkEndpoint : public LinkConversation {
 
   // One record of several parts.
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  // The same into the ring of records that the other side reads when it likes. It is told when that ring fills up.
+  RingAnswer keep(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // for one ring of the doorbell, see doorbell.h
   void flush();                // the other side learns of all records now
 
   _ksq_endpoint_handle handle() const { return handle_; }
+
+  u32 full_percent = 50;  // from which on a ring fills up; of the one for kept records
 
  protected:
   ~LinkEndpoint() = default;
@@ -57,6 +61,8 @@ class LinkEndpoint : public LinkConversation {
  private:
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint = nullptr;
+    RingDoorbell bell{0};  // of a ring that is written
+    RingDoorbell::Reasons due{};
   };
 
   static bool take_word(void* endpoint, u64 word);
@@ -64,6 +70,7 @@ class LinkEndpoint : public LinkConversation {
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void look_again();
   void serve();
+  RingAnswer write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
   void ring_bell(RingDoorbell::Reasons reasons);
 
   const RingFormat format_;
@@ -78,7 +85,5 @@ class LinkEndpoint : public LinkConversation {
   _ksq_lock receiving_;  // guards the ring; taken before the next one
   Ring receive_;
   _ksq_lock sending_;  // guards the rest
-  Ring transmit_;
-  RingDoorbell bell_;
-  RingDoorbell::Reasons due_{};
+  Ring transmit_, kept_;
 };

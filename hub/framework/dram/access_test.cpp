@@ -1,4 +1,4 @@
-#include "hub/framework/dram_access.h"
+#include "hub/framework/dram/access.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,25 @@
+// The status words that the services of the applications answer, and their hosts read.
+#pragma once
+#include "common/types.h"
+
+enum class [[nodiscard]] IoStatus : u32{
+    ok = 0,
+    error = 0xE000'02BC,
+    no_memory = 0xE000'02BD,
+    no_resources = 0xE000'02BE,
+    no_device = 0xE000'02C0,
+    bad_argument = 0xE000'02C2,
+    unsupported = 0xE000'02C7,
+    io_error = 0xE000'02CA,
+    busy = 0xE000'02D5,
+    timed_out = 0xE000'02D6,
+    offline = 0xE000'02D7,
+    not_ready = 0xE000'02D8,
+    no_space = 0xE000'02DB,
+    not_permitted = 0xE000'02E2,
+    device_error = 0xE000'02E9,
+    aborted = 0xE000'02EB,
+    not_found = 0xE000'02F0,
+};
+
+constexpr void ignore(IoStatus) {}

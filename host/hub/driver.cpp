@@ -1,0 +1,134 @@
+#include "host/hub/driver.h"
+
+#include <algorithm>
+#include <array>
+
+#include "common/reader.h"
+#include "host/text.h"
+
+namespace host {
+namespace {
+constexpr u32 kSetProperty = 4, kGetProperty = 10;
+constexpr u16 kServiceDescriptor = 192;
+constexpr u32 kLongestAnswer = 228;
+
+template <typename T>
+std::span<const std::byte> bytes_of(const T& value) {
+  return std::as_bytes(std::span(&value, 1));
+}
+
+template <typename... Parts>
+HubBytes join(Parts... parts) {
+  HubBytes bytes;
+  (bytes.insert(bytes.end(), parts.begin(), parts.end()), ...);
+  return bytes;
+}
+}  // namespace
+
+u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byte> payload) {
+  const Packet packet{.category = category,
+                      .type = static_cast<u16>(code),
+                      .sequence = ++tag_,
+                      .response_size = kLongestAnswer};
+  const PacketHeaders headers(packet, payload.size(), tag_, 0, PacketVersion::hub);
+  const std::array parts{headers.bytes(), payload};
+  const auto is_sent = [&] { return link_.send(parts, connection_) == RingAnswer::written; };
+  if (!is_sent() && !session_.run_until(is_sent)) throw std::runtime_error(name + " takes no more commands");
+  return tag_;
+}
+
+u16 HubService::send(u32 code, std::span<const std::byte> data) {
+  constexpr u32 kNoMeaning = 0;
+  return send(PacketCategory::command, code, join(bytes_of(kNoMeaning), data));
+}
+
+HubAnswer HubService::await(u16 tag) {
+  if (!session_.run_until([&] { return answers.contains(tag); }))
+    throw std::runtime_error(print("%s does not answer command %u", name.c_str(), tag));
+  return answers.extract(tag).mapped();
+}
+
+HubAnswer HubService::command(u32 code, std::span<const std::byte> data) { return await(send(code, data)); }
+HubAnswer HubService::get(u32 key) { return command(kGetProperty, bytes_of(key)); }
+IoStatus HubService::set(u32 key, std::span<const std::byte> data) {
+  return command(kSetProperty, join(bytes_of(key), data)).status;
+}
+
+HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 longest_answer) {
+  struct [[gnu::packed]] {
+    u32 unused = 0;
+    u64 answer, data;
+    u32 answer_size, data_size;
+  } places;
+  const auto allocate = [&](u64 size) { return size ? session_.memory.allocate(size) : Buffer{}; };
+  const Buffer request = allocate(data.size()), reply = allocate(longest_answer);
+  std::ranges::copy(data, request.bytes.begin());
+  places.answer = reply.address;
+  places.data = request.address;
+  places.answer_size = longest_answer;
+  places.data_size = static_cast<u32>(data.size());
+  HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(places)));
+
+  Reader reader(answer.data);
+  reader.read<std::array<u64, 2>>();
+  const auto written = reply.bytes.first(reader.read<u32>());
+  answer.data.assign(written.begin(), written.end());
+  for (const Buffer& buffer : {request, reply})
+    if (buffer.address) session_.memory.release(buffer);
+  return answer;
+}
+
+HubDriver::HubDriver(Session& session) : session_(session) {
+  for (u32 i = 0; i < kEndpoints; ++i) {
+    LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
+                                             LinkManner{LinkOpening::is_greeted, LinkFlow::on_request});
+    link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
+  }
+}
+
+void HubDriver::receive(LinkEndpoint& link, const RingRecord& record) {
+  PacketReader packets(record.payload);
+  while (const auto packet = packets.next()) receive(link, record.interface, *packet);
+  if (packets.left()) throw std::runtime_error("a message that is shorter than it says");
+}
+
+void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet) {
+  Reader reader(packet.payload);
+  const std::pair place(link.number, connection);
+  if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
+    const std::string name = text_of(reader.take(32));
+    services_.try_emplace(place, session_, link, connection, name, reader.read<u32>());
+    return;
+  }
+  HubService& service = services_.at(place);
+  if (packet.category == PacketCategory::response) {
+    const auto status = reader.read<IoStatus>();
+    const auto data = reader.take(reader.left());
+    service.answers[packet.sequence] = {status, {data.begin(), data.end()}};
+    return;
+  }
+  const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload)};
+  service.on_report ? service.on_report(report) : service.reports.push_back(report);
+}
+
+bool HubDriver::has(std::string_view name) const {
+  return std::ranges::any_of(services_, [name](auto& entry) { return entry.second.name == name; });
+}
+
+HubService& HubDriver::service(std::string_view name) {
+  const auto found = std::ranges::find(services_, name, [](auto& entry) { return entry.second.name; });
+  if (found == services_.end()) throw std::runtime_error("there is no service " + std::string(name));
+  return found->second;
+}
+
+u32 HubDriver::open_links() const {
+  return static_cast<u32>(std::ranges::count_if(links_, &LinkEndpoint::is_open));
+}
+void HubDriver::start() {
+  for (LinkEndpoint& link : links_) link.start();
+}
+void HubDriver::stop() {
+  for (LinkEndpoint& link : links_) link.stop();
+}
+
+}  // namespace host

@@ -1,0 +1,94 @@
+// The host's driver for the services of the always-on image. They introduce themselves while the image starts; from then
+// on each is reached by its name:
+//
+//   auto& accelerometer = machine.driver.service("accel");
+//   accelerometer.on_report = [](const HubReport& report) { ... };
+//   accelerometer.set(kReportInterval, u32{10'000});
+#pragma once
+#include <deque>
+#include <map>
+
+#include "common/io_status.h"
+#include "common/link/packet.h"
+#include "host/link_endpoint.h"
+
+namespace host {
+
+using HubBytes = std::vector<std::byte>;
+
+struct HubReport {
+  u16 type;
+  u16 sequence;
+  u64 time;  // microseconds
+  HubBytes data;
+};
+
+struct HubAnswer {
+  IoStatus status;
+  HubBytes data;
+};
+
+class HubService {
+ public:
+  HubService(Session& session, LinkEndpoint& link, u32 connection, std::string name, u32 id)
+      : name(std::move(name)), id(id), session_(session), link_(link), connection_(connection) {}
+  HubService(const HubService&) = delete;
+
+  // They run the machine until the answer is there.
+  HubAnswer command(u32 code, std::span<const std::byte> data = {});
+  HubAnswer get(u32 key);
+  IoStatus set(u32 key, std::span<const std::byte> data);
+  template <typename T>
+  IoStatus set(u32 key, const T& value) {
+    return set(key, std::as_bytes(std::span(&value, 1)));
+  }
+  // For data and answers that are too long for a packet.
+  HubAnswer command(u32 code, std::span<const std::byte> data, u32 longest_answer);
+
+  // Alone, for hosts that don't wait for the answer, which has the same tag.
+  u16 send(u32 code, std::span<const std::byte> data = {});
+
+  std::vector<HubReport> reports;
+  std::function<void(const HubReport&)> on_report;  // instead of keeping them
+  std::map<u16, HubAnswer> answers;                 // not yet asked for, by tag
+
+  const std::string name;
+  const u32 id;
+
+ private:
+  u16 send(PacketCategory category, u32 code, std::span<const std::byte> payload);
+  HubAnswer await(u16 tag);
+
+  Session& session_;
+  LinkEndpoint& link_;
+  const u32 connection_;
+  u16 tag_ = 0;
+};
+
+class HubDriver {
+ public:
+  explicit HubDriver(Session& session);
+  HubDriver(const HubDriver&) = delete;
+
+  HubService& service(std::string_view name);  // throws if the image does not have it
+  bool has(std::string_view name) const;
+  const auto& services() const { return services_; }
+  LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
+  u32 open_links() const;
+
+  // Services learn that their host is awake, or goes to sleep; then their reports are kept or dropped.
+  void start();
+  void stop();
+
+ private:
+  static constexpr u32 kFirstEndpoint = 32, kEndpoints = 26;
+
+  void receive(LinkEndpoint& link, const RingRecord& record);
+  void receive(LinkEndpoint& link, u32 connection, const Packet& packet);
+
+  Session& session_;
+  std::deque<LinkEndpoint> links_;
+  std::map<std::pair<u32, u32>, HubService> services_;  // by endpoint and connection
+};
+
+}  // namespace host

@@ -1,0 +1,51 @@
+// Event sources whose actions need the overlay or the host's memory, both of which lie in the system's DRAM. Until it is
+// powered, they wait.
+#pragma once
+#include "hub/framework/devices.h"
+#include "hub/framework/dram/access.h"
+#include "hub/framework/run_loops/wakeup_source.h"
+
+constexpr u32 kDramTimeLimit = 500'000;  // microseconds
+
+// Acts once for all requests since the last time.
+class DRAMRunLoopEventSource2 {
+ public:
+  template <auto function, typename Object>
+  void setAction(Object* object, RunLoop& run_loop = HMX_main_runloop) {
+    const auto act = [](void* target) -> u32 {
+      DRAMAccess::acquire();
+      (static_cast<Object*>(target)->*function)();
+      DRAMAccess::release();
+      return 0;
+    };
+    wake_.attach(act, object, run_loop);
+  }
+  void request() { wake_.request(); }
+
+ private:
+  IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramTimeLimit};
+};
+
+// Acts once, and may keep the DRAM for longer than that. Meanwhile it takes no other request, and the image stays awake.
+class DRAMRunLoopEventSource {
+ public:
+  void init(u32 (*action)(void* context), void* context, RunLoop& run_loop);
+
+  bool request();  // from any thread; false: it is busy
+  void finish();   // gives the DRAM up
+
+  bool finishes_itself = true;
+
+ private:
+  enum State : u32 { idle, requested, running };
+
+  u32 act();
+
+  u32 (*action_)(void* context) = nullptr;
+  void* context_ = nullptr;
+  State state_ = idle;
+  PowerDomain::Completion completion_{};
+  RunLoopEventSource awake_{};
+  _ksq_timer_call limit_{};
+};
+extern u32 HMX_dram_timeouts;  // how often the DRAM has kept them waiting for too long

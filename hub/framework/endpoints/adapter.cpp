@@ -1,0 +1,36 @@
+#include "hub/framework/endpoints/adapter.h"
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+
+namespace {
+HostPower power_of(EndpointState state) {
+  switch (state) {
+    case EndpointState::running: return HostPower::on;
+    case EndpointState::starting: return HostPower::wakes;
+    case EndpointState::stopping:
+    case EndpointState::quiescing: return HostPower::goes_to_sleep;
+    default: return HostPower::off;
+  }
+}
+}  // namespace
+
+void EndpointAdapter::connect(ServiceRecord& service, u32 id) {
+  Connection** last = &connections_;
+  for (; *last; last = &(*last)->next)
+    if (&(*last)->service == &service || (*last)->id == id) HMX_assert_fail("bad endpoint connection");
+  *last = new Connection{service, id};
+}
+
+void EndpointAdapter::tell_services(EndpointEvent event, HostPower power) {
+  for (const Connection* at = connections_; at; at = at->next) {
+    HMXService& service = at->service.service();
+    service.run_loop->run([&service, &endpoint = endpoint_, event, power] {
+      service.endpointNotificationCallback(endpoint, event, power);
+    });
+  }
+}
+void EndpointAdapter::ready() { tell_services(EndpointEvent::opened); }
+void EndpointAdapter::stateChanged(EndpointState state) {
+  tell_services(EndpointEvent::power, power_of(state));
+}

@@ -1,0 +1,62 @@
+// Between the services of an endpoint and what travels through it.
+#pragma once
+#include "common/link/iop_ringbuffer.h"
+#include "common/link/packet.h"
+#include "hub/framework/services/service.h"
+
+class HMXEndpoint;
+struct ServiceRecord;
+enum class EndpointState : u32;
+
+class EndpointAdapter {
+ public:
+  EndpointAdapter(const EndpointAdapter&) = delete;
+
+  void connect(ServiceRecord& service, u32 connection);  // while the image starts
+  void ready();
+  virtual void stateChanged(EndpointState state);
+
+  virtual void receive(u32 connection, Bytes message) = 0;  // on the endpoint's run loop
+  // A report's header and payload, from any thread. False: it is lost.
+  virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
+                          std::span<const RingPart> parts) = 0;
+
+ protected:
+  struct Connection {
+    ServiceRecord& service;
+    u32 id;
+    Connection* next = nullptr;
+    u32 commands = 0;  // of the other side that wait for their answers
+  };
+
+  constexpr explicit EndpointAdapter(HMXEndpoint& endpoint) : endpoint_(endpoint) {}
+  ~EndpointAdapter() = default;
+
+  HMXEndpoint& endpoint_;
+  Connection* connections_ = nullptr;
+
+ private:
+  void tell_services(EndpointEvent event, HostPower power = {});
+};
+
+// For messages of packets, as they travel through rings (common/link/packet.h). Each command has its answer, whatever
+// happens to it.
+class PacketAdapter final : public EndpointAdapter {
+ public:
+  constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
+
+  void receive(u32 connection, Bytes message) override;
+  bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
+                  std::span<const RingPart> parts) override;
+
+ private:
+  struct Delivered;
+
+  static void answer_command(HMX_command& command, IoStatus status);
+  void take(Connection& connection, const Packet& packet);
+  void answer(const Connection& connection, const Packet& command, IoStatus status, Bytes data = {});
+  u32 connection_of(const ServiceRecord& service) const;
+  bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
+
+  u16 sequence_ = 0;
+};

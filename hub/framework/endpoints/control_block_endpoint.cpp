@@ -1,0 +1,25 @@
+#include "hub/framework/endpoints/control_block_endpoint.h"
+
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/endpoints/report_store.h"
+#include "hub/framework/log.h"
+
+bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
+                                               u32 reason) {
+  constexpr u32 kSequence = 2;  // where a record has it
+  const LockGuard guard(lock);
+  if (!is_running()) return ++dropped_, false;
+  if (!canSend())
+    return report_store.keep({this, ReportStore::Goal::reader, connection, flags, reason}, parts);
+
+  std::array<u32, kLongestRecord / sizeof(u32)> words{};
+  Writer record({reinterpret_cast<u8*>(words.data()), std::min(kLongestRecord, capacity_)});
+  for (const RingPart part : parts)
+    if (!record.write(part.data(), part.size())) HMX_assert_fail(part.size());
+  for (u32 i = 0; i * sizeof(u32) < record.used(); ++i) block_[i] = words[i];
+  signalPeer(static_cast<u8>(words[0] >> 8 * kSequence));
+  ++sent_;
+  return true;
+}

@@ -1,0 +1,25 @@
+// An endpoint that exchanges one short record at a time through a few registers. Who is behind them, and how he is told of
+// a record, is up to the class that derives from it.
+#pragma once
+#include "hub/framework/endpoints/endpoint.h"
+
+class SharedControlBlockEndpoint : public HMXEndpoint {
+ public:
+  static constexpr u32 kLongestRecord = 64;
+
+  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
+
+ protected:
+  constexpr SharedControlBlockEndpoint(const EndpointSetup& setup, EndpointAdapter& adapter)
+      : HMXEndpoint(setup, adapter) {}
+  ~SharedControlBlockEndpoint() = default;
+
+  void set_block(volatile u32* words, u32 size) { block_ = words, capacity_ = size; }
+
+  virtual bool canSend() const = 0;          // the last record was taken
+  virtual void signalPeer(u8 sequence) = 0;  // there is a new one
+
+  volatile u32* block_ = nullptr;
+  u32 capacity_ = 0;  // bytes
+  u16 sent_ = 0, dropped_ = 0;
+};

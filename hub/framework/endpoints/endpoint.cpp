@@ -1,0 +1,57 @@
+#include "hub/framework/endpoints/endpoint.h"
+
+#include <cstring>
+
+#include "hub/framework/log.h"
+#include "kernel/assert.h"
+
+void HMXEndpoint::init(RunLoop&) { set_state(EndpointState::running); }
+
+void HMXEndpoint::startAndWait(RunLoop& run_loop) {
+  start(run_loop);
+  run_loop.runUntil([this] { return is_ready_; });
+}
+
+void HMXEndpoint::set_state(EndpointState state) {
+  {
+    const LockGuard guard(lock);
+    if (std::exchange(state_, state) == state) return;
+  }
+  adapter.stateChanged(state);
+}
+
+void HMXEndpoint::become_ready() {
+  is_ready_ = true;
+  adapter.ready();
+}
+
+_ksq_endpoint_handle HMXEndpoint::find_handle() const {
+  for (const MailboxRoute* route = HMX_mailbox_routes; route->kind != EndpointKind::none; ++route)
+    for (const KSQ_endpoint_record* record = route->endpoints; record->queue_depth; ++record)
+      if (route->kind == kind && std::string_view(record->name) == name)
+        return endpoint_handle(route->number, record->number);
+  HMX_assert_fail(name);
+}
+
+void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report) {
+  switch (report.header.type) {
+    case kInternalAccelerationSample:
+    case kInternalPressureSample:
+    case kSideband: return;
+  }
+  const RingPart parts[] = {bytes_of(report.header), report.payload};
+  static_cast<HMXEndpoint*>(endpoint)->adapter.sendReport(report.from, report.flags >> 16, report.flags,
+                                                          parts);
+}
+
+void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& service, u32 extra) {
+  ServiceDescriptor descriptor{.id = service.id, .flags = service.flags, .extra = extra};
+  std::strncpy(descriptor.name, service.name, sizeof descriptor.name - 1);
+  const HMX_report_header header = HMX_report_header_init(kServiceDescriptor, sizeof descriptor);
+  const RingPart parts[] = {bytes_of(header), bytes_of(descriptor)};
+  endpoint.adapter.sendReport(service, 16, 0, parts);
+}
+
+IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts) {
+  return endpoint.adapter.sendReport(service, 0, 0, parts) ? IoStatus::ok : IoStatus::error;
+}

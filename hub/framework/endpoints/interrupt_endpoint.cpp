@@ -1,0 +1,42 @@
+#include "hub/framework/endpoints/interrupt_endpoint.h"
+
+#include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
+
+IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit,
+                                                   std::span<std::byte> receive) {
+  if (transmit.empty() && receive.empty()) return IoStatus::error;
+  transmits_ = !transmit.empty();
+  receives_ = !receive.empty();
+  if (transmits_) set_up_ring(kLinkOwnerWrites, transmit, true);
+  if (receives_) set_up_ring(kLinkOwnerReads, receive, true);
+  return IoStatus::ok;
+}
+
+void InterruptSharedMemoryEndpoint::setInterrupt(u32 line, Doorbell doorbell, void* context) {
+  line_ = line;
+  doorbell_ = doorbell;
+  context_ = context;
+}
+
+void InterruptSharedMemoryEndpoint::start(RunLoop& run_loop) {
+  if (!doorbell_ || !(transmits_ || receives_)) KSQ_abort("interrupt endpoint failed");
+  has_records_.init<&InterruptSharedMemoryEndpoint::serve>(this);
+  run_loop.addEventSource(has_records_);
+  KSQ_interrupt_attach(
+      line_, [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); }, &has_records_);
+  become_ready();
+}
+
+void InterruptSharedMemoryEndpoint::setActive(bool on) {
+  set_state(on ? EndpointState::starting : EndpointState::stopping);
+  ignore(on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_));
+  on ? has_records_.enable() : has_records_.disable();
+  set_state(on ? EndpointState::running : EndpointState::stopped);
+}
+
+bool InterruptSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
+                                                  u32) {
+  const LockGuard guard(lock);
+  return is_running() && transmits_ && write(connection, parts, flags);
+}

@@ -1,0 +1,60 @@
+#include "hub/framework/endpoints/mailbox_endpoint.h"
+
+#include "hub/framework/log.h"
+#include "kernel/assert.h"
+
+void MailboxSharedMemoryEndpoint::init(RunLoop& run_loop) {
+  if (session_) session_->open(*this, run_loop);
+  HMXEndpoint::init(run_loop);
+}
+
+// The run loop stands still until the other side serves this endpoint, and the log says which one that is.
+void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
+  constexpr u32 kPatience = 1'000'000;
+  const _ksq_endpoint_handle handle = find_handle();
+  while (!_ksq_mbi_endpoint_is_started(handle)) {
+    HMX_log(kLogDebug, "waiting for endpoint enable, _routing=%x (%s)", handle, name);
+    KSQ_scheduler_pause(kPatience);
+  }
+  KSQ_require(attach(handle, run_loop));
+}
+
+void MailboxSharedMemoryEndpoint::kick(u32 reason) {
+  if (HMXEndpoint::state() != EndpointState::stopped) return;
+  say(link_word(kLinkOwnerHasWritten, reason >= 1 << 16 ? reason >> 16 : reason));
+  set_state(EndpointState::starting);
+}
+
+bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
+                                                u32 reason) {
+  if (!has(kNeedsSession)) return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
+  const LockGuard guard(lock);
+  if (flags & kWriteNow) return write(connection, parts, flags | kRingNow);
+  if (!keep(ReportStore::Goal::reader, connection, parts, flags, reason)) return false;
+  session_->scheduleFlush();
+  return true;
+}
+
+void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
+  if (!receive(word))
+    HMX_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
+}
+
+void MailboxSharedMemoryEndpoint::say(LinkWord word) { session_ ? session_->send(word) : say_now(word); }
+void MailboxSharedMemoryEndpoint::read_ring() {
+  session_ ? session_->serviceReceiveQueue() : read_ring_now();
+}
+
+// The other side may read what was kept as soon as it is told that reports flow again.
+void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
+  switch (activity) {
+    case LinkActivity::starting: set_state(EndpointState::starting); return replay();
+    case LinkActivity::running: return set_state(EndpointState::running);
+    case LinkActivity::stopping: return set_state(EndpointState::stopping);
+    case LinkActivity::quiescing: return set_state(EndpointState::quiescing);
+    case LinkActivity::quiesced: return set_state(EndpointState::quiesced);
+    case LinkActivity::shutting_down:
+    case LinkActivity::shut_down:
+    case LinkActivity::stopped: return set_state(EndpointState::stopped);
+  }
+}

@@ -1,0 +1,21 @@
+// Memory of another processor, while it is used here.
+#pragma once
+#include <span>
+
+#include "common/types.h"
+#include "kernel/memory/mc.h"
+
+class PeerBuffer {
+ public:
+  PeerBuffer() = default;
+  PeerBuffer(const PeerBuffer&) = delete;
+  ~PeerBuffer() { give_back(); }
+
+  [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
+  void give_back();  // with what was written
+
+  std::span<std::byte> bytes;  // none until it is mapped
+
+ private:
+  KSQ_mc_cookie cookie_ = nullptr;
+};

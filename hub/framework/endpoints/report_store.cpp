@@ -1,0 +1,65 @@
+#include "hub/framework/endpoints/report_store.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+
+constinit ReportStore report_store;
+
+bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
+  Entry entry{report, 0};
+  for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
+  const LockGuard guard(lock_);
+  if (entry.length() > kRoom - end_) return false;
+  Entry* const kept = std::construct_at(reinterpret_cast<Entry*>(room_ + end_), entry);
+  std::byte* to = kept->payload();
+  for (const RingPart part : parts) to = std::ranges::copy(part, to).out;
+  end_ += static_cast<u32>(entry.length());
+  ++count_;
+  return true;
+}
+
+// The oldest one that is still there.
+ReportStore::Entry* ReportStore::find(const HMXEndpoint* endpoint) {
+  for (u64 at = 0; at < end_;) {
+    Entry& entry = *reinterpret_cast<Entry*>(room_ + at);
+    if (entry.endpoint && (!endpoint || entry.endpoint == endpoint)) return &entry;
+    at += entry.length();
+  }
+  return nullptr;
+}
+
+// An endpoint may keep a report again, so each is out of the store before it is offered.
+bool ReportStore::replay(const HMXEndpoint* only) {
+  const HMXEndpoint* refusing = nullptr;
+  const auto take = [&](Report& report, std::unique_ptr<std::byte[]>& payload, u32& size) {
+    const LockGuard guard(lock_);
+    Entry* const entry = find(only);
+    if (!entry) return false;
+    report = *entry;
+    size = entry->size;
+    payload = std::make_unique<std::byte[]>(size);
+    std::copy_n(entry->payload(), size, payload.get());
+    entry->endpoint = nullptr;
+    if (--count_ == 0) end_ = 0;
+    return true;
+  };
+  Report report;
+  std::unique_ptr<std::byte[]> payload;
+  for (u32 size; take(report, payload, size);) {
+    const std::array<RingPart, 1> parts{RingPart{payload.get(), size}};
+    HMXEndpoint& endpoint = *report.endpoint;
+    const bool is_taken =
+        report.goal == Goal::history
+            ? endpoint.writeHistory(report.connection, parts)
+            : endpoint.enqueueReport(report.connection, parts, report.flags | kWriteNow, report.reason);
+    if (!is_taken) refusing = &endpoint;
+  }
+  if (refusing)
+    HMX_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(refusing),
+            refusing->name);
+  return !refusing;
+}

@@ -1,0 +1,93 @@
+#include "hub/framework/endpoints/session.h"
+
+#include <array>
+
+#include "hub/framework/endpoints/mailbox_endpoint.h"
+#include "hub/framework/log.h"
+#include "kernel/assert.h"
+
+namespace {
+constinit std::array<EventDispatcher, 5> dispatchers;
+constinit _ksq_lock lock;  // guards the dispatchers and their clients
+}  // namespace
+
+EventDispatcher& EventDispatcher::of(RunLoop& run_loop) {
+  for (EventDispatcher& dispatcher : dispatchers) {
+    if (dispatcher.run_loop_ == &run_loop) return dispatcher;
+    if (dispatcher.run_loop_) continue;
+    dispatcher.run_loop_ = &run_loop;
+    dispatcher.source_.setAction<&EventDispatcher::run>(&dispatcher, run_loop);
+    return dispatcher;
+  }
+  HMX_assert_fail("no dispatcher");
+}
+
+void EventDispatcher::Client::join(RunLoop& run_loop) {
+  const LockGuard guard(lock);
+  if (dispatcher_) HMX_assert_fail("a second dispatcher");
+  dispatcher_ = &of(run_loop);
+  dispatcher_->clients_.append(this);
+  call_.argument = dispatcher_;
+  call_.callback = [](void* dispatcher) { static_cast<EventDispatcher*>(dispatcher)->source_.request(); };
+}
+
+void EventDispatcher::Client::arm() {
+  const LockGuard guard(lock);
+  if (!std::exchange(is_armed_, true)) KSQ_timer_call_after(&call_, u64{delay} * 1000);
+}
+
+// Those that are due a little later are done as well.
+EventDispatcher::Client* EventDispatcher::take_armed() {
+  const LockGuard guard(lock);
+  for (Client& client : clients_) {
+    if (!client.is_enabled || !client.is_armed_) continue;
+    KSQ_timer_cancel(&client.call_);
+    client.is_armed_ = false;
+    return &client;
+  }
+  return nullptr;
+}
+
+void EventDispatcher::run() {
+  while (Client* const client = take_armed()) client->function_(client->object_);
+}
+
+void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
+  endpoint_ = &endpoint;
+  run_loop_ = &run_loop;
+  KSQ_require(KSQ_queue_init(&words_, kMostWords));
+  wake_.attach<&EndpointForceWakeSession::send_all>(this, run_loop);
+}
+
+// On the run loop that takes the words out nobody waits for room without serving it.
+void EndpointForceWakeSession::post(LinkWord word) {
+  if (run_loop_->isCurrent())
+    run_loop_->runUntil([&] { return KSQ_queue_try_add(&words_, &word) == KSQ_ST_OK; });
+  else
+    KSQ_require(KSQ_queue_add(&words_, &word));
+  wake_.request();
+}
+
+void EndpointForceWakeSession::send_all() {
+  for (LinkWord word; KSQ_queue_try_remove(&words_, &word) == KSQ_ST_OK;) endpoint_->say_now(word);
+}
+
+void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
+  endpoint_ = &endpoint;
+  if (force_wake_) force_wake_->open(endpoint, run_loop);
+  flush_.init<&EndpointSession::flushEpStore>(this, run_loop);
+}
+
+void EndpointSession::send(LinkWord word) {
+  force_wake_ ? force_wake_->post(word) : endpoint_->say_now(word);
+}
+
+void EndpointSession::serviceReceiveQueue() {
+  has_records_ = true;
+  flush_.arm();
+}
+
+void EndpointSession::flushEpStore() {
+  endpoint_->replay();
+  if (std::exchange(has_records_, false)) endpoint_->read_ring_now();
+}

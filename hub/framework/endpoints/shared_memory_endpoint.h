@@ -1,0 +1,51 @@
+// Endpoints with rings in shared memory. Whether a report goes out now, later or not at all is decided here.
+#pragma once
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/endpoints/report_store.h"
+#include "kernel/links/link_endpoint.h"
+
+class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
+ public:
+  bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
+  bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
+  void setNotifyCoalescing(u16 count) override { coalesce(count); }
+  void flushNotify() override { flush(); }
+  void setQueueSizes(const EndpointSizes& sizes) override;
+  bool getStatistics(EndpointStatistics& out) const override { return out = statistics_, true; }
+
+ protected:
+  constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkManner& manner)
+      : HMXEndpoint(setup, adapter_),
+        LinkEndpoint(manner, format_of(setup.options),
+                     setup.options & kTransientBuffer ? u32{KSQ_MC_TRANSIENT} : 0),
+        adapter_(*this) {
+    set_sizes(setup.sizes);
+  }
+  ~SharedMemoryEndpoint() = default;
+
+  bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // to the ring, now
+  bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason);
+  void replay();  // what was kept
+
+  void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
+
+ private:
+  static constexpr RingFormat format_of(u32 options) {
+    const u8 unit = options & kFineRings ? 4 : 64;
+    return {.layout = options & kOtherLayout ? kTagLast : kTagFirst, .geometry = {unit, unit}};
+  }
+  constexpr void set_sizes(const EndpointSizes& sizes) {
+    constexpr u32 kUsual = 16384;
+    manner.rings = {.kept = has(kHasHistory) ? sizes.history : 0,
+                    .reads = sizes.receive ? sizes.receive : kUsual,
+                    .writes = sizes.transmit ? sizes.transmit : kUsual};
+    full_percent = sizes.percent ? sizes.percent : 50;
+  }
+
+  enum class Way { out, kept_for_reader, kept_for_history, into_history, nowhere };
+  Way way_of(u32 flags) const;
+
+  PacketAdapter adapter_;
+  EndpointStatistics statistics_;
+  bool has_told_of_overflow_ = false;
+};

@@ -1,0 +1,149 @@
+#include "hub/framework/endpoints/table.h"
+
+#include <algorithm>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/log.h"
+#include "kernel/boot/table.h"
+
+extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
+
+namespace {
+constexpr u32 kPlain = kTransientBuffer, kKeeps = kKeepsReports | kTransientBuffer,
+              kRemembers = kKeepsReports | kHasHistory | kTransientBuffer,
+              kSensing = kIsNotAwaited | kIsSpokenTo | kHandsRingsOver,
+              kDisplay = kKeepsReports | kWakesForAll | kStartedByOwner | kNeedsSession;
+
+using Host = MailboxSharedMemoryEndpoint;
+constinit Host host_endpoints[] = {
+    Host({.name = "batt-adc", .options = kKeeps}),
+    Host({.name = "bev-vadde", .options = kKeeps}),
+    Host({.name = "disp-adc", .options = kKeeps}),
+    Host({.name = "rhune-supervisor", .options = kKeeps}),
+    Host({.name = "rhune", .options = kKeeps}),
+    Host({.name = "smc-control", .options = kPlain}),
+    Host({.name = "bev-envsense", .options = kKeeps}),
+    Host({.name = "log", .options = kKeeps}),
+    Host({.name = "als", .options = kKeeps}),
+    Host({.name = "temp-service",
+          .options = kRemembers,
+          .sizes = {.transmit = 8192, .history = 98304, .percent = 100}}),
+    Host({.name = "bcm-temp",
+          .options = kRemembers,
+          .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
+    Host({.name = "sip-temp",
+          .options = kRemembers,
+          .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
+    Host({.name = "bev-audio",
+          .options = kRemembers,
+          .sizes = {.transmit = 131072, .history = 327680, .percent = 100}}),
+    Host({.name = "qvra",
+          .options = kRemembers,
+          .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
+    Host({.name = "accel", .options = kRemembers}),
+    Host({.name = "compass", .options = kPlain}),
+    Host({.name = "bev-haptics-manager", .options = kPlain}),
+    Host({.name = "profile", .options = kPlain}),
+    Host({.name = "i2c", .options = kPlain}),
+    Host({.name = "baseband", .options = kPlain}),
+    Host({.name = "devmotion", .options = kPlain}),
+    Host({.name = "devmotion6", .options = kPlain}),
+    Host({.name = "pressure", .options = kPlain}),
+    Host({.name = "gyro", .options = kPlain}),
+    Host({.name = "aggregate1", .options = kKeepsReports}),
+    Host({.name = "misc", .options = kKeepsReports}),
+};
+
+alignas(kPageSize) constinit std::byte sensing_region[12288] = {};
+constinit EndpointSharedMemoryAllocator sensing_memory(sensing_region);
+constinit Host sensing_comm(
+    {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {2048, 2048}},
+    &sensing_memory);
+constinit Host sensing_detent(
+    {.name = "cvl_detent", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {512, 2048}},
+    &sensing_memory);
+constinit Host sensing_motion(
+    {.name = "cvl_motion", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {2048, 512}},
+    &sensing_memory);
+
+constinit EndpointForceWakeSession display_wake(display_power_domain);
+constinit EndpointSession display_session(&display_wake);
+}  // namespace
+
+constinit EndpointSharedMemoryAllocator display_memory;
+constinit MailboxSharedMemoryEndpoint display_endpoint(
+    {.name = "pyx", .kind = EndpointKind::display, .options = kDisplay}, &display_memory, &display_session);
+constinit InterruptSharedMemoryEndpoint controller_endpoint({.name = "smc",
+                                                             .kind = EndpointKind::controller,
+                                                             .options = kStartedByOwner});
+
+namespace {
+constexpr u64 kOthers = 6;
+TABLE_RECORD(_hmx_endpoint) HMXEndpoint* endpoints[kOthers + std::size(host_endpoints)] = {};
+constinit u64 endpoint_count = 0;
+
+void add(HMXEndpoint& endpoint) {
+  endpoints[endpoint_count++] = &endpoint;
+  endpoint.init(HMX_main_runloop);
+}
+
+// Who is reached through an endpoint that is not called like its service.
+constexpr struct {
+  std::string_view endpoint;
+  u32 connection;
+  std::string_view service;
+} kBindings[] = {
+    {"misc", 0, "HMXApp"},
+    {"misc", 1, "pyx-control"},
+    {"misc", 2, "bev-pelmo-bt-control"},
+    {"pelmo-bluetooth", 0, "bev-pelmo-bt-control"},
+    {"pelmo-bluetooth", 1, "rhune-supervisor"},
+    {"aggregate1", 0, "gesture"},
+    {"aggregate1", 1, "simple_orientation"},
+    {"aggregate1", 2, "wakehint"},
+};
+
+void connect(HMXEndpoint& endpoint, ServiceRecord& service, u32 connection) {
+  endpoint.adapter.connect(service, connection);
+  service.service().endpointNotificationCallback(endpoint, EndpointEvent::attached, {});
+}
+
+void connect_services(HMXEndpoint& endpoint) {
+  bool is_listed = false;
+  for (const auto& [name, connection, service_name] : kBindings) {
+    if (name != endpoint.name) continue;
+    is_listed = true;
+    ServiceRecord* const service = HMX_service_find_by_name(service_name);
+    if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, connection);
+  }
+  if (is_listed) return;
+  // Of two drivers with equally good chips the first one has it.
+  ServiceRecord* const service = HMX_service_find_by_name(endpoint.name);
+  if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, service->id);
+}
+}  // namespace
+
+std::span<HMXEndpoint* const> all_endpoints() { return std::span(endpoints).first(endpoint_count); }
+
+HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
+  for (HMXEndpoint* const endpoint : all_endpoints())
+    if (endpoint->kind == kind && endpoint->name == name) return endpoint;
+  return nullptr;
+}
+
+void _hmx_endpoints_init() {
+  if (&bluetooth_endpoint) add(*bluetooth_endpoint);
+  for (HMXEndpoint* const endpoint : std::initializer_list<HMXEndpoint*>{
+           &sensing_comm, &sensing_detent, &sensing_motion, &display_endpoint, &controller_endpoint})
+    add(*endpoint);
+  for (HMXEndpoint& endpoint : host_endpoints) add(endpoint);
+}
+
+void _hmx_endpoints_attach_services() {
+  for (HMXEndpoint* const endpoint : all_endpoints()) {
+    connect_services(*endpoint);
+    if (endpoint->has(kStartedByOwner)) continue;
+    endpoint->has(kIsNotAwaited) ? endpoint->start(HMX_main_runloop)
+                                 : endpoint->startAndWait(HMX_main_runloop);
+  }
+}

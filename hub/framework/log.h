@@ -1,0 +1,17 @@
+// What the services say when something goes wrong, and how they stop the image when it must not go on.
+#pragma once
+#include "common/io_status.h"
+#include "kernel/host/syslog.h"
+
+constexpr u32 kLogError = 5, kLogDebug = 7;
+
+// A line that costs nothing while the host does not read it.
+#define HMX_log(level, ...) ignore(KSQ_syslog(level, __FILE__, __LINE__, __VA_ARGS__))
+
+// Notes a failure and returns it: return HMX_failure(IoStatus::bad_argument);
+IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());
+
+[[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),
+                                  u32 line = __builtin_LINE());
+[[noreturn]] void HMX_assert_fail(const char* text, const char* file = __builtin_FILE(),
+                                  u32 line = __builtin_LINE());

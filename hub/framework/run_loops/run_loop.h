@@ -1,0 +1,105 @@
+// A run loop is a thread that runs the actions of its event sources, one after the other. Whatever belongs to one run
+// loop needs no lock. Others reach it by signalling one of its sources, from anywhere, also from interrupt handlers, or
+// by giving it something to do.
+#pragma once
+#include <new>
+#include <utility>
+
+#include "hub/framework/run_loops/event_source.h"
+#include "hub/framework/time.h"
+
+// Something to be done once on some run loop. It must stay where it is until then.
+struct RunLoopTask {
+  void (*function)(RunLoopTask& task);
+  RunLoopTask* next = nullptr;
+};
+
+class RunLoop : public KSQ_workloop {
+ public:
+  // Without a stack it gets one from the heap. What cannot be created or added stops the image.
+  void init(const char* name, void* stack, u64 stack_size, u32 priority);
+  static RunLoop* create(const char* name, void* stack, u64 stack_size,
+                         u32 priority);  // with a guarded stack
+
+  void addEventSource(KSQ_event_source& source);
+  void removeEventSource(KSQ_event_source& source) { _ksq_workloop_remove_event_source(this, &source); }
+
+  // Now if this is the caller's run loop, else later; in order.
+  void run(RunLoopTask& task);
+  template <typename Function>
+  void run(Function function);
+  // The same, and returns when it is done. Meanwhile the caller's own run loop serves its other events, so that two may
+  // call each other: what the caller knew of its own state may have changed afterwards.
+  template <typename Function>
+  void call(Function function);
+
+  // Serves events, from within an action too, until the condition holds. Who makes it hold on another thread wakes the
+  // run loop.
+  template <typename Condition>
+  void runUntil(Condition holds) {
+    while (!holds()) {
+      _ksq_workloop_run(this, true);
+      if (!holds()) await_event();
+    }
+  }
+
+  bool isCurrent() const { return _ksq_event_source_on_current_thread(this); }
+  static RunLoop& getCurrent();    // the main one on a thread that has none
+  static RunLoop* ofThisThread();  // null on such a thread
+
+ private:
+  void run_task();
+  void await_event();
+
+  RunLoop* next_ = nullptr;  // of all that there are
+  RunLoopEventSource has_tasks_{};
+  _ksq_lock lock_;  // guards the tasks
+  RunLoopTask* first_task_ = nullptr;
+  RunLoopTask** last_link_ = &first_task_;
+};
+
+// On it services are started, and all run that have none of their own.
+extern RunLoop HMX_main_runloop;
+
+// Waiting that does not hold up the caller's run loop: it goes on serving its events.
+class Outcome {
+ public:
+  void set();   // once, from any thread; then this may be gone
+  void wait();  // by the thread that made it
+
+ private:
+  RunLoop* const waiting_ = RunLoop::ofThisThread();
+  volatile bool is_set_ = false;
+};
+
+template <typename Function>
+void RunLoop::run(Function function) {
+  if (isCurrent()) return function();
+  struct Posted : RunLoopTask {
+    explicit Posted(Function&& function) : RunLoopTask{run}, function(std::move(function)) {}
+    static void run(RunLoopTask& task) {
+      Posted& posted = static_cast<Posted&>(task);
+      posted.function();
+      delete &posted;
+    }
+    Function function;
+  };
+  run(*static_cast<RunLoopTask*>(new Posted(std::move(function))));
+}
+
+template <typename Function>
+void RunLoop::call(Function function) {
+  if (isCurrent()) return function();
+  struct Call : RunLoopTask {
+    explicit Call(Function& function) : RunLoopTask{run}, function(function) {}
+    static void run(RunLoopTask& task) {
+      Call& call = static_cast<Call&>(task);
+      call.function();
+      call.outcome.set();
+    }
+    Function& function;
+    Outcome outcome;
+  } call(function);
+  run(static_cast<RunLoopTask&>(call));
+  call.outcome.wait();
+}

@@ -1,0 +1,33 @@
+#include "hub/framework/run_loops/wakeup_source.h"
+
+#include "hub/framework/log.h"
+#include "kernel/host/crashlog.h"
+
+void IOPWakeupRunLoopEventSource::attach(u32 (*function)(void*), void* context, RunLoop& run_loop) {
+  function_ = function;
+  context_ = context;
+  request_.init<&IOPWakeupRunLoopEventSource::ask>(this);
+  awake_.init<&IOPWakeupRunLoopEventSource::act>(this);
+  limit_.init<&IOPWakeupRunLoopEventSource::give_up>(this);
+  completion_.function = [](void* awake) { static_cast<RunLoopEventSource*>(awake)->signal(); };
+  completion_.argument = &awake_;
+  run_loop.addEventSource(request_);
+  run_loop.addEventSource(awake_);
+  run_loop.addEventSource(limit_);
+}
+
+void IOPWakeupRunLoopEventSource::ask() {
+  if (std::exchange(is_waking_, true)) return;
+  if (time_limit_) limit_.after(time_limit_);
+  domain_.enable_and_call(&completion_);
+}
+
+void IOPWakeupRunLoopEventSource::act() {
+  limit_.stop();
+  if (!std::exchange(is_waking_, false)) return;
+  if (!domain_.is_ready()) KSQ_abort("IOPWakeupRunLoopEventSource error");
+  if (const u32 status = function_(context_)) HMX_assert_fail(status);
+  domain_.release();
+}
+
+void IOPWakeupRunLoopEventSource::give_up() { KSQ_abort("IOPWakeupRunLoopEventSource timeout"); }

@@ -1,0 +1,118 @@
+#include "hub/framework/services/client.h"
+
+#include <algorithm>
+
+#include "kernel/assert.h"
+#include "kernel/memory/page.h"
+
+namespace {
+constexpr std::byte kUnwritten{0xCC};
+
+struct [[gnu::packed]] RecordHeader {
+  u64 tag;
+  u32 length;
+};
+
+// Copies as much as there is room for.
+void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
+  for (const Bytes part : parts) {
+    const u64 size = std::min(part.size(), to.size());
+    std::ranges::copy(part.first(size), to.begin());
+    to = to.subspan(size);
+  }
+}
+
+// Ownership of a part of memory that the host reads.
+class Written {
+ public:
+  Written(KSQ_mc_cookie cookie, u64 offset, u64 size) : cookie_(cookie), offset_(offset), size_(size) {
+    KSQ_require(KSQ_mc_assume_subrange(cookie_, offset_, size_));
+  }
+  ~Written() { KSQ_require(KSQ_mc_release_subrange(cookie_, offset_, size_)); }
+  Written(const Written&) = delete;
+
+ private:
+  KSQ_mc_cookie cookie_;
+  u64 offset_, size_;
+};
+}  // namespace
+
+PingPongBuffer::~PingPongBuffer() {
+  if (memory_) KSQ_require(KSQ_mc_destroy(cookie_));
+}
+
+IoStatus PingPongBuffer::map(u64 address, u32 size, u32 longest_record) {
+  half_ = round_up(sizeof(RecordHeader) + longest_record, kControlSize);
+  if (kControlSize + 2 * half_ > size) return IoStatus::bad_argument;
+  void* memory;
+  const u64 pages = round_up(size, kPageSize);
+  if (KSQ_mc_register_remote(address, pages, &memory, &cookie_, 0) != KSQ_ST_OK) return IoStatus::no_memory;
+  memory_ = static_cast<std::byte*>(memory);
+  return IoStatus::ok;
+}
+
+void PingPongBuffer::write(u64 tag, std::span<const Bytes> parts) {
+  if (!memory_) return;
+  const u64 offset = kControlSize + written_++ % 2 * half_;
+  RecordHeader header{.tag = tag, .length = 0};
+  for (const Bytes part : parts) header.length += static_cast<u32>(part.size());
+  {
+    const Written half(cookie_, offset, half_);
+    const std::span<std::byte> room(memory_ + offset, half_);
+    gather(room, std::array{bytes_of(header)});
+    gather(room.subspan(sizeof header), parts);
+  }
+  const Written control(cookie_, 0, kControlSize);
+  const u32 newest = static_cast<u32>(offset);
+  std::memcpy(memory_, &newest, sizeof newest);
+}
+
+bool HMXRecordRing::attachStorage(std::span<std::byte> storage) {
+  const LockGuard guard(lock_);
+  if (storage.size() < capacity_) return false;
+  storage_ = storage.data();
+  clear();
+  return true;
+}
+
+void HMXRecordRing::reset() {
+  const LockGuard guard(lock_);
+  clear();
+}
+
+void HMXRecordRing::clear() {
+  std::fill_n(storage_, storage_ ? capacity_ : 0, kUnwritten);
+  write_offset_ = 0;
+  has_wrapped_ = false;
+}
+
+bool HMXRecordRing::write(Bytes records) {
+  const LockGuard guard(lock_);
+  if (!storage_ || !capacity_ || records.size() % record_size_) return false;
+  for (; !records.empty(); records = records.subspan(record_size_)) {
+    std::ranges::copy(records.first(record_size_), storage_ + write_offset_);
+    write_offset_ += record_size_;
+    if (write_offset_ < capacity_) continue;
+    write_offset_ = 0;
+    has_wrapped_ = true;
+  }
+  return true;
+}
+
+u64 HMXRecordRing::read(std::span<std::byte> out) {
+  const LockGuard guard(lock_);
+  if (!storage_ || out.size() < capacity_) return 0;
+  std::byte* to = out.data();
+  if (has_wrapped_) to = std::copy(storage_ + write_offset_, storage_ + capacity_, to);
+  to = std::copy_n(storage_, write_offset_, to);
+  return static_cast<u64>(to - out.data());
+}
+
+HMXServiceClient::HMXServiceClient(const Request& request)
+    : request(request), ring(has_ring() ? request.records : 0, has_ring() ? request.record_size : 0) {}
+
+IoStatus HMXServiceClient::map() {
+  if (request.transport > Transport::allocated_ring) return IoStatus::bad_argument;
+  if (has_ring()) return IoStatus::ok;
+  return buffer.map(request.address(), request.memory_size, request.longest_record);
+}

@@ -1,0 +1,178 @@
+#include "hub/framework/services/registry.h"
+
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "kernel/boot/table.h"
+
+#define MAY_BE_MISSING(place, ...) extern HMXService* const service_##place [[gnu::weak]];
+ALL_SERVICES(MAY_BE_MISSING)
+#undef MAY_BE_MISSING
+
+#define RECORD(place, name, flags, tag, id) {name, flags, tag, id, &service_##place},
+TABLE_RECORD(_hmx_service) ServiceRecord services[] = {ALL_SERVICES(RECORD)};
+#undef RECORD
+
+namespace {
+constexpr u32 kFirstId = 0x1000'0000;
+constexpr u64 kLongestProperty = 252;
+
+constinit std::array<ServiceRecord*, std::size(services)> lookup_table{};
+constinit u64 lookup_count = 0;
+
+template <typename Condition>
+ServiceRecord* find(Condition holds) {
+  for (ServiceRecord* const record : HMX_lookup_table())
+    if (holds(*record)) return record;
+  return nullptr;
+}
+
+// On the run loop that the service lives on.
+template <typename Question>
+IoStatus ask(ServiceRecord* service, Question question) {
+  if (!service) return HMX_failure(IoStatus::not_found);
+  HMXService& asked = service->service();
+  IoStatus status;
+  asked.run_loop->call([&] { status = question(asked); });
+  return status;
+}
+
+IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,
+                    const WriteReply* reply) {
+  if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
+  return ask(service, [&](HMXService& asked) { return asked.writeData(selector, data, client, reply); });
+}
+
+bool is_live(const ServiceRecord& record) { return !(record.flags & kFailed); }
+
+template <typename Step>
+void for_live(Step step) {
+  for (ServiceRecord& record : services)
+    if (is_live(record) && step(record) != IoStatus::ok) record.flags |= kFailed;
+}
+
+bool has_better_namesake(const ServiceRecord& record) {
+  return std::ranges::any_of(services, [&](auto& other) {
+    return is_live(other) && other.score > record.score && std::string_view(other.name) == record.name;
+  });
+}
+
+void fill_lookup_table() {
+  lookup_count = 0;
+  for (const u32 kind : {u32{0}, u32{kInternal}})
+    for (ServiceRecord& record : services)
+      if (is_live(record) && (record.flags & kInternal) == kind) lookup_table[lookup_count++] = &record;
+}
+}  // namespace
+
+std::span<ServiceRecord* const> HMX_lookup_table() { return std::span(lookup_table).first(lookup_count); }
+std::span<ServiceRecord> all_services() { return services; }
+
+ServiceRecord* HMX_service_find_by_name(std::string_view name) {
+  return find([&](auto& record) { return record.name == name; });
+}
+ServiceRecord* HMX_service_find_by_id(u32 id) {
+  return find([&](auto& record) { return record.id == id; });
+}
+ServiceRecord* HMX_service_find(u32 usage_page, u32 usage) {
+  return find([&](auto& record) {
+    return !(record.flags & kInternal) && record.service().matchesUsage(usage_page, usage);
+  });
+}
+
+IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& reply, Client client) {
+  struct Call {
+    IoStatus status;
+    Outcome outcome;
+  } call;
+  const auto completion = [](HMX_command& command, IoStatus status) {
+    Call& call = *static_cast<Call*>(command.context);
+    call.status = status;
+    call.outcome.set();
+  };
+  HMX_command command{code, data, reply, client, completion, &call};
+  const IoStatus status = ask(service, [&](HMXService& asked) {
+    asked.handleMessage(command);
+    return IoStatus::ok;
+  });
+  if (status != IoStatus::ok) return status;
+  call.outcome.wait();
+  reply = command.reply;
+  return call.status;
+}
+
+IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, Client client) {
+  if (!service) return HMX_failure(IoStatus::bad_argument);
+  return ask(service, [&](HMXService& asked) { return asked.getProperty(key, out, client); });
+}
+
+IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
+  if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
+  if (data.size() > kLongestProperty) return IoStatus::no_space;
+  return ask(service, [&](HMXService& asked) { return asked.setProperty(key, data, client); });
+}
+
+IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {
+  return write_data(service, selector, data, client, nullptr);
+}
+IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector, Bytes data, Client client,
+                                           const WriteReply& reply) {
+  return write_data(service, selector, data, client, &reply);
+}
+IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on) {
+  return ask(service, [on](HMXService& asked) { return asked.setSuspended(on); });
+}
+
+void HMX_service_notify(ServiceRecord* service, const Notification& notification) {
+  HMXService& told = service->service();
+  if (told.run_loop->isCurrent()) return told.notify(notification);
+  std::array<std::byte, 16> data{};
+  const u64 size = notification.data.size();
+  if (size > data.size()) HMX_assert_fail(size);
+  std::ranges::copy(notification.data, data.begin());
+  told.run_loop->run([&told, later = notification, data, size]() mutable {
+    later.data = std::span(data).first(size);
+    told.notify(later);
+  });
+}
+
+void HMX_service_broadcast_notification(const Notification& notification) {
+  for (ServiceRecord* const service : HMX_lookup_table()) HMX_service_notify(service, notification);
+}
+
+void _hmx_services_init_all() {
+  u32 id = kFirstId;
+  for (ServiceRecord& record : services) {
+    if (!record.id) record.id = id++;
+    if (!record.place) record.flags |= kFailed;
+  }
+  for_live([](ServiceRecord& record) {
+    record.service().record = &record;
+    return record.service().init(HMX_main_runloop);
+  });
+}
+
+void _hmx_services_probe_all() {
+  for_live([](ServiceRecord& record) { return record.service().probe(record.score); });
+}
+
+void _hmx_services_select_and_start() {
+  for_live([](ServiceRecord& record) {
+    if (has_better_namesake(record)) return IoStatus::no_device;
+    const IoStatus status = record.service().start(HMX_main_runloop);
+    if (status == IoStatus::ok) record.flags |= kStarted;
+    return status;
+  });
+  fill_lookup_table();
+}
+
+void _hmx_services_system_ready() {
+  for (ServiceRecord* const record : HMX_lookup_table()) record->service().systemReady(HMX_main_runloop);
+}
+
+void _hmx_services_announce() {
+  for (ServiceRecord* const record : HMX_lookup_table())
+    if (!(record->flags & kNoEndpoint)) record->service().announce();
+}

@@ -1,0 +1,141 @@
+// Publishers take no lock. A new callback is linked behind the others, where a running publisher finds it or not; one
+// that is removed stays readable until all publishers have left.
+#include "hub/framework/services/reports.h"
+
+#include <algorithm>
+
+#include "hub/framework/log.h"
+#include "kernel/threads/semaphore.h"
+
+struct ServiceCallback {
+  CallbackKind kind;
+  HMX_report_callback function;
+  void* context;
+  Client owner;
+  ServiceCallback* next = nullptr;
+  CallbackLatency latency{};
+
+  bool is_same(const ServiceCallback& other) const {
+    return kind == other.kind && function == other.function && context == other.context &&
+           owner == other.owner;
+  }
+  void run(const HMX_report& report) {
+    latency.start = HMX_timebase_now();
+    function(context, report);
+    latency.end = HMX_timebase_now();
+    const u64 duration = latency.end - latency.start;
+    ++latency.calls;
+    latency.longest = std::max(latency.longest, static_cast<u32>(duration));
+    latency.total += duration;
+  }
+};
+
+namespace {
+constexpr u64 kLongestReport = 232;
+
+constinit _ksq_lock lock;  // of those who change a chain
+constinit _ksq_semaphore everybody_left;
+constinit u32 publishers = 0;
+
+ServiceCallback* follow(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
+
+template <typename Use>
+void for_each(const ServiceRecord& service, Use use) {
+  for (ServiceCallback* at = follow(service.callbacks); at; at = follow(at->next))
+    if (!use(*at)) return;
+}
+
+// The link that leads to it, or the last one.
+ServiceCallback** find(ServiceRecord& service, const ServiceCallback& wanted) {
+  ServiceCallback** link = &service.callbacks;
+  while (*link && !(*link)->is_same(wanted)) link = &(*link)->next;
+  return link;
+}
+
+// Audio and the like, which nobody copies into a message.
+bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
+}  // namespace
+
+HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory category, u16 tag) {
+  constexpr u32 kLongestAnswer = 228;
+  HMX_report_header header;
+  header.size = static_cast<u32>(length);
+  header.version = PacketVersion::hub;
+  header.kind = static_cast<u8>(static_cast<u8>(category) << 4);
+  header.type = type;
+  header.sequence = tag;
+  header.time = HMX_get_time();
+  header.response_size = category == PacketCategory::command ? kLongestAnswer : 0;
+  return header;
+}
+
+IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind,
+                                       HMX_report_callback callback, void* context, Client owner) {
+  if (!service || !callback || !owner) return HMX_failure(IoStatus::bad_argument);
+  const ServiceCallback wanted{kind, callback, context, owner};
+  const LockGuard guard(lock);
+  ServiceCallback** const link = find(*service, wanted);
+  if (!*link) __atomic_store_n(link, new ServiceCallback(wanted), __ATOMIC_RELEASE);
+  return IoStatus::ok;
+}
+
+IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind kind,
+                                         HMX_report_callback callback, void* context, Client owner) {
+  if (!service || !owner) return HMX_failure(IoStatus::bad_argument);
+  const LockGuard guard(lock);
+  ServiceCallback** const link = find(*service, {kind, callback, context, owner});
+  ServiceCallback* const found = *link;
+  if (!found) return IoStatus::not_found;
+  __atomic_store_n(link, found->next, __ATOMIC_RELEASE);
+  while (__atomic_load_n(&publishers, __ATOMIC_ACQUIRE)) ignore(KSQ_semaphore_wait(&everybody_left));
+  delete found;
+  return IoStatus::ok;
+}
+
+Delivery::Delivery() { __atomic_add_fetch(&publishers, 1, __ATOMIC_ACQ_REL); }
+Delivery::~Delivery() {
+  if (__atomic_sub_fetch(&publishers, 1, __ATOMIC_ACQ_REL) == 0)
+    ignore(KSQ_semaphore_signal(&everybody_left));
+}
+
+void Delivery::to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter) const {
+  for_each(report.from, [&](ServiceCallback& callback) {
+    if (callback.kind == kind && (!filter || filter(report.from.service(), callback.owner)))
+      callback.run(report);
+    return true;
+  });
+}
+
+bool Delivery::to_owner(Client owner, const HMX_report& report) const {
+  bool found = false;
+  for_each(report.from, [&](ServiceCallback& callback) {
+    found = callback.kind == CallbackKind::data && callback.owner == owner;
+    if (found) callback.run(report);
+    return !found;
+  });
+  return found;
+}
+
+void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
+                                  HMX_owner_filter filter) {
+  if (!service) return;
+  if (payload.size() > kLongestReport && !may_be_long(type)) HMX_assert_fail(payload.size());
+  HMX_report_header header = HMX_report_header_init(type, payload.size());
+  header.time = time;
+  if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kSampled;
+  Delivery().to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
+}
+
+void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload) {
+  HMX_service_publish_filtered(service, type, flags, time, payload, nullptr);
+}
+
+u32 HMX_service_callback_latencies(const ServiceRecord& service, std::span<CallbackLatency> out) {
+  const Delivery keeps_them;
+  u32 count = 0;
+  for_each(service, [&](const ServiceCallback& callback) {
+    if (count < out.size()) out[count] = callback.latency;
+    return ++count, true;
+  });
+  return count;
+}

@@ -1,0 +1,64 @@
+// All services of the image, in the order in which they are started and found; the order also gives them their ids, by
+// which the host knows them. A file that has a service defines it for its place here:
+//
+//   constinit Gyroscope gyroscope;
+//   SERVICE(bmi284_gyroscope, gyroscope);
+//
+// A place for which no file has a service stays empty, so that a test or another image does with those it needs.
+#pragma once
+#include "hub/framework/services/service.h"
+
+#define SERVICE(place, object) constinit decltype(service_##place) service_##place = &(object)
+
+// place, name, flags, tag, id (0: by the order)
+#define ALL_SERVICES(PLACE)                                         \
+  PLACE(application, "HMXApp", kInternal, 0, 0)                     \
+  PLACE(bmi262_accelerometer, "accel", 0, 0, 0)                     \
+  PLACE(bmi262_gyroscope, "gyro", 0, 0, 0)                          \
+  PLACE(profile, "profile", kInternal, 0, 0)                        \
+  PLACE(systick, "systick", kInternal, 0, 0)                        \
+  PLACE(baseband, "baseband", kInternal, 0, 0)                      \
+  PLACE(smc_control, "smc-control", kInternal, 0, 0)                \
+  PLACE(smc, "smc", kInternal, 0, 0)                                \
+  PLACE(display_control, "pyx-control", kInternal, 0, 0)            \
+  PLACE(bmi262, "bmi262", kNoEndpoint, 0, 0)                        \
+  PLACE(bmi284tc, "bmi284tc", kInternal, 0, 0)                      \
+  PLACE(bmi284tc_accelerometer, "accel", 0, 0, 0)                   \
+  PLACE(bmi284tc_gyroscope, "gyro", 0, 0, 0)                        \
+  PLACE(bmi284, "bmi284", kInternal, 0, 0)                          \
+  PLACE(bmi284_accelerometer, "accel", 0, 0, 0)                     \
+  PLACE(bmi284_gyroscope, "gyro", 0, 0, 0)                          \
+  PLACE(bap482_pressure, "pressure", 0, 0, 0)                       \
+  PLACE(bap482_early_pressure, "pressure", 0, 0, 0)                 \
+  PLACE(hscdtd602a_compass, "compass", 0, 0, 0)                     \
+  PLACE(tld3170_compass, "compass", 0, 'Cmps', 0)                   \
+  PLACE(battery_channel, "batt-channel", 0, 0, 0)                   \
+  PLACE(battery_adc, "batt-adc", kInternal, 0, 0)                   \
+  PLACE(display_channel, "disp-channel", 0, 0, 0)                   \
+  PLACE(display_adc, "disp-adc", kInternal, 0, 0)                   \
+  PLACE(adc, "adc", 0, 0, 0)                                        \
+  PLACE(wake_hint, "wakehint", 0, 0, 0)                             \
+  PLACE(package_temperature, "sip-temp", 0, 'TITE', 0)              \
+  PLACE(radio_temperature, "bcm-temp", 0, 'TIbE', 0)                \
+  PLACE(simple_orientation, "simple_orientation", 0, 0, 0)          \
+  PLACE(sensing_motion, "cvl_motion", 0, 0, 0x481)                  \
+  PLACE(sensing_detent, "cvl_detent", 0, 0, 0x482)                  \
+  PLACE(sensing_comm, "cvl_comm", 0, 0, 0x483)                      \
+  PLACE(haptics_manager, "bev-haptics-manager", kInternal, 0, 0)    \
+  PLACE(ranging_transport, "rhune", kInternal, 0, 0)                \
+  PLACE(bluetooth_control, "bev-pelmo-bt-control", kInternal, 0, 0) \
+  PLACE(device_motion, "devmotion", 0, 0, 0)                        \
+  PLACE(gesture, "gesture", 0, 0, 0)                                \
+  PLACE(device_motion6, "devmotion6", 0, 0, 0)                      \
+  PLACE(motion, "qvra", 0, 0, 0)                                    \
+  PLACE(audio, "bev-audio", kInternal, 0, 0)                        \
+  PLACE(light_crosstalk, "alsxtalk", 0, 0, 0x162E)                  \
+  PLACE(light, "als", 0, 0, 0)                                      \
+  PLACE(sound_exposure, "bev-envsense", kInternal, 0, 0)            \
+  PLACE(ranging_supervisor, "rhune-supervisor", 0, 0, 0)            \
+  PLACE(voice_detection, "bev-vadde", 0, 0, 0)                      \
+  PLACE(temperature_batches, "temp-service", 0, 0, 0)
+
+#define DECLARE_SERVICE(place, ...) extern HMXService* const service_##place;
+ALL_SERVICES(DECLARE_SERVICE)
+#undef DECLARE_SERVICE

@@ -1,0 +1,243 @@
+// needs: images/hubfw
+// The services as their host knows them.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "host/text.h"
+#include "tests/hub/wrist.h"
+
+namespace {
+constexpr u32 kReportInterval = 0, kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
+constexpr u32 kEcho = 0, kWakeHostLater = 33, kAskOther = 39;
+
+template <typename T>
+std::span<const std::byte> bytes_of(const T& value) {
+  return std::as_bytes(std::span(&value, 1));
+}
+
+struct Booted : host::HubMachine {
+  explicit Booted(std::string_view image) : HubMachine(image) { session.boot(); }
+};
+
+struct Hub : testing::Test {
+  explicit Hub(std::string_view image = "hubfw") : machine(image) {}
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubDriver& driver = machine.driver;
+  host::HubService& application = driver.service("HMXApp");
+};
+
+// Each endpoint waits for the one before it.
+TEST_F(Hub, OpensItsEndpointsOneByOne) {
+  struct Opening {
+    u32 endpoint;
+    u64 memory;
+    bool operator==(const Opening&) const = default;
+  };
+  constexpr u32 kUsual = 32768;
+  const std::vector<Opening> expected = {
+      {54, kUsual}, {53, kUsual}, {52, kUsual}, {48, kUsual}, {47, kUsual}, {51, kUsual}, {45, kUsual},
+      {44, kUsual}, {39, kUsual}, {57, 122880}, {56, 49152},  {55, 49152},  {37, 475136}, {36, 245760},
+      {33, kUsual}, {49, kUsual}, {43, kUsual}, {42, kUsual}, {41, kUsual}, {38, kUsual}, {50, kUsual},
+      {40, kUsual}, {35, kUsual}, {34, kUsual}, {46, kUsual}, {32, kUsual},
+  };
+  std::vector<Opening> openings;
+  for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {
+    const LinkWord word{message};
+    if (endpoint < 32 || from_host) continue;
+    if (word.command == kLinkWantsMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
+    if (word.command == kLinkOwnerWrites) {
+      EXPECT_EQ(openings.back().endpoint, endpoint);
+    }
+  }
+  EXPECT_EQ(openings, expected);
+  EXPECT_EQ(driver.open_links(), expected.size());
+}
+
+struct HubStart : testing::Test {
+  host::HubMachine machine;
+  host::Session& session = machine.session;
+};
+
+TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
+  constexpr u32 kCompass = 49;
+  session.management.starts = [](u32 endpoint) { return endpoint != kCompass; };
+  session.start();
+  session.run_for(2 * soc::kSecond);
+  EXPECT_FALSE(session.is_up());
+  EXPECT_TRUE(session.syslog.has_line("waiting for endpoint enable, _routing=31 (compass)"));
+  session.management.start(kCompass);
+  EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
+}
+
+TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
+  struct Unknown {
+    u32 service = 1, operation = 0, key = 0;
+  } unknown;
+  const u32 one = 1, two = 2, three = 3;
+  const struct {
+    const char* what;
+    IoStatus expected, status;
+  } cases[] = {
+      {"a number as text", IoStatus::bad_argument, application.set(kKeepAwake, u64{1})},
+      {"an unknown state", IoStatus::bad_argument, application.set(kKeepAwake, three)},
+      {"a state that cannot be set", IoStatus::unsupported, application.set(kKeepAwake, two)},
+      {"a key alone", IoStatus::bad_argument, application.set(kKeepAwake, std::span<const std::byte>())},
+      {"an unknown key", IoStatus::unsupported, application.get(9999).status},
+      {"an unknown command", IoStatus::unsupported, application.command(9999).status},
+      {"no time", IoStatus::bad_argument, application.command(kWakeHostLater).status},
+      {"a missing service", IoStatus::no_device, application.command(kAskOther, bytes_of(unknown)).status},
+      {"a valid state", IoStatus::ok, application.set(kKeepAwake, one)},
+  };
+  for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
+  EXPECT_TRUE(host::text_of(application.get(kVersion).data).ends_with("Client: hubfw"));
+}
+
+TEST_F(Hub, StaysAwakeAsLongAsItsHostWants) {
+  const auto sleeps = [this] {
+    EXPECT_TRUE(session.refresh_reports());
+    return session.io_reports.channel("KQSlpCnt").value().elements.at(0).value;
+  };
+  const auto sleeps_in_a_second = [&] {
+    const u64 before = sleeps();
+    session.run_for(soc::kSecond);
+    return sleeps() - before;
+  };
+  EXPECT_GT(sleeps_in_a_second(), 0u);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(application.set(kKeepAwake, u32{1}), IoStatus::ok);
+  EXPECT_EQ(sleeps_in_a_second(), 0u);
+  EXPECT_EQ(application.set(kKeepAwake, u32{0}), IoStatus::ok);
+  EXPECT_GT(sleeps_in_a_second(), 0u);
+}
+
+std::vector<std::byte> random_bytes(std::mt19937& random, u64 size) {
+  std::vector<std::byte> bytes(size);
+  for (std::byte& byte : bytes) byte = std::byte(random());
+  return bytes;
+}
+
+// More than the rings hold, so that both sides wrap and wait for each other.
+TEST_F(Hub, AnswersEachCommandOfAHostThatDoesNotWait) {
+  std::mt19937 random{1};
+  std::map<u16, std::vector<std::byte>> sent;
+  for (u32 i = 0; i < 1000; ++i) {
+    const auto text = random_bytes(random, random() % 228);
+    sent[application.send(kEcho, text)] = text;
+    if (random() % 20 == 0) session.run_for(random() % 100 * soc::kMicrosecond);
+  }
+  session.run_until([&] { return application.answers.size() == sent.size(); });
+  for (const auto& [tag, text] : sent) EXPECT_EQ(application.answers[tag].data, text) << tag;
+}
+
+// What fits into no packet travels through memory of the host.
+TEST_F(Hub, TakesLongDataAndGivesLongAnswers) {
+  std::mt19937 random{1};
+  for (const u32 size : {1, 228, 4096, 50'000}) {
+    const auto text = random_bytes(random, size);
+    EXPECT_EQ(application.command(kEcho, text, size).data, text);
+  }
+  const auto endpoints = application.command(10, bytes_of(kEndpointList), 8192).data;
+  EXPECT_EQ(endpoints.size(), 31u * 48);
+}
+
+TEST_F(Hub, SurvivesMessagesThatAreNone) {
+  std::mt19937 random{1};
+  host::LinkEndpoint& link = driver.link(32);
+  for (u32 i = 0; i < 2000; ++i) {
+    std::vector<std::byte> message(1 + random() % 100);
+    for (std::byte& byte : message) byte = std::byte(random() % 4 ? 0 : random());
+    message[0] = std::byte(TransportHeader::kVersion);
+    const RingPart parts[] = {message};
+    while (link.send(parts, random() % 4) != RingAnswer::written) session.run_for(soc::kMicrosecond);
+  }
+  session.run_for(soc::kMillisecond);
+  EXPECT_EQ(host::text_of(application.command(kEcho, std::as_bytes(std::span("hello"))).data), "hello");
+}
+
+TEST_F(Hub, WakesItsHostForWhatIsUrgentAndKeepsIt) {
+  application.command(kWakeHostLater, bytes_of(u32{1}));
+  driver.stop();
+  bool is_called = false;
+  session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+    const LinkWord word{traffic.word};
+    if (traffic.endpoint == 32 && !traffic.from_host && word.command == kLinkOwnerHasWritten)
+      is_called = true;
+  };
+  session.run_for(900 * soc::kMillisecond);
+  EXPECT_FALSE(is_called);
+  session.run_for(200 * soc::kMillisecond);
+  EXPECT_TRUE(is_called);
+  EXPECT_TRUE(application.reports.empty());
+  driver.start();
+  EXPECT_TRUE(session.run_until([&] { return !application.reports.empty(); }));
+  EXPECT_EQ(host::text_of(std::span(application.reports.at(0).data).subspan(1)), "scheduled wake");
+}
+
+struct Wrist : Hub {
+  Wrist() : Hub("tests/hub/wrist") {}
+
+  void feel(double x, double y, double z) {
+    const s32 acceleration[] = {to_q16(x), to_q16(y), to_q16(z)};
+    EXPECT_EQ(accelerometer.command(kFeel, bytes_of(acceleration)).status, IoStatus::ok);
+    session.run_for(250 * soc::kMillisecond);
+  }
+  std::vector<int> orientations() const {
+    std::vector<int> codes;
+    for (const auto& report : orientation.reports) codes.push_back(std::to_integer<int>(report.data.at(0)));
+    return codes;
+  }
+
+  host::HubService& accelerometer = driver.service("accel");
+  host::HubService& orientation = driver.service("simple_orientation");
+};
+
+TEST_F(Wrist, TellsItsHostHowItIsHeldWhenThatChanges) {
+  feel(0, 0, 1);
+  feel(0.1, 0, 0.9);
+  feel(-1, 0.2, 0.1);
+  feel(0, 1, 0);
+  feel(1, 0, 0);
+  feel(0, 0, -1);
+  EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
+}
+
+TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
+  constexpr u32 kInterval = 1000;
+  EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
+  accelerometer.reports.clear();
+  session.run_for(soc::kSecond);
+  const auto& reports = accelerometer.reports;
+  ASSERT_NEAR(static_cast<double>(reports.size()), 1000, 1);
+  const auto number = [&](u64 i) { return Reader(reports[i].data).read<HMX_motion_sample>().number; };
+  for (u64 i = 1; i < reports.size(); ++i) {
+    ASSERT_EQ(number(i), static_cast<u16>(number(i - 1) + 1));
+    ASSERT_NEAR(static_cast<double>(reports[i].time - reports[i - 1].time), kInterval, 2);
+  }
+}
+
+// The application's service waits for the accelerometer, which waits for it in turn, on another run loop.
+TEST_F(Wrist, ServicesMayAskEachOtherInACircle) {
+  constexpr u32 kCall = 2;
+  const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
+  const auto answer = application.command(kAskOther, bytes_of(request));
+  EXPECT_EQ(answer.status, IoStatus::ok);
+  EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);
+}
+
+TEST_F(Wrist, WritesOnlyWhileItsHostReads) {
+  const auto count = [&] {
+    accelerometer.reports.clear();
+    session.run_for(soc::kSecond);
+    return accelerometer.reports.size();
+  };
+  EXPECT_EQ(count(), 10u);
+  driver.stop();
+  EXPECT_EQ(count(), 0u);
+  driver.start();
+  EXPECT_EQ(count(), 10u);
+}
+}  // namespace

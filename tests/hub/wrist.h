@@ -1,0 +1,6 @@
+#pragma once
+#include "hub/sensors/samples.h"
+
+// Commands of the played accelerometer.
+constexpr u32 kFeel = 32;     // x, y and z in g
+constexpr u32 kAskBack = 33;  // answers what the application's service makes of an echo

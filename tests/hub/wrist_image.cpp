@@ -1,0 +1,57 @@
+// image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
+// image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
+// image: TABLES _hmx_service __qvrevent _hmx_endpoint
+// The always-on image with an accelerometer on a run loop of its own, whose host tells it what it feels.
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "tests/hub/wrist.h"
+
+namespace {
+class PlayedAccelerometer final : public HMXService {
+ public:
+  IoStatus init(RunLoop&) override {
+    run_loop = &run_loop_;
+    run_loop_.init("accel", nullptr, 4096, 20);
+    timer_.init<&PlayedAccelerometer::publish_sample>(this);
+    run_loop_.addEventSource(timer_);
+    return IoStatus::ok;
+  }
+  bool matchesUsage(u32 page, u32 usage) override {
+    return page == kSensorPage && usage == kAccelerometerUsage;
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    Reader reader(data);
+    const u32 interval = reader.read<u32>();
+    if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
+    interval ? timer_.every(interval) : timer_.stop();
+    return IoStatus::ok;
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    if (code == kAskBack) return HMX_service_call(HMX_service_find_by_name("HMXApp"), 0, data, out);
+    Reader reader(data);
+    const auto feeling = reader.read<std::array<s32, 3>>();
+    if (code != kFeel || reader.failed()) return HMXService::processCommand(code, data, out);
+    acceleration_ = feeling;
+    return IoStatus::ok;
+  }
+
+ private:
+  void publish_sample() {
+    const auto [x, y, z] = acceleration_;
+    const HMX_motion_sample sample{.number = ++samples_, .x = x, .y = y, .z = z};
+    HMX_service_publish(record, kAccelerationSample, 0, HMX_get_time(), bytes_of(sample));
+    HMX_service_publish(record, kInternalAccelerationSample, 0, HMX_get_time(), bytes_of(sample));
+  }
+
+  RunLoop run_loop_;
+  TimerRunLoopEventSource timer_{};
+  std::array<s32, 3> acceleration_{};
+  u16 samples_ = 0;
+};
+
+constinit PlayedAccelerometer accelerometer;
+}  // namespace
+
+SERVICE(bmi284_accelerometer, accelerometer);
