@@ -31,9 +31,13 @@ class DataMaster {
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Completion& completion, Channel& channel, Entry& entry) = 0;
   virtual void end_completion(Completion&, Channel&) {}
+  virtual void end_pass() {}  // after the last channel
 
   // Interrupt thread: whether accepted work can begin; and the GPU may have run out of memory for work that runs.
   virtual bool may_begin(Channel&, Entry&) { return true; }
+  virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
+  virtual void prepare_pass() {}  // before work is picked
+  virtual void select(u32) {}     // whose registers the GPU shows
   virtual void serve_memory() {}
 
   // What an instance does, as its record in the host's memory says.

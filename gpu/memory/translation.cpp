@@ -23,6 +23,8 @@ void forget(u32 context, u32 level, u32 word) {
 }
 }  // namespace
 
+void reload_translation(u32 context) { forget(context, 1, kpqShared.selector_words[context]); }
+
 void kpqLoadTranslationContexts() {
   load(0);
   for (u32 context = 0; context < kGpuTranslationContexts; ++context)
@@ -33,9 +35,8 @@ void load_context(const GpuDeviceControlCommand& command) {
   const u32 context = static_cast<u32>(command.as<GpuLoadContext>().translation_context);
   if (context >= kGpuTranslationContexts) return;
   const LockGuard lock(kpqWorkStateLock);
-  const u32 word = kpqShared.selector_words[context];
   load(context);
-  forget(context, 1, word);
+  reload_translation(context);
 }
 
 void refresh_translation(u32 context) {

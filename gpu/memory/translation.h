@@ -4,5 +4,6 @@
 
 // Has the GPU forget what it knows of a context's tables, if the host has changed them since. With kpqWorkStateLock.
 void refresh_translation(u32 context);
+void reload_translation(u32 context);  // in any case
 
 void kpqLoadTranslationContexts();  // tells the GPU where all their tables begin, after it was off

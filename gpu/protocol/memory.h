@@ -26,8 +26,8 @@ static_assert(sizeof(GpuTarget) == 0xA8);
 struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 
-  u32 rendered;  // how often pixel work was done with it
-  Gap<0x4, 0x8> gap_4;
+  u32 rendered;       // how often pixel work was done with it
+  u32 host_word;      // comes back in events
   s32 id;             // 0 to 126
   s32 hardware_slot;  // or kNone
   Gap<0x10, 0x14> gap_10;
@@ -42,8 +42,8 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u64 block_ring;  // GPU address of GpuBufferBlocks
   GpuPointer<struct GpuBlockRing> block_control;
   Gap<0x4C, 0x50> gap_4c;
-  u32 manager_words[2], is_full;
-  u32 chunk;  // bytes, 16 to 128 KB
+  u32 next_taken, next_returned, is_used_up;  // places in the page list, as the buffer manager last had them
+  u32 chunk;                                  // bytes, 16 to 128 KB
   u32 pages_in_use;
   Gap<0x64, 0x68> gap_64;
   GpuPointer<u32> issued;  // how often the host wants to use it
@@ -51,7 +51,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   Gap<0x80, 0x98> gap_80;
 };
 static_assert(offsetof(GpuParameterBuffer, id) == 0x8 && offsetof(GpuParameterBuffer, filled) == 0x14 &&
-              offsetof(GpuParameterBuffer, manager_words) == 0x50 &&
+              offsetof(GpuParameterBuffer, next_taken) == 0x50 &&
               offsetof(GpuParameterBuffer, issued) == 0x68 && sizeof(GpuParameterBuffer) == 0x98);
 
 struct [[gnu::packed]] GpuBlockRing {

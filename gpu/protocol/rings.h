@@ -162,6 +162,14 @@ struct [[gnu::packed]] GpuLimiterStatistic {
 };
 static_assert(sizeof(GpuLimiterStatistic) == 0x30);
 
+struct [[gnu::packed]] GpuPartialRenderStatistic {
+  u32 kind;
+  Gap<0x4, 0xC> gap_4;
+  u32 count;
+  Gap<0x10, 0x30> gap_10;
+};
+static_assert(sizeof(GpuPartialRenderStatistic) == 0x30);
+
 struct [[gnu::packed]] GpuUsageStatistic {
   u32 kind;
   u64 time;

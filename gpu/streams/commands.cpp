@@ -12,9 +12,7 @@ Stream::Next wait_event(Stream& stream) {
     master.waiting &= ~(1 << stream.instance);
     return stream.go_on(4);
   }
-  master.waiting |= 1 << stream.instance;
-  master.instances[stream.instance].awaited = events;
-  return Stream::kLeaves;
+  return stream.wait_here(events);
 }
 
 // A bit for each that is told: data masters 0 to 2, then the sampler; or what the interrupt thread can be told.

@@ -51,6 +51,7 @@ constexpr Table kTable;
 }
 
 void run(Stream stream) {
+  stream.data_master.select(stream.instance);
   Stream::Next next;
   do {
     const u32 type = stream.word().type;
@@ -105,6 +106,7 @@ bool begin_most_urgent() {
 }  // namespace
 
 void kpqCompletionPass() {
+  for (const u32 d : kDataMasterOrder) kpqDataMasters[d]->prepare_pass();
   for (const u32 d : kDataMasterOrder) resume(*kpqDataMasters[d]);
   while (begin_most_urgent()) {
   }

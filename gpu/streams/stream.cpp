@@ -13,8 +13,18 @@ void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
 
 Stream::Next Stream::stop(s32 resume) {
   entry.stop_time() = now() - entry.stop_time();
+  return begin_later(resume);
+}
+
+Stream::Next Stream::begin_later(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
   kpqStampRetire(data_master, instance, Retire::kStops);
+  return kLeaves;
+}
+
+Stream::Next Stream::wait_here(u32 interrupts) {
+  data_master.waiting |= 1 << instance;
+  data_master.instances[instance].awaited = interrupts;
   return kLeaves;
 }
 

@@ -45,6 +45,8 @@ struct Stream {
   // stream goes on so far from here when it has another turn.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
+  Next begin_later(s32 resume);    // it has done nothing
+  Next wait_here(u32 interrupts);  // the command runs again after one of these
 
   [[noreturn]] static void refuse(u64 address);
 };

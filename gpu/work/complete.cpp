@@ -39,5 +39,6 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);
   }
+  kpqDataMasters[data_master]->end_pass();
   return has_accepted;
 }

@@ -18,7 +18,7 @@ struct Entry {
   u8 channel;
   u8 kind;            // a GpuCommandKind
   u8 barriers;        // before it
-  u8 partial_render;  // of pixel work: 0, or 1 + the instance that does it
+  u8 partial_render;  // 0, or 1 + the channel of the vertex work that wants one; then `stamp` is that work's
   bool is_being_stopped;
   u16 allowed_instances;
   u32 command_index;  // in the context's ring

@@ -7,7 +7,7 @@ namespace {
 constexpr u32 kNobody = kGpuNoChannel + 1;
 
 // The channel whose stamp is still missing. The barriers stand before the work in its command ring.
-u32 awaited_channel(const Channel& channel, const Entry& entry) {
+u32 awaited_channel(const DataMaster& master, const Channel& channel, const Entry& entry) {
   u32 index = entry.command_index;
   for (u32 left = entry.barriers; left;) {
     index = (index ? index : channel.ring.size) - 1;
@@ -19,7 +19,8 @@ u32 awaited_channel(const Channel& channel, const Entry& entry) {
       KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
                 static_cast<const void*>(channel.context), entry.command_index, left, index);
     const u32* const word = host_record(command->word);
-    const bool is_met = !word || static_cast<s32>(command->value - *word) <= 0;
+    const bool is_met =
+        !word || static_cast<s32>(command->value - *word) <= 0 || master.can_begin_without(entry, *command);
     if (!is_met) return (command->channel & 0xFF) < kGpuChannels ? command->channel & 0xFF : kGpuNoChannel;
     --left;
   }
@@ -48,18 +49,22 @@ Entry* resume(Channel& channel, DataMaster& master) {
 Entry* begin(Channel& channel, DataMaster& master) {
   const u32 number = channel.number();
   Entry& entry = channel.entries[channel.dispatched];
-  if (!entry.is_stamp_only() && !has_instance(master, channel, entry)) return nullptr;
-  if (entry.partial_render) {  // needs nothing that it would wait for, and runs once more in its turn
+  if (entry.state == Entry::kDispatched) {  // it renders a part at the moment
     kpqChannelSets.to_dispatch.remove(number);
-    return &entry;
+    return nullptr;
   }
-  if (const u32 awaited = awaited_channel(channel, entry); awaited != kNobody) {
+  if (!entry.is_stamp_only() && !has_instance(master, channel, entry)) return nullptr;
+  if (const u32 awaited = awaited_channel(master, channel, entry); awaited != kNobody) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;
   }
   if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) return nullptr;
   entry.state = Entry::kDispatched;
+  if (entry.partial_render) {  // runs once more in its turn
+    kpqChannelSets.to_dispatch.remove(number);
+    return &entry;
+  }
   channel.dispatched = next_entry(channel.dispatched);
   kpqChannelSets.in_flight.add(number);
   if (channel.dispatched == channel.accepted) kpqChannelSets.to_dispatch.remove(number);

@@ -1,5 +1,6 @@
 // What becomes of work that leaves its instance.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/threads/events.h"
 #include "gpu/work/work.h"
 
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
@@ -15,8 +16,15 @@ void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
   } else if (restarts) {
     entry.cursor = 0;
     entry.partial_render = 0;
+    entry.state = Entry::kAccepted;
     kpqChannelSets.to_dispatch.add(entry.channel);
   } else {
     kpqStampWrite(entry, master.stamp_word, master.stamp);
   }
+}
+
+void kpqInstanceRelease(DataMaster& master, u32 instance) {
+  master.instances[instance].entry->cursor = 0;
+  kpqStampRetire(master, instance, Retire::kStops);
+  kpqRunWork();
 }

@@ -27,6 +27,7 @@ void kpqWakeWaiting(u32 awaited);  // kGpuNoChannel: they wait for the host
 // An instance has come to the end of its entry's stream, or to a place where the entry can wait for another turn.
 enum class Retire { kWritesStamp, kStops };
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
+void kpqInstanceRelease(DataMaster& master, u32 instance);  // it had not begun, and will from its start
 
 // What host and scheduler see of it.
 void count_in_flight(Channel& channel, s32 change);

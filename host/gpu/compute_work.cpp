@@ -1,16 +1,12 @@
 #include "host/gpu/compute_work.h"
 
-#include <cstring>
-
-#include "host/gpu/stream_word.h"
-
 namespace host {
 
-void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
-                           const GpuCompletion& completion, Placed<GpuChannelContext> context,
-                           Placed<GpuComputeBlock> block, SharedPool& pool) {
+void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work, const WorkPlace& place,
+                           Placed<GpuComputeBlock> block) {
   constexpr u32 kComputeDone = 1;
   ComputeWorkRecords& it = *records.record;
+  const GpuCompletion& completion = place.completion;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};
   it.stored = {};
@@ -20,32 +16,21 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
       .start = {.word = stream_word(KPQSKUCommandTypeComputeStart),
                 .long_words = {records.address_of(it.values)},
                 .instances = instances,
-                .context = context,
+                .context = place.context,
                 .resumes = {stored.address},
                 .identifier = completion.tag},
-      .wait = stream_word(KPQSKUCommandTypeWaitEvent) | kComputeDone << 6,
+      .wait = wait_for(kComputeDone),
       .end = {.word = stream_word(KPQSKUCommandTypeComputeEnd),
               .instances = instances,
               .stored = stored,
               .identifier = completion.tag,
               .stamp_word = completion.stamp_word,
               .stamp = completion.stamp,
-              .resume = -static_cast<s32>(offsetof(decltype(it.stream), end))},
+              .resume = -static_cast<s32>(offsetof(ComputeWorkRecords::Stream, end))},
       .retire = stream_word(KPQSKUCommandTypeRetire),
   };
-  it.work = {
-      .kind = kComputeWork,
-      .target = work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{},
-      .stream = {records.address_of(it.stream)},
-      .stream_size = sizeof it.stream,
-      .completion = completion};
-  if (work.program.empty()) return;
-  const u64 size = work.program.size() * sizeof(u32);
-  const Placed<u8> longer = pool.add<u8>(size + sizeof it.stream);
-  std::memcpy(longer.record, work.program.data(), size);
-  std::memcpy(longer.record + size, &it.stream, sizeof it.stream);
-  it.work.stream = longer;
-  it.work.stream_size = static_cast<u32>(size + sizeof it.stream);
+  it.work = {.kind = kComputeWork, .target = target_of(work), .completion = completion};
+  set_stream(it.work, work, place, records.part(it.stream));
 }
 
 }  // namespace host

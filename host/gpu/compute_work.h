@@ -1,7 +1,6 @@
 // How compute work is written down for the firmware.
 #pragma once
-#include "gpu/protocol/streams.h"
-#include "host/gpu/queue.h"
+#include "host/gpu/work_description.h"
 
 namespace host {
 
@@ -10,7 +9,7 @@ struct ComputeWorkRecords {
   alignas(8) u64 values[std::size(kComputeLongWords)];
   GpuStoredCompute stored;
   // Start it or let it go on, wait until it ends or is stopped, write its stamp.
-  struct [[gnu::packed]] {
+  struct [[gnu::packed]] Stream {
     GpuComputeStart start;
     u32 wait;
     GpuComputeEnd end;
@@ -18,8 +17,7 @@ struct ComputeWorkRecords {
   } stream;
 };
 
-void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
-                           const GpuCompletion& completion, Placed<GpuChannelContext> context,
-                           Placed<GpuComputeBlock> block, SharedPool& pool);
+void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work, const WorkPlace& place,
+                           Placed<GpuComputeBlock> block);
 
 }  // namespace host

@@ -8,6 +8,7 @@ namespace host {
 
 GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state)
     : pool(pool),
+      addresses(session.memory),
       vertex(pool.add<GpuVertexBlock>()),
       pixel(pool.add<GpuPixelBlock>()),
       compute(pool.add<GpuComputeBlock>()),
@@ -43,12 +44,23 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
   table.selector_words = pool.add<u32>(kGpuTranslationContexts);
   state.selector_words = selector_words;
   state.page_tables = page_tables;
+  *page_tables.record = addresses.root();
   state.reset_work = 1;
   session.mailbox[kGpuMessageEndpoint].on_message([this](u64) { collect(); });
 }
 
 GpuQueue& GpuDriver::add_queue(GpuDataMaster data_master, u32 level) {
   return queues_.emplace_back(*this, static_cast<u32>(queues_.size()), data_master, level);
+}
+
+GpuBuffer& GpuDriver::add_buffer(u32 blocks) {
+  return buffers_.emplace_back(pool, addresses, static_cast<u32>(buffers_.size()), blocks);
+}
+
+GpuGeometry GpuDriver::add_geometry(GpuBuffer& buffer) {
+  const GpuGeometry geometry{&buffer, pool.add<GpuGeometryState>()};
+  geometry.state->use = buffer.use;
+  return geometry;
 }
 
 void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {

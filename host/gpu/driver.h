@@ -20,6 +20,10 @@ class GpuDriver {
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
 
+  // Memory for vertex work to leave its results in; and one such result, for as long as its work takes.
+  GpuBuffer& add_buffer(u32 blocks);
+  GpuGeometry add_geometry(GpuBuffer& buffer);
+
   void push(const GpuWorkEntry& entry, u32 level);  // any, sensible or not
 
   // Commands for the firmware itself: records of gpu/protocol/device_control.h, or no more than a kind.
@@ -43,6 +47,7 @@ class GpuDriver {
   std::vector<GpuStatisticRecord> statistics;
 
   SharedPool& pool;
+  GpuAddressSpace addresses;  // of translation context 0
   const Placed<GpuVertexBlock> vertex;
   const Placed<GpuPixelBlock> pixel;
   const Placed<GpuComputeBlock> compute;
@@ -84,6 +89,7 @@ class GpuDriver {
   Placed<GpuLogEntry> log_entries_;
   Placed<GpuLogText> log_texts_;
   std::deque<GpuQueue> queues_;
+  std::deque<GpuBuffer> buffers_;
 };
 
 }  // namespace host

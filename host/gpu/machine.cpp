@@ -47,7 +47,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
         return SharedPool::Stretch{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),
-      gpu(chip.core, chip.interrupts),
+      gpu(chip),
       power_controller(gpu),
       driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()) {
   auto& data = init_data.at<GpuInitData>();
@@ -55,10 +55,12 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   data.state_area = {state_area.firmware_address};
   data.map_requests = {map_requests.firmware_address};
   data.memory_list = memory_list.address;
+  GpuAddressSpace::describe(data);
   map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
                                        .entries = {map_requests.firmware_address + kMapEntries}};
   state_area.at<GpuStateArea>().has_started = kNothingSaid;
   describe_hardware();
+  gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   session.languages[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
   session.languages[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
   session.management.on_up = [this] { send_init_data(); };
@@ -100,8 +102,10 @@ void GpuMachine::describe_hardware() {
     const u64 address = soc::map::kGpuNeighbours + index * soc::map::kGpuNeighbourSize;
     configuration->windows[index] = {
         .physical = address, .size = soc::map::kGpuNeighbourSize, .is_written = 1};
-    soc::Storage& neighbour = index == kPowerControllerWindow ? power_controller : neighbours[index];
-    chip.core.add_device(address, soc::map::kGpuNeighbourSize, neighbour);
+    soc::Storage& block = index == kPowerControllerWindow ? power_controller
+                          : index == kBufferManagerWindow ? gpu.buffers
+                                                          : neighbours[index];
+    chip.core.add_device(address, soc::map::kGpuNeighbourSize, block);
   }
 }
 

@@ -4,6 +4,8 @@
 
 #include "host/gpu/compute_work.h"
 #include "host/gpu/driver.h"
+#include "host/gpu/pixel_work.h"
+#include "host/gpu/vertex_work.h"
 
 namespace host {
 namespace {
@@ -17,14 +19,20 @@ constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} 
 struct GpuQueue::Slot {
   alignas(32) GpuBarrier barriers[kMostBarriers];
   alignas(32) GpuStampOnly stamp_only;
-  ComputeWorkRecords compute;
+  alignas(32) GpuGrowBuffer grow;
+  union {
+    VertexWorkRecords vertex;
+    PixelWorkRecords pixel;
+    PlainPixelWorkRecords plain_pixel;
+    ComputeWorkRecords compute;
+  };
 };
 
 GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u32 level)
-    : data_master(data_master),
+    : channel(channel),
+      data_master(data_master),
       level(level),
       driver_(driver),
-      channel_(channel),
       stamp_(driver.pool.add<u32>()),
       ring_(driver.pool.add<GpuCommandRing>()),
       commands_(driver.pool.add<u64>(kCommands)),
@@ -68,15 +76,39 @@ u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompleti
     it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
     return slot.address_of(it.stamp_only);
   }
-  if (data_master != kCompute) throw std::invalid_argument("only compute work can run so far");
-  describe_compute_work({&it.compute, slot.address_of(it.compute)}, work, completion, context_,
-                        driver_.compute, driver_.pool);
-  return slot.address_of(it.compute.work);
+  const WorkPlace place{completion, context_, driver_.pool};
+  if (data_master == kVertex) {
+    describe_vertex_work(slot.part(it.vertex), work, place, driver_.vertex);
+    return slot.address_of(it.vertex.work);
+  }
+  if (data_master == kCompute) {
+    describe_compute_work(slot.part(it.compute), work, place, driver_.compute);
+    return slot.address_of(it.compute.work);
+  }
+  if (!work.geometry) {
+    describe_plain_pixel_work(slot.part(it.plain_pixel), work, place, driver_.pixel);
+    return slot.address_of(it.plain_pixel.work);
+  }
+  describe_pixel_work(slot.part(it.pixel), work, place, driver_.pixel);
+  return slot.address_of(it.pixel.work);
+}
+
+void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
+  GpuBuffer& buffer = *work.geometry->buffer;
+  if (buffer.blocks_announced != buffer.blocks()) {
+    slot->grow = {.kind = kGrowBuffer,
+                  .buffer_id = static_cast<s32>(buffer.id),
+                  .buffer = buffer.record,
+                  .stamp = stamp};
+    add_command(slot.address_of(slot->grow));
+    buffer.blocks_announced = buffer.blocks();
+  }
+  ++*buffer.issued.record;
 }
 
 GpuStamp GpuQueue::submit(const GpuWork& work) {
   if (!has_room() || work.after.size() > kMostBarriers) throw std::length_error("too much work for a queue");
-  const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel_};
+  const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
   const Placed<Slot> slot = slots_[gpu_entry_of(stamp.value)];
   for (u32 i = 0; i < work.after.size(); ++i) {
     const GpuStamp& awaited = work.after[i];
@@ -88,12 +120,11 @@ GpuStamp GpuQueue::submit(const GpuWork& work) {
                .stamp = stamp.value};
     add_command(slot.address_of(barrier));
   }
-  add_command(describe(slot, work,
-                       {.stamp_word = stamp_,
-                        .stamp = stamp.value,
-                        .channel = channel_,
-                        .tag = static_cast<u32>(submitted_)}));
-  driver_.push({.data_master = data_master, .context = context_, .write = next_command_, .channel = channel_},
+  if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
+  add_command(describe(
+      slot, work,
+      {.stamp_word = stamp_, .stamp = stamp.value, .channel = channel, .tag = static_cast<u32>(submitted_)}));
+  driver_.push({.data_master = data_master, .context = context_, .write = next_command_, .channel = channel},
                level);
   return stamp;
 }

@@ -5,6 +5,7 @@
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
 #include "gpu/protocol/memory.h"
+#include "host/gpu/buffer.h"
 #include "host/gpu/shared_pool.h"
 #include "soc/core/time.h"
 
@@ -30,6 +31,13 @@ struct GpuWork {
   std::vector<GpuStamp> after{};
   const GpuSharedTarget* target = nullptr;
   std::vector<u32> program{};  // commands that its stream begins with
+
+  // Vertex work always makes a geometry, pixel work can render one.
+  const GpuGeometry* geometry = nullptr;
+  u32 pages = 0;                                // that vertex work needs for it
+  const class GpuQueue* rendered_by = nullptr;  // by the next work that is given to this queue
+  bool asks_before_partial_render = false;
+  bool wants_attention = false;  // of the host, when it has rendered in parts
 };
 
 class GpuDriver;
@@ -43,19 +51,22 @@ class GpuQueue {
   GpuStamp submit(const GpuWork& work);
   GpuSharedTarget add_target(u32 commands);
 
+  const u32 channel;
   const GpuDataMaster data_master;
   const u32 level;
+  u32 next_entry() const { return gpu_entry_of((submitted_ + 1) * kGpuStampStep); }
 
  private:
   struct Slot;
   static constexpr u32 kCommands = 1024;
 
   void add_command(u64 address);
+  void grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp);
   u64 describe(Placed<Slot> slot, const GpuWork& work,
                const GpuCompletion& completion);  // the command's address
 
   GpuDriver& driver_;
-  u32 channel_, submitted_ = 0, targets_added_ = 0, next_command_ = 0;
+  u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;
   Placed<u32> stamp_;
   Placed<GpuCommandRing> ring_;
   Placed<u64> commands_;

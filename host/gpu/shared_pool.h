@@ -16,6 +16,10 @@ struct Placed {
   Placed operator[](u32 index) const { return {record + index, address + index * sizeof(T)}; }
   operator GpuPointer<T>() const { return {address}; }
   template <typename Member>
+  Placed<Member> part(Member& member) const {
+    return {&member, address_of(member)};
+  }
+  template <typename Member>
   u64 address_of(const Member& member) const {
     return address +
            static_cast<u64>(reinterpret_cast<const char*>(&member) - reinterpret_cast<const char*>(record));

@@ -13,42 +13,34 @@ constexpr u32 kDone = 1;        // interrupt
 constexpr u32 kNumber = 2;
 }  // namespace
 
+GpuCompute::GpuCompute(Gpu& gpu) : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }) {}
+
 void GpuCompute::written(u64 offset, u64 value) {
   if (!(value & 1)) return;
   if (offset == kKick) start(false);
   if (offset == kResume) start(true);
-  if (offset == kStop && is_busy_) end(true);
+  if (offset == kStop && job_.is_running()) end(true);
 }
 
 void GpuCompute::reset() {
-  if (is_busy_) gpu_.runs.push_back({kNumber, identifier_, begin_, gpu_.core.now(), true});
-  is_busy_ = false;
+  if (job_.is_running()) job_.halt();
 }
 
 void GpuCompute::start(bool goes_on) {
-  if (is_busy_) throw std::runtime_error("compute work is started while other work still runs");
-  identifier_ = gpu_.get(kIdentifier, 8);
+  const u64 identifier = gpu_.get(kIdentifier, 8);
   Time duration = gpu_.get(kDuration, 8);
   if (goes_on) {
-    const auto rest = rests_.extract(identifier_);
+    const auto rest = rests_.extract(identifier);
     if (!rest) throw std::runtime_error("compute work is to go on that was never stopped");
     duration = rest.mapped();
   } else if (gpu_.on_start) {
-    gpu_.on_start({duration, identifier_});
+    gpu_.on_start({kNumber, duration, identifier});
   }
-  is_busy_ = true;
-  begin_ = gpu_.core.now();
-  end_ = begin_ + duration;
-  gpu_.core.after(duration, [this, start = ++starts_] {
-    if (is_busy_ && start == starts_) end(false);
-  });
+  job_.run(identifier, duration);
 }
 
 void GpuCompute::end(bool is_stopped) {
-  const Time now = gpu_.core.now();
-  is_busy_ = false;
-  if (is_stopped) rests_[identifier_] = end_ - now;
-  gpu_.runs.push_back({kNumber, identifier_, begin_, now, is_stopped});
+  if (is_stopped) rests_[job_.identifier()] = job_.halt();
   gpu_.set(kStatus, is_stopped ? kHasStopped : 0);
   gpu_.raise(kDone);
 }

@@ -2,15 +2,13 @@
 #pragma once
 #include <map>
 
-#include "soc/core/time.h"
+#include "soc/gpu/job.h"
 
 namespace soc {
 
-class Gpu;
-
 class GpuCompute {
  public:
-  explicit GpuCompute(Gpu& gpu) : gpu_(gpu) {}
+  explicit GpuCompute(Gpu& gpu);
 
   void written(u64 offset, u64 value);
   void reset();  // what runs is lost
@@ -20,10 +18,7 @@ class GpuCompute {
   void end(bool is_stopped);
 
   Gpu& gpu_;
-  bool is_busy_ = false;
-  u64 starts_ = 0;  // so that the end of stopped work is not taken for that of the next
-  u64 identifier_ = 0;
-  Time begin_ = 0, end_ = 0;
+  GpuJob job_;
   std::map<u64, Time> rests_;  // of stopped work, by its identifier
 };
 

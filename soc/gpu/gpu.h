@@ -4,31 +4,35 @@
 #include <functional>
 #include <vector>
 
-#include "soc/core/core.h"
+#include "soc/gpu/buffer_manager.h"
 #include "soc/gpu/compute.h"
 #include "soc/gpu/handshakes.h"
-#include "soc/interrupt_controller.h"
+#include "soc/gpu/pixel.h"
+#include "soc/gpu/vertex.h"
 
 namespace soc {
 
 class Gpu : public GpuHandshakes {
  public:
-  Gpu(Core& core, InterruptController& interrupts) : core(core), compute(*this), interrupts_(interrupts) {}
+  explicit Gpu(Surroundings& chip);
 
   // What the registers of a data master tell it to do.
   struct Work {
+    u32 data_master;
     Time duration;
     u64 identifier;
   };
   // From a start to the end, or to a stop: then the rest of the work is another run.
   struct Run {
-    u32 data_master;
+    u32 data_master, instance;
     u64 identifier;
     Time begin, end;
     bool was_stopped;
   };
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not when it goes on after a stop
+
+  Time start_up = 300;  // of vertex and pixel work, which can still be taken back then
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -38,11 +42,13 @@ class Gpu : public GpuHandshakes {
   // It is on unless somebody switches it off. Then it forgets everything, and no access to it ends.
   void set_power(bool on);
 
-  Core& core;
+  Surroundings& chip;
+  GpuBufferManager buffers;  // has a window of its own
+  GpuVertex vertex;
+  GpuPixel pixel;
   GpuCompute compute;
 
  private:
-  InterruptController& interrupts_;
   void check_power(u64 offset) const;
 
   u32 status_ = 0;

@@ -10,9 +10,9 @@ void GpuPowerController::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
   if (offset != kControl || !(value & kRequest)) return;
   set(kControl, state() | kRequest);
-  gpu_.core.after(latency, [this, next = static_cast<u32>(value) & kState, request = ++requests_] {
+  gpu_.chip.after(latency, [this, next = static_cast<u32>(value) & kState, request = ++requests_] {
     if (request != requests_) return;
-    changes.push_back({gpu_.core.now(), next});
+    changes.push_back({gpu_.chip.now(), next});
     set(kControl, next);
     gpu_.set_power(next);
   });

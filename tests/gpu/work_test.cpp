@@ -55,7 +55,10 @@ TEST(GpuWork, IsTranslatedByTheHostsTables) {
     return writes;
   };
   using Writes = std::vector<soc::Storage::Write>;
-  EXPECT_EQ(run(), (Writes{{0x17030, 4, 0}, {0x17038, 4, 0}, {0x17030, 4, 37}, {0x17038, 4, 0x81'2340}}));
+  EXPECT_EQ(run(), (Writes{{0x17030, 4, 0},
+                           {0x17038, 4, machine.driver.addresses.root() >> 12},
+                           {0x17030, 4, 37},
+                           {0x17038, 4, 0x81'2340}}));
   EXPECT_EQ(run(), Writes());
   for (const auto& [changed, request] : {std::pair{1u << 22, 4u}, {1u << 12, 2u}, {1u, 1u}}) {
     *machine.driver.selector_words.record ^= changed;

@@ -16,7 +16,7 @@ void draw(const host::GpuMachine& machine, soc::Time start, std::initializer_lis
   u64 row = 0;
   for (const char* const name : names) {
     std::string line;
-    for (const auto& [data_master, identifier, begin, end, was_stopped] : machine.gpu.runs) {
+    for (const auto& [data_master, instance, identifier, begin, end, was_stopped] : machine.gpu.runs) {
       if (identifier != row) continue;
       line.resize((begin - start) / kColumn, ' ');
       line.append("[").resize((end - start) / kColumn - 1, '=');

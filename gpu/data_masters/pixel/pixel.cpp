@@ -1,16 +1,113 @@
 #include "gpu/data_masters/pixel/pixel.h"
 
+#include <algorithm>
+
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/pixel/registers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/messages.h"
+#include "gpu/reports/statistics.h"
+#include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/work/work.h"
 
-bool Pixel::accept(Channel&, Entry&) { return false; }
-
-bool Pixel::complete(Completion&, Channel&, Entry&) {
-  ++kpqShared.pixel->completed;
+namespace {
+// After a partial render the host may want to do something before the next work is completed. It is told once.
+bool asks_for_attention(Channel& channel, GpuPixelWork& work) {
+  if (!work.partial_renders || !work.wants_attention || work.attention_asked) return false;
+  work.attention_asked = 1;
+  channel.context->unacknowledged = 1;
+  const GpuCompletion completion = work.completion;
+  kpqPostMessage(
+      GpuAttention{.data_master = kPixel, .channel = completion.channel, .stamp = completion.stamp});
+  report(GpuEvent::kAttentionAsked, 0, reinterpret_cast<u64>(channel.context), completion.stamp,
+         completion.channel);
   return true;
 }
 
+void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
+  geometry.pages += static_cast<u32>(geometry.value_14580) + 4 * static_cast<u32>(geometry.value_14530);
+  GpuBufferUse* const use = host_record(geometry.use);
+  if (!use) return;
+  if (use->start_anew) *use = {};
+  use->most_used = std::max<u32>(use->most_used, geometry.pages);
+  use->most_pages = std::max<u32>(use->most_pages, buffer.pages_in_use);
+}
+}  // namespace
+
+bool Pixel::accept(Channel& channel, Entry&) {
+  kpqPreemptLower(channel.context->runs_aside != 1, channel, kPixel);
+  return true;
+}
+
+bool Pixel::complete(Completion& completion, Channel& channel, Entry& entry) {
+  switch (entry.kind) {
+    case kPixelWork: return complete_rendering(completion, channel, entry);
+    case kPlainPixelWork: completion.work_units += entry.work<GpuPlainPixelWork>().work_units; return true;
+    default: ++kpqShared.pixel->completed; return true;
+  }
+}
+
+bool Pixel::complete_rendering(Completion& completion, Channel& channel, Entry& entry) {
+  auto& work = entry.work<GpuPixelWork>();
+  if (const u32 missing = channel.context->unacknowledged) {
+    report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
+    return false;
+  }
+  if (asks_for_attention(channel, work)) return false;
+  ++kpqShared.pixel->completed;
+  GpuParameterBuffer* const buffer = host_record(work.buffer);
+  GpuGeometryState* const geometry = host_record(work.geometry);
+  if (buffer && geometry) count_use(*geometry, *buffer);
+  last_buffer_ = work.buffer;
+  partial_renders_ += work.partial_renders;
+  completion.work_units += work.work_units;
+  return true;
+}
+
+void Pixel::end_completion(Completion& completion, Channel&) {
+  GpuParameterBuffer* const buffer = host_record(last_buffer_);
+  last_buffer_ = {};
+  const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
+  if (!issued || *issued != buffer->rendered) return;
+  report(GpuEvent::kBufferReleased, completion.tag, buffer->host_word, static_cast<u32>(buffer->id));
+  KPQParameterBufferCleanup(buffer);
+}
+
+void Pixel::end_pass() {
+  if (!partial_renders_) return;
+  kpqStatsPost(GpuPartialRenderStatistic{.kind = kStatisticPartialRenders, .count = partial_renders_});
+  partial_renders_ = 0;
+}
+
+void Pixel::select(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
+
 bool Pixel::is_running(u32 instance) const { return kpqShared.pixel->instances[instance].kind != 0; }
 
-bool Pixel::stop(u32, u32) { return false; }
+bool Pixel::stop(u32 number, u32 reason) {
+  GpuPixelInstance& instance = kpqShared.pixel->instances[number];
+  if (instance.stop_reason || instance.is_skipped || instance.kind == GpuPixelInstance::kPartialRender)
+    return false;
+  select(number);
+  PixelKick look;
+  look.look = 1;
+  write(kpqGpu, look);
+  poll([] { return !read<PixelKick>(kpqGpu).is_looking; });
+  if (!read<PixelKick>(kpqGpu).busy) {
+    if (!read<PixelMode>(kpqGpu).has_no_buffer) {
+      write(kpqGpu, PixelBufferTaken{read<PixelBufferTaken>(kpqGpu).word & 0xFF});
+      poll([] { return read<PixelBufferTaken>(kpqGpu).is_done; });
+    }
+    report(GpuEvent::kPixelTakenBack, number, 0, 0, instance.context);
+    kpqInstanceRelease(*this, number);
+    instance.context = 0;
+    instance.kind = 0;
+    return false;
+  }
+  report(GpuEvent::kPixelStopping, number, reason, 0, instance.context);
+  write(kpqGpu, PixelStop{1});
+  instance.stop_reason = reason;
+  return true;
+}
 
 std::span<GpuProgress> Pixel::progress() const { return {kpqShared.pixel->progress, 2}; }

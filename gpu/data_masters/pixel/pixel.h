@@ -1,6 +1,8 @@
-// The pixel data master.
+// The pixel data master. Most of its work renders what vertex work has left in a parameter buffer. If that is full before
+// the vertex work ends, the pixel work renders a part early, and the rest in its turn.
 #pragma once
 #include "gpu/data_masters/data_master.h"
+#include "gpu/protocol/memory.h"
 
 class Pixel : public DataMaster {
  public:
@@ -8,8 +10,31 @@ class Pixel : public DataMaster {
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Completion& completion, Channel& channel, Entry& entry) override;
+  void end_completion(Completion& completion, Channel& channel) override;
+  void end_pass() override;
+  void select(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   std::span<GpuProgress> progress() const override;
+
+  // Vertex work of this instance wants its pixel work to render a part. False: there is still an older wish.
+  bool want_partial_render(u32 vertex_instance, const GpuVertexWork& work);
+  void prepare_pass() override;
+  bool can_begin_without(const Entry& entry, const GpuBarrier& barrier) const override;
+
+ private:
+  bool complete_rendering(Completion& completion, Channel& channel, Entry& entry);
+
+  struct PartialRender {
+    u32 channel, entry;  // of the pixel work
+    u32 vertex_channel, vertex_stamp;
+    bool is_wanted;
+  };
+  PartialRender wanted_[kGpuInstances[kVertex]]{};
+  GpuPointer<GpuParameterBuffer> last_buffer_{};  // of the completed work
+  u32 partial_renders_ = 0;                       // since the last report
 };
 extern Pixel kpqPixel;
+
+void kpqPixelPartialRender(GpuPixelWork& work, u32 instance);
+void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance);

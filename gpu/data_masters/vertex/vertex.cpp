@@ -1,16 +1,124 @@
 #include "gpu/data_masters/vertex/vertex.h"
 
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/vertex/registers.h"
+#include "gpu/memory/translation.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
+#include "gpu/work/work.h"
 
-bool Vertex::accept(Channel&, Entry&) { return false; }
+namespace {
+enum Step : u32 { kBefore = 1, kAfter };
+void report_buffer(GpuEvent event, Step step, u64 argument_0, u64 argument_1 = 0, u64 argument_2 = 0,
+                   u64 argument_3 = 0) {
+  const u32 code = static_cast<u32>(event);
+  if (kpqSettings.event_classes & 1)
+    kpqEventRingPost(code, step, argument_0, argument_1, argument_2, argument_3);
+}
 
-bool Vertex::complete(Completion&, Channel&, Entry&) {
+// A command of the host that changes the buffer before its entry begins: null, or it is of the other kind.
+template <typename Command>
+Command* attachment(const Entry& entry, u32 kind) {
+  Command* const command = host_record(GpuPointer<Command>{entry.attachment});
+  return command && command->kind == kind ? command : nullptr;
+}
+
+template <typename Command>
+GpuParameterBuffer* prepare(const Command& command) {
+  GpuParameterBuffer* const buffer = host_record(command.buffer);
+  if (!buffer) return nullptr;
+  refresh(buffer);
+  refresh_translation(command.translation_context);
+  buffer->id = command.buffer_id;
+  return buffer;
+}
+
+void grow_if_attached(Entry& entry) {
+  const GpuGrowBuffer* const command = attachment<GpuGrowBuffer>(entry, kGrowBuffer);
+  if (!command) return;
+  report_buffer(GpuEvent::kBufferGrowing, kBefore, command->buffer.address);
+  if (GpuParameterBuffer* const buffer = prepare(*command)) {
+    const u32 pages = kpqParameterBufferGrow(*buffer, command->translation_context);
+    report_buffer(GpuEvent::kBufferGrowing, kAfter, buffer->pages, pages);
+  }
+  entry.attachment = 0;
+}
+
+void rebuild_if_attached(Entry& entry) {
+  const GpuRebuildBuffer* const command = attachment<GpuRebuildBuffer>(entry, kRebuildBuffer);
+  if (!command) return;
+  if (GpuParameterBuffer* const buffer = prepare(*command)) {
+    const u32 first_block = command->first_block, context = command->translation_context;
+    report_buffer(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
+                  command->grow_only, buffer->pages);
+    command->grow_only ? static_cast<void>(kpqParameterBufferGrow(*buffer, context))
+                       : kpqParameterBufferRebuild(*buffer, first_block, context);
+    report_buffer(GpuEvent::kBufferRebuilding, kAfter, buffer->pages);
+  }
+  entry.attachment = 0;
+}
+}  // namespace
+
+bool Vertex::accept(Channel& channel, Entry& entry) {
+  grow_if_attached(entry);
+  const auto& work = entry.work<GpuVertexWork>();
+  if (GpuParameterBuffer* const buffer = host_record(work.buffer)) {
+    refresh(buffer);
+    buffer->id = work.buffer_id;
+    take_parameter_buffer(*buffer);
+  }
+  kpqPreemptLower(true, channel, kVertex);
+  return true;
+}
+
+// A buffer that is to be laid out anew must be empty.
+bool Vertex::may_begin(Channel&, Entry& entry) {
+  const auto& work = entry.work<GpuVertexWork>();
+  GpuParameterBuffer* const buffer = host_record(work.buffer);
+  if (buffer && buffer->wants_rebuild) {
+    if (buffer->rendered != buffer->filled) return false;
+    const u32 context = work.translation_context;
+    report(GpuEvent::kBufferRebuilt, work.completion.tag, static_cast<u32>(buffer->id), buffer->rendered);
+    refresh_translation(context);
+    kpqParameterBufferRebuild(*buffer, buffer->first_block, context);
+  }
+  rebuild_if_attached(entry);
+  if (GpuGeometryState* const geometry = host_record(work.geometry))
+    geometry->is_aborted = geometry->pages = 0;
+  return true;
+}
+
+bool Vertex::complete(Completion& completion, Channel&, Entry& entry) {
+  if (!entry.is_stamp_only()) completion.work_units += entry.work<GpuVertexWork>().work_units;
   ++kpqShared.vertex->completed;
   return true;
 }
 
+void Vertex::select(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
+
 bool Vertex::is_running(u32 instance) const { return kpqShared.vertex->instances[instance].state == 1; }
 
-bool Vertex::stop(u32, u32) { return false; }
+bool Vertex::stop(u32 number, u32 reason) {
+  GpuVertexInstance& instance = kpqShared.vertex->instances[number];
+  if (instance.stop_reason) return false;
+  select(number);
+  VertexKick look;
+  look.look = 1;
+  write(kpqGpu, look);
+  if (!read<VertexKick>(kpqGpu).busy) {
+    write(kpqGpu, VertexBufferTaken{read<VertexBufferTaken>(kpqGpu).word & 0xFF});
+    poll([] { return read<VertexBufferTaken>(kpqGpu).is_done; });
+    report(GpuEvent::kVertexTakenBack, number, 0, 0, instance.context);
+    kpqInstanceRelease(*this, number);
+    instance.state = 0;
+    instance.context = 0;
+    return false;
+  }
+  report(GpuEvent::kVertexStopping, number, reason, 0, instance.context);
+  write(kpqGpu, VertexStop{1});
+  instance.stop_reason = reason;
+  return true;
+}
 
 std::span<GpuProgress> Vertex::progress() const { return {kpqShared.vertex->progress, 1}; }

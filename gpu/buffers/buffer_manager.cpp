@@ -1,0 +1,64 @@
+#include "gpu/buffers/buffer_manager.h"
+
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/buffers/registers.h"
+
+namespace {
+constexpr u64 kHoldPatience = 30, kPatience = 28;  // microseconds
+
+u32 request(u32 slot, bool is_on) {
+  BufferRequest request;
+  request.slot = slot;
+  request.is_on = is_on;
+  return request.word;
+}
+}  // namespace
+
+void hold_slot(u32 slot) {
+  write(kpqGpu, HoldBuffer{request(slot, true)});
+  force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldPatience);
+}
+
+void let_go(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
+
+void load_slot(u32 slot) {
+  write(kpqGpu, LoadBuffer{request(slot, true)});
+  force_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kPatience);
+}
+
+void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
+  const Registers states = gpu_window(kBufferManagerWindow);
+  const u64 place = u64{slot} * kBufferStateSize;
+  write(states, BufferList{static_cast<u32>(buffer.page_list >> 4)}, place);
+  modify<BufferListSize>(
+      states,
+      [&](BufferListSize& size) {
+        size.pages = buffer.pages;
+        size.list_high = static_cast<u32>(buffer.page_list >> 36);
+      },
+      place);
+  modify<BufferTaken>(
+      states, [&](BufferTaken& taken) { taken.next = buffer.next_taken; }, place);
+  modify<BufferReturned>(
+      states,
+      [&](BufferReturned& returned) {
+        returned.next = buffer.next_returned;
+        returned.is_used_up = buffer.is_used_up;
+      },
+      place);
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+}
+
+void kpqBufferStateSync(GpuParameterBuffer& buffer) {
+  const u32 slot = slot_of(buffer), pages = buffer.pages;
+  write(kpqGpu, SyncBuffer{request(slot, true)});
+  force_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kPatience);
+  const Registers states = gpu_window(kBufferManagerWindow);
+  const u64 place = u64{slot} * kBufferStateSize;
+  const auto returned = read<BufferReturned>(states, place);
+  const u32 taken = read<BufferTaken>(states, place).next, used = taken - returned.next + pages;
+  buffer.next_taken = taken;
+  buffer.next_returned = returned.next;
+  buffer.is_used_up = returned.is_used_up;
+  buffer.pages_in_use = returned.is_used_up ? pages : pages ? used % pages : used;
+}

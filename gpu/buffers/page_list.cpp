@@ -1,0 +1,94 @@
+// The host gives a buffer memory in blocks, the buffer manager wants a list of pages.
+#include "gpu/buffers/buffer_manager.h"
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/memory/gpu_memory.h"
+#include "gpu/memory/host_memory.h"
+
+namespace {
+constexpr u32 kBlockSize = 128 << 10, kPageSize = 4096;
+constexpr u32 kChunksOfBlock = sizeof(GpuBufferBlock) / sizeof(u32);
+
+// Page list and blocks while pages are added. What the host writes there meanwhile leads nowhere else.
+class PageList {
+ public:
+  PageList(GpuParameterBuffer& buffer, u32 context)
+      : buffer_(buffer),
+        size_(buffer.page_list_size),
+        count_(buffer.blocks),
+        chunk_(buffer.chunk),
+        list_(buffer.page_list, context, size_),
+        blocks_(buffer.block_ring, context, u64{count_} * sizeof(GpuBufferBlock)) {}
+
+  // Takes blocks until the host's last one. The number of pages that are now behind this place.
+  u32 take_blocks(u32 place) {
+    const GpuBlockRing* const ring = host_record(buffer_.block_control);
+    const u32 end = ring ? ring->write : count_;
+    u32 index = buffer_.blocks_taken, pages = 0;
+    if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;
+    for (; index != end; buffer_.blocks_taken = index) {
+      if (u64{place + pages + pages_of_block()} * sizeof(u32) > size_) break;
+      pages += add(blocks_.as<GpuBufferBlock>()[index], place + pages);
+      index = (index + 1) % count_;
+    }
+    return pages;
+  }
+
+ private:
+  bool has_chunks() const { return chunk_ >= kBlockSize / kChunksOfBlock && chunk_ <= kBlockSize; }
+  u32 pages_of_block() const { return has_chunks() ? kBlockSize / chunk_ * (chunk_ / kPageSize) : 0; }
+
+  u32 add(const GpuBufferBlock& block, u32 place) {
+    const u32 pages = pages_of_block(), in_chunk = chunk_ / kPageSize;
+    u32* const list = list_.as<u32>() + place;
+    for (u32 i = 0; i < pages; ++i) list[i] = block.chunks[i / in_chunk] + i % in_chunk;
+    return pages;
+  }
+
+  GpuParameterBuffer& buffer_;
+  const u32 size_, count_, chunk_;
+  const GpuRange list_, blocks_;
+};
+
+// Whether it had its slot already: then somebody may use it.
+bool take_slot(GpuParameterBuffer& buffer) {
+  const bool has_slot = buffer.hardware_slot == buffer.id;
+  buffer.hardware_slot = buffer.id;
+  return has_slot;
+}
+}  // namespace
+
+void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context) {
+  if (take_slot(buffer)) {
+    const u32 slot = slot_of(buffer);
+    hold_slot(slot);
+    let_go(slot);
+    kpqBufferStateSync(buffer);
+    let_go(slot);
+  }
+  if (first_block != buffer.blocks) buffer.first_block = first_block;
+  buffer.blocks_taken = buffer.first_block;
+  buffer.pages = PageList(buffer, context).take_blocks(0);
+  buffer.next_taken = buffer.next_returned = buffer.is_used_up = buffer.wants_rebuild = 0;
+  write_buffer_state(buffer, slot_of(buffer));
+}
+
+u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
+  const bool has_slot = take_slot(buffer);
+  const u32 slot = slot_of(buffer);
+  if (has_slot) {
+    hold_slot(slot);
+    kpqBufferStateSync(buffer);
+  }
+  // New pages go to the place where used ones are returned, or to the end if the free pages go on there.
+  const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
+  const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
+  buffer.pages += pages;
+  if (is_inside) buffer.next_returned += pages;
+  if (pages) buffer.is_used_up = 0;
+  write_buffer_state(buffer, slot);
+  if (has_slot) {
+    load_slot(slot);
+    let_go(slot);
+  }
+  return pages;
+}

@@ -1,0 +1,79 @@
+#include "gpu/buffers/parameter_buffer.h"
+
+#include "gpu/buffers/buffer_manager.h"
+#include "gpu/buffers/registers.h"
+#include "gpu/startup/init_data.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBuffers];
+
+constexpr s32 kNone = GpuParameterBuffer::kNone;
+s32 kpqBufferSlotBinding[] = {kNone, kNone, kNone, kNone,
+                              kNone};  // of the vertex instances, then the pixel ones
+
+s32& binding(GpuDataMaster side, u32 instance) {
+  return kpqBufferSlotBinding[(side == kPixel ? kGpuInstances[kVertex] : 0) + instance];
+}
+
+void release_all_slots() {
+  constexpr u32 kAll = 3;
+  constexpr u64 kPatience = 32;
+  write(kpqGpu, SyncBuffer{kAll});
+  poll([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kPatience);
+}
+
+void check_for_leaks(const GpuParameterBuffer& buffer) {
+  if (buffer.wants_rebuild || !kpqConfiguration.finds_leaks ||
+      kpqShared.recovery->state == GpuRecovery::kRecovering)
+    return;
+  if (buffer.next_taken != buffer.next_returned)
+    KSQ_abort("%s: !!! Fatal Error: Parameter buffer pages leaked for PBID %d, rebuild [%d]!",
+              "KPQParameterBufferCleanup", buffer.id, buffer.wants_rebuild);
+}
+}  // namespace
+
+GpuParameterBuffer* parameter_buffer(u32 id) {
+  return id < kParameterBuffers ? host_record(kpqParameterBufferTable[id]) : nullptr;
+}
+
+void take_parameter_buffer(GpuParameterBuffer& buffer) {
+  const u32 id = static_cast<u32>(buffer.id);
+  if (id >= kParameterBuffers) return;
+  if (buffer.hardware_slot != buffer.id) write_buffer_state(buffer, id);
+  buffer.hardware_slot = buffer.id;
+  kpqParameterBufferTable[id] = {reinterpret_cast<u64>(&buffer)};
+}
+
+void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
+  const GpuParameterBuffer* const buffer = parameter_buffer(id);
+  const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNone);
+  side == kVertex ? write(kpqGpu, VertexBuffer{slot}) : write(kpqGpu, PixelBuffer{slot});
+  binding(side, instance) = static_cast<s32>(id);
+}
+
+void forget_buffer(GpuDataMaster side, u32 instance) { binding(side, instance) = kNone; }
+
+GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
+  return parameter_buffer(static_cast<u32>(binding(side, instance)));
+}
+
+void release_slot(GpuParameterBuffer& buffer) {
+  if (buffer.hardware_slot == kNone) return;
+  const u32 slot = slot_of(buffer);
+  hold_slot(slot);
+  let_go(slot);
+  kpqBufferStateSync(buffer);
+  let_go(slot);
+  buffer.hardware_slot = kNone;
+}
+
+void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {
+  const s32 id = buffer ? +buffer->id : kNone;
+  if (!buffer) release_all_slots();
+  if (GpuParameterBuffer* const known = parameter_buffer(static_cast<u32>(id))) release_slot(*known);
+  for (s32& bound : kpqBufferSlotBinding)
+    if (id == kNone || bound == id) bound = kNone;
+  if (static_cast<u32>(id) < kParameterBuffers) kpqParameterBufferTable[id] = {};
+  if (buffer) check_for_leaks(*buffer);
+}

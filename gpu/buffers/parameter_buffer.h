@@ -1,0 +1,23 @@
+// Parameter buffers keep the data of vertex work until pixel work has read it. The firmware knows them by their number,
+// which is also their slot on the GPU's buffer manager while they have one. Called with kpqWorkStateLock.
+#pragma once
+#include "gpu/protocol/memory.h"
+
+constexpr u32 kParameterBuffers = 127;
+
+GpuParameterBuffer* parameter_buffer(u32 id);            // null: none that work has come with
+void take_parameter_buffer(GpuParameterBuffer& buffer);  // before work uses it
+
+// The buffer of a vertex or pixel instance, which is the selected one.
+void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
+void forget_buffer(GpuDataMaster side, u32 instance);
+GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
+
+void release_slot(GpuParameterBuffer& buffer);               // until work comes with it again
+void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);  // nobody will use it; null: nor any other
+void kpqBufferStateSync(GpuParameterBuffer& buffer);         // what the manager knows of it
+
+// The pages of its list, as work with this translation context addresses them: laid out anew from a block of the host's
+// on, or those that the host has added since. The number of new pages.
+void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context);
+u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context);

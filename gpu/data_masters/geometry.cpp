@@ -1,0 +1,53 @@
+#include "gpu/data_masters/geometry.h"
+
+#include "gpu/hardware/gpu.h"
+
+namespace {
+constexpr struct {
+  u32 place;  // in the state
+  u32 result, vertex, pixel;
+} kRegisters[] = {
+    {offsetof(GpuGeometryState, value_172d0), 0x172D0, 0x172D0, 0x172D8},
+    {offsetof(GpuGeometryState, value_172a0), 0x172A0, 0x172A0, 0x172A8},
+    {offsetof(GpuGeometryState, value_14580), 0x14580, 0x14570, 0x14578},
+    {offsetof(GpuGeometryState, value_14530), 0x14530, 0x14520, 0x14528},
+    {offsetof(GpuGeometryState, value_172c0), 0x172C0, 0x172C0, 0x172C8},
+    {offsetof(GpuGeometryState, value_17260), 0x17260, 0x17260, 0x17280},
+    {offsetof(GpuGeometryState, value_172b0), 0x172B0, 0x172B0, 0x172B8},
+    {offsetof(GpuGeometryState, value_17200), 0x17200, 0x17200, 0x17230},
+};
+constexpr u32 kShortResult = 0x14580;  // has 32 bits
+
+constexpr u64 kFlags = 0xF;  // of addresses, which the registers don't take
+
+u64 value_at(const GpuGeometryState& state, u32 place) {
+  u64 value;
+  __builtin_memcpy(&value, reinterpret_cast<const u8*>(&state) + place, sizeof value);
+  return value;
+}
+}  // namespace
+
+void save_geometry(GpuGeometryState& state) {
+  for (const auto& [place, result, vertex, pixel] : kRegisters) {
+    const u64 address = kpqGpu.base + result;
+    const u64 value = result == kShortResult ? read_register32(address) : read_register64(address);
+    __builtin_memcpy(reinterpret_cast<u8*>(&state) + place, &value,
+                     result == kShortResult ? sizeof(u32) : sizeof value);
+  }
+}
+
+void load_vertex_geometry(const GpuGeometryState& state) {
+  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kFlags});
+  for (const auto& [place, result, vertex, pixel] : kRegisters)
+    write_register64(kpqGpu.base + vertex, value_at(state, place));
+  write(kpqGpu, GpuRegister<0x14550>{1});
+  write(kpqGpu, GpuRegister<0x14510>{1});
+}
+
+void load_pixel_geometry(const GpuGeometryState& state) {
+  write(kpqGpu, GpuRegister<0x14568, u64>{state.value_14560 & ~kFlags});
+  for (const auto& [place, result, vertex, pixel] : kRegisters)
+    write_register64(kpqGpu.base + pixel, value_at(state, place));
+  write(kpqGpu, GpuRegister<0x14558>{1});
+  write(kpqGpu, GpuRegister<0x14518>{1});
+}

@@ -1,0 +1,8 @@
+// What vertex work has made of its geometry so far stands in a few registers of the GPU, and between pieces of work in
+// the host's memory. Pixel work takes it over.
+#pragma once
+#include "gpu/protocol/memory.h"
+
+void save_geometry(GpuGeometryState& state);  // of the selected vertex instance
+void load_vertex_geometry(const GpuGeometryState& state);
+void load_pixel_geometry(const GpuGeometryState& state);

@@ -1,0 +1,209 @@
+// The commands that start and end pixel work.
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/geometry.h"
+#include "gpu/data_masters/pixel/pixel.h"
+#include "gpu/data_masters/pixel/registers.h"
+#include "gpu/data_masters/start.h"
+#include "gpu/data_masters/vertex/vertex.h"
+#include "gpu/memory/translation.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/work.h"
+
+namespace {
+void write_progress_word(GpuPointer<GpuProgressWord> pointer) {
+  const GpuProgressWord* const progress = host_record(pointer);
+  const s32* const current = progress ? host_record(progress->current) : nullptr;
+  const bool is_on_its_way = current && progress->end - *current >= 1;
+  write(kpqGpu, PixelProgressWord{is_on_its_way ? progress->value : 0});
+}
+
+template <typename Command>
+bool restore(const Stream& stream, const Command& command) {
+  const GpuStoredPixel& stored = *stream.record(command.stored);
+  if (!stored.is_stored) return false;
+  report(GpuEvent::kPixelContext, command.identifier, 1, 0, command.context.address);
+  write(kpqGpu, GpuRegister<0x16100, u64>{stored.value_16300});
+  write(kpqGpu, GpuRegister<0x16108, u64>{stored.value_16308});
+  write(kpqGpu, GpuRegister<0x14658, u64>{stored.value_14660});
+  write(kpqGpu, GpuRegister<0x14610, u64>{stored.value_14618});
+  modify<PixelMode>(kpqGpu, [](PixelMode& mode) { mode.goes_on = 1; });
+  return true;
+}
+
+void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifier, u64 trace) {
+  GpuStoredPixel& stored = *stream.record(pointer);
+  report(GpuEvent::kPixelLeft, identifier, 0, stream.instance, trace);
+  report(GpuEvent::kPixelContext, identifier, 0, 0, trace);
+  stored.value_16300 = read<GpuRegister<0x16300, u64>>(kpqGpu).word;
+  stored.value_16308 = read<GpuRegister<0x16308, u64>>(kpqGpu).word;
+  stored.value_14660 = read<GpuRegister<0x14660, u64>>(kpqGpu).word;
+  stored.value_14618 = read<GpuRegister<0x14618, u64>>(kpqGpu).word;
+  stored.is_stored = 1;
+}
+
+void kick() { write(kpqGpu, PixelKick{1}); }
+
+// As if it had run.
+void skip(u32 instance) {
+  kpqIrqPending |= kPixelDone << instance;
+  if (read<PixelReturns>(kpqGpu).is_on) write(kpqGpu, PixelReturnsNow{1});
+}
+
+void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skipped, u64 context) {
+  instance.stop_reason = 0;
+  instance.is_skipped = is_skipped;
+  instance.kind = kind;
+  instance.context = context;
+}
+
+void end(Stream& stream, GpuPixelInstance& instance) {
+  instance.context = 0;
+  instance.kind = instance.is_skipped = 0;
+  stream.data_master.waiting &= ~(1 << stream.instance);
+}
+
+void reload_if_wanted(const Entry& entry) {
+  const u32 context = entry.at<u32>(entry.layout().translation_context);
+  if (kpqConfiguration.reloads_selector && context < kGpuTranslationContexts) reload_translation(context);
+}
+
+// Programs it, unless it has been given up. Whether it renders a part.
+void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeometryState& geometry) {
+  write(kpqGpu, PixelContext{context_word(command)});
+  bind_buffer(kPixel, stream.instance, command.buffer_id);
+  load_pixel_geometry(geometry);
+  write_registers(stream, command.words, kPixelWords);
+  write_registers(stream, command.long_words, kPixelLongWords);
+  if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturns{0});
+  write_progress_word(command.progress);
+  if (!restore(stream, command)) kpqPixelPartialRender(*stream.record(command.work), stream.instance);
+}
+
+// Ends the work, or only the part that it had to render.
+void complete(Stream& stream, const GpuFragmentEnd& command) {
+  if (*stream.record(command.renders_part) == 1) {
+    end_partial_render(stream.entry, *stream.record(command.work), stream.instance);
+    stream.data_master.instances[stream.instance].restarts = true;
+    return;
+  }
+  GpuParameterBuffer& buffer = *stream.record(command.buffer);
+  ++buffer.rendered;
+  stream.finish(command.stamp_word, command.stamp);
+  if (buffer.wants_rebuild && buffer.rendered == buffer.filled) kpqRunWork();  // vertex work waits for that
+}
+
+void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {
+  if (kpqSettings.partial_renders_are_off) {
+    report(GpuEvent::kPartialRendersOff);
+    write(kpqGpu, PixelReturns{1});
+    write(kpqGpu, GpuRegister<0x14658>{0});
+    write(kpqGpu, GpuRegister<0x14610>{0});
+    write(kpqGpu, PixelReturnsNow{1});
+  }
+  instance.is_stopping = 0;
+  report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
+  report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
+  complete(stream, command);
+  kpqVertex.memory_returned(read<PixelBufferTaken>(kpqGpu).slot);
+  reload_if_wanted(stream.entry);
+}
+}  // namespace
+
+Stream::Next start_pixel(Stream& stream) {
+  const auto command = stream.command<GpuFragmentStart>();
+  const GpuGeometryState& geometry = *stream.record(command.geometry);
+  GpuPixelWork& work = *stream.record(command.work);
+  u32& is_skipped = *stream.record(command.is_skipped);
+  const bool is_part = *stream.record(command.partial_render_requested);
+  const bool has_parts = is_part || *stream.record(command.partial_renders);
+  const u32 was_skipped = is_skipped;
+  const bool is_aborted = geometry.is_aborted, runs = !was_skipped && !(command.may_skip && has_parts);
+  if (!is_aborted)
+    program(stream, command, geometry);
+  else if (is_part)
+    ++work.partial_renders;
+  report(GpuEvent::kPixelStarted, command.identifier, is_part,
+         stream.instance << 4 | command.trace << 8 | was_skipped, command.context.address);
+  if (is_aborted) {
+    if (!was_skipped) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
+    kpqIrqPending |= kPixelDone << stream.instance;
+  } else if (runs) {
+    kick();
+  } else {
+    skip(stream.instance);
+    is_skipped = 1;
+    ++kpqShared.pixel->skipped;
+  }
+  begin(stream.record(command.instances, stream.instance + 1)[stream.instance],
+        is_part ? GpuPixelInstance::kPartialRender : GpuPixelInstance::kWithGeometry, !is_aborted && !runs,
+        command.context.address);
+  return stream.go_on(sizeof command);
+}
+
+Stream::Next end_pixel(Stream& stream) {
+  const auto command = stream.command<GpuFragmentEnd>();
+  GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
+  const bool is_aborted = stream.record(command.geometry)->is_aborted;
+  const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
+  const bool has_to_stop = *stream.record(command.stop_requested);
+  if (is_aborted || is_discarded) {
+    if (is_discarded)
+      report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
+    else if (!has_to_stop)
+      report(GpuEvent::kEndAborted, command.identifier, stream.instance);
+    complete(stream, command);
+    report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded, is_aborted);
+    end(stream, instance);
+    return stream.go_on(sizeof command);
+  }
+  if (!instance.is_stopping) report(GpuEvent::kPixelEnded, command.identifier, stream.instance);
+  if (has_to_stop) {
+    const u32 stopped = kPixelStopped << stream.instance;
+    if (!(kpqIrqPending & stopped)) {
+      instance.is_stopping = 1;
+      return stream.wait_here(kPixelStopped);
+    }
+    kpqIrqPending &= ~stopped;
+  } else if (!read<PixelStatus>(kpqGpu).is_finished) {
+    save(stream, command.stored, command.identifier, command.trace);
+    reload_if_wanted(stream.entry);
+    end(stream, instance);
+    return stream.stop(command.resume);
+  }
+  finish(stream, command, instance);
+  end(stream, instance);
+  return stream.go_on(sizeof command);
+}
+
+Stream::Next start_plain_pixel(Stream& stream) {
+  const auto command = stream.command<GpuFragmentStart2>();
+  forget_buffer(kPixel, stream.instance);
+  write(kpqGpu, PixelContext{context_word(command)});
+  write_registers(stream, command.words, kPlainPixelWords);
+  write_registers(stream, command.long_words, kPlainPixelLongWords);
+  write_progress_word(command.progress);
+  restore(stream, command);
+  report(GpuEvent::kPixelStarted, command.identifier, 0x10,
+         stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
+  command.is_skipped ? skip(stream.instance) : kick();
+  begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
+        command.is_skipped, command.context.address);
+  return stream.go_on(sizeof command);
+}
+
+Stream::Next end_plain_pixel(Stream& stream) {
+  const auto command = stream.command<GpuFragmentEnd2>();
+  GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
+  const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
+  report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);
+  report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
+  if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
+  const bool is_completed = is_discarded || command.is_finished || read<PixelStatus>(kpqGpu).is_finished;
+  if (!is_completed) save(stream, command.stored, command.identifier, command.trace);
+  if (!is_discarded) reload_if_wanted(stream.entry);
+  end(stream, instance);
+  if (!is_completed) return stream.stop(command.resume);
+  stream.finish(command.stamp_word, command.stamp);
+  return stream.go_on(sizeof command);
+}

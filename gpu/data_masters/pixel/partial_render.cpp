@@ -1,0 +1,118 @@
+// Pixel work that renders what its vertex work has so far, because there is no memory for more.
+#include "gpu/data_masters/pixel/pixel.h"
+#include "gpu/data_masters/pixel/registers.h"
+#include "gpu/data_masters/vertex/vertex.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/streams/stream.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
+#include "gpu/work/work.h"
+
+namespace {
+using PixelControl = GpuRegister<0x15318, u64>;
+void set(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
+
+// The picture so far is kept, for the next part.
+void store_result(const GpuPixelWork& work, u64& control) {
+  constexpr u32 kStores = 0x20;
+  constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
+  using StoreMode = GpuRegister<0x15358>;
+  set(0x15378, work.value_15378);
+  set(0x15380, work.value_15380);
+  modify<StoreMode>(kpqGpu, [](StoreMode& mode) { mode.word |= kStores; });
+  set(0x15330, work.value_15330);
+  set(0x153C8, work.value_153c8);
+  set(0x15340, work.value_15340);
+  set(0x153D8, work.value_153d8);
+  if (work.value_15330) control |= kStoresDepth;
+  if (work.value_15340) control |= kStoresStencil;
+  control &= ~kAtTheEnd;
+}
+
+void load_parts(const GpuPixelWork& work, u64& control) {
+  constexpr u32 kLoads = 0x200;
+  constexpr u64 kLoadsDepth = 0x8000, kLoadsStencil = 0x4000;
+  set(0x15368, work.value_15368);
+  set(0x15370, work.value_15370);
+  write(kpqGpu, GpuRegister<0x15308>{work.value_15308 | kLoads});
+  set(0x15328, work.value_15330);
+  set(0x153C0, work.value_153c8);
+  set(0x15338, work.value_15340);
+  set(0x153D0, work.value_153d8);
+  if (work.word_658) control |= kLoadsDepth;
+  if (work.word_688) control |= kLoadsStencil;
+}
+
+bool loads(const GpuPixelWork& work, u32 done, bool is_part) {
+  if (!is_part) return work.loads_last;
+  return !done && (work.value_15330 || work.word_6a0 || work.loads_first);
+}
+}  // namespace
+
+bool Pixel::want_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
+  PartialRender& render = wanted_[vertex_instance];
+  if (render.is_wanted || work.partial_render_channel >= kGpuChannels) return false;
+  const GpuCompletion completion = work.completion;
+  render = {work.partial_render_channel, work.partial_render_entry, completion.channel, completion.stamp,
+            true};
+  kpqShared.pixel->partial_renders[0].channel = render.channel;
+  ++kpqShared.pixel->partial_renders[0].requested;
+  return true;
+}
+
+// The pixel work may not be there yet, or others of its channel come first.
+void Pixel::prepare_pass() {
+  for (PartialRender& render : wanted_) {
+    if (!render.is_wanted) continue;
+    Channel& channel = kpqChannels[render.channel];
+    if (!channel.context || channel.dispatched == channel.accepted || channel.dispatched != render.entry)
+      continue;
+    Entry& entry = channel.entries[channel.dispatched];
+    if (entry.kind != kPixelWork || entry.partial_render) continue;
+    entry.partial_render = static_cast<u8>(1 + render.vertex_channel);
+    entry.stamp = render.vertex_stamp;
+    entry.work<GpuPixelWork>().partial_render_requested = 1;
+    ++kpqShared.pixel->partial_renders[0].handed_over;
+    render.is_wanted = false;
+    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);  // for its own wish
+    kpqChannelSets.to_dispatch.add(render.channel);
+  }
+}
+
+bool Pixel::can_begin_without(const Entry& entry, const GpuBarrier& barrier) const {
+  return entry.partial_render == 1 + (barrier.channel & 0xFF) &&
+         static_cast<s32>(barrier.value - entry.stamp) >= 0;
+}
+
+void kpqPixelPartialRender(GpuPixelWork& work, u32 instance) {
+  const u32 done = work.partial_renders;
+  const bool is_part = work.partial_render_requested;
+  if (!done && !is_part) return;
+  u64 control = work.value_15318;
+  if (is_part) store_result(work, control);
+  if (done) load_parts(work, control);
+  modify<PixelMode>(kpqGpu, [&](PixelMode& mode) { mode.loads = loads(work, done, is_part); });
+  write(kpqGpu, PixelProgressWord{0});
+  write(kpqGpu, PixelControl{control});
+  if (!is_part) return;
+  work.partial_renders = done + 1;
+  kpqShared.pixel->rendering_parts |= 1 << instance;
+}
+
+void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance) {
+  kpqShared.pixel->rendering_parts &= ~(1 << instance);
+  if (GpuParameterBuffer* const buffer = host_record(work.buffer)) ++buffer->partial_renders_done;
+  work.partial_render_requested = 0;
+  if (entry.partial_render) kpqVertex.part_rendered(entry.partial_render - 1u, entry.stamp);
+}
+
+Stream::Next render_part(Stream& stream) {
+  const auto command = stream.command<GpuFragmentCounterCommand>();
+  GpuPixelWork& work = *stream.record(command.work);
+  if (stream.word().is_start)
+    kpqPixelPartialRender(work, stream.instance);
+  else
+    end_partial_render(stream.entry, work, stream.instance);
+  return stream.go_on(sizeof command);
+}

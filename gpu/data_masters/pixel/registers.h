@@ -1,0 +1,43 @@
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+// The registers below belong to the selected instance.
+using PixelSelect = GpuRegister<0x100E0>;
+struct PixelContext : GpuRegister<0x10210> {};
+
+union PixelKick {
+  static constexpr u32 offset = 0x10040;
+  u32 word = 0;
+  Bit32<0> start;
+  Bit32<1> look;  // whether it has begun
+  Bit32<16> is_looking;
+  Field32<17, 18> busy;  // the answer
+};
+union PixelBufferTaken {  // where the buffer was written
+  static constexpr u32 offset = 0x14440;
+  u32 word = 0;
+  Field32<0, 7> slot;
+  Bit32<16> is_done;
+};
+using PixelStop = GpuRegister<0x16020>;  // 1
+union PixelStatus {
+  static constexpr u32 offset = 0x16058;
+  u64 word = 0;
+  Bit64<0> is_finished;  // or it was stopped on its way
+};
+union PixelMode {
+  static constexpr u32 offset = 0x10038;
+  u64 word = 0;
+  Bit64<1> has_no_buffer;
+  Bit64<4> goes_on;  // from what was stored
+  Bit64<16> loads;   // what was drawn before
+};
+using PixelProgressWord = GpuRegister<0x15058>;
+
+// Whether vertex memory is returned on the way.
+union PixelReturns {
+  static constexpr u32 offset = 0x14648;
+  u32 word = 0;
+  Bit32<0> is_on;
+};
+using PixelReturnsNow = GpuRegister<0x14688>;  // 1

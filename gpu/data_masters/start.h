@@ -1,0 +1,26 @@
+// What the commands that start work do alike.
+#pragma once
+#include "gpu/hardware/gpu.h"
+#include "gpu/streams/stream.h"
+
+// The values that a command brings for these registers, in order.
+template <typename Word, u64 count>
+void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&registers)[count]) {
+  const Word* const first = stream.record(values, count);
+  for (u64 i = 0; i < count; ++i) {
+    const u64 address = kpqGpu.base + registers[i];
+    if constexpr (sizeof(Word) == sizeof(u64))
+      write_register64(address, first[i]);
+    else
+      write_register32(address, first[i]);
+  }
+}
+
+// Which page tables it uses.
+template <typename Command>
+u32 context_word(const Command& command) {
+  WorkContext context;
+  context.low = command.context_low;
+  context.high = command.context_high;
+  return context.word;
+}

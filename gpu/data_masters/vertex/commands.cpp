@@ -1,0 +1,121 @@
+// The commands that start and end vertex work.
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/geometry.h"
+#include "gpu/data_masters/start.h"
+#include "gpu/data_masters/vertex/registers.h"
+#include "gpu/reports/event_ring.h"
+
+namespace {
+constexpr u64 kFlags = 0xF;  // of addresses, which the registers don't take
+
+void begin_geometry(GpuGeometryState& geometry) {
+  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kFlags});
+  write(kpqGpu, GpuRegister<0x14560, u64>{geometry.value_14560 & ~kFlags});
+  write(kpqGpu, GpuRegister<0x14500>{7});
+  geometry.pages = 0;
+}
+
+void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
+  load_vertex_geometry(geometry);
+  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kFlags});
+  write(kpqGpu, VertexRestore{1});
+  poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
+  write(kpqGpu, GpuRegister<0x173E0, u64>{stored.value_173e0});
+  write(kpqGpu, GpuRegister<0x17360, u64>{stored.value_17360});
+  write(kpqGpu, GpuRegister<0x172E0, u64>{stored.value_172e0});
+  write(kpqGpu, GpuRegister<0x14C38, u64>{stored.value_14c38});
+  write(kpqGpu, GpuRegister<0x14C30, u64>{stored.value_14c30});
+  write(kpqGpu, GpuRegister<0x14C20, u64>{stored.value_14c20 & ~u64{3}});
+  modify<VertexBegin>(kpqGpu, [](VertexBegin& begin) { begin.clears = 0; });
+}
+
+void save(GpuStoredVertex& stored) {
+  write(kpqGpu, VertexSave{1});
+  poll([] { return !(read<VertexSave>(kpqGpu).word & 1); });
+  stored.value_173e0 = read<GpuRegister<0x173E0, u64>>(kpqGpu).word;
+  stored.value_17360 = read<GpuRegister<0x17360, u64>>(kpqGpu).word;
+  stored.value_172e0 = read<GpuRegister<0x172E0, u64>>(kpqGpu).word;
+  stored.value_14c38 = read<GpuRegister<0x14C38, u64>>(kpqGpu).word;
+  stored.value_14c30 = read<GpuRegister<0x14C30, u64>>(kpqGpu).word;
+  stored.is_stored = 1;
+}
+
+void program(const Stream& stream, const GpuVertexStart& command, GpuGeometryState& geometry) {
+  write(kpqGpu, VertexContext{context_word(command)});
+  bind_buffer(kVertex, stream.instance, command.buffer_id);
+  write_registers(stream, command.words, kVertexWords);
+  write_registers(stream, command.long_words, kVertexLongWords);
+  const GpuStoredVertex& stored = *stream.record(command.stored);
+  if (!stored.is_stored) return begin_geometry(geometry);
+  restore(geometry, stored);
+  report(GpuEvent::kVertexContext, command.identifier, 1, 0, command.context.address);
+}
+
+enum class Outcome { kCompleted, kStopped, kDiscarded };
+
+Outcome outcome_of(const Stream& stream, const GpuVertexEnd& command, const GpuVertexInstance& instance,
+                   GpuGeometryState& geometry) {
+  constexpr u32 kReset = 2;  // by a recovery
+  if (instance.state == kReset) {
+    report(GpuEvent::kWorkDiscarded, kVertex, command.identifier, stream.record(command.buffer)->id);
+    return Outcome::kCompleted;
+  }
+  if (geometry.is_aborted) {
+    if (!command.saves_nothing) report(GpuEvent::kEndAborted, command.identifier, stream.instance);
+    return Outcome::kCompleted;
+  }
+  GpuStoredVertex& stored = *stream.record(command.stored);
+  if (instance.sub_state == GpuVertexInstance::kDiscarded) {
+    stored.is_stored = 0;
+    return Outcome::kDiscarded;
+  }
+  const bool has_stopped = read<VertexStatus>(kpqGpu).has_stopped;
+  if (has_stopped && !command.saves_nothing) {
+    report(GpuEvent::kVertexContext, command.identifier, 0, 0, command.trace);
+    save(stored);
+  }
+  save_geometry(geometry);
+  return has_stopped ? Outcome::kStopped : Outcome::kCompleted;
+}
+}  // namespace
+
+Stream::Next start_vertex(Stream& stream) {
+  const auto command = stream.command<GpuVertexStart>();
+  GpuParameterBuffer& buffer = *stream.record(command.buffer);
+  GpuGeometryState& geometry = *stream.record(command.geometry);
+  const bool was_aborted = geometry.is_aborted, runs = !was_aborted && !command.is_skipped;
+  if (runs) program(stream, command, geometry);
+  if (was_aborted) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
+  if (!runs) geometry.is_aborted = 1;
+
+  GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
+  instance.stop_reason = 0;
+  instance.state = 1;
+  instance.context = command.context.address;
+  instance.rendered = buffer.rendered;
+  ++buffer.filling;
+  report(GpuEvent::kVertexStarted, command.identifier, 0,
+         stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
+  if (runs)
+    write(kpqGpu, VertexKick{1});
+  else
+    kpqIrqPending |= kVertexDone << stream.instance;
+  return stream.go_on(sizeof command);
+}
+
+Stream::Next end_vertex(Stream& stream) {
+  const auto command = stream.command<GpuVertexEnd>();
+  GpuGeometryState& geometry = *stream.record(command.geometry);
+  GpuParameterBuffer& buffer = *stream.record(command.buffer);
+  GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
+  report(GpuEvent::kVertexEnded, command.identifier, 0, stream.instance, command.trace);
+  const Outcome outcome = outcome_of(stream, command, instance, geometry);
+  instance.state = instance.sub_state = 0;
+  instance.context = 0;
+  --buffer.filling;
+  if (outcome == Outcome::kStopped) return stream.stop(command.resume);
+  if (outcome == Outcome::kDiscarded) return stream.begin_later(command.resume);
+  ++buffer.filled;
+  stream.finish(command.stamp_word, command.stamp);
+  return stream.go_on(sizeof command);
+}

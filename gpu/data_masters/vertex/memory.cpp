@@ -1,0 +1,197 @@
+// Vertex work has used up its buffer. It waits until there is more memory: the host gives some, pixel work returns some,
+// or its own pixel work renders what there is so far.
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/control/control.h"
+#include "gpu/data_masters/geometry.h"
+#include "gpu/data_masters/pixel/pixel.h"
+#include "gpu/data_masters/vertex/registers.h"
+#include "gpu/data_masters/vertex/vertex.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/memory/translation.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/messages.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/streams/stream.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/interrupt.h"
+#include "gpu/work/state.h"
+
+namespace {
+bool take_interrupt(u32 interrupt) {
+  const bool is_raised = kpqIrqPending & interrupt;
+  kpqIrqPending &= ~interrupt;
+  return is_raised;
+}
+
+// It does come forward, only not by itself.
+void forget_stall() {
+  GpuProgress& progress = kpqShared.vertex->progress[0];
+  if (progress.state) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  progress.state = GpuProgress::kProgressing;
+}
+
+u32 translation_context() { return read<VertexContext>(kpqGpu).word >> 8 & 0x3F; }
+}  // namespace
+
+struct Vertex::Waiting {
+  u32 number;
+  GpuVertexInstance& instance;
+  const GpuVertexWork& work;
+  GpuParameterBuffer& buffer;
+  GpuGeometryState& geometry;
+
+  void count(u32 GpuBufferUse::*what) const {
+    if (GpuBufferUse* const use = host_record(geometry.use)) ++(use->*what);
+  }
+  void go_on() const {
+    write(kpqGpu, MemoryThere{1});
+    write(kpqGpu, VertexGoesOn{1});
+    count(&GpuBufferUse::grown);
+    instance.sub_state = GpuVertexInstance::kRuns;
+  }
+  void go_on_empty() const {
+    ++buffer.partial_renders_resumed;
+    kpqShared.pixel->partial_renders[0].channel = ~u32{0};
+    report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
+    load_vertex_geometry(geometry);
+    write(kpqGpu, GpuRegister<0x14500>{3});
+    write(kpqGpu, GeometryRendered{1});
+    poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
+    write(kpqGpu, MemoryThere{1});
+    write(kpqGpu, VertexGoesOnEmpty{1});
+    count(&GpuBufferUse::resumed);
+    instance.sub_state = GpuVertexInstance::kRuns;
+  }
+  bool grow() const {
+    const GpuBlockRing* const ring = host_record(buffer.block_control);
+    if (!ring || ring->write == buffer.blocks_taken) return false;
+    const u32 context = translation_context();
+    refresh_translation(context);
+    report(GpuEvent::kBufferGrowing, 1, reinterpret_cast<u64>(&buffer));
+    const u32 pages = kpqParameterBufferGrow(buffer, context);
+    report(GpuEvent::kBufferGrowing, 2, buffer.pages, pages);
+    return pages;
+  }
+};
+
+void Vertex::serve_events() {
+  constexpr u64 kPatience = 30;
+  for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
+    if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
+    GpuVertexInstance& instance = kpqShared.vertex->instances[i];
+    const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
+    select(i);
+    if (take_interrupt(kVertexOutOfMemory << i)) {
+      report(GpuEvent::kVertexOutOfMemory, tag);
+      write(kpqGpu, OutOfMemorySeen{1});
+      instance.sub_state = GpuVertexInstance::kMemoryEvent;
+      if (kpqIrqPowerView & kViewGoesOff) kpqPostEvent(kpqBackground, kKickAll);
+    }
+    if (take_interrupt(kVertexPaused << i)) {
+      report(GpuEvent::kVertexPaused, tag);
+      write(kpqGpu, VertexPauseSeen{1});
+      force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kPatience);
+      instance.sub_state = GpuVertexInstance::kOutOfMemory;
+    }
+    forget_stall();
+  }
+}
+
+void Vertex::serve_memory() {
+  serve_events();
+  for_each_running(enabled, [this](u32 i) {
+    GpuVertexInstance& instance = kpqShared.vertex->instances[i];
+    const auto& work = instances[i].entry->work<GpuVertexWork>();
+    GpuParameterBuffer* const buffer = buffer_of(kVertex, i);
+    GpuGeometryState* const geometry = host_record(work.geometry);
+    if (is_running(i) && buffer && geometry) try_to_go_on({i, instance, work, *buffer, *geometry});
+  });
+}
+
+void Vertex::try_to_go_on(const Waiting& waiting) {
+  GpuVertexInstance& instance = waiting.instance;
+  const GpuParameterBuffer& buffer = waiting.buffer;
+  if (instance.sub_state == GpuVertexInstance::kRendersPart && !(rendering_ >> waiting.number & 1)) {
+    select(waiting.number);
+    return waiting.go_on_empty();
+  }
+  u32 question = kpqShared.vertex->partial_render;
+  if (instance.sub_state != GpuVertexInstance::kOutOfMemory || question == GpuPartialRenderAnswer::kAsked ||
+      (question && asked_for_ != waiting.number))
+    return;
+  select(waiting.number);
+  if (waiting.grow()) return waiting.go_on();
+  if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
+    instance.rendered = rendered;
+    return waiting.go_on();
+  }
+  if (instance.rendered != buffer.filled) return kpqRunWork();  // other pixel work will return some
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+  if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on();
+  if (!question && (waiting.work.ask_before_partial_render || kpqSettings.ask_before_partial_renders))
+    return ask_host(waiting);
+  begin_partial_render(waiting);
+}
+
+void Vertex::ask_host(const Waiting& waiting) {
+  const u32 sequence = waiting.buffer.partial_render_sequence++, context = translation_context();
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kAsked;
+  asked_for_ = waiting.number;
+  report(GpuEvent::kPartialRenderAsked, waiting.work.completion.tag, context,
+         static_cast<u32>(waiting.buffer.id), sequence);
+  kpqPostMessage(GpuPartialRenderRequest{.translation_context = context,
+                                         .buffer = waiting.buffer.id,
+                                         .sequence = sequence,
+                                         .instance = waiting.number,
+                                         .token = kpqMapRequestBlock->token});
+}
+
+void Vertex::begin_partial_render(const Waiting& waiting) {
+  const GpuVertexWork& work = waiting.work;
+  if (!kpqPixel.want_partial_render(waiting.number, work)) return;
+  GpuGeometryState& geometry = waiting.geometry;
+  save_geometry(geometry);
+  geometry.pages += static_cast<u32>(geometry.value_14580) + 4 * static_cast<u32>(geometry.value_14530);
+  ++waiting.buffer.partial_renders_begun;
+  waiting.instance.sub_state = GpuVertexInstance::kRendersPart;
+  rendering_ |= 1 << waiting.number;
+  kpqRunWork();
+}
+
+// Others may wait for theirs behind this one, so each goes on by itself.
+void Vertex::part_rendered(u32 channel, u32 stamp) {
+  for_each_running(rendering_, [=, this](u32 i) {
+    const GpuCompletion completion = instances[i].entry->completion();
+    if (completion.channel == channel && completion.stamp == stamp) rendering_ &= ~(1 << i);
+  });
+}
+
+void Vertex::memory_returned(u32 slot) {
+  for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
+    select(i);
+    if (read<VertexBufferTaken>(kpqGpu).slot == slot && vertex_needs_memory())
+      return kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+  }
+}
+
+void answer_partial_render(const GpuDeviceControlCommand& command) {
+  const auto& answer = command.as<GpuPartialRenderAnswer>();
+  const bool is_granted = answer.is_granted;
+  if (answer.token != kpqMapRequestBlock->token)  // asked before a recovery
+    return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
+  u32 pages = 0;
+  {
+    const LockGuard lock(kpqWorkStateLock);
+    const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
+    GpuParameterBuffer* const buffer =
+        is_granted && instance < kGpuInstances[kVertex] ? buffer_of(kVertex, instance) : nullptr;
+    if (buffer) {
+      refresh_translation(context);
+      pages = kpqParameterBufferGrow(*buffer, context);
+    }
+    kpqShared.vertex->partial_render =
+        is_granted ? GpuPartialRenderAnswer::kResume : GpuPartialRenderAnswer::kRender;
+  }
+  report(GpuEvent::kPartialRenderAnswered, is_granted, answer.tag, pages);
+  kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+}

@@ -1,0 +1,44 @@
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+// The registers below belong to the selected instance.
+using VertexSelect = GpuRegister<0x100E8>;
+struct VertexContext : GpuRegister<0x10208> {};
+
+union VertexKick {
+  static constexpr u32 offset = 0x10100;
+  u32 word = 0;
+  Bit32<0> start;
+  Bit32<1> look;         // whether it has begun
+  Field32<16, 18> busy;  // the answer
+};
+union VertexBufferTaken {  // where the buffer was written
+  static constexpr u32 offset = 0x14438;
+  u32 word = 0;
+  Field32<0, 7> slot;
+  Bit32<16> is_done;
+};
+using VertexStop = GpuRegister<0x14C50>;  // 1
+union VertexStatus {
+  static constexpr u32 offset = 0x14C60;
+  u32 word = 0;
+  Bit32<1> has_stopped;  // before its end
+};
+
+// Stored work. 1, which the GPU clears.
+using VertexSave = GpuRegister<0x145F0>;
+using VertexRestore = GpuRegister<0x145E8>;
+using VertexRestoreFrom = GpuRegister<0x145F8, u64>;
+union VertexBegin {
+  static constexpr u32 offset = 0x10168;
+  u32 word = 0;
+  Field32<12, 13> clears;
+};
+
+// Its buffer is used up, and what happens then. All are written with 1.
+using OutOfMemorySeen = GpuRegister<0x146B8>;
+using VertexPauseSeen = GpuRegister<0x14CE0>;   // the GPU clears it
+using GeometryRendered = GpuRegister<0x14638>;  // so too
+using MemoryThere = GpuRegister<0x146A8>;
+using VertexGoesOn = GpuRegister<0x14CE8>;
+using VertexGoesOnEmpty = GpuRegister<0x14CD8>;  // after a partial render

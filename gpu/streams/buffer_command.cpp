@@ -1,0 +1,19 @@
+// The command by which work binds a parameter buffer, or gives back what nobody needs any more.
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/streams/stream.h"
+
+Stream::Next bind_buffer(Stream& stream) {
+  const GpuStreamWord word = stream.word();
+  const GpuDataMaster side = word.is_vertex ? kVertex : kPixel;
+  const u32 id = word.buffer, instance = word.instance;
+  if (instance >= kGpuInstances[side]) [[unlikely]]
+    stream.refuse(instance);
+  if (word.binds) {
+    bind_buffer(side, instance, id);
+    return stream.go_on(4);
+  }
+  GpuParameterBuffer* const buffer = parameter_buffer(id);
+  if (buffer) release_slot(*buffer);
+  if (word.forgets && buffer_of(side, instance) == buffer) forget_buffer(side, instance);
+  return stream.go_on(4);
+}

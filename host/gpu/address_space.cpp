@@ -1,0 +1,58 @@
+#include "host/gpu/address_space.h"
+
+namespace host {
+namespace {
+// Addresses of 39 bits: 3, 11 and 11 for the three levels, 14 within a page.
+constexpr u32 kPageBits = 14, kTableBits = 11, kMiddleBits = kPageBits + kTableBits,
+              kFirstBits = kMiddleBits + kTableBits;
+constexpr u32 kFirstShift = 12;  // the first level's entries have 32 bits
+constexpr u64 kTableMask = (u64{1} << kTableBits) - 1, kValid = 1, kOutput = ~(kGpuPageSize - 1);
+constexpr u64 kStart = 0x11'0000'0000;
+}  // namespace
+
+GpuAddressSpace::GpuAddressSpace(SharedMemory& memory)
+    : memory_(memory), first_(memory.allocate(kGpuPageSize)), next_address_(kStart) {}
+
+void GpuAddressSpace::describe(GpuInitData& data) {
+  data.gpu_page_size = kGpuPageSize;
+  data.gpu_page_shift = kPageBits;
+  data.table_levels[0] = {.output_to = kFirstShift, .index_shift = kFirstBits, .output = 0xFFFF'FFFF};
+  data.table_levels[1] = {.entry_size = sizeof(u64),
+                          .index_shift = kMiddleBits,
+                          .valid = kValid,
+                          .output = kOutput,
+                          .index = kTableMask << kMiddleBits};
+  data.table_levels[2] = {.entry_size = sizeof(u64),
+                          .index_shift = kPageBits,
+                          .valid = kValid,
+                          .output = kOutput,
+                          .index = kTableMask << kPageBits};
+}
+
+u64& GpuAddressSpace::entry_for(u64 gpu_address) {
+  const auto add_table = [this] {
+    const Buffer table = memory_.allocate(kGpuPageSize);
+    return tables_.emplace(table.address, table).first->first;
+  };
+  u32& first = first_.at<u32>((gpu_address >> kFirstBits) * sizeof(u32));
+  if (!first) first = static_cast<u32>(add_table() >> kFirstShift);
+  u64& middle =
+      tables_.at(u64{first} << kFirstShift).at<u64>((gpu_address >> kMiddleBits & kTableMask) * sizeof(u64));
+  if (!middle) middle = add_table() | kValid;
+  return tables_.at(middle & kOutput).at<u64>((gpu_address >> kPageBits & kTableMask) * sizeof(u64));
+}
+
+u32& GpuAddressSpace::at(u64 gpu_address) {
+  const u64 page = entry_for(gpu_address) & kOutput;
+  return memory_.at(page, kGpuPageSize).at<u32>(gpu_address % kGpuPageSize);
+}
+
+GpuAddressSpace::Mapped GpuAddressSpace::add(u64 size) {
+  const Mapped added{memory_.allocate(size), next_address_};
+  for (u64 offset = 0; offset < added.bytes.size(); offset += kGpuPageSize)
+    entry_for(next_address_ + offset) = (added.address + offset) | kValid;
+  next_address_ += added.bytes.size() + kGpuPageSize;  // with a gap behind it
+  return added;
+}
+
+}  // namespace host

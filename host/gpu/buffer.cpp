@@ -1,0 +1,45 @@
+#include "host/gpu/buffer.h"
+
+#include <stdexcept>
+
+namespace host {
+namespace {
+constexpr u32 kChunk = 32 << 10, kBlock = 128 << 10, kPageBits = 12;
+}  // namespace
+
+GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks)
+    : id(id),
+      record(pool.add<GpuParameterBuffer>()),
+      use(pool.add<GpuBufferUse>()),
+      issued(pool.add<u32>()),
+      addresses_(addresses),
+      control_(pool.add<GpuBlockRing>()),
+      list_(addresses.add(kMostBlocks * kPagesOfBlock * sizeof(u32))),
+      ring_(addresses.add(kMostBlocks * sizeof(GpuBufferBlock))) {
+  *record.record = {.id = static_cast<s32>(id),
+                    .hardware_slot = GpuParameterBuffer::kNone,
+                    .page_list = list_.gpu_address,
+                    .page_list_size = kMostBlocks * kPagesOfBlock * sizeof(u32),
+                    .blocks = kMostBlocks,
+                    .block_ring = ring_.gpu_address,
+                    .block_control = control_,
+                    .chunk = kChunk,
+                    .issued = issued};
+  while (blocks--) add_block();
+}
+
+void GpuBuffer::add_block() {
+  const u32 index = control_->write;
+  if (index + 1 == kMostBlocks) throw std::length_error("a parameter buffer can have no more blocks");
+  const u64 memory = addresses_.add(kBlock).gpu_address;
+  auto& block = ring_.at<GpuBufferBlock>(index * sizeof(GpuBufferBlock));
+  for (u32 i = 0; i < kBlock / kChunk; ++i)
+    block.chunks[i] = static_cast<u32>((memory + i * kChunk) >> kPageBits);
+  control_->write = index + 1;
+}
+
+std::span<const u32> GpuBuffer::page_list() const {
+  return {reinterpret_cast<const u32*>(list_.bytes.data()), record->pages};
+}
+
+}  // namespace host

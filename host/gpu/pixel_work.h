@@ -1,0 +1,39 @@
+// How pixel work is written down for the firmware: that which renders what vertex work has left, and any other.
+#pragma once
+#include "host/gpu/work_description.h"
+
+namespace host {
+
+struct PixelWorkRecords {
+  alignas(32) GpuPixelWork work;
+  alignas(8) u64 long_words[std::size(kPixelLongWords)];
+  u32 words[std::size(kPixelWords)];
+  u32 is_skipped, stop_requested;
+  GpuStoredPixel stored;
+  struct [[gnu::packed]] Stream {
+    GpuFragmentStart start;
+    u32 wait;
+    GpuFragmentEnd end;
+    u32 retire;
+  } stream;
+};
+
+struct PlainPixelWorkRecords {
+  alignas(32) GpuPlainPixelWork work;
+  alignas(8) u64 long_words[std::size(kPlainPixelLongWords)];
+  u32 words[std::size(kPlainPixelWords)];
+  GpuStoredPixel stored;
+  struct [[gnu::packed]] Stream {
+    GpuFragmentStart2 start;
+    u32 wait;
+    GpuFragmentEnd2 end;
+    u32 retire;
+  } stream;
+};
+
+void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, const WorkPlace& place,
+                         Placed<GpuPixelBlock> block);
+void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuWork& work,
+                               const WorkPlace& place, Placed<GpuPixelBlock> block);
+
+}  // namespace host

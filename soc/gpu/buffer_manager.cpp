@@ -1,0 +1,59 @@
+#include "soc/gpu/buffer_manager.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace soc {
+namespace {
+constexpr u32 kStateSize = 16, kPlaces = 0x3F'FFFF, kUsedUp = 0x8000'0000;
+constexpr u32 kSize = 4, kTaken = 8, kReturned = 12;
+}  // namespace
+
+void GpuBufferManager::write(u64 offset, int width, u64 value) {
+  const u32 slot = static_cast<u32>(offset / kStateSize);
+  if (!is_held(slot) && is_used && is_used(slot))
+    throw std::runtime_error("a buffer's state is changed while the GPU uses it");
+  Storage::write(offset, width, value);
+}
+
+u32 GpuBufferManager::pages_in_use(u32 slot) const {
+  const u64 state = u64{slot} * kStateSize;
+  const u64 pages = get(state + kSize) & kPlaces, returned = get(state + kReturned);
+  if (returned & kUsedUp) return static_cast<u32>(pages);
+  return pages ? static_cast<u32>(((get(state + kTaken) & kPlaces) + pages - (returned & kPlaces)) % pages)
+               : 0;
+}
+
+u32& GpuBufferManager::listed(u32 slot, u64 place) const {
+  const u64 state = u64{slot} * kStateSize;
+  const u64 list = get(state) << 4 | (get(state + kSize) >> 28) << 36;
+  return memory(list + place * sizeof(u32));
+}
+
+bool GpuBufferManager::take(u32 slot) {
+  const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
+  if (pages_in_use(slot) == pages) return false;
+  const u32 page = listed(slot, get(state + kTaken) & kPlaces);
+  std::deque<u32>& taken = taken_[slot];
+  if (std::ranges::find(taken, page) != taken.end())
+    throw std::runtime_error("a page is handed out that is still in use");
+  taken.push_back(page);
+  const u64 next = ((get(state + kTaken) & kPlaces) + 1) % pages, returned = get(state + kReturned);
+  set(state + kTaken, next);
+  if (next == (returned & kPlaces)) set(state + kReturned, returned | kUsedUp);
+  return true;
+}
+
+void GpuBufferManager::give(u32 slot, u32 count) {
+  if (count > pages_in_use(slot)) throw std::runtime_error("more pages are returned than were taken");
+  if (!count) return;
+  const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
+  u64 place = get(state + kReturned) & kPlaces;
+  for (std::deque<u32>& taken = taken_[slot]; count; --count, place = (place + 1) % pages) {
+    listed(slot, place) = taken.front();
+    taken.pop_front();
+  }
+  set(state + kReturned, place);
+}
+
+}  // namespace soc

@@ -1,0 +1,32 @@
+// Hands out the pages of parameter buffers and takes them back. What it knows of a buffer stands in its window, where the
+// firmware may only change it while nobody uses the buffer.
+#pragma once
+#include <deque>
+#include <functional>
+#include <set>
+
+#include "soc/storage.h"
+
+namespace soc {
+
+class GpuBufferManager : public Storage {
+ public:
+  bool take(u32 slot);  // a page; false: none is free
+  void give(u32 slot, u32 pages);
+  u32 pages_in_use(u32 slot) const;
+
+  void hold(u32 slot, bool on) { on ? void(held_.insert(slot)) : void(held_.erase(slot)); }
+  bool is_held(u32 slot) const { return held_.contains(slot); }
+  std::function<bool(u32 slot)> is_used;        // pages may be taken at any time
+  std::function<u32&(u64 gpu_address)> memory;  // with the page lists
+
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  u32& listed(u32 slot, u64 place) const;
+
+  std::set<u32> held_;
+  std::map<u32, std::deque<u32>> taken_;  // pages of each slot
+};
+
+}  // namespace soc

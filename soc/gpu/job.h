@@ -1,0 +1,29 @@
+// What an instance of a data master works on, as far as it takes time.
+#pragma once
+#include "soc/alarm.h"
+
+namespace soc {
+
+class Gpu;
+
+class GpuJob {
+ public:
+  GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on_end);
+
+  void run(u64 identifier, Time duration);
+  Time halt();  // on its way: what is left of it
+  Time left() const;
+  bool is_running() const { return end_.is_set(); }
+  u64 identifier() const { return identifier_; }
+
+ private:
+  void note(bool was_stopped);
+
+  Gpu& gpu_;
+  const u32 data_master_, instance_;
+  Alarm end_;
+  u64 identifier_ = 0;
+  Time begun_ = 0, ends_ = 0;
+};
+
+}  // namespace soc

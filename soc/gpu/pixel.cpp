@@ -1,0 +1,76 @@
+#include "soc/gpu/pixel.h"
+
+#include "soc/gpu/gpu.h"
+
+namespace soc {
+namespace {
+constexpr u64 kSelect = 0x100E0, kKick = 0x10040, kStop = 0x16020, kStatus = 0x16058, kBuffer = 0x14440;
+constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kGoesOn = 1 << 4;
+constexpr u64 kStored[] = {0x16300, 0x16308},
+              kRestored[] = {0x16100, 0x16108};  // here: time left, identifier
+constexpr u64 kGeometry = 0x14528;               // here: pages that it returns
+
+// What the model takes for the description of work.
+constexpr u64 kDuration = 0x10008, kIdentifier = 0x10018;
+
+constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16, kIsFinished = 1;
+constexpr u32 kDone = 1 << 4;  // interrupt of instance 0
+constexpr u32 kNumber = 1;
+}  // namespace
+
+GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
+    : begin(pixel.gpu_.chip,
+            [&pixel, number] {
+              Instance& it = *pixel.instances_[number];
+              it.job.run(it.identifier, it.duration);
+            }),
+      job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.end(number, false); }) {}
+
+GpuPixel::GpuPixel(Gpu& gpu) : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1]}) {
+  for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
+}
+
+void GpuPixel::written(u64 offset, u64 value) {
+  if (offset == kSelect) return bank_.select(static_cast<u32>(value % 3));
+  Instance& it = *instances_[bank_.selected()];
+  if (offset == kBuffer) take_back(it, value);
+  if (offset == kKick && value & kLook) return gpu_.set(kKick, it.job.is_running() ? kHasBegun : 0);
+  if (offset == kKick && value & 1) kick(it);
+  if (offset == kStop && value & 1 && it.job.is_running()) end(bank_.selected(), true);
+}
+
+void GpuPixel::reset() {
+  for (const auto& it : instances_) {
+    it->begin.cancel();
+    if (it->job.is_running()) it->job.halt();
+  }
+}
+
+void GpuPixel::kick(Instance& it) {
+  const u64 mode = gpu_.get(kMode);
+  const bool goes_on = mode & kGoesOn;
+  it.duration = gpu_.get(goes_on ? kRestored[0] : kDuration, 8);
+  it.identifier = gpu_.get(goes_on ? kRestored[1] : kIdentifier, 8);
+  it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
+  it.pages = mode & kWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kGeometry));
+  if (!goes_on && gpu_.on_start) gpu_.on_start({kNumber, it.duration, it.identifier});
+  it.begin.set(gpu_.start_up);
+}
+
+// A buffer that is written while work waits for its begin calls it off.
+void GpuPixel::take_back(Instance& it, u64 slot) {
+  if (!it.begin.is_set()) return;
+  it.begin.cancel();
+  gpu_.set(kBuffer, (slot & 0xFF) | kTakenBack);
+}
+
+void GpuPixel::end(u32 number, bool is_stopped) {
+  Instance& it = *instances_[number];
+  bank_.set(number, kStored[0], is_stopped ? it.job.halt() : 0);
+  bank_.set(number, kStored[1], it.identifier);
+  bank_.set(number, kStatus, is_stopped ? 0 : kIsFinished);
+  if (!is_stopped) gpu_.buffers.give(it.slot, it.pages);
+  gpu_.raise(kDone << number);
+}
+
+}  // namespace soc

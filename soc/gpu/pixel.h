@@ -1,0 +1,37 @@
+// The pixel data master: three instances. Their work returns the pages that its vertex work has taken.
+#pragma once
+#include <memory>
+
+#include "soc/gpu/bank.h"
+#include "soc/gpu/job.h"
+
+namespace soc {
+
+class GpuPixel {
+ public:
+  explicit GpuPixel(Gpu& gpu);
+
+  void written(u64 offset, u64 value);
+  void reset();
+
+ private:
+  struct Instance {
+    Instance(GpuPixel& pixel, u32 number);
+
+    Alarm begin;
+    GpuJob job;
+    u64 identifier = 0;
+    Time duration = 0;
+    u32 slot = 0, pages = 0;
+  };
+
+  void kick(Instance& it);
+  void take_back(Instance& it, u64 slot);
+  void end(u32 number, bool is_stopped);
+
+  Gpu& gpu_;
+  GpuBank bank_;
+  std::unique_ptr<Instance> instances_[3];
+};
+
+}  // namespace soc

@@ -1,0 +1,122 @@
+#include "soc/gpu/vertex.h"
+
+#include "soc/gpu/gpu.h"
+
+namespace soc {
+namespace {
+constexpr u64 kSelect = 0x100E8, kKick = 0x10100, kStop = 0x14C50, kStatus = 0x14C60, kBuffer = 0x14438;
+constexpr u64 kOutOfMemorySeen = 0x146B8, kGoesOn = 0x14CE8, kGoesOnEmpty = 0x14CD8, kRestore = 0x145E8;
+constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};         // here: time left, pages left, identifier
+constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;  // here: pages that it takes
+
+// What the model takes for the description of work.
+constexpr u64 kDuration = 0x10140, kIdentifier = 0x14820, kPages = 0x14C98;
+
+constexpr u32 kStart = 1, kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16, kHasStopped = 2;
+constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;  // interrupts of instance 0
+constexpr Time kPauseTime = 200;
+constexpr u32 kNumber = 0;
+}  // namespace
+
+GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
+    : begin(vertex.gpu_.chip, [&vertex, number] { vertex.begin(number); }),
+      page(vertex.gpu_.chip, [&vertex, number] { vertex.take_page(number); }),
+      job(vertex.gpu_, kNumber, number, [&vertex, number] { vertex.end(number, false); }) {}
+
+GpuVertex::GpuVertex(Gpu& gpu)
+    : gpu_(gpu),
+      bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kStored[2], kGeometry, kGeometryBefore}) {
+  for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
+}
+
+void GpuVertex::written(u64 offset, u64 value) {
+  if (offset == kSelect) return bank_.select(static_cast<u32>(value & 1));
+  const u32 number = bank_.selected();
+  Instance& it = *instances_[number];
+  if (offset == kBuffer) return take_back(it, value);
+  if (offset == kKick && value & kLook) return look(it);
+  if (!(value & 1)) return;
+  if (offset == kKick) kick(it);
+  if (offset == kRestore) it.is_restored = true;
+  if (offset == kStop && it.has_begun) end(number, true);
+  if (offset == kOutOfMemorySeen) gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
+  if (offset == kGoesOnEmpty) it.pages_taken = 0;
+  if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running())
+    take_page(number);
+}
+
+void GpuVertex::reset() {
+  for (const auto& it : instances_) {
+    it->begin.cancel();
+    it->page.cancel();
+    if (it->job.is_running()) it->job.halt();
+    it->has_begun = it->is_restored = false;
+  }
+}
+
+void GpuVertex::kick(Instance& it) {
+  it.identifier = it.is_restored ? gpu_.get(kStored[2], 8) : gpu_.get(kIdentifier, 8);
+  it.rest = gpu_.get(it.is_restored ? kStored[0] : kDuration, 8);
+  it.pages_left = static_cast<u32>(gpu_.get(it.is_restored ? kStored[1] : kPages, 8));
+  it.pages_taken = it.is_restored ? static_cast<u32>(gpu_.get(kGeometryBefore)) : 0;
+  it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
+  if (!it.is_restored && gpu_.on_start) gpu_.on_start({kNumber, it.rest, it.identifier});
+  it.is_restored = false;
+  it.begin.set(gpu_.start_up);
+}
+
+void GpuVertex::begin(u32 number) {
+  instances_[number]->has_begun = true;
+  run(*instances_[number]);
+}
+
+void GpuVertex::run(Instance& it) {
+  it.job.run(it.identifier, it.rest);
+  if (it.pages_left) it.page.set(it.rest / (it.pages_left + 1));
+}
+
+void GpuVertex::take_page(u32 number) {
+  Instance& it = *instances_[number];
+  if (gpu_.buffers.is_held(it.slot)) return it.page.set(kPauseTime);
+  const bool is_running = it.job.is_running();
+  if (gpu_.buffers.take(it.slot)) {
+    ++it.pages_taken;
+    --it.pages_left;
+    if (!is_running) return run(it);
+    if (it.pages_left) it.page.set(it.job.left() / (it.pages_left + 1));
+    return;
+  }
+  if (is_running) it.rest = it.job.halt();
+  bank_.set(number, kGeometry, it.pages_taken);
+  gpu_.raise(kOutOfMemory << number);
+}
+
+bool GpuVertex::takes_pages_of(u32 slot) const {
+  for (const auto& it : instances_)
+    if (it->slot == slot && it->job.is_running()) return true;
+  return false;
+}
+
+void GpuVertex::look(Instance& it) { gpu_.set(kKick, it.has_begun ? kHasBegun : 0); }
+
+// A buffer that is written while work waits for its begin calls it off.
+void GpuVertex::take_back(Instance& it, u64 slot) {
+  if (!it.begin.is_set()) return;
+  it.begin.cancel();
+  gpu_.set(kBuffer, (slot & 0xFF) | kTakenBack);
+}
+
+void GpuVertex::end(u32 number, bool is_stopped) {
+  Instance& it = *instances_[number];
+  it.page.cancel();
+  it.has_begun = false;
+  if (it.job.is_running()) it.rest = it.job.halt();
+  bank_.set(number, kStatus, is_stopped ? kHasStopped : 0);
+  bank_.set(number, kGeometry, it.pages_taken);
+  bank_.set(number, kStored[0], it.rest);
+  bank_.set(number, kStored[1], it.pages_left);
+  bank_.set(number, kStored[2], it.identifier);
+  gpu_.raise(kDone << number);
+}
+
+}  // namespace soc

@@ -1,0 +1,44 @@
+// The vertex data master: two instances. Their work takes pages of its parameter buffer on its way and pauses when there
+// are none. Work that is stopped leaves in its registers what the GPU needs to go on with it.
+#pragma once
+#include <memory>
+
+#include "soc/gpu/bank.h"
+#include "soc/gpu/job.h"
+
+namespace soc {
+
+class GpuVertex {
+ public:
+  explicit GpuVertex(Gpu& gpu);
+
+  void written(u64 offset, u64 value);
+  void reset();
+  bool takes_pages_of(u32 slot) const;
+
+ private:
+  struct Instance {
+    Instance(GpuVertex& vertex, u32 number);
+
+    Alarm begin, page;
+    GpuJob job;
+    bool has_begun = false, is_restored = false;
+    u64 identifier = 0;
+    Time rest = 0;
+    u32 pages_left = 0, pages_taken = 0, slot = 0;
+  };
+
+  void kick(Instance& it);
+  void begin(u32 number);
+  void run(Instance& it);
+  void take_page(u32 number);
+  void look(Instance& it);
+  void take_back(Instance& it, u64 slot);
+  void end(u32 number, bool is_stopped);
+
+  Gpu& gpu_;
+  GpuBank bank_;
+  std::unique_ptr<Instance> instances_[2];
+};
+
+}  // namespace soc
