@@ -1,28 +1,22 @@
-// A small program for the neural engine, in the host's memory: one procedure, which reads one buffer and writes
-// another. Its sections may be changed before it is loaded.
+// A program for the neural engine in the host's memory, and the calls of its procedures. Its sections may be changed
+// before it is loaded.
 #pragma once
-#include <array>
-
+#include "host/neural/network.h"
 #include "host/shared_memory.h"
-#include "neural/protocol/program.h"
 
 namespace host {
 
 class NeuralProgram {
  public:
-  static constexpr u32 kText = 1, kInput = 10, kOutput = 11;  // numbers of its buffers
-  static constexpr u64 kBufferSize = 256;
+  static constexpr u32 kText = kNeuralText, kInput = kNeuralInput, kOutput = kNeuralOutput;
+  static constexpr u64 kBufferSize = kNeuralBufferSize;
 
-  NeuralProgram(SharedMemory& memory, u32 descriptors);
+  NeuralProgram(SharedMemory& memory, const NeuralFile& file);
+  // One procedure, which reads one buffer and writes another.
+  NeuralProgram(SharedMemory& memory, u32 tasks);
 
   ProgramLoad record{};
-  Buffer generic, text, operations, procedures, descriptors;
-
- private:
-  void write_generic(SharedMemory& memory);
-  void write_descriptors(SharedMemory& memory, u32 count);
-  void write_operation(SharedMemory& memory, u32 descriptors);
-  void write_procedure(SharedMemory& memory);
+  Buffer generic, kernel, text, operations, procedures, kernel_properties, descriptors;
 };
 
 struct NeuralCall {
@@ -30,6 +24,7 @@ struct NeuralCall {
   u32 priority;  // 2 to 7, the first is the most urgent
   u64 uuid;
   u64 input, output;  // addresses
+  u32 procedure = 0;
   operator ProcedureCall() const;
 };
 

@@ -48,20 +48,24 @@ struct ProcedureCall {
 };
 static_assert(sizeof(ProcedureCall) == 3160);
 
-// The sections.
+// The sections. Each is a head, which says how many entries follow it.
 struct GenericSection {
-  static constexpr u32 kMostBuffers = 512;
+  static constexpr u32 kMost = 512;
   u32 engines;
-  u32 cores[128];
-  u32 buffer_count;
-  ProgramBuffer buffers[];  // their sizes are the least that a call must bring
+  u32 cores[128];  // of each engine
+  u32 count;       // of ProgramBuffer; their sizes are the least that a call must bring
 };
+static_assert(sizeof(GenericSection) == 520);
 
+struct OperationSection {
+  static constexpr u32 kMost = 32;
+  u32 count;
+};
 struct Operation {
-  static constexpr u32 kMost = 32, kMostBars = 8;
+  static constexpr u32 kMostBars = 8, kLastType = 3;
   u32 type;  // 0: on the engine
   u16 first_descriptor;
-  u16 unused;
+  u16 first_size;  // not read
   u16 last_descriptor;
   u16 cores;
   u32 bar_count;
@@ -72,22 +76,50 @@ struct Operation {
 };
 static_assert(sizeof(Operation) == 272);
 
-struct Procedure {
+struct ProcedureSection {
   static constexpr u32 kMost = 32;
+  u32 count;
+  u32 unused;
+};
+struct Procedure {
   u64 offset, size;  // of its content in the section
 };
 struct ProcedureContent {
+  enum Type : u32 { kOperation = 0, kActions = 2 };
   u32 unused;
-  u32 type;  // 0: one operation on the engine
-  u32 event_masks;
+  u32 type;
+  u32 event_masks;  // of an operation: 1
   u32 unused2[3];
   u64 event_mask;  // from the content's start
 };
 struct EventMask {
-  u32 actions;
-  u32 type, unused, operation;  // of the first one
+  static constexpr u32 kMost = 16, kStartOperation = 0;
+  u32 count;
+  struct Action {
+    u32 type, unused, operation;
+  } actions[kMost];
+  u32 unused[3];
+};
+static_assert(sizeof(EventMask) == 208);
+// In the content of a list of actions: their number, and the table behind it.
+constexpr u64 kActionCount = 140, kActionTable = 144;
+struct ActionEntry {
+  u32 property;  // from the content's start
+  u32 unused;
 };
 
+struct KernelPropertySection {
+  u32 count;
+  u32 unused;
+};
+struct KernelProperty {
+  u64 unused;
+  u64 offset, size;  // in the section
+};
+
+struct DescriptorSection {
+  u32 count;
+};
 struct DescriptorProperty {
   u32 task;
   u32 offset, size;  // in the text section

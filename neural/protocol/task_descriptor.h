@@ -32,7 +32,14 @@ struct DescriptorHeader {
     Bit32<24> is_long;  // the header has one more word
   } flags;
   u32 next;  // its offset in the text section
-  u32 cores;
+  union {
+    u32 word;
+    Field32<0, 3> kernel;  // what the engine does with each of its kinds of transfers
+    Field32<4, 7> source;
+    Field32<8, 11> destination;
+    Field32<12, 15> next;
+    Field32<16, 23> cores;  // a bit for each that takes part
+  } engine;
 };
 static_assert(sizeof(DescriptorHeader) == 28);
 
@@ -42,6 +49,15 @@ struct qtx_TD_HEADER_t : DescriptorHeader {
   u32 size() const { return flags.is_long ? 32 : 28; }
 };
 static_assert(sizeof(qtx_TD_HEADER_t) == 32);
+
+// The register that says on how many cores the task runs.
+union CommonConfiguration {
+  static constexpr u32 kRegister = 8;  // in words
+  u32 word = 0;
+  Field32<19, 20> cores_log2;
+
+  u32 core_mask() const { return (1u << (1u << cores_log2)) - 1; }
+};
 
 // Begins a group: values for consecutive registers follow.
 union RegisterGroup {

@@ -144,7 +144,7 @@ bool NeuralEngine::begin_task(Network& network) {
     address += network.run.bars[0];
   }
   network.run.accesses.push_back({EngineAccess::kFetched, address, network.next_size});
-  std::vector<u32> words(std::max<std::size_t>(network.next_size / 4, sizeof(DescriptorHeader) / 4));
+  std::vector<u32> words(std::max<std::size_t>(network.next_size, sizeof(qtx_TD_HEADER_t)) / 4);
   chip_.read_memory(address, std::as_writable_bytes(std::span(words)));
   std::memcpy(static_cast<void*>(&network.task), words.data(), sizeof network.task);
   load_registers(network, std::span(words).subspan(network.task.flags.is_long ? 8 : 7));

@@ -89,7 +89,7 @@ ResourceInfo CQTXController::tell_resources() {
                            .processes = CQtxProgramManager::kProcesses,
                            .requests_per_priority = 8,
                            .calls_per_process = CQtxProgramManager::kCallsPerProcess,
-                           .procedures = Procedure::kMost};
+                           .procedures = ProcedureSection::kMost};
   Print(
       "resource_info_get: maxProgram=%d, maxProcess=%d, maxProcPerProg=%d, maxCallPerProcess=%d, "
       "maxRequestPerPriority=%d\n",

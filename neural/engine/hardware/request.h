@@ -17,6 +17,11 @@ struct sQtxEngineRequest {
   u32 bar[Operation::kMostBars];  // its base addresses
 };
 
+// For whoever runs operations that the engine cannot.
+struct SoftwareBuffer {
+  u32 index, address;  // ~0: there is none
+};
+
 struct _sEngineRequest : Link<_sEngineRequest> {
   // The builder's.
   u32 id;  // of the process's call slots
@@ -32,6 +37,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   const HostMemory* statsBuffer;  // the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // how its debug events are printed at the end
   u32 auxValue;
+  SoftwareBuffer swBuffers[32];  // of a list of actions
   // For the call manager's calls, which the host does not hear of.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);

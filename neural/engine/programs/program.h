@@ -1,45 +1,82 @@
-// A program that the host has loaded, as far as we need it: read once, checked, and from then on ours.
+// A program that the host has loaded. What describes it is copied when it is set, since the host may write there at any
+// time. Its task descriptors stay in the host's memory, where the engine fetches them; we decide there which events they
+// tell of and where their chains end, or only look whether they are as they should be.
 #pragma once
+#include <memory>
+#include <optional>
+
+#include "neural/engine/programs/section_copy.h"
+#include "neural/engine/programs/sections.h"
 #include "neural/framework/memory/host_memory.h"
-#include "neural/protocol/program.h"
+#include "neural/framework/objects/object.h"
 
-class Program {
+class CQtxProgram : public CObject {
  public:
-  struct EngineOperation {
-    u32 descriptor_count;
-    u32 first, first_size;  // the first one's place in the text section
-    u32 bar_count;
-    Operation::Bar bars[Operation::kMostBars];
-  };
+  static constexpr u32 kUnknown = ~0u;
 
-  // False: it is refused, and the log says why.
-  bool load(const ProgramLoad& record);
+  CQtxProgram(const char* name, CObject* parent);
+  ~CQtxProgram() override;
 
-  u32 operation_count() const { return operation_count_; }
-  const EngineOperation& operation(u32 index) const { return operations_[index]; }
-  u64 text() const { return text_.address; }
+  // For programs that are set afterwards.
+  void enableFullEvent(bool on) { fullEvent = on; }  // every task tells of its debug events, not only two
+  void enableTDReadOnly(bool on, bool is_checked) {
+    is_read_only_ = on;
+    checks_read_only_ = is_checked;
+  }
 
-  // The operation of a call, with the engine's base addresses for it; null: the call is refused.
-  const EngineOperation* prepare(const ProcedureCall& call, u32 (&bars)[Operation::kMostBars]) const;
+  // False: it is refused, and the log says why. It must be unset then as well.
+  bool SetProgram(const ProgramLoad& record, bool checkTaskIds);
+  void UnSetProgram();
+
+  const ProgramSections& sections() const { return sections_; }
+  u32 procedure_count() const { return procNbr; }
+  u32 operation_count() const { return operationNbr; }
+  u32 operation_of(u32 procedure) const { return procInfo[procedure]; }
+  Operation operation(u32 index) const {
+    return operationNbr == 1 ? only_operation_ : sections_.operations[index];
+  }
+  u32 getTotalDbgEvent() const {
+    return totDbgEvent;
+  }  // that its networks tell of; kUnknown while it is not set
+
+  // Wrong numbers are told to the log, and give nothing or kUnknown.
+  u32 getProcedureCallType(u32 procedure) const;
+  u32 getNbrOfTd(u32 procedure) const;
+  u32 getNbrOfAction(u32 procedure) const;
+  MemoryView getActionProperty(u32 procedure, u32 action) const;
+  std::optional<Operation> getOp(u32 operation) const;  // as the host has written it
+  u32 getOpType(u32 operation) const;
+  MemoryView getSoftOpTaskDesc(u32 operation, u32 task) const;
+  u32 getOpTaskType(u32 operation, u32 task) const;
+  u32 getTDSize(u32 descriptor) const;
 
  private:
-  struct Section {
-    u32 index;
-    u64 address, size;
-  };
-  bool load_buffers(const ProgramBuffer& section);
-  bool load_operations(const ProgramLoad& record);
-  bool load_operation(const Operation& from, const HostMemory& properties, const HostMemory& text,
-                      EngineOperation& operation);
-  bool load_procedures(const ProgramBuffer& section);
-  bool check_buffers(const ProcedureCall& call) const;
-  const Section* find_buffer(u32 index) const;  // null also if several have this number
+  void MapProgram();  // what cannot be mapped, or finds no room in our own memory, counts as empty
+  void UnMapProgram();
+  bool is_mapped(const HostMemory& memory, const ProgramBuffer& section, const char* name) const;
+  template <typename Table>
+  Table copy_table(const ProgramBuffer& section, const char* name, SectionCopy& copy) const;
+  bool parseOperation();
+  bool parseProc();
+  MemoryView content_of(u32 procedure) const;
+  std::optional<DescriptorProperty> software_property(u32 descriptor) const;
 
-  Section text_, kernel_;  // no kernel: size 0
-  Section buffers_[GenericSection::kMostBuffers];
-  u32 buffer_count_;
-  EngineOperation operations_[Operation::kMost];
-  u32 operation_count_;
-  u32 procedures_[Procedure::kMost];  // their operations
-  u32 procedure_count_;
+  // Headers of task descriptors.
+  struct Task;
+  template <typename Handle>
+  bool for_tasks(const Operation& operation, Handle handle) const;
+  bool updateTdProp(bool checkTaskIds);
+  bool updateTdPropOneOperation(const Operation& operation, bool checkTaskIds);
+  void complete_chain(Task& task) const;
+  bool updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds);
+
+  ProgramSections sections_;
+  SectionCopy generic_, operations_, procedures_, descriptors_;
+  std::optional<HostMemory> text_, kernel_properties_;
+
+  u32 procNbr = 0, operationNbr = 0;
+  u32 procInfo[ProcedureSection::kMost] = {};  // their operations
+  Operation only_operation_{};                 // has all descriptors, whatever the host has written
+  u32 totDbgEvent = kUnknown;
+  bool fullEvent = false, is_read_only_ = false, checks_read_only_ = false;
 };

@@ -1,21 +1,23 @@
+// Programs and processes come and go.
 #include "neural/engine/programs/program_manager.h"
 
 #include <algorithm>
-#include <bit>
 
+#include "kernel/memory/page.h"
 #include "kernel/threads/wait.h"
-#include "neural/engine/reports/debug_events.h"
+#include "neural/engine/programs/checker.h"
+#include "neural/engine/programs/program_trace.h"
+#include "neural/engine/programs/refusal.h"
+#include "neural/engine/reports/program_files.h"
+#include "neural/engine/software/graph_engine.h"
+#include "neural/protocol/commands.h"
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u32 kTag = 0x50524F43;        // "PROC"
-constexpr u32 kDescriptorSpace = 1024;  // for one
-constexpr u32 kLeastUrgent = 7;
+constexpr u32 kTag = 0x50524F43;  // "PROC"
+constexpr u64 kAlignment = 1024;  // of first descriptors
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
-
-u64 descriptor_offset(const Program& program, u32 request, u32 operation) {
-  return u64{kDescriptorSpace} * (request * program.operation_count() + operation);
-}
+constexpr u32 kNetworkSummary = 5;  // the listing that needs the fewest debug events
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
@@ -23,219 +25,220 @@ CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
       host_(environment.shared_memory),
       client_("this", nullptr, kProcesses, CQtxEngineExeLoop::kPriorities, QtxCallBack),
       events_(environment.channels[kEventChannel], host_) {
+  ZQM_ASSERT_TEXT(!mInstance, "__null == mInstance");
   mInstance = this;
+  trace(ProgramTrace::kManagerCreated);
+}
+CQtxProgramManager::~CQtxProgramManager() {
+  trace(ProgramTrace::kManagerDestroyed);
+  mInstance = nullptr;
 }
 
+const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
+  if (program >= kPrograms) return REFUSED("progId < maxProg"), nullptr;
+  if (!programs_[program].is_used) return REFUSED("progList[progId].used == 1"), nullptr;
+  return &programs_[program];
+}
+
+CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 program) const {
+  if (process >= kProcesses) return REFUSED("procId < maxProc"), nullptr;
+  Process* const found = processes_[process].get();
+  if (!found) return REFUSED("processList[procId].used == 1"), nullptr;
+  if (found->program == program) return found;
+  ZQM_TELL("ERR: ", "processList[%d].progId %d vs. %d", process, found->program, program);
+  ZQM_MESSAGE("Rsvd Inconsistent programId in QTX request.");
+  return nullptr;
+}
+
+// Nobody else knows the program yet, so that calls end meanwhile.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
-  const CScopedLock guard(mutex);
-  const u64 id = program_ids_.Get();
-  if (id == CIndexPool::invalidIndex) return kNoId;
-  auto* const program = new Program;
-  if (!program->load(record)) {
-    delete program;
-    program_ids_.Return(id);
-    return kNoId;
+  if (!verifyProgramSection(record)) return kNoId;
+  trace(ProgramTrace::kLoads, record.program);
+  if (saves_calls_) SaveProgram(record);
+  u64 id;
+  {
+    const CScopedLock guard(mutex);
+    id = program_ids_.Get();
   }
-  programs_[id] = program;
+  if (id == CIndexPool::invalidIndex) return kNoId;
+  ProgramEntry& entry = programs_[id];
+  const bool is_set = set_program(entry.program, record);
+  if (!is_set) entry.program.UnSetProgram();
+  {
+    const CScopedLock guard(mutex);
+    entry.is_used = is_set;
+    if (!is_set) program_ids_.Return(id);
+  }
+  if (!is_set) return kNoId;
+  trace(ProgramTrace::kLoaded);
+  information_.printCommandInfo(CVRB_CMD_LOAD_PROGRAM, &record);
+  information_.reportProcedure(kProgramAdded);
   return static_cast<u32>(id);
+}
+
+bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& record) const {
+  program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummary);
+  program.enableTDReadOnly(is_read_only_, checks_read_only_);
+  return program.SetProgram(record, checkTaskIds) && (!verifyOnLoad || verifyProgram(program.sections()));
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
+  trace(ProgramTrace::kUnloads, program);
   const CScopedLock guard(mutex);
-  if (program >= kPrograms || !programs_[program]) return false;
-  if (std::ranges::any_of(processes_,
-                          [&](const Process* process) { return process && process->program == program; }))
+  if (!GetProgInfo(program)) return false;
+  ProgramEntry& entry = programs_[program];
+  if (entry.processes) {
+    ZQM_MESSAGE("nbr of proc=%d\n", entry.processes);
     return false;
-  delete programs_[program];
-  programs_[program] = nullptr;
+  }
+  information_.printInfo(entry.program.sections().record);
+  entry.is_used = false;
+  entry.program.UnSetProgram();
   program_ids_.Return(program);
+  trace(ProgramTrace::kUnloaded, program, 0);
+  information_.reportProcedure(kProgramDeleted);
   return true;
 }
 
-CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u64 size)
-    : program(program), descriptors(host, size, kTag) {}
+CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room)
+    : program(program),
+      operation_count(operations),
+      descriptor_room(descriptor_room),
+      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_room + kAlignment, kTag) {}
 
-u32 CQtxProgramManager::CreateProcess(u32 number) {
-  const CScopedLock guard(mutex);
-  if (number >= kPrograms || !programs_[number]) return kNoId;
-  const Program& program = *programs_[number];
-  const u64 id = process_ids_.Get();
-  if (id == CIndexPool::invalidIndex) return kNoId;
-  const u64 size = descriptor_offset(program, kCallsPerProcess, 0);
-  auto* const process = new Process(number, host_, size + kDescriptorSpace);
-  if (!process->descriptors.address()) {
-    delete process;
-    process_ids_.Return(id);
-    return kNoId;
-  }
-  for (u32 i = 0; i < program.operation_count(); ++i) {
-    const auto& operation = program.operation(i);
-    const HostMemory first(program.text() + operation.first, operation.first_size);
+u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
+  return round_up(descriptors.address(), kAlignment) +
+         u64{descriptor_room} * (request * operation_count + operation);
+}
+
+void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) const {
+  const ProgramSections& sections = from.sections();
+  for (u32 i = 0; i < operation_count; ++i) {
+    const DescriptorProperty first = sections.descriptors[from.operation(i).first_descriptor];
     for (u32 request = 0; request < kCallsPerProcess; ++request)
-      first.read(
-          0, reinterpret_cast<void*>(process->descriptors.address() + descriptor_offset(program, request, i)),
-          operation.first_size);
+      sections.text.read(first.offset, reinterpret_cast<void*>(descriptor(request, i)), first.size);
   }
-  processes_[id] = process;
+}
+
+namespace {
+// For the longest of the operations' first descriptors; 0: it cannot be right.
+u32 room_for_descriptor(const CQtxProgram& program) {
+  const ProgramSections& sections = program.sections();
+  u64 longest = 0;
+  for (u32 i = 0; i < program.operation_count(); ++i) {
+    const u32 first = program.operation(i).first_descriptor;
+    if (first >= sections.descriptors.count()) return REFUSED("tdIndex < pTdProp->tot"), 0;
+    longest = std::max<u64>(longest, sections.descriptors[first].size);
+  }
+  if (!longest || longest > sections.text.size()) return REFUSED("tdSize"), 0;
+  return static_cast<u32>(round_up(longest, kAlignment));
+}
+}  // namespace
+
+// The host is asked for memory meanwhile, and calls must be able to end.
+u32 CQtxProgramManager::CreateProcess(u32 program) {
+  trace(ProgramTrace::kCreatesProcess, program);
+  const u32 id = take_process(program);
+  if (id == kNoId) return kNoId;
+  const CQtxProgram& content = programs_[program].program;
+  const u32 room = room_for_descriptor(content);
+  std::unique_ptr<Process> process(room ? new Process(program, host_, content.operation_count(), room)
+                                        : nullptr);
+  if (!process || !process->descriptors.address()) return return_process(id, program), kNoId;
+  process->copy_descriptors(content);
+  {
+    const CScopedLock guard(mutex);
+    processes_[id] = std::move(process);
+  }
+  trace(ProgramTrace::kCreatedProcess, program);
+  information_.reportProcedure(kProcessCreated);
+  return id;
+}
+
+u32 CQtxProgramManager::take_process(u32 program) {
+  const CScopedLock guard(mutex);
+  if (!GetProgInfo(program)) return kNoId;
+  const u64 id = process_ids_.Get();
+  if (id == CIndexPool::invalidIndex) return REFUSED("Create Process failed to allocate from pool"), kNoId;
+  ++programs_[program].processes;
   return static_cast<u32>(id);
 }
 
-CQtxProgramManager::Process* CQtxProgramManager::find_process(u32 program, u32 process) const {
-  if (process >= kProcesses || !processes_[process]) return nullptr;
-  return processes_[process]->program == program ? processes_[process] : nullptr;
+void CQtxProgramManager::return_process(u32 process, u32 program) {
+  std::unique_ptr<Process> ended;  // its memory goes back to the host, which takes its time
+  const CScopedLock guard(mutex);
+  ended = std::move(processes_[process]);
+  --programs_[program].processes;
+  process_ids_.Return(process);
 }
 
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
-  Process* const process = find_process(program, number);
-  if (!process) return false;
+  trace(ProgramTrace::kTerminates, program, number);
+  Process* process;
+  {
+    const CScopedLock guard(mutex);
+    process = GetProcInfo(number, program);
+    if (!process) return false;
+    if (process->is_terminating) return REFUSED("pProc->state == eProcessState_running");
+    process->is_terminating = true;
+  }
   constexpr u32 kPatience = 2000;  // microseconds; a network that hangs ends only when it is asked again
-  do client_.RequestAbort(number);
-  while (!wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; }));
-  const CScopedLock guard(mutex);  // who has freed the last one still holds it
-  delete process;
-  processes_[number] = nullptr;
-  process_ids_.Return(number);
+  while (process->free_calls != kAllCalls) {
+    if (bypasses_graph_engine_ || !CQtxGraphEngine::instance)
+      client_.RequestAbort(number);
+    else
+      CQtxGraphEngine::sendGraphEngineAbort(program, number, getProcedureCallType(program, 0));
+    wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; });
+  }
+  return_process(number, program);
+  trace(ProgramTrace::kTerminated);
+  information_.reportProcedure(kProcessTerminated);
   return true;
 }
 
-_sEngineRequest* CQtxProgramManager::build(const ProcedureCall& call) {
+u32 CQtxProgramManager::getProcedureCallType(u32 program, u32 procedure) const {
   const CScopedLock guard(mutex);
-  Process* const process = find_process(call.program, call.process);
-  if (!process) return nullptr;
-  if (!process->free_calls) {
-    CLogger::Print("No resource for new Procedure call.");
-    return nullptr;
-  }
-  const u32 slot = static_cast<u32>(std::countr_zero(process->free_calls));
-  _sEngineRequest& request = process->requests[slot];
-  request = {};
-  const Program& program = *programs_[call.program];
-  const auto* const operation = program.prepare(call, request.hwSetInfo.bar);
-  if (!operation) return nullptr;
-  const u64 offset = descriptor_offset(program, slot, static_cast<u32>(operation - &program.operation(0)));
-  request.id = slot;
-  request.hwSetInfo.tdAddress = process->descriptors.address() + offset;
-  request.hwSetInfo.tdSize = operation->first_size;
-  request.hwSetInfo.totTdNbr = operation->descriptor_count;
-  request.userWord = call.uuid;
-  request.progId = call.program;
-  request.procId = call.process;
-  request.procedureId = call.procedure;
-  request.hwPriority = kLeastUrgent - call.priority;
-  request.dbgEventCfg = dbgEventCfg;
-  process->free_calls &= ~(1u << slot);
-  return &request;
+  const ProgramEntry* const entry = GetProgInfo(program);
+  return entry ? entry->program.getProcedureCallType(procedure) : kNoId;
 }
 
-bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
-  const ProgramBuffer& wanted = call.statistics;
-  if (!(wanted.valid & 1) || !wanted.address || !wanted.size) return true;
-  auto& memory = processes_[call.process]->statistics[request.id].emplace(wanted.address, wanted.size);
-  if (!memory) {
-    ZQM_ERROR(*this, "[Fail] Map StatsBuffer (addr:0x%llx, size:0x%llx)", 0ull + wanted.address,
-              0ull + wanted.size);
-    return true;
-  }
-  if (memory.size() < kLeastStatistics) {
-    ZQM_MESSAGE(
-        "stats buffer size is not enough: size=%lld, statsData=%d, statsDescrptor=%d, statsDataDbgEvent=%d\n",
-        0ll + static_cast<s64>(memory.size()), 32, 8, 12);
-    return false;
-  }
-  memory.write(CallStatistics{.version = CallStatistics::kVersion,
-                              .unused = 0,
-                              .program = call.program,
-                              .process = call.process,
-                              .procedure = call.procedure,
-                              .uuid = call.uuid,
-                              .priority = call.priority,
-                              .one = 1,
-                              .events = sizeof(CallStatistics),
-                              .events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics))});
-  request.statsBuffer = &memory;
-  return true;
-}
-
-bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool tells_start, bool tells_end) {
-  if (_sEngineRequest* const request = build(call)) {
-    request->tells_start = tells_start;
-    request->tells_end = tells_end;
-    if (add_statistics(*request, call) && client_.Request(*request, call.process)) return true;
-    end_call(*request);
-  }
-  events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
-  return false;
-}
-
-bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
-                                  void* context, void* argument) {
-  if (_sEngineRequest* const request = build(call)) {
-    request->call_ended = callback;
-    request->call_context = context;
-    request->call_argument = argument;
-    if (client_.Request(*request, call.process)) return true;
-    end_call(*request);
-  }
-  if (callback)
-    callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
-  return false;
-}
-
-void CQtxProgramManager::end_call(const _sEngineRequest& request) {
+u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
   const CScopedLock guard(mutex);
-  Process& process = *processes_[request.procId];
-  process.statistics[request.id].reset();
-  process.free_calls |= 1u << request.id;
-  ignore(_ksq_thread_wakeup_all(&process));
-}
-
-// The host hears of three kinds of debug events with the call's end.
-void CQtxProgramManager::tell_end(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
-  constexpr u32 kFirstType = 10, kKinds = 3;
-  const auto* const debug_events = CQtxDebugEventsManager::instance;
-  for (u32 kind = 0; kind < kKinds && request.dbgEventIdx != CIndexPool::invalidIndex; ++kind)
-    if (debug_events->getDebugEventCount(request.dbgEventIdx, kFirstType + kind))
-      events_.DbgEvent(request.progId, request.procId, request.procedureId,
-                       debug_events->getDebugEventFirstTID(request.dbgEventIdx, kFirstType + kind),
-                       request.userWord, kind);
-  events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord, event);
-}
-
-void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event,
-                                     void* extra) {
-  CQtxProgramManager& manager = *mInstance;
-  const bool has_ended = event == kRequestDone || event == kRequestAborted;
-  if (const auto callback = request.call_ended) {
-    const _sEngineRequest call = request;
-    if (has_ended) manager.end_call(request);
-    if (event != kRequestAborted)
-      callback(call.progId, call.procId, call.procedureId, call.userWord, event, call.call_context,
-               call.call_argument);
-    return;
+  if (program >= kPrograms) {
+    ZQM_MESSAGE("The program ID is out of range: progId=%d", program);
+    return 0;
   }
-  switch (event) {
-    case kRequestPushed:
-      if (request.tells_start)
-        manager.events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord,
-                                     event);
-      return;
-    case kRequestDone:
-    case kRequestAborted:
-      if (request.tells_end) manager.tell_end(request, event);
-      return manager.end_call(request);
-    case kEngineReset: {
-      u16 programs[ResetNotification::kMost];
-      std::ranges::transform(
-          std::span(static_cast<_sEngineRequest* const*>(extra), std::size(programs)), programs,
-          [](const _sEngineRequest* running) { return static_cast<u16>(running ? running->progId : kNoId); });
-      return manager.events_.signalResetNotification(true, true, programs);
-    }
+  if (!programs_[program].is_used) {
+    ZQM_MESSAGE("The program ID passed from driver is not used: progId=%d", program);
+    return 0;
   }
+  if (events == kNoId) events = programs_[program].program.getTotalDbgEvent();
+  if (events == CQtxProgram::kUnknown) {
+    ZQM_MESSAGE("totDbgEvent is invalid\n");
+    return 0;
+  }
+  const u32 size = kLeastStatistics + events * sizeof(DebugEventRecord);
+  NEURAL_TRACE(*this, "statsBufferSizeGet(): sizeof: %d, %d, %d, %d. cnt=%d, totSize=%d", 32, 8, 12, 20,
+               events, size);
+  NEURAL_TRACE(*this, "stats buffer size: %d", size);
+  return size;
 }
 
 void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
+  const CScopedLock guard(mutex);
   switch (property) {
+    case 4256: DebugLevelSet(static_cast<int>(value)); return;
     case 4257: dbgEventCfg = value; return;
+    case 4258: return engine_.setTaskSwitchEventDisp(value != 0);
+    case 4259: saves_calls_ = value & 1; return;
+    case 4260: is_read_only_ = value & 1; return;
+    case 4261: return information_.print(value);
+    case 4262: verifyOnLoad = value; return;
+    case 4263: saves_statistics_ = value & 1; return;
+    case 4264: auxValue = value; return;
+    case 4265: checks_read_only_ = value & 1; return;
+    case 4272: checkTaskIds = value; return;
+    case 4288: bypasses_graph_engine_ = value & 1; return;
     case 4609: return engine_.setAbortMode(static_cast<u8>(value));
     case 4610: return engine_.setResetMode(static_cast<u8>(value));
     case 4611: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));

@@ -1,4 +1,6 @@
-// The programs that the host has loaded, their processes, and the calls of their procedures.
+// The programs that the host has loaded, their processes, and the calls of their procedures. A process is a program with
+// room for eight calls at once: each has a copy of the first task descriptor of every operation, in memory that the host
+// has lent us for it.
 #pragma once
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
@@ -14,11 +16,16 @@ class CQtxProgramManager : public CObject {
   static constexpr u32 kPrograms = 64, kProcesses = 128, kCallsPerProcess = 8;
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
+  ~CQtxProgramManager() override;
 
+  // Numbers that nobody has are refused, and the log says why.
   u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId
   bool DeleteProgram(u32 program);            // false: it still has processes
   u32 CreateProcess(u32 program);
-  bool TerminateProcess(u32 program, u32 process);
+  bool TerminateProcess(u32 program, u32 process);  // waits for its calls, which are aborted
+  u32 getProcedureCallType(u32 program, u32 procedure) const;
+  // For as many debug events as a call may have, if none are named; 0: it cannot be told.
+  u32 statsBufferSizeGet(u32 program, u32 events = kNoId) const;
   void propertyWrite(u32 property, u32 value);
   u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }
   u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
@@ -28,33 +35,70 @@ class CQtxProgramManager : public CObject {
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);
 
+  // The base addresses of an operation that does not run on the engine, from the buffers of its request.
+  void updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request, u32* table,
+                         u32 count) const;
+
  private:
+  struct ProgramEntry {
+    CQtxProgram program{"prog", nullptr};
+    bool is_used = false;
+    u32 processes = 0;
+  };
   struct Process {
-    Process(u32 program, CSharedMemory& host, u64 size);
-    const u32 program;
-    const LentMemory descriptors;  // the first one of every operation, for each request
+    Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room);
+    u64 descriptor(u32 request, u32 operation) const;  // its address
+    void copy_descriptors(const CQtxProgram& from) const;
+
+    const u32 program, operation_count, descriptor_room;
+    const LentMemory descriptors;
+    bool is_terminating = false;
+    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each
     _sEngineRequest requests[kCallsPerProcess];
     std::optional<HostMemory> statistics[kCallsPerProcess];  // of each call that wants them
-    u32 free_calls = (1 << kCallsPerProcess) - 1;            // a bit for each
+    std::unique_ptr<ProcedureCall> saved[kCallsPerProcess];  // for the host's files, if they are written
   };
 
-  Process* find_process(u32 program, u32 process) const;
-  _sEngineRequest* build(const ProcedureCall& call);
+  const ProgramEntry* GetProgInfo(u32 program) const;
+  Process* GetProcInfo(u32 process, u32 program) const;
+  bool set_program(CQtxProgram& program, const ProgramLoad& record) const;
+  u32 take_process(u32 program);
+  void return_process(u32 process, u32 program);
+
+  // Calls.
+  _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: it is refused
+  bool is_right(const CQtxProgram& program, const ProcedureCall& call) const;
+  bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
+            const ProcedureCall& call) const;
+  bool fill_bars(u32 (&bars)[Operation::kMostBars], const CQtxProgram& program, const Operation& operation,
+                 const ProcedureCall& call) const;
+  void clear_outputs(const ProcedureCall& call) const;
   bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
-  void tell_end(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
+  bool submit(_sEngineRequest& request);
+  void take_event(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
+  void tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
+  void tell_reset(_sEngineRequest* const* running);
+  void save(const _sEngineRequest& request) const;
   void end_call(const _sEngineRequest& request);
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
-  // For all that follows. The engine answers while it is locked itself: nobody calls it with this one taken.
-  const Pooled<CResourcePool> mutex;
   CSharedMemory& host_;
   CQtxProgramInfo information_;
   CQtxEngineExeLoopY59 engine_;
   CQtxEngineClient client_;
   CRPCClient events_;
-  Program* programs_[kPrograms] = {};
-  Process* processes_[kProcesses] = {};
-  u32 dbgEventCfg = 0;  // which listing of its debug events a call ends with
-  CIndexPool program_ids_{kPrograms};
-  CIndexPool process_ids_{kProcesses};
+
+  // For all that follows. The engine answers while it is locked itself: nobody calls it with this one taken.
+  const Pooled<CResourcePool> mutex;
+  ProgramEntry programs_[kPrograms];
+  std::unique_ptr<Process> processes_[kProcesses];
+  CIndexPool program_ids_{kPrograms}, process_ids_{kProcesses};
+
+  // What the host has set.
+  bool verifyOnLoad = true, checkTaskIds = true;
+  u32 dbgEventCfg = 0;                                   // which listing of its debug events a call ends with
+  u32 auxValue = kNoId;                                  // others: outputs are cleared before each call
+  bool saves_calls_ = false, saves_statistics_ = false;  // as files of the host
+  bool is_read_only_ = false, checks_read_only_ = false;
+  bool bypasses_graph_engine_ = true;
 };

@@ -54,31 +54,24 @@ HostMemory::HostMemory(u64 address, u64 size) {
   for_single_users(pages, [](VirtualPage first, u64 count) {
     KSQ_require(KSQ_mmu_map(same_place(first), first, count, kMapUncached));
   });
-  address_ = address;
+  start_ = reinterpret_cast<const u8*>(address);
   size_ = size;
 }
 
 HostMemory::~HostMemory() {
   if (!size_) return;
   const LockGuard guard(wiring);
-  const Pages pages(address_, size_);
+  const Pages pages(reinterpret_cast<u64>(start_), size_);
   for_single_users(pages, [](VirtualPage first, u64 count) { KSQ_require(KSQ_mmu_unmap(first, count)); });
   for (u16& users : pages.users) --users;
 }
 
-u64 HostMemory::room(u64 offset, u64 size) const {
-  return offset < size_ ? std::min(size, size_ - offset) : 0;
-}
-
-void HostMemory::read(u64 offset, void* to, u64 size) const {
-  const u64 there = room(offset, size);
-  std::memcpy(to, reinterpret_cast<const void*>(address_ + offset), there);
-  std::memset(static_cast<u8*>(to) + there, 0, size - there);
-  asm volatile("" ::: "memory");  // the compiler must not look there again
-}
-
 void HostMemory::write(u64 offset, const void* from, u64 size) const {
-  std::memcpy(reinterpret_cast<void*>(address_ + offset), from, room(offset, size));
+  std::memcpy(const_cast<u8*>(start_) + offset, from, room(offset, size));
+}
+
+void HostMemory::clear() const {
+  if (size_) std::memset(const_cast<u8*>(start_), 0, size_);
 }
 
 bool is_host_memory(u64 address, u64 size) {

@@ -4,39 +4,23 @@
 //   if (!buffer) return;                        // the host has no such memory, or has lent it to us for ourselves
 //   const auto header = buffer.read<Header>();  // what is judged is what is used: the host may write at any time
 #pragma once
-#include <cstring>
-
 #include "kernel/memory/mapping.h"
+#include "neural/framework/memory/memory_view.h"
 
-class HostMemory {
+class HostMemory : public MemoryView {
  public:
   HostMemory() = default;
   HostMemory(u64 address, u64 size);
   ~HostMemory();
   HostMemory(const HostMemory&) = delete;
 
-  explicit operator bool() const { return size_; }
-  u64 size() const { return size_; }
-
-  // Copies. There are zeros behind the end, and nothing is written there.
-  void read(u64 offset, void* to, u64 size) const;
+  void clear() const;
+  // Nothing is written behind the end.
   void write(u64 offset, const void* from, u64 size) const;
-
-  template <typename T>
-  T read(u64 offset = 0) const {
-    T value;
-    read(offset, &value, sizeof value);
-    return value;
-  }
   template <typename T>
   void write(const T& value, u64 offset = 0) const {
     write(offset, &value, sizeof value);
   }
-
- private:
-  u64 room(u64 offset, u64 size) const;  // how much of it there is
-
-  u64 address_ = 0, size_ = 0;
 };
 
 // Whether all of it is the host's own, for addresses that go to a device.

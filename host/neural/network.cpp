@@ -1,0 +1,144 @@
+#include "host/neural/network.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace host {
+namespace {
+void append(NeuralBytes& section, const auto& record) {
+  const auto bytes = std::as_bytes(std::span(&record, 1));
+  section.insert(section.end(), bytes.begin(), bytes.end());
+}
+void append(NeuralBytes& section, const NeuralBytes& bytes) {
+  section.insert(section.end(), bytes.begin(), bytes.end());
+}
+u32 count_of(const auto& list) { return static_cast<u32>(list.size()); }
+
+// Where what is appended next begins.
+u64 align(NeuralBytes& section) {
+  constexpr u64 kAlignment = 8;
+  section.resize((section.size() + kAlignment - 1) / kAlignment * kAlignment);
+  return section.size();
+}
+
+NeuralBytes content_of(const NeuralProcedure& procedure) {
+  NeuralBytes content;
+  if (procedure.actions.empty()) {
+    append(content, ProcedureContent{.unused = 0,
+                                     .type = ProcedureContent::kOperation,
+                                     .event_masks = 1,
+                                     .unused2 = {},
+                                     .event_mask = sizeof(ProcedureContent)});
+    EventMask mask{};
+    mask.count = 1;
+    mask.actions[0].operation = procedure.operation;
+    append(content, mask);
+    return content;
+  }
+  append(
+      content,
+      ProcedureContent{
+          .unused = 0, .type = ProcedureContent::kActions, .event_masks = 0, .unused2 = {}, .event_mask = 0});
+  content.resize(kActionCount);
+  append(content, count_of(procedure.actions));
+  u64 at = kActionTable + procedure.actions.size() * sizeof(ActionEntry);
+  for (const NeuralBytes& action : procedure.actions) {
+    append(content, ActionEntry{static_cast<u32>(at), 0});
+    at += action.size();
+  }
+  for (const NeuralBytes& action : procedure.actions) append(content, action);
+  return content;
+}
+}  // namespace
+
+NeuralFile::NeuralFile(const NeuralNetwork& network) {
+  write_buffers(network);
+  write_operations(network);
+  write_procedures(network);
+  write_kernel(network);
+}
+
+void NeuralFile::write_buffers(const NeuralNetwork& network) {
+  GenericSection head{};
+  head.engines = head.cores[0] = 1;
+  head.count = 2 + count_of(network.more_buffers);
+  append(generic, head);
+  append(generic, describe_buffer(kNeuralInput, 0, 0, kNeuralBufferSize));
+  append(generic, describe_buffer(kNeuralOutput, kOutputBuffer, 0, kNeuralBufferSize));
+  for (const u32 index : network.more_buffers)
+    append(generic, describe_buffer(index, 0, 0, kNeuralBufferSize));
+}
+
+void NeuralFile::write_operations(const NeuralNetwork& network) {
+  append(operations, OperationSection{count_of(network.operations)});
+  append(descriptors, DescriptorSection{0});
+  for (const NeuralOperation& wanted : network.operations) {
+    const u32 first = at<DescriptorSection>(descriptors, 0).count;
+    for (u32 i = 0; i < wanted.tasks.size(); ++i) write_task(wanted.tasks[i], i);
+    Operation operation{};
+    operation.type = wanted.type;
+    operation.first_descriptor = static_cast<u16>(first);
+    operation.last_descriptor = static_cast<u16>(first + wanted.tasks.size() - 1);
+    operation.cores = 1;
+    operation.bar_count = count_of(wanted.bars);
+    std::ranges::copy(wanted.bars, operation.bars);
+    append(operations, operation);
+  }
+}
+
+// Each one's header tells where the next one is.
+void NeuralFile::write_task(const NeuralTask& task, u32 number) {
+  const u32 offset = static_cast<u32>(align(text));
+  qtx_TD_HEADER_t head{};
+  head.identity.task = number;
+  head.flags.is_long = task.has_long_header;
+  head.flags.may_switch = task.may_switch;
+  CommonConfiguration common;
+  common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
+  head.engine.cores = common.core_mask();
+  append(text, static_cast<const DescriptorHeader&>(head));
+  if (task.has_long_header) append(text, head.extension);
+  if (common.word) {
+    RegisterGroup group;
+    group.first = CommonConfiguration::kRegister;
+    append(text, group.word);
+    append(text, common.word);
+  }
+  for (u32 i = 0; i < task.transfers.size(); ++i) append(text, soc::transfer_group(i, task.transfers[i]));
+  text.resize(std::max<u64>(text.size(), offset + task.size));
+
+  const u32 size = static_cast<u32>(text.size()) - offset;
+  DescriptorSection& all = at<DescriptorSection>(descriptors, 0);
+  if (number) {
+    DescriptorHeader& previous = header(all.count - 1);
+    previous.next = offset;
+    previous.chain.next_size = size / sizeof(u32) - 1;
+  }
+  ++all.count;
+  append(descriptors, DescriptorProperty{.task = number, .offset = offset, .size = size, .unused = {}});
+}
+
+void NeuralFile::write_procedures(const NeuralNetwork& network) {
+  const u32 count = count_of(network.procedures);
+  append(procedures, ProcedureSection{count, 0});
+  procedures.resize(procedures.size() + count * sizeof(Procedure));
+  for (u32 i = 0; i < count; ++i) {
+    const NeuralBytes content = content_of(network.procedures[i]);
+    procedure(i) = {align(procedures), content.size()};
+    append(procedures, content);
+  }
+}
+
+void NeuralFile::write_kernel(const NeuralNetwork& network) {
+  kernel = network.kernel;
+  if (network.kernel_properties.empty()) return;
+  const u32 count = count_of(network.kernel_properties);
+  append(kernel_properties, KernelPropertySection{count, 0});
+  kernel_properties.resize(kernel_properties.size() + count * sizeof(KernelProperty));
+  for (u32 i = 0; i < count; ++i) {
+    kernel_property(i) = {0, align(kernel_properties), network.kernel_properties[i].size()};
+    append(kernel_properties, network.kernel_properties[i]);
+  }
+}
+
+}  // namespace host

@@ -1,0 +1,96 @@
+// A network for the neural engine, and the program file that a compiler would make of it. Whatever stands in the file may
+// be changed afterwards, to have a wrong one.
+//
+//   host::NeuralFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(3)}}});
+//   file.operation(0).bar_count = 9;
+#pragma once
+#include <span>
+#include <stdexcept>
+#include <vector>
+
+#include "neural/protocol/program.h"
+#include "soc/neural/task.h"
+
+namespace host {
+
+using NeuralBytes = std::vector<std::byte>;
+
+// The numbers of the buffers that every network has.
+constexpr u32 kNeuralText = 1, kNeuralKernel = 2, kNeuralInput = 10, kNeuralOutput = 11;
+constexpr u64 kNeuralBufferSize = 256;
+
+struct NeuralTask {
+  std::vector<soc::EngineTransfer> transfers;
+  u32 cores = 1;  // or 2
+  bool has_long_header = false;
+  bool may_switch = false;  // the engine, to another network, behind it
+  u32 size = 0;             // at least
+};
+struct NeuralOperation {
+  std::vector<NeuralTask> tasks;
+  std::vector<Operation::Bar> bars{{0, kNeuralText}, {1, kNeuralInput}, {2, kNeuralOutput}};
+  u32 type = 0;  // others than 0 don't run on the engine
+};
+struct NeuralProcedure {
+  u32 operation = 0;
+  std::vector<NeuralBytes> actions;  // if there are any, it is a list of them
+};
+
+struct NeuralNetwork {
+  std::vector<NeuralOperation> operations;
+  std::vector<NeuralProcedure> procedures{{}};
+  std::vector<u32> more_buffers;  // besides those two
+  NeuralBytes kernel;
+  std::vector<NeuralBytes> kernel_properties;
+};
+
+struct NeuralFile {
+  explicit NeuralFile(const NeuralNetwork& network);
+
+  NeuralBytes generic, kernel, text, operations, procedures, kernel_properties, descriptors;
+
+  GenericSection& head() { return at<GenericSection>(generic, 0); }
+  ProgramBuffer& buffer(u32 index) { return entry<GenericSection, ProgramBuffer>(generic, index); }
+  Operation& operation(u32 index) { return entry<OperationSection, Operation>(operations, index); }
+  Procedure& procedure(u32 index) { return entry<ProcedureSection, Procedure>(procedures, index); }
+  ProcedureContent& content(u32 index) { return at<ProcedureContent>(procedures, procedure(index).offset); }
+  KernelProperty& kernel_property(u32 index) {
+    return entry<KernelPropertySection, KernelProperty>(kernel_properties, index);
+  }
+  DescriptorProperty& property(u32 index) {
+    return entry<DescriptorSection, DescriptorProperty>(descriptors, index);
+  }
+  DescriptorHeader& header(u32 index) { return at<DescriptorHeader>(text, property(index).offset); }
+
+  template <typename T>
+  static T& at(NeuralBytes& section, u64 offset) {
+    if (offset > section.size() || sizeof(T) > section.size() - offset)
+      throw std::out_of_range("not inside the program's section");
+    return reinterpret_cast<T&>(section[offset]);
+  }
+
+ private:
+  template <typename Head, typename Entry>
+  static Entry& entry(NeuralBytes& section, u64 index) {
+    return at<Entry>(section, sizeof(Head) + index * sizeof(Entry));
+  }
+  void write_buffers(const NeuralNetwork& network);
+  void write_operations(const NeuralNetwork& network);
+  void write_task(const NeuralTask& task, u32 number);
+  void write_procedures(const NeuralNetwork& network);
+  void write_kernel(const NeuralNetwork& network);
+};
+
+// How the host tells the firmware of a buffer.
+constexpr ProgramBuffer describe_buffer(u32 index, u32 type, u64 address, u64 size) {
+  return {.valid = 1,
+          .unused = {},
+          .index = index,
+          .type = type,
+          .unused2 = {},
+          .address = address,
+          .size = size,
+          .unused3 = 0};
+}
+
+}  // namespace host

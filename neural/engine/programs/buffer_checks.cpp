@@ -1,0 +1,117 @@
+#include "neural/engine/programs/checker.h"
+#include "neural/engine/programs/refusal.h"
+
+namespace {
+const ProgramBuffer* kernel_of(const ProgramLoad& record) {
+  return is_used(record.kernel) ? &record.kernel : nullptr;
+}
+
+// All buffers that a number could mean.
+void tell_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
+  for (u32 i = 0; i < buffers.count(); ++i)
+    ZQM_TELL("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
+  ZQM_TELL("ERR: ", "TD : bufferIndex %d", text.index);
+  if (kernel) ZQM_TELL("ERR: ", "Kernel : bufferIndex %d", kernel->index);
+}
+
+// More than one count as two.
+u32 count_buffers(u32 index, const BufferTable& buffers, const ProgramBuffer& text,
+                  const ProgramBuffer* kernel) {
+  u32 found = (text.index == index) + (kernel && kernel->index == index);
+  for (u32 i = 0; i < buffers.count() && found < 2; ++i) found += buffers[i].index == index;
+  return found;
+}
+}  // namespace
+
+bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, const ProgramBuffer& text,
+                       const ProgramBuffer* kernel) {
+  constexpr u32 kMost = Operation::kMostBars;
+  const u32 count = operation.bar_count;
+  if (count > kMost)
+    return REFUSED_BY_CHECK("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMost);
+  for (u32 k = 0; k < count; ++k) {
+    const auto [index, buffer] = operation.bars[k];
+    if (index >= kMost) return REFUSED_BY_CHECK("BAR[%d] index %d should <= %d!", k, index, kMost);
+    const u32 found = count_buffers(buffer, buffers, text, kernel);
+    if (found == 1) continue;
+    if (found)
+      ZQM_TELL("ERR: ", IN_VERIFICATION "BAR[%d] bufferIndex %d is matched with buffers more than one!", k,
+               buffer);
+    else
+      ZQM_TELL("ERR: ", IN_VERIFICATION "BAR[%d] bufferIndex %d is NOT matched with any buffer!", k, buffer);
+    for (u32 i = 0; i < count; ++i)
+      ZQM_TELL("ERR: ", "BAR[%d] barIndex %d : bufferIndex %d", i, operation.bars[i].index,
+               operation.bars[i].buffer);
+    tell_buffers(buffers, text, kernel);
+    return false;
+  }
+  return true;
+}
+
+bool verifyBAR(const ProgramSections& program) {
+  const ProgramLoad& record = program.record;
+  if (!is_there(record.operations)) return REFUSED("program->operationSection.valid");
+  if (!is_there(record.generic)) return REFUSED("program->genericSection.valid");
+  if (!program.generic.count()) return REFUSED("generic->totalBufferNbr > 0");
+  if (!is_used(record.text)) return REFUSED("program->textSection.valid");
+  if (!record.text.size) return REFUSED("program->textSection.size");
+  if (is_used(record.kernel) && !record.kernel.size) return REFUSED("program->kernelSection.size");
+  for (u32 i = 0; i < program.operations.count(); ++i) {
+    const Operation operation = program.operations[i];
+    if (operation.type == 0 && !checkBarEachQtxOp(operation, program.generic, record.text, kernel_of(record)))
+      return REFUSED_BY_CHECK("Operation[%d] BAR setup is wrong!", i);
+  }
+  return true;
+}
+
+namespace {
+bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& call, u32 i) {
+  const ProgramBuffer& buffer = call.buffers[i];
+  const ProgramBuffer *text = &program.record.text, *kernel = kernel_of(program.record);
+  const u32 index = buffer.index, count = program.generic.count();
+  const auto refused_number = [&](const char* why) {
+    ZQM_TELL("ERR: ", why, i, index);
+    for (u32 k = 0; k < call.buffer_count; ++k)
+      ZQM_TELL("ERR: ", "sCVrbCmdProcedureCall [%d] : bufferIndex %d", k, call.buffers[k].index);
+    tell_buffers(program.generic, *text, kernel);
+    return false;
+  };
+  const auto find = [&](u32 from) {
+    while (from < count && program.generic[from].index != index) ++from;
+    return from;
+  };
+
+  if (!is_used(buffer) || !buffer.size)
+    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall buffer[%d] is not valid!", i);
+  if (kernel && kernel->index == index)
+    return refused_number(IN_VERIFICATION
+                          "sCVrbCmdProcedureCall buffer[%d]:index[%d] SHOULD not match with Kernel!");
+  if (text->index == index)
+    return refused_number(IN_VERIFICATION
+                          "sCVrbCmdProcedureCall buffer[%d]:index[%d] SHOULD not match with TD!");
+  const u32 found = find(0);
+  if (found == count)
+    return refused_number(IN_VERIFICATION
+                          "sCVrbCmdProcedureCall buffer[%d]:index[%d] is not matched with any of buffers!");
+  const ProgramBuffer wanted = program.generic[found];
+  if (!is_used(wanted) || !wanted.size)
+    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall buffer[%d]:index[%d]=>Generic:buffer[%d]. But not valid!",
+                            i, index, found);
+  if (buffer.size < wanted.size)
+    return REFUSED_BY_CHECK(
+        "sCVrbCmdProcedureCall buffer[%d]:index[%d](%lld)=>Generic:buffer[%d](%lld). But wrong size!", i,
+        index, whole(buffer.size), found, whole(wanted.size));
+  if (find(found + 1) != count)
+    return refused_number(IN_VERIFICATION
+                          "sCVrbCmdProcedureCall buffer[%d]:index[%d] is matched more than one!");
+  return true;
+}
+}  // namespace
+
+bool verifyProcedure(const ProgramSections& program, const ProcedureCall& call) {
+  if (call.buffer_count - 1 >= kCallBuffers)
+    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall nbfOfbuffers %d (range 1 <= # <= 64)!", call.buffer_count);
+  for (u32 i = 0; i < call.buffer_count; ++i)
+    if (!verify_call_buffer(program, call, i)) return false;
+  return true;
+}

@@ -1,0 +1,174 @@
+// Calls on their way to the engine and back.
+#include <algorithm>
+
+#include "kernel/threads/wait.h"
+#include "neural/engine/programs/program_manager.h"
+#include "neural/engine/programs/program_trace.h"
+#include "neural/engine/reports/debug_events.h"
+#include "neural/engine/reports/program_files.h"
+#include "neural/engine/software/graph_engine.h"
+#include "neural/protocol/commands.h"
+#include "neural/protocol/statistics.h"
+
+bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool tells_start, bool tells_end) {
+  trace(ProgramTrace::kRuns, call.program, call.process, call.uuid >> 32, call.uuid);
+  if (saves_calls_ || auxValue != kNoId) clear_outputs(call);
+  _sEngineRequest* const request = RunProcInternal(call);
+  bool is_running = false;
+  if (request) {
+    request->tells_start = tells_start;
+    request->tells_end = tells_end;
+    if (saves_calls_ || saves_statistics_)
+      processes_[call.process]->saved[request->id] = std::make_unique<ProcedureCall>(call);
+    is_running = add_statistics(*request, call) && submit(*request);
+    if (!is_running) end_call(*request);
+  }
+  if (!is_running) {
+    events_.ProgramEvent(call.program, call.process, call.procedure, call.uuid, kCallFailed);
+    information_.reportProcedure(kCallHasFailed);
+  }
+  trace(ProgramTrace::kHasRun, call.program, call.process, call.uuid >> 32, call.uuid);
+  if (is_running) information_.printCommandInfo(CVRB_CMD_PROCEDURE_CALL, &call);
+  return is_running;
+}
+
+bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
+                                  void* context, void* argument) {
+  trace(ProgramTrace::kRunsForManager, call.program, call.process, call.uuid >> 32, call.uuid);
+  _sEngineRequest* const request = RunProcInternal(call);
+  bool is_running = false;
+  if (request) {
+    request->call_ended = callback;
+    request->call_context = context;
+    request->call_argument = argument;
+    is_running = submit(*request);
+    if (!is_running) end_call(*request);
+  }
+  if (!is_running) {
+    if (callback)
+      callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
+    information_.reportProcedure(kCallHasFailed);
+  }
+  trace(ProgramTrace::kHasRunForManager, call.program, call.process, call.uuid >> 32, call.uuid);
+  return is_running;
+}
+
+void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
+  for (u32 i = 0; i < std::min(call.buffer_count, kCallBuffers); ++i)
+    if (call.buffers[i].type == kOutputBuffer)
+      HostMemory(call.buffers[i].address, call.buffers[i].size).clear();
+}
+
+// False: the buffer is too small. Without the host's memory it is left out.
+bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
+  const ProgramBuffer& wanted = call.statistics;
+  if (!(wanted.valid & 1) || !wanted.address || !wanted.size) return true;
+  auto& memory = processes_[call.process]->statistics[request.id].emplace(wanted.address, wanted.size);
+  if (!memory) {
+    ZQM_ERROR(*this, "[Fail] Map StatsBuffer (addr:0x%llx, size:0x%llx)", 0ull + wanted.address,
+              0ull + wanted.size);
+    return true;
+  }
+  if (memory.size() < kLeastStatistics) {
+    ZQM_MESSAGE(
+        "stats buffer size is not enough: size=%lld, statsData=%d, statsDescrptor=%d, statsDataDbgEvent=%d\n",
+        0ll + static_cast<s64>(memory.size()), 32, 8, 12);
+    return false;
+  }
+  const u32 events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics));
+  memory.write(CallStatistics{.version = CallStatistics::kVersion,
+                              .unused = 0,
+                              .program = call.program,
+                              .process = call.process,
+                              .procedure = call.procedure,
+                              .uuid = call.uuid,
+                              .priority = call.priority,
+                              .one = 1,
+                              .events = sizeof(CallStatistics),
+                              .events_size = events_size});
+  NEURAL_TRACE(*this, "debug event buffer: offset=%d, size=%d", static_cast<int>(sizeof(CallStatistics)),
+               events_size);
+  request.statsBuffer = &memory;
+  return true;
+}
+
+// Calls may not hold the manager's lock here.
+bool CQtxProgramManager::submit(_sEngineRequest& request) {
+  if (!bypasses_graph_engine_)
+    return CQtxGraphEngine::instance && CQtxGraphEngine::sendGraphEngineReq(request) == 0;
+  if (getProcedureCallType(request.progId, request.procedureId) != ProcedureContent::kOperation) {
+    ZQM_MESSAGE("bypass mode only works for type0 or type3\n");
+    return false;
+  }
+  return client_.Request(request, request.procId);
+}
+
+void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event,
+                                     void* extra) {
+  CQtxProgramManager& manager = *mInstance;
+  const u32 program = request.progId, process = request.procId;
+  const u64 uuid = request.userWord;
+  trace(ProgramTrace::kCallBack, program, process, uuid >> 32, uuid);
+  manager.take_event(request, event, extra);
+  if (event != kEngineReset) trace(ProgramTrace::kCalledBack, program, process, uuid >> 32, uuid);
+}
+
+// Whoever hears of an end may call again at once: there must be room then.
+void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCallBackEvent event,
+                                    void* extra) {
+  const bool has_ended = event == kRequestDone || event == kRequestAborted;
+  if (event == kRequestDone) {
+    save(request);
+    information_.reportProcedure(kCallCompleted);
+  }
+  if (const auto callback = request.call_ended) {
+    void *const context = request.call_context, *const argument = request.call_argument;
+    const u32 program = request.progId, process = request.procId, procedure = request.procedureId;
+    const u64 uuid = request.userWord;
+    if (has_ended) end_call(request);
+    if (event != kRequestAborted) callback(program, process, procedure, uuid, event, context, argument);
+  } else if (event == kEngineReset) {
+    tell_reset(static_cast<_sEngineRequest* const*>(extra));
+  } else {
+    if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
+    if (has_ended) end_call(request);
+  }
+}
+
+// The host hears of three kinds of debug events with the call's end.
+void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
+  constexpr u32 kFirstType = 10, kKinds = 3;
+  const auto* const debug_events = CQtxDebugEventsManager::instance;
+  const bool has_debug_events = event != kRequestPushed && request.dbgEventIdx != CIndexPool::invalidIndex;
+  for (u32 kind = 0; has_debug_events && kind < kKinds; ++kind)
+    if (debug_events->getDebugEventCount(request.dbgEventIdx, kFirstType + kind))
+      events_.DbgEvent(request.progId, request.procId, request.procedureId,
+                       debug_events->getDebugEventFirstTID(request.dbgEventIdx, kFirstType + kind),
+                       request.userWord, kind);
+  events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord, event);
+}
+
+// Of each request in the engine.
+void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
+  u16 programs[ResetNotification::kMost];
+  std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {
+    return static_cast<u16>(request ? request->progId : kNoId);
+  });
+  events_.signalResetNotification(true, true, programs);
+}
+
+void CQtxProgramManager::save(const _sEngineRequest& request) const {
+  const auto& call = processes_[request.procId]->saved[request.id];
+  if (!call) return;
+  if (saves_calls_) SaveProcedureCall(*call);
+  if (saves_statistics_) SaveStatsBuffer(*call);
+}
+
+void CQtxProgramManager::end_call(const _sEngineRequest& request) {
+  const CScopedLock guard(mutex);
+  Process& process = *processes_[request.procId];
+  process.statistics[request.id].reset();
+  process.saved[request.id].reset();
+  process.free_calls |= 1u << request.id;
+  ignore(_ksq_thread_wakeup_all(&process));
+}

@@ -1,0 +1,188 @@
+// The headers of a program's task descriptors: which events its networks tell of, and where their chains end.
+#include <algorithm>
+#include <bit>
+
+#include "neural/engine/hardware/request.h"
+#include "neural/engine/programs/program.h"
+#include "neural/engine/programs/refusal.h"
+#include "neural/engine/reports/trace_buffer.h"
+
+namespace {
+// Of the log events.
+constexpr u32 kCommit = 0x0002, kFinish = 0x0020, kAddressError = 0x2000;
+constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
+// Of the debug events: those that show a network's way through the engine, and three that it raises itself.
+constexpr u32 kStartFinishSwitch = 0x0068, kOwn = 0x1C00;
+
+// Registers keep what earlier tasks have set.
+void read_configuration(const MemoryView& descriptor, u64 at, CommonConfiguration& common) {
+  for (u64 next; at + sizeof(u32) <= descriptor.size(); at = next) {
+    const RegisterGroup group{descriptor.read<u32>(at)};
+    next = at + (2 + group.others) * sizeof(u32);
+    const u32 place = CommonConfiguration::kRegister - group.first;
+    if (place <= group.others) common.word = descriptor.read<u32>(at + (1 + place) * sizeof(u32));
+  }
+}
+}  // namespace
+
+struct CQtxProgram::Task {
+  u32 index, first, last;  // in the program
+  DescriptorProperty property, next;
+  DescriptorHeader header;
+  u32 core_mask;
+
+  bool is_first() const { return index == first; }
+  bool is_last() const { return index == last; }
+  u32 next_size() const { return next.size / sizeof(u32) - 1; }
+};
+
+template <typename Handle>
+bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
+  constexpr u32 kLongest = 4096;
+  const DescriptorTable& descriptors = sections_.descriptors;
+  const MemoryView& text = sections_.text;
+  const u32 total = descriptors.count(), first = operation.first_descriptor, last = operation.last_descriptor;
+  if (first > total) return REFUSED("start <= pbuf->tot");
+  if (last >= total || first > last) return REFUSED("end < pbuf->tot && end >= start");
+  NEURAL_TRACE(*this, "Td Prop Section : Tot %d", total);
+  CommonConfiguration common;
+  u32 switches = 0;
+  for (u32 i = first; i <= last; ++i) {
+    const DescriptorProperty here = descriptors[i];
+    NEURAL_TRACE(*this, "TD Property[%d] : taskId %d offset 0x%x len 0x%x", i, here.task, here.offset,
+                 here.size);
+    const u64 size = std::max<u64>(here.size, sizeof(DescriptorHeader));
+    if (here.offset + size > text.size())
+      return REFUSED("TD[%d] exceeds limit (offset, len) (0x%x, %d) section size %lu!", i, here.offset,
+                     here.size, text.size());
+    const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
+    read_configuration(text.part(here.offset, std::min(here.size, kLongest)), header.size(), common);
+    switches += header.flags.may_switch;
+    if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : DescriptorProperty{}, header,
+                     common.core_mask()}))
+      return false;
+  }
+  NEURAL_TRACE(*this, "NetStat numTSR %d nTd %d", switches, total);
+  return true;
+}
+
+bool CQtxProgram::updateTdProp(bool checkTaskIds) {
+  totDbgEvent = 0;
+  for (u32 i = 0; i < operationNbr; ++i) {
+    const Operation each = operation(i);
+    if (each.type) continue;
+    if (!is_read_only_) {
+      if (!updateTdPropOneOperation(each, checkTaskIds)) return false;
+      continue;
+    }
+    if (checks_read_only_ && !updateReadOnlyTdPropOneOperation(each, checkTaskIds)) return false;
+    totDbgEvent += kDebugEventTypes * (u32{each.last_descriptor} - each.first_descriptor + 1);
+  }
+  return true;
+}
+
+namespace {
+bool has_right_number(const auto& task) {
+  const u32 number = task.header.identity.task, index = task.index - task.first;
+  if (number != task.property.task)
+    ZQM_MESSAGE("TaskIDs are inconsisent between TD header and TDProp: %d vs %d", number, task.property.task);
+  else if (number != index)
+    ZQM_MESSAGE("TaskIDs are inconsisent between TD header and index in TDProp: %d vs %d", number, index);
+  else
+    return true;
+  return false;
+}
+}  // namespace
+
+bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
+  return for_tasks(operation, [&](Task task) {
+    if (checkTaskIds && !has_right_number(task)) return false;
+    if (task.header.engine.cores != task.core_mask)
+      return REFUSED("outTd.r.Hdr6.f.ENE == ( (1<< (1<<(pOutQtx->ab.Common.r.Cfg.f.ActiveNE))) - 1)");
+    complete_chain(task);
+    task.header.identity.network = 1;
+    task.header.identity.follows = !task.is_first();
+    const bool is_end = task.is_first() || task.is_last();
+    const u32 events = (is_end || fullEvent ? kStartFinishSwitch : 0) | (checkTaskIds ? kOwn : 0);
+    task.header.debug.debug_events = events;
+    totDbgEvent += static_cast<u32>(std::popcount(events));
+    text_->write(task.header, task.property.offset);
+    return true;
+  });
+}
+
+void CQtxProgram::complete_chain(Task& task) const {
+  DescriptorHeader& header = task.header;
+  header.identity.is_last = task.is_last();
+  if (task.is_last()) {
+    header.events.log_events = kOfLast;
+    header.next = 0;
+    return;
+  }
+  header.events.word = kAddressError;
+  if (!header.next) NEURAL_TRACE(*this, "TD Next Pointer is NULL");
+  if (header.next != task.next.offset)
+    ZQM_ERROR(*this, "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
+              task.next.offset);
+  if (header.chain.next_size != task.next_size())
+    ZQM_ERROR(*this, "TD Next Size is not consistent with TD Prop 0x%x 0x%x", +header.chain.next_size,
+              task.next.size);
+  header.next = task.next.offset;
+  header.chain.next_size = task.next_size();
+}
+
+namespace {
+bool tells_right_events(const auto& task) {
+  const u32 events = task.header.events.log_events;
+  const auto wrong = [&] {
+    ZQM_TELL("ERR: ", "wrong LogEvent: i=%d, start=%d, end=%d, logEvent=0x%x", task.index, task.first,
+             task.last, events);
+  };
+  if (!task.is_last()) {
+    if (events == kAddressError) return true;
+    wrong();
+    return REFUSED("should be: 0x%x", kAddressError);
+  }
+  if ((events & kOfLast) != kOfLast) wrong();
+  if (!(events & kFinish)) return REFUSED("QTX_TM_EVENT_FINISH_EXECUTION is off\n");
+  if (!(events & kAddressError)) return REFUSED("QTX_TM_EVENT_BASE_ADDRESS_ERROR is off\n");
+  if (!(events & kCommit)) ZQM_TELL("ERR: ", "QTX_TM_EVENT_COMMIT is off\n");
+  return !(events & ~kOfLast) || REFUSED("Should not have extra other events on\n");
+}
+
+bool has_right_chain(const auto& task) {
+  const DescriptorHeader& header = task.header;
+  if (task.is_last()) {
+    if (header.next) return REFUSED("outTd.r.Hdr5.f.NextPointer == 0");
+    return header.identity.is_last || REFUSED("outTd.r.Hdr0.f.EON == 1");
+  }
+  if (header.events.exceptions) return REFUSED("outTd.r.Hdr2.f.Exceptions == 0");
+  if (header.identity.is_last) return REFUSED("outTd.r.Hdr0.f.EON == 0");
+  if (header.next != task.next.offset) {
+    ZQM_TELL("ERR: ", "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
+             task.next.offset);
+    return REFUSED("outTd.r.Hdr5.f.NextPointer == pbuf->prop[i+1].offset");
+  }
+  return header.chain.next_size == task.next_size() ||
+         REFUSED("outTd.r.Hdr1.f.NextSize == (pbuf->prop[i+1].len/4 -1 )");
+}
+
+bool has_right_cores(const auto& task) {
+  const u32 cores = task.header.engine.cores;
+  if (cores == task.core_mask) return true;
+  ZQM_TELL("ERR: ", "wrong ENE: i=%d, start=%d, end=%d, dbgEvent=0x%x", task.index, task.first, task.last,
+           cores);
+  return REFUSED("should be: 0x%x", task.core_mask);
+}
+}  // namespace
+
+bool CQtxProgram::updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
+  return for_tasks(operation, [&](const Task& task) {
+    if (!tells_right_events(task) || !has_right_chain(task)) return false;
+    if (checkTaskIds && !has_right_number(task)) return false;
+    if (task.is_first() && task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 0");
+    if (!task.is_first() && !task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 1");
+    totDbgEvent += static_cast<u32>(std::popcount(+task.header.debug.debug_events));
+    return has_right_cores(task);
+  });
+}

@@ -1,0 +1,69 @@
+// How a program gets at its sections.
+#include <algorithm>
+
+#include "neural/engine/programs/program.h"
+#include "neural/engine/programs/refusal.h"
+
+namespace {
+template <typename Table>
+u64 used_size(const Table& table) {
+  return Table::size_for(table.count());
+}
+// Up to the end of the last one's content.
+u64 used_size(const ProcedureTable& procedures) {
+  u64 end = ProcedureTable::size_for(procedures.count());
+  for (u32 i = 0; i < std::min(procedures.count(), ProcedureSection::kMost); ++i) {
+    const auto [offset, size] = procedures[i];
+    end = std::max(end, offset + size);
+  }
+  return end;
+}
+
+// A host that counts none means the one that is there.
+void count_operations(const ProgramBuffer& section) {
+  if (!is_there(section) || section.size < sizeof(OperationSection)) return;
+  const HostMemory memory(section.address, sizeof(OperationSection));
+  if (memory && !memory.read<OperationSection>().count) memory.write(OperationSection{1});
+}
+}  // namespace
+
+bool CQtxProgram::is_mapped(const HostMemory& memory, const ProgramBuffer& section, const char* name) const {
+  if (!memory)
+    ZQM_ERROR(*this, "Map %s failed (addr:0x%llx, size:0x%llx)\n", name, whole(section.address),
+              whole(section.size));
+  return static_cast<bool>(memory);
+}
+
+template <typename Table>
+Table CQtxProgram::copy_table(const ProgramBuffer& section, const char* name, SectionCopy& copy) const {
+  if (!section.address || !section.size) return {};
+  const HostMemory memory(section.address, section.size);
+  if (!is_mapped(memory, section, name)) return {};
+  const MemoryView ours = copy.take(memory, used_size(Table(memory)));
+  if (!ours) ZQM_ERROR(*this, "no memory for %s", name);
+  return ours;
+}
+
+void CQtxProgram::MapProgram() {
+  const ProgramLoad& record = sections_.record;
+  const auto map = [this](const ProgramBuffer& section, const char* name, std::optional<HostMemory>& memory) {
+    memory.emplace(section.address, section.size);
+    is_mapped(*memory, section, name);
+    return MemoryView(*memory);
+  };
+  sections_.generic = copy_table<BufferTable>(record.generic, "genericSection", generic_);
+  sections_.text = map(record.text, "textSection", text_);
+  sections_.descriptors = copy_table<DescriptorTable>(record.descriptors, "textPropSection", descriptors_);
+  count_operations(record.operations);
+  sections_.operations = copy_table<OperationTable>(record.operations, "operationSection", operations_);
+  sections_.procedures = copy_table<ProcedureTable>(record.procedures, "procedureSection", procedures_);
+  if (record.kernel_properties.address && record.kernel_properties.size)
+    sections_.kernel_properties = map(record.kernel_properties, "kernelPropSection", kernel_properties_);
+}
+
+void CQtxProgram::UnMapProgram() {
+  for (SectionCopy* copy : {&generic_, &operations_, &procedures_, &descriptors_}) copy->release();
+  text_.reset();
+  kernel_properties_.reset();
+  sections_ = {};
+}

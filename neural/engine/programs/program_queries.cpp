@@ -1,0 +1,111 @@
+// What others ask a program.
+#include "neural/engine/programs/program.h"
+#include "neural/engine/programs/refusal.h"
+#include "neural/engine/reports/trace_buffer.h"
+
+MemoryView CQtxProgram::content_of(u32 procedure) const {
+  const auto [offset, size] = sections_.procedures[procedure];
+  return sections_.procedures.part(offset, size);
+}
+
+u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
+  const u32 count = sections_.procedures.count();
+  if (procedure >= count) {
+    ZQM_TELL("ERR: ", "getProcedureCallType(): invalid procedureId=%d, tot=%d\n", procedure, count);
+    return kUnknown;
+  }
+  const u32 type = content_of(procedure).read<ProcedureContent>().type;
+  if (type != ProcedureContent::kOperation && type != ProcedureContent::kActions) {
+    ZQM_TELL("ERR: ", "getProcedureCallType(): invalid procedureType=%d\n", type);
+    return kUnknown;
+  }
+  NEURAL_TRACE(*this, "procedureType=%d, addr=0x%llx", type, whole(sections_.record.procedures.address));
+  return type;
+}
+
+u32 CQtxProgram::getNbrOfTd(u32 procedure) const {
+  if (procedure >= procNbr) {
+    ZQM_TELL("ERR: ", "procedureId < procNbr");
+    return kUnknown;
+  }
+  const Operation all = operation(procInfo[procedure]);
+  return u32{all.last_descriptor} - all.first_descriptor + 1;
+}
+
+u32 CQtxProgram::getNbrOfAction(u32 procedure) const {
+  return getProcedureCallType(procedure) == ProcedureContent::kActions
+             ? content_of(procedure).read<u32>(kActionCount)
+             : 0;
+}
+
+MemoryView CQtxProgram::getActionProperty(u32 procedure, u32 action) const {
+  if (getProcedureCallType(procedure) != ProcedureContent::kActions) {
+    ZQM_TELL("ERR: ", "eCVrbCmdProgramProcedureContentType_2 == pProcHdr->type");
+    return {};
+  }
+  const u32 count = getNbrOfAction(procedure);
+  if (action >= count) {
+    ZQM_TELL("ERR: ", "getActionProperty(): invalid actionId=%d, tot=%d\n", action, count);
+    return {};
+  }
+  const MemoryView content = content_of(procedure);
+  const auto entry = content.read<ActionEntry>(kActionTable + u64{action} * sizeof(ActionEntry));
+  return content.part(entry.property, content.size());
+}
+
+std::optional<Operation> CQtxProgram::getOp(u32 operation) const {
+  const u32 count = sections_.operations.count();
+  if (operation >= count) {
+    ZQM_TELL("ERR: ", "getOpType(): invalid opId=%d, tot=%d\n", operation, count);
+    return {};
+  }
+  const Operation found = sections_.operations[operation];
+  if (found.type > Operation::kLastType) {
+    ZQM_TELL("ERR: ", "getOpType(): invalid opType=%d, max=%d\n", found.type, Operation::kLastType + 1);
+    return {};
+  }
+  return found;
+}
+
+u32 CQtxProgram::getOpType(u32 operation) const {
+  const auto found = getOp(operation);
+  return found ? found->type : kUnknown;
+}
+
+// Here descriptors carry their number in the whole program, unlike those that the engine runs.
+std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
+  if (descriptor >= sections_.descriptors.count()) {
+    ZQM_TELL("ERR: ", "tdIndex < pTdProp->tot");
+    return {};
+  }
+  const DescriptorProperty property = sections_.descriptors[descriptor];
+  if (property.task != descriptor) {
+    ZQM_TELL("ERR: ", "getSoftOpTaskDesc(): taskId is %d, tdAddr is %d\n", property.task, descriptor);
+    return {};
+  }
+  return property;
+}
+
+MemoryView CQtxProgram::getSoftOpTaskDesc(u32 operation, u32 task) const {
+  const u32 count = sections_.operations.count();
+  if (operation >= count) {
+    ZQM_TELL("ERR: ", "getSoftOpTaskDesc(): invalid opId=%d, tot=%d\n", operation, count);
+    return {};
+  }
+  const auto property = software_property(sections_.operations[operation].first_descriptor + task);
+  if (!property) return {};
+  const MemoryView descriptor = sections_.text.part(property->offset, property->size);
+  if (descriptor.size() == property->size) return descriptor;
+  ZQM_TELL("ERR: ", "prog->textSection.size >= tdOffset + tdSize");
+  return {};
+}
+
+u32 CQtxProgram::getOpTaskType(u32 operation, u32 task) const {
+  const MemoryView descriptor = getSoftOpTaskDesc(operation, task);
+  return descriptor ? descriptor.read<u32>(sizeof(u32)) : kUnknown;
+}
+
+u32 CQtxProgram::getTDSize(u32 descriptor) const {
+  const auto property = software_property(descriptor);
+  return property ? property->size : kUnknown;
+}

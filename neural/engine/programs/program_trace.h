@@ -1,0 +1,31 @@
+// The trace points of programs, processes and calls, for hosts that want them.
+#pragma once
+#include "neural/engine/reports/rpc_client.h"
+
+enum class ProgramTrace : u32 {
+  kManagerCreated = 16,
+  kManagerDestroyed,
+  kCreatesProcess,
+  kCreatedProcess,
+  kTerminates,
+  kTerminated,
+  kLoads,
+  kLoaded,
+  kUnloads,
+  kUnloaded,
+  kRuns,
+  kHasRun,
+  kRunsForManager,
+  kHasRunForManager,
+  kCallBack,
+  kCalledBack,
+  kProgramCreated = 48,
+  kProgramDestroyed,
+};
+
+template <typename... Values>
+void trace(ProgramTrace code, Values... values) {
+  constexpr u32 kPrograms = 2;
+  if (CRPCClient::instance)
+    CRPCClient::instance->TracePost2Host(kPrograms, static_cast<u32>(code), static_cast<u32>(values)...);
+}

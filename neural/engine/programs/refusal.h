@@ -1,0 +1,12 @@
+// Says why something of the host's is refused:
+//
+//   if (!holds) return REFUSED("TD[%d] is wrong", i);
+#pragma once
+#include "neural/framework/objects/logger.h"
+
+#define REFUSED(...) (ZQM_TELL("ERR: ", __VA_ARGS__), false)
+#define IN_VERIFICATION "\033[31m[VERIFICATION]\033[39m "
+#define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
+
+// Sizes and addresses as the formats want them.
+constexpr long long whole(u64 value) { return static_cast<long long>(value); }

@@ -1,0 +1,156 @@
+#include <algorithm>
+#include <iterator>
+
+#include "neural/engine/programs/checker.h"
+#include "neural/engine/programs/refusal.h"
+#include "neural/framework/memory/memory_layout.h"
+
+namespace {
+constexpr u32 kEngines = 1, kCores = 2, kLastBufferType = 5;
+
+bool is_inside(const ProgramBuffer& section, u64 end) {
+  return section.address <= end && section.size <= end - section.address &&
+         (!is_there(section) || section.address >= sys_shared_base);
+}
+
+// Ranges of a section, in their order and without an overlap. Ends do not wrap around.
+template <typename Table>
+bool verify_ranges(const Table& ranges, const char* name) {
+  const u32 count = ranges.count();
+  const u64 limit = ranges.size(), needed = Table::size_for(count);
+  if (limit < needed)
+    return REFUSED_BY_CHECK("%s section (%lu) is smaller than actual (%lu)!", name, limit, needed);
+  u64 offset = 0, size = 0;  // of the previous one
+  for (u32 i = 0; i < count; ++i) {
+    const auto range = ranges[i];
+    if (range.offset < offset || range.offset - offset < size)
+      return REFUSED_BY_CHECK("%s[%d] offset 0x%llx is overlapped with the previous offset 0x%llx len %lld!",
+                              name, i, whole(range.offset), whole(offset), whole(size));
+    if (range.offset > limit || range.size > limit - range.offset)
+      return REFUSED_BY_CHECK("%s[%d] exceeds limit (offset, len) (0x%llx, %lld) section size %lu!", name, i,
+                              whole(range.offset), whole(range.size), limit);
+    offset = range.offset;
+    size = range.size;
+  }
+  return true;
+}
+}  // namespace
+
+bool verifyProgramSection(const ProgramLoad& record) {
+  const struct {
+    const ProgramBuffer& section;
+    const char* line;
+  } sections[] = {
+      {record.generic,
+       "genericSection.buffer=0x%llx,       genericSection.size=%lld,       maxAddr=0x%llx\n"},
+      {record.kernel, "kernelSection.buffer=0x%llx,        kernelSection.size=%lld,        maxAddr=0x%llx\n"},
+      {record.text, "textSection.buffer=0x%llx,    textSection.size=%lld,    maxAddr=0x%llx\n"},
+      {record.operations,
+       "operationSection.buffer=0x%llx,     operationSection.size=%lld,     maxAddr=0x%llx\n"},
+      {record.procedures,
+       "procedureSection.buffer=0x%llx,     procedureSection.size=%lld,     maxAddr=0x%llx\n"},
+      {record.kernel_properties,
+       "kernelPropSection.buffer=0x%llx,    kernelPropSection.size=%lld,    maxAddr=0x%llx\n"},
+      {record.descriptors, "textPropSection.buffer=0x%llx, textPropSection.size=%lld, maxAddr=0x%llx\n"},
+  };
+  const u64 end = sys_shared_base + sys_shared_size;
+  if (std::ranges::all_of(sections, [=](const auto& each) { return is_inside(each.section, end); }))
+    return true;
+  for (const auto& [section, line] : sections) ZQM_TELL("ERR: ", line, section.address, section.size, end);
+  return REFUSED("buffer address out of boundary, load_program failed");
+}
+
+bool verifyProgram(const ProgramSections& program) {
+  const ProgramLoad& record = program.record;
+  if (!is_there(record.generic)) return REFUSED("[No] Generic Section");
+  if (!is_there(record.text)) return REFUSED("[No] TD Section");
+  if (!is_there(record.descriptors)) return REFUSED("[No] TD Prop Section");
+  if (!is_there(record.operations)) return REFUSED("[No] Operation Section");
+  if (!is_there(record.procedures)) return REFUSED("[No] Procedure Section");
+  if (!verifyGenericSection(program.generic)) return REFUSED("[X] verifyGenericSection");
+  if (!verifyOperationSection(program.operations)) return REFUSED("[X] verifyOperationSection");
+  if (!verifyProcedureSection(program.procedures)) return REFUSED("[X] verifyProcedureSection");
+  if (is_used(record.kernel_properties)) {
+    if (!record.kernel_properties.address) return REFUSED("[X] kernelPropSection is valid but no buffer!");
+    if (!verifyKernelPropSection(program.kernel_properties)) return REFUSED("[X] verifyKernelPropSection");
+  }
+  if (is_used(record.kernel) && !record.kernel.address)
+    return REFUSED("[X] kernelSection is valid but no buffer!");
+  if (!verifyDescriptorPropSection(program.descriptors, program.text))
+    return REFUSED("[X] verifyDescriptorPropSection");
+  if (!verifyDescriptors(program.descriptors, program.text, program.operations))
+    return REFUSED("[X] verifyDescriptors");
+  if (!verifyBAR(program)) return REFUSED("[X] verifyBAR");
+  return true;
+}
+
+bool verifyGenericSection(const BufferTable& buffers) {
+  const auto head = buffers.read<GenericSection>();
+  if (head.engines != kEngines)
+    return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngines);
+  if (head.cores[0] > kCores)
+    return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kCores);
+  if (head.count - 1 >= GenericSection::kMost)
+    return REFUSED_BY_CHECK("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
+                            GenericSection::kMost);
+  const u64 needed = BufferTable::size_for(head.count);
+  if (buffers.size() < needed)
+    return REFUSED_BY_CHECK("Generic section (%lu) is smaller than actual (%lu)!", buffers.size(), needed);
+  for (u32 i = 0; i < head.count; ++i) {
+    const ProgramBuffer buffer = buffers[i];
+    if (!is_used(buffer)) return REFUSED_BY_CHECK("Generic section buffer[%d] is not valid!", i);
+    if (buffer.type > kLastBufferType)
+      return REFUSED_BY_CHECK("Generic section buffer[%d] is wrong type %d!", i, buffer.type);
+  }
+  return true;
+}
+
+namespace {
+bool verify_operation(u32 i, const Operation& operation) {
+  constexpr u32 kMostDescriptors = 0xFFFF, kBars = std::size(Operation{}.bars);
+  if (operation.type > Operation::kLastType)
+    return REFUSED_BY_CHECK("Operation[%d] wrong opType %d!", i, operation.type);
+  if (operation.type) return true;
+  if (operation.cores > kCores)
+    return REFUSED_BY_CHECK("Operation[%d] nbrOfNe %d exceeds Y59 max NE %d!", i, operation.cores, kCores);
+  if (operation.bar_count > kBars)
+    return REFUSED_BY_CHECK("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
+                            operation.bar_count, kBars);
+  for (u32 k = 0; k < operation.bar_count; ++k)
+    if (operation.bars[k].index >= Operation::kMostBars)
+      return REFUSED_BY_CHECK("Operation[%d] bar[%d] index %d exceeds Y59 bar slots %d!", i, k,
+                              operation.bars[k].index, Operation::kMostBars);
+  const u32 descriptors = u32{operation.last_descriptor} - operation.first_descriptor + 1;
+  if (descriptors > kMostDescriptors)
+    return REFUSED_BY_CHECK("Number of TDs (%d) in one operation exceeds TQ's limit (%d)\n", descriptors,
+                            kMostDescriptors);
+  return true;
+}
+}  // namespace
+
+bool verifyOperationSection(const OperationTable& operations, u32* is_right) {
+  const u32 count = operations.count();
+  const u64 needed = OperationTable::size_for(count);
+  if (operations.size() < needed)
+    return REFUSED_BY_CHECK("Operation section (%lu) is smaller than actual (%lu)!", operations.size(),
+                            needed);
+  if (count > OperationSection::kMost)
+    return REFUSED_BY_CHECK("Operation number %d exceeds MAX Operation number (%d)!", count,
+                            OperationSection::kMost);
+  for (u32 i = 0; i < count; ++i)
+    if (!verify_operation(i, operations[i])) return false;
+  if (is_right) *is_right = 1;
+  return true;
+}
+
+bool verifyProcedureSection(const ProcedureTable& procedures) {
+  const u32 count = procedures.count();
+  if (count > ProcedureSection::kMost)
+    return REFUSED_BY_CHECK("Procedure number %d exceeds MAX Procedure number (%d)!", count,
+                            ProcedureSection::kMost);
+  return verify_ranges(procedures, "Procedure");
+}
+
+bool verifyKernelPropSection(const KernelPropertyTable& properties) {
+  return verify_ranges(properties, "KernelProp");
+}

@@ -1,0 +1,25 @@
+// A section in our own memory, out of the host's reach.
+#pragma once
+#include <memory>
+
+#include "neural/framework/memory/heap.h"
+#include "neural/framework/memory/memory_view.h"
+
+class SectionCopy {
+ public:
+  // Of its beginning. Nothing: there is no memory for so much.
+  MemoryView take(const MemoryView& section, u64 size) {
+    size = std::min(size, section.size());
+    bytes_.reset(static_cast<u8*>(_zqmMalloc(size)));
+    if (!bytes_) return {};
+    section.read(0, bytes_.get(), size);
+    return {bytes_.get(), size};
+  }
+  void release() { bytes_.reset(); }
+
+ private:
+  struct Free {
+    void operator()(u8* bytes) const { _zqmFree(bytes); }
+  };
+  std::unique_ptr<u8[], Free> bytes_;
+};
