@@ -2,29 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdarg>
-#include <string>
+#include "neural/framework/objects/test_text.h"
 
 namespace {
-std::string told;
-int tell(const char* format, ...) {
-  char text[256];
-  std::va_list arguments;
-  va_start(arguments, format);
-  const int length = std::vsnprintf(text, sizeof text, format, arguments);
-  va_end(arguments);
-  told += text;
-  return length;
-}
-
 struct Named : CObject {
   using CObject::CObject;
   void Info(Outputter out) const override { out("%s", name()); }
 };
 std::string names_from(const CObject& object) {
-  told.clear();
-  object.InfoRecursive(tell);
-  return told;
+  return what_tells([&](Outputter out) { object.InfoRecursive(out); });
 }
 
 TEST(Object, TreeIsWalkedFromTheNewestAndEndsWhereItBegan) {
