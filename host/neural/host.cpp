@@ -89,8 +89,8 @@ void NeuralHost::give_record() {
 }
 
 void NeuralHost::take_channels() {
-  const u64 address = platform_.scratch(kScratchChannels);
-  const Buffer rows = session_.memory.at(address, channel_count_ * sizeof(ChannelRow));
+  channel_table_ = platform_.scratch(kScratchChannels);
+  const Buffer rows = session_.memory.at(channel_table_, channel_count_ * sizeof(ChannelRow));
   channels_ = {&rows.at<ChannelRow>(), channel_count_};
   rings_.clear();
   for (const ChannelRow& channel : channels_) {

@@ -36,6 +36,7 @@ class NeuralHost {
 
   bool is_up() const { return stage_ == running; }
   std::span<const ChannelRow> channels() const { return channels_; }
+  u64 channel_table() const { return channel_table_; }
 
   std::string texts;            // all that the firmware has printed
   std::map<u64, Buffer> loans;  // what it has of our memory, by address
@@ -85,7 +86,7 @@ class NeuralHost {
   Session& session_;
   soc::NeuralPlatform& platform_;
   Stage stage_ = waits_for_firmware;
-  u64 channel_count_ = 0;
+  u64 channel_count_ = 0, channel_table_ = 0;
   std::span<ChannelRow> channels_;
   std::vector<Ring> rings_;
   std::vector<std::string> lines_;

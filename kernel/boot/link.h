@@ -12,6 +12,8 @@ extern char __ksq_data_end[];  // page-aligned; the end of the image when it run
 // The image's own zero-fill section: the last thing in the data segment.
 extern char __ksq_zerofill_start[], __ksq_zerofill_end[];
 
+extern char __ksq_text_size[], __ksq_const_size[], __ksq_data_size[];  // of the sections with these names
+
 // Stacks, filled with "KSQSTACK" at build time.
 extern char __ksq_init_stack[], __ksq_crt_init_stack_len[];
 extern char __ksq_irq_stack[], __ksq_crt_irq_stack_top[];

@@ -15,7 +15,12 @@ enum ScratchRegister : u32 {
   kScratchGo = 3,        // later: the host's last word, which the firmware clears
   kScratchFlag = 4,
   kScratchStep = 7,
+  // From the go on.
+  kScratchToken = 0,  // who of the two has it
+  kScratchAsleep =
+      0,  // the handshake word when the firmware's core can lose its power; in kScratchStep: it is back
 };
+constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;
 
 // What a firmware leaves that cannot even start; its address stands in kScratchStep.
 struct EarlyPanic {

@@ -43,19 +43,26 @@ class Ring {
     return true;
   }
 
+  bool has_message() const { return free_ < entries_.size() && (next_address() & kOwner) == own_; }
+
   std::optional<Message> receive() {
     if (free_ == entries_.size()) return {};
     const ChannelEntry& entry = entries_[next_received_];
-    const u64 address = __atomic_load_n(&entry.address, __ATOMIC_ACQUIRE);
+    const u64 address = next_address();
     if ((address & kOwner) != own_) return {};
     ++free_;
     advance(next_received_);
     return Message{address & ~(kOwner | kOneWay), entry.length, entry.argument};
   }
 
+  // Which entry is the next to be sent or received, for reports; -1: none can be.
+  int next_sent() const { return free_ ? static_cast<int>(next_sent_) : -1; }
+  int next_received() const { return free_ < entries_.size() ? static_cast<int>(next_received_) : -1; }
+
  private:
   static constexpr u64 kOwner = 1, kOneWay = 2;  // in an entry's address
 
+  u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;

@@ -112,7 +112,7 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
 
 // The places that a host could name by mistake: the firmware answers, but neither reads nor writes there.
 TEST_F(NeuralCommands, NoMemoryButTheHostsOwnIsTouched) {
-  const u64 table = machine.platform.scratch(kScratchChannels), page = table / 0x4000 * 0x4000;
+  const u64 table = machine.host.channel_table(), page = table / 0x4000 * 0x4000;
   ASSERT_FALSE(host.loans.empty());
   const host::Buffer good = machine.session.memory.allocate(0x8000);
   const u64 lent = host.loans.begin()->first;

@@ -16,7 +16,7 @@ TEST(NeuralStart, LaysOutItsChannels) {
                   {"IO_T2H", 1, 8, 60672}};
   const auto rows = machine.host.channels();
   ASSERT_EQ(rows.size(), std::size(channels));
-  const u64 table = machine.platform.scratch(kScratchChannels);
+  const u64 table = machine.host.channel_table();
   for (u32 i = 0; i < rows.size(); ++i) {
     SCOPED_TRACE(channels[i].name);
     EXPECT_STREQ(rows[i].name, channels[i].name);

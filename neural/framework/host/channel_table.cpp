@@ -25,8 +25,6 @@ constexpr u64 kTableSize = ring_offset(kChannels) + kAlignment;
 static_assert(kTableSize == 61248);
 }  // namespace
 
-ChannelDirection channel_direction(u32 channel) { return kTable[channel].direction; }
-
 u64 ChannelTableSizeGet(u32* rows) {
   *rows = kChannels;
   return kTableSize;
@@ -45,7 +43,8 @@ ChannelRow* ChannelTableCreate(u64 memory) {
   return rows;
 }
 
-std::span<ChannelEntry> channel_entries(ChannelRow* table, u32 channel) {
-  return {reinterpret_cast<ChannelEntry*>(reinterpret_cast<u64>(table) + ring_offset(channel)),
-          kTable[channel].entries};
+ChannelPlan channel_plan(ChannelRow* table, u32 channel) {
+  const auto& row = kTable[channel];
+  auto* const entries = reinterpret_cast<ChannelEntry*>(reinterpret_cast<u64>(table) + ring_offset(channel));
+  return {row.name, row.direction, channel, {entries, row.entries}};
 }

@@ -14,9 +14,15 @@ enum ChannelIndex : u32 {
   kEventChannel,       // what happened
   kChannels
 };
-ChannelDirection channel_direction(u32 channel);
+
+// What we make a channel from. Not what the rows say: they are the host's to change.
+struct ChannelPlan {
+  const char* name;
+  ChannelDirection direction;
+  u32 doorbell;
+  std::span<ChannelEntry> entries;
+};
 
 u64 ChannelTableSizeGet(u32* rows);          // of the table with all rings, wherever it lies
 ChannelRow* ChannelTableCreate(u64 memory);  // where it begins in this memory
-// Not as the rows say: they are the host's to change.
-std::span<ChannelEntry> channel_entries(ChannelRow* table, u32 channel);
+ChannelPlan channel_plan(ChannelRow* table, u32 channel);

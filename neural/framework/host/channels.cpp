@@ -1,75 +1,47 @@
 #include "neural/framework/host/channels.h"
 
-#include <bit>
+#include <cstring>
 
-#include "neural/framework/objects/text.h"
-#include "neural/framework/platform/devices.h"
-
-namespace {
-union InboundDoorbells {
-  static constexpr u32 offset = 0;
-  u32 word = 0;  // a written 1 acknowledges
-};
-union OutboundDoorbells {
-  static constexpr u32 offset = 0x4000;
-  u32 word = 0;
-};
-}  // namespace
-
-Channel::Channel(ChannelRow* table, u32 index, Registers doorbells, CObject* parent)
-    : CObject(Text<32>().add("%sChMan%02u", parent->name(), index), parent),
-      doorbell_(index),
-      doorbells_(doorbells),
-      ring_(channel_entries(table, index), channel_direction(index), Ring::kFirmware) {}
-
-bool Channel::has_room() {
-  const InterruptsBrieflyOff alone;
-  return ring_.has_room();
+Channels::Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority)
+    : count_(plans.size()),
+      places_(new Place[count_]()),
+      managers_(new std::unique_ptr<CRealChannel>[count_]) {
+  instance = this;
+  for (u64 i = 0; i < count_; ++i)
+    if (!places_[i].manager) make_manager(parent, plans, plans[i].doorbell, priority);
 }
 
-bool Channel::send(const Message& message) {
-  {
-    const InterruptsBrieflyOff alone;
-    if (!ring_.send(message)) return false;
-  }
-  finish_register_accesses();  // the host finds the message when the bell rings
-  write(doorbells_, OutboundDoorbells{1u << doorbell_});
-  return true;
+void Channels::make_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority) {
+  const std::unique_ptr<ChannelPlan[]> group(new ChannelPlan[count_]);
+  u64 size = 0;
+  for (const ChannelPlan& plan : plans)
+    if (plan.doorbell == doorbell) group[size++] = plan;
+  auto& manager = managers_[manager_count_++];
+  manager.reset(new CRealChannel(parent->NameAppend("ChMan", static_cast<int>(doorbell)), parent, priority,
+                                 doorbell, {group.get(), size}));
+  u64 index = 0;
+  for (u64 i = 0; i < count_; ++i)
+    if (plans[i].doorbell == doorbell) places_[i] = {plans[i].name, manager.get(), index++};
 }
 
-std::optional<Message> Channel::receive() {
-  const InterruptsBrieflyOff alone;
-  return ring_.receive();
+const Channels::Place* Channels::find(const char* name) const {
+  for (u64 i = 0; i < count_; ++i)
+    if (std::strcmp(places_[i].name, name) == 0) return &places_[i];
+  return nullptr;
 }
 
-void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
-  const InterruptsOff alone;
-  listener_ = listener;
-  listening_ = argument;
+int RealChannelGet(const char* name, CChannelManager** manager, u64* index) {
+  const Channels::Place* const place = Channels::instance->find(name);
+  if (!place) return -1;
+  *manager = place->manager;
+  *index = place->index;
+  return 0;
 }
-
-void Channel::notify(_ksq_semaphore* semaphore) {
-  const KSQ_interrupt_handler signal = [](void* rung) {
-    ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(rung)));
-  };
-  notify(semaphore ? signal : nullptr, semaphore);
+CChannelManager* RealChannelManagerTargetGet(const char* name) {
+  const Channels::Place* const place = Channels::instance->find(name);
+  return place ? place->manager : nullptr;
 }
-
-Registers Channels::map_doorbells() { return map_registers(neural_doorbell_registers); }
-
-void Channels::take_doorbells() {
-  KSQ_interrupt_attach(
-      neural_doorbell_line, [](void* channels) { static_cast<Channels*>(channels)->ring(); }, this);
-  ignore(KSQ_interrupt_enable(neural_doorbell_line));
-}
-
-void Channels::ring() {
-  const auto rung = read<InboundDoorbells>(doorbells_);
-  write(doorbells_, rung);
-  for (u32 bells = rung.word; bells; bells &= bells - 1) {
-    const u32 index = static_cast<u32>(std::countr_zero(bells));
-    if (index >= kChannels) return;
-    const Channel& channel = channels_[index];
-    if (channel.listener_) channel.listener_(channel.listening_);
-  }
+u64 RealChannelIndexTargetGet(const char* name) {
+  const Channels::Place* const place = Channels::instance->find(name);
+  return place ? place->index : 0;
 }

@@ -104,7 +104,8 @@ void CController::Info(Outputter out) const {
   if (!task_) return;
   CTaskPool::tell_thread(out, task_);
   const auto tell = [out](const char* format, const Channel* channel) {
-    out(format, static_cast<const void*>(channel), channel ? channel->name() : "NULL",
+    const CChannelManager* const manager = channel ? &channel->manager() : nullptr;
+    out(format, static_cast<const void*>(manager), manager ? manager->name() : "NULL",
         std::size_t{channel ? channel->index() : 0});
   };
   tell("  chMan = %p, [%s], index = %zu\n", &commands_);

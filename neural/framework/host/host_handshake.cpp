@@ -44,7 +44,5 @@ void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table) 
   scratch.Write(kScratchStep, kHandshake);
 }
 
-void wait_for_go(CPlatformGPIOManager& scratch) {
-  wait_for(scratch, kScratchGo, kHandshake);
-  scratch.Write(kScratchGo, 0);
-}
+void wait_for_go(CPlatformGPIOManager& scratch) { wait_for(scratch, kScratchGo, kHandshake); }
+void acknowledge_go(CPlatformGPIOManager& scratch) { scratch.Write(kScratchGo, 0); }

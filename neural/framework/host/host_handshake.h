@@ -15,3 +15,4 @@ struct HostSettings {
 HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments);
 void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table);
 void wait_for_go(CPlatformGPIOManager& scratch);
+void acknowledge_go(CPlatformGPIOManager& scratch);

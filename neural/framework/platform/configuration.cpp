@@ -1,15 +1,16 @@
 // What the host is told about this firmware and about what it has given it.
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 
 #include "kernel/boot/link.h"
-#include "kernel/boot/version.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/power/platform.h"
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/text.h"
+#include "neural/framework/platform/build_information.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "neural/protocol/commands.h"
 
@@ -29,7 +30,26 @@ void print_usage(Outputter out, const char* free_format, const char* used_format
   out(free_format, free, static_cast<u32>(free));
   out(used_format, size - free, static_cast<u32>(size - free));
 }
+
+template <typename... Texts>
+u64 copy_text(char* to, u64 size, const char* format, Texts... texts) {
+  const auto length = static_cast<u64>(std::snprintf(to, size, format, texts...));
+  if (length < size) return length;
+  if (size) *to = 0;
+  return 0;
+}
 }  // namespace
+
+u64 CPlatformEnvironment::LinkTime(char* text, u64 size) {
+  return copy_text(text, size, "%s - %s", GetLinkDate(), GetLinkTime());
+}
+u64 CPlatformEnvironment::ToolChainName(char* text, u64 size) {
+  return copy_text(text, size, "%s", GetToolchainName());
+}
+u64 CPlatformEnvironment::ToolChainVersion(char* text, u64 size) {
+  return copy_text(text, size, "%s", GetToolchainVersion());
+}
+u64 CPlatformEnvironment::Release(char* text, u64 size) { return copy_text(text, size, "%s", GetRelease()); }
 
 int CPlatformEnvironment::ChipMinorRev() const {
   constexpr u32 kArgument = 32;  // bit 0: bits 24-31 are the revision
@@ -52,7 +72,45 @@ int CPlatformEnvironment::ChipMinorRev() const {
   return known;
 }
 
-void CPlatformEnvironment::Configuration(Outputter out) const {
+void CPlatformEnvironment::tell_boot_arguments(Outputter out) const {
+  constexpr u32 kPerLine = 6;
+  out("  Boot arguments entries : %zu\n", std::size_t{host_.argument_count});
+  u32 i = 0;
+  for (const u32* word = arguments_.data(); i + kPerLine <= host_.argument_count;
+       i += kPerLine, word += kPerLine)
+    out("    %04zu: %#08x %#08x %#08x %#08x %#08x %#08x\n", std::size_t{i}, word[0], word[1], word[2],
+        word[3], word[4], word[5]);
+  if (i == host_.argument_count) return;
+  Text<kTextSize> rest;
+  rest.add("    %04zu:", std::size_t{i});
+  for (; i < host_.argument_count; ++i) rest.add(" %#0x", arguments_[i]);
+  out("%s\n", static_cast<const char*>(rest));
+}
+
+void CPlatformEnvironment::tell_memory(Outputter out) const {
+  print_memory(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
+  if (host_.extra_heap_size)
+    print_memory(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
+  print_memory(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
+
+  const u64 text = link_value(__ksq_text_end) - link_value(__ksq_image_start),
+            data = link_value(__ksq_data_end) - link_value(__ksq_data_start),
+            zeros = link_value(__ksq_zerofill_end) - link_value(__ksq_zerofill_start);
+  out("  TEXT : %zu [%#x] - text %zu, cstring  %zu, const %zu\n", std::size_t{text}, static_cast<u32>(text),
+      std::size_t{link_value(__ksq_text_size)}, std::size_t{0}, std::size_t{link_value(__ksq_const_size)});
+  out("  DATA : %zu [%#x] - data %zu, bss %zu, common %zu, noinit %zu\n", std::size_t{data},
+      static_cast<u32>(data), std::size_t{link_value(__ksq_data_size)}, std::size_t{zeros}, std::size_t{0},
+      std::size_t{data - zeros - link_value(__ksq_data_size)});
+
+  print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
+              "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapSize() - InitialHeapUsed(),
+              InitialHeapSize());
+  print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
+              "  Current extra heap allocated space : %zu [%#08x]\n",
+              CurrExtraHeapSize() - CurrExtraHeapUsed(), CurrExtraHeapSize());
+}
+
+void CPlatformEnvironment::LocalInfo(Outputter out) const {
   constexpr const char* kRevisions[] = {"A0", "A1", "A2", "B0", "B1", "B2"};
   const auto revision = static_cast<u32>(ChipMinorRev());
   out("  Restart count : %d\n", 0);
@@ -63,34 +121,28 @@ void CPlatformEnvironment::Configuration(Outputter out) const {
   out("  Data Cache Line Size: %zu [%#zx]\n", line, line);
   out("  Instruction Cache Line Size: %zu \n", std::size_t{KSQ_cache_get_instruction_line_size()});
   out("  MMU Page Size: %zu bytes\n", std::size_t{kPageSize});
+  tell_boot_arguments(out);
+  tell_memory(out);
 
-  constexpr u32 kPerLine = 6;
-  out("  Boot arguments entries : %zu\n", std::size_t{host_.argument_count});
-  u32 i = 0;
-  for (const u32* word = arguments_.data(); i + kPerLine <= host_.argument_count;
-       i += kPerLine, word += kPerLine)
-    out("    %04zu: %#08x %#08x %#08x %#08x %#08x %#08x\n", std::size_t{i}, word[0], word[1], word[2],
-        word[3], word[4], word[5]);
-  if (i < host_.argument_count) {
-    Text<kTextSize> rest;
-    rest.add("    %04zu:", std::size_t{i});
-    for (; i < host_.argument_count; ++i) rest.add(" %#0x", arguments_[i]);
-    out("%s\n", static_cast<const char*>(rest));
-  }
-
-  print_memory(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
-  if (host_.extra_heap_size)
-    print_memory(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
-  print_memory(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
-  print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
-              "  Initial heap allocated space : %zu [%#08x]\n", KSQ_heap_free(), KSQ_heap_size());
-  print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
-              "  Current extra heap allocated space : %zu [%#08x]\n", _zqmHeapfree(), _zqmHeapSize());
-  out("  Application : %s [%s]\n", KSQ_client_version_string, kDebug ? "debug" : "release");
+  out("  Disclaimer : %s\n", GetDisclaimer());
+  out("  Application : %s [%s]\n", GetApplication(), GetCompileMode());
+  out("  Linked on : %s - %s\n", GetLinkDate(), GetLinkTime());
+  out("  Release : %s\n", GetRelease());
+  out("  Device : %s\n", GetDeviceName());
+  const char *name, *version;
+  for (u32 i = 0; GetRepositoryInfo(i, &name, &version) == 0; ++i) out("  %s : %s\n", name, version);
+  out("  Tool-chain : %s - %s [%s]\n", GetToolchainName(), GetToolchainVersion(), GetToolchainType());
   out("  QtxIpcVersion : Major 0x%x, Minor 0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
+}
+
+void CPlatformEnvironment::Configuration(Outputter out, bool is_delimited) const {
+  if (!out) return;
+  if (is_delimited) StringDelimiter(out, name());
+  LocalInfo(out);
+  if (is_delimited) StringDelimiter(out, nullptr);
 }
 
 void CPlatformEnvironment::Info(Outputter out) const {
   CObject::Info(out);
-  Configuration(out);
+  LocalInfo(out);
 }

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "kernel/boot/link.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/boot/version.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/power/platform.h"
@@ -11,6 +11,7 @@
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/platform/build_information.h"
 
 namespace {
 ChannelRow* lay_out_channels(u64 memory) {
@@ -19,6 +20,15 @@ ChannelRow* lay_out_channels(u64 memory) {
     KSQ_abort("no memory for the channels: %zx", std::size_t{memory});
   return ChannelTableCreate(memory);
 }
+
+std::array<ChannelPlan, kChannels> plan_channels(ChannelRow* table) {
+  std::array<ChannelPlan, kChannels> plans;
+  for (u32 i = 0; i < kChannels; ++i) plans[i] = channel_plan(table, i);
+  return plans;
+}
+
+constexpr int kChannelPriority = 32;
+constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // nanoseconds
 }  // namespace
 
 CPlatformEnvironment::Kernel::Kernel() {
@@ -45,20 +55,31 @@ CPlatformEnvironment::TreeLock::TreeLock() {
 CPlatformEnvironment::CPlatformEnvironment()
     : CObject("cobrin", nullptr),
       logger_(std::vprintf, std::vsnprintf),
+      scratch_("GPIO", this),
       objects(this),
       tasks_("TaskPool", this, kTasks),
+      doorbells_("IPIManager", this),
+      interrupts_("ISRManager", nullptr, doorbells_),
+      clock_("RTOSTimer", nullptr, kShortestPeriod, kLongestPeriod, true),
+      timer_("GPTimer0", this, kShortestPeriod, kLongestPeriod, false),
       host_(ask_host(scratch_, sys_extra_heap_size_min, arguments_)),
       table_(lay_out_channels(host_.channel_table)),
-      channels(table_, this),
+      channels(this, plan_channels(table_), kChannelPriority),
       shared_memory(channels[kMemoryChannel], this),
       state_machines("FSMMan", this) {
   instance = this;
   infoOutputterDefault = CLogger::Print;
   hand_over_channels(scratch_, table_);
   wait_for_go(scratch_);
+  token_.emplace("IPSynchro", this, true);
+  acknowledge_go(scratch_);
   logger_.Channel(channels[kTerminalChannel], shared_memory);
   add_extra_heap();
-  Configuration(CLogger::Print);
+  Configuration(CLogger::Print, true);
+  CLogger::Print("(%s@%s) Kessa Version: %u.%u.%u\n", GetLinkDate(), GetLinkTime(), KSQ_VERSION_MAJOR,
+                 KSQ_VERSION_MINOR, KSQ_VERSION_PATCH);
+  CLogger::Print("page wiring: %s\n", "enabled");
+  CLogger::Print("mmu logger : %s\n", "enabled");
 }
 
 void CPlatformEnvironment::add_extra_heap() {
@@ -72,11 +93,4 @@ int CPlatformEnvironment::BootArg(u32 number, u32* value) const {
   if (number >= host_.argument_count) return -1;
   *value = arguments_[number];
   return 0;
-}
-
-void CPlatformEnvironment::Idle() {
-  for (;;) {
-    const InterruptsOff masked;
-    _ksq_platform_wait_for_interrupt();
-  }
 }

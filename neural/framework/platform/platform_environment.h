@@ -1,12 +1,18 @@
 // The root of the firmware's run time: everything else stands on what it brings up, in the order of its members.
 #pragma once
 #include <array>
+#include <optional>
 
+#include "kernel/memory/malloc.h"
 #include "neural/framework/host/channels.h"
 #include "neural/framework/host/host_handshake.h"
 #include "neural/framework/host/host_logger.h"
+#include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/state_machine.h"
+#include "neural/framework/platform/ip_synchro.h"
+#include "neural/framework/platform/platform_isr_manager.h"
+#include "neural/framework/platform/timer_manager.h"
 #include "neural/framework/tasks/task_pool.h"
 
 class CPlatformEnvironment : public CObject {
@@ -15,20 +21,54 @@ class CPlatformEnvironment : public CObject {
 
   CPlatformEnvironment();  // returns when the host has given its go
 
+  static CChannelManager* ChannelManagerGet(const char* name) { return RealChannelManagerTargetGet(name); }
+  static u64 ChannelIndexGet(const char* name) { return RealChannelIndexTargetGet(name); }
   int BootArg(u32 number, u32* value) const;  // 0, or -1: the host has not given so many
   int ChipMinorRev() const;                   // -1: unknown
+
+  // Of the kernel's heap, and of the framework's.
+  static u64 InitialHeapSize() { return KSQ_heap_size(); }
+  static u64 InitialHeapUsed() { return KSQ_heap_size() - KSQ_heap_free(); }
+  static u64 CurrExtraHeapSize() { return _zqmHeapSize(); }
+  static u64 CurrExtraHeapUsed() { return _zqmHeapSize() - _zqmHeapfree(); }
+
+  // What the build says of itself (build_information.h). They give the text's length; one that does not fit is left out.
+  static u64 LinkTime(char* text, u64 size);
+  static u64 ToolChainName(char* text, u64 size);
+  static u64 ToolChainVersion(char* text, u64 size);
+  static u64 Release(char* text, u64 size);
+
+  // Of tests that run on the chip; this firmware has none.
+  struct UnitTestStatus {
+    u32 is_complete, passes, fails, milliseconds;
+  };
+  static UnitTestStatus UnitTestStatusGet() { return {}; }
+
   void Info(Outputter out) const override;
-  void Configuration(Outputter out) const;
+  void Configuration(Outputter out, bool is_delimited) const;
+
   [[noreturn]] void Idle();
+  // Both tell the host by its handshake word when the core may lose its power. It comes back from the first one when the
+  // host starts the core again.
+  void Suspend();
+  [[noreturn]] void Shutdown();
+  // Called before the core falls asleep, with phase 0, and after it has woken up, with phase 1.
+  using SuspendHook = void (*)(void* argument, u32 phase);
+  void SuspendHookSet(SuspendHook hook, void* argument);
 
  private:
   static constexpr u32 kBootArguments = 64, kTasks = 128;
+  void LocalInfo(Outputter out) const;
+  void tell_boot_arguments(Outputter out) const;
+  void tell_memory(Outputter out) const;
   void add_extra_heap();
+  [[noreturn]] void power_down();
 
   struct Kernel {
     Kernel();
   } kernel_;
   CLoggerInterProcessor logger_;
+  CPlatformGPIOManager scratch_;
 
  public:
   KernelObjects objects;
@@ -39,7 +79,9 @@ class CPlatformEnvironment : public CObject {
     const Pooled<CResourcePool> mutex;
   } tree_lock_;
   CTaskPool tasks_;
-  CPlatformGPIOManager scratch_;
+  CPlatformIPIManager doorbells_;
+  CPlatformISRManager interrupts_;
+  CTimerManager clock_, timer_;
   std::array<u32, kBootArguments> arguments_{};
   const HostSettings host_;
   ChannelRow* const table_;
@@ -47,5 +89,14 @@ class CPlatformEnvironment : public CObject {
  public:
   Channels channels;
   CSharedMemory shared_memory;
+
+ private:
+  std::optional<CIPSynchroReal> token_;  // in the scratch register that the handshake needs first
+
+ public:
   CFSM state_machines;
+
+ private:
+  SuspendHook suspend_hook_ = nullptr;
+  void* suspending_ = nullptr;
 };

@@ -1,14 +1,18 @@
 // Eight scratch registers that firmware and host both read and write; neural/protocol/boot.h tells what they mean.
 #pragma once
 #include "kernel/devices/window.h"
+#include "neural/framework/objects/object.h"
 
-class CPlatformGPIOManager {
+class CPlatformGPIOManager : public CObject {
  public:
-  CPlatformGPIOManager();
-  CPlatformGPIOManager(const CPlatformGPIOManager&) = delete;
+  static inline CPlatformGPIOManager* instance = nullptr;
+
+  CPlatformGPIOManager(const char* name, CObject* parent);
+  ~CPlatformGPIOManager() override { instance = nullptr; }
 
   u32 Read(u32 index) const { return read_register32(address(index)); }
   void Write(u32 index, u32 value) { write_register32(address(index), value); }
+  void Info(Outputter out) const override;
 
  private:
   u64 address(u32 index) const { return registers_.base + 4 * index; }

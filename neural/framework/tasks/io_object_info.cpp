@@ -4,8 +4,6 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-u32 number(const void* address) { return static_cast<u32>(reinterpret_cast<u64>(address)); }
-
 template <typename Bound, typename Name>
 void tell_pins(Outputter out, const char* title, const char* format, u64 max, Bound bound, Name name) {
   if (!max) return;
@@ -34,11 +32,11 @@ void CIOObject::Info(Outputter out) const {
 
 void CIOObject::tell_task(Outputter out) const {
   CTaskPool::tell_thread(out, task_);
-  out("  Command Mailbox semaphore = %#04x [%s]\n", number(commanded_),
+  out("  Command Mailbox semaphore = %#04x [%s]\n", short_address(commanded_),
       CSemaphorePool::SemaStatus(commanded_));
   out("  Semaphores\n");
   for (_ksq_semaphore* const* i = wait_list_.get(); *i; ++i)
-    out("    %#04x [%s]\n", number(*i), CSemaphorePool::SemaStatus(*i));
+    out("    %#04x [%s]\n", short_address(*i), CSemaphorePool::SemaStatus(*i));
   out("  Started = %s\n", is_stopped_ ? "NO" : "YES");
   out("  Commands issued = %zu, processed = %zu %s\n", std::size_t{commands_issued_},
       std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");

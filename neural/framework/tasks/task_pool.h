@@ -87,3 +87,6 @@ class CTaskPool : public CObject {
   u32 watermark_ = 0, exchanged_ = 0;
   KSQ_thread_exit_callback ended_;
 };
+
+int framework_priority(_ksq_thread* task);
+u32 short_address(const void* object);  // as reports show them

@@ -25,6 +25,13 @@ const char* state_of(_ksq_thread* thread) {
 u64 now() { return _ksq_timer_ticks_to_us(_ksq_timebase_now()); }
 }  // namespace
 
+int framework_priority(_ksq_thread* task) {
+  u64 priority = 0;
+  ignore(KSQ_thread_get_attribute(task, KSQ_THREAD_BASE_PRIORITY, &priority));
+  return static_cast<int>((126 - 2 * priority) & 0xFF);
+}
+u32 short_address(const void* object) { return static_cast<u32>(reinterpret_cast<u64>(object)); }
+
 CTaskPool::Times CTaskPool::Times::of(u32 context) {
   constexpr u32 kClasses[] = {KSQ_PULVO_EXECUTION, KSQ_PULVO_INTERRUPTS, KSQ_PULVO_FAST_INTERRUPTS};
   Times times;
@@ -46,10 +53,7 @@ void CTaskPool::Info(Outputter out) const {
 }
 
 void CTaskPool::tell_thread(Outputter out, _ksq_thread* thread) {
-  u64 priority = 0;
-  ignore(KSQ_thread_get_attribute(thread, KSQ_THREAD_BASE_PRIORITY, &priority));
-  out("  Thread = %#x, priority = %d\n", static_cast<u32>(reinterpret_cast<u64>(thread)),
-      static_cast<int>((126 - 2 * priority) & 0xFF));
+  out("  Thread = %#x, priority = %d\n", short_address(thread), framework_priority(thread));
 }
 
 void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const {
@@ -59,9 +63,9 @@ void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const 
   for (u32 i = 0; i < count_; ++i) {
     const Task& task = tasks_[i];
     if (!task.is_used) continue;
-    out(" %2s | 0x%08x | %3d | %9s | %p %#08x | %s\n", "  ",
-        static_cast<u32>(reinterpret_cast<u64>(task.thread)), task.priority, state_of(task.thread),
-        static_cast<const void*>(task.stack.memory.get()), static_cast<u32>(task.stack.size), task.name);
+    out(" %2s | 0x%08x | %3d | %9s | %p %#08x | %s\n", "  ", short_address(task.thread), task.priority,
+        state_of(task.thread), static_cast<const void*>(task.stack.memory.get()),
+        static_cast<u32>(task.stack.size), task.name);
   }
   if (is_delimited) StringDelimiter(out, nullptr);
 }

@@ -1,0 +1,50 @@
+#include "neural/framework/host/channel.h"
+
+#include "kernel/devices/registers.h"
+#include "neural/framework/host/channel_manager.h"
+
+bool Channel::has_room() {
+  const InterruptsBrieflyOff alone;
+  return ring_.has_room();
+}
+
+bool Channel::has_message() const {
+  const InterruptsBrieflyOff alone;
+  return ring_.has_message();
+}
+
+bool Channel::send(const Message& message) {
+  {
+    const InterruptsBrieflyOff alone;
+    if (!ring_.send(message)) return false;
+    ++sent_;
+  }
+  finish_register_accesses();  // the host finds the message when the bell rings
+  manager_.DoorBellRing();
+  return true;
+}
+
+std::optional<Message> Channel::receive() {
+  const InterruptsBrieflyOff alone;
+  auto message = ring_.receive();
+  received_ += message.has_value();
+  return message;
+}
+
+void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
+  const InterruptsOff alone;
+  listener_ = listener;
+  listening_ = argument;
+}
+
+void Channel::notify(_ksq_semaphore* semaphore) {
+  const KSQ_interrupt_handler signal = [](void* rung) {
+    ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(rung)));
+  };
+  notify(semaphore ? signal : nullptr, semaphore);
+}
+
+Channel::Statistics Channel::statistics() const {
+  const InterruptsBrieflyOff alone;
+  return {sent_, received_, ring_.next_sent(), ring_.next_received()};
+}

@@ -1,0 +1,61 @@
+// One way between us and the host: a ring of messages, and a doorbell for the other side. Any thread may use it, and
+// interrupt handlers.
+#pragma once
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/semaphore.h"
+#include "neural/protocol/ring.h"
+
+class CChannelManager;
+
+class Channel {
+ public:
+  Channel(CChannelManager& manager, u64 index, std::span<ChannelEntry> entries, ChannelDirection direction)
+      : manager_(manager), index_(index), ring_(entries, direction, Ring::kFirmware) {}
+  Channel(const Channel&) = delete;
+
+  const CChannelManager& manager() const { return manager_; }
+  u64 index() const { return index_; }  // in the manager
+  u32 size() const { return ring_.size(); }
+  bool has_room();  // or the host has not given any entry back
+  bool has_message() const;
+  bool send(const Message& message);
+  std::optional<Message> receive();
+
+  // Calls this whenever the host has rung, as an interrupt handler, for those who are in a hurry. The others register
+  // with the channel's manager.
+  void notify(KSQ_interrupt_handler listener, void* argument);
+  void notify(_ksq_semaphore* semaphore);  // null: nobody listens any more
+
+  struct Statistics {
+    u32 sent = 0, received = 0;
+    int next_sent = 0, next_received = 0;  // entries; -1: none can be
+  };
+  Statistics statistics() const;
+
+ private:
+  friend class CChannelManager;
+  void tell_listener() const {
+    if (listener_) listener_(listening_);
+  }
+
+  CChannelManager& manager_;  // has the doorbell
+  const u64 index_;
+  Ring ring_;  // with interrupts masked, as all that follows
+  u32 sent_ = 0, received_ = 0;
+  KSQ_interrupt_handler listener_ = nullptr;
+  void* listening_ = nullptr;
+};
+
+// The same for callers that want numbers back: 0, or -1 if there is no room or no message.
+inline int IOProcessorChannelSend(Channel* channel, u64 address, u64 length, u64 argument) {
+  return channel->send({address, length, argument}) ? 0 : -1;
+}
+inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length, u64* argument) {
+  const auto message = channel->receive();
+  if (!message) return -1;
+  *address = message->address;
+  *length = message->length;
+  *argument = message->argument;
+  return 0;
+}
+inline bool IOProcessorChannelMessageAvailable(const Channel* channel) { return channel->has_message(); }

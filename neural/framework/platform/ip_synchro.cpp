@@ -1,0 +1,34 @@
+#include "neural/framework/platform/ip_synchro.h"
+
+#include "kernel/threads/thread.h"
+#include "neural/framework/tasks/task_pool.h"
+#include "neural/protocol/boot.h"
+
+namespace {
+void wait_for(u32 value) {
+  constexpr s64 kMicroseconds = 10;  // the others run meanwhile
+  while (CPlatformGPIOManager::instance->Read(kScratchToken) != value) KSQ_scheduler_pause(kMicroseconds);
+}
+void write(u32 value) { CPlatformGPIOManager::instance->Write(kScratchToken, value); }
+}  // namespace
+
+CIPSynchroReal::CIPSynchroReal(const char* name, CObject* parent, bool is_available) : CObject(name, parent) {
+  instance = this;
+  if (is_available) ignore(KSQ_semaphore_signal(semaphore_));
+  write(kTokenTaken);
+}
+CIPSynchroReal::~CIPSynchroReal() { instance = nullptr; }
+
+void CIPSynchroReal::TokenGet() {
+  wait_for(kTokenAvailable);
+  write(kTokenTaken);
+}
+void CIPSynchroReal::TokenGive() {
+  wait_for(kTokenTaken);
+  write(kTokenAvailable);
+}
+
+void CIPSynchroReal::Info(Outputter out) const {
+  CObject::Info(out);
+  out("  semaphore = %#08x\n", short_address(semaphore_));
+}

@@ -1,0 +1,96 @@
+#include "neural/framework/platform/isr_manager.h"
+
+#include "common/fields.h"
+#include "kernel/exceptions/interrupts.h"
+#include "neural/framework/objects/logger.h"
+
+namespace {
+// How the host's tools and our callers see a record.
+union Identifier {
+  u32 word;
+  Field32<0, 7> record;  // from 1 on
+  Field32<8, 15> slot;
+  Field32<16, 23> line;
+};
+}  // namespace
+
+CISRManager::CISRManager(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
+
+void CISRManager::make_records(Slot& slot, u32 number) {
+  slot.records.reset(new Record[kRecords]());
+  for (u32 i = 0; i < kRecords; ++i) {
+    Identifier identifier{};
+    identifier.record = i + 1;
+    identifier.slot = number % kSlots;
+    identifier.line = number / kSlots;
+    slot.records[i].identifier = identifier.word;
+    slot.records[i].next = std::exchange(slot.free, &slot.records[i]);
+  }
+}
+
+u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, void* argument) {
+  ZQM_ASSERT(number < std::size(slots_));
+  Slot& slot = slots_[number];
+  if (!slot.records) make_records(slot, number);
+  const InterruptsOff alone;
+  Record* const record = slot.free;
+  if (!record) return 0;
+  slot.free = record->next;
+  *record = {record->identifier, slot.active, handler, number_handler, argument, 0};
+  slot.active = record;
+  ++slot.registered;
+  return record->identifier;
+}
+
+void CISRManager::Unregister(u32 identifier) {
+  const Identifier which{identifier};
+  ZQM_ASSERT(which.slot < kSlots);
+  if (which.line >= kLines) return;
+  Slot& slot = slots_[which.line * kSlots + which.slot];
+  const InterruptsOff alone;
+  for (Record** link = &slot.active; *link; link = &(*link)->next) {
+    Record& record = **link;
+    if (record.identifier != identifier) continue;
+    *link = record.next;
+    record.next = std::exchange(slot.free, &record);
+    --slot.registered;
+    return;
+  }
+}
+
+bool CISRManager::serve(u32 number) {
+  ++served_[number / kSlots];
+  Slot& slot = slots_[number];
+  ++slot.served;
+  bool was_handled = false;
+  for (Record *record = slot.active, *next; record; record = next) {
+    next = record->next;  // it may unregister itself
+    const int result = record->handler ? record->handler(record->argument)
+                                       : record->number_handler(record->argument, static_cast<int>(number));
+    if (!result) continue;
+    ++record->handled;
+    was_handled = true;
+  }
+  return was_handled;
+}
+
+void CISRManager::Stats(Outputter out, const char* title, bool is_delimited) const {
+  if (!out) return;
+  if (is_delimited) StringDelimiter(out, title);
+  out("  Interrupts enabled: %s\n", KSQ_are_interrupts_enabled() ? "YES" : "NO");
+  out("  IRQs lines = %d\n", static_cast<int>(kLines));
+  for (u32 number = 0; number < std::size(slots_); ++number) {
+    const u32 line = number / kSlots, place = number % kSlots;
+    if (!place) out("  Line %d IRQs = %zu\n", static_cast<int>(line), std::size_t{served_[line]});
+    const Slot& slot = slots_[number];
+    if (slot.registered || slot.served)
+      out("    [%02d][%02d] count = %zu - registered callbacks = %zu\n", static_cast<int>(line),
+          static_cast<int>(place), std::size_t{slot.served}, std::size_t{slot.registered});
+  }
+  if (is_delimited) StringDelimiter(out, nullptr);
+}
+
+void CISRManager::Info(Outputter out) const {
+  CObject::Info(out);
+  Stats(out, nullptr, false);
+}

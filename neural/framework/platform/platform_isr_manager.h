@@ -1,0 +1,25 @@
+// The numbers of our interrupts: lines of the interrupt controller, and the host's doorbells, which share one.
+#pragma once
+#include "neural/framework/platform/isr_manager.h"
+#include "neural/framework/platform/platform_ipi_manager.h"
+
+class CPlatformISRManager : public CISRManager {
+ public:
+  static constexpr u32 kFirstDoorbell = 111, kDoorbells = 32;
+
+  CPlatformISRManager(const char* name, CObject* parent, CPlatformIPIManager& doorbells)
+      : CISRManager(name, parent), doorbells_(doorbells) {}
+
+  // A doorbell is heard as long as any of them is unmasked.
+  void Mask(u32 number) override;
+  void Unmask(u32 number) override;
+  void ServiceRoutine(u64 line) override;
+
+ private:
+  void serve_doorbells();
+
+  CPlatformIPIManager& doorbells_;
+  u32 unmasked_doorbells_ = 0;
+};
+
+void irqc(void* line);  // how the kernel calls `ServiceRoutine`

@@ -1,0 +1,47 @@
+// How the core falls asleep and wakes up. The host, which switches its power, is told by the handshake word.
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/exceptions/wait.h"
+#include "kernel/memory/cache.h"
+#include "kernel/power/platform.h"
+#include "kernel/protocol/power_state.h"
+#include "neural/framework/platform/platform_environment.h"
+
+void CPlatformEnvironment::Idle() {
+  for (;;) {
+    const InterruptsOff masked;
+    _ksq_platform_wait_for_interrupt();
+  }
+}
+
+void CPlatformEnvironment::SuspendHookSet(SuspendHook hook, void* argument) {
+  suspend_hook_ = hook;
+  suspending_ = argument;
+}
+
+void CPlatformEnvironment::Suspend() {
+  if (suspend_hook_) suspend_hook_(suspending_, 0);
+  {
+    const InterruptsOff masked;
+    const bool fiq = KSQ_enable_fiq(false);
+    KSQ_platform_hibernate(KSQ_POWER_SLEEP);
+    if (_ksq_arch_hibernate()) power_down();
+    KSQ_platform_resume(KSQ_POWER_SLEEP);
+    KSQ_enable_fiq(fiq);
+  }
+  if (suspend_hook_) suspend_hook_(suspending_, 1);
+  scratch_.Write(kScratchStep, kHandshake);
+}
+
+void CPlatformEnvironment::Shutdown() {
+  KSQ_disable_all_interrupts();
+  KSQ_enable_fiq(false);
+  timer_.Stop();
+  power_down();
+}
+
+void CPlatformEnvironment::power_down() {
+  KSQ_dcache_clean_invalidate_whole();
+  scratch_.Write(kScratchAsleep, kHandshake);
+  finish_register_accesses();
+  _ksq_arch_power_down();
+}

@@ -1,0 +1,31 @@
+// Calls back in regular intervals, a number of times or until it is stopped.
+#pragma once
+#include "kernel/time/timer.h"
+#include "neural/framework/objects/object.h"
+
+class CTimerManager : public CObject {
+ public:
+  static inline CTimerManager* rtosInstance = nullptr;   // stands for the kernel's clock and is never started
+  using Callback = void (*)(u64 count, void* argument);  // by an interrupt handler
+
+  // The limits of its period are in nanoseconds.
+  CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period, bool is_kernels_clock);
+  ~CTimerManager() override;
+
+  static constexpr int kForEver = -1;
+  void Start(u32 period, int count, Callback callback, void* argument);
+  void Stop();
+  static u64 CountGet() { return _ksq_timebase_now(); }
+  void Info(Outputter out) const override;
+
+ private:
+  static void TimerIteration(void* timer);
+
+  const u32 min_period_, max_period_;
+  _ksq_timer_call call_{};
+  Callback callback_ = nullptr;
+  void* argument_ = nullptr;
+  u64 count_ = 0;
+  int remaining_ = 0;  // with interrupts masked, as what is above it
+  bool is_started_ = false;
+};
