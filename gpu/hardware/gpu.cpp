@@ -20,6 +20,12 @@ void GpuKeptAwake::set(u64 on) {
   modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
 }
 
+void flush_gpu(u32 request) {
+  using Answer = GpuRegister<0x18038>;
+  write(kpqGpu, GpuRegister<0x18030>{request});
+  poll([] { return read<Answer>(kpqGpu).word & 1; });
+}
+
 u64 read_gpu_counter() {
   using Low = GpuRegister<0x10908>;
   using High = GpuRegister<0x1090C>;

@@ -45,6 +45,9 @@ inline u64 read_selected(u64 selector) {
   return read<GpuRegister<0x1EC08, u64>>(kpqGpu).word;
 }
 
+// What the GPU has written reaches memory: all, or what the request says.
+void flush_gpu(u32 request);
+
 // A counter that never stands still.
 u64 read_gpu_counter();
 

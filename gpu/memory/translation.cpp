@@ -12,15 +12,20 @@ void load(u32 context) {
   write(kpqGpu, GpuRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
 }
 
-// The entries of the tables from this level on. `word` is the host's, read before that.
-void forget(u32 context, u32 level, u32 word) {
+void forget(u32 request) {
   using Forget = GpuRegister<0x17020>;  // the GPU clears its bits
-  const u32 request = 8 >> level | context << 3;
-  report(GpuEvent::kSelectorProgrammed, context, 0, level);
   write(kpqGpu, Forget{request});
   poll([=] { return !(read<Forget>(kpqGpu).word & request); });
+}
+
+// The entries of the tables from this level on. `word` is the host's, read before that.
+void forget(u32 context, u32 level, u32 word) {
+  report(GpuEvent::kSelectorProgrammed, context, 0, level);
+  forget(8 >> level | context << 3);
   kpqShared.known_selector_words[context] = word;
 }
+
+bool is_valid(u32 context) { return kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1; }
 }  // namespace
 
 void reload_translation(u32 context) { forget(context, 1, kpqShared.selector_words[context]); }
@@ -28,7 +33,16 @@ void reload_translation(u32 context) { forget(context, 1, kpqShared.selector_wor
 void kpqLoadTranslationContexts() {
   load(0);
   for (u32 context = 0; context < kGpuTranslationContexts; ++context)
-    if (kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1) load(context);
+    if (is_valid(context)) load(context);
+}
+
+void kpqHALMaintenance() {
+  constexpr u32 kAllContexts = 0x804;
+  flush_gpu(0x1'F73F);
+  report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
+  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
+    if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
+  forget(kAllContexts);
 }
 
 void load_context(const GpuDeviceControlCommand& command) {

@@ -86,13 +86,22 @@ union GpuStreamWord {
   Bit32<6> from_registers;
 };
 
+// Where the host wants to find when work began and ended: the first and the last of several, in ticks; and each by itself
+// in memory that the GPU can read, in nanoseconds.
+struct [[gnu::packed]] GpuTimeRange {
+  GpuPointer<u64> first, last;
+};
+struct [[gnu::packed]] GpuStampPlaces {
+  GpuPointer<u64> start, end;
+};
+
 struct [[gnu::packed]] GpuTimestampCommand {
   u32 word;
   GpuPointer<u64> usage_counter;
-  u64 range_pointers;
+  GpuPointer<GpuTimeRange> range;
   Gap<0x14, 0x1C> gap_14;
   GpuPointer<GpuChannelContext> context;
-  u64 stamp_pointers;
+  GpuPointer<GpuStampPlaces> stamps;
   u32 identifier;
   Gap<0x30, 0x34> gap_30;
 };

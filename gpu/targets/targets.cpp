@@ -55,10 +55,7 @@ bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
 
 // What the GPU has written for the target reaches memory.
 void flush(const GpuTarget& target) {
-  using Request = GpuRegister<0x18030>;
-  using Answer = GpuRegister<0x18038>;
-  write(kpqGpu, Request{target.translation_context << 24 | (target.sequence & 0x3F) << 17 | 0x7000});
-  poll([] { return read<Answer>(kpqGpu).word & 1; });
+  flush_gpu(target.translation_context << 24 | (target.sequence & 0x3F) << 17 | 0x7000);
 }
 
 ChannelMask notify(const GpuTarget& target, u32 tag) {

@@ -1,6 +1,7 @@
 #include "gpu/work/idle.h"
 
 #include "gpu/data_masters/data_master.h"
+#include "gpu/memory/translation.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/usage.h"
 #include "gpu/threads/events.h"
@@ -49,6 +50,13 @@ void kpqUsageTimersResume() {
   for (u32 d = 0; d < kDataMasters; ++d)
     if (kpqSharedTable->scheduler.in_flight[d]) end_idle(d);
   kpqRunWork();
+}
+
+void kpqWorkQuiesce() {
+  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
+  publish_usage();
+  const LockGuard lock(kpqWorkStateLock);
+  kpqHALMaintenance();
 }
 
 void end_work(u32 data_master) {

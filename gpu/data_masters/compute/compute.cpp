@@ -2,11 +2,13 @@
 
 #include "gpu/data_masters/compute/registers.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
 
 bool Compute::accept(Channel& channel, Entry&) {
   kpqPreemptLower(true, channel, kCompute);
+  request_compute(channel);
   return true;
 }
 
@@ -27,6 +29,18 @@ bool Compute::stop(u32, u32 reason) {
   report(GpuEvent::kComputeStopping, 0, reason, 0, instance.context);
   write(kpqGpu, ComputeStop{1});
   instance.stop_reason = reason;
+  return true;
+}
+
+bool kpqComputeSliceStop() {
+  const LockGuard lock(kpqWorkStateLock);
+  GpuComputeInstance& instance = kpqShared.compute->instance;
+  if (instance.state != 1) return false;
+  if (instance.stop_requested == 1) return true;
+  kpqCompute.stop(0, kSliceIsOver);
+  modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 1; });
+  instance.stop_requested = 1;
+  report(GpuEvent::kComputeSliceOver, 0, 0, 0, instance.context);
   return true;
 }
 

@@ -13,3 +13,5 @@ class Compute : public DataMaster {
   std::span<GpuProgress> progress() const override;
 };
 extern Compute kpqCompute;
+
+bool kpqComputeSliceStop();  // ends what runs, for good. False: nothing does

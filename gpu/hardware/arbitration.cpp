@@ -1,0 +1,114 @@
+#include "gpu/hardware/arbitration.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/scheduling/gpu_time.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/startup/settings.h"
+#include "gpu/work/work.h"
+
+namespace {
+constexpr u32 kParts = 16;
+constexpr u32 kLowestLevel = kGpuLevels - 1;
+constexpr u32 kDivisors[kDataMasters] = {3, 5,
+                                         2};  // what a data master counts is not what it takes of the others
+
+union Shares {
+  static constexpr u32 offset = 0x10918;
+  u64 word = 0;
+  Field64<0, 4> compute;
+  Field64<5, 9> pixel;
+  Field64<10, 14> vertex;
+  Bit64<26> is_set;
+  Field64<32, 63> unused;
+};
+
+u32 used[kDataMasters][kGpuLevels], samples;
+u8 last_levels[kDataMasters];
+
+u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
+
+void set_shares(u64 vertex, u64 pixel, u64 compute) {
+  modify<Shares>(kpqGpu, [=](Shares& shares) {
+    shares.vertex = vertex;
+    shares.pixel = pixel;
+    shares.compute = compute;
+    shares.is_set = 1;
+  });
+}
+
+// By chance, for tests: how much each of the three gets in the six possible orders.
+void share_by_chance() {
+  constexpr struct {
+    u32 vertex, pixel;
+  } kOrders[3][2] = {{{9, 4}, {9, 2}}, {{2, 9}, {4, 9}}, {{4, 2}, {2, 4}}};
+  const u64 cycles = read_gpu_counter(), chance = cycles ^ cycles >> 8;
+  const auto& [vertex, pixel] = kOrders[chance % 3][chance & 1];
+  modify<Shares>(kpqGpu, [=](Shares& shares) {
+    shares.vertex = vertex;
+    shares.pixel = pixel;
+    shares.compute = std::min(kParts - vertex - pixel, 10u);
+    shares.unused = 0;
+  });
+}
+}  // namespace
+
+void kpqArbiterSample(u32 keeps_shares) {
+  if (kpqConfiguration.has_energy_counters) return;
+  ++samples;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    kpqCollectCounters(d, 7);
+    used[d][last_levels[d]] += static_cast<u32>(take_busy_time(d) / kDivisors[d]);
+  }
+  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuLevels, 0);
+  if (!keeps_shares && !kpqSettings.arbitration_is_off)
+    kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
+}
+
+void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
+  constexpr u32 kNone = 0x8000'0000, kMost = 255;
+  const u64 in_flight[kDataMasters] = {vertex, pixel, compute};
+  u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    const u32 level = in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel;
+    weights[d] = in_flight[d] ? used[d][level] | level << 29 : kNone;
+    last_levels[d] = static_cast<u8>(level);
+  }
+  if (!(vertex | pixel | compute)) return;
+  const u32 least = *std::min_element(weights, weights + kDataMasters);
+  u32 sum = 0, given = 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    if (in_flight[d]) scores[d] = kMost - std::min(weights[d] - least, kMost);
+    sum += scores[d];
+  }
+  for (u32 d = 0; d < kDataMasters; ++d) given += shares[d] = sum ? scores[d] * kParts / sum : 0;
+  set_shares(shares[kVertex], shares[kPixel] + kParts - given, shares[kCompute]);
+}
+
+// Work that is as urgent as what runs changes nothing.
+void arbitrate_for(const Channel& channel, u32 begins) {
+  const bool is_fixed =
+      kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;
+  u64 in_flight[kDataMasters];
+  for (u32 d = 0; d < kDataMasters; ++d) in_flight[d] = levels_in_flight(d);
+  u64& own = in_flight[channel.data_master];
+  if (is_fixed || (own && highest_level(own) <= channel.level)) return;
+  own += u64{begins} << 16 * channel.level;
+  kpqArbiterWeights(in_flight[kVertex], in_flight[kPixel], in_flight[kCompute]);
+}
+
+void vary_arbitration(u32 tick) {
+  enum Mode : u32 { kByUse, kByChance, kToSet, kIsSet };
+  constexpr u32 kAcknowledged = 2;
+  if (kpqSettings.keeps_running == 1)
+    kpqStateArea->settings.keeps_running = kpqSettings.keeps_running = kAcknowledged;
+  const u32 word = kpqSettings.arbitration_word;
+  if (kpqSettings.arbitration == kToSet) {
+    write(kpqGpu, Shares{word});
+    kpqStateArea->settings.arbitration = kpqSettings.arbitration = kIsSet;
+  } else if (kpqSettings.arbitration == kByChance && word && tick % word == 0) {
+    share_by_chance();
+  }
+}

@@ -1,0 +1,11 @@
+// The data masters share the GPU's shader cores: each gets so many of 16 parts. Who has used least of them gets most, if
+// its work is not less urgent.
+//
+// All of it belongs to whoever has kpqWorkStateLock.
+#pragma once
+#include "gpu/work/channel.h"
+
+void kpqArbiterSample(u32 keeps_shares);                     // now and then; then shares anew, or not
+void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);  // work in flight, 16 bits for each level
+void arbitrate_for(const Channel& channel, u32 begins);      // which has work to begin, or has completed some
+void vary_arbitration(u32 tick);                             // as the host has set it for tests

@@ -1,0 +1,49 @@
+#include "gpu/hardware/time_stamps.h"
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/startup/threads.h"
+
+namespace {
+constexpr struct {
+  u32 start, end;  // registers
+  GpuEvent event;
+} kStamps[kDataMasters] = {
+    {0x10850, 0x10858, GpuEvent::kVertexTimes},
+    {0x10860, 0x10868, GpuEvent::kPixelTimes},
+    {0x10870, 0x10878, GpuEvent::kComputeTimes},
+};
+
+u64 read_stamp(u32 offset) {
+  constexpr u64 kTicks = (u64{1} << 54) - 1;
+  return (read_register64(kpqGpu.base + offset) & kTicks) + kpqTimeOffset;
+}
+
+void widen(const GpuTimeRange& range, u64 start, u64 end) {
+  if (u64* const first = host_record(range.first); first && (!*first || *first > start)) *first = start;
+  if (u64* const last = host_record(range.last); last && *last < end) *last = end;
+}
+
+// What the GPU may look at, in nanoseconds.
+void store(GpuPointer<u64> place, u64 ticks) {
+  constexpr u64 kReach = 8 * 0x7F'FFFF;
+  if (place.address - kpqConfiguration.time_stamps > kReach) return;
+  if (u64* const stamp = host_record(place)) *stamp = ticks * 125 / 3;
+}
+}  // namespace
+
+void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
+                                     GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampPlaces> stamps) {
+  if (data_master >= kDataMasters) return;
+  const auto& registers = kStamps[data_master];
+  const u64 start = read_stamp(registers.start), end = read_stamp(registers.end);
+  report(registers.event, identifier, argument, start, end);
+  if (const GpuTimeRange* const widened = host_record(range)) widen(*widened, start, end);
+  if (GpuStampPlaces* const places = host_record(stamps)) {
+    store(places->start, start);
+    store(places->end, end);
+    places->start = {};  // only once
+  }
+}

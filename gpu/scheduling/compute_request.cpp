@@ -1,0 +1,74 @@
+#include "gpu/scheduling/compute_request.h"
+
+#include <algorithm>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/preemption.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
+#include "gpu/work/work.h"
+
+namespace {
+constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }  // of more urgent levels
+constexpr u32 kLowestLevel = kGpuLevels - 1;
+
+// Compute is served again by the regular check; without it, it is never parked.
+bool is_checked() { return kpqConfiguration.check_period && kpqConfiguration.scheduling_period; }
+
+ChannelMask levels_from(u32 first, u32 end) {
+  ChannelMask channels;
+  for (u32 level = first; level < end; ++level) channels = channels | kpqChannelSets.level[level];
+  return channels;
+}
+
+bool has_waiting(u32 data_master, u32 end_of_levels) {
+  const ChannelMask waiting = kpqChannelSets.to_dispatch | kpqChannelSets.to_resume;
+  return !(waiting & kpqChannelSets.data_master[data_master] & levels_from(0, end_of_levels)).is_empty();
+}
+bool is_drawing_waiting(u32 end_of_levels) {
+  return has_waiting(kVertex, end_of_levels) || has_waiting(kPixel, end_of_levels);
+}
+
+void set_parked(bool is_parked) {
+  DataMaster& compute = *kpqDataMasters[kCompute];
+  report(GpuEvent::kParked, compute.record(), is_parked);
+  compute.is_parked = is_parked;
+}
+
+void make_way(u32 level) {
+  kpqSharedTable->scheduler.compute_requested = 1;
+  set_parked(true);
+  set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & levels_from(level, kGpuLevels)));
+  report(GpuEvent::kComputePreempted, kCompute, level, 1);
+  kpqDataMasterStopAll(kCompute, nullptr, kComputeMakesWay);
+}
+}  // namespace
+
+void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
+  const u64 computing = levels_in_flight(kCompute);
+  if (kpqSharedTable->scheduler.compute_requested || !(computing & outranked) || computing & ~outranked)
+    return;
+  if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) make_way(std::max(level, 1u));
+}
+
+void request_compute(const Channel& channel) {
+  const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
+  if (kpqSharedTable->scheduler.compute_requested || !(drawing & counters_below(channel.level))) return;
+  if (is_checked() && is_drawing_waiting(channel.level) && kpqMayStartWork()) make_way(channel.level);
+}
+
+void serve_compute_request() {
+  const LockGuard lock(kpqWorkStateLock);
+  if (!kpqSharedTable->scheduler.compute_requested || !kpqMayStartWork()) return;
+  const u64 urgent = counters_below(kLowestLevel), computing = levels_in_flight(kCompute);
+  const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
+  const bool can_wait = computing && !(computing & urgent) && !vertex_needs_memory();
+  if (can_wait && drawing & urgent && is_drawing_waiting(kLowestLevel)) return;
+  report(GpuEvent::kComputePreempted, kCompute);
+  kpqSharedTable->scheduler.compute_requested = 0;
+  set_demoted(demoted_channels() - kpqChannelSets.data_master[kCompute]);
+  set_parked(false);
+  kpqRunWork();
+}

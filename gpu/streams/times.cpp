@@ -1,0 +1,19 @@
+#include "gpu/hardware/time_stamps.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/gpu_time.h"
+#include "gpu/streams/stream.h"
+
+Stream::Next take_times(Stream& stream) {
+  const auto command = stream.command<GpuTimestampCommand>();
+  DataMaster& master = stream.data_master;
+  master.last_activity = now();
+  if (stream.word().is_start) {
+    stream.entry.started = master.last_activity;
+    begin_usage(master.number, stream.instance, command.usage_counter);
+  } else {
+    kpqAccountDataMaster(master.number, stream.instance, host_record(command.context));
+    KPQHALCommandBufferTimestampEnd(command.identifier, master.number, stream.instance, command.range,
+                                    command.stamps);
+  }
+  return stream.go_on(sizeof command);
+}
