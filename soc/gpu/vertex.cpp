@@ -38,11 +38,10 @@ void GpuVertex::written(u64 offset, u64 value) {
   if (!(value & 1)) return;
   if (offset == kKick) kick(it);
   if (offset == kRestore) it.is_restored = true;
-  if (offset == kStop && it.has_begun) end(number, true);
+  if (offset == kStop && it.has_begun) it.job.is_running() ? end(number, true) : void(it.has_to_stop = true);
   if (offset == kOutOfMemorySeen) gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
   if (offset == kGoesOnEmpty) it.pages_taken = 0;
-  if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running())
-    take_page(number);
+  if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running()) go_on(number);
 }
 
 void GpuVertex::reset() {
@@ -50,7 +49,7 @@ void GpuVertex::reset() {
     it->begin.cancel();
     it->page.cancel();
     if (it->job.is_running()) it->job.halt();
-    it->has_begun = it->is_restored = false;
+    it->has_begun = it->is_restored = it->has_to_stop = false;
   }
 }
 
@@ -91,6 +90,8 @@ void GpuVertex::take_page(u32 number) {
   gpu_.raise(kOutOfMemory << number);
 }
 
+void GpuVertex::go_on(u32 number) { instances_[number]->has_to_stop ? end(number, true) : take_page(number); }
+
 bool GpuVertex::takes_pages_of(u32 slot) const {
   for (const auto& it : instances_)
     if (it->slot == slot && it->job.is_running()) return true;
@@ -109,7 +110,7 @@ void GpuVertex::take_back(Instance& it, u64 slot) {
 void GpuVertex::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
   it.page.cancel();
-  it.has_begun = false;
+  it.has_begun = it.has_to_stop = false;
   if (it.job.is_running()) it.rest = it.job.halt();
   bank_.set(number, kStatus, is_stopped ? kHasStopped : 0);
   bank_.set(number, kGeometry, it.pages_taken);

@@ -1,5 +1,5 @@
 // The vertex data master: two instances. Their work takes pages of its parameter buffer on its way and pauses when there
-// are none. Work that is stopped leaves in its registers what the GPU needs to go on with it.
+// are none; it cannot be stopped then, but as soon as it goes on. Work that is stopped leaves in its registers what the GPU needs to go on with it.
 #pragma once
 #include <memory>
 
@@ -22,7 +22,7 @@ class GpuVertex {
 
     Alarm begin, page;
     GpuJob job;
-    bool has_begun = false, is_restored = false;
+    bool has_begun = false, is_restored = false, has_to_stop = false;
     u64 identifier = 0;
     Time rest = 0;
     u32 pages_left = 0, pages_taken = 0, slot = 0;
@@ -32,6 +32,7 @@ class GpuVertex {
   void begin(u32 number);
   void run(Instance& it);
   void take_page(u32 number);
+  void go_on(u32 number);
   void look(Instance& it);
   void take_back(Instance& it, u64 slot);
   void end(u32 number, bool is_stopped);

@@ -145,29 +145,25 @@ TEST_F(GpuDrawing, AsksTheHostBeforeItRendersAPart) {
   }
 }
 
-// More urgent work comes while the work runs, or before it has begun.
+// More urgent work can come at any moment: before work has begun, while it runs, while it waits for memory.
 TEST_F(GpuDrawing, MakesWayForMoreUrgentWorkAndGoesOn) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  for (const u64 identifier : {kVertices, kPixels})
-    for (const bool has_begun : {true, false}) {
-      SCOPED_TRACE(testing::Message() << "work " << identifier << ", has begun: " << has_begun);
-      machine.gpu.start_up = has_begun ? 300 : 20 * soc::kMicrosecond;
+  u64 stops = 0;
+  for (const soc::Time start_up : {soc::Time{300}, 20 * soc::kMicrosecond})
+    for (soc::Time moment = 0; moment < 400 * soc::kMicrosecond; moment += 9 * soc::kMicrosecond) {
+      SCOPED_TRACE(testing::Message() << "after " << moment << " with a start of " << start_up);
+      machine.gpu.start_up = start_up;
       machine.gpu.runs.clear();
-      bool has_started = false;
-      machine.gpu.on_start = [&](const soc::Gpu::Work& work) {
-        has_started |= work.identifier == identifier;
-      };
-      const Frame frame = draw(40);
-      ASSERT_TRUE(machine.session.run_until([&] { return has_started; }));
-      if (has_begun) machine.session.run_for(20 * soc::kMicrosecond);
+      const Frame frame = draw(100);
+      machine.session.run_for(moment);
       ASSERT_TRUE(wait_for(urgent.submit({.duration = 30 * soc::kMicrosecond, .identifier = kUrgent})));
       ASSERT_TRUE(wait_for(frame.pixels));
-      EXPECT_EQ(effort(kVertices),
-                (Effort{has_begun && identifier == kVertices ? 2u : 1u, 50 * soc::kMicrosecond}));
-      EXPECT_EQ(effort(kPixels),
-                (Effort{has_begun && identifier == kPixels ? 2u : 1u, 80 * soc::kMicrosecond}));
+      EXPECT_EQ(effort(kVertices).time, 50 * soc::kMicrosecond);
+      EXPECT_EQ(effort(kPixels).time, 160 * soc::kMicrosecond) << "a part, and the rest";
       EXPECT_EQ(pages_in_use(), 0u);
+      stops += effort(kVertices).runs + effort(kPixels).runs - 4;
     }
+  EXPECT_GT(stops, 20u);
 }
 }  // namespace

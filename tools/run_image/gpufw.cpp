@@ -1,5 +1,6 @@
-// Two queues of different priority share the compute data master, and a third one waits for both; then the firmware's
-// own work is counted.
+// Some frames of vertex, pixel and compute work with their dependencies, on a time line of the GPU; then the firmware's own
+// work is counted.
+#include <algorithm>
 #include <iostream>
 
 #include "host/gpu/machine.h"
@@ -8,49 +9,69 @@
 
 namespace {
 using host::print;
+using soc::kMicrosecond;
 
-constexpr soc::Time kColumn = 25 * soc::kMicrosecond;
+constexpr soc::Time kColumn = 20 * kMicrosecond;
+constexpr u64 kUrgent = 0;  // identifier; frames count from 1
 
-// What ran when, a row for each queue.
-void draw(const host::GpuMachine& machine, soc::Time start, std::initializer_list<const char*> names) {
-  u64 row = 0;
-  for (const char* const name : names) {
-    std::string line;
-    for (const auto& [data_master, instance, identifier, begin, end, was_stopped] : machine.gpu.runs) {
-      if (identifier != row) continue;
-      line.resize((begin - start) / kColumn, ' ');
-      line.append("[").resize((end - start) / kColumn - 1, '=');
-      line += was_stopped ? '/' : ']';
+// What ran when, a row for each instance of a data master.
+void draw_time_line(const host::GpuMachine& machine, soc::Time start) {
+  const auto column = [=](soc::Time time) { return (time - start) / kColumn; };
+  const std::pair<const char*, u32> rows[] = {{"vertex", kVertex}, {"pixel", kPixel}, {"compute", kCompute}};
+  for (const auto& [name, data_master] : rows)
+    for (u32 instance = 0; instance < kGpuInstances[data_master]; ++instance) {
+      std::string line;
+      for (const soc::Gpu::Run& run : machine.gpu.runs) {
+        if (run.data_master != data_master || run.instance != instance) continue;
+        line.resize(std::max(line.size(), column(run.end) + 1), ' ');
+        const char mark = run.identifier == kUrgent ? 'u' : static_cast<char>('0' + run.identifier);
+        std::fill(line.begin() + static_cast<s64>(column(run.begin)), line.end(), mark);
+        if (run.was_stopped) line.back() = '/';
+      }
+      if (!line.empty()) std::cout << print("  %-8s %u |%s\n", name, instance, line.c_str());
     }
-    std::cout << print("  %-16s%s\n", name, line.c_str());
-    ++row;
-  }
 }
 
-void share_the_gpu(host::GpuMachine& machine, host::GpuQueue& urgent, host::GpuQueue& patient,
-                   host::GpuQueue& waiting) {
+// Of each frame, compute work prepares the vertices, and more of it follows when the picture is done.
+void draw_frames(host::GpuMachine& machine) {
   host::Session& session = machine.session;
-  const soc::Time start = machine.chip.core.now();
-  std::vector<host::GpuStamp> last;
-  for (u32 i = 0; i < 5; ++i) last = {patient.submit({.duration = 300 * soc::kMicrosecond, .identifier = 1})};
-  session.run_for(400 * soc::kMicrosecond);
-  for (u32 i = 0; i < 2; ++i)
-    last.push_back(urgent.submit({.duration = 200 * soc::kMicrosecond, .identifier = 0}));
-  const host::GpuStamp end = waiting.submit({.after = last});
-  if (!session.run_until([&] { return end.is_reached(); })) throw std::runtime_error("work does not end");
-  std::cout << "work for the compute data master, a column for 25 microseconds:\n";
-  draw(machine, start, {"urgent queue", "patient queue"});
-  std::cout << print("  a stamp that waited for both came %.1f microseconds after the last\n",
-                     static_cast<double>(machine.chip.core.now() - machine.gpu.runs.back().end) / 1e3);
+  host::GpuDriver& driver = machine.driver;
+  auto &vertices = driver.add_queue(kVertex, 1), &pixels = driver.add_queue(kPixel, 1);
+  auto &before = driver.add_queue(kCompute, 1), &after = driver.add_queue(kCompute, 2),
+       &urgent = driver.add_queue(kCompute);
+  host::GpuBuffer& buffer = driver.add_buffer(2);
+  const soc::Time start = machine.chip.now();
+  std::vector<host::GpuStamp> ends;
+  for (u64 frame = 1; frame <= 4; ++frame) {
+    const host::GpuGeometry geometry = driver.add_geometry(buffer);
+    const host::GpuStamp prepared = before.submit({.duration = 80 * kMicrosecond, .identifier = frame});
+    const host::GpuStamp vertex = vertices.submit({.duration = 200 * kMicrosecond,
+                                                   .identifier = frame,
+                                                   .after = {prepared},
+                                                   .geometry = &geometry,
+                                                   .pages = frame == 3 ? 90u : 30u,
+                                                   .rendered_by = &pixels});
+    const host::GpuStamp picture = pixels.submit(
+        {.duration = 260 * kMicrosecond, .identifier = frame, .after = {vertex}, .geometry = &geometry});
+    ends.push_back(after.submit({.duration = 150 * kMicrosecond, .identifier = frame, .after = {picture}}));
+  }
+  session.run_for(700 * kMicrosecond);
+  ends.push_back(urgent.submit({.duration = 100 * kMicrosecond, .identifier = kUrgent}));
+  for (const host::GpuStamp& end : ends)
+    if (!session.run_until([&] { return end.is_reached(); })) throw std::runtime_error("work does not end");
+  std::cout
+      << "four frames and urgent work (u), a column for 20 microseconds; / makes way, or waits for memory:\n";
+  draw_time_line(machine, start);
 }
 
-void count_instructions(host::GpuMachine& machine, host::GpuQueue& queue) {
+void count_instructions(host::GpuMachine& machine) {
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const soc::Core& core = machine.chip.core;
   soc::Time rung = 0, started = 0;
   machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = core.busy(); };
   const auto run = [&] {
     rung = core.busy();
-    const host::GpuStamp stamp = queue.submit({.duration = 100 * soc::kMicrosecond});
+    const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
     machine.session.run_until([&] { return stamp.is_reached(); });
     return core.busy();
   };
@@ -67,10 +88,7 @@ void count_instructions(host::GpuMachine& machine, host::GpuQueue& queue) {
 const Demonstration demonstration("gpufw", [](host::Machine& any) {
   auto& machine = dynamic_cast<host::GpuMachine&>(any);
   for (const std::string& line : machine.driver.log) std::cout << "log: " << line << '\n';
-  auto& urgent = machine.driver.add_queue(kCompute, 0);
-  auto& patient = machine.driver.add_queue(kCompute, 2);
-  auto& waiting = machine.driver.add_queue(kPixel);
-  share_the_gpu(machine, urgent, patient, waiting);
-  count_instructions(machine, urgent);
+  draw_frames(machine);
+  count_instructions(machine);
 });
 }  // namespace
