@@ -5,6 +5,7 @@
 
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/settings.h"
+#include "gpu/work/host_work.h"
 
 namespace {
 // By their kind; others are skipped.
@@ -54,14 +55,8 @@ void change_settings(const GpuDeviceControlCommand&) {
   kpqSettingsReload();
 }
 
-void serve_device_control(u32 end) {
-  const HostRing<GpuWorkEntry>& ring = kpqShared.work[kGpuDeviceControlRing];
-  volatile GpuRing& control = *ring.control;
-  refresh_ring(ring.records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end);
-  control.maintained = end;
-  while (control.read != end) {
-    const u32 read = control.read % kGpuWorkRingEntries;
-    serve(std::bit_cast<GpuDeviceControlCommand>(ring.records[read]));
-    control.read = (read + 1) % kGpuWorkRingEntries;
-  }
+void serve_device_control(HostWork& ring) {
+  ring.refresh();
+  while (!ring.is_empty())
+    ring.take([](const GpuWorkEntry& entry) { serve(std::bit_cast<GpuDeviceControlCommand>(entry)); });
 }

@@ -3,8 +3,8 @@
 #pragma once
 #include "gpu/protocol/device_control.h"
 
-// Background thread, without kpqWorkStateLock: all commands until this place in their ring.
-void serve_device_control(u32 end);
+// Background thread, without kpqWorkStateLock.
+void serve_device_control(class HostWork& ring);
 
 // As the host wrote it, but a copy.
 struct GpuDeviceControlCommand {

@@ -39,6 +39,13 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
   });
 }
 
+void count_use(u32 data_master) {
+  constexpr u32 kAllInstances = 7;
+  kpqCollectCounters(data_master, kAllInstances);
+  used[data_master][last_levels[data_master]] +=
+      static_cast<u32>(take_busy_time(data_master) / kDivisors[data_master]);
+}
+
 // By chance, for tests: how much each of the three gets in the six possible orders.
 void share_by_chance() {
   constexpr struct {
@@ -58,10 +65,7 @@ void share_by_chance() {
 void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
-  for (u32 d = 0; d < kDataMasters; ++d) {
-    kpqCollectCounters(d, 7);
-    used[d][last_levels[d]] += static_cast<u32>(take_busy_time(d) / kDivisors[d]);
-  }
+  for (u32 d = 0; d < kDataMasters; ++d) count_use(d);
   if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuLevels, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
@@ -87,16 +91,24 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   set_shares(shares[kVertex], shares[kPixel] + kParts - given, shares[kCompute]);
 }
 
-// Work that is as urgent as what runs changes nothing.
-void arbitrate_for(const Channel& channel, u32 begins) {
+namespace {
+// Work that is no more urgent than what runs changes nothing.
+void arbitrate(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;
   u64 in_flight[kDataMasters];
   for (u32 d = 0; d < kDataMasters; ++d) in_flight[d] = levels_in_flight(d);
   u64& own = in_flight[channel.data_master];
   if (is_fixed || (own && highest_level(own) <= channel.level)) return;
-  own += u64{begins} << 16 * channel.level;
+  own += begins << 16 * channel.level;
   kpqArbiterWeights(in_flight[kVertex], in_flight[kPixel], in_flight[kCompute]);
+}
+}  // namespace
+
+void arbitrate_begin(const Channel& channel) { arbitrate(channel, 1); }
+void arbitrate_end(const Channel& channel) {
+  count_use(channel.data_master);
+  arbitrate(channel, 0);
 }
 
 void vary_arbitration(u32 tick) {

@@ -7,5 +7,6 @@
 
 void kpqArbiterSample(u32 keeps_shares);                     // now and then; then shares anew, or not
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);  // work in flight, 16 bits for each level
-void arbitrate_for(const Channel& channel, u32 begins);      // which has work to begin, or has completed some
+void arbitrate_begin(const Channel& channel);                // it has new work
+void arbitrate_end(const Channel& channel);                  // some of its work is completed
 void vary_arbitration(u32 tick);                             // as the host has set it for tests

@@ -1,5 +1,6 @@
 // Whether made entries may run, in the order of their channel.
 #include "gpu/data_masters/data_master.h"
+#include "gpu/hardware/arbitration.h"
 #include "gpu/memory/translation.h"
 #include "gpu/reports/usage.h"
 #include "gpu/targets/targets.h"
@@ -28,9 +29,13 @@ bool kpqChannelAccept(u32 number) {
     entry.state = Entry::kAccepted;
     kpqIdleAccounting(1, channel.level);
     end_idle(channel.data_master);
+    arbitrate_begin(channel);
     count_in_flight(channel, 1);
   }
-  if (channel.accepted == channel.made) kpqChannelSets.to_accept.remove(number);
+  if (channel.accepted == channel.made) {
+    kpqChannelSets.to_accept.remove(number);
+    if (channel.context->scanned == channel.context->write) channel.context->submitted = 0;
+  }
   if (channel.accepted == before) return false;
   kpqChannelSets.to_dispatch.add(number);
   return true;

@@ -1,10 +1,23 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
+#include <bit>
+
 #include "gpu/data_masters/data_master.h"
+#include "gpu/hardware/arbitration.h"
+#include "gpu/reports/event_ring.h"
 #include "gpu/targets/targets.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/work.h"
 
 namespace {
+// When only work is left that is less urgent than the channel's, the most urgent of it has waited long enough.
+void end_demotion(const Channel& channel) {
+  const u64 left = levels_in_flight(channel.data_master);
+  if (!left || left & ~channel.context->outranked) return;
+  const u32 level = static_cast<u32>(std::countr_zero(left)) / 16;
+  report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
+  set_demoted(demoted_channels() - kpqChannelSets.level[level]);
+}
+
 void complete(Channel& channel, DataMaster& master) {
   DataMaster::Completion completion;
   for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
@@ -21,6 +34,10 @@ void complete(Channel& channel, DataMaster& master) {
   count_in_flight(channel, -static_cast<s32>(completion.count));
   end_work(channel.data_master);
   master.end_completion(completion, channel);
+  end_demotion(channel);
+  arbitrate_end(channel);
+  GpuChannelContext& context = *channel.context;
+  if (!context.accepted && !context.submitted) context.busy = 0;
   channel.ring.control->read = (completion.last_command + 1) % channel.ring.size;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   if (GpuTargetList* const targets = host_record(channel.context->targets))

@@ -1,7 +1,11 @@
 // From the host's work rings to the channels, and the passes that follow while there is something to do.
+#include <span>
+
 #include "gpu/control/control.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/threads/doorbell.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/host_work.h"
 #include "gpu/work/idle.h"
 #include "gpu/work/work.h"
 
@@ -27,30 +31,48 @@ bool take(const GpuWorkEntry& entry, u32 data_master) {
   return kpqCommandRingSubmit(context, channel, data_master);
 }
 
-// Where the host's rings end. Work behind that may lie in memory that is not mapped yet.
-struct RingEnds {
-  u32 of[kGpuWorkRings];
-  RingEnds() {
-    for (u32 i = 0; i < kGpuWorkRings; ++i)
-      of[i] = __atomic_load_n(&kpqShared.work[i].control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries;
-  }
-};
+// One of the rings, for a turn.
+void take_turn(HostWork& ring, u32 data_master, u32& taken) {
+  constexpr u32 kTurns[kDataMasters] = {2, 3, 1};
+  for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left, ++taken)
+    ring.take([=](const GpuWorkEntry& entry) {
+      if (take(entry, data_master)) kpqRunWork();
+    });
+}
 
-// Whether some had to be left.
-bool take_ring(u32 level, u32 data_master, u32 end, u32& taken) {
-  const HostRing<GpuWorkEntry>& ring = kpqShared.work[gpu_work_ring(level, data_master)];
-  volatile GpuRing& control = *ring.control;
-  if (control.read == end) return false;
-  refresh_ring(ring.records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end);
-  control.maintained = end;
-  for (; control.read != end; ++taken) {
-    if (taken == kMostTaken[data_master]) return true;
-    const u32 read = control.read % kGpuWorkRingEntries;
-    const GpuWorkEntry entry = ring.records[read];
-    if (take(entry, data_master)) kpqRunWork();
-    control.read = (read + 1) % kGpuWorkRingEntries;
+// The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.
+enum class Left { kNothing, kSome, kForMoreUrgent };
+Left take_level(u32 level, std::span<HostWork, kDataMasters> rings, u32 (&taken)[kDataMasters]) {
+  const u32 kicks = kicks_above(level);
+  Left left = Left::kNothing;
+  for (u32 active = kKickAll; active;)
+    for (u32 d = 0; d < kDataMasters; ++d) {
+      const bool is_over = taken[d] >= kMostTaken[d];
+      if (rings[d].is_empty() || is_over) {
+        if (!rings[d].is_empty()) left = Left::kSome;
+        active &= ~(1u << d);
+        continue;
+      }
+      take_turn(rings[d], d, taken[d]);
+      if (kicks_above(level) != kicks) return Left::kForMoreUrgent;
+    }
+  return left;
+}
+
+// Whether some is left for another call.
+bool take_all(HostWork (&all)[kGpuWorkRings]) {
+  u32 taken[kDataMasters] = {};
+  bool left_some = false;
+  for (u32 level = 0; level < kGpuLevels; ++level) {
+    const std::span<HostWork, kDataMasters> rings(&all[gpu_work_ring(level, 0)], kDataMasters);
+    for (HostWork& ring : rings) ring.refresh();
+    report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
+           rings[kCompute].places());
+    const Left left = take_level(level, rings, taken);
+    if (left == Left::kForMoreUrgent) return true;
+    left_some |= left == Left::kSome;
   }
-  return false;
+  return left_some;
 }
 
 void set_submitting(bool on) {
@@ -81,14 +103,13 @@ bool look_at_the_hosts_words() {
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
-  const RingEnds ends;
+  HostWork rings[kGpuWorkRings];
+  for (u32 i = 0; i < kGpuWorkRings; ++i) rings[i] = HostWork(i);
+  report(GpuEvent::kRingsTaken, kGpuLevels, rings[kGpuDeviceControlRing].places());
   kpqServiceMapRequests();
-  serve_device_control(ends.of[kGpuDeviceControlRing]);
-  bool has_news = look_at_the_hosts_words(), left_some = false;
-  u32 taken[kDataMasters] = {};
-  for (u32 level = 0; level < kGpuLevels; ++level)
-    for (u32 d = 0; d < kDataMasters; ++d)
-      left_some |= take_ring(level, d, ends.of[gpu_work_ring(level, d)], taken[d]);
+  serve_device_control(rings[kGpuDeviceControlRing]);
+  bool has_news = look_at_the_hosts_words();
+  const bool left_some = take_all(rings);
   for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
   kpqIdleAccounting(0, 0);
   if (has_news) kpqRunWork();

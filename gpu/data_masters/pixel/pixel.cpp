@@ -7,6 +7,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
 #include "gpu/reports/statistics.h"
+#include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
@@ -37,6 +38,7 @@ void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
 
 bool Pixel::accept(Channel& channel, Entry&) {
   kpqPreemptLower(channel.context->runs_aside != 1, channel, kPixel);
+  kpqComputePreempt(kPixel, channel.context->outranked, channel.level);
   return true;
 }
 

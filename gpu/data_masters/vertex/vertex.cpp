@@ -4,6 +4,7 @@
 #include "gpu/data_masters/vertex/registers.h"
 #include "gpu/memory/translation.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
@@ -69,6 +70,7 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
     take_parameter_buffer(*buffer);
   }
   kpqPreemptLower(true, channel, kVertex);
+  kpqComputePreempt(kVertex, channel.context->outranked, channel.level);
   return true;
 }
 
