@@ -15,21 +15,26 @@ struct QTXRegs_t {
 // The header of a descriptor of so many bytes; false: it does not fit.
 bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
 
-// Calls `visit(register, value)` for what the descriptor sets, by the register's place in the image.
-template <typename Visitor>
-void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
-  const u8* const words = static_cast<const u8*>(text);
-  const auto word_at = [words](u64 at) {
-    u32 word;
-    std::memcpy(&word, words + at, sizeof word);
-    return word;
-  };
+// Calls `visit(register, at)` for what a descriptor sets: the register's place in the image, and its value's in the text.
+template <typename ReadWord, typename Visitor>
+void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   for (u64 at = header.size(); at + sizeof(u32) <= size;) {
     const RegisterGroup group{word_at(at)};
     at += sizeof(u32);
     for (u32 i = 0; i <= group.others && at + sizeof(u32) <= size; ++i, at += sizeof(u32))
-      if (group.first + i < QTXRegs_t::kWords) visit(group.first + i, word_at(at));
+      if (group.first + i < QTXRegs_t::kWords) visit(group.first + i, at);
   }
+}
+
+// The same with values: `visit(register, value)`.
+template <typename Visitor>
+void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
+  const auto word_at = [words = static_cast<const u8*>(text)](u64 at) {
+    u32 word;
+    std::memcpy(&word, words + at, sizeof word);
+    return word;
+  };
+  for_register_places(word_at, size, header, [&](u32 index, u64 at) { visit(index, word_at(at)); });
 }
 
 // Groups that a descriptor of this generation consists of; the drivers make use of different numbers of them.

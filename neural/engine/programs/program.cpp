@@ -1,7 +1,7 @@
 #include "neural/engine/programs/program.h"
 
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program_trace.h"
-#include "neural/engine/programs/refusal.h"
 #include "neural/engine/reports/trace_buffer.h"
 
 CQtxProgram::CQtxProgram(const char* name, CObject* parent) : CObject(name, parent) {

@@ -3,8 +3,9 @@
 #include <bit>
 
 #include "neural/engine/hardware/request.h"
+#include "neural/engine/hardware/task_descriptors.h"
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/programs/refusal.h"
 #include "neural/engine/reports/trace_buffer.h"
 
 namespace {
@@ -15,13 +16,12 @@ constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
 constexpr u32 kStartFinishSwitch = 0x0068, kOwn = 0x1C00;
 
 // Registers keep what earlier tasks have set.
-void read_configuration(const MemoryView& descriptor, u64 at, CommonConfiguration& common) {
-  for (u64 next; at + sizeof(u32) <= descriptor.size(); at = next) {
-    const RegisterGroup group{descriptor.read<u32>(at)};
-    next = at + (2 + group.others) * sizeof(u32);
-    const u32 place = CommonConfiguration::kRegister - group.first;
-    if (place <= group.others) common.word = descriptor.read<u32>(at + (1 + place) * sizeof(u32));
-  }
+void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& header,
+                        CommonConfiguration& common) {
+  const auto word_at = [&](u64 at) { return descriptor.read<u32>(at); };
+  for_register_places(word_at, descriptor.size(), header, [&](u32 index, u64 at) {
+    if (index == CommonConfiguration::kRegister) common.word = word_at(at);
+  });
 }
 }  // namespace
 
@@ -56,7 +56,7 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
       return REFUSED("TD[%d] exceeds limit (offset, len) (0x%x, %d) section size %lu!", i, here.offset,
                      here.size, text.size());
     const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
-    read_configuration(text.part(here.offset, std::min(here.size, kLongest)), header.size(), common);
+    read_configuration(text.part(here.offset, std::min(here.size, kLongest)), header, common);
     switches += header.flags.may_switch;
     if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : DescriptorProperty{}, header,
                      common.core_mask()}))

@@ -5,9 +5,9 @@
 
 #include "kernel/memory/page.h"
 #include "kernel/threads/wait.h"
-#include "neural/engine/programs/checker.h"
+#include "neural/engine/programs/checks/checker.h"
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program_trace.h"
-#include "neural/engine/programs/refusal.h"
 #include "neural/engine/reports/program_files.h"
 #include "neural/engine/software/graph_engine.h"
 #include "neural/protocol/commands.h"

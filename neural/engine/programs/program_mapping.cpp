@@ -1,8 +1,8 @@
 // How a program gets at its sections.
 #include <algorithm>
 
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/programs/refusal.h"
 
 namespace {
 template <typename Table>

@@ -1,6 +1,6 @@
 // What others ask a program.
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/programs/refusal.h"
 #include "neural/engine/reports/trace_buffer.h"
 
 MemoryView CQtxProgram::content_of(u32 procedure) const {

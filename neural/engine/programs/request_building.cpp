@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "neural/engine/programs/checker.h"
+#include "neural/engine/programs/checks/checker.h"
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program_manager.h"
-#include "neural/engine/programs/refusal.h"
 
 namespace {
 constexpr u8 priorityMapping[] = {7, 6, 5, 4, 3, 2, 1, 0};  // the most urgent queue has the highest number

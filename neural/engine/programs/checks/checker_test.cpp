@@ -1,7 +1,6 @@
 // needs: host/neural/network.cpp neural/framework/objects/logger.cpp neural/framework/objects/object.cpp
-// needs: neural/engine/programs/section_checks.cpp neural/engine/programs/descriptor_checks.cpp
-// needs: neural/engine/programs/buffer_checks.cpp
-#include "neural/engine/programs/checker.h"
+// needs: neural/engine/programs/checks
+#include "neural/engine/programs/checks/checker.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "neural/engine/programs/checker.h"
-#include "neural/engine/programs/refusal.h"
+#include "neural/engine/programs/checks/checker.h"
+#include "neural/engine/programs/checks/refusal.h"
 
 bool verifyDescriptorPropSection(const DescriptorTable& descriptors, const MemoryView& text) {
   const u32 count = descriptors.count();

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "neural/engine/programs/checker.h"
-#include "neural/engine/programs/refusal.h"
+#include "neural/engine/programs/checks/checker.h"
+#include "neural/engine/programs/checks/refusal.h"
 #include "neural/framework/memory/memory_layout.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "neural/engine/programs/checker.h"
-#include "neural/engine/programs/refusal.h"
+#include "neural/engine/programs/checks/checker.h"
+#include "neural/engine/programs/checks/refusal.h"
 
 namespace {
 const ProgramBuffer* kernel_of(const ProgramLoad& record) {

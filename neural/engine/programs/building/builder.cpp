@@ -1,0 +1,229 @@
+#include "neural/engine/programs/building/builder.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "kernel/memory/cache.h"
+#include "neural/engine/programs/building/relocation.h"
+#include "neural/framework/objects/logger.h"
+#include "neural/framework/objects/text.h"
+
+namespace {
+// Numbers of the program's buffers.
+enum : u32 { kInputs = 1, kOutputs, kOthers, kKernel, kDescriptors, kText, kOperations, kProcedures };
+// Alignments.
+constexpr u32 kUnit = 6, kTextPage = 14;
+constexpr u32 kLargestDescriptor = 4096;
+constexpr u32 kEngineCores = 16, kOperationCores = 8;
+
+// In the descriptors' headers: the base address that each kind of transfer counts from, and whether it has one.
+constexpr u32 kHasBase = 8, kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
+
+template <typename T>
+T& at(u64 address) {
+  return *reinterpret_cast<T*>(address);
+}
+
+u64 total_size(const _sBufListScratch* list, u32 count) {
+  constexpr u64 kSize = 1 << kUnit;
+  ZQM_ASSERT_TEXT(list, "bufList");
+  ZQM_ASSERT_TEXT(count, "nbrBuf");
+  u64 total = 0;
+  for (u32 i = 0; i < count; ++i) total += (list[i].size + kSize - 1) / kSize * kSize;
+  return total;
+}
+
+// Pieces of one of the program's buffers, in the order of the tasks.
+class Pieces {
+ public:
+  explicit Pieces(const ProgramBuffer& buffer) : start_(buffer.address), left_{buffer.address, buffer.size} {}
+
+  u32 add(const _sBufListScratch& data) {  // gives where it lies in the buffer
+    const u64 address = take(data.size);
+    std::copy_n(&at<const u8>(data.address), data.size, &at<u8>(address));
+    return static_cast<u32>(address - start_);
+  }
+  u32 add_room(u64 size) {
+    const u64 address = take(size);
+    std::fill_n(&at<u8>(address), size, u8{0});
+    return static_cast<u32>(address - start_);
+  }
+
+ private:
+  u64 take(u64 size) {
+    const u64 address = left_.take(size, kUnit);
+    ZQM_ASSERT_TEXT(address, "__null != pBuf");
+    return address;
+  }
+  const u64 start_;
+  Scratch left_;
+};
+
+class Builder {
+ public:
+  Builder(ProgramLoad& record, const Scratch& memory, const ProgramParts& parts)
+      : record_(record), memory_(memory), parts_(parts) {}
+
+  bool build(ProcedureCall& call) {
+    return add_buffers(call) && add_descriptors() && add_operation() && add_procedure();
+  }
+
+ private:
+  // False: there is no room for it.
+  bool add(ProgramBuffer& buffer, u32 index, u32 type, u64 size, u32 alignment = 0) {
+    buffer = {
+        .valid = 1, .index = index, .type = type, .address = memory_.take(size, alignment), .size = size};
+    return buffer.address;
+  }
+  bool add_buffers(ProcedureCall& call);
+  bool add_descriptors();
+  void move_transfers(DescriptorText descriptor, u32 task);
+  void write_header(DescriptorText descriptor, u32 task);
+  bool add_operation();
+  bool add_procedure();
+
+  ProgramLoad& record_;
+  Scratch memory_;
+  const ProgramParts& parts_;
+  ProgramBuffer* buffers_ = nullptr;
+  std::optional<Pieces> inputs_, outputs_, kernels_;
+  CommonConfiguration common_;  // registers keep what earlier tasks have set
+};
+
+bool Builder::add_buffers(ProcedureCall& call) {
+  constexpr u32 kBuffers = 3, kLeastOthers = 1024;
+  if (!add(record_.generic, 0, 4, sizeof(GenericSection) + kBuffers * sizeof(ProgramBuffer))) return false;
+  auto& generic = at<GenericSection>(record_.generic.address);
+  generic = {.engines = 1, .cores = {kEngineCores}, .count = kBuffers};
+  buffers_ = &at<ProgramBuffer>(record_.generic.address + sizeof generic);
+  const auto total = [this](const _sBufListScratch* list) { return total_size(list, parts_.count); };
+  const u64 others = total(parts_.others);
+  if (!add(buffers_[0], kInputs, 0, total(parts_.inputs), kUnit) ||
+      !add(buffers_[1], kOutputs, 1, total(parts_.outputs), kUnit) ||
+      !add(buffers_[2], kOthers, 2, others ? others : kLeastOthers, kUnit) ||
+      !add(record_.kernel, kKernel, 3, total(parts_.kernels), kUnit))
+    return false;
+  inputs_.emplace(buffers_[0]);
+  outputs_.emplace(buffers_[1]);
+  kernels_.emplace(record_.kernel);
+  call.buffer_count = kBuffers + 1;
+  std::copy_n(buffers_, kBuffers, call.buffers);
+  call.buffers[kBuffers] = record_.kernel;
+  return true;
+}
+
+bool Builder::add_descriptors() {
+  const u32 count = parts_.count;
+  ProgramBuffer& section = record_.descriptors;
+  if (!add(section, kDescriptors, 4, sizeof(DescriptorSection) + count * sizeof(DescriptorProperty), kUnit))
+    return false;
+  at<DescriptorSection>(section.address).count = count;
+  auto* const properties = &at<DescriptorProperty>(section.address + sizeof(DescriptorSection));
+  DescriptorText previous;
+  for (u32 i = 0; i < count; ++i) {
+    const auto [source, size] = parts_.descriptors[i];
+    ZQM_ASSERT_TEXT(size && size <= kLargestDescriptor, "pTdList[i].size");
+    const u64 address = memory_.take(kLargestDescriptor, i ? kUnit : kTextPage, kTextPage);
+    if (!address) return false;
+    if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
+    record_.text.size = memory_.cursor - record_.text.address;
+
+    const DescriptorText descriptor(&at<u8>(address), size);
+    std::copy_n(&at<const u8>(source), size, descriptor.data());
+    move_transfers(descriptor, i);
+    write_header(descriptor, i);
+    trace_descriptor(descriptor);
+    const u32 offset = static_cast<u32>(address - record_.text.address);
+    properties[i] = {.task = 0, .offset = offset, .size = static_cast<u32>(size)};
+    if (i) {
+      lead_to(previous, offset, static_cast<u32>(size));
+      header_of(previous).engine.next = kHasBase | kTextBase;
+      KSQ_cache_clean(previous.data(), previous.size());
+    }
+    previous = descriptor;
+  }
+  KSQ_cache_clean(previous.data(), previous.size());
+  return true;
+}
+
+void Builder::move_transfers(DescriptorText descriptor, u32 task) {
+  const auto move = [](u32* start, const char* name, u32 to) {
+    trace_move(name, "Addr", *start, to);
+    *start = to;
+  };
+  const _sBufListScratch &input = parts_.inputs[task], &output = parts_.outputs[task];
+  const _sBufListScratch& kernel = parts_.kernels[task];
+  if (u32* const start = start_of_transfer(descriptor, kTileSource))
+    move(start, "TileDMASrc", input.size ? inputs_->add(input) : 0);
+  if (u32* const start = start_of_transfer(descriptor, kTileDestination))
+    move(start, "TileDMADst", output.size ? outputs_->add_room(output.size) : 0);
+  if (!kernel.size) return;
+  const u32 offset = kernels_->add(kernel);
+  std::optional<u32> shift;  // the first one begins where the kernel does
+  for (u32 i = 0; i < kKernelSources; ++i) {
+    u32* const start = start_of_transfer(descriptor, kernel_source(i));
+    if (!start) continue;
+    if (!shift) shift = offset - *start;
+    move(start, Text<20>().add("KernelDMASrc[%d]", i), *start + *shift);
+  }
+}
+
+void Builder::write_header(DescriptorText descriptor, u32 task) {
+  constexpr u32 kFinish = 0x20, kUnused = 3;
+  DescriptorHeader& header = header_of(descriptor);
+  header.identity.task = task;
+  header.identity.network = 1;
+  header.identity.follows = task > 0;
+  header.identity.is_last = 0;
+  if (task + 1 == parts_.count)
+    header.events.log_events = kFinish;
+  else
+    header.events.word = 0;
+  if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegister))
+    common_.word = *common;
+  header.engine.cores = common_.core_mask();
+  header.engine.kernel = parts_.kernels[task].size ? kHasBase | kKernelBase : kUnused;
+  header.engine.source = parts_.inputs[task].size ? kHasBase | kInputBase : 0;
+  header.engine.destination = parts_.outputs[task].size ? kHasBase | kOutputBase : kOutputBase;
+}
+
+bool Builder::add_operation() {
+  if (!add(record_.operations, kOperations, 4, sizeof(OperationSection) + sizeof(Operation))) return false;
+  at<OperationSection>(record_.operations.address).count = 1;
+  at<Operation>(record_.operations.address + sizeof(OperationSection)) = {
+      .type = 0,
+      .first_descriptor = 0,
+      .first_size = static_cast<u16>(parts_.descriptors[0].size),
+      .last_descriptor = static_cast<u16>(parts_.count - 1),
+      .cores = kOperationCores,
+      .bar_count = 5,
+      .bars = {{kInputBase, kInputs},
+               {kOutputBase, kOutputs},
+               {2, kOthers},
+               {kKernelBase, kKernel},
+               {kTextBase, kText}}};
+  return true;
+}
+
+bool Builder::add_procedure() {
+  constexpr u64 kContent = sizeof(ProcedureSection) + sizeof(Procedure), kMask = 48;
+  constexpr u64 kSize = kMask + sizeof(EventMask);
+  constexpr u32 kAlignment = 3;
+  if (!add(record_.procedures, kProcedures, 4, kContent + kSize, kAlignment)) return false;
+  const u64 address = record_.procedures.address;
+  std::fill_n(&at<u8>(address), kContent + kSize, u8{0});
+  at<ProcedureSection>(address).count = 1;
+  at<Procedure>(address + sizeof(ProcedureSection)) = {kContent, kSize};
+  at<ProcedureContent>(address + kContent) = {
+      .type = ProcedureContent::kOperation, .event_masks = 1, .event_mask = kMask};
+  at<EventMask>(address + kContent + kMask).count = 1;
+  return true;
+}
+}  // namespace
+
+bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, Scratch memory,
+                              const ProgramParts& parts) {
+  record = {};
+  call = {};
+  return Builder(record, memory, parts).build(call);
+}

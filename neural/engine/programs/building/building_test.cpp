@@ -1,0 +1,211 @@
+// needs: neural/engine/programs/building neural/engine/hardware/task_descriptors.cpp
+// needs: host/neural/network.cpp neural/framework/objects/logger.cpp neural/framework/objects/object.cpp
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include "host/neural/network.h"
+#include "neural/engine/programs/building/builder.h"
+#include "neural/engine/programs/building/linker.h"
+#include "neural/engine/programs/building/relocation.h"
+#include "neural/engine/reports/trace_buffer.h"
+
+[[noreturn]] void zqm_assertion_failed(const char*, std::size_t, const char* condition) {
+  throw std::logic_error(condition);
+}
+void CTraceBuffer::addItem(u32, const char*, ...) {}
+
+namespace {
+TEST(ScratchMemory, IsTakenInAlignedPiecesThatCrossNoBoundary) {
+  const struct {
+    u64 size;
+    u32 alignment, boundary;
+    u64 address, remaining;
+  } cases[] = {{0x100, 6, 12, 0x1040, 0xED0}, {0xFD0, 6, 12, 0, 0x1000},  {0xFC0, 6, 12, 0x1040, 0x10},
+               {0x10, 0, 31, 0x1010, 0xFF0},  {0x1000, 0, 31, 0x1010, 0}, {0x1001, 0, 31, 0, 0x1000},
+               {0x10, 12, 31, 0x2000, 0},     {0x11, 12, 31, 0, 0x1000},  {0x10, 13, 31, 0x2000, 0},
+               {0x10, 14, 31, 0, 0x1000}};
+  for (const auto& [size, alignment, boundary, address, remaining] : cases) {
+    SCOPED_TRACE(size);
+    Scratch scratch{0x1010, 0x1000};
+    EXPECT_EQ(scratch.take(size, alignment, boundary), address);
+    EXPECT_EQ(scratch.remaining, remaining);
+    EXPECT_EQ(scratch.cursor, address ? address + size : 0x1010);
+  }
+}
+
+// Addresses of task descriptors have 32 bits.
+struct LowMemory {
+  static constexpr u64 kSize = 1 << 20;
+  LowMemory()
+      : start(mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0)) {
+    EXPECT_NE(start, MAP_FAILED);
+  }
+  ~LowMemory() { munmap(start, kSize); }
+  operator Scratch() const { return {reinterpret_cast<u64>(start), kSize}; }
+  void* const start;
+};
+
+std::span<u8> bytes_of(const ProgramBuffer& section) {
+  return {reinterpret_cast<u8*>(section.address), section.size};
+}
+MemoryView view(const ProgramBuffer& section) { return {bytes_of(section).data(), section.size}; }
+ProgramSections sections_of(const ProgramLoad& record) {
+  return {.record = record,
+          .generic = view(record.generic),
+          .operations = view(record.operations),
+          .procedures = view(record.procedures),
+          .descriptors = view(record.descriptors),
+          .text = view(record.text)};
+}
+// Where the transfer of a descriptor begins.
+u32 start_in(const ProgramLoad& record, u32 descriptor, u32 control) {
+  const DescriptorProperty property = sections_of(record).descriptors[descriptor];
+  const u32* const start =
+      start_of_transfer(bytes_of(record.text).subspan(property.offset, property.size), control);
+  return start ? *start : ~0u;
+}
+DescriptorHeader header(const ProgramLoad& record, u32 descriptor) {
+  const ProgramSections sections = sections_of(record);
+  return sections.text.read<DescriptorHeader>(sections.descriptors[descriptor].offset);
+}
+
+void append(host::NeuralBytes& text, std::initializer_list<u32> words) {
+  const auto bytes = std::as_bytes(std::span(words.begin(), words.size()));
+  text.insert(text.end(), bytes.begin(), bytes.end());
+}
+// Reads a tile and a kernel, from two places, and writes a tile.
+host::NeuralBytes task() {
+  host::NeuralBytes text(sizeof(DescriptorHeader));
+  for (const auto& [control, start] : {std::pair{kTileSource, 0x111u},
+                                       {kTileDestination, 0x222u},
+                                       {kernel_source(0), 0x1000u},
+                                       {kernel_source(3), 0x1080u}}) {
+    RegisterGroup group;
+    group.first = control;
+    group.others = 1;
+    append(text, {group.word, 1, start});
+  }
+  return text;
+}
+
+TEST(Builder, ChainsTasksAndGivesThemTheirData) {
+  constexpr u32 kTasks = 3;
+  const LowMemory memory;
+  const host::NeuralBytes text = task(), data(100, std::byte{0x55});
+  const auto list = [](const host::NeuralBytes& bytes) {
+    return _sBufListScratch{reinterpret_cast<u64>(bytes.data()), bytes.size()};
+  };
+  const _sBufListScratch descriptors[] = {list(text), list(text), list(text)}, none{},
+                         some[] = {list(data), none, list(data)}, nothing[kTasks]{};
+  const ProgramParts parts{kTasks, descriptors, some, some, some, nothing};
+  ProgramLoad record;
+  ProcedureCall call;
+  ASSERT_TRUE(BuildAProgramFromScratch(record, call, memory, parts));
+
+  const ProgramSections program = sections_of(record);
+  EXPECT_EQ(record.text.address % 0x4000, 0u);
+  for (u32 i = 0; i < kTasks; ++i) {
+    SCOPED_TRACE(i);
+    const DescriptorHeader head = header(record, i);
+    const bool is_last = i + 1 == kTasks, has_data = i != 1;
+    EXPECT_EQ(head.identity.task, i);
+    EXPECT_EQ(head.identity.follows, i > 0);
+    EXPECT_EQ(head.events.word, is_last ? 0x20u : 0u);
+    EXPECT_EQ(head.next, is_last ? 0 : program.descriptors[i + 1].offset);
+    EXPECT_EQ(head.chain.next_size, is_last ? 0 : text.size() / 4 - 1);
+    EXPECT_EQ(head.engine.word, 0x10000u | (is_last ? 0 : 0xC000u) | (has_data ? 0x98Bu : 0x103u));
+    const u32 place = i == 2 ? 128 : 0;  // pieces of 64 bytes
+    EXPECT_EQ(start_in(record, i, kTileSource), place);
+    EXPECT_EQ(start_in(record, i, kTileDestination), place);
+    EXPECT_EQ(start_in(record, i, kernel_source(0)), has_data ? place : 0x1000u);
+    EXPECT_EQ(start_in(record, i, kernel_source(3)), has_data ? place + 0x80 : 0x1080u);
+  }
+  const ProgramBuffer inputs = program.generic[0], outputs = program.generic[1];
+  EXPECT_EQ(inputs.size, 256u);
+  EXPECT_EQ(program.generic[2].size, 1024u);
+  EXPECT_EQ(bytes_of(inputs)[128 + 99], 0x55);
+  EXPECT_EQ(bytes_of(record.kernel)[128 + 99], 0x55);
+  EXPECT_EQ(bytes_of(outputs)[128 + 99], 0);
+  EXPECT_EQ(program.operations[0].last_descriptor, 2u);
+  EXPECT_EQ(program.operations[0].bars[4].buffer, record.text.index);
+  EXPECT_EQ(program.procedures[0].size, 256u);
+  EXPECT_EQ(call.buffer_count, 4u);
+  EXPECT_EQ(call.buffers[3].address, record.kernel.address);
+
+  // With less memory than that it says so, and touches nothing behind the end.
+  const u64 used = record.procedures.address + record.procedures.size - reinterpret_cast<u64>(memory.start);
+  for (u64 size = 1; size < LowMemory::kSize; size += 997) {
+    std::fill_n(static_cast<u8*>(memory.start), LowMemory::kSize, u8{0xEE});
+    Scratch less = memory;
+    less.remaining = size;
+    EXPECT_EQ(BuildAProgramFromScratch(record, call, less, parts), size >= used) << size;
+    EXPECT_EQ(static_cast<u8*>(memory.start)[size], 0xEE) << size;
+  }
+}
+
+// Two operations: so many tasks that read a kernel, and one that does nothing.
+host::NeuralNetwork network(u32 tasks) {
+  const host::NeuralTask reads{.transfers = {{.control = {1}, .offset = 16}}};
+  return {.operations = {{.tasks = std::vector(tasks, reads)},
+                         {.tasks = std::vector<host::NeuralTask>(1), .bars = {{0, 1}, {1, 2}, {2, 11}}}},
+          .procedures = {{.operation = 1}, {.operation = 0}},
+          .kernel = host::NeuralBytes(300, std::byte{static_cast<u8>(tasks)})};
+}
+
+struct Part {
+  explicit Part(u32 tasks) : file(network(tasks)) {
+    const auto place = [](ProgramBuffer& section, u32 index, const host::NeuralBytes& bytes) {
+      section = host::describe_buffer(index, 0, reinterpret_cast<u64>(bytes.data()), bytes.size());
+    };
+    place(record.generic, 0, file.generic);
+    place(record.kernel, host::kNeuralKernel, file.kernel);
+    place(record.text, host::kNeuralText, file.text);
+    place(record.operations, 0, file.operations);
+    place(record.procedures, 0, file.procedures);
+    place(record.descriptors, 0, file.descriptors);
+  }
+  host::NeuralFile file;
+  ProgramLoad record{};
+};
+
+TEST(Linker, MakesOneProgramOfSeveral) {
+  const LowMemory memory;
+  const Part first(2), second(3);
+  const ProgramSections sections[] = {sections_of(first.record), sections_of(second.record)};
+  const LinkedPart parts[] = {{sections[0], view(first.record.kernel)},
+                              {sections[1], view(second.record.kernel)}};
+  Scratch exactly = memory;
+  exactly.remaining = size_of_linked(parts);
+  const ProgramLoad& record = link(parts, exactly);
+  const ProgramSections program = sections_of(record);
+
+  const u32 tasks[] = {0, 1, 0, 3, 4, 5, 3};  // the second program's count on
+  ASSERT_EQ(program.descriptors.count(), std::size(tasks));
+  for (u32 i = 0; i < std::size(tasks); ++i) {
+    SCOPED_TRACE(i);
+    EXPECT_EQ(program.descriptors[i].task, tasks[i]);
+    if (i == 2 || i == 6) continue;
+    EXPECT_EQ(header(record, i).next, program.descriptors[i + 1].offset);
+    EXPECT_EQ(start_in(record, i, kernel_source(0)), i < 3 ? 16u : 16u + 512u);
+  }
+  const u32 operations[] = {0, 2, 3, 6};
+  for (u32 i = 0; i < 4; ++i) EXPECT_EQ(program.operations[i].first_descriptor, operations[i]) << i;
+  EXPECT_EQ(program.operations[3].last_descriptor, 6u);
+
+  EXPECT_EQ(program.generic.count(), 4u);
+  for (u32 i = 0; i < 4; ++i) EXPECT_EQ(program.generic[i].index, 7 + i);
+  const u32 buffers[] = {record.text.index, record.kernel.index, 10};
+  for (u32 i = 0; i < 3; ++i) EXPECT_EQ(program.operations[3].bars[i].buffer, buffers[i]) << i;
+  EXPECT_EQ(bytes_of(record.kernel)[299], 2);
+  EXPECT_EQ(bytes_of(record.kernel)[512 + 299], 3);
+
+  const u32 started[] = {1, 0, 3, 2};
+  ASSERT_EQ(program.procedures.count(), 4u);
+  for (u32 i = 0; i < 4; ++i) {
+    const MemoryView content =
+        program.procedures.part(program.procedures[i].offset, program.procedures[i].size);
+    const auto mask = content.read<EventMask>(content.read<ProcedureContent>().event_mask);
+    EXPECT_EQ(mask.actions[0].operation, started[i]) << i;
+  }
+}
+}  // namespace

@@ -1,0 +1,233 @@
+#include "neural/engine/programs/building/linker.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+#include "kernel/memory/cache.h"
+#include "kernel/memory/page.h"
+#include "neural/engine/programs/building/relocation.h"
+#include "neural/framework/objects/logger.h"
+#include "neural/framework/objects/text.h"
+
+namespace {
+constexpr u32 kPage = 12;   // sections begin with one
+constexpr u64 kUnit = 256;  // texts and kernels begin with one
+enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
+
+// A section that is being written.
+template <typename Head, typename Entry>
+class NewTable {
+ public:
+  explicit NewTable(const ProgramBuffer& section)
+      : start_(section.address), end_(section.address + section.size) {}
+
+  Head& head() const { return *reinterpret_cast<Head*>(start_); }
+  void append(const Entry& entry) const {
+    const u64 address = start_ + sizeof(Head) + head().count++ * sizeof(Entry);
+    ZQM_ASSERT(address + sizeof entry <= end_);
+    std::memcpy(reinterpret_cast<void*>(address), &entry, sizeof entry);
+  }
+
+ private:
+  const u64 start_, end_;
+};
+
+class Linker {
+ public:
+  Linker(std::span<const LinkedPart> parts, Scratch& memory);
+  ProgramLoad& link();
+
+ private:
+  ProgramLoad& take_record(Scratch& memory);
+  void add_buffers(const BufferTable& buffers);
+  void add_descriptors(const ProgramSections& part);
+  void add_operations(const ProgramSections& part);
+  u32 new_number(const ProgramSections& part, u32 buffer) const;
+  void add_procedures(const ProcedureTable& procedures);
+  void add_content(const MemoryView& content);
+
+  const std::span<const LinkedPart> parts_;
+  ProgramLoad& record_;
+  const NewTable<GenericSection, ProgramBuffer> buffers_;
+  const NewTable<OperationSection, Operation> operations_;
+  const NewTable<ProcedureSection, Procedure> procedures_;
+  const NewTable<DescriptorSection, DescriptorProperty> descriptors_;
+
+  // Where the current part's begin.
+  u32 first_buffer_ = 0, first_operation_ = 0, first_descriptor_ = 0;
+  u32 kernel_ = 0, text_ = 0;  // in their sections
+  u64 content_;                // the next procedure's
+};
+
+template <typename Size>
+u64 sum(std::span<const LinkedPart> parts, Size size) {
+  return std::accumulate(parts.begin(), parts.end(), u64{0},
+                         [=](u64 total, const LinkedPart& part) { return total + size(part); });
+}
+void copy(const MemoryView& from, const ProgramBuffer& section, u64 offset) {
+  ZQM_ASSERT(offset + from.size() <= section.size);
+  from.read(0, reinterpret_cast<void*>(section.address + offset), from.size());
+}
+
+Linker::Linker(std::span<const LinkedPart> parts, Scratch& memory)
+    : parts_(parts),
+      record_(take_record(memory)),
+      buffers_(record_.generic),
+      operations_(record_.operations),
+      procedures_(record_.procedures),
+      descriptors_(record_.descriptors),
+      content_(ProcedureTable::size_for(static_cast<u32>(
+          sum(parts, [](const LinkedPart& part) { return part.sections.procedures.count(); })))) {}
+
+ProgramLoad& Linker::take_record(Scratch& memory) {
+  const u64 address = memory.take(sizeof(ProgramLoad), kPage);
+  ZQM_ASSERT_TEXT(address, "pNewProg");
+  auto& record = *reinterpret_cast<ProgramLoad*>(address);
+  const auto add = [&](ProgramBuffer& section, u32 index, auto size) {
+    const u64 total = sum(parts_, size);
+    section = {.valid = 1, .index = index, .address = memory.take(total, kPage), .size = total};
+    ZQM_ASSERT_TEXT(section.address, "pMemory");
+  };
+  using Part = const LinkedPart&;
+  add(record.generic, kGeneric, [](Part part) { return part.sections.generic.size(); });
+  add(record.kernel, kKernel, [](Part part) { return round_up(part.kernel.size(), kUnit); });
+  add(record.text, kText, [](Part part) { return round_up(part.sections.text.size(), kUnit); });
+  add(record.operations, kOperations, [](Part part) { return part.sections.operations.size(); });
+  add(record.procedures, kProcedures, [](Part part) { return part.sections.procedures.size(); });
+  add(record.descriptors, kDescriptors, [](Part part) { return part.sections.descriptors.size(); });
+  return record;
+}
+
+ProgramLoad& Linker::link() {
+  for (const auto& [sections, kernel] : parts_) {
+    first_buffer_ = buffers_.head().count;
+    first_operation_ = operations_.head().count;
+    first_descriptor_ = descriptors_.head().count;
+    add_buffers(sections.generic);
+    copy(kernel, record_.kernel, kernel_);
+    copy(sections.text, record_.text, text_);
+    add_descriptors(sections);
+    add_operations(sections);
+    add_procedures(sections.procedures);
+    kernel_ += static_cast<u32>(round_up(kernel.size(), kUnit));
+    text_ += static_cast<u32>(round_up(sections.text.size(), kUnit));
+  }
+  return record_;
+}
+
+void Linker::add_buffers(const BufferTable& buffers) {
+  GenericSection& head = buffers_.head();
+  const u32 engines = buffers.read<u32>(offsetof(GenericSection, engines));
+  head.engines = std::max(head.engines, engines);
+  for (u32 i = 0; i < std::min<u64>(engines, std::size(head.cores)); ++i)
+    head.cores[i] =
+        std::max(head.cores[i], buffers.read<u32>(offsetof(GenericSection, cores) + i * sizeof(u32)));
+  for (u32 i = 0; i < buffers.count(); ++i) {
+    ProgramBuffer buffer = buffers[i];
+    buffer.index = kFirstBuffer + head.count;
+    buffers_.append(buffer);
+  }
+}
+
+void Linker::add_descriptors(const ProgramSections& part) {
+  const auto moved = [&](u32 index) {
+    DescriptorProperty property = part.descriptors[index];
+    ZQM_ASSERT(u64{property.offset} + property.size <= part.text.size());
+    property.task += first_descriptor_;
+    property.offset += text_;
+    return property;
+  };
+  for (u32 i = 0, count = part.descriptors.count(); i < count; ++i) {
+    const DescriptorProperty here = moved(i);
+    const DescriptorText descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset), here.size);
+    for (u32 k = 0; k < kKernelSources; ++k)
+      if (u32* const start = start_of_transfer(descriptor, kernel_source(k))) {
+        trace_move(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
+        *start += kernel_;
+      }
+    if (i + 1 < count) {
+      const DescriptorProperty next = moved(i + 1);
+      lead_to(descriptor, next.offset, next.size);
+    }
+    KSQ_cache_clean(descriptor.data(), descriptor.size());
+    trace_descriptor(descriptor);
+    descriptors_.append(here);
+  }
+}
+
+void Linker::add_operations(const ProgramSections& part) {
+  for (u32 i = 0; i < part.operations.count(); ++i) {
+    Operation operation = part.operations[i];
+    operation.first_descriptor = static_cast<u16>(operation.first_descriptor + first_descriptor_);
+    operation.last_descriptor = static_cast<u16>(operation.last_descriptor + first_descriptor_);
+    operation.first_size = static_cast<u16>(part.descriptors[0].size);
+    for (u32 k = 0; k < std::min<u64>(operation.bar_count, std::size(operation.bars)); ++k)
+      operation.bars[k].buffer = new_number(part, operation.bars[k].buffer);
+    operations_.append(operation);
+  }
+}
+
+u32 Linker::new_number(const ProgramSections& part, u32 buffer) const {
+  for (u32 i = 0; i < part.generic.count(); ++i)
+    if (part.generic[i].index == buffer) return kFirstBuffer + first_buffer_ + i;
+  if (part.record.kernel.index == buffer) return kKernel;
+  ZQM_ASSERT_TEXT(part.record.text.index == buffer, "-1 != (int) bufIndex");
+  return kText;
+}
+
+void Linker::add_procedures(const ProcedureTable& procedures) {
+  for (u32 i = 0; i < procedures.count(); ++i) {
+    const MemoryView content = procedures.part(procedures[i].offset, procedures[i].size);
+    procedures_.append({content_, content.size()});
+    add_content(content);
+    content_ += content.size();
+  }
+}
+
+// What it starts has another number now.
+void Linker::add_content(const MemoryView& content) {
+  copy(content, record_.procedures, content_);
+  const auto head = content.read<ProcedureContent>();
+  if (head.type != ProcedureContent::kOperation) return;
+  for (u64 i = 0, at = head.event_mask; i < head.event_masks; ++i, at += sizeof(EventMask)) {
+    const u64 size = content.part(at, sizeof(EventMask)).size();
+    if (!size) return;
+    auto mask = content.read<EventMask>(at);
+    for (u32 k = 0; k < std::min(mask.count, EventMask::kMost); ++k) {
+      ZQM_ASSERT_TEXT(mask.actions[k].type == EventMask::kStartOperation,
+                      "pEntry[j].ops[l].actionType == eCVrbProgramActionType_start_operation");
+      mask.actions[k].operation += first_operation_;
+    }
+    std::memcpy(reinterpret_cast<void*>(record_.procedures.address + content_ + at), &mask, size);
+  }
+}
+
+void require_sections(const ProgramLoad& record) {
+  ZQM_ASSERT_TEXT(is_used(record.generic), "prog[i]->genericSection.valid");
+  ZQM_ASSERT_TEXT(is_used(record.kernel), "prog[i]->kernelSection.valid");
+  ZQM_ASSERT_TEXT(is_used(record.text), "prog[i]->textSection.valid");
+  ZQM_ASSERT_TEXT(is_used(record.operations), "prog[i]->operationSection.valid");
+  ZQM_ASSERT_TEXT(is_used(record.procedures), "prog[i]->procedureSection.valid");
+  ZQM_ASSERT_TEXT(is_used(record.descriptors), "prog[i]->textPropSection.valid");
+}
+}  // namespace
+
+u64 size_of_linked(std::span<const LinkedPart> parts) {
+  constexpr u64 kSize = 1 << kPage;
+  return kSize + sum(parts, [](const LinkedPart& part) {
+           const ProgramSections& sections = part.sections;
+           u64 total = 0;
+           for (const u64 size :
+                {sections.generic.size(), part.kernel.size(), sections.text.size(),
+                 sections.operations.size(), sections.procedures.size(), sections.descriptors.size()})
+             total += round_up(size, kSize);
+           return total;
+         });
+}
+
+ProgramLoad& link(std::span<const LinkedPart> parts, Scratch memory) {
+  ZQM_ASSERT_TEXT(parts.size() >= 2, "nbrOfProg >=2");
+  for (const LinkedPart& part : parts) require_sections(part.sections.record);
+  return Linker(parts, memory).link();
+}

@@ -1,0 +1,25 @@
+#include "neural/engine/programs/linked_program.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "neural/engine/programs/building/linker.h"
+#include "neural/framework/objects/logger.h"
+
+std::unique_ptr<const LentMemory> linkPrograms(std::span<const CQtxProgram* const> programs,
+                                               CSharedMemory& host) {
+  std::vector<std::unique_ptr<HostMemory>> kernels;
+  std::vector<LinkedPart> parts;
+  for (const CQtxProgram* const program : programs) {
+    const ProgramBuffer& kernel = program->sections().record.kernel;
+    kernels.push_back(std::make_unique<HostMemory>(kernel.address, kernel.size));
+    parts.push_back({program->sections(), *kernels.back()});
+  }
+  constexpr u32 kTag = 0x50524F47;  // "PROG"
+  const u64 size = size_of_linked(parts);
+  auto memory = std::make_unique<const LentMemory>(host, size, kTag);
+  ZQM_ASSERT_TEXT(memory->address(), "pMemory");
+  std::fill_n(reinterpret_cast<u8*>(memory->address()), size, u8{0});
+  link(parts, {memory->address(), memory->size()});
+  return memory;
+}
