@@ -8,14 +8,27 @@ namespace host {
 
 LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format,
                            const LinkMemory& own)
-    : LinkConversation(manner), number(number), session_(session), format_(format), own_(own) {
-  session.mailbox[number].on_message([this](u64 word) { take({word}); });
+    : LinkEndpoint(session, session.mailbox, number, manner, format, own) {
   session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word};
+}
+
+LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
+                           const RingFormat& format, const LinkMemory& own)
+    : LinkConversation(manner),
+      number(number),
+      session_(session),
+      mailbox_(mailbox),
+      format_(format),
+      own_(own) {
+  mailbox[number].on_message([this](u64 word) { take({word}); });
   if (manner.opening == LinkOpening::is_greeted || manner.opening == LinkOpening::awaits_go) begin();
 }
 
 void LinkEndpoint::take(LinkWord word) {
-  if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) return read_ring();
+  if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) {
+    if (word.value == kRingFillsUp) read_kept();
+    return read_ring();
+  }
   if (starts_afresh(word)) {
     drop_memory();
     begin();
@@ -23,6 +36,7 @@ void LinkEndpoint::take(LinkWord word) {
   if (!receive(word))
     throw std::runtime_error(print("endpoint %u says something out of place: %s", number,
                                    describe_link_word(false, word.word).c_str()));
+  if (word.command == kLinkStarted) read_kept();
 }
 
 // The coprocessor has been started again.
@@ -40,9 +54,10 @@ void LinkEndpoint::set_reading(bool on) {
   read_ring();
 }
 
-void LinkEndpoint::read_ring() {
-  for (RingRecord record; is_reading_ && iop_ringbuffer_read(&receive_, &record);
-       iop_ringbuffer_release(&receive_))
+void LinkEndpoint::read_kept() { read(kept_); }
+
+void LinkEndpoint::read(Ring& ring) {
+  for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring))
     if (on_record) on_record(record);
 }
 
@@ -68,14 +83,14 @@ LinkMemory LinkEndpoint::provide_memory(u64 size) {
 }
 
 void LinkEndpoint::drop_memory() {
-  receive_ = transmit_ = {{}, this};
+  receive_ = kept_ = transmit_ = {{}, this};
   if (provided_.address) session_.memory.release(std::exchange(provided_, {}));
 }
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  if (which == kLinkOwnerKeeps) return;
-  const bool transmits = (which == kLinkOwnerWrites) == manner.is_owner();
-  Ring& ring = transmits ? transmit_ : receive_;
+  const bool is_kept = which == kLinkOwnerKeeps;
+  const bool transmits = !is_kept && (which == kLinkOwnerWrites) == manner.is_owner();
+  Ring& ring = is_kept ? kept_ : transmits ? transmit_ : receive_;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   if (transmits) bell_ = RingDoorbell(ring.room / 2);

@@ -19,9 +19,13 @@ class LinkEndpoint : public LinkConversation {
   // An owner may have memory of its own, of which it uses a part.
   LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
                const LinkMemory& own = {});
+  // Of another coprocessor, at the far side of a link that the image has to it.
+  LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
+               const RingFormat& format = {}, const LinkMemory& own = {});
 
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
   void set_reading(bool on);  // off: it leaves the records in the ring
+  void read_kept();           // what the other side has written for later
 
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;
@@ -37,20 +41,22 @@ class LinkEndpoint : public LinkConversation {
   bool starts_afresh(LinkWord word) const;
   void ring_bell(const RingWrite& write);
 
-  void say(LinkWord word) override { session_.mailbox[number].send(word.word); }
+  void say(LinkWord word) override { mailbox_[number].send(word.word); }
   LinkMemory own_memory(u64) override { return own_; }
   LinkMemory provide_memory(u64 size) override;
   std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
-  void read_ring() override;
+  void read_ring() override { read(receive_); }
+  void read(Ring& ring);
   void changed(LinkActivity activity) override;
 
   Session& session_;
+  Mailbox& mailbox_;
   const RingFormat format_;
   const LinkMemory own_;
   Buffer provided_;
-  Ring receive_{{}, this}, transmit_{{}, this};
+  Ring receive_{{}, this}, kept_{{}, this}, transmit_{{}, this};
   RingDoorbell bell_;
   bool is_reading_ = true;
 };

@@ -128,7 +128,7 @@ void HubDriver::start() {
   for (LinkEndpoint& link : links_) link.start();
 }
 void HubDriver::stop() {
-  for (LinkEndpoint& link : links_) link.stop();
+  for (LinkEndpoint& link : links_) (void)link.stop();
 }
 
 }  // namespace host

@@ -76,7 +76,8 @@ class HubDriver {
   LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
   u32 open_links() const;
 
-  // Services learn that their host is awake, or goes to sleep; then their reports are kept or dropped.
+  // Services learn that their host is awake, or goes to sleep; then their reports are kept or dropped. The awake host
+  // gets what was kept for it.
   void start();
   void stop();
 

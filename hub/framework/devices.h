@@ -3,11 +3,13 @@
 #include <span>
 
 #include "kernel/devices/dev_command_bus.h"
+#include "kernel/devices/dev_pins.h"
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/dev_power_domain.h"
 #include "kernel/devices/dev_prng.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/devices/register_patch.h"
+#include "kernel/devices/scm/two_wire_interface.h"
 
 extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
@@ -18,6 +20,13 @@ extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // of the display's coprocessor
 
+extern PinController pins;
+
+// Sequencers 0 to 2 have an SPI each, 3 and 4 a bus of two wires, which are "i2cm0" and "i2cm1" to their users. "i2cm2" is
+// the one that firmware drives itself.
+extern Sequencer sequencers[5];
+extern SerialInterface serial_interfaces[3];
+extern TwoWireInterface two_wire_interfaces[2];
 extern CommandBus command_bus;
 
 extern RegisterWindow power_gate_window;  // behind the register that the power domains share

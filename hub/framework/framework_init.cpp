@@ -5,6 +5,7 @@
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/patches.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/startup.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/devices.h"
@@ -48,4 +49,5 @@ void HMX_framework_init() {
   HMX_board_early_init();
   HMX_init();
   ignore(_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN));
+  HMX_pulse_monitor_watch(HMX_main_runloop);
 }

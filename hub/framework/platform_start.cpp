@@ -50,6 +50,15 @@ void power_blocks() {
   set_states({0x06}, KSQ_DEVICE_ON);
 }
 
+void start_buses() {
+  KSQ_require(pins.start());
+  for (TwoWireInterface& interface : two_wire_interfaces) KSQ_require(interface.start());
+  for (SerialInterface& interface : serial_interfaces)
+    KSQ_require(_ksq_dev_control(&interface, KSQ_DEV_INIT));
+  for (Sequencer& sequencer : sequencers) KSQ_require(_ksq_scm_control(&sequencer, KSQ_DEV_INIT, 0, nullptr));
+  KSQ_require(command_bus.start());
+}
+
 void open_routes() {
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::sensing, sensing_outbox, sensing_inbox))
     ignore(_ksq_crashlog_relay_start(route->number));
@@ -75,8 +84,8 @@ void set_clocks() {
 void HMX_platform_start() {
   start_kernel_devices();
   power_blocks();
+  start_buses();
   KSQ_require(apply_register_patches(HMX_register_tunables));
-  KSQ_require(command_bus.start());
   open_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
   KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits

@@ -22,6 +22,22 @@ constexpr PowerDevice kPowerDevices[] = {
 constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
 constexpr u64 kPage = 4096;
 
+// The chip does not show when a domain is powered, so it has its time for that.
+constexpr PowerDomainSettings power_domain(u32 bit, const char* name) {
+  constexpr u64 kRamp = 50;  // microseconds
+  return {.on_mask = 1u << bit, .poll_interval = kRamp / 5, .ramp_delay = kRamp, .name = name};
+}
+
+constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, SequencerSettings::Mode mode) {
+  const u32 line = sequencer_line(number);
+  return {{sequencer(number), kPage},
+          {.parent = &interface,
+           .mode = mode,
+           .done_line = line,
+           .threshold_line = line + 1,
+           .error_line = line + 2}};
+}
+
 constexpr u32 kFourHundredKilohertz = 3;  // as a divider
 
 constexpr RegisterPatch kTunables[] = {
@@ -48,10 +64,10 @@ constexpr ClockSetting kClocks[] = {
 constinit Platform KSQ_dev_platform = platform_at(kAlwaysOnWrapper, kAlwaysOnControlBlock);
 constinit PowerManager KSQ_dev_pmgr({kAlwaysOnPowerManager, kAlwaysOnPowerManagerSize}, kPowerDevices);
 constinit PowerDomain power_domains[4] = {
-    {kPowerGates, {.on_mask = 1 << 0}},
-    {kPowerGates, {.on_mask = 1 << 1, .name = "dram"}},
-    {kPowerGates, {.on_mask = 1 << 2}},
-    {kPowerGates, {.on_mask = 1 << 3}},
+    {kPowerGates, power_domain(0, "media")},
+    {kPowerGates, power_domain(1, "dram")},
+    {kPowerGates, power_domain(2, "display")},
+    {kPowerGates, power_domain(3, "dev")},
 };
 
 constinit Mailbox sensing_inbox = inbox(kAlwaysOnWrapper, kSensingLink);
@@ -61,6 +77,24 @@ constinit Mailbox display_outbox = outbox(kDisplayLink);
 constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
+constinit PinController pins({kPins, kPage}, {.first_line = kFirstPinLine});
+
+constinit SerialInterface serial_interfaces[3] = {
+    SerialInterface({serial_interface(0), kPage}),
+    SerialInterface({serial_interface(1), kPage}),
+    SerialInterface({serial_interface(2), kPage}),
+};
+constinit TwoWireInterface two_wire_interfaces[2] = {
+    {{serial_interface(3), kPage}, serial_interface_line(3)},
+    {{serial_interface(4), kPage}, serial_interface_line(4)},
+};
+constinit Sequencer sequencers[5] = {
+    make_sequencer(0, serial_interfaces[0], Sequencer::kSerial),
+    make_sequencer(1, serial_interfaces[1], Sequencer::kSerial),
+    make_sequencer(2, serial_interfaces[2], Sequencer::kSerial),
+    make_sequencer(3, two_wire_interfaces[0], Sequencer::kRecovering),
+    make_sequencer(4, two_wire_interfaces[1], Sequencer::kRecovering),
+};
 constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
                                                                   .time_limit = 25'000,
                                                                   .control_bits = kFourHundredKilohertz});

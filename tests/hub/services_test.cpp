@@ -18,8 +18,13 @@ std::span<const std::byte> bytes_of(const T& value) {
   return std::as_bytes(std::span(&value, 1));
 }
 
+constexpr u32 kHistory = 65536;
+
 struct Booted : host::HubMachine {
-  explicit Booted(std::string_view image) : HubMachine(image) { session.boot(); }
+  explicit Booted(std::string_view image) : HubMachine(image) {
+    session.image.patches().set('aclH', kHistory);
+    session.boot();
+  }
 };
 
 struct Hub : testing::Test {
@@ -40,10 +45,12 @@ TEST_F(Hub, OpensItsEndpointsOneByOne) {
   };
   constexpr u32 kUsual = 32768;
   const std::vector<Opening> expected = {
-      {54, kUsual}, {53, kUsual}, {52, kUsual}, {48, kUsual}, {47, kUsual}, {51, kUsual}, {45, kUsual},
-      {44, kUsual}, {39, kUsual}, {57, 122880}, {56, 49152},  {55, 49152},  {37, 475136}, {36, 245760},
-      {33, kUsual}, {49, kUsual}, {43, kUsual}, {42, kUsual}, {41, kUsual}, {38, kUsual}, {50, kUsual},
-      {40, kUsual}, {35, kUsual}, {34, kUsual}, {46, kUsual}, {32, kUsual},
+      {54, kUsual}, {53, kUsual}, {52, kUsual}, {48, kUsual}, {47, kUsual},
+      {51, kUsual}, {45, kUsual}, {44, kUsual}, {39, kUsual}, {57, 122880},
+      {56, 49152},  {55, 49152},  {37, 475136}, {36, 245760}, {33, kUsual + kHistory},
+      {49, kUsual}, {43, kUsual}, {42, kUsual}, {41, kUsual}, {38, kUsual},
+      {50, kUsual}, {40, kUsual}, {35, kUsual}, {34, kUsual}, {46, kUsual},
+      {32, kUsual},
   };
   std::vector<Opening> openings;
   for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {
@@ -69,7 +76,7 @@ TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
   session.start();
   session.run_for(2 * soc::kSecond);
   EXPECT_FALSE(session.is_up());
-  EXPECT_TRUE(session.syslog.has_line("waiting for endpoint enable, _routing=31 (compass)"));
+  EXPECT_TRUE(session.syslog.has_line("waiting for endpoint enable, _routing=31"));
   session.management.start(kCompass);
   EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
 }
@@ -180,6 +187,10 @@ TEST_F(Hub, WakesItsHostForWhatIsUrgentAndKeepsIt) {
 struct Wrist : Hub {
   Wrist() : Hub("tests/hub/wrist") {}
 
+  static u16 number_of(const host::HubReport& report) {
+    return Reader(report.data).read<HMX_motion_sample>().number;
+  }
+
   void feel(double x, double y, double z) {
     const s32 acceleration[] = {to_q16(x), to_q16(y), to_q16(z)};
     EXPECT_EQ(accelerometer.command(kFeel, bytes_of(acceleration)).status, IoStatus::ok);
@@ -212,9 +223,8 @@ TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
   session.run_for(soc::kSecond);
   const auto& reports = accelerometer.reports;
   ASSERT_NEAR(static_cast<double>(reports.size()), 1000, 1);
-  const auto number = [&](u64 i) { return Reader(reports[i].data).read<HMX_motion_sample>().number; };
   for (u64 i = 1; i < reports.size(); ++i) {
-    ASSERT_EQ(number(i), static_cast<u16>(number(i - 1) + 1));
+    ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1));
     ASSERT_NEAR(static_cast<double>(reports[i].time - reports[i - 1].time), kInterval, 2);
   }
 }
@@ -226,6 +236,23 @@ TEST_F(Wrist, ServicesMayAskEachOtherInACircle) {
   const auto answer = application.command(kAskOther, bytes_of(request));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);
+}
+
+// First they wait in the image's memory, and go to the host's when that is nearly full.
+TEST_F(Wrist, KeepsSamplesForAHostThatSleeps) {
+  constexpr u32 kInterval = 10'000, kSamples = 400;
+  EXPECT_EQ(accelerometer.set(kKeepSamples, u32{1}), IoStatus::ok);
+  EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
+  driver.stop();
+  session.run_for(soc::kMillisecond);
+  accelerometer.reports.clear();
+  session.run_for(kSamples * u64{kInterval} * soc::kMicrosecond);
+  driver.start();
+  session.run_for(soc::kMillisecond);
+  const auto& reports = accelerometer.reports;
+  ASSERT_GE(reports.size(), kSamples);
+  for (u64 i = 1; i < reports.size(); ++i)
+    ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1));
 }
 
 TEST_F(Wrist, WritesOnlyWhileItsHostReads) {

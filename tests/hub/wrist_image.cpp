@@ -22,9 +22,10 @@ class PlayedAccelerometer final : public HMXService {
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     Reader reader(data);
-    const u32 interval = reader.read<u32>();
+    const u32 value = reader.read<u32>();
+    if (key == kKeepSamples) return flags_ = value ? u32{kKeepForHost} : 0, IoStatus::ok;
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
-    interval ? timer_.every(interval) : timer_.stop();
+    value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }
 
@@ -41,13 +42,14 @@ class PlayedAccelerometer final : public HMXService {
   void publish_sample() {
     const auto [x, y, z] = acceleration_;
     const HMX_motion_sample sample{.number = ++samples_, .x = x, .y = y, .z = z};
-    HMX_service_publish(record, kAccelerationSample, 0, HMX_get_time(), bytes_of(sample));
+    HMX_service_publish(record, kAccelerationSample, flags_, HMX_get_time(), bytes_of(sample));
     HMX_service_publish(record, kInternalAccelerationSample, 0, HMX_get_time(), bytes_of(sample));
   }
 
   RunLoop run_loop_;
   TimerRunLoopEventSource timer_{};
   std::array<s32, 3> acceleration_{};
+  u32 flags_ = 0;
   u16 samples_ = 0;
 };
 

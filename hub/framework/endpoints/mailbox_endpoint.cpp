@@ -1,6 +1,7 @@
 #include "hub/framework/endpoints/mailbox_endpoint.h"
 
 #include "hub/framework/log.h"
+#include "hub/framework/run_loops/endpoint_source.h"
 #include "kernel/assert.h"
 
 void MailboxSharedMemoryEndpoint::init(RunLoop& run_loop) {
@@ -8,14 +9,9 @@ void MailboxSharedMemoryEndpoint::init(RunLoop& run_loop) {
   HMXEndpoint::init(run_loop);
 }
 
-// The run loop stands still until the other side serves this endpoint, and the log says which one that is.
 void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
-  constexpr u32 kPatience = 1'000'000;
   const _ksq_endpoint_handle handle = find_handle();
-  while (!_ksq_mbi_endpoint_is_started(handle)) {
-    HMX_log(kLogDebug, "waiting for endpoint enable, _routing=%x (%s)", handle, name);
-    KSQ_scheduler_pause(kPatience);
-  }
+  wait_for_endpoint(handle);
   KSQ_require(attach(handle, run_loop));
 }
 

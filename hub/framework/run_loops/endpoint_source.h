@@ -1,0 +1,26 @@
+// Acts on a run loop when words of another processor wait at a mailbox endpoint. For those who speak without rings; all
+// others have their endpoint (endpoints/endpoint.h).
+#pragma once
+#include "hub/framework/run_loops/run_loop.h"
+#include "kernel/host/endpoint.h"
+
+class EndpointRunLoopEventSource : public RunLoopEventSource {
+ public:
+  // In interrupt context. Whether the word is dealt with.
+  using Filter = bool (*)(void* context, u64 word);
+
+  // After it was added to its run loop. Waits until the other side has started the endpoint.
+  void attach(_ksq_endpoint_handle handle, Filter filter = nullptr, void* context = nullptr);
+
+  bool receive(u64& word) const { return KSQ_mbi_endpoint_receive_msg(handle_, &word, 0) == KSQ_ST_OK; }
+  void send(u64 word) const;
+
+ private:
+  static bool take_word(void* source, u64 word);
+
+  _ksq_endpoint_handle handle_ = 0;
+  Filter filter_ = nullptr;
+  void* filter_context_ = nullptr;
+};
+
+void wait_for_endpoint(_ksq_endpoint_handle handle);

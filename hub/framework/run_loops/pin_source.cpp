@@ -1,0 +1,22 @@
+#include "hub/framework/run_loops/pin_source.h"
+
+#include "hub/framework/devices.h"
+#include "kernel/assert.h"
+
+void GpioRunLoopEventSource::enable() {
+  RunLoopEventSource::enable();
+  if (std::exchange(is_armed_, true)) return;
+  const KSQ_pin_interrupt interrupt{options_.mode, take_interrupt, this, options_.settling};
+  KSQ_require(pins.configure(pin_, configuration_, &interrupt));
+}
+
+void GpioRunLoopEventSource::disable() {
+  if (std::exchange(is_armed_, false)) ignore(pins.set_interrupt_mode(pin_, true));
+}
+
+void GpioRunLoopEventSource::take_interrupt(void* context) {
+  GpioRunLoopEventSource& source = *static_cast<GpioRunLoopEventSource*>(context);
+  source.last_time_ = HMX_get_time();
+  if (source.options_.is_one_shot) source.disable();
+  if (!source.filter_ || source.filter_(source.filter_context_)) source.signal();
+}

@@ -1,0 +1,59 @@
+#include "hub/framework/run_loops/pulse_monitor.h"
+
+#include "kernel/host/crashlog.h"
+
+namespace {
+constexpr u64 kPeriod = 100'000;  // microseconds
+
+struct Listener {
+  explicit Listener(RunLoop& run_loop) : run_loop(run_loop) { pulse.init<&Listener::answer>(this); }
+  void answer() { has_answered = true; }
+
+  RunLoop& run_loop;
+  RunLoopEventSource pulse{};
+  bool has_answered = false;
+  Listener* next = nullptr;
+};
+
+constinit _ksq_lock lock;  // of those who change the listeners or pause
+constinit Listener* first = nullptr;
+constinit bool is_paused = false;
+
+void check(void*);
+constinit _ksq_timer_call timer{.callback = check};
+
+void ask_all() {
+  for (Listener* listener = first; listener; listener = listener->next) {
+    listener->has_answered = false;
+    listener->pulse.signal();
+  }
+  KSQ_timer_call_after(&timer, kPeriod);
+}
+
+void check(void*) {
+  for (const Listener* listener = first; listener; listener = listener->next)
+    if (!listener->has_answered) KSQ_abort("No pulse on %p", static_cast<void*>(&listener->run_loop));
+  ask_all();
+}
+}  // namespace
+
+void HMX_pulse_monitor_watch(RunLoop& run_loop) {
+  Listener* const listener = new Listener(run_loop);
+  run_loop.addEventSource(listener->pulse);
+  const LockGuard guard(lock);
+  KSQ_timer_cancel(&timer);
+  listener->next = first;
+  first = listener;
+  if (!is_paused) ask_all();
+}
+
+void HMX_pulse_monitor_pause() {
+  const LockGuard guard(lock);
+  KSQ_timer_cancel(&timer);
+  is_paused = true;
+}
+
+void HMX_pulse_monitor_resume() {
+  const LockGuard guard(lock);
+  if (std::exchange(is_paused, false)) ask_all();
+}
