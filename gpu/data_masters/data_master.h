@@ -44,6 +44,8 @@ class DataMaster {
   virtual bool is_running(u32 instance) const = 0;
   // Asks the GPU to stop it; it ends with its work stored. False: it had not begun, or is stopped already.
   virtual bool stop(u32 instance, u32 reason) = 0;
+  // The GPU has been restarted: what ran there is lost, and its stream finds that when it goes on.
+  virtual void lose(u32 instance) = 0;
   // Whether its queues come forward: the instance groups of the data master.
   virtual std::span<GpuProgress> progress() const = 0;
 

@@ -1,6 +1,4 @@
 // The coprocessor's own power. Nothing of the GPU may be on while it sleeps.
-#include <algorithm>
-
 #include "gpu/hardware/gpu.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
@@ -11,6 +9,7 @@
 #include "gpu/reports/statistics.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/state.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
@@ -19,11 +18,6 @@ _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
 bool kpqSleepIsNear;
 
 namespace {
-bool kpqRingsPending() {
-  return std::ranges::any_of(kpqShared.work,
-                             [](const auto& ring) { return ring.control->read != ring.control->write; });
-}
-
 void set_awake(u32 is_awake) {
   kpqStateArea->is_awake = is_awake;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);

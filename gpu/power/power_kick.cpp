@@ -1,31 +1,45 @@
 #include "gpu/data_masters/data_master.h"
-#include "gpu/hardware/gpu.h"
 #include "gpu/hardware/work_setup.h"
 #include "gpu/memory/translation.h"
-#include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
-#include "gpu/power/sequence.h"
+#include "gpu/recovery/check.h"
+#include "gpu/recovery/recovery.h"
+#include "gpu/scheduling/time_slices.h"
 #include "gpu/startup/settings.h"
 #include "gpu/startup/threads.h"
+#include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 #include "gpu/threads/interrupt.h"
+#include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 #include "kernel/host/crashlog.h"
 
 u32 kpqPowerState = kGpuOff;
 
+namespace {
+void prepare_scheduler() {
+  const LockGuard lock(kpqWorkStateLock);
+  kpqSchedulerStart();
+  kpqTimeSliceReset(false);
+  if (kpqShared.recovery->state == GpuRecovery::kRecovering) kpqRecoveryFlag = 1;
+}
+}  // namespace
+
 void kpqPowerKick() {
+  kpqIdlePasses = 0;
   if (kpqPowerState & kGpuOn) return;
   kpqTimeOffset = kpqConfiguration.time_offset;
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
-  kpqPostEvent(kpqPower, 1 << kPowerUp);
+  kpqPostEvent(kpqPower, 1 << kGpuNeeded | 1 << kPowerUp);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
-  kpqSchedulerStart();
-  kpqTimeSliceReset(false);
+  prepare_scheduler();
   if (!kpqShared.power->state) KSQ_abort("GPU is not powered on after power kick!");
   kpqGpuWorkSetup();
   kpqLoadTranslationContexts();
+  kpqIrqPending = 0;
   kpqEnableGpuInterrupts();
+  begin_checks();
+  kpqUsageTimersResume();
 }

@@ -68,8 +68,9 @@ struct [[gnu::packed]] GpuPixelBlock {
 static_assert(offsetof(GpuPixelBlock, partial_renders) == 0xF8 && sizeof(GpuPixelBlock) == 0x18C);
 
 struct [[gnu::packed]] GpuComputeInstance {
-  u32 stop_reason, slice_passes, stop_requested;
-  u32 state;  // 1: running
+  enum State : u32 { kIdle, kRuns, kDiscarded = 3 };
+
+  u32 stop_reason, slice_passes, stop_requested, state;
   u64 context;
   u32 stopping_passes;
   Gap<0x1C, 0x20> gap_1c;

@@ -5,4 +5,6 @@
 extern volatile u32 kpqRecoveryFlag;  // the GPU may not answer any more: waits for it end
 extern volatile u32 kpqHoldFlag;      // no new work begins
 
-void kpqRecoveryRecheck();  // queues that were suspected and have nothing on the GPU any more are not
+void kpqRecover();                // recovery thread: if the state or what is known of the queues demands it
+void kpqInterruptPostRecovery();  // interrupt thread: what the GPU has lost goes on without it
+void kpqRecoveryRecheck();        // queues that were suspected and have nothing on the GPU any more are not

@@ -11,4 +11,5 @@ void kpqPrintBanner();
 void kpqInterruptThread(void*);
 void kpqPowerThread(void*);
 void kpqSamplerThread(void*);
+void kpqRecoveryThread(void*);
 [[noreturn]] void kpqBackgroundLoop();

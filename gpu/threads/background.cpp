@@ -1,6 +1,7 @@
 // The thread that takes the host's work.
 #include "gpu/memory/host_memory.h"
 #include "gpu/power/power.h"
+#include "gpu/recovery/check.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
@@ -8,12 +9,26 @@
 #include "gpu/work/state.h"
 #include "gpu/work/work.h"
 
-Worker kpqBackground(kHoldBackground, kReleaseBackground);
+Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
 
 namespace {
+void end_recovery() {
+  GpuRecovery& info = *kpqShared.recovery;
+  const bool is_over = info.state != GpuRecovery::kNone;
+  info.state = GpuRecovery::kNone;
+  kpqHoldFlag = 0;
+  if (is_over && kpqShared.power->state) kpqRunWork();
+}
+
 void kpqBackgroundHold(u32 event, u32& remaining) {
-  if (event == kReleaseBackground) return kpqBackground.release(remaining);
-  kpqBackground.hold(remaining, kpqShared.recovery->drops_work);
+  const bool drops_work = kpqShared.recovery->drops_work;
+  if (event == kHoldBackground) {
+    if (drops_work) end_checks();
+    return kpqBackground.hold(remaining, drops_work);
+  }
+  end_recovery();
+  kpqBackground.release(remaining);
+  if (kpqBackground.forgets()) forget_power();
 }
 
 void kpqKickHandler(u32 data_master, u32&) {
@@ -32,6 +47,11 @@ void kpqKickHandler(u32 data_master, u32&) {
 constexpr EventHandler kHandlers[] = {
     {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
     {kHoldBackground, kpqBackgroundHold, kHoldBackground},
+    {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
+    {kPowerDownWanted, kpqBackgroundPowerHandler, kPowerDownWanted},
+    {kLowPowerEnds, kpqBackgroundPowerHandler, kLowPowerEnds},
+    {kLowPowerBegins, kpqBackgroundPowerHandler, kLowPowerBegins},
+    {kCheckProgress, KPQAcceleratorCheckGPUProgress},
     {1 << kPixel, kpqKickHandler, kPixel},
     {1 << kVertex, kpqKickHandler, kVertex},
     {1 << kCompute, kpqKickHandler, kCompute},
@@ -43,5 +63,6 @@ void kpqBackgroundLoop() {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
     kpqBackground.serve(events, kHandlers);
+    if (!kpqBackground.is_held()) look_after_power();
   }
 }

@@ -4,6 +4,10 @@
 
 bool kpqHostMessageHandler(void* context, u64 message);  // of endpoint 33, in interrupt context
 
+// During a recovery the threads hear nothing of it; then all at once.
+void hold_doorbells();
+void release_doorbells();
+
 // How often the host has rung for work of each level. It counts over.
 extern volatile u8 kpqKicks[kGpuLevels];
 inline u32 kicks_above(

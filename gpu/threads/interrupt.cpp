@@ -2,6 +2,7 @@
 
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
@@ -82,7 +83,10 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 
 void kpqInterruptHold(u32 event, u32& remaining) {
   if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqShared.recovery->drops_work);
-  if (kpqInterrupt.forgets()) kpqIrqPowerView = kViewOff;
+  if (kpqInterrupt.forgets())
+    kpqIrqPowerView = kViewOff;
+  else
+    kpqInterruptPostRecovery();
   kpqInterrupt.release(remaining);
 }
 
@@ -108,8 +112,13 @@ void kpqInterruptSetup() {
   KSQ_interrupt_attach(kGpuLine, kpqGpuInterruptHandler, nullptr);
 }
 
+void kpqDisableGpuInterrupts() {
+  ignore(KSQ_interrupt_disable(kGpuLine));
+  ignore(KSQ_interrupt_disable(kWIQLine));
+}
+
 void kpqEnableGpuInterrupts() {
-  kpqIrqPending = kpqRecoveryCause = 0;
+  kpqRecoveryCause = 0;
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
   ignore(KSQ_interrupt_enable(kGpuLine));
   ignore(KSQ_interrupt_enable(kWIQLine));

@@ -4,6 +4,7 @@
 
 void kpqInterruptSetup();
 void kpqEnableGpuInterrupts();  // whenever the GPU was off
+void kpqDisableGpuInterrupts();
 extern u32 kpqIrqEnableMask;
 
 // What the interrupt thread knows of the GPU's power: bits.

@@ -38,6 +38,7 @@ class Worker : public EventWord {
   void hold(u32& remaining, bool forgets);
   void release(u32& remaining);
   bool forgets() const { return forgets_; }
+  bool is_held() const { return is_held_; }
 
   // The side of the recovery. Ask several, then wait for each.
   void ask_to_hold() { kpqPostEvent(*this, hold_); }

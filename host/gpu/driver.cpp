@@ -92,7 +92,11 @@ void GpuDriver::apply_settings() {
 
 void GpuDriver::collect() {
   collect(event_ring_, events);
+  const u64 known = messages.size();
   collect(message_ring_, messages);
+  for (u64 i = known; i < messages.size(); ++i)
+    if (messages[i].words[0] == GpuRecoveryReport::kKind)
+      on_recovery(std::bit_cast<GpuRecoveryReport>(messages[i]));
   collect(statistics_ring_, statistics);
   for (u32 context = 0; context < kGpuContexts; ++context) collect_log(context);
 }

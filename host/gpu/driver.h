@@ -45,6 +45,7 @@ class GpuDriver {
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
   std::vector<GpuStatisticRecord> statistics;
+  std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
   SharedPool& pool;
   GpuAddressSpace addresses;  // of translation context 0

@@ -49,7 +49,8 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       configuration(pool.add<GpuConfiguration>()),
       gpu(chip),
       power_controller(gpu),
-      driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()) {
+      driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()),
+      recoveries(session, map_requests.at<GpuMapRequests>()) {
   auto& data = init_data.at<GpuInitData>();
   data.shared_table = {shared_table.firmware_address};
   data.state_area = {state_area.firmware_address};
@@ -59,6 +60,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
                                        .entries = {map_requests.firmware_address + kMapEntries}};
   state_area.at<GpuStateArea>().has_started = kNothingSaid;
+  driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.expect(); };
   describe_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   session.languages[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};

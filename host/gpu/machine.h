@@ -2,6 +2,7 @@
 #pragma once
 #include "gpu/protocol/init_data.h"
 #include "host/gpu/driver.h"
+#include "host/gpu/recovery.h"
 #include "host/machine.h"
 #include "soc/gpu/power_controller.h"
 
@@ -35,6 +36,7 @@ class GpuMachine : public Machine {
   std::map<GpuWindowIndex, soc::Storage>
       neighbours;  // blocks around the GPU, as far as the firmware uses them
   GpuDriver driver;
+  GpuRecoveries recoveries;
 
   u32 started() const {  // what the firmware says, or kNothingSaid
     return state_area.at<GpuStateArea>().has_started;

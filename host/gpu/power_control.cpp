@@ -40,6 +40,8 @@ void describe_control(GpuPowerRecord& record) {
 void GpuMachine::control_power() {
   configuration->has_power_controller = configuration->has_performance_control = 1;
   configuration->follows_host_power = 1;
+  configuration->check_period = kTicksPerMillisecond;
+  configuration->scheduling_period = configuration->detects_hangs = 1;
   describe_states(*configuration.record);
   describe_control(*driver.power.record);
   auto& state = state_area.at<GpuStateArea>();
@@ -47,6 +49,7 @@ void GpuMachine::control_power() {
   state.idle_passes = 2;
   driver.settings.powers_down_when_idle = 1;
   driver.settings.idle_delay = 2;
+  driver.settings.recovery_holds_threads = 1;
   state.settings = driver.settings;
   gpu.set_power(false);
 }

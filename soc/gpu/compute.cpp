@@ -19,7 +19,7 @@ void GpuCompute::written(u64 offset, u64 value) {
   if (!(value & 1)) return;
   if (offset == kKick) start(false);
   if (offset == kResume) start(true);
-  if (offset == kStop && job_.is_running()) end(true);
+  if (offset == kStop && job_.is_running() && !job_.hangs()) end(true);
 }
 
 void GpuCompute::reset() {

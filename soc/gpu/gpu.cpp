@@ -6,6 +6,8 @@
 
 namespace soc {
 namespace {
+constexpr u64 kPort = 0x1EC00, kPortValue = 0x1EC08, kPageFault = 0x17040;
+constexpr u32 kFaulted = 1 << 30;
 constexpr u64 kInterruptEnable = 0x10A00, kInterruptStatus = 0x10A08, kInterruptClear = 0x10A10;
 constexpr u64 kHoldBuffer = 0x14448;
 }  // namespace
@@ -34,6 +36,7 @@ void Gpu::check_power(u64 offset) const {
 
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
+  if (offset == kPortValue) return read_port();
   return offset == kInterruptStatus ? status_ : GpuHandshakes::read(offset, width);
 }
 
@@ -46,6 +49,23 @@ void Gpu::write(u64 offset, int width, u64 value) {
   pixel.written(offset, value);
   compute.written(offset, value);
   raise(0);
+}
+
+u64 Gpu::read_port() const {
+  constexpr u64 kProgress[] = {0x10B38, 0x10B10, 0x10B60};
+  const u64 selector = get(kPort, 8), offset = selector & 0xF'FFFF;
+  for (u32 data_master = 0; data_master < std::size(kProgress); ++data_master)
+    if (offset == kProgress[data_master]) return jobs.at({data_master, selector >> 48})->progress();
+  return get(offset, 8);
+}
+
+void Gpu::fault(u32 data_master, u32 instance) {
+  constexpr u64 kRequestors[] = {2, 4, 3}, kComputeContext = 0x10200;
+  const u64 context = data_master == 0   ? vertex.context(instance)
+                      : data_master == 1 ? pixel.context(instance)
+                                         : get(kComputeContext);
+  set(kPageFault, 1 | kRequestors[data_master] << 8 | (context >> 8 & 0x3F) << 16, 8);
+  raise(kFaulted);
 }
 
 void Gpu::raise(u32 interrupts) {

@@ -29,6 +29,10 @@ class Gpu : public GpuHandshakes {
     Time begin, end;
     bool was_stopped;
   };
+  // What becomes of work. It ends, unless somebody says otherwise.
+  enum class Fate { kEnds, kHangs, kFaults };
+  std::function<Fate(u64 identifier)> fate = [](u64) { return Fate::kEnds; };
+
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not when it goes on after a stop
 
@@ -38,18 +42,21 @@ class Gpu : public GpuHandshakes {
   void write(u64 offset, int width, u64 value) override;
 
   void raise(u32 interrupts);
+  void fault(u32 data_master, u32 instance);  // work there reaches for memory that it has not
 
   // It is on unless somebody switches it off. Then it forgets everything, and no access to it ends.
   void set_power(bool on);
 
   Surroundings& chip;
   GpuBufferManager buffers;  // has a window of its own
+  std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance
   GpuVertex vertex;
   GpuPixel pixel;
   GpuCompute compute;
 
  private:
   void check_power(u64 offset) const;
+  u64 read_port() const;
 
   u32 status_ = 0;
   bool is_on_ = true;

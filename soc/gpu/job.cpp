@@ -7,23 +7,37 @@
 namespace soc {
 
 GpuJob::GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on_end)
-    : gpu_(gpu), data_master_(data_master), instance_(instance), end_(gpu.chip, [this, on_end] {
-        note(false);
-        on_end();
-      }) {}
+    : gpu_(gpu), data_master_(data_master), instance_(instance), end_(gpu.chip, [this, on_end] { end(on_end); }) {
+  gpu.jobs[{data_master, instance}] = this;
+}
+
+void GpuJob::end(const std::function<void()>& on_end) {
+  if (faults_) {
+    hangs_ = true;
+    return gpu_.fault(data_master_, instance_);
+  }
+  note(false);
+  on_end();
+}
 
 void GpuJob::run(u64 identifier, Time duration) {
   if (is_running()) throw std::runtime_error("the GPU is to begin work while it still does other work");
   identifier_ = identifier;
   begun_ = gpu_.chip.now();
   ends_ = begun_ + duration;
-  end_.set(duration);
+  const Gpu::Fate fate = gpu_.fate(identifier);
+  hangs_ = fate == Gpu::Fate::kHangs;
+  faults_ = fate == Gpu::Fate::kFaults;
+  if (!hangs_) end_.set(duration);
 }
+
+Time GpuJob::progress() const { return end_.is_set() ? gpu_.chip.now() : begun_; }
 
 Time GpuJob::left() const { return ends_ - gpu_.chip.now(); }
 
 Time GpuJob::halt() {
   end_.cancel();
+  hangs_ = false;
   note(true);
   return left();
 }

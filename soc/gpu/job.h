@@ -13,10 +13,13 @@ class GpuJob {
   void run(u64 identifier, Time duration);
   Time halt();  // on its way: what is left of it
   Time left() const;
-  bool is_running() const { return end_.is_set(); }
+  bool is_running() const { return end_.is_set() || hangs_; }
+  bool hangs() const { return hangs_; }
+  Time progress() const;  // changes while it comes forward
   u64 identifier() const { return identifier_; }
 
  private:
+  void end(const std::function<void()>& on_end);
   void note(bool was_stopped);
 
   Gpu& gpu_;
@@ -24,6 +27,7 @@ class GpuJob {
   Alarm end_;
   u64 identifier_ = 0;
   Time begun_ = 0, ends_ = 0;
+  bool hangs_ = false, faults_ = false;
 };
 
 }  // namespace soc

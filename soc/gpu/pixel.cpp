@@ -26,7 +26,7 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
             }),
       job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.end(number, false); }) {}
 
-GpuPixel::GpuPixel(Gpu& gpu) : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1]}) {
+GpuPixel::GpuPixel(Gpu& gpu) : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kContext}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
@@ -36,7 +36,7 @@ void GpuPixel::written(u64 offset, u64 value) {
   if (offset == kBuffer) take_back(it, value);
   if (offset == kKick && value & kLook) return gpu_.set(kKick, it.job.is_running() ? kHasBegun : 0);
   if (offset == kKick && value & 1) kick(it);
-  if (offset == kStop && value & 1 && it.job.is_running()) end(bank_.selected(), true);
+  if (offset == kStop && value & 1 && it.job.is_running() && !it.job.hangs()) end(bank_.selected(), true);
 }
 
 void GpuPixel::reset() {

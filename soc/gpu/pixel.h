@@ -13,8 +13,11 @@ class GpuPixel {
 
   void written(u64 offset, u64 value);
   void reset();
+  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
 
  private:
+  static constexpr u64 kContext = 0x10210;
+
   struct Instance {
     Instance(GpuPixel& pixel, u32 number);
 

@@ -25,7 +25,8 @@ GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
 
 GpuVertex::GpuVertex(Gpu& gpu)
     : gpu_(gpu),
-      bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kStored[2], kGeometry, kGeometryBefore}) {
+      bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kStored[2], kGeometry, kGeometryBefore,
+                  kContext}) {
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
@@ -38,7 +39,8 @@ void GpuVertex::written(u64 offset, u64 value) {
   if (!(value & 1)) return;
   if (offset == kKick) kick(it);
   if (offset == kRestore) it.is_restored = true;
-  if (offset == kStop && it.has_begun) it.job.is_running() ? end(number, true) : void(it.has_to_stop = true);
+  if (offset == kStop && it.has_begun && !it.job.hangs())
+    it.job.is_running() ? end(number, true) : void(it.has_to_stop = true);
   if (offset == kOutOfMemorySeen) gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
   if (offset == kGoesOnEmpty) it.pages_taken = 0;
   if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running()) go_on(number);

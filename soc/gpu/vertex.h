@@ -14,9 +14,12 @@ class GpuVertex {
 
   void written(u64 offset, u64 value);
   void reset();
+  u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
   bool takes_pages_of(u32 slot) const;
 
  private:
+  static constexpr u64 kContext = 0x10208;
+
   struct Instance {
     Instance(GpuVertex& vertex, u32 number);
 

@@ -22,9 +22,10 @@ struct GpuPower : testing::Test {
 TEST_F(GpuPower, IsOnWhileThereIsWork) {
   session.boot();
   EXPECT_TRUE(is_off());
-  {
+  for (u32 i = 0; i < 3; ++i) {
     run(soc::kMillisecond);
     EXPECT_FALSE(is_off());
+    EXPECT_TRUE(session.run_until([&] { return is_off(); }));
   }
 }
 }  // namespace

@@ -23,7 +23,7 @@ Stream::Next start_compute(Stream& stream) {
 
   GpuComputeInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   instance.stop_reason = 0;
-  instance.state = 1;
+  instance.state = GpuComputeInstance::kRuns;
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kPatience = 12;
@@ -36,12 +36,11 @@ Stream::Next start_compute(Stream& stream) {
 }
 
 Stream::Next end_compute(Stream& stream) {
-  constexpr u32 kDiscarded = 3;
   const auto command = stream.command<GpuComputeEnd>();
   GpuComputeInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   report(GpuEvent::kComputeEnded, command.identifier, 0, stream.instance, command.trace);
   const bool is_slice_over = instance.stop_requested == 1;
-  if (instance.state == kDiscarded) {
+  if (instance.state == GpuComputeInstance::kDiscarded) {
     report(GpuEvent::kWorkDiscarded, kCompute, command.identifier, stream.instance);
   } else {
     if (is_slice_over) modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 0; });

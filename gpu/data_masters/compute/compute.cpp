@@ -21,7 +21,7 @@ bool Compute::complete(Completion&, Channel& channel, Entry&) {
   return true;
 }
 
-bool Compute::is_running(u32) const { return kpqShared.compute->instance.state == 1; }
+bool Compute::is_running(u32) const { return kpqShared.compute->instance.state == GpuComputeInstance::kRuns; }
 
 bool Compute::stop(u32, u32 reason) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
@@ -42,6 +42,12 @@ bool kpqComputeSliceStop() {
   instance.stop_requested = 1;
   report(GpuEvent::kComputeSliceOver, 0, 0, 0, instance.context);
   return true;
+}
+
+void Compute::lose(u32) {
+  GpuComputeInstance& instance = kpqShared.compute->instance;
+  instance.state = GpuComputeInstance::kDiscarded;
+  instance.stop_reason = instance.stop_requested = 0;
 }
 
 std::span<GpuProgress> Compute::progress() const { return {kpqShared.compute->progress, 1}; }

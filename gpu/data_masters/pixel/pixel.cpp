@@ -112,4 +112,9 @@ bool Pixel::stop(u32 number, u32 reason) {
   return true;
 }
 
+void Pixel::lose(u32 instance) {
+  kpqShared.pixel->instances[instance].kind = GpuPixelInstance::kDiscarded;
+  kpqShared.pixel->instances[instance].context = 0;
+}
+
 std::span<GpuProgress> Pixel::progress() const { return {kpqShared.pixel->progress, 2}; }

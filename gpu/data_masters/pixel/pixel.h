@@ -15,6 +15,7 @@ class Pixel : public DataMaster {
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
+  void lose(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 
   // Vertex work of this instance wants its pixel work to render a part. False: there is still an older wish.

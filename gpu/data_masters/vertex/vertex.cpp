@@ -123,4 +123,12 @@ bool Vertex::stop(u32 number, u32 reason) {
   return true;
 }
 
+void Vertex::lose(u32 instance) {
+  constexpr u32 kLost = 2;
+  GpuVertexInstance& it = kpqShared.vertex->instances[instance];
+  it.state = kLost;
+  it.sub_state = GpuVertexInstance::kRuns;
+  it.rendered = 0;
+}
+
 std::span<GpuProgress> Vertex::progress() const { return {kpqShared.vertex->progress, 1}; }

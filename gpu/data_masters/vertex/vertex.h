@@ -13,6 +13,7 @@ class Vertex : public DataMaster {
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
+  void lose(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 
   void serve_memory() override;

@@ -1,0 +1,116 @@
+// The background thread's side of the GPU's power: it knows when nothing is left to do, and when all has stopped.
+#include "gpu/power/performance_state.h"
+#include "gpu/power/power.h"
+#include "gpu/recovery/check.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/parking.h"
+#include "gpu/startup/settings.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
+
+namespace {
+u64 sleep_asked;  // when
+
+void have_done(PowerEvent event) {
+  kpqPostEvent(kpqPower, 1 << event);
+  ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
+}
+
+void sleep() {
+  kpqPowerState = kOffToSleep;
+  report(GpuEvent::kLowPowerReached, now() - sleep_asked);
+  have_done(kLowPowerDown);
+  if (kpqShared.power->state) return;  // it goes off for a part of the control period first
+  ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
+  ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
+}
+
+void begin_sleep() {
+  sleep_asked = now();
+  report(GpuEvent::kLowPowerAsked, kpqPowerState);
+  if (kpqPowerState & kGpuOn) {
+    kpqPowerState |= kSleepWanted;
+    kpqPostEvent(kpqInterrupt, kGpuGoesOff);
+    kpqParkDataMasters();
+  } else if (kpqPowerState & kGpuOff) {
+    sleep();
+  } else if (kpqPowerState & kOffForAPart) {
+    kpqPowerState |= kSleepWanted;
+  }
+}
+
+void end_sleep() {
+  kpqPowerState = kGpuOff;
+  kpqPostEvent(kpqBackground, kKickAll);
+  report(GpuEvent::kLowPowerLeft, kpqRingsPending() || has_work());
+}
+
+void go_off_for_a_part() {
+  if (kpqPowerState & kGpuOn) {
+    kpqPowerState |= kOffWanted;
+    return kpqParkDataMasters();
+  }
+  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepWanted | kOffForAPart;
+  if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepWanted) | kOffForAPart;
+  if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
+}
+
+bool is_idle() { return !kpqRingsPending() && !has_work(); }
+bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
+
+void end_off_part() {
+  if (kpqPowerState & kSleepWanted) return sleep();
+  kpqPowerState = kGpuOff;
+  is_idle() && goes_off_when_idle() ? have_done(kIdlePowerDown) : kpqPostEvent(kpqBackground, kKickAll);
+}
+
+// Everything has stopped that was to stop.
+void switch_off() {
+  end_checks();
+  kpqWorkQuiesce();
+  if (!(kpqPowerState & kOffWanted)) return sleep();
+  kpqPowerState = (kpqPowerState & kSleepWanted) | kOffForAPart;
+  kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
+}
+
+bool is_idle_for_long() {
+  const u32* const second = kpqStateArea->second_idle;
+  return kpqIdlePasses >= kpqStateArea->idle_passes &&
+         (!second[0] || !second[1] || kpqSecondIdlePasses >= second[1]);
+}
+
+void look_for_idleness() {
+  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || !is_idle()) return;
+  if (!goes_off_when_idle() || !is_idle_for_long()) return report(GpuEvent::kIdle, kpqIdlePasses);
+  report(GpuEvent::kIdlePowerDown);
+  end_checks();
+  kpqWorkQuiesce();
+  kpqPowerState = kGpuOff;
+  have_done(kIdlePowerDown);
+}
+}  // namespace
+
+void kpqBackgroundPowerHandler(u32 event, u32&) {
+  report(GpuEvent::kBackgroundBegins, event);
+  switch (event) {
+    case kLowPowerBegins: begin_sleep(); break;
+    case kLowPowerEnds: end_sleep(); break;
+    case kPowerDownWanted: go_off_for_a_part(); break;
+    case kPowerDownPossible: end_off_part(); break;
+  }
+  report(GpuEvent::kBackgroundEnds, event);
+}
+
+void forget_power() {
+  const bool shall_sleep = kpqPowerState & kSleepWanted;
+  kpqPowerState = kGpuOff;
+  if (shall_sleep) sleep();
+}
+
+void look_after_power() {
+  if (!(kpqPowerState & kGpuOn) || kpqShared.recovery->state == GpuRecovery::kRecovering) return;
+  if (!(kpqPowerState & kGpuChanges)) return look_for_idleness();
+  park_others();
+  if (are_all_parked()) switch_off();
+}

@@ -1,0 +1,120 @@
+// Faults name a unit of the GPU, and page faults a translation context too. Work is to blame if it runs there.
+#include "gpu/data_masters/data_master.h"
+#include "gpu/hardware/gpu.h"
+#include "gpu/recovery/culprit.h"
+#include "gpu/reports/log.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/threads/interrupt.h"
+
+namespace {
+union PageFault {
+  static constexpr u32 offset = 0x17040;
+  u64 word = 0;
+  Bit64<0> is_valid;
+  Field64<8, 15> requestor;
+  Field64<16, 21> context;
+};
+union Error {
+  static constexpr u32 offset = 0x11108;
+  u64 word = 0;
+  Bit64<0> is_valid;
+  Field64<2, 4> unit;
+};
+
+// For which data master a requestor works: vertex, pixel, compute, any. Others never ask for memory.
+constexpr char kRequestors[] =
+    ".avcpa........a."
+    "aapa..vvvvppppp."
+    "aapa..vvvvppppp."
+    "aapa..vvvvppppp."
+    "aapa..vvvvppppp."
+    "aapa......ppppp."
+    "aapa......ppppp."
+    "aapa......ppppp."
+    "aapa......ppppp";
+constexpr u32 kRequestorCount = sizeof kRequestors - 1, kUnnamedRequestor = 0xFF;
+static_assert(kRequestorCount == 143);
+
+// Where an instance is selected, and the context of what runs there. Compute has a single one.
+constexpr struct {
+  u32 select, context;
+} kRegisters[kDataMasters] = {{0x100E8, 0x10208}, {0x100E0, 0x10210}, {0, 0x10200}};
+constexpr u32 kAllInstances = 0x100;
+
+class SelectionsKept {
+ public:
+  ~SelectionsKept() {
+    for (const u32 d : {kVertex, kPixel})
+      write_register32(address(d), selected_[d] & kAllInstances ? kAllInstances : selected_[d] & 3);
+  }
+
+ private:
+  static u64 address(u32 data_master) { return kpqGpu.base + kRegisters[data_master].select; }
+
+  const u32 selected_[2] = {read_register32(address(kVertex)), read_register32(address(kPixel))};
+};
+
+u32 context_of(u32 data_master, u32 instance) {
+  const auto& [select, context] = kRegisters[data_master];
+  if (select) write_register32(kpqGpu.base + select, instance);
+  return WorkContext{read_register32(kpqGpu.base + context)}.high & Field32<0, 5>::mask;
+}
+
+void blame(GpuRecovery& info, u32 data_master) {
+  info.has_data_master = 1;
+  info.data_master = data_master;
+}
+
+// Whether any was found. The last one is told to the host.
+bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
+  info.matches = 0;
+  for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
+    if (!kpqDataMasters[data_master]->is_running(i) || context_of(data_master, i) != context) continue;
+    blame(info, data_master);
+    info.has_instance = 1;
+    info.instance = i;
+    ++info.matches;
+  }
+  return info.matches;
+}
+
+void find_page_fault(GpuRecovery& info) {
+  const auto fault = read<PageFault>(kpqGpu);
+  const u32 requestor = static_cast<u32>(fault.requestor), context = static_cast<u32>(fault.context);
+  if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestor)) return;
+  switch (requestor == kUnnamedRequestor ? 'a' : kRequestors[requestor]) {
+    case 'v': find_work(info, kVertex, context); break;
+    case 'p': find_work(info, kPixel, context); break;
+    case 'c': find_work(info, kCompute, context); break;
+    case 'a':
+      for (const u32 d : {kVertex, kPixel, kCompute})
+        if (find_work(info, d, context)) break;
+      break;
+    default: kpqLog("Unexpected page fault requestor (%u)", requestor);
+  }
+}
+
+void find_error(GpuRecovery& info) {
+  constexpr u32 kNobody = kDataMasters;
+  constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNobody, kVertex, kVertex, kCompute, kNobody};
+  const auto error = read<Error>(kpqGpu);
+  if (const u32 data_master = kUnits[error.unit]; error.is_valid && data_master != kNobody)
+    blame(info, data_master);
+}
+
+void forget_culprit(GpuRecovery& info) { info.has_queue = info.has_data_master = info.has_instance = 0; }
+}  // namespace
+
+void find_fault(GpuRecovery& info) {
+  constexpr u32 kVariant2 = 2;
+  if (!kpqShared.power->state) return;
+  const SelectionsKept guard;
+  if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledByVariant2) {
+    forget_culprit(info);
+    find_error(info);
+  }
+  if (kpqRecoveryCause & kPageFault) {
+    forget_culprit(info);
+    find_page_fault(info);
+  }
+}

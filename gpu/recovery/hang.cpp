@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <utility>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/recovery/culprit.h"
+#include "gpu/recovery/recovery.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/state.h"
+
+namespace {
+struct Count {
+  u32 queues, stalled, hung;
+  bool has_stale;  // not looked at since somebody has last begun or ended something
+};
+
+u64 last_activity() {
+  u64 newest = 0;
+  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
+  return newest;
+}
+
+bool has_suspects() {
+  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
+    return kpqHighestQueueState(master->number) != GpuProgress::kProgressing;
+  });
+}
+
+bool is_any_running() {
+  return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
+    return kpqInstanceGroupActive(master->number, 0) || kpqInstanceGroupActive(master->number, 1);
+  });
+}
+
+void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
+  info.has_queue = info.has_instance = info.has_data_master = 1;
+  info.queue = 1;
+  info.data_master = master.number;
+  info.instance = ~u32{0};
+  info.reason = 0;
+  bool is_oldest = true;
+  master.for_each_running(master.group(group), [&](u32 instance) {
+    if (std::exchange(is_oldest, false)) info.instance = instance;
+  });
+}
+
+Count count_queues(GpuRecovery& info) {
+  Count count{};
+  const u64 newest = last_activity();
+  for (const DataMaster* const master : kpqDataMasters) {
+    u32 group = 0;
+    for (const GpuProgress& queue : master->progress()) {
+      if (!kpqInstanceGroupActive(master->number, group++)) continue;
+      if (++info.matches == 1) blame(info, *master, group - 1);
+      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_needs_memory())
+        continue;
+      ++count.queues;
+      count.stalled += queue.state == GpuProgress::kStalled;
+      count.hung += queue.state == GpuProgress::kHung;
+      count.has_stale |= queue.state != GpuProgress::kProgressing && queue.checked < newest;
+    }
+  }
+  return count;
+}
+
+void go_on(GpuRecovery& info) {
+  if (info.state != GpuRecovery::kSuspected) return;
+  info.state = GpuRecovery::kNone;
+  kpqHoldFlag = 0;
+  if (kpqShared.power->state) kpqRunWork();
+  if (kpqRingsPending() || has_work()) kpqPostEvent(kpqBackground, kKickAll);
+}
+}  // namespace
+
+bool is_hang(GpuRecovery& info) {
+  const LockGuard lock(kpqWorkStateLock);
+  info.matches = info.has_queue = info.has_data_master = info.has_instance = 0;
+  if (!is_any_running() || !has_suspects()) {
+    go_on(info);
+    return false;
+  }
+  const Count count = count_queues(info);
+  const bool stands_still = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
+  info.state = stands_still ? GpuRecovery::kRecovering : GpuRecovery::kSuspected;
+  kpqHoldFlag = 1;
+  if (stands_still) kpqRecoveryFlag = 1;
+  return stands_still;
+}

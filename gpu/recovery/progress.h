@@ -1,0 +1,9 @@
+// A hang shows in registers of a data master that count with its work and stand still.
+#pragma once
+#include "common/types.h"
+
+// Looks at all queues whose turn it is. What that finds stands in their GpuProgress, and the recovery thread is told.
+void check_progress();
+
+// Counts whatever comes forward, so that the host can see it.
+void count_progress();

@@ -1,0 +1,136 @@
+// Brings the GPU back. Everybody else is held meanwhile, and the host does its part.
+#include <cstring>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/hardware/work_setup.h"
+#include "gpu/memory/gpu_memory.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/memory/translation.h"
+#include "gpu/power/control.h"
+#include "gpu/power/performance_state.h"
+#include "gpu/power/sequence.h"
+#include "gpu/recovery/culprit.h"
+#include "gpu/recovery/recovery.h"
+#include "gpu/recovery/report.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/reports/log.h"
+#include "gpu/startup/settings.h"
+#include "gpu/startup/threads.h"
+#include "gpu/threads/doorbell.h"
+#include "gpu/threads/events.h"
+#include "gpu/threads/interrupt.h"
+#include "gpu/work/idle.h"
+#include "gpu/work/state.h"
+
+volatile u32 kpqRecoveryFlag, kpqHoldFlag;
+EventWord kpqRecovery;
+
+namespace {
+void count(GpuRecovery& info) {
+  for (u32 d = 0; d < kDataMasters; ++d)
+    info.counts[d] += kpqHighestQueueState(d) != GpuProgress::kProgressing;
+  ++info.total;
+  info.time = (now() * 125 + 1) / 3;
+}
+
+void hold_everybody() {
+  Worker* const workers[] = {&kpqInterrupt, &kpqPower, &kpqBackground, &kpqSampler};
+  for (Worker* const worker : workers) worker->ask_to_hold();
+  for (Worker* const worker : workers) worker->wait_for_answer();
+}
+
+// In this order, each when the one before has taken up its work.
+void let_go_on() {
+  for (Worker* const worker : {&kpqSampler, &kpqBackground, &kpqPower, &kpqInterrupt}) {
+    worker->ask_to_go_on();
+    worker->wait_for_answer();
+  }
+}
+
+// Vertex work keeps something in GPU memory that the next start must not find.
+void clear_vertex_memory() {
+  const DataMaster& vertex = *kpqDataMasters[kVertex];
+  vertex.for_each_running(vertex.enabled, [&](u32 instance) {
+    const auto& work = vertex.instances[instance].entry->work<GpuVertexWork>();
+    if (const GpuRange memory(work.scratch_address, work.translation_context, work.scratch_size); memory)
+      std::memset(memory.as<u8>(), 0, work.scratch_size);
+  });
+}
+
+void wait_for_host(bool host_asked) {
+  volatile GpuMapRequests& host = *kpqMapRequestBlock;
+  host.host_asked = host_asked;
+  host.recovery_pending = 1;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  host.token = host.token + 1;
+  __atomic_thread_fence(__ATOMIC_SEQ_CST);
+  while (!host.host_is_done) kpqServiceMapRequests();
+  host.host_is_done = 0;
+}
+
+void forget_suspicions() {
+  for (DataMaster* const master : kpqDataMasters)
+    for (GpuProgress& queue : master->progress()) queue = {};
+}
+
+void restart(GpuRecovery& info) {
+  GpuPowerRecord& record = *kpqShared.power;
+  const u32 state = record.state;
+  const u64 powered_off = record.powered_off;
+  if (state) {
+    note_off(record);
+    kpqPowerOffDone(0, record.powered_off - record.powered_on, true, true);
+    if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
+    record.energy_to_add = 0;
+  }
+  kpqRecoveryFlag = 0;
+  if (state) {
+    kpqPowerHandlePowerUp(record, state, true);
+    kpqSettingsReload();
+    kpqGpuWorkSetup();
+    kpqLoadTranslationContexts();
+  }
+  info.state = GpuRecovery::kNone;
+  forget_suspicions();
+  kpqPostEvent(kpqBackground, kKickAll);
+  kpqUsageTimersResume();
+}
+
+// The host has given up all work. The GPU stays off until there is new work.
+void drop_work() {
+  constexpr u32 kPatience = 1000;
+  kpqSettingsChanged = true;
+  kpqPollKlompReg(0, 1, kPatience);
+  kpqStateArea->reset_work = 1;
+  kpqDataMasterOpsInit();
+  forget_suspicions();
+}
+
+void recover(GpuRecovery& info) {
+  count(info);
+  hold_doorbells();
+  kpqDisableGpuInterrupts();
+  const bool host_asked = info.host_asked;
+  info.drops_work = host_asked;
+  find_fault(info);
+  if (kpqSettings.recovery_holds_threads || host_asked) {
+    hold_everybody();
+    clear_vertex_memory();
+    kpqRecovery.bits = 0;
+  }
+  if (!host_asked) report_recovery(info);
+  wait_for_host(host_asked);
+  host_asked ? drop_work() : restart(info);
+  let_go_on();
+  info.host_asked = 0;
+  release_doorbells();
+  if (!host_asked) kpqEnableGpuInterrupts();
+  kpqPostEvent(kpqBackground, 1 << kVertex);
+}
+}  // namespace
+
+void kpqRecover() {
+  GpuRecovery& info = *kpqShared.recovery;
+  if (info.state == GpuRecovery::kRecovering || is_hang(info)) recover(info);
+}

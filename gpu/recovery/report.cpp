@@ -1,0 +1,83 @@
+#include "gpu/recovery/report.h"
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/reports/messages.h"
+#include "gpu/reports/statistics.h"
+#include "gpu/startup/init_data.h"
+
+namespace {
+constexpr u32 kNone = GpuRecoveryReport::kNone;
+
+struct Culprit {
+  u32 channel = kNone, group = 0;
+};
+
+const Channel& channel_of(const Entry& entry) { return kpqChannels[entry.channel]; }
+
+bool is_to_blame(const GpuRecovery& info, u32 data_master, u32 instance) {
+  const u32 blamed = info.has_instance ? info.instance : 0;
+  return info.has_data_master && info.data_master == data_master && blamed == instance;
+}
+
+Culprit find_culprit(const GpuRecovery& info) {
+  for (const DataMaster* const master : kpqDataMasters)
+    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+      if (const Entry* const entry = master->instances[i].entry;
+          entry && is_to_blame(info, master->number, i))
+        return {entry->completion().channel, channel_of(*entry).context->group};
+  return {};
+}
+
+class WorkList {
+ public:
+  explicit WorkList(GpuInFlightReport& report) : report_(report) {}
+
+  void add(const Entry& entry, bool is_culprit, bool is_of_its_group) {
+    if (count_ == std::size(report_.work)) return;
+    const GpuCompletion completion = entry.completion();
+    report_.work[count_++] = {
+        .flags = 1u | is_culprit << 1 | is_of_its_group << 2 | (completion.channel & 0x7F) << 3,
+        .stamp = completion.stamp};
+  }
+
+ private:
+  GpuInFlightReport& report_;
+  u32 count_ = 0;
+};
+
+void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit& culprit) {
+  WorkList list(report);
+  for (const u32 number : kpqChannelSets.to_resume& kpqChannelSets.data_master[kVertex]) {
+    const Channel& channel = kpqChannels[number];
+    for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
+      if (channel.entries[i].state == Entry::kStopped) list.add(channel.entries[i], false, false);
+  }
+  for (const DataMaster* const master : kpqDataMasters)
+    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+      if (const Entry* const entry = master->instances[i].entry)
+        list.add(*entry, is_to_blame(info, master->number, i),
+                 culprit.channel != kNone && channel_of(*entry).context->group == culprit.group);
+}
+
+u32 describe_data_masters() {
+  u32 word = 0;
+  for (const DataMaster* const master : kpqDataMasters)
+    word |= (master->is_ready | master->is_parked << 1 | (master->active != 0) << 2) << 8 * master->number;
+  return word;
+}
+}  // namespace
+
+void report_recovery(const GpuRecovery& info) {
+  constexpr u32 kNobodyRuns = 3 << 1;
+  const Culprit culprit = find_culprit(info);
+  GpuInFlightReport& report = kpqStateArea->in_flight;
+  report = {.matches = info.matches,
+            .group = culprit.group,
+            .reason = info.reason,
+            .scheduler = kNobodyRuns,
+            .data_masters = describe_data_masters()};
+  list_work(report, info, culprit);
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, culprit.group}});
+  refresh(&report);
+  kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = culprit.channel});
+}

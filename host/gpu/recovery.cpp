@@ -1,0 +1,22 @@
+#include "host/gpu/recovery.h"
+
+namespace host {
+
+void GpuRecoveries::request() {
+  GpuDoorbell bell;
+  bell.type = GpuDoorbell::kRecover;
+  bell.token = requests_.token;
+  session_.mailbox[kGpuDoorbellEndpoint].send(bell.word);
+  expect();
+}
+
+void GpuRecoveries::expect() {
+  session_.chip.core.after(patience, [this] {
+    if (!requests_.recovery_pending) return expect();
+    requests_.recovery_pending = 0;
+    requests_.host_is_done = 1;
+    ++count;
+  });
+}
+
+}  // namespace host
