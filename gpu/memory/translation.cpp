@@ -61,18 +61,3 @@ void refresh_translation(u32 context) {
     return;
   forget(context, changed >> 22 ? 1 : changed >> 12 ? 2 : 3, wanted);
 }
-
-void kpqHALMaintenance() {
-  using Flush = GpuRegister<0x18030>;
-  using Flushed = GpuRegister<0x18038>;
-  using Forget = GpuRegister<0x17020>;
-  constexpr u32 kCaches = 0x1'F73F, kAllTables = 0x804;
-  write(kpqGpu, Flush{kCaches});
-  poll([] { return read<Flushed>(kpqGpu).word & 1; });
-  report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
-  for (u32 context = 0; context < kGpuTranslationContexts; ++context)
-    if (kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1)
-      kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
-  write(kpqGpu, Forget{kAllTables});
-  poll([] { return !(read<Forget>(kpqGpu).word & kAllTables); });
-}

@@ -8,5 +8,3 @@ void reload_translation(u32 context);  // in any case
 
 void kpqHALMaintenance();           // the same for all of them, and what the GPU has written reaches memory
 void kpqLoadTranslationContexts();  // tells the GPU where all their tables begin, after it was off
-
-void kpqHALMaintenance();  // has it forget everything, with all caches up to date. With kpqWorkStateLock

@@ -7,6 +7,7 @@
 #include "gpu/scheduling/parking.h"
 #include "gpu/startup/settings.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 
 namespace {

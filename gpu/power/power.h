@@ -21,8 +21,7 @@ void kpqPowerKick();  // turns it on, if it is not, and waits until it can work
 // Background thread, after its events: switches the GPU off when that is possible or nobody needs it.
 void look_after_power();
 void kpqBackgroundPowerHandler(u32 event, u32& remaining);
-void kpqWorkQuiesce();  // before the GPU goes off
-void forget_power();    // a recovery has switched it off
+void forget_power();  // a recovery has switched it off
 
 // Between the threads. The coprocessor sleeps only when the background thread has acknowledged it, which then waits until
 // it goes on.

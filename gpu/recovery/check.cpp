@@ -1,6 +1,7 @@
 #include "gpu/recovery/check.h"
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/data_masters/compute/compute.h"
+#include "gpu/hardware/arbitration.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/translation.h"
 #include "gpu/power/performance_state.h"
@@ -9,6 +10,8 @@
 #include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/usage.h"
+#include "gpu/scheduling/compute_request.h"
+#include "gpu/scheduling/enforcement.h"
 #include "gpu/scheduling/time_slices.h"
 #include "gpu/startup/settings.h"
 #include "gpu/threads/event_timer.h"
@@ -26,12 +29,17 @@ bool is_due(u32 period) { return period && kpqCheckTick % period == 0; }
 void pass_of_the_scheduler() {
   constexpr u32 kAging = 8;
   if (!kpqConfiguration.has_power_controller) kpqUsageReport();
-  if (kpqCheckTick % kAging == 0) {
+  {
     const LockGuard lock(kpqWorkStateLock);
-    age_time_slices();
+    if (!kpqSettings.arbitration) kpqArbiterSample(false);
+    serve_compute_request();
+    if (kpqCheckTick % kAging == 0) age_time_slices();
   }
+  if (kpqCheckTick % kAging) enforce_time_slices();
   kpqRecoveryRecheck();
+  limit_compute_time();
   check_progress();
+  watch_compute_preemption();
 }
 
 void toggle_clock_gate() {
@@ -68,10 +76,13 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   ++kpqCheckTick;
   report(GpuEvent::kCheckBegins);
   kpqSettingsReload();
+  if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
   if (is_due(periods.scheduling_period)) pass_of_the_scheduler();
+  if (is_due(kpqSettings.forced_stop_period)) force_stops();
   if (is_due(periods.maintenance_period)) maintain();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
+  vary_arbitration(kpqCheckTick);
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeAtRandom);
   count_idle_passes();
   report(GpuEvent::kCheckEnds);

@@ -48,7 +48,7 @@ class Gpu : public GpuHandshakes {
   void set_power(bool on);
 
   Surroundings& chip;
-  GpuBufferManager buffers;  // has a window of its own
+  GpuBufferManager buffers;                     // has a window of its own
   std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance
   GpuVertex vertex;
   GpuPixel pixel;

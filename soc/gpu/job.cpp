@@ -7,7 +7,10 @@
 namespace soc {
 
 GpuJob::GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on_end)
-    : gpu_(gpu), data_master_(data_master), instance_(instance), end_(gpu.chip, [this, on_end] { end(on_end); }) {
+    : gpu_(gpu),
+      data_master_(data_master),
+      instance_(instance),
+      end_(gpu.chip, [this, on_end] { end(on_end); }) {
   gpu.jobs[{data_master, instance}] = this;
 }
 

@@ -26,7 +26,8 @@ GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
             }),
       job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.end(number, false); }) {}
 
-GpuPixel::GpuPixel(Gpu& gpu) : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kContext}) {
+GpuPixel::GpuPixel(Gpu& gpu)
+    : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kContext}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 

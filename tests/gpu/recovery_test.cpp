@@ -30,7 +30,8 @@ TEST_F(GpuRecovers, FromWorkThatDoesNotEnd) {
     const host::GpuStamp good = first.submit({.duration = soc::kMillisecond, .identifier = 0});
     const host::GpuStamp bad = second.submit({.duration = soc::kMillisecond, .identifier = 1});
     const host::GpuStamp late = first.submit({.duration = soc::kMillisecond, .identifier = 2});
-    EXPECT_TRUE(machine.session.run_until([&] { return good.is_reached() && bad.is_reached() && late.is_reached(); }));
+    EXPECT_TRUE(machine.session.run_until(
+        [&] { return good.is_reached() && bad.is_reached() && late.is_reached(); }));
     EXPECT_EQ(machine.recoveries.count, 1u);
   }
 }
