@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/text.h"
+#include "soc/neural/map.h"
 
 namespace host {
 
@@ -12,6 +13,7 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
   switch (index) {
     case kScratchChannels:
       if (from_host) return print("boot record at %#x", value);
+      if (value == kHandshake) return "asleep";
       return value < kLargestCount ? print("%u channels", value) : print("channel table at %#x", value);
     case kScratchTableSize: return print("in a table of %u bytes", value);
     case kScratchRowSize: return print("with rows of %u bytes", value);
@@ -63,10 +65,16 @@ void NeuralHost::describe_channels() {
 
 void NeuralHost::hear(u32 index, u32 value) {
   session_.mailbox.note(false, kScratchEndpoint + index, value);
-  if (index == kScratchStep && value == kHandshake)
-    session_.chip.core.after(Mailbox::kLatency, [this] { answer(); });
   if (index == kScratchGo && value == 0 && stage_ == gave_go) stage_ = running;
+  if (value != kHandshake) return;
+  if (index == kScratchAsleep) stage_ = asleep;
+  if (index == kScratchStep && stage_ == asleep)
+    stage_ = running;
+  else if (index == kScratchStep)
+    session_.chip.core.after(Mailbox::kLatency, [this] { answer(); });
 }
+
+void NeuralHost::wake() { session_.chip.start(soc::map::kNeuralImage); }
 
 void NeuralHost::answer() {
   if (stage_ == gave_record) return take_channels();

@@ -35,6 +35,8 @@ class NeuralHost {
   u64 extra_heap_size = 8 << 20;
 
   bool is_up() const { return stage_ == running; }
+  bool is_asleep() const { return stage_ == asleep; }  // or it has shut down
+  void wake();                                         // starts its core again
   std::span<const ChannelRow> channels() const { return channels_; }
   u64 channel_table() const { return channel_table_; }
 
@@ -65,7 +67,7 @@ class NeuralHost {
   Message exchange(const Message& command);  // any message, also a wrong one
 
  private:
-  enum Stage { waits_for_firmware, gave_record, gave_go, running };
+  enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
   enum Channel { kTerminal = 0, kCommands = 1, kMemory = 5, kEvents = 6 };
 
   void hear(u32 index, u32 value);

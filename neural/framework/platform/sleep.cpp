@@ -36,6 +36,7 @@ void CPlatformEnvironment::Shutdown() {
   KSQ_disable_all_interrupts();
   KSQ_enable_fiq(false);
   timer_.Stop();
+  KSQ_platform_hibernate(KSQ_POWER_OFF);
   power_down();
 }
 
