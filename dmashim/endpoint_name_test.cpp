@@ -2,7 +2,6 @@
 
 #include "dmashim/host_endpoint.h"
 
-// needs: dmashim/endpoint_name.cpp
 TEST(EndpointName, NamesDevicesAndDirections) {
   const struct {
     u32 index;

@@ -1,4 +1,4 @@
-// needs: host/crashlog_text.cpp host/describe.cpp host/image/symbols.cpp host/syndrome.cpp host/text.cpp
+// needs: host/crashlog_text.cpp
 #include "host/crashlog.h"
 
 #include <gtest/gtest.h>

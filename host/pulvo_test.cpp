@@ -1,4 +1,4 @@
-// needs: host/text.cpp kernel/trace/pulvo_ring.cpp
+// needs: host/text.cpp
 #include "host/pulvo.h"
 
 #include <gtest/gtest.h>

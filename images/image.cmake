@@ -102,7 +102,6 @@ function(firmware_image)
   endif()
   configure_file(${image_script} ${script} @ONLY)
 
-  set_property(GLOBAL APPEND PROPERTY applications ${GIVEN_APPLICATION})
   foreach(folder ${GIVEN_APPLICATION})
     file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
     list(APPEND GIVEN_SOURCES ${modules})

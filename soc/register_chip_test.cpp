@@ -1,4 +1,4 @@
-// needs: soc/register_chip.cpp soc/two_wire_bus.cpp soc/fifo_chip.cpp soc/interrupt_controller.cpp
+// needs: soc/register_chip.cpp
 #include "soc/register_chip.h"
 
 #include <gtest/gtest.h>

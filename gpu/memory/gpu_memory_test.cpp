@@ -1,4 +1,3 @@
-// needs: gpu/memory/pages.cpp soc/gpu/handshakes.cpp soc/storage.cpp
 #include "gpu/memory/gpu_memory.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: host/image/patch_records.cpp host/image/symbols.cpp images/minimal
+// needs: host/image/patch_records.cpp images/minimal
 #include "host/image/image.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/devices/dev_prng.cpp kernel/devices/device.cpp
 #include "hub/framework/random.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads kernel/devices/command_bus_transfers.cpp kernel/devices/device.cpp kernel/devices/dev_pmgr.cpp soc/command_bus.cpp soc/two_wire_bus.cpp soc/power_manager.cpp soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads kernel/devices/command_bus_transfers.cpp
 #include "kernel/devices/dev_command_bus.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads kernel/devices/device.cpp soc/dma.cpp soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads
 #include "kernel/devices/dev_dma.h"
 
 #include <gtest/gtest.h>

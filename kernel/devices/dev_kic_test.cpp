@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp kernel/threads/hash_table.cpp soc/interrupt_controller.cpp
 #include "kernel/devices/dev_kic.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp soc/pins.cpp soc/storage.cpp soc/interrupt_controller.cpp
 #include "kernel/devices/dev_pins.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp soc/power_manager.cpp soc/storage.cpp
 #include "kernel/devices/dev_pmgr.h"
 
 #include <gtest/gtest.h>

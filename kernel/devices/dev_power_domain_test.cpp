@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp soc/storage.cpp
 #include "kernel/devices/dev_power_domain.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads kernel/devices/device.cpp soc/shim.cpp soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads
 #include "kernel/devices/dev_shim.h"
 
 #include <gtest/gtest.h>

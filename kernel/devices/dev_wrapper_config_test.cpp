@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp soc/storage.cpp
 #include "kernel/devices/dev_wrapper_config.h"
 
 #include <gtest/gtest.h>

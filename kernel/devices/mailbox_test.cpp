@@ -1,6 +1,3 @@
-// needs: kernel/devices/dev_mailbox128.cpp kernel/devices/device.cpp kernel/devices/dev_kic.cpp
-// needs: kernel/threads/hash_table.cpp
-// needs: soc/link.cpp soc/mailbox.cpp soc/message_queue.cpp soc/interrupt_controller.cpp soc/storage.cpp
 #include "kernel/devices/mailbox.h"
 
 #include <gtest/gtest.h>

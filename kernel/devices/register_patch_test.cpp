@@ -1,4 +1,3 @@
-// needs: soc/storage.cpp
 #include "kernel/devices/register_patch.h"
 
 #include <gtest/gtest.h>

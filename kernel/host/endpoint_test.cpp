@@ -1,4 +1,3 @@
-// needs: kernel/host/route.cpp kernel/host/route_table.cpp kernel/host/message_log.cpp kernel/devices/mailbox.cpp
 #include "kernel/host/endpoint.h"
 
 #include <gtest/gtest.h>
@@ -7,8 +6,12 @@
 #include <map>
 
 #include "common/reader.h"
+#include "kernel/devices/devices.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/host/dev_syslog_mbi.h"
+#include "kernel/host/io_reporting.h"
+#include "kernel/host/management.h"
 #include "kernel/host/message_log.h"
 #include "kernel/host/route_table.h"
 #include "kernel/native/clock.h"
@@ -78,6 +81,13 @@ struct FakeMailbox : KSQ_dev_handle {
                                              nullptr, nullptr, nullptr, nullptr,      receive_several};
 };
 }  // namespace
+
+// The kernel's own endpoints and devices have no part in this.
+KSQ_dev_handle& KSQ_dev_syslog_mbi = *new FakeMailbox;
+InterruptController KSQ_dev_wrapper_icu;
+void _ksq_syslog_init_guard() {}
+KSQ_status _ksq_mgmt_start(KSQ_workloop*) { return KSQ_ST_OK; }
+KSQ_status _ksq_ioreport_start(u32, KSQ_workloop*) { return KSQ_ST_OK; }
 
 KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer writer, void* context) {
   sections.push_back({writer, context});

@@ -1,4 +1,3 @@
-// needs: kernel/host/management.cpp
 #include <gtest/gtest.h>
 
 #include <deque>

@@ -1,4 +1,3 @@
-// needs: kernel/memory/free_blocks.cpp
 #include "kernel/memory/heap.h"
 
 #include <gtest/gtest.h>

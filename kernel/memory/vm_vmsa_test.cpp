@@ -1,4 +1,3 @@
-// needs: kernel/memory/descriptor.cpp
 #include <gtest/gtest.h>
 
 #include <functional>

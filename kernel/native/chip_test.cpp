@@ -1,4 +1,4 @@
-// needs: kernel/threads soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads
 #include "kernel/native/chip.h"
 
 #include <gtest/gtest.h>

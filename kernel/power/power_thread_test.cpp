@@ -1,4 +1,4 @@
-// needs: kernel/power/power.cpp kernel/power/callbacks.cpp kernel/power/low_power.cpp
+// needs: kernel/power/power.cpp kernel/power/low_power.cpp
 #include <gtest/gtest.h>
 
 #include "kernel/exceptions/wait.h"

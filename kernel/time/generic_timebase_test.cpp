@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp
 #include "kernel/time/generic_timebase.h"
 
 #include <gtest/gtest.h>

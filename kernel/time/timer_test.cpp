@@ -1,5 +1,4 @@
-// needs: kernel/time/armv8_decrementer.cpp kernel/time/generic_timebase.cpp kernel/devices/device.cpp
-// needs: kernel/time/timesync.cpp soc/core/generic_timer.cpp
+// needs: kernel/time/generic_timebase.cpp
 #include "kernel/time/timer.h"
 
 #include <gtest/gtest.h>

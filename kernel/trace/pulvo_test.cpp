@@ -1,4 +1,3 @@
-// needs: kernel/trace/pulvo_ring.cpp
 #include "kernel/trace/pulvo.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads kernel/devices/device.cpp kernel/devices/dev_dma.cpp soc/dma.cpp soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads
 #include "sense/platform/gp_dma.h"
 
 #include <gtest/gtest.h>

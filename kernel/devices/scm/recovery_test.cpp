@@ -1,6 +1,4 @@
-// needs: kernel/devices/scm kernel/devices/device.cpp
-// needs: soc/sequencer.cpp soc/two_wire_interface.cpp soc/two_wire_bus.cpp soc/register_chip.cpp soc/storage.cpp
-// needs: soc/interrupt_controller.cpp
+// needs: kernel/devices/scm
 #include <gtest/gtest.h>
 
 #include "kernel/devices/KSQ_device_methods.h"

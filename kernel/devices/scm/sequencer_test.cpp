@@ -1,5 +1,4 @@
-// needs: kernel/devices/scm kernel/devices/device.cpp
-// needs: soc/sequencer.cpp soc/two_wire_bus.cpp soc/register_chip.cpp soc/storage.cpp soc/interrupt_controller.cpp
+// needs: kernel/devices/scm
 #include "kernel/devices/scm/sequencer.h"
 
 #include <gtest/gtest.h>

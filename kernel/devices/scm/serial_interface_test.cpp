@@ -1,4 +1,3 @@
-// needs: kernel/devices/device.cpp soc/storage.cpp
 #include "kernel/devices/scm/serial_interface.h"
 
 #include <gtest/gtest.h>

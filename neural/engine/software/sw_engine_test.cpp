@@ -1,5 +1,4 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks neural/engine/software/tensor.cpp
-// needs: neural/engine/software/reduction.cpp
+// needs: kernel/threads neural/framework/objects neural/framework/tasks
 #include "neural/engine/software/sw_engine.h"
 
 #include <gtest/gtest.h>

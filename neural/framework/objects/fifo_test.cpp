@@ -1,4 +1,3 @@
-// needs: neural/framework/objects/object.cpp neural/framework/objects/logger.cpp
 #include "neural/framework/objects/fifo.h"
 
 #include <gtest/gtest.h>

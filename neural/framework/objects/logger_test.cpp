@@ -1,4 +1,3 @@
-// needs: neural/framework/objects/object.cpp
 #include "neural/framework/objects/logger.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads neural/framework/objects neural/framework/tasks/mutex.cpp
+// needs: kernel/threads
 #include "neural/framework/objects/state_machine.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// needs: kernel/threads kernel/devices/device.cpp sense/platform/dock/dock_channel.cpp soc/sense/dock.cpp soc/interrupt_controller.cpp soc/storage.cpp
+// needs: kernel/threads
 #include "sense/platform/dock/dock_fifo.h"
 
 #include <gtest/gtest.h>

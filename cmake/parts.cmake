@@ -1,0 +1,21 @@
+# The tests and the firmware's sides of image tests, and what each is made of: the lists `tests`, `test_images`,
+# parts_FILE and reached_FILE. They are made again whenever a source changes, and only if they differ the build is configured anew.
+set(parts ${CMAKE_BINARY_DIR}/parts.txt)
+set(find_parts ${CMAKE_CURRENT_LIST_DIR}/parts.sh ${parts})
+execute_process(COMMAND ${find_parts} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND_ERROR_IS_FATAL ANY)
+add_custom_command(OUTPUT ${parts} COMMAND ${find_parts} DEPFILE ${parts}.d WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+add_custom_target(parts DEPENDS ${parts})
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${parts})
+
+file(STRINGS ${parts} lines)
+foreach(line ${lines})
+  string(REGEX MATCH "^([^:]*): *([^|]*)[ |]*(.*)$" line "${line}")
+  set(file ${CMAKE_MATCH_1})
+  separate_arguments(parts_${file} UNIX_COMMAND "${CMAKE_MATCH_2}")
+  separate_arguments(reached_${file} UNIX_COMMAND "${CMAKE_MATCH_3}")
+  if(file MATCHES "_image\\.cpp$")
+    list(APPEND test_images ${file})
+  else()
+    list(APPEND tests ${file})
+  endif()
+endforeach()

@@ -1,0 +1,92 @@
+#!/bin/sh
+# parts.sh OUTPUT: what each test and each test image is made of besides itself, as lines "FILE: PART... | REACHED...".
+#
+# A unit test consists of its own module and all whose headers these reach. Where kernel/native stands in for a module,
+# that is not taken unless the test asks for it. It does so in its first lines, as for all that no header tells:
+#   // needs: kernel/threads images/minimal      a test: modules, or all of a folder; images that it loads
+#   // image: dispfw/devices.cpp KERNEL release  the firmware's side of an image test: more sources, from images/, and
+#                                                options of firmware_image
+set -eu
+find */ -name build -prune -o \( -name '*.cpp' -o -name '*.h' \) -print >"$1.files"
+find */ -name build -prune -o -type d -print >"$1.folders"  # they change when files come and go
+{
+  cat "$1.files"
+  xargs grep -HE '^(#include "|// (needs|image): )' <"$1.files"
+} | awk -F ':' '
+  function module_of(header) { sub(/h$/, "cpp", header); return header }
+
+  # The files themselves
+  NF == 1 {
+    exists[$1] = 1
+    if ($1 ~ /_test\.cpp$|^tests\/.*_image\.cpp$/) tests[++test_count] = $1
+    else if ($1 ~ /\.cpp$/) { folder = $1; sub("/[^/]*$", "", folder); modules[folder] = modules[folder] " " $1 }
+    next
+  }
+  $2 ~ /^#include/ {
+    split($2, quoted, "\"")
+    includes[$1] = includes[$1] " " quoted[2]
+    if ($1 ~ /^kernel\/native\// && quoted[2] ~ /^kernel\//) stood_for[module_of(quoted[2])] = 1
+    next
+  }
+  { notes[$1] = notes[$1] $3 }
+
+  # The modules whose headers a file includes, directly or through headers
+  function reached_by(file) {
+    if (!(file in reached)) {
+      split("", seen)
+      reached[file] = through_headers(file, "")
+    }
+    return reached[file]
+  }
+  function through_headers(file, found,    count, headers, i, module) {
+    count = split(includes[file], headers, " ")
+    for (i = 1; i <= count; ++i) {
+      if (headers[i] in seen) continue
+      seen[headers[i]] = 1
+      module = module_of(headers[i])
+      if (module in exists) found = found " " module
+      found = through_headers(headers[i], found)
+    }
+    return found
+  }
+
+  function add(module) {
+    if (module in is_part) return
+    is_part[module] = 1
+    parts[++part_count] = module
+  }
+  function add_all(words,    count, word, i) {
+    count = split(words, word, " ")
+    for (i = 1; i <= count; ++i)
+      if (word[i] in modules && word[i] !~ /^images\//) add_all(modules[word[i]])
+      else add(word[i])
+  }
+  function is_of_pc(test) { return test ~ /^(host|soc|tests|tools)\// && notes[test] !~ /\.cpp/ }
+  function list_parts(test,    i, own, count, module, j) {
+    split("", is_part)
+    part_count = 0
+    own = test
+    sub(/_test/, "", own)
+    if (own in exists) add(own)
+    add_all(notes[test])
+    asked_count = part_count
+    for (i = 0; i <= part_count; ++i) {
+      count = split(reached_by(i ? parts[i] : test), module, " ")
+      for (j = 1; j <= count; ++j)
+        if (!(module[j] in stood_for)) add(module[j])
+    }
+    printf "%s:", test
+    for (i = 1; i <= part_count; ++i) printf "%s %s", i == asked_count + 1 ? " |" : "", parts[i]
+    print ""
+  }
+  END {
+    for (i = 1; i <= test_count; ++i)
+      if (tests[i] ~ /_image\.cpp$/ || is_of_pc(tests[i])) print tests[i] ":" notes[tests[i]]
+      else list_parts(tests[i])
+  }' >"$1.new"
+cmp -s "$1.new" "$1" || mv "$1.new" "$1"
+{
+  echo "$1: \\"
+  sed "s#.*#  $PWD/& \\\\#" "$1.files" "$1.folders"
+  echo
+} >"$1.d"
