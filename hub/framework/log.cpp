@@ -2,10 +2,19 @@
 
 #include "kernel/host/crashlog.h"
 #include "kernel/module_name.h"
+#include "kernel/power/power.h"
+
+void HMX_log_line(u32 level, const char* file, u32 line, const char* format, ...) {
+  if (KSQ_power_remote_state() != KSQ_POWER_ON) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  ignore(_ksq_vsyslog(level | KSQ_SYSLOG_DO_NOT_WAIT, file, line, format, arguments));
+  va_end(arguments);
+}
 
 IoStatus HMX_failure(IoStatus status, const char* file, u32 line) {
-  ignore(KSQ_syslog(kLogError, file, line, "[%s:%d] AssertMacros: %s error: %x", ModuleName(file).text, line,
-                    " ", static_cast<u32>(status)));
+  HMX_log_line(kLogError, file, line, "[%s:%d] AssertMacros: %s error: %x", ModuleName(file).text, line, " ",
+               static_cast<u32>(status));
   return status;
 }
 

@@ -5,8 +5,10 @@
 
 constexpr u32 kLogError = 5, kLogDebug = 7;
 
-// A line that costs nothing while the host does not read it.
-#define HMX_log(level, ...) ignore(KSQ_syslog(level, __FILE__, __LINE__, __VA_ARGS__))
+// A line for the host, if it is awake. It waits for nobody: what finds no room is left out.
+#define HMX_log(level, ...) HMX_log_line(level, __FILE__, __LINE__, __VA_ARGS__)
+[[gnu::format(printf, 4, 5)]] void HMX_log_line(u32 level, const char* file, u32 line, const char* format,
+                                                ...);
 
 // Notes a failure and returns it: return HMX_failure(IoStatus::bad_argument);
 IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());

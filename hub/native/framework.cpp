@@ -11,14 +11,13 @@
 std::vector<NativeReport> native_reports;
 std::vector<std::string> native_log;
 
-KSQ_status KSQ_syslog(u32, const char*, u32, const char* format, ...) {
+void HMX_log_line(u32, const char*, u32, const char* format, ...) {
   char line[256];
   std::va_list arguments;
   va_start(arguments, format);
   std::vsnprintf(line, sizeof line, format, arguments);
   va_end(arguments);
   native_log.emplace_back(line);
-  return KSQ_ST_OK;
 }
 IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }

@@ -229,6 +229,19 @@ TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
   }
 }
 
+TEST_F(Wrist, APinMakesItsRunLoopAct) {
+  session.run_for(soc::kSecond);
+  accelerometer.reports.clear();
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
+  for (int i = 0; i < 3; ++i) {
+    for (const bool level : {true, false}) {
+      machine.board.pins.drive(kTapPin, level);
+      session.run_for(soc::kMillisecond);
+    }
+  }
+  EXPECT_EQ(accelerometer.reports.size(), 3u);
+}
+
 // The application's service waits for the accelerometer, which waits for it in turn, on another run loop.
 TEST_F(Wrist, ServicesMayAskEachOtherInACircle) {
   constexpr u32 kCall = 2;

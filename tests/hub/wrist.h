@@ -1,6 +1,7 @@
 #pragma once
 #include "hub/sensors/samples.h"
 
+constexpr u32 kTapPin = 31;         // gives a sample, too
 constexpr u32 kKeepSamples = 1000;  // a property: for a host that sleeps
 
 // Commands of the played accelerometer.

@@ -2,6 +2,7 @@
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with an accelerometer on a run loop of its own, whose host tells it what it feels.
+#include "hub/framework/run_loops/pin_source.h"
 #include "hub/framework/services/reports.h"
 #include "hub/framework/services/table.h"
 #include "tests/hub/wrist.h"
@@ -14,6 +15,9 @@ class PlayedAccelerometer final : public HMXService {
     run_loop_.init("accel", nullptr, 4096, 20);
     timer_.init<&PlayedAccelerometer::publish_sample>(this);
     run_loop_.addEventSource(timer_);
+    tap_.init<&PlayedAccelerometer::publish_sample>(this);
+    run_loop_.addEventSource(tap_);
+    tap_.enable();
     return IoStatus::ok;
   }
   bool matchesUsage(u32 page, u32 usage) override {
@@ -48,6 +52,7 @@ class PlayedAccelerometer final : public HMXService {
 
   RunLoop run_loop_;
   TimerRunLoopEventSource timer_{};
+  GpioRunLoopEventSource tap_{kTapPin, KSQ_PIN_RISES};
   std::array<s32, 3> acceleration_{};
   u32 flags_ = 0;
   u16 samples_ = 0;
