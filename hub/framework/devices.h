@@ -41,3 +41,9 @@ struct ClockSetting {
   u32 mask, value;
 };
 extern const std::span<const ClockSetting> HMX_clock_settings;
+
+struct PinSetting {
+  u16 pin;
+  u32 configuration;  // see kernel/devices/dev_pins.h
+};
+extern const std::span<const PinSetting> HMX_gpio_table;

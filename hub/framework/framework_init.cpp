@@ -16,12 +16,21 @@
 namespace {
 DRAM_DATA std::array<u32, 3> power_gates{0xF3F0'0427, 0x787F'F03F, 0x1FBF'8000};
 
+// This board has only the first table.
+void HMX_gpio_table_apply(u32 table) {
+  if (table == 0)
+    for (const auto& [pin, configuration] : HMX_gpio_table)
+      KSQ_require(pins.configure(pin, configuration, nullptr));
+}
+
 DRAM_CODE void HMX_board_early_init() {
   u64 gate = power_gate_window.base;
   for (const u32 word : power_gates) {
     write_register32(gate, word);
     gate += sizeof word;
   }
+  HMX_gpio_table_apply(0);
+  if (const u32 target = hub_patch_board_target.read()) HMX_gpio_table_apply(target);
 }
 
 void prepare_services() {

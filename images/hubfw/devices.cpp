@@ -59,6 +59,10 @@ constexpr ClockSetting kClocks[] = {
     {0x4A, 0x10, 0x1FF'FFFF, 0x100'0054},
     {0x42, 0x14, 0x1FF'FFFF, 0x100'0054},
 };
+
+constexpr PinSetting kPinSettings[] = {
+    {0x7A, 0x400}, {0x74, 0x807}, {0x75, 0x400}, {0x26, 0x208}, {0x4F, 0x8},
+};
 }  // namespace
 
 constinit Platform KSQ_dev_platform = platform_at(kAlwaysOnWrapper, kAlwaysOnControlBlock);
@@ -110,3 +114,4 @@ constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
+constinit const std::span<const PinSetting> HMX_gpio_table = kPinSettings;

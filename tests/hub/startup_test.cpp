@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "host/hub/machine.h"
 #include "kernel/protocol/system_endpoints.h"
@@ -51,6 +52,16 @@ TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
   session.run_for(soc::kMillisecond);
   for (const auto& [window, offset, value] : registers)
     EXPECT_EQ(window.get(offset), value) << std::hex << offset << ", to become " << value;
+}
+
+TEST_F(HubStart, GivesPinsToTheBlocksThatUseThem) {
+  session.boot();
+  std::set<u32> passed_on;
+  for (const u32 pin : {0x74, 0x26, 0x4F, 0x7A, 0x75, 0x10}) {
+    machine.board.pins.function(pin) = [&passed_on, pin](bool) { passed_on.insert(pin); };
+    machine.board.pins.drive(pin, true);
+  }
+  EXPECT_EQ(passed_on, (std::set<u32>{0x26, 0x4F, 0x74}));
 }
 
 TEST_F(HubStart, PowersTheBlocksItUses) {
