@@ -3,7 +3,6 @@
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with a service that passes on numbers to the display.
 #include "hub/framework/endpoints/table.h"
-#include "hub/framework/services/table.h"
 #include "tests/hub/display.h"
 
 namespace {
@@ -26,4 +25,4 @@ class PlayedControl final : public HMXService {
 constinit PlayedControl control;
 }  // namespace
 
-SERVICE(display_control, control);
+HMXService* HMX_played_service(std::string_view name) { return name == "pyx-control" ? &control : nullptr; }

@@ -4,7 +4,6 @@
 // The always-on image with an accelerometer on a run loop of its own, whose host tells it what it feels.
 #include "hub/framework/run_loops/pin_source.h"
 #include "hub/framework/services/reports.h"
-#include "hub/framework/services/table.h"
 #include "tests/hub/wrist.h"
 
 namespace {
@@ -61,4 +60,4 @@ class PlayedAccelerometer final : public HMXService {
 constinit PlayedAccelerometer accelerometer;
 }  // namespace
 
-SERVICE(bmi284_accelerometer, accelerometer);
+HMXService* HMX_played_service(std::string_view name) { return name == "accel" ? &accelerometer : nullptr; }

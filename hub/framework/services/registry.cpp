@@ -59,6 +59,12 @@ bool has_better_namesake(const ServiceRecord& record) {
   });
 }
 
+HMXService* find_object(const ServiceRecord& record) {
+  HMXService* const played = HMX_played_service(record.name);
+  if (!played) return record.place ? *record.place : nullptr;
+  return std::ranges::find(services, played, &ServiceRecord::object) == std::end(services) ? played : nullptr;
+}
+
 void fill_lookup_table() {
   lookup_count = 0;
   for (const u32 kind : {u32{0}, u32{kInternal}})
@@ -66,6 +72,8 @@ void fill_lookup_table() {
       if (is_live(record) && (record.flags & kInternal) == kind) lookup_table[lookup_count++] = &record;
 }
 }  // namespace
+
+[[gnu::weak]] HMXService* HMX_played_service(std::string_view) { return nullptr; }
 
 std::span<ServiceRecord* const> HMX_lookup_table() { return std::span(lookup_table).first(lookup_count); }
 std::span<ServiceRecord> all_services() { return services; }
@@ -146,7 +154,8 @@ void _hmx_services_init_all() {
   u32 id = kFirstId;
   for (ServiceRecord& record : services) {
     if (!record.id) record.id = id++;
-    if (!record.place) record.flags |= kFailed;
+    record.object = find_object(record);
+    if (!record.object) record.flags |= kFailed;
   }
   for_live([](ServiceRecord& record) {
     record.service().record = &record;

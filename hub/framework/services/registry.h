@@ -19,8 +19,9 @@ struct ServiceRecord {
   HMXService* const* place;  // null: no file of the image has it
   u32 score = 100;
   ServiceCallback* callbacks = nullptr;
+  HMXService* object = nullptr;  // from init on
 
-  HMXService& service() const { return **place; }
+  HMXService& service() const { return *object; }
 };
 
 // Those that are running, from systemReady on; null if there is none.
@@ -45,6 +46,9 @@ void HMX_service_notify(ServiceRecord* service, const Notification& notification
 // Those that are running, the internal ones last; and all that the image could have.
 std::span<ServiceRecord* const> HMX_lookup_table();
 std::span<ServiceRecord> all_services();
+
+// For images of tests, which play some services: the one to take instead of all that have this name, or null.
+HMXService* HMX_played_service(std::string_view name);
 
 // The start-up, step by step; the endpoints come between the last two (endpoints/table.h).
 void _hmx_services_init_all();
