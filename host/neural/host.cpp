@@ -1,6 +1,7 @@
 #include "host/neural/host.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/text.h"
 #include "soc/neural/map.h"
@@ -131,8 +132,17 @@ void NeuralHost::take_texts() {
 void NeuralHost::take_events() {
   while (const auto message = rings_.at(kEvents).receive()) {
     take_event(session_.memory.at(message->address, message->length));
-    send(kEvents, *message, 0);
+    kept_.push_back(*message);
+    if (!keeps_messages_) return_messages();
   }
+}
+
+void NeuralHost::return_messages() {
+  for (const Message& message : std::exchange(kept_, {})) send(kEvents, message, 0);
+}
+void NeuralHost::keep_messages(bool on) {
+  keeps_messages_ = on;
+  if (!on) return_messages();
 }
 
 void NeuralHost::take_event(const Buffer& message) {

@@ -66,6 +66,9 @@ class NeuralHost {
   }
   Message exchange(const Message& command);  // any message, also a wrong one
 
+  // The firmware waits for its messages to come back.
+  void keep_messages(bool on);
+
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
   enum Channel { kTerminal = 0, kCommands = 1, kMemory = 5, kEvents = 6 };
@@ -80,6 +83,7 @@ class NeuralHost {
   void take_texts();
   void take_events();
   void take_event(const Buffer& message);
+  void return_messages();
   void serve_file(FileCall& call);
   void lend_memory();
   u64 lend(u64 size);
@@ -92,6 +96,8 @@ class NeuralHost {
   std::span<ChannelRow> channels_;
   std::vector<Ring> rings_;
   std::vector<std::string> lines_;
+  std::vector<Message> kept_;  // of the firmware's messages
+  bool keeps_messages_ = false;
 };
 
 }  // namespace host

@@ -34,8 +34,11 @@ void CQtxEngineExeLoopY59::raise_priority(_sEngineRequest& request) {
 }
 
 void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
-  for (_sEngineRequest* const request : running_[job.priority])
-    if (request && &job_of(*request) == &job) raise_priority(*request);
+  for (_sEngineRequest* const request : running_[job.priority]) {
+    if (!request || &job_of(*request) != &job) continue;
+    if (request->isAborting && has_hung(*request)) return abort_queue(job.priority, job);
+    raise_priority(*request);
+  }
 }
 
 // All of a job's requests in the engine are in one queue.
@@ -43,6 +46,8 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
   _sEngineRequest *own = nullptr, *neighbour = nullptr;
   for (_sEngineRequest* const request : running_[job.priority])
     if (request) (&job_of(*request) == &job ? own : neighbour) = request;
+  NEURAL_TRACE(*this, "reqMatched %d foundQueue %d slotMatched %d", job.count, job.priority,
+               running_[job.priority][1] == own);
   auto* const information = CQtxProgramInfo::instance;
   if (!neighbour || (own->isAborting && has_hung(*own))) {
     if (information) information->reportAbort(eProcedureAbort_hard, job.count);
@@ -57,12 +62,13 @@ bool CQtxEngineExeLoopY59::has_hung(const _sEngineRequest& request) const {
   return IspTimeCodeGet() - request.pushTime > kLongestNetwork * IspTimestampFrequency();
 }
 
-// Whoever shares the queue with them starts anew.
+// Whoever shares the queue with them starts anew. If the engine hangs with a network of another queue, that one ends, too.
 void CQtxEngineExeLoopY59::abort_queue(u32 queue, const Job& job) {
   NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue, job.count);
-  stop_engine(queue);
+  _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
   take_events();  // some may have ended before
+  if (lost && lost->hwPriority != queue) finish(*lost, kRequestAborted);
   for (u32 slot = 0; slot < kQueueSlots; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
     if (!request || request != running_[queue][slot]) continue;
@@ -76,17 +82,20 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, const Job& job) {
   }
 }
 
-void CQtxEngineExeLoopY59::stop_engine(u32 queue) {
+// Null, or whom it hung with.
+_sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   const auto reset_core = [this] {
     core_.Reset();
     tunables_->ReloadTunables();
   };
-  pVrbDrv.DisableTQs();
-  if (!pVrbDrv.waitTMIdle(kLongestTask)) reset_core();  // it hangs
-  pVrbDrv.AbortTQ(queue);
   u32 network, task;
+  pVrbDrv.DisableTQs();
+  const bool hangs = !pVrbDrv.waitTMIdle(kLongestTask);
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
-  for (const _sEngineRequest* const request : running_[queue])
-    if (request && request->nid == network && core_.isRewindMode()) reset_core();
+  _sEngineRequest* const last = network <= kNetworks ? by_network_[network] : nullptr;
+  if (hangs) reset_core();
+  pVrbDrv.AbortTQ(queue);
+  if (last && last->hwPriority == queue && core_.isRewindMode()) reset_core();
   pVrbDrv.EnableTQs();
+  return hangs ? last : nullptr;
 }

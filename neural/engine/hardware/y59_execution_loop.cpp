@@ -60,9 +60,11 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   const GateGuard gate(workloop_);
   request.userId = user;
   request.jobId = job;
+  request.nid = 0;
   request.dbgEventIdx = CIndexPool::invalidIndex;
   request.isLastTDFetched = request.isLastTDCompleted = request.isAborting = false;
   NEURAL_TRACE(*this, "ExeLoop Request Received");
+  NEURAL_TRACE(*this, "%s", isHWReady(request));
   trace_point(kReceived, request.hwPriority, user + request.hwPriority * kClients);
   Job& own = job_of(request);
   if (!own.waiting.is_empty() || !own.admits(request)) {
@@ -72,6 +74,8 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
     make_ready(request);
     if (isAllIdle) powerUpQtx();
     refill();
+    NEURAL_TRACE(*this,
+                 request.nid ? "Executed the Server Request" : "Cached the Server Request to Priority queue");
   }
   trace_point(kRequestEnds);
   return 0;
@@ -139,6 +143,7 @@ void CQtxEngineExeLoopY59::handle_events() {
 }
 
 void CQtxEngineExeLoopY59::handle_debug_events() {
+  NEURAL_TRACE(*this, "Debug Queue Interrupt trigger");
   take_debug_events();
   ignore(KSQ_interrupt_enable(neural_debug_line));
 }
@@ -160,6 +165,7 @@ void CQtxEngineExeLoopY59::take_events() {
 
 void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBackEvent event) {
   const u32 queue = request.hwPriority, slot = running_[queue][1] == &request;
+  NEURAL_TRACE(*this, "    Found Matched Priority %d Slot %d", queue, slot);
   request.isLastTDCompleted = true;
   last_progress_ = _ksq_timebase_now();
   pVrbDrv.ClearNID(queue, slot, request.nid);
@@ -228,7 +234,10 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
 }
 
 // Who waits does so for somebody in the engine.
-bool CQtxEngineExeLoopY59::isQtxIdle() const { return !networks_.taken() && pVrbDrv.is_idle(); }
+bool CQtxEngineExeLoopY59::isQtxIdle() const {
+  if (debug_level() & kTraced) trace_work();
+  return !networks_.taken() && pVrbDrv.is_idle();
+}
 
 // The host hears of the end first, and may have the next call ready.
 void CQtxEngineExeLoopY59::rest_soon() {

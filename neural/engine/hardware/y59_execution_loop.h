@@ -42,6 +42,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void push(_sEngineRequest& request, u32 slot);
   void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle() const;
+  const char* isHWReady(const _sEngineRequest& request) const;  // or why not, for the trace
+  void trace_work() const;
   void rest_soon();
   void rest_if_idle();
 
@@ -63,7 +65,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void raise_priority(_sEngineRequest& request);
   bool has_hung(const _sEngineRequest& request) const;
   void abort_queue(u32 queue, const Job& job);
-  void stop_engine(u32 queue);
+  _sEngineRequest* stop_engine(u32 queue);
 
   Workloop workloop_;
   struct {

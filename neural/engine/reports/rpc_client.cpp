@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstring>
 
+#include "neural/engine/hardware/time_code.h"
+
 namespace {
 constexpr u32 kTag = 0x52504343, kTraceTag = 0x4D495343;  // "RPCC", "MISC"
 constexpr int kPriority = 20;
@@ -36,7 +38,8 @@ CRPCClient::~CRPCClient() {
   End();
   for (u32 place = 0; place < kMessages; ++place)
     if (!(free_places_ >> place & 1))
-      ZQM_ERROR(*this, "RPCEventMap[%d] is dirty. (No ack from driver)", place);
+      ZQM_ERROR(*this, "RPCEventMap[%d] is dirty. (No ack from driver) : cmd[%d]", place,
+                reinterpret_cast<const HostCallHeader*>(memory_.address() + place * kMessageSize)->id);
 }
 
 u32 CRPCClient::next_token(u32 index) {
@@ -207,7 +210,13 @@ void CRPCClient::add_trace_point(u64 type, u32 code, const u32 (&values)[4]) {
 
 int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
   const LockGuard guard(sending_);
-  semaphore == cmdSemaT2H ? take_answers() : send_trace_points();
+  if (semaphore == cmdSemaT2H) {
+    take_answers();
+    return 0;
+  }
+  NEURAL_TRACE(*this, "%s:[%lld] traceFlushSema is up", name(), 0ll + static_cast<s64>(IspTimeCodeGet()));
+  if (has_host_trace_) ZQM_ERROR(*this, "[Can't post] Driver has trace shared buffer handle!");
+  send_trace_points();
   return 0;
 }
 

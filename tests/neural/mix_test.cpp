@@ -1,0 +1,153 @@
+// needs: images/neuralfw
+// A busy host that does everything in any order, with an engine that is not always well.
+#include <algorithm>
+#include <random>
+
+#include "soc/neural/map.h"
+#include "tests/neural/programs.h"
+
+namespace {
+struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
+  struct Process {
+    u32 program, id;
+  };
+  enum Outcome { kMustFail, kMayFail };
+  struct Period {
+    soc::Time start, end;
+  };
+
+  u32 pick(u32 count) { return static_cast<u32>(random() % count); }
+  template <typename Record>
+  Acknowledgement ask(u16 id, const Record& record) {
+    return host.ask(id, record).acknowledgement;
+  }
+  void set_property(u32 property, u32 value) {
+    ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value});
+  }
+
+  void load() {
+    const u32 loaded = NeuralPrograms::load(contents[pick(std::size(contents))]);
+    ASSERT_EQ(loaded == kNoId, programs.size() == 64);
+    if (loaded != kNoId) programs.push_back(loaded);
+  }
+  void unload() {
+    if (programs.empty()) return;
+    const auto program = programs.begin() + pick(static_cast<u32>(programs.size()));
+    const bool is_used = std::ranges::count(processes, *program, &Process::program);
+    ASSERT_EQ(ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{*program}), is_used ? kFailed : kDone);
+    if (!is_used) programs.erase(program);
+  }
+  void create() {
+    if (programs.empty()) return;
+    const u32 program = programs[pick(static_cast<u32>(programs.size()))];
+    const u32 id = create_process(program);
+    ASSERT_NE(id, kNoId);
+    processes.push_back({program, id});
+  }
+  void terminate() {
+    if (processes.empty()) return;
+    const auto process = processes.begin() + pick(static_cast<u32>(processes.size()));
+    terminations.push_back({machine.chip.core.now(), 0});
+    ASSERT_EQ(ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{process->program, process->id}), kDone);
+    terminations.back().end = machine.chip.core.now();
+    processes.erase(process);
+  }
+  void call() {
+    if (processes.empty()) return;
+    const Process& process = processes[pick(static_cast<u32>(processes.size()))];
+    const bool is_right = pick(10);
+    const u64 wrong[] = {host.loans.begin()->first, 0x4000, 0};
+    const host::NeuralCall call{process.program, process.id,    2 + pick(6),
+                                outcomes.size(), input.address, is_right ? output.address : wrong[pick(3)]};
+    ASSERT_EQ(ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)), kDone);
+    outcomes.push_back(is_right ? kMayFail : kMustFail);
+  }
+  // Only an engine that hangs keeps it from stopping.
+  void stop() {
+    const Acknowledgement stopped = host.ask(CVRB_CMD_STOP).acknowledgement;
+    ASSERT_TRUE(stopped == kDone || has_hung);
+    host.ask(CVRB_CMD_START);
+  }
+  void disturb() {
+    switch (pick(8)) {
+      case 0: return set_property(0xC0, pick(2));  // its power
+      case 1: return set_property(4609, pick(2));  // how calls are aborted
+      case 2: hangs = pick(4) == 0; return;
+      case 3:
+        host.keep_messages(true);
+        patience = 100;
+        return;
+      case 4: return machine.engine.tell(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
+      case 5: return machine.engine.tell_debug(pick(16), pick(256), pick(100));
+      case 6: ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
+      case 7: ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
+    }
+  }
+  void act() {
+    if (patience && !--patience) host.keep_messages(false);
+    static constexpr struct {
+      u32 weight;
+      void (NeuralMix::*action)();
+    } kActions[] = {{60, &NeuralMix::call},   {5, &NeuralMix::load},      {4, &NeuralMix::unload},
+                    {8, &NeuralMix::create},  {5, &NeuralMix::terminate}, {2, &NeuralMix::stop},
+                    {5, &NeuralMix::disturb}, {20, &NeuralMix::wait}};
+    u32 chosen = pick(109);
+    for (const auto& [weight, action] : kActions) {
+      if (chosen < weight) return (this->*action)();
+      chosen -= weight;
+    }
+  }
+  void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
+
+  // Whoever begins was the most urgent one. Aborts change the order for a while.
+  void check_priorities() const {
+    const auto is_disturbed = [this](soc::Time start, soc::Time end) {
+      return std::ranges::any_of(terminations,
+                                 [=](const Period& each) { return each.start < end && start < each.end; });
+    };
+    for (const soc::EngineRun& run : machine.engine.runs)
+      for (const soc::EngineRun& other : machine.engine.runs) {
+        if (other.queue <= run.queue || other.queued >= run.started || other.started <= run.started) continue;
+        if (!is_disturbed(other.queued, other.started)) ADD_FAILURE() << run.started;
+      }
+    EXPECT_GT(machine.engine.runs.size(), 100u);
+  }
+
+  std::mt19937 random{GetParam()};
+  const host::NeuralProgram contents[3] = {
+      {machine.session.memory, 1}, {machine.session.memory, 5}, {machine.session.memory, 20}};
+  std::vector<u32> programs;
+  std::vector<Process> processes;
+  std::vector<Outcome> outcomes;  // of the calls, by their uuid
+  std::vector<Period> terminations;
+  bool hangs = false, has_hung = false;
+  u32 patience = 0;  // until the firmware's messages are sent back
+};
+
+TEST_P(NeuralMix, EveryCallEndsOnceAndNothingIsLeftBehind) {
+  machine.engine.hangs = [this](const soc::EngineRun&) {
+    has_hung |= hangs;
+    return std::exchange(hangs, false);
+  };
+  ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
+  for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
+
+  hangs = false;
+  host.keep_messages(false);
+  while (!processes.empty() && !HasFatalFailure()) terminate();
+  while (!programs.empty() && !HasFatalFailure()) unload();
+  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(machine.engine.has_power());
+  EXPECT_EQ(host.loans.size(), loans_at_first);
+  for (u64 uuid = 0; uuid < outcomes.size(); ++uuid) {
+    const Heard heard = heard_of(uuid);
+    ASSERT_TRUE(heard == Heard{kCallFailed} ||
+                (outcomes[uuid] == kMayFail &&
+                 (heard == (Heard{kCallStarted, kCallDone}) || heard == (Heard{kCallStarted, kCallFailed}))))
+        << uuid;
+  }
+  check_priorities();
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, NeuralMix, testing::Range(1u, 4u));
+}  // namespace
