@@ -1,5 +1,5 @@
 // What the commands do that are not about programs.
-#include <algorithm>
+#include <string_view>
 
 #include "neural/engine/control/controller.h"
 #include "neural/engine/hardware/time_code.h"
@@ -14,9 +14,12 @@ void trace_start(StartCode code) {
 
 Acknowledgement CQTXController::start() {
   trace_start(kStartBegins);
+  profiler_.Profiling("CVRB_CMD_START");
   isProgramLoaded = false;
   const Acknowledgement result = post(kStart);
   trace_start(kStartEnds);
+  profiler_.Profiling("START PROCESSED");
+  show_profile();
   return result;
 }
 
@@ -33,6 +36,13 @@ bool CQTXController::wait_until_idle() {
 Acknowledgement CQTXController::stop() { return wait_until_idle() ? post(kStop) : kFailed; }
 Acknowledgement CQTXController::reset() { return post(kReset); }
 
+Acknowledgement CQTXController::suspend() {
+  if (!wait_until_idle()) return kFailed;
+  environment_.Suspend();  // until the host wants us again
+  return kDone;
+}
+void CQTXController::power_down() { environment_.Shutdown(); }
+
 Configuration CQTXController::tell_configuration() {
   constexpr u32 kMegahertz = 1'000'000;
   return {IspTimestampFrequency() * kMegahertz, kStreams};
@@ -42,6 +52,23 @@ void CQTXController::enable_printing(PrintEnable& record) {
   const u32 on = std::exchange(record.on, prints_);
   prints_ = on;
   tell("[%s] CMD = %#04x [%s] %d\n", on);
+}
+
+BuildInformation CQTXController::tell_build() {
+  BuildInformation reply{};
+  std::string_view(environment_.name()).copy(reply.platform, sizeof reply.platform - 1);
+  environment_.LinkTime(reply.link_time, sizeof reply.link_time);
+  environment_.Release(reply.release, sizeof reply.release);
+  environment_.ToolChainName(reply.tool_chain, sizeof reply.tool_chain);
+  environment_.ToolChainVersion(reply.tool_chain_version, sizeof reply.tool_chain_version);
+  return reply;
+}
+
+void CQTXController::start_profile() { profiler_.ProfilingBegin(); }
+void CQTXController::stop_profile() { profiler_.ProfilingEnd(); }
+void CQTXController::show_profile() {
+  profiler_.ProfilingEnd();
+  profiler_.Show();
 }
 
 void CQTXController::note_run_mode(const RunMode& record) {
@@ -96,6 +123,20 @@ ResourceInfo CQTXController::tell_resources() {
       reply.programs, reply.processes, reply.procedures, reply.calls_per_process,
       reply.requests_per_priority);
   return reply;
+}
+
+Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
+  constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kOlderSize = 16;
+  if ((current_.length != kSize && current_.length != kOlderSize) || current_.room < current_.length) {
+    ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
+    return kFailed;
+  }
+  const bool is_counted = record.flags & kHasDebugEvents;
+  const u32 count = is_counted ? static_cast<u32>(record.debug_events) : kNoId;
+  record.size = programs_.statsBufferSizeGet(record.program, count);
+  Print("stats_buffer_size[%d]: %d validCount %d logEvents %llu dbgEvents %llu\n", record.program,
+        record.size, is_counted, 0ull + record.log_events, 0ull + record.debug_events);
+  return record.size ? kDone : kFailed;
 }
 
 // The programs have been loaded with the stream.

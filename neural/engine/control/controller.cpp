@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "neural/engine/hardware/identification.h"
+#include "neural/engine/hardware/time_code.h"
 
 namespace {
 constexpr int kPriority = 20;
@@ -36,12 +37,15 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
     : CController("QTX", nullptr, kPriority, true, environment.channels[kCommandChannel]),
       environment_(environment),
       fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
+      profiler_("TimeProfiler", this, 256, IspTimeCodeGet, IspTimestampFrequency, ClockToMicroSecondConvert),
       power_(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this)),
       files_("DebugUtil", nullptr, environment.shared_memory),
       debug_events_(environment.shared_memory),
       programs_(environment),
       calls_(&programs_) {
   ZQM_ASSERT_TEXT(fsm, "fsm != 0");
+  profiler_.ProfilingBegin();
+  environment.SuspendHookSet(suspendWrapper, this);
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
   if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)
     trace_buffer_.emplace("QTXTraceBuffer", nullptr, environment.shared_memory, kTraceRecords);
@@ -51,6 +55,7 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
   CmdInternal(kSetup);
 }
 CQTXController::~CQTXController() {
+  environment_.SuspendHookSet(nullptr, nullptr);
   CmdInternal(kTearDown);
   End();
   environment_.state_machines.Delete(fsm);
@@ -61,9 +66,19 @@ void CQTXController::CmdInternalProcessor(u32 code) {
   post(code == kSetup ? kPowerOn : kPowerOff);
 }
 
+// The engine has lost its power, too.
+void CQTXController::suspendWrapper(void* controller, u32 phase) {
+  constexpr u32 kAwake = 1;
+  if (phase != kAwake) return;
+  static_cast<CQTXController*>(controller)->power_->Reset();
+  CQtxEngineExeLoop::mInstance->Reset();
+}
+
 int CQTXController::PowerOnEvent() {
+  profiler_.Profiling("POWER_ON");
   Print("[%s] POWERON (this=%p)\n", name(), static_cast<const void*>(this));
   Print("[%s] CTRL READY\n", name());
+  profiler_.Profiling("CTRL_READY");
   CRPCClient::instance->TracePost2Host(0, 0);
   return 0;
 }

@@ -14,6 +14,7 @@
 #include "neural/engine/software/package_server.h"
 #include "neural/engine/software/sw_engine.h"
 #include "neural/framework/host/controller.h"
+#include "neural/framework/reports/time_profiler.h"
 
 struct CurrentCommand {
   u32 id;
@@ -53,6 +54,8 @@ class CQTXController : public CController {
   int PowerOffEvent();
   void CmdInternalProcessor(u32 code) override;
 
+  static void suspendWrapper(void* controller, u32 phase);
+
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   int NotificationProcessor(const zqmMsg& message);
 
@@ -60,8 +63,14 @@ class CQTXController : public CController {
   Acknowledgement start();
   Acknowledgement stop();
   Acknowledgement reset();
+  Acknowledgement suspend();
+  void power_down();
   Configuration tell_configuration();
   void enable_printing(PrintEnable& record);
+  BuildInformation tell_build();
+  void start_profile();
+  void stop_profile();
+  void show_profile();
   void note_run_mode(const RunMode& record);
   void set_short_power_manager(const ShortPowerManagerAddress& record);
   void set_power_manager(const PowerManagerAddress& record);
@@ -74,6 +83,7 @@ class CQTXController : public CController {
   void write_property(const PropertyRecord& record);
   void enable_trace(const TraceEnable& record);
   ResourceInfo tell_resources();
+  Acknowledgement tell_statistics_size(StatisticsSize& record);
   Acknowledgement set_data_stream(const DataStream& record);
   CacheSize tell_cache_size();
   void start_secure_mode();
@@ -114,6 +124,7 @@ class CQTXController : public CController {
   Acknowledgement state_answer_ = kDone;  // of the last event
   std::array<std::optional<Stream>, kStreams> streams_;
 
+  CTimeProfiler profiler_;
   CPowerControlService* const power_;
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;

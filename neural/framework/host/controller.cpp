@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "neural/framework/tasks/task_pool.h"
+
 CController::CController(const char* name, CObject* parent, int priority, bool waits_for_internal_command,
                          Channel& commands, Channel* output)
     : CObject(name, parent),
@@ -12,32 +14,19 @@ CController::CController(const char* name, CObject* parent, int priority, bool w
 CController::~CController() { End(); }
 
 void CController::Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semaphores) {
-  _ksq_semaphore* const own[] = {internal_, commanded_, answered_};
-  wait_list_.reset(new _ksq_semaphore*[std::size(own) + semaphores.size() + 1]);
-  _ksq_semaphore** const end =
-      std::ranges::copy(semaphores, std::ranges::copy(own, wait_list_.get()).out).out;
-  *end = nullptr;
-  for (_ksq_semaphore* const semaphore : std::span(wait_list_.get(), end))
-    ignore(KSQ_semaphore_try(semaphore));
+  _ksq_semaphore* all[kMostSemaphores] = {internal_, commanded_, answered_};
+  ZQM_ASSERT(kOwnSemaphores + semaphores.size() <= kMostSemaphores);
+  std::ranges::copy(semaphores, all + kOwnSemaphores);
   commands_.notify(commanded_);
   if (output_) output_->notify(answered_);
   ignore(KSQ_semaphore_signal(commanded_));  // the host may have been faster
-  task_ =
-      CTaskPool::instance->Spawn(name(), static_cast<u64>(priority_), stack_size, TaskWrapper, this, true);
-  ZQM_ASSERT(task_);
+  spawn(name(), priority_, stack_size, std::span(all, kOwnSemaphores + semaphores.size()));
 }
 
 void CController::End() {
-  if (!task_) return;
   commands_.notify(nullptr);
   if (output_) output_->notify(nullptr);
-  CmdInternal(kStop);
-  task_ = nullptr;
-}
-
-void CController::TaskWrapper() {
-  static_cast<CController*>(CTaskPool::instance->InqTaskArg(nullptr))->Task();
-  CTaskPool::instance->Terminate(nullptr);
+  end();
 }
 
 void CController::CmdInternal(u32 code) {
@@ -47,30 +36,16 @@ void CController::CmdInternal(u32 code) {
   }
 }
 
-bool CController::execute_internal() {
-  const bool goes_on = internal_code_ != kStop;
-  if (goes_on) CmdInternalProcessor(internal_code_);
-  ignore(KSQ_semaphore_signal(internal_done_));  // with the last one, the controller may be gone
-  return goes_on;
-}
-
-void CController::Task() {
-  if (waits_for_internal_command_) {
-    while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(internal_))) {
-    }
-    if (!execute_internal()) return;
-  }
-  for (;;) {
-    _ksq_semaphore* signalled = nullptr;
-    if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&signalled, wait_list_.get()))) continue;
-    if (signalled == internal_) {
-      if (!execute_internal()) return;
-    } else if (signalled == commanded_) {
-      CmdProcess();
-    } else {
-      SignalProcessor(signalled);
-      ++processed_signals_;
-    }
+void CController::signalled(_ksq_semaphore* semaphore) {
+  if (semaphore == internal_) {
+    CmdInternalProcessor(internal_code_);
+    ignore(KSQ_semaphore_signal(internal_done_));
+    if (std::exchange(waits_for_internal_command_, false)) CmdProcess();
+  } else if (semaphore == commanded_) {
+    if (!waits_for_internal_command_) CmdProcess();
+  } else {
+    SignalProcessor(semaphore);
+    ++processed_signals_;
   }
 }
 
@@ -101,8 +76,8 @@ int CController::PostCmdSynchronous(u64 address, u64 length, u64& argument) {
 
 void CController::Info(Outputter out) const {
   CObject::Info(out);
-  if (!task_) return;
-  CTaskPool::tell_thread(out, task_);
+  if (!task()) return;
+  CTaskPool::tell_thread(out, task());
   const auto tell = [out](const char* format, const Channel* channel) {
     const CChannelManager* const manager = channel ? &channel->manager() : nullptr;
     out(format, static_cast<const void*>(manager), manager ? manager->name() : "NULL",
@@ -111,7 +86,7 @@ void CController::Info(Outputter out) const {
   tell("  chMan = %p, [%s], index = %zu\n", &commands_);
   tell("  chManT2H = %p, [%s], index = %zu\n", output_);
   out("  Semaphores =");
-  for (u32 i = 0; wait_list_[i]; ++i) out(" %#02lx", reinterpret_cast<unsigned long>(wait_list_[i]));
+  for (const _ksq_semaphore* const each : signals()) out(" %#02lx", reinterpret_cast<unsigned long>(each));
   out("\n");
   out("  Processed commands = %zu\n", std::size_t{processed_commands_});
   out("  Processed signals = %zu\n", std::size_t{processed_signals_});

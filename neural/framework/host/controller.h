@@ -11,13 +11,11 @@
 //     int CmdProcessor(const Message& command, const HostMemory& buffer, u64& reply) override;
 //   };
 #pragma once
-#include <span>
-
 #include "neural/framework/host/channels.h"
 #include "neural/framework/memory/host_memory.h"
-#include "neural/framework/tasks/task_pool.h"
+#include "neural/framework/tasks/signalled_task.h"
 
-class CController : public CObject {
+class CController : public CObject, SignalledTask {
  public:
   // Whether the first internal command comes before all of the host's. Without an output channel there are no commands
   // to the host.
@@ -48,20 +46,15 @@ class CController : public CObject {
   virtual int SignalProcessor(_ksq_semaphore*) { return 0; }
 
  private:
-  static constexpr u32 kStop = 0xDEAD'DEAD;
-
-  static void TaskWrapper();
-  void Task();
+  static constexpr u32 kOwnSemaphores = 3, kMostSemaphores = 8;
+  void signalled(_ksq_semaphore* semaphore) override;
   void CmdProcess();
-  bool execute_internal();  // false: it was the last one
 
   const int priority_;
-  const bool waits_for_internal_command_;
+  bool waits_for_internal_command_;
   Channel& commands_;
   Channel* const output_;
   const Pooled<CSemaphorePool> internal_, internal_done_, commanded_, answered_;
-  std::unique_ptr<_ksq_semaphore*[]> wait_list_;  // ends with null
-  _ksq_thread* task_ = nullptr;
   u32 internal_code_ = 0;
   u64 processed_commands_ = 0, processed_signals_ = 0;
 };
