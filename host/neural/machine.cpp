@@ -42,4 +42,9 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
   session.is_up = [this] { return host.is_up(); };
 }
 
+void NeuralMachine::wake() {
+  power_domains.restart();
+  host.wake();
+}
+
 }  // namespace host

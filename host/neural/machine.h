@@ -11,6 +11,8 @@ class NeuralMachine : public Machine {
  public:
   explicit NeuralMachine(std::string_view image = "neuralfw", const MachineOptions& options = {});
 
+  void wake();  // the firmware that is asleep, after the chip has been off
+
   soc::NeuralPlatform platform;
   soc::NeuralEngine engine;
   soc::NeuralPowerDomains power_domains;

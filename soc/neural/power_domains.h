@@ -25,6 +25,13 @@ class NeuralPowerDomains : public Storage {
     chip_.after(kSwitchTime, [this, domain, on] { show(domain, on); });
   }
 
+  // After the chip has been off, all have power; nothing is left of what the engine knew.
+  void restart() {
+    engine_.set_power(false);
+    for (u32 domain = 0; domain < kDomains; ++domain) show(domain, is_on_[domain] = true);
+    engine_.set_power(true);
+  }
+
   u32 switches = 0;
 
  private:

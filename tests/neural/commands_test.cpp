@@ -68,6 +68,11 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
       {CVRB_CMD_RESET, 8, kRoom, kDone, kRoom},
       {CVRB_CMD_RESET, 12, kRoom, kFailed, kRoom},
       {CVRB_CMD_CONFIG_GET, 16, kRoom, kDone, 16},
+      {CVRB_CMD_BUILDINFO, 8, kRoom, kDone, 168},
+      {CVRB_CMD_BUILDINFO, 8, 167, kFailed, 167},
+      {CVRB_CMD_TIMEPROFILE_START, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_TIMEPROFILE_STOP, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_TIMEPROFILE_SHOW, 9, kRoom, kFailed, kRoom},
       {CVRB_CMD_REG_FILE_LOAD, 8, kRoom, kDone, kRoom},
       {CVRB_CMD_SET_VRB_PMU_BASE, 8, kRoom, kFailed, kRoom},
       {CVRB_CMD_RPC_ENABLE, 12, kRoom, kDone, kRoom},
@@ -82,6 +87,7 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
       {CVRB_CMD_CH_PROPERTY_READ, 20, kRoom, kDone, kRoom},
       {CVRB_CMD_TRACE_ENABLE, 12, kRoom, kDone, 12},
       {CVRB_CMD_RESOURCE_INFO_GET, 8, kRoom, kDone, kRoom},
+      {CVRB_CMD_STATS_BUFFER_SIZE_GET, 40, 40, kFailed, 40},
       {CVRB_CMD_DSID_SET, 12, 8, kDone, 8},
       {CVRB_CMD_MCACHE_SIZE_GET, 8, 12, kDone, 12},
       {CVRB_CMD_SECURE_MODE_START, 8, kRoom, kDone, kRoom},
@@ -106,6 +112,7 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
     EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, acknowledgement);
     EXPECT_EQ(buffer.at<CommandHeader>().host_word, 0x1234'5678u);
   }
+  EXPECT_STREQ(host.ask(CVRB_CMD_BUILDINFO, BuildInformation{}).record.platform, "cobrin");
   EXPECT_EQ(host.ask(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
   EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }

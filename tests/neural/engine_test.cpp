@@ -40,6 +40,30 @@ TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
   }
 }
 
+TEST_F(NeuralEngine, ComesBackAfterSleep) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded);
+  give_power_manager();
+  for (u64 i = 1; i <= 3; ++i) {
+    call(loaded, process, 2, i);
+    machine.chip.core.after(soc::kSecond / 2, [this] {
+      EXPECT_TRUE(host.is_asleep());
+      machine.wake();
+    });
+    EXPECT_EQ(host.ask(CVRB_CMD_SUSPEND).acknowledgement, kDone);
+    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_FALSE(machine.engine.has_power());
+  }
+  call(loaded, process, 2, 4);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(4), (Heard{kCallStarted, kCallDone}));
+
+  const host::Buffer command = machine.session.memory.allocate(sizeof(CommandHeader));
+  command.at<CommandHeader>().id = CVRB_CMD_POWER_DOWN;
+  EXPECT_THROW(host.exchange({command.address, sizeof(CommandHeader), sizeof(CommandHeader)}),
+               std::runtime_error);
+  EXPECT_TRUE(host.is_asleep());
+}
+
 TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {
   const u32 loaded = load_tasks(20), process = create_process(loaded);
   for (u64 i = 1; i <= 6; ++i) call(loaded, process, 2, i);

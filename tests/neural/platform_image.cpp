@@ -7,8 +7,8 @@
 
 namespace {
 void sleep(CPlatformEnvironment& environment) {
-  environment.SuspendHookSet(
-      [](void*, u32 phase) { CLogger::Print("phase %d\n", static_cast<int>(phase)); }, nullptr);
+  environment.SuspendHookSet([](void*, u32 phase) { CLogger::Print("phase %d\n", static_cast<int>(phase)); },
+                             nullptr);
   environment.Suspend();
   KSQ_scheduler_pause(100);  // the timers run again
   CLogger::Print("slept well\n");
