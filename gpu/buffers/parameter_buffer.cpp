@@ -2,6 +2,7 @@
 
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/registers.h"
+#include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "kernel/host/crashlog.h"
 
@@ -66,6 +67,16 @@ void release_slot(GpuParameterBuffer& buffer) {
   kpqBufferStateSync(buffer);
   let_go(slot);
   buffer.hardware_slot = kNone;
+}
+
+void lose_buffers() {
+  for (u32 id = 0; id < kParameterBuffers; ++id) {
+    GpuParameterBuffer* const buffer = parameter_buffer(id);
+    const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
+    if (!issued || *issued == buffer->rendered) continue;
+    buffer->wants_rebuild = 1;
+    report(GpuEvent::kBufferLost, id, static_cast<u32>(buffer->hardware_slot));
+  }
 }
 
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {

@@ -46,6 +46,7 @@ class DataMaster {
   virtual bool stop(u32 instance, u32 reason) = 0;
   // The GPU has been restarted: what ran there is lost, and its stream finds that when it goes on.
   virtual void lose(u32 instance) = 0;
+  virtual void lose_stopped(Entry&) {}  // the same for work that was to go on later
   // Whether its queues come forward: the instance groups of the data master.
   virtual std::span<GpuProgress> progress() const = 0;
 

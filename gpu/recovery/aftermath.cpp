@@ -1,3 +1,4 @@
+#include "gpu/buffers/parameter_buffer.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/recovery/recovery.h"
@@ -6,18 +7,37 @@
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
 
-// Whatever a stream waits for from an instance that has lost its work counts as having happened.
+namespace {
+bool lose_running(DataMaster& master) {
+  bool has_lost = false;
+  for (u32 i = 0; i < kGpuInstances[master.number]; ++i) {
+    if (!master.is_running(i)) continue;
+    report(GpuEvent::kInstanceReset, master.number, i);
+    if (master.waiting >> i & 1) kpqIrqPending |= master.instances[i].awaited << i;  // as if that had happened
+    master.lose(i);
+    has_lost = true;
+  }
+  return has_lost;
+}
+
+void lose_stopped(DataMaster& master) {
+  const ChannelMask channels = kpqChannelSets.to_resume & kpqChannelSets.data_master[master.number];
+  for (const u32 number : channels) {
+    Channel& channel = kpqChannels[number];
+    for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
+      if (channel.entries[i].state == Entry::kStopped) master.lose_stopped(channel.entries[i]);
+  }
+}
+}  // namespace
+
 void kpqInterruptPostRecovery() {
   if (kpqShared.power->state) write(kpqGpu, InterruptClear{kpqIrqPending});
   kpqIrqPending = 0;
   bool has_lost = false;
-  for (DataMaster* const master : kpqDataMasters)
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
-      if (!master->is_running(i)) continue;
-      report(GpuEvent::kInstanceReset, master->number, i);
-      if (master->waiting >> i & 1) kpqIrqPending |= master->instances[i].awaited << i;
-      master->lose(i);
-      has_lost = true;
-    }
+  for (DataMaster* const master : kpqDataMasters) {
+    has_lost |= lose_running(*master);
+    lose_stopped(*master);
+  }
+  lose_buffers();
   if (has_lost) kpqRunWork();
 }

@@ -2,37 +2,110 @@
 // Work that never ends, and work that reaches for memory that is not there.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "host/gpu/machine.h"
 
 namespace {
 using Fate = soc::Gpu::Fate;
 
-struct GpuRecovers : testing::Test {
-  GpuRecovers() { machine.control_power(); }
+std::vector<GpuRecoveryReport> reports(const host::GpuMachine& machine) {
+  std::vector<GpuRecoveryReport> found;
+  for (const GpuMessage& message : machine.driver.messages)
+    if (message.words[0] == GpuRecoveryReport::kKind) found.push_back(std::bit_cast<GpuRecoveryReport>(message));
+  return found;
+}
 
-  std::optional<GpuRecoveryReport> report() const {
-    for (const GpuMessage& message : machine.driver.messages)
-      if (message.words[0] == GpuRecoveryReport::kKind) return std::bit_cast<GpuRecoveryReport>(message);
-    return {};
+// A vertex queue, the pixel queue that renders its work, and a compute queue.
+struct Queues {
+  explicit Queues(host::GpuMachine& machine)
+      : machine(machine),
+        vertices(machine.driver.add_queue(kVertex)),
+        pixels(machine.driver.add_queue(kPixel)),
+        numbers(machine.driver.add_queue(kCompute)),
+        buffer(machine.driver.add_buffer(2)) {}
+
+  // One of the three pieces of work has this identifier, the next ones the two after it.
+  void submit(u64 identifier, soc::Time duration, u32 pages) {
+    const host::GpuGeometry geometry = machine.driver.add_geometry(buffer);
+    const host::GpuStamp first = vertices.submit({.duration = duration,
+                                                  .identifier = identifier,
+                                                  .after = last_picture,
+                                                  .geometry = &geometry,
+                                                  .pages = pages,
+                                                  .rendered_by = &pixels});
+    stamps.push_back(first);
+    stamps.push_back(pixels.submit(
+        {.duration = duration, .identifier = identifier + 1, .after = {first}, .geometry = &geometry}));
+    if (fills_buffer) last_picture = {stamps.back()};
+    stamps.push_back(numbers.submit({.duration = duration, .identifier = identifier + 2}));
+  }
+  bool run() {
+    return machine.session.run_until(
+        [&] { return std::ranges::all_of(stamps, [](const auto& stamp) { return stamp.is_reached(); }); });
   }
 
-  host::GpuMachine machine;
-  host::Session& session = machine.session;
+  host::GpuMachine& machine;
+  host::GpuQueue &vertices, &pixels, &numbers;
+  host::GpuBuffer& buffer;
+  std::vector<host::GpuStamp> stamps, last_picture;
+  bool fills_buffer = false;  // then a frame has it for itself
 };
 
-TEST_F(GpuRecovers, FromWorkThatDoesNotEnd) {
-  for (const Fate fate : {Fate::kHangs, Fate::kFaults}) {
+TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
+  for (const Fate fate : {Fate::kHangs, Fate::kFaults})
+    for (const u32 guilty : {kVertex, kPixel, kCompute}) {
+      SCOPED_TRACE(testing::Message() << (fate == Fate::kHangs ? "hang " : "fault ") << guilty);
+      host::GpuMachine machine;
+      machine.control_power();
+      Queues queues(machine);
+      machine.session.boot();
+      machine.gpu.fate = [&](u64 identifier) { return identifier == 10 + guilty ? fate : Fate::kEnds; };
+      for (const u64 identifier : {0, 10, 20}) queues.submit(identifier, soc::kMillisecond, 10);
+      ASSERT_TRUE(queues.run());
+      const std::vector<GpuRecoveryReport> told = reports(machine);
+      ASSERT_EQ(told.size(), 1u);
+      EXPECT_EQ(told[0].channel, guilty) << "each has a queue";
+      EXPECT_EQ(machine.recoveries.count, 1u);
+      const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
+      EXPECT_EQ(std::ranges::count_if(report.work, [](const GpuInFlightWork& work) { return work.flags & 2; }), 1);
+      machine.gpu.runs.clear();
+      queues.submit(30, soc::kMillisecond, 10);
+      ASSERT_TRUE(queues.run());
+      EXPECT_EQ(std::ranges::count(machine.gpu.runs, false, &soc::Gpu::Run::was_stopped), 3);
+      EXPECT_EQ(machine.gpu.buffers.pages_in_use(queues.buffer.id), 0u);
+    }
+}
+
+// Whatever happens and whenever: in the middle of other recoveries too, while buffers are full and the GPU goes off.
+TEST(GpuRecovery, LosesNoStampWhenAnythingGoesWrongAtAnyTime) {
+  for (u32 seed = 0; seed < 40; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
     host::GpuMachine machine;
     machine.control_power();
-    host::GpuQueue &first = machine.driver.add_queue(kCompute), &second = machine.driver.add_queue(kCompute);
+    Queues first(machine), second(machine);
+    first.fills_buffer = second.fills_buffer = true;
     machine.session.boot();
-    machine.gpu.fate = [&](u64 identifier) { return identifier == 1 ? fate : Fate::kEnds; };
-    const host::GpuStamp good = first.submit({.duration = soc::kMillisecond, .identifier = 0});
-    const host::GpuStamp bad = second.submit({.duration = soc::kMillisecond, .identifier = 1});
-    const host::GpuStamp late = first.submit({.duration = soc::kMillisecond, .identifier = 2});
-    EXPECT_TRUE(machine.session.run_until(
-        [&] { return good.is_reached() && bad.is_reached() && late.is_reached(); }));
-    EXPECT_EQ(machine.recoveries.count, 1u);
+    u32 faults = 0;
+    machine.gpu.fate = [&](u64) {
+      const u32 choice = random() % 40;
+      faults += choice < 2;
+      return choice == 0 ? Fate::kHangs : choice == 1 ? Fate::kFaults : Fate::kEnds;
+    };
+    machine.recoveries.patience = (1 + random() % 500) * soc::kMicrosecond;
+    for (u32 round = 0; round < 60; ++round) {
+      Queues& queues = random() % 2 ? first : second;
+      ASSERT_TRUE(machine.session.run_until([&] { return queues.numbers.has_room(); }));
+      queues.submit(round, (1 + random() % 500) * soc::kMicrosecond, random() % 100);
+      if (random() % 8 == 0) machine.session.run_for(random() % (10 * soc::kMillisecond));
+      if (random() % 16 == 0 && machine.power_controller.state()) machine.gpu.fault(random() % 3, 0);
+    }
+    machine.gpu.fate = [](u64) { return Fate::kEnds; };
+    ASSERT_TRUE(first.run() && second.run());
+    EXPECT_GT(faults, 0u);
+    EXPECT_EQ(reports(machine).size(), machine.recoveries.count);
   }
 }
 }  // namespace

@@ -61,6 +61,11 @@ bool Pixel::want_partial_render(u32 vertex_instance, const GpuVertexWork& work) 
   return true;
 }
 
+void Pixel::forget_partial_render(u32 vertex_instance) {
+  wanted_[vertex_instance].is_wanted = false;
+  kpqShared.pixel->partial_renders[0].channel = ~u32{0};
+}
+
 // The pixel work may not be there yet, or others of its channel come first.
 void Pixel::prepare_pass() {
   for (PartialRender& render : wanted_) {

@@ -1,6 +1,7 @@
 #include "gpu/data_masters/vertex/vertex.h"
 
 #include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/registers.h"
 #include "gpu/memory/translation.h"
 #include "gpu/reports/event_ring.h"
@@ -8,6 +9,7 @@
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
+#include "kernel/host/crashlog.h"
 
 namespace {
 enum Step : u32 { kBefore = 1, kAfter };
@@ -123,12 +125,27 @@ bool Vertex::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Vertex::lose(u32 instance) {
+void Vertex::lose(u32 number) {
   constexpr u32 kLost = 2;
-  GpuVertexInstance& it = kpqShared.vertex->instances[instance];
-  it.state = kLost;
-  it.sub_state = GpuVertexInstance::kRuns;
-  it.rendered = 0;
+  GpuVertexInstance& instance = kpqShared.vertex->instances[number];
+  const u32 sub_state = instance.sub_state;
+  if (sub_state > GpuVertexInstance::kDiscarded)
+    KSQ_abort("Unexpected TA sub-state found in Interrupt Post recovery: %u", sub_state);
+  if (sub_state == GpuVertexInstance::kOutOfMemory)
+    kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+  if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.forget_partial_render(number);
+  rendering_ &= ~(1 << number);
+  instance.state = kLost;
+  instance.sub_state = GpuVertexInstance::kRuns;
+  instance.rendered = 0;
+  if (instances[number].entry) lose_stopped(*instances[number].entry);
+}
+
+// Neither it nor the pixel work behind it will find anything in the buffer.
+void Vertex::lose_stopped(Entry& entry) {
+  const GpuCompletion completion = entry.completion();
+  report(GpuEvent::kCommandAborted, completion.channel, completion.stamp, completion.tag);
+  if (GpuGeometryState* const geometry = host_record(entry.work<GpuVertexWork>().geometry)) geometry->is_aborted = 1;
 }
 
 std::span<GpuProgress> Vertex::progress() const { return {kpqShared.vertex->progress, 1}; }

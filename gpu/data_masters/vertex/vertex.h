@@ -14,6 +14,7 @@ class Vertex : public DataMaster {
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void lose(u32 instance) override;
+  void lose_stopped(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
   void serve_memory() override;
