@@ -13,7 +13,8 @@ bool lose_running(DataMaster& master) {
   for (u32 i = 0; i < kGpuInstances[master.number]; ++i) {
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
-    if (master.waiting >> i & 1) kpqIrqPending |= master.instances[i].awaited << i;  // as if that had happened
+    if (master.waiting >> i & 1)
+      kpqIrqPending |= master.instances[i].awaited << i;  // as if that had happened
     master.lose(i);
     has_lost = true;
   }

@@ -145,7 +145,8 @@ void Vertex::lose(u32 number) {
 void Vertex::lose_stopped(Entry& entry) {
   const GpuCompletion completion = entry.completion();
   report(GpuEvent::kCommandAborted, completion.channel, completion.stamp, completion.tag);
-  if (GpuGeometryState* const geometry = host_record(entry.work<GpuVertexWork>().geometry)) geometry->is_aborted = 1;
+  if (GpuGeometryState* const geometry = host_record(entry.work<GpuVertexWork>().geometry))
+    geometry->is_aborted = 1;
 }
 
 std::span<GpuProgress> Vertex::progress() const { return {kpqShared.vertex->progress, 1}; }
