@@ -71,6 +71,11 @@ void kpqArbiterSample(u32 keeps_shares) {
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
 }
 
+u32 use_of(u32 data_master) {
+  const auto& levels = used[data_master];
+  return levels[0] + levels[1] + levels[2] + levels[3];
+}
+
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   constexpr u32 kNone = 0x8000'0000, kMost = 255;
   const u64 in_flight[kDataMasters] = {vertex, pixel, compute};

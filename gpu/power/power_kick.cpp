@@ -1,3 +1,4 @@
+#include "gpu/counters/counters.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/work_setup.h"
 #include "gpu/memory/translation.h"
@@ -40,6 +41,7 @@ void kpqPowerKick() {
   kpqLoadTranslationContexts();
   kpqIrqPending = 0;
   kpqEnableGpuInterrupts();
+  restore_counters();
   begin_checks();
   kpqUsageTimersResume();
 }

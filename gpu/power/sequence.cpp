@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "gpu/counters/counters.h"
 #include "gpu/power/control.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/power/registers.h"
@@ -131,6 +132,7 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   const u32 off = is_for_a_part ? record.off_ticks : 0;
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);
+  rest_counters();
   const u64 powered_off = record.powered_off;
   note_off(record);
   kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, false);

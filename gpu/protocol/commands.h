@@ -201,21 +201,21 @@ static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly)
 
 // Where work of any kind has what all work has. Without a stream there is nothing to run.
 struct GpuWorkLayout {
-  u32 size, completion, stream, target, translation_context, stop_requested;
+  u32 size, completion, stream, target, translation_context, stop_requested, counter_limits;
 };
 constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKinds] = {
     {sizeof(GpuVertexWork), offsetof(GpuVertexWork, completion), offsetof(GpuVertexWork, stream),
      offsetof(GpuVertexWork, target), offsetof(GpuVertexWork, translation_context),
-     offsetof(GpuVertexWork, stop_requested)},
+     offsetof(GpuVertexWork, stop_requested), offsetof(GpuVertexWork, counter_limits)},
     {sizeof(GpuPixelWork), offsetof(GpuPixelWork, completion), offsetof(GpuPixelWork, stream),
      offsetof(GpuPixelWork, target), offsetof(GpuPixelWork, translation_context),
-     offsetof(GpuPixelWork, stop_requested)},
+     offsetof(GpuPixelWork, stop_requested), offsetof(GpuPixelWork, counter_limits)},
     {sizeof(GpuPlainPixelWork), offsetof(GpuPlainPixelWork, completion), offsetof(GpuPlainPixelWork, stream),
      offsetof(GpuPlainPixelWork, target), offsetof(GpuPlainPixelWork, translation_context),
-     offsetof(GpuPlainPixelWork, stop_requested)},
+     offsetof(GpuPlainPixelWork, stop_requested), offsetof(GpuPlainPixelWork, counter_limits)},
     {sizeof(GpuComputeWork), offsetof(GpuComputeWork, completion), offsetof(GpuComputeWork, stream),
      offsetof(GpuComputeWork, target), offsetof(GpuComputeWork, translation_context),
-     offsetof(GpuComputeWork, stop_requested)},
+     offsetof(GpuComputeWork, stop_requested), offsetof(GpuComputeWork, counter_limits)},
     {.size = sizeof(GpuBarrier)},
     {.size = sizeof(GpuGrowBuffer)},
     {.size = sizeof(GpuRebuildBuffer)},

@@ -4,6 +4,13 @@
 
 // Registers of a hardware sampler, as the host describes it. Source 0 is the firmware's own sampler.
 struct [[gnu::packed]] GpuCounterSource {
+  enum Flag : u32 {
+    kPeriodInMicroseconds = 1 << 0,
+    kWithWork = 1 << 1,  // a sample where work begins and ends
+    kPeriodInCycles = 1 << 3,
+    kWaits = 1 << 4,  // for the sampler, before it is triggered
+  };
+
   Gap<0x0, 0x10> gap_0;
   u32 buffers, first_buffer, disable_register;
   Gap<0x1C, 0x2C> gap_1c;
@@ -17,7 +24,7 @@ struct [[gnu::packed]] GpuCounterSource {
   u64 select_value;
   u32 select_shift;
   Gap<0xBC, 0xD0> gap_bc;
-  u32 is_enabled, flags, period, has_unit_samples, counters[256], counter_count, extra_period;
+  u32 is_enabled, flags, period, with_units, counters[256], counter_count, extra_period;
   u32 region_size;
   Gap<0x4EC, 0x4F0> gap_4ec;
   u64 region;
@@ -31,16 +38,17 @@ static_assert(offsetof(GpuCounterSource, buffers) == 0x10 &&
 
 struct [[gnu::packed]] GpuCounterBuffer {
   Gap<0x0, 0x4> gap_0;
-  u16 identity;
-  u8 set;
+  u16 translation_context;
+  u8 counter_set;
   Gap<0x7, 0x8> gap_7;
   u32 size;
   Gap<0xC, 0x10> gap_c;
   u64 base, read, write;
   u64 limits[2];  // of source 0 the second one: where each new write position is told
 };
-static_assert(offsetof(GpuCounterBuffer, identity) == 0x4 && offsetof(GpuCounterBuffer, size) == 0x8 &&
-              offsetof(GpuCounterBuffer, base) == 0x10 && sizeof(GpuCounterBuffer) == 0x38);
+static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
+              offsetof(GpuCounterBuffer, size) == 0x8 && offsetof(GpuCounterBuffer, base) == 0x10 &&
+              sizeof(GpuCounterBuffer) == 0x38);
 
 // The head of a sample; 64-bit values follow.
 struct [[gnu::packed]] GpuSample {
@@ -60,4 +68,36 @@ union GpuSampleHeader {
   Field64<14, 15> mode;
   Field64<16, 47> identifier;
   Field64<48, 63> mark;
+};
+
+// What GpuRegisterEntry says in its `descriptor`, and of counters that are sampled in the two words after it.
+union GpuRegisterDescriptor {
+  enum Kind : u32 { kByFirmware, kCounter };  // others: a register that is read as it is, or changed once
+
+  u64 word = 0;
+  Field64<0, 5> kind;
+  Field64<6, 23> changed_register;  // of 4 bytes
+  Field64<24, 43> first_register;
+  Field64<44, 63> read_register;
+};
+
+union GpuCounterDescriptor {
+  enum Way : u32 { kPlain, kAfterSelection, kOfSeveral, kBehindSelector };
+
+  u64 word = 0;
+  Field64<0, 19> counter;
+  Field64<24, 43> selector;   // a register
+  Field64<44, 47> selected;   // what is written there
+  Field64<24, 31> instances;  // kOfSeveral; 0: 256
+  Field64<32, 39> distance;   // of 4 bytes
+  Field64<60, 63> way;
+};
+
+// Counters of the firmware's own, by GpuRegisterEntry::value.
+enum GpuFirmwareCounter : u32 {
+  kGeometrySize,
+  kPartialRenderCount,
+  kUseOfVertex,
+  kUseOfPixel,
+  kUseOfCompute
 };

@@ -15,8 +15,8 @@ struct [[gnu::packed]] GpuSettings {
   u32 dump_pipes;      // once
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
-  u32 idle_delay;  // milliseconds
-  u32 counter_patience;
+  u32 idle_delay;           // milliseconds
+  u32 power_sample_period;  // microseconds, while counters run; 0: the usual one
   Gap<0x3C, 0x40> gap_3c;
   u32 arbitration;  // 0 by use, 1 at random, 2 the word below, which becomes 3
   u32 arbitration_word;

@@ -1,4 +1,5 @@
 // The thread that takes the host's work.
+#include "gpu/counters/counters.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/power/power.h"
 #include "gpu/recovery/check.h"
@@ -24,6 +25,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
   const bool drops_work = kpqShared.recovery->drops_work;
   if (event == kHoldBackground) {
     if (drops_work) end_checks();
+    postpone_collection();
     return kpqBackground.hold(remaining, drops_work);
   }
   end_recovery();

@@ -1,19 +1,24 @@
 // The thread that reads performance counters while nothing else is to be done.
+#include "gpu/counters/counters.h"
+#include "gpu/counters/firmware_sampler.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/events.h"
 
-Worker kpqSampler(kHoldSampler, kReleaseSampler);
+Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // somebody may wait for the last one
 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
   if (event == kReleaseSampler) return kpqSampler.release(remaining);
+  drop_counters();
   kpqSampler.hold(remaining, kpqShared.recovery->drops_work);
 }
 
 constexpr EventHandler kHandlers[] = {
     {kReleaseSampler, kpqSamplerHold, kReleaseSampler},
     {kHoldSampler, kpqSamplerHold, kHoldSampler},
+    {kRestartSampler, kpqSamplerKick},
+    {kTakeSample, kpqSamplerService},
 };
 }  // namespace
 

@@ -1,5 +1,7 @@
 #include "gpu/work/idle.h"
 
+#include "gpu/buffers/parameter_buffer.h"
+#include "gpu/counters/firmware_sampler.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/memory/translation.h"
 #include "gpu/reports/host_ring.h"
@@ -55,7 +57,9 @@ void kpqUsageTimersResume() {
 void kpqWorkQuiesce() {
   for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
   publish_usage();
+  stop_sampler();
   const LockGuard lock(kpqWorkStateLock);
+  KPQParameterBufferCleanup(nullptr);
   kpqHALMaintenance();
 }
 

@@ -2,6 +2,7 @@
 // or its own pixel work renders what there is so far.
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/control/control.h"
+#include "gpu/counters/register_sampler.h"
 #include "gpu/data_masters/geometry.h"
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/vertex/registers.h"
@@ -21,6 +22,11 @@ bool take_interrupt(u32 interrupt) {
   const bool is_raised = kpqIrqPending & interrupt;
   kpqIrqPending &= ~interrupt;
   return is_raised;
+}
+
+void sample(u32 source, u32 instance, const GpuVertexWork& work) {
+  if (samples_work())
+    kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
 // It does come forward, only not by itself.
@@ -49,6 +55,10 @@ struct Vertex::Waiting {
     count(&GpuBufferUse::grown);
     instance.sub_state = GpuVertexInstance::kRuns;
   }
+  void go_on_sampled() const {
+    go_on();
+    sample(kWorkBegins, number, work);
+  }
   void go_on_empty() const {
     ++buffer.partial_renders_resumed;
     kpqShared.pixel->partial_renders[0].channel = ~u32{0};
@@ -60,6 +70,7 @@ struct Vertex::Waiting {
     write(kpqGpu, MemoryThere{1});
     write(kpqGpu, VertexGoesOnEmpty{1});
     count(&GpuBufferUse::resumed);
+    sample(kWorkBegins, number, work);
     instance.sub_state = GpuVertexInstance::kRuns;
   }
   bool grow() const {
@@ -92,6 +103,7 @@ void Vertex::serve_events() {
       write(kpqGpu, VertexPauseSeen{1});
       force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kPatience);
       instance.sub_state = GpuVertexInstance::kOutOfMemory;
+      if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
     }
     forget_stall();
   }
@@ -123,11 +135,11 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
   if (waiting.grow()) return waiting.go_on();
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
-    return waiting.go_on();
+    return waiting.go_on_sampled();
   }
   if (instance.rendered != buffer.filled) return kpqRunWork();  // other pixel work will return some
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
-  if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on();
+  if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
   if (!question && (waiting.work.ask_before_partial_render || kpqSettings.ask_before_partial_renders))
     return ask_host(waiting);
   begin_partial_render(waiting);

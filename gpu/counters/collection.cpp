@@ -1,0 +1,88 @@
+#include "gpu/counters/collection.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "gpu/counters/power_samples.h"
+#include "gpu/counters/registers.h"
+#include "gpu/memory/translation.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/work/channel.h"
+
+namespace {
+using Target = GpuRegister<0x1FA20, u64>;    // counter set and translation context
+using HostWord = GpuRegister<0x1FA28, u64>;  // and one more
+using Position = GpuRegister<0x1FA38, u64>;
+using Start = GpuRegister<0x1FA40, u64>;
+using LastSlot = GpuRegister<0x1FA48, u64>;
+using ReadPosition = GpuRegister<0x1FA50, u64>;
+using SecondPosition = GpuRegister<0x1FA58, u64>;
+constexpr u32 kChoices = 0x1F000;
+constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsWanted = u64{1} << 63;
+constexpr u32 kSlot = 16;
+
+// As counter groups say it.
+void set_period(const GpuSharedTable& shared) {
+  using Source = GpuCounterSource;
+  const u32 groups = shared.counter_groups, wanted = shared.sample_period;
+  const u32 period = groups & Source::kPeriodInCycles         ? wanted
+                     : groups & Source::kPeriodInMicroseconds ? static_cast<u32>(u64{wanted} * 1000 / 24)
+                                                              : 0;
+  modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
+    all.long_counters = groups & Source::kWithWork ? kAllLong : 0;
+    if (!period) return;
+    all.period = period;
+    all.is_on = 1;
+  });
+}
+}  // namespace
+
+void kpqPerfCollectStart() {
+  const LockGuard lock(kpqWorkStateLock);
+  GpuSharedTable& shared = *kpqSharedTable;
+  GpuCounterCollection& collection = shared.collections[0];
+  const u32 context = collection.translation_context;
+  refresh_translation(context);
+  write(kpqGpu, Target{collection.counter_set | u64{context} << 8});
+  for (u32 i = 0; i < 2; ++i)
+    write(kpqGpu, HostWord{(collection.host_words[i] & ~(kIsWanted | 0xF)) | kIsWanted}, i * sizeof(u64));
+  write(kpqGpu, Position{collection.positions[0] & kAddress});
+  write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
+  write(kpqGpu, SecondPosition{collection.positions[1] & kAddress});
+  write(kpqGpu, Start{collection.base & kAddress});
+  write(kpqGpu, LastSlot{(collection.base + collection.size - kSlot) & kAddress});
+  write(kpqGpu, CounterMarker{kCounterMark});
+  const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
+  for (u32 i = 0; i < count; ++i)
+    write_register32(kpqGpu.base + kChoices + i * sizeof(u32), collection.selectors[i]);
+  if (shared.sample_mode == 1)
+    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
+      sampler.is_on = 1;
+      sampler.is_paused = 0;
+    });
+  if (count) set_period(shared);
+  collection.is_active = 1;
+}
+
+void kpqPerfCollectStop() {
+  const LockGuard lock(kpqWorkStateLock);
+  GpuCounterCollection& collection = kpqSharedTable->collections[0];
+  if (!collection.is_active) return;
+  if (kpqSharedTable->sample_mode == 1)
+    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) { sampler.is_on = 0; });
+  write(kpqGpu, SamplePeriod{0});
+  kpqCPMSQuiesce();
+  collection.positions[0] = read<Position>(kpqGpu).word;
+  collection.positions[1] = read<SecondPosition>(kpqGpu).word;
+  collection.is_active = 0;
+}
+
+void kpqCPMSQuiesce() {
+  using CollectorBusy = GpuRegister<0x1FA08>;
+  if (!read<IsPrepared>(kpqGpu).word) return;
+  if (kpqSharedTable->counter_groups & kWithPower) end_power_samples();
+  clear_triggers();
+  poll([] { return !(read<CollectorBusy>(kpqGpu).word & 0x7F); });
+  write(kpqGpu, IsPrepared{0});
+  kpqSharedTable->collections[0].positions[1] = read<SecondPosition>(kpqGpu).word;
+}

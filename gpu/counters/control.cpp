@@ -1,0 +1,164 @@
+// The host's commands for counters. What the sampler thread does ends before anything that it uses is changed.
+#include "gpu/control/control.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "gpu/counters/collection.h"
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/counters/register_list.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/session.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/work/channel.h"
+
+namespace {
+constexpr u32 kCollections = std::size(GpuSharedTable{}.collections);
+
+void stop_counting() {
+  kpqSharedTable->counters_enabled = 0;
+  stop_sampler();
+}
+
+void forget_samples() {
+  kpqStateArea->samples_read = kpqStateArea->samples_written = 0;
+  kpqSharedTable->sample_mode = kpqSharedTable->counter_groups = kpqSharedTable->counter_flags = 0;
+  kpqSharedTable->sample_period = 0;
+}
+
+// The buffer's two positions are read and written where the host has them.
+void take_buffer(u32 index, const GpuSetCounterBuffers& command) {
+  struct [[gnu::packed]] Buffer {
+    Gap<0x0, 0x8> gap_0;
+    u64 base;
+    Gap<0x10, 0x14> gap_10;
+    u32 size;
+    Gap<0x18, 0x20> gap_18;
+    u64 first_position;
+    Gap<0x28, 0x30> gap_28;
+    u64 second_position;
+    Gap<0x38, 0x40> gap_38;
+  };
+  GpuCounterCollection& collection = kpqSharedTable->collections[index];
+  const u64 place = index * sizeof(Buffer);
+  const Buffer* const buffer =
+      index < command.count ? host_record(GpuPointer<Buffer>{command.buffers + place}) : nullptr;
+  collection.counter_set = 0;
+  collection.translation_context = 0;
+  collection.size = 0;
+  collection.base = 0;
+  for (u32 i = 0; i < 2; ++i) collection.positions[i] = collection.host_words[i] = 0;
+  if (!buffer || !buffer->base) return;
+  collection.counter_set = command.counter_set;
+  collection.translation_context = command.translation_context;
+  collection.size = buffer->size;
+  collection.base = buffer->base;
+  collection.positions[0] = buffer->first_position;
+  collection.positions[1] = buffer->second_position;
+  collection.host_words[0] = command.positions + place + offsetof(Buffer, first_position);
+  collection.host_words[1] = command.positions + place + offsetof(Buffer, second_position);
+}
+}  // namespace
+
+void set_sample_ring(const GpuDeviceControlCommand& command) {
+  const auto& ring = command.as<GpuSetSampleRing>();
+  GpuSharedTable& shared = *kpqSharedTable;
+  stop_counting();
+  const LockGuard lock(kpqWorkStateLock);
+  shared.sample_ring = ring.ring;
+  shared.sample_ring_size = ring.ring_size;
+  const u8* const old = host_record(GpuPointer<u8>{shared.sample_scratch}, shared.sample_scratch_size);
+  if (!ring.scratch && old) refresh(old, shared.sample_scratch_size);
+  shared.sample_scratch = ring.scratch;
+  shared.sample_scratch_size = ring.scratch_size;
+  forget_samples();
+  report(GpuEvent::kSampleRingSet, ring.ring, ring.ring_size, ring.scratch, ring.scratch_size);
+}
+
+void set_sample_mode(const GpuDeviceControlCommand& command) {
+  const auto& mode = command.as<GpuSetSampleMode>();
+  GpuSharedTable& shared = *kpqSharedTable;
+  stop_counting();
+  const LockGuard lock(kpqWorkStateLock);
+  forget_samples();
+  shared.sample_mode = mode.ring_mode;
+  shared.counter_groups = mode.groups;
+  shared.counter_flags = mode.flags;
+  shared.sample_period = mode.period;
+  report(GpuEvent::kSampleModeSet, mode.ring_mode, mode.groups, mode.flags, mode.period);
+}
+
+void start_sampling(const GpuDeviceControlCommand&) {
+  const LockGuard lock(kpqWorkStateLock);
+  GpuSharedTable& shared = *kpqSharedTable;
+  const bool by_firmware = shared.counter_flags & kWithSamples;
+  if (!shared.sample_ring || !(by_firmware || shared.collections[0].base)) return;
+  kpqHALPowerOnRegisterSetup();
+  if (!by_firmware) kpqPerfCollectStart();
+  const bool is_on = by_firmware || !shared.collection_pending;
+  report(GpuEvent::kSamplingStarted, !by_firmware, is_on);
+  shared.counters_enabled = is_on;
+}
+
+void stop_sampling(const GpuDeviceControlCommand&) {
+  stop_counting();
+  kpqPerfCollectStop();
+  report(GpuEvent::kSamplingStopped);
+}
+
+void take_register_list(const GpuDeviceControlCommand&) {
+  GpuSharedTable& shared = *kpqSharedTable;
+  stop_counting();
+  const LockGuard lock(kpqWorkStateLock);
+  const u32 count = std::min<u32>(kpqStateArea->counter_count, std::size(shared.registers));
+  std::copy_n(kpqStateArea->counters, count, shared.registers);
+  shared.register_count = count;
+  report(GpuEvent::kRegisterListTaken, count);
+}
+
+void set_counter_buffers(const GpuDeviceControlCommand& command) {
+  const auto& buffers = command.as<GpuSetCounterBuffers>();
+  if (!buffers.positions) kpqPerfCollectStop();
+  const LockGuard lock(kpqWorkStateLock);
+  kpqCPMSQuiesce();
+  for (u32 i = 0; i < kCollections; ++i) {
+    take_buffer(i, buffers);
+    const GpuCounterCollection& it = kpqSharedTable->collections[i];
+    report(GpuEvent::kCounterBufferSet, i, it.base, it.size,
+           it.counter_set | u32{it.translation_context} << 16);
+    report(GpuEvent::kCounterBufferWords, it.host_words[0], it.host_words[1], it.positions[0],
+           it.positions[1]);
+  }
+  kpqSharedTable->collection_pending = 0;
+}
+
+void take_selectors(const GpuDeviceControlCommand&) {
+  const LockGuard lock(kpqWorkStateLock);
+  kpqCPMSQuiesce();
+  for (u32 i = 0; i < kCollections; ++i) {
+    const GpuSelectorList& list = kpqStateArea->selectors[i];
+    GpuCounterCollection& collection = kpqSharedTable->collections[i];
+    const u32 count = std::min<u32>(list.count, std::size(collection.selectors));
+    std::memcpy(collection.selectors, list.values, count * sizeof(u32));
+    collection.selector_count = count;
+    report(GpuEvent::kSelectorsTaken, i, count);
+  }
+}
+
+void start_counters(const GpuDeviceControlCommand&) {
+  const LockGuard lock(kpqWorkStateLock);
+  kpqPerfCtrSessionStart();
+  bool has_buffers = false;
+  for_each_source([&](u32, const GpuCounterSource& source) { has_buffers |= source.buffers != 0; });
+  kpqStateArea->sampling = has_buffers;
+  report(GpuEvent::kCountersStarted);
+}
+
+void stop_counters(const GpuDeviceControlCommand&) {
+  report(GpuEvent::kCountersStopped, kpqStateArea->sampling);
+  stop_sampler();
+  const LockGuard lock(kpqWorkStateLock);
+  end_session();
+}

@@ -1,0 +1,39 @@
+#include "gpu/counters/counters.h"
+
+#include "gpu/counters/collection.h"
+#include "gpu/counters/register_list.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/session.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/work/channel.h"
+
+void restore_counters() {
+  if (!kpqSharedTable->counters_enabled && !kpqStateArea->sampling) return;
+  const LockGuard lock(kpqWorkStateLock);
+  if (kpqSharedTable->counters_enabled) {
+    kpqHALPowerOnRegisterSetup();
+    if (!(kpqSharedTable->counter_flags & kWithSamples)) kpqPerfCollectStart();
+  }
+  if (!kpqStateArea->sampling) return;
+  report(GpuEvent::kCountersRestarted);
+  kpqPerfCtrSessionStart();
+}
+
+void rest_counters() {
+  const LockGuard lock(kpqWorkStateLock);
+  kpqPerfCollectStop();
+  kpqPerfCtrSessionPowerOff();
+}
+
+void postpone_collection() {
+  if (kpqSharedTable->counter_flags & kWithSamples) return;
+  kpqSharedTable->collection_pending = 1;
+  kpqSharedTable->counters_enabled = 0;
+}
+
+void drop_counters() {
+  const LockGuard lock(kpqWorkStateLock);
+  report(GpuEvent::kCountersHeld, kpqStateArea->sampling);
+  end_session();
+}

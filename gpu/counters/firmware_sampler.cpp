@@ -1,0 +1,101 @@
+#include "gpu/counters/firmware_sampler.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "gpu/counters/readings.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/registers.h"
+#include "gpu/counters/sample_ring.h"
+#include "gpu/counters/session.h"
+#include "gpu/counters/units.h"
+#include "gpu/hardware/arbitration.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/work/channel.h"
+
+namespace {
+constexpr u64 kNotCounted = 0xDEAD'BEEF;
+constexpr u32 kMostValues = 64;  // of a sample
+
+struct {
+  u64 time, cycles;
+  u32 uses[kDataMasters];
+} last;
+
+class Reader {
+ public:
+  explicit Reader(const GpuPixelWork* work) : work_(work) {}
+
+  u64 read(const GpuRegisterEntry& entry) {
+    constexpr u32 kAll = 0x300, kTries = 10;
+    switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
+      case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
+      case GpuRegisterDescriptor::kCounter: return counter(counter_of(entry), kAll);
+      default:
+        if (!std::exchange(has_asked_, true)) is_counting_ = take_snapshot(kTries);
+        return is_counting_ ? read_listed(entry, kAll) : kNotCounted;
+    }
+  }
+
+ private:
+  u64 firmware_counter(u32 number) {
+    if (number <= kPartialRenderCount) return figure_of(work_, number);
+    if (number > kUseOfCompute) return 0;
+    if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
+    const u32 d = number - kUseOfVertex, use = use_of(d);
+    return use - std::exchange(last.uses[d], use);
+  }
+  static u64 counter(GpuCounterDescriptor counter, u32 all) {
+    if (counter.way == GpuCounterDescriptor::kBehindSelector) return read_behind_selector(counter);
+    if (counter.way == GpuCounterDescriptor::kAfterSelection) HostRegister{counter.selector}.write32(all);
+    return HostRegister{counter.counter}.read();
+  }
+
+  const GpuPixelWork* const work_;
+  bool knows_use_ = false, has_asked_ = false, is_counting_ = false;
+};
+
+bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
+  const bool by_time = source.flags & GpuCounterSource::kPeriodInMicroseconds;
+  return (by_time ? time - last.time : cycles - last.cycles) >= source.period;
+}
+
+// The host sees the new end in a word of its own.
+void publish(GpuCounterBuffer& buffer, u64 place) {
+  __atomic_thread_fence(__ATOMIC_RELEASE);
+  buffer.write = place;
+  if (u64* const word = host_record(GpuPointer<u64>{buffer.limits[1]})) *word = place;
+}
+}  // namespace
+
+void forget_last_sample() { last = {.time = 0, .cycles = read_gpu_counter(), .uses = {}}; }
+
+void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argument, u32 tag,
+                      const void* work) {
+  const LockGuard lock(kpqWorkStateLock);
+  const GpuCounterSource* const source = counter_source(0);
+  GpuCounterBuffer* const buffer = counter_buffer(index);
+  if (!source || !buffer) return;
+  const SampleRing ring({buffer->base}, buffer->size);
+  const u64 time = now(), cycles = read_gpu_counter();
+  if (!ring || !ring.words() || (kind == kPeriodic && !is_due(*source, time, cycles))) return;
+
+  u64 values[kMostValues];
+  const u32 count = std::min<u32>(source->counter_count, kMostValues);
+  Reader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
+  for (u32 i = 0; i < count; ++i) values[i] = reader.read(kpqStateArea->counters[i]);
+  const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
+  const SampleHead head{reason,   count,          kind, tag, time, static_cast<u32>(cycles - last.cycles),
+                        argument, instance & 0x3F};
+  const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
+
+  u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
+  place = ring.write(place, {values, count});
+  publish(*buffer, ring.write(place, units) * sizeof(u64));
+  if (reason)
+    report(GpuEvent::kSampleWritten, argument, tag, kind | reason << 16 | instance << 8, buffer->write);
+  last.time = time;
+  last.cycles = cycles;
+}

@@ -1,0 +1,167 @@
+// Hardware samplers. The firmware has no map of them: all registers are those that the host names.
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/counters/host_register.h"
+#include "gpu/counters/registers.h"
+#include "gpu/counters/sources.h"
+#include "gpu/memory/host_memory.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/threads/events.h"
+
+namespace {
+using Source = GpuCounterSource;
+constexpr u64 kDistance = 8;  // of registers in a row
+
+void select(const Source& source, u64 value) {
+  if (source.select_register) HostRegister{source.select_register}.write(value);
+}
+// The registers of one buffer stand where those of the others do.
+void select_buffer(const Source& source, u32 buffer) {
+  select(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
+}
+
+void set_period(const Source& source) {
+  constexpr u32 kEither = Source::kPeriodInMicroseconds | Source::kPeriodInCycles;
+  if (!source.counter_count || !(source.extra_period || source.flags & kEither)) return;
+  const u64 period = source.period;
+  SamplePeriod all;
+  all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
+  all.is_on = 1;
+  all.long_counters = source.flags & Source::kWithWork ? kAllLong : 0;
+  write(kpqGpu, all);
+}
+
+void choose_counters(const Source& source) {
+  select(source, source.select_value);
+  const u32 count = source.counter_count;
+  for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
+    HostRegister{source.counter_register + i * sizeof(u32)}.write32(source.counters[i]);
+  set_period(source);
+}
+
+void clear_control(const Source& source) {
+  for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kDistance}.write32(0);
+}
+
+// The first of a source's buffers stands for the whole sampler.
+void disable(u32 number, u32 buffer) {
+  Source* const source = counter_source(number);
+  GpuCounterBuffer* const record = counter_buffer(buffer);
+  if (!source || !record) return;
+  const HostRegister enable{source->enable_register};
+  if (buffer == source->first_buffer) {
+    select(*source, source->select_value);
+    if (enable.read32()) {
+      HostRegister{source->disable_register}.write(0);
+      clear_control(*source);
+      const HostRegister busy{source->busy_register}, second{source->second_busy_register};
+      const u64 mask = source->busy_mask, second_mask = source->second_busy_mask;
+      poll([=] { return !(busy.read() & mask) && !(second.read() & second_mask); });
+      enable.write32(0);
+    }
+  }
+  select_buffer(*source, buffer);
+  record->write = HostRegister{source->write_register}.read();
+  record->read = HostRegister{source->read_register}.read();
+}
+
+void add_control_bits(const Source& source) {
+  const HostRegister control{source.control_registers};
+  control.write(control.read() | source.control_bits);
+}
+
+void trigger(const Source& source, u32 kind, u32 instance, u64 value) {
+  if (kind >= std::size(source.trigger_registers)) return;
+  const u64 place = source.one_trigger ? 0 : instance * kDistance;
+  HostRegister{source.trigger_registers[kind] + place}.write(value);
+}
+
+void clean_region() {
+  const Source* const source = counter_source(0);
+  if (const u8* const region =
+          source ? host_record(GpuPointer<u8>{source->region}, source->region_size) : nullptr)
+    refresh(region, source->region_size);
+}
+}  // namespace
+
+void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
+  const Source* const source = counter_source(number);
+  const GpuCounterBuffer* const buffer = counter_buffer(index);
+  if (!number || !source || !buffer) return;
+  constexpr u32 kSlot = 16;
+  const u64 mask = source->address_mask, base = buffer->base;
+  const auto set = [=](u32 offset, u64 address) { HostRegister{offset}.write(address & mask); };
+  select_buffer(*source, index);
+  HostRegister{source->identity_register}.write32(buffer->counter_set | u32{buffer->translation_context}
+                                                                            << 8);
+  set(source->base_register, base);
+  set(source->end_register, base + buffer->size - kSlot);
+  set(source->position_register, buffer->write);
+  set(source->write_register, buffer->write);
+  set(source->read_register, buffer->read);
+  for (u32 i = 0; i < 2; ++i)
+    HostRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) | source->limit_bits);
+  HostRegister{source->bit_register}.write32(1u << (source->bit & 31));
+  if (index == source->first_buffer) choose_counters(*source);
+}
+
+void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
+  if (!source.counter_count) return;
+  clear_control(source);
+  const HostRegister busy{source.busy_register};
+  const u64 mask = source.busy_mask;
+  poll([=] { return !(busy.read() & mask); });
+  set_up_triggers(source.counter_count, source.flags);
+}
+
+void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
+  const Source* const source = counter_source(number);
+  if (!source) return;
+  if (!number) {
+    if (!(source->flags & (Source::kPeriodInMicroseconds | Source::kPeriodInCycles))) return;
+    report(GpuEvent::kSamplerRunning, 0, buffer);
+    kpqSamplerRunning = true;
+    return kpqPostEvent(kpqSampler, kTakeSample);
+  }
+  select(*source, source->select_value);
+  if (const HostRegister enable{source->enable_register}; !enable.read32()) {
+    kpqHALPerfCtrSourceSamplerRDESetupTrigger(*source);
+    enable.write32(1);
+  }
+  if (source->flags & Source::kWaits) add_control_bits(*source);
+}
+
+void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
+                                         const void* work) {
+  constexpr u32 kStart = 1;
+  const Source* const source = counter_source(number);
+  if (!source) return;
+  if (!number) {
+    if (source->flags & Source::kWithWork) kpqPerfCtrSample(buffer, kStart, kind, instance, high, low, work);
+    return;
+  }
+  select(*source, source->select_value);
+  if (source->flags & Source::kWaits) {
+    constexpr u64 kPatience = 5;
+    const HostRegister busy{source->busy_register};
+    poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kPatience);
+  }
+  trigger(*source, kind, instance, u64{high} << 32 | low);
+}
+
+void trigger_at_end(const Source& source, u32 kind, u32 instance, u64 value) {
+  trigger(source, kind, instance, value);
+  add_control_bits(source);
+}
+
+void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer) {
+  if (source) disable(source, buffer);
+}
+
+void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer) {
+  source ? disable(source, buffer) : clean_region();
+}
+
+void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer) {
+  if (!source) stop_sampler();
+  kpqHALPerfCtrSourceSamplerRecovery(source, buffer);
+}

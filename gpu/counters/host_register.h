@@ -1,0 +1,20 @@
+// A register of the GPU that the host names by its offset. 0, and what lies outside the GPU's window or between registers,
+// is none: it reads 0 and takes nothing.
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+struct HostRegister {
+  u64 offset;
+
+  u64 read() const { return is_there(8) ? read_register64(kpqGpu.base + offset) : 0; }
+  void write(u64 value) const {
+    if (is_there(8)) write_register64(kpqGpu.base + offset, value);
+  }
+  u32 read32() const { return is_there(4) ? read_register32(kpqGpu.base + offset) : 0; }
+  void write32(u32 value) const {
+    if (is_there(4)) write_register32(kpqGpu.base + offset, value);
+  }
+
+ private:
+  bool is_there(u64 width) const { return offset && offset % width == 0 && offset + width <= kpqGpu.size; }
+};

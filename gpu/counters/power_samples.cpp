@@ -1,0 +1,40 @@
+#include "gpu/counters/power_samples.h"
+
+#include <algorithm>
+
+#include "gpu/power/registers.h"
+#include "gpu/reports/log.h"
+#include "gpu/startup/settings.h"
+
+namespace {
+using Period = GpuRegister<0x4300>;  // ticks
+using First = GpuRegister<0x4310>;
+using Enable = GpuRegister<0x4324>;
+using Control = GpuRegister<0x4328>;
+constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;  // microseconds
+
+u32 period() { return kpqSettings.power_sample_period ? kpqSettings.power_sample_period : kUsual; }
+}  // namespace
+
+void begin_power_samples() {
+  const RegisterWindow controller = power_controller();
+  if (!controller.rdi_mapped) return;
+  write(controller, Enable{1});
+  write(controller, Period{static_cast<u32>(std::min<u64>(u64{period()} * kTicks, kMost))});
+  write(controller, First{0});
+  write(controller, Control{3});
+}
+
+void end_power_samples() {
+  using Finish = GpuRegister<0x10D00>;
+  constexpr u64 kPeriods = 65, kShortest = 1000;
+  const RegisterWindow controller = power_controller();
+  if (!controller.rdi_mapped) return;
+  write(kpqGpu, Finish{1});
+  write(controller, Control{0});
+  const u64 patience = std::max(kPeriods * std::min(period(), kMost), kShortest);
+  if (!poll([] { return !(read<Finish>(kpqGpu).word & 1); }, patience) && !kpqRecoveryFlag)
+    kpqLog("ERROR: CPMS poll timeout.");
+  write(controller, Control{0});
+  write(controller, Enable{0});
+}

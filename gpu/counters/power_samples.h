@@ -1,0 +1,5 @@
+// The power controller samples the GPU's power while counters run.
+#pragma once
+
+void begin_power_samples();
+void end_power_samples();  // and waits for the last one

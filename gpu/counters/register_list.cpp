@@ -1,0 +1,50 @@
+#include "gpu/counters/register_list.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "gpu/counters/host_register.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/registers.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+
+void change_register(const GpuRegisterEntry& entry) {
+  constexpr u32 kAllInstances = 0x100, kNext = 4, kDistance = 8;
+  const GpuRegisterDescriptor descriptor{entry.descriptor};
+  HostRegister{entry.first_register}.write32(kAllInstances);
+  if (const u32 length = entry.width; length >= 1 && length <= 4) {
+    for (u32 i = length - 1; i; --i) HostRegister{descriptor.first_register + i * kDistance}.write32(kNext);
+    HostRegister{descriptor.first_register}.write32(entry.value);
+  }
+  const HostRegister changed{descriptor.changed_register * sizeof(u32)};
+  changed.write32((changed.read32() & ~entry.clear) | entry.set);
+}
+
+void kpqHALPowerOnRegisterSetup() {
+  GpuSharedTable& shared = *kpqSharedTable;
+  write(kpqGpu, SamplePeriod{0});
+  for (const u32 offset : kCounterChoices) write_register32(kpqGpu.base + offset, kNoChoice);
+  if (shared.counter_flags & kWithUnits)
+    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
+      sampler.is_on = 1;
+      sampler.is_paused = 0;
+    });
+  begin_sampling();
+  write(kpqGpu, GpuRegister<0x12200>{0x100});
+  write(kpqGpu, GpuRegister<0x12208>{1});
+
+  const u32 count = std::min<u32>(shared.register_count, std::size(shared.registers));
+  u32 others = 0;
+  for (u32 i = 0; i < count; ++i) {
+    const GpuRegisterEntry entry = shared.registers[i];
+    const u64 kind = GpuRegisterDescriptor{entry.descriptor}.kind;
+    if (kind != GpuRegisterDescriptor::kByFirmware) ++others;
+    if (kind > GpuRegisterDescriptor::kCounter) change_register(entry);
+  }
+  shared.sampled_count = shared.counter_flags & kWithSamples ? count : count - others;
+  if (u8* const scratch = host_record(GpuPointer<u8>{shared.sample_scratch}, shared.sample_scratch_size))
+    std::memset(scratch, 0, shared.sample_scratch_size);
+  report(GpuEvent::kRegisterListApplied, count, others);
+}

@@ -1,0 +1,181 @@
+#include "gpu/counters/register_sampler.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/counters/readings.h"
+#include "gpu/counters/registers.h"
+#include "gpu/counters/sample_ring.h"
+#include "gpu/counters/units.h"
+#include "gpu/hardware/arbitration.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/host_ring.h"
+#include "gpu/work/channel.h"
+
+namespace {
+constexpr u32 kMostValues = std::size(GpuSharedTable{}.registers);
+constexpr u32 kAllUnits = 0x101;
+
+struct {
+  u64 time, cycles;
+} last;
+
+// The host's scratch memory: what counters showed in the last sample, in the order of their use; then the record that is
+// built, whose values stay from sample to sample.
+struct Scratch {
+  u64 before[0x700];
+  u64 head[4], values[kMostValues];
+};
+
+class Sample {
+ public:
+  Sample(Scratch& scratch, const GpuPixelWork* work) : scratch_(scratch), work_(work) {}
+
+  void take(const GpuRegisterEntry& entry) {
+    const u32 index = entry.index;
+    u64 ignored = 0;
+    u64& value = index < kMostValues ? scratch_.values[index] : ignored;
+    value = read(entry, value);
+    is_worth_it_ |= value != 0;
+  }
+  bool is_worth_it() const { return is_worth_it_; }
+
+ private:
+  u64 read(const GpuRegisterEntry& entry, u64 old);
+  u64 firmware_counter(u32 number);
+  u64 counter(GpuCounterDescriptor counter, u64 old);
+
+  u64 gain(u64 value) {  // since the last sample
+    u64& before = scratch_.before[std::min<u64>(gains_++, std::size(scratch_.before) - 1)];
+    return value - std::exchange(before, value);
+  }
+
+  Scratch& scratch_;
+  const GpuPixelWork* const work_;
+  u64 gains_ = 0;
+  bool is_worth_it_ = false, knows_use_ = false;
+};
+
+u64 Sample::firmware_counter(u32 number) {
+  if (number <= kPartialRenderCount) return figure_of(work_, number);
+  if (number > kUseOfCompute) return is_worth_it_ = true, 0;
+  if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
+  return gain(use_of(number - kUseOfVertex));
+}
+
+u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
+  const HostRegister source{counter.counter};
+  switch (counter.way) {
+    case GpuCounterDescriptor::kPlain: return gain(source.read());
+    case GpuCounterDescriptor::kAfterSelection:
+      HostRegister{counter.selector}.write32(kAllUnits);
+      return source.read();
+    case GpuCounterDescriptor::kOfSeveral: {
+      const u64 count = counter.instances ? +counter.instances : 256,
+                distance = counter.distance * sizeof(u32);
+      u64 sum = 0;
+      for (u64 i = 0; i < count; ++i) sum += gain(HostRegister{source.offset + i * distance}.read());
+      return sum;
+    }
+    case GpuCounterDescriptor::kBehindSelector: return gain(read_behind_selector(counter));
+    default: return old;
+  }
+}
+
+u64 Sample::read(const GpuRegisterEntry& entry, u64 old) {
+  switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
+    case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
+    case GpuRegisterDescriptor::kCounter: return counter(counter_of(entry), old);
+    default: return read_listed(entry, kAllUnits);
+  }
+}
+
+// The ring and how far each side has come.
+class RegisterRing : public SampleRing {
+ public:
+  RegisterRing() : SampleRing({kpqSharedTable->sample_ring}, kpqSharedTable->sample_ring_size) {}
+
+  bool has_room(u64 needed) const {
+    enum Mode : u32 { kOnce = 2, kToItsEnd, kCircular };
+    const u64 size = words(), read = kpqStateArea->samples_read / sizeof(u64);
+    if (!*this) return false;
+    switch (kpqSharedTable->sample_mode) {
+      case kOnce: return size >= needed;
+      case kToItsEnd: return size - place() > needed;
+      case kCircular: return (read + size - place() - 1) % size >= needed;
+      default: return false;
+    }
+  }
+  void append(std::span<const u64> head, std::span<const u64> values) {
+    const u64 next = write(write(place(), head), values);
+    __atomic_thread_fence(__ATOMIC_RELEASE);
+    kpqStateArea->samples_written = static_cast<u32>(next * sizeof(u64));
+  }
+
+ private:
+  u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
+};
+
+// The counters of the GPU itself, read as they are, want to stand still.
+bool has_registers(u32 count) {
+  return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
+                      GpuRegisterDescriptor::kCounter;
+}
+
+void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) {
+  const std::span<const u64> units = sample_units();
+  if (units.empty()) return;
+  const SampleHead head{
+      kPeriodic, static_cast<u32>(units.size()), kPeriodic, identifier, now(), cycles, argument, 0};
+  ring.append(head.words(), units);
+}
+}  // namespace
+
+void begin_sampling() { last = {0, read_gpu_counter()}; }
+
+void take_unit_sample(u32 sequence) {
+  const LockGuard lock(kpqWorkStateLock);
+  RegisterRing ring;
+  if (!ring) return;
+  const u64 cycles = read_gpu_counter();
+  append_units(ring, ~u32{0}, static_cast<u32>(cycles - last.cycles), sequence);
+  last = {now(), cycles};
+}
+
+void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work) {
+  constexpr u32 kNothing = 0xFFFF, kTries = 32;
+  const LockGuard lock(kpqWorkStateLock);
+  const GpuSharedTable& shared = *kpqSharedTable;
+  const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMostValues);
+  const bool is_periodic = mode == kPeriodic, is_on = flags & kWithSamples;
+  const auto tell = [&](u32 values) {
+    report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
+           kpqStateArea->samples_written & ~7u);
+  };
+  if (!is_on && source != kWorkEnds) return tell(kNothing);
+
+  RegisterRing ring;
+  Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
+  const u32 units =
+      is_periodic && is_on && flags & kWithUnits ? std::min<u32>(kpqConfiguration.pipes, kMostUnits) : 0;
+  if (!scratch ||
+      !ring.has_room(SampleHead::kWords + count + (units ? SampleHead::kWords + units * kUnitWords : 0)))
+    return is_periodic ? void() : tell(kNothing);
+  if (is_periodic && now() - last.time < shared.sample_period) return;
+  if (units) append_units(ring, identifier, 0, argument);
+
+  const bool has_snapshots = has_registers(count);
+  const u64 time = now();
+  if (has_snapshots && !take_snapshot(kTries)) return;
+  const u64 cycles = has_snapshots ? read<SnapshotCount>(kpqGpu).word : read_gpu_counter();
+  Sample sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
+  for (u32 i = 0; i < count; ++i) sample.take(shared.registers[i]);
+  if (!is_periodic || sample.is_worth_it()) {
+    const SampleHead head{source,   count,     mode, identifier, time, static_cast<u32>(cycles - last.cycles),
+                          argument, tag & 0x3F};
+    std::ranges::copy(head.words(scratch->head[0]), scratch->head);
+    ring.append(scratch->head, {scratch->values, count});
+    if (!is_periodic) tell(count);
+  }
+  last = {time, cycles};
+}

@@ -1,0 +1,49 @@
+// What counters are made of on the GPU's side.
+#pragma once
+#include "gpu/hardware/gpu.h"
+
+union SamplePeriod {
+  static constexpr u32 offset = 0x10AD8;
+  u64 word = 0;
+  Field64<0, 31> period;
+  Bit64<32> is_on;
+  Field64<33, 44> long_counters;  // all ones: on
+};
+constexpr u32 kAllLong = 0xFFF;
+
+union UnitSampler {  // collects what the GPU's units count
+  static constexpr u32 offset = 0x11300;
+  u32 word = 0;
+  Bit32<0> is_on;
+  Bit32<2> is_paused;
+  Bit32<3> bit_3;
+  Bit32<4> bit_4;
+};
+
+// Counters stand still while they are read: a snapshot is asked for, and the counter of snapshots tells that it is there.
+using Snapshot = GpuRegister<0x10AE0>;
+using SnapshotCount = GpuRegister<0x10AC8, u64>;
+inline bool take_snapshot(u32 tries) {
+  const u64 before = read<SnapshotCount>(kpqGpu).word;
+  write(kpqGpu, Snapshot{1});
+  while (tries--)
+    if (read<SnapshotCount>(kpqGpu).word != before) return true;
+  return false;
+}
+
+// The GPU has been told how to count since it was last switched on.
+using IsPrepared = GpuRegister<0x1FA00>;
+
+// Of GpuSharedTable::counter_groups, which are otherwise those of GpuCounterSource::flags.
+constexpr u32 kWithPower = 1 << 2;
+
+// When the GPU samples so many counters by itself.
+void set_up_triggers(u32 counters, u32 groups);
+void clear_triggers();  // nothing is sampled any more
+
+// Marks where the values of other counters begin. Any value does, as long as it is always the same.
+using CounterMarker = GpuRegister<0x108A8, u64>;
+constexpr u64 kCounterMark = 0x636F'756E'7465'7273;
+
+// Which counters the data masters feed: here none.
+constexpr u32 kCounterChoices[] = {0x10278, 0x15600, 0x14048}, kNoChoice = 0x3FFF'0000;

@@ -1,0 +1,65 @@
+// What the sampler thread does. It ends at once when somebody else wants something of it.
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/registers.h"
+#include "gpu/counters/sample_ring.h"
+#include "gpu/counters/session.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/threads/events.h"
+#include "gpu/work/channel.h"
+
+volatile bool kpqSamplerRunning;
+
+namespace {
+_ksq_semaphore has_stopped;
+
+bool goes_on() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
+}  // namespace
+
+void stop_sampler() {
+  kpqSamplerRunning = false;
+  kpqPostEvent(kpqSampler, kRestartSampler);
+  ignore(KSQ_semaphore_wait(&has_stopped));
+}
+
+void kpqSamplerKick(u32, u32& remaining) {
+  remaining &= ~u32{kTakeSample};
+  __atomic_fetch_and(&kpqSampler.bits, ~u32{kTakeSample}, __ATOMIC_ACQ_REL);
+  ignore(KSQ_semaphore_signal(&has_stopped));
+}
+
+namespace {
+void sample_units_regularly() {
+  const auto set = [](u32 on) {
+    const LockGuard lock(kpqWorkStateLock);
+    modify<UnitSampler>(kpqGpu, [=](UnitSampler& sampler) {
+      sampler.is_on = on;
+      if (on) sampler.is_paused = 0;
+    });
+  };
+  set(1);
+  for (u32 sequence = 0; goes_on(); ++sequence) take_unit_sample(sequence);
+  set(0);
+}
+
+void sample_registers_regularly() {
+  while (goes_on()) kpqRegisterSampleTake(0, kPeriodic, 0, 0, 0, nullptr);
+}
+
+void sample_source_regularly() {
+  while (goes_on()) {
+    const GpuCounterSource* const source = counter_source(0);
+    if (!source || !source->is_enabled) return;
+    kpqPerfCtrSample(source->first_buffer, 0, kPeriodic, 0, 0, 0, nullptr);
+  }
+}
+}  // namespace
+
+void kpqSamplerService(u32, u32&) {
+  constexpr u32 kOnlyUnits = 1;
+  if (kpqStateArea->sampling)
+    sample_source_regularly();
+  else if (kpqSharedTable->sample_ring)
+    kpqSharedTable->sample_mode == kOnlyUnits ? sample_units_regularly() : sample_registers_regularly();
+  if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);  // after what others want
+}

@@ -1,0 +1,62 @@
+#include "gpu/counters/session.h"
+
+#include <cstring>
+
+#include "gpu/reports/event_ring.h"
+#include "gpu/startup/init_data.h"
+
+CounterSession kpqCounterSession;
+
+namespace {
+constexpr u32 kMostSources = 32;
+
+u8* session_region() {
+  return host_record(GpuPointer<u8>{kpqStateArea->sample_region}, kpqStateArea->sample_region_size);
+}
+
+bool has_buffers(const GpuCounterSource& source) {
+  bool has_all = true;
+  for_each_buffer(source, [&](u32 buffer) {
+    const GpuCounterBuffer& record = *counter_buffer(buffer);
+    has_all &= record.size && record.base;
+  });
+  return has_all;
+}
+
+void begin(u32 number, GpuCounterSource& source) {
+  const u32 flags = source.flags;
+  source.is_enabled = flags && has_buffers(source);
+  if (!source.is_enabled) return;
+  for_each_buffer(source, [=](u32 buffer) { kpqHALPerfCtrSourceSamplerSetup(number, buffer); });
+  kpqCounterSession.sources |= 1 << number;
+  kpqCounterSession.flags |= flags;
+}
+}  // namespace
+
+void kpqPerfCtrSessionStart() {
+  kpqCounterSession = {};
+  if (u8* const region = session_region()) std::memset(region, 0, kpqStateArea->sample_region_size);
+  kpqHALPerfCtrSourceSetup();
+  for (u32 i = 0; i < kMostSources; ++i)
+    if (GpuCounterSource* const source = counter_source(i)) begin(i, *source);
+  kpqCounterSession.is_begun = true;
+  report(GpuEvent::kCounterSession, kpqCounterSession.sources, kpqCounterSession.flags);
+}
+
+void kpqPerfCtrSessionPowerOff() {
+  if (!kpqStateArea->sampling) return;
+  report(GpuEvent::kCountersOff);
+  for_each_source([](u32 number, const GpuCounterSource& source) {
+    for_each_buffer(source, [=](u32 buffer) { kpqHALPerfCtrSourceSamplerPowerOff(number, buffer); });
+  });
+  kpqCounterSession = {};
+}
+
+void end_session() {
+  for_each_source([](u32 number, const GpuCounterSource& source) {
+    for_each_buffer(source, [=](u32 buffer) { kpqHALPerfCtrSourceSamplerRecovery(number, buffer); });
+  });
+  kpqStateArea->sampling = 0;
+  kpqCounterSession = {};
+  if (const u8* const region = session_region()) refresh(region, kpqStateArea->sample_region_size);
+}

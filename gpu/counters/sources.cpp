@@ -1,0 +1,57 @@
+#include "gpu/counters/sources.h"
+
+#include <iterator>
+
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/counters/register_list.h"
+#include "gpu/counters/registers.h"
+#include "gpu/memory/translation.h"
+#include "gpu/startup/init_data.h"
+
+GpuCounterSource* counter_source(u32 source) {
+  if (source >= kpqStateArea->counter_source_count) return nullptr;
+  return host_record(
+      GpuPointer<GpuCounterSource>{kpqStateArea->counter_sources + source * sizeof(GpuCounterSource)});
+}
+
+GpuCounterBuffer* counter_buffer(u32 buffer) {
+  return host_record(
+      GpuPointer<GpuCounterBuffer>{kpqStateArea->counter_buffers + buffer * sizeof(GpuCounterBuffer)});
+}
+
+namespace {
+void reset_samplers() {
+  constexpr u32 kSelects[] = {0x100E0, 0x100E8}, kAllInstances = 0x100;
+  for (const u32 offset : kSelects) write_register32(kpqGpu.base + offset, kAllInstances);
+  for (const u32 offset : kCounterChoices) write_register32(kpqGpu.base + offset, kNoChoice);
+  modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
+    sampler.bit_3 = 1;
+    sampler.bit_4 = 0;
+  });
+  write(kpqGpu, GpuRegister<0x12200>{0x100});
+  write(kpqGpu, GpuRegister<0x12208>{1});
+  modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
+    sampler.is_on = 1;
+    sampler.is_paused = 0;
+  });
+  write(kpqGpu, SamplePeriod{0});
+}
+}  // namespace
+
+void kpqHALPerfCtrSourceSetup() {
+  for (u32 i = 1; const GpuCounterSource* const source = counter_source(i); ++i)
+    if (source->is_enabled)
+      for_each_buffer(*source, [](u32 index) {
+        const GpuCounterBuffer& buffer = *counter_buffer(index);
+        if (buffer.base && buffer.size) refresh_translation(buffer.translation_context);
+      });
+  reset_samplers();
+  forget_last_sample();
+  const u32 count = kpqStateArea->counter_count;
+  for (u32 i = 0; i < count && i < std::size(kpqStateArea->counters); ++i) {
+    const GpuRegisterEntry entry = kpqStateArea->counters[i];
+    if (GpuRegisterDescriptor{entry.descriptor}.kind > GpuRegisterDescriptor::kCounter)
+      change_register(entry);
+  }
+  write(kpqGpu, CounterMarker{kCounterMark});
+}

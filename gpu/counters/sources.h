@@ -1,0 +1,32 @@
+// What counts: hardware samplers, which the host describes register by register and which write into its buffers by
+// themselves, and source 0, the firmware's own sampler. Each has buffers of its own in the host's list.
+//
+// All of it belongs to whoever has kpqWorkStateLock.
+#pragma once
+#include "gpu/protocol/counters.h"
+
+GpuCounterSource* counter_source(u32 source);  // null: there is none
+GpuCounterBuffer* counter_buffer(u32 buffer);
+
+// Calls visit(buffer) for each buffer of a source.
+template <typename Visit>
+void for_each_buffer(const GpuCounterSource& source, Visit visit) {
+  const u32 first = source.first_buffer, count = source.buffers;
+  for (u32 i = 0; i < count && counter_buffer(first + i); ++i) visit(first + i);
+}
+
+void kpqHALPerfCtrSourceSetup();  // before those below, when counting begins
+void kpqHALPerfCtrSourceSamplerSetup(u32 source, u32 buffer);
+void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const GpuCounterSource& source);
+void kpqHALPerfCtrSourceSamplerEnableHW(u32 source, u32 buffer);
+
+// Work of this kind (a data master) begins on an instance.
+void kpqHALPerfCtrSourceSamplerKickStart(u32 source, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
+                                         const void* work);
+
+void trigger_at_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 value);
+
+void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer);
+void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer);
+void kpqHALPerfCtrSourceSamplerStop(u32 source,
+                                    u32 buffer);  // waits for the sampler thread: without the lock

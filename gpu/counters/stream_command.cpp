@@ -1,0 +1,119 @@
+// The command by which work lets its counters begin, or samples them at its end.
+#include <algorithm>
+#include <utility>
+
+#include "gpu/counters/firmware_sampler.h"
+#include "gpu/counters/power_samples.h"
+#include "gpu/counters/register_sampler.h"
+#include "gpu/counters/registers.h"
+#include "gpu/counters/session.h"
+#include "gpu/reports/event_ring.h"
+#include "gpu/reports/log.h"
+#include "gpu/startup/init_data.h"
+#include "gpu/streams/stream.h"
+#include "gpu/threads/events.h"
+
+namespace {
+bool has_started;
+
+struct Call {
+  u32 kind, instance, high, low;
+  const void* work;
+  u64 value() const { return u64{high} << 32 | low; }
+};
+
+// How many samples of each kind the work leaves at most.
+void set_limits(const u32* work) {
+  constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMost = 0x3FFF;
+  const u32 kind = *work;
+  if (kind >= std::size(kRegisters)) return kpqLog("Invalid command type (%u)", kind);
+  const u32* const limits = work + kGpuWorkLayouts[kind].counter_limits / sizeof(u32);
+  write_register32(kpqGpu.base + kRegisters[kind], std::min(limits[0], kMost) | std::min(limits[1], kMost)
+                                                                                    << 16);
+}
+
+// Once after the GPU was off.
+void prepare() {
+  const u32 counters = kpqSharedTable->collections[0].selector_count, groups = kpqSharedTable->counter_groups;
+  if (read<IsPrepared>(kpqGpu).word) return;
+  if (counters) {
+    clear_triggers();
+    set_up_triggers(counters, groups);
+    if (groups & kWithPower) write(kpqGpu, GpuRegister<0x10A80>{0x8000});
+  }
+  write(kpqGpu, IsPrepared{1});
+  if (groups & kWithPower) begin_power_samples();
+}
+
+void feed_collection(const Call& call) {
+  constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0}, kUnits = 1;
+  prepare();
+  if (kpqSharedTable->sample_mode == kUnits) {
+    // All of it comes from the first vertex instance.
+    using Select = GpuRegister<0x100E8>;
+    const auto selected = read<Select>(kpqGpu);
+    write(kpqGpu, Select{0});
+    write_register64(kpqGpu.base + kTriggers[0], call.value());
+    write(kpqGpu, selected);
+  } else if (call.kind < std::size(kTriggers)) {
+    write_register64(kpqGpu.base + kTriggers[call.kind], call.value());
+  }
+}
+
+void begin(const Call& call) {
+  const GpuSharedTable& shared = *kpqSharedTable;
+  if (!(shared.counter_flags & kWithSamples)) feed_collection(call);
+  if (shared.counter_groups & kSampledWithWork)
+    kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
+  if (!(shared.counter_groups &
+        (GpuCounterSource::kPeriodInMicroseconds | GpuCounterSource::kPeriodInCycles)))
+    return;
+  has_started = true;
+  report(GpuEvent::kCounterStarted, call.kind | 0x10, call.high, call.low, reinterpret_cast<u64>(call.work));
+  if (!(shared.counter_flags & kWithSamples)) return;
+  kpqSamplerRunning = true;
+  kpqPostEvent(kpqSampler, kTakeSample);
+}
+
+void end(const Call& call) {
+  kpqRegisterSampleTake(kWorkEnds, call.kind, call.instance, call.high, call.low, call.work);
+  report(GpuEvent::kCounterSampled, call.kind | u32{has_started} << 4, call.high, call.low,
+         reinterpret_cast<u64>(call.work));
+}
+
+void begin_in_session(const Call& call) {
+  const bool is_new = std::exchange(kpqCounterSession.is_begun, false);
+  for_each_source([&](u32 number, const GpuCounterSource& source) {
+    if (is_new) kpqHALPerfCtrSourceSamplerEnableHW(number, source.first_buffer);
+    if (kpqCounterSession.flags & GpuCounterSource::kWithWork)
+      kpqHALPerfCtrSourceSamplerKickStart(number, source.first_buffer, call.kind, call.instance, call.high,
+                                          call.low, call.work);
+  });
+}
+
+void end_in_session(const Call& call) {
+  if (!(kpqCounterSession.flags & GpuCounterSource::kWithWork)) return;
+  for_each_source([&](u32 number, const GpuCounterSource& source) {
+    if (number)
+      trigger_at_end(source, call.kind, call.instance, call.value());
+    else
+      kpqPerfCtrSample(source.first_buffer, kWorkEnds, call.kind, call.instance, call.high, call.low,
+                       call.work);
+  });
+}
+}  // namespace
+
+Stream::Next count_performance(Stream& stream) {
+  const auto command = stream.command<GpuPerfCounterCommand>();
+  const GpuStreamWord word = stream.word();
+  const u32 kind = *stream.record(command.work);
+  const u32 words = kind < std::size(kGpuWorkLayouts) ? kGpuWorkLayouts[kind].size / sizeof(u32) : 1;
+  const u32* const work = stream.record(command.work, words);
+  const Call call{word.source, stream.instance, command.arguments[0], command.arguments[1], work};
+  if (word.is_start) set_limits(work);
+  if (kpqStateArea->sampling)
+    word.is_start ? begin_in_session(call) : end_in_session(call);
+  else if (kpqSharedTable->counters_enabled)
+    word.is_start ? begin(call) : end(call);
+  return stream.go_on(sizeof command);
+}

@@ -1,0 +1,23 @@
+#include "gpu/counters/units.h"
+
+#include <algorithm>
+
+#include "gpu/hardware/gpu.h"
+#include "gpu/startup/init_data.h"
+
+std::span<const u64> sample_units() {
+  using Select = GpuRegister<0x112F8>;
+  using First = GpuRegister<0x11308>;
+  constexpr u64 kDistance = 8;
+  static u64 sampled[kMostUnits * kUnitWords];
+  u32 words = 0;
+  for (u32 unit = 0; unit < std::min<u32>(kpqConfiguration.pipes, kMostUnits); ++unit) {
+    write(kpqGpu, Select{unit});
+    if (!read<First>(kpqGpu).word) continue;
+    for (u32 i = 0; i < kUnitWords; ++i) {
+      const u64 low = read<First>(kpqGpu, 2 * i * kDistance).word;
+      sampled[words++] = low | u64{read<First>(kpqGpu, (2 * i + 1) * kDistance).word} << 32;
+    }
+  }
+  return {sampled, words};
+}

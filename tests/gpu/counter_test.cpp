@@ -1,0 +1,257 @@
+// needs: images/gpufw
+// Performance counters: what the host asks for, and what it finds in its memory.
+#include <gtest/gtest.h>
+
+#include "gpu/protocol/streams.h"
+#include "host/gpu/machine.h"
+
+namespace {
+constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
+              kListed = 0x12310;  // registers without a meaning of their own
+
+struct GpuCounters : testing::Test {
+  host::GpuMachine machine;
+  host::GpuDriver& driver = machine.driver;
+  host::GpuQueue& queue = driver.add_queue(kCompute);
+  GpuStateArea& state = machine.state_area.at<GpuStateArea>();
+
+  template <typename Command>
+  void control(GpuDeviceControl kind, Command command) {
+    command.kind = static_cast<u32>(kind);
+    driver.control(command);
+  }
+  void control(GpuDeviceControl kind) { driver.control(kind); }
+
+  static GpuStreamWord command(KPQSKUCommandType type) {
+    GpuStreamWord word;
+    word.type = type;
+    return word;
+  }
+  void count(std::vector<u32>& program, bool is_start, u32 argument, u32 identifier) {
+    GpuStreamWord word = command(KPQSKUCommandTypePerfCounter);
+    word.is_start = is_start;
+    word.source = kCompute;
+    const u64 address = work.address;
+    program.insert(program.end(), {word.word, argument, identifier, static_cast<u32>(address),
+                                   static_cast<u32>(address >> 32)});
+  }
+  static void set_register(std::vector<u32>& program, u32 offset, u32 value) {
+    GpuStreamWord word = command(KPQSKUCommandTypeRegWrite32);
+    word.register_offset = offset;
+    word.written = kImmediate;
+    program.insert(program.end(), {word.word, value});
+  }
+  void run(const std::vector<u32>& program) {
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});
+    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  }
+
+  const host::Placed<GpuComputeWork> work = [this] {
+    const auto added = machine.pool.add<GpuComputeWork>();
+    *added.record = {.kind = kComputeWork, .counter_limits = {5, 0x5000}};
+    return added;
+  }();
+};
+
+struct GpuRegisterSamples : GpuCounters {
+  static constexpr u32 kWords = 32;
+  const host::Placed<u64> ring = machine.pool.add<u64>(kWords), scratch = machine.pool.add<u64>(0x1000);
+
+  void list(std::initializer_list<GpuRegisterEntry> entries) {
+    std::ranges::copy(entries, state.counters);
+    state.counter_count = static_cast<u32>(entries.size());
+  }
+  void start(const GpuSetSampleMode& mode) {
+    control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRing{.ring = ring.address,
+                                                               .ring_size = kWords * sizeof(u64),
+                                                               .scratch = scratch.address,
+                                                               .scratch_size = 0x8000});
+    control(GpuDeviceControl::kSetSampleMode, mode);
+    control(GpuDeviceControl::kTakeRegisterList);
+    control(GpuDeviceControl::kStartSampling);
+    machine.session.run_for(50 * soc::kMicrosecond);
+  }
+  // The samples since the first one: identifier, argument, values.
+  std::vector<std::vector<u64>> samples(u64& place) const {
+    std::vector<std::vector<u64>> found;
+    while (place != state.samples_written / sizeof(u64)) {
+      const auto take = [&] {
+        return *ring[static_cast<u32>(std::exchange(place, (place + 1) % kWords))].record;
+      };
+      const GpuSampleHeader header{take()};
+      EXPECT_EQ(header.mark, GpuSample::kMark);
+      take();
+      std::vector<u64>& sample = found.emplace_back(std::vector<u64>{header.identifier, take() >> 32});
+      take();
+      for (u64 left = header.values; left; --left) sample.push_back(take());
+    }
+    return found;
+  }
+};
+
+GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
+  GpuCounterDescriptor counter;
+  counter.counter = kCounter;
+  counter.selector = kSelector;
+  counter.selected = 7;
+  counter.way = way;
+  return {.descriptor = GpuRegisterDescriptor::kCounter,
+          .set = static_cast<u32>(counter.word),
+          .clear = static_cast<u32>(counter.word >> 32),
+          .index = index};
+}
+
+TEST_F(GpuRegisterSamples, ShowWhatWorkHasCounted) {
+  machine.session.boot();
+  list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
+        counter(1, GpuCounterDescriptor::kAfterSelection)});
+  start({.ring_mode = 4, .groups = 2, .flags = 2});
+  u64 place = 0;
+  for (u32 turn = 0; turn < 6; ++turn) {
+    std::vector<u32> program;
+    count(program, true, 100 + turn, 1);
+    set_register(program, kCounter, 1000 * turn + 50);
+    count(program, false, 100 + turn, 2);
+    set_register(program, kCounter, 1000 * (turn + 1));
+    run(program);
+    const u64 before = turn * 1000, gained = turn ? 950 : 0;
+    EXPECT_EQ(samples(place), (std::vector<std::vector<u64>>{{1, 100 + turn, gained, before, gained},
+                                                             {2, 100 + turn, 50, before + 50, 50}}));
+    state.samples_read = state.samples_written;
+  }
+  EXPECT_EQ(machine.gpu.get(0x14048), 5u | 0x3FFF << 16);
+}
+
+// The sampler thread takes them until the host has enough, whatever else happens.
+TEST_F(GpuRegisterSamples, AreTakenRegularly) {
+  constexpr u32 kPeriod = 20 * 24;  // ticks
+  machine.session.boot();
+  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  start({.period = kPeriod, .ring_mode = 4, .groups = 1, .flags = 2});
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  set_register(program, kCounter, 3);
+  run(program);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  u64 place = 0;
+  const u64 taken = samples(place).size();
+  EXPECT_GE(taken, 3u);
+  EXPECT_LE(taken, 6u);
+  control(GpuDeviceControl::kStopSampling);
+  machine.session.run_for(50 * soc::kMicrosecond);
+  samples(place);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(samples(place).size(), 0u);
+}
+
+TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
+  machine.control_power();
+  machine.session.boot();
+  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  start({.period = 24, .ring_mode = 4, .groups = 1, .flags = 2});
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  u64 place = 0;
+  for (u32 i = 1; i <= 3; ++i) {
+    set_register(program, kCounter, i);
+    run(program);
+    EXPECT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
+    const std::vector<std::vector<u64>> taken = samples(place);
+    ASSERT_FALSE(taken.empty());
+    EXPECT_EQ(taken.back().back(), i);
+    state.samples_read = state.samples_written;
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(samples(place).empty());
+  }
+}
+
+// The GPU fills a buffer by itself. Where it has come is kept for the next time.
+TEST_F(GpuCounters, FillTheHostsBuffer) {
+  constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
+  struct Buffer {
+    u64 unused, base;
+    u32 gap, size;
+    u64 gap_2, first_position, gap_3, second_position, gap_4;
+  };
+  static_assert(sizeof(Buffer) == 64);
+  const auto buffer = machine.pool.add<Buffer>();
+  *buffer.record = {
+      .base = kBase, .size = kSize, .first_position = kBase + 0x100, .second_position = kBase + 0x200};
+  state.selectors[0] = {.values = {11, 22, 33}, .count = 3};
+  machine.session.boot();
+  control(GpuDeviceControl::kSetSampleRing,
+          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(Buffer)});
+  control(GpuDeviceControl::kSetCounterBuffers,
+          GpuSetCounterBuffers{
+              .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
+  control(GpuDeviceControl::kTakeSelectors);
+  control(GpuDeviceControl::kStartSampling);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  EXPECT_EQ(machine.gpu.get(0x1FA20), 9u);
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x100);
+  EXPECT_EQ(machine.gpu.get(0x1FA48, 8), kBase + kSize - 16);
+  EXPECT_EQ(machine.gpu.get(0x1F008), 33u);
+
+  std::vector<u32> program;
+  count(program, true, 7, 8);
+  run(program);
+  EXPECT_EQ(machine.gpu.get(0x108C0, 8), u64{7} << 32 | 8);
+  machine.gpu.set(0x1FA38, kBase + 0x500, 8);
+  for (const GpuDeviceControl command : {GpuDeviceControl::kStopSampling, GpuDeviceControl::kStartSampling}) {
+    control(command);
+    machine.session.run_for(100 * soc::kMicrosecond);
+    machine.gpu.set(0x1FA38, command == GpuDeviceControl::kStopSampling ? 0 : machine.gpu.get(0x1FA38, 8), 8);
+  }
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x500);
+}
+
+// A sampler that the host describes, and the firmware's own.
+TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
+  constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
+                kChoice = 0x12420;
+  const auto sources = machine.pool.add<GpuCounterSource>(2);
+  const auto buffers = machine.pool.add<GpuCounterBuffer>(2);
+  const auto own = machine.pool.add<u64>(64), end = machine.pool.add<u64>();
+  state.counter_sources = sources.address;
+  state.counter_source_count = 2;
+  state.counter_buffers = buffers.address;
+  state.counters[0] = counter(0, GpuCounterDescriptor::kPlain);
+  sources[0]->buffers = sources[1]->buffers = sources[1]->first_buffer = 1;
+  sources[0]->flags = sources[1]->flags = GpuCounterSource::kWithWork;
+  sources[0]->counter_count = 1;
+  sources[1]->address_mask = ~u64{0};
+  sources[1]->base_register = kBuffer;
+  sources[1]->write_register = kPosition;
+  sources[1]->enable_register = kEnable;
+  sources[1]->trigger_registers[kCompute] = kTrigger;
+  sources[1]->counter_register = kChoice;
+  sources[1]->counters[0] = 44;
+  sources[1]->counter_count = 1;
+  *buffers[0].record = {.size = 64 * sizeof(u64), .base = own.address, .limits = {0, end.address}};
+  *buffers[1].record = {.size = 0x1000, .base = 0xABC'0000, .write = 0x40};
+  machine.session.boot();
+  control(GpuDeviceControl::kStartCounters);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  EXPECT_EQ(machine.gpu.get(kBuffer, 8), 0xABC'0000u);
+  EXPECT_EQ(machine.gpu.get(kPosition, 8), 0x40u);
+  EXPECT_EQ(machine.gpu.get(kChoice), 44u);
+
+  std::vector<u32> program;
+  set_register(program, kCounter, 1234);
+  count(program, true, 7, 8);
+  set_register(program, kCounter, 1300);
+  count(program, false, 9, 10);
+  run(program);
+  EXPECT_EQ(machine.gpu.get(kEnable), 1u);
+  EXPECT_EQ(machine.gpu.get(kTrigger, 8), u64{9} << 32 | 10);
+  EXPECT_EQ(*end.record, 2 * 5 * sizeof(u64));
+  EXPECT_EQ(*own[4].record, 1234u);
+  EXPECT_EQ(*own[9].record, 1300u);
+
+  machine.gpu.set(kPosition, 0x80, 8);
+  control(GpuDeviceControl::kStopCounters);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  EXPECT_EQ(buffers[1]->write, 0x80u);
+  EXPECT_EQ(machine.gpu.get(kEnable), 0u);
+}
+}  // namespace
