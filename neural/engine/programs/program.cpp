@@ -17,7 +17,10 @@ bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
       !is_host_memory(record.kernel.address, record.kernel.size))
     return REFUSED("kernelSection is not the host's");
   MapProgram();
-  return parseOperation() && updateTdProp(checkTaskIds) && parseProc();
+  if (!parseOperation() || !updateTdProp(checkTaskIds) || !parseProc()) return false;
+  const HostMemory operations(record.operations.address, sizeof(OperationSection));
+  if (!operations.read<OperationSection>().count) operations.write(OperationSection{1});
+  return true;
 }
 
 void CQtxProgram::UnSetProgram() {

@@ -20,10 +20,8 @@ u64 used_size(const ProcedureTable& procedures) {
 }
 
 // A host that counts none means the one that is there.
-void count_operations(const ProgramBuffer& section) {
-  if (!is_there(section) || section.size < sizeof(OperationSection)) return;
-  const HostMemory memory(section.address, sizeof(OperationSection));
-  if (memory && !memory.read<OperationSection>().count) memory.write(OperationSection{1});
+u64 used_size(const OperationTable& operations) {
+  return OperationTable::size_for(std::max(operations.count(), 1u));
 }
 }  // namespace
 
@@ -54,8 +52,8 @@ void CQtxProgram::MapProgram() {
   sections_.generic = copy_table<BufferTable>(record.generic, "genericSection", generic_);
   sections_.text = map(record.text, "textSection", text_);
   sections_.descriptors = copy_table<DescriptorTable>(record.descriptors, "textPropSection", descriptors_);
-  count_operations(record.operations);
   sections_.operations = copy_table<OperationTable>(record.operations, "operationSection", operations_);
+  if (sections_.operations && !sections_.operations.count()) operations_.write(OperationSection{1});
   sections_.procedures = copy_table<ProcedureTable>(record.procedures, "procedureSection", procedures_);
   if (record.kernel_properties.address && record.kernel_properties.size)
     sections_.kernel_properties = map(record.kernel_properties, "kernelPropSection", kernel_properties_);

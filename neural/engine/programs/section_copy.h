@@ -16,6 +16,10 @@ class SectionCopy {
     return {bytes_.get(), size};
   }
   void release() { bytes_.reset(); }
+  template <typename T>
+  void write(const T& value) {  // at its beginning
+    std::memcpy(bytes_.get(), &value, sizeof value);
+  }
 
  private:
   struct Free {

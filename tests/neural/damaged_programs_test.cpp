@@ -1,0 +1,126 @@
+// needs: images/neuralfw
+// Whatever is wrong with a program: it is refused, or it runs, and the engine gets only the addresses that it may use.
+#include <algorithm>
+#include <random>
+
+#include "tests/neural/programs.h"
+
+namespace {
+host::NeuralFile file() {
+  const host::NeuralTask task;
+  return host::NeuralFile(
+      {.operations = {{.tasks = {task}}, {.tasks = {task, task}, .bars = {{0, 1}, {1, 10}, {3, 2}}}},
+       .procedures = {{.operation = 1}, {.actions = {host::NeuralBytes(8)}}},
+       .kernel = host::NeuralBytes(16),
+       .kernel_properties = {host::NeuralBytes(8)}});
+}
+
+struct DamagedPrograms : NeuralPrograms {
+  DamagedPrograms() {
+    machine.engine.compute = [this](const soc::EngineRun& run) {
+      const u64 allowed[] = {0, program.text.address, program.record.kernel.address, input.address,
+                             output.address};
+      for (const u32 bar : run.bars) EXPECT_NE(std::ranges::find(allowed, bar), std::end(allowed)) << bar;
+      ++ran;
+    };
+    for (const host::Buffer& section : sections()) {
+      const host::Buffer pages = machine.session.memory.at(section.address, host::SharedMemory::kPage);
+      right.emplace_back(pages, std::vector(pages.bytes.begin(), pages.bytes.end()));
+    }
+  }
+  void TearDown() override { EXPECT_EQ(host.loans.size(), loans_at_first); }
+
+  std::vector<host::Buffer> sections() const {
+    return {program.generic,    program.kernel,     program.text,
+            program.operations, program.procedures, program.kernel_properties,
+            program.descriptors};
+  }
+  std::vector<std::span<std::byte>> parts() {
+    std::vector parts{std::as_writable_bytes(std::span(&program.record, 1))};
+    for (const host::Buffer& section : sections()) parts.push_back(section.bytes);
+    return parts;
+  }
+
+  void try_it() {
+    const u32 loaded = load(program);
+    if (loaded == kNoId) return void(++refused);
+    const u32 process = create_process(loaded);
+    call(loaded, process, 2, 1);
+    machine.session.run_for(50 * soc::kMicrosecond);
+    host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
+  }
+  // Only the task descriptors may have changed, and nothing around them.
+  void expect_nothing_else_written() {
+    for (const auto& [pages, content] : right) {
+      const u64 own = pages.address == program.text.address ? program.text.bytes.size() : 0;
+      EXPECT_EQ(std::memcmp(&pages.bytes[own], &content[own], content.size() - own), 0) << pages.address;
+    }
+  }
+  void restore() {
+    for (const auto& [pages, content] : right)
+      std::memcpy(pages.bytes.data(), content.data(), content.size());
+  }
+
+  std::mt19937 random{1};
+  host::NeuralProgram program{machine.session.memory, file()};
+  std::vector<std::pair<host::Buffer, std::vector<std::byte>>> right;
+  u32 refused = 0, ran = 0;
+};
+
+TEST_F(DamagedPrograms, DoNoHarm) {
+  for (const std::span<std::byte> part : parts())
+    for (std::byte& byte : part) {
+      const std::byte before = byte;
+      byte ^= std::byte(1 + random() % 255);
+      try_it();
+      byte = before;
+      expect_nothing_else_written();
+      restore();
+    }
+  EXPECT_GT(refused, 200u);
+  EXPECT_GT(ran, 500u);
+}
+
+TEST_F(DamagedPrograms, DoNoHarmWhenTheyChangeWhileTheyAreRead) {
+  constexpr u32 kTries = 1000, kLoading = 50'000;  // nanoseconds
+  const auto all = parts();
+  for (u32 i = 0; i < kTries; ++i) {
+    const std::span<std::byte> part = all[1 + random() % (all.size() - 1)];
+    std::byte& byte = part[random() % part.size()];
+    machine.chip.core.after(random() % kLoading, [this, &byte] { byte ^= std::byte(1 + random() % 255); });
+    try_it();
+    restore();
+  }
+  EXPECT_GT(refused, 20u);
+  EXPECT_GT(ran, 500u);
+}
+
+TEST_F(DamagedPrograms, AreRefusedWhereverTheyAreCut) {
+  for (ProgramBuffer* const section :
+       {&program.record.generic, &program.record.text, &program.record.operations, &program.record.procedures,
+        &program.record.kernel_properties, &program.record.descriptors}) {
+    const u64 whole = section->size;
+    for (section->size = 0; section->size < whole; ++section->size)
+      EXPECT_EQ(load(program), kNoId) << section->size;
+  }
+  EXPECT_NE(load(program), kNoId);
+}
+
+TEST_F(DamagedPrograms, AreNotInMemoryThatTheFirmwareHasForItself) {
+  const u64 lent = host.loans.begin()->first;
+  const u32 loaded = load(program), process = create_process(loaded);
+  const auto of_process = std::ranges::find_if(host.loans, [&](const auto& loan) {
+    return loan.second.bytes.size() == 2 * host::SharedMemory::kPage;
+  });
+  for (ProgramBuffer* const section :
+       {&program.record.generic, &program.record.kernel, &program.record.text, &program.record.operations,
+        &program.record.procedures, &program.record.kernel_properties, &program.record.descriptors})
+    for (const u64 address : {lent, of_process->first, u64{0x8000}}) {
+      const u64 right_one = std::exchange(section->address, address);
+      EXPECT_EQ(load(program), kNoId);
+      section->address = right_one;
+    }
+  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+}
+}  // namespace

@@ -1,0 +1,278 @@
+// needs: images/neuralfw
+// What becomes of a program when it is loaded, and what its processes get.
+#include <algorithm>
+
+#include "tests/neural/programs.h"
+
+namespace {
+using host::NeuralFile;
+using host::NeuralTask;
+
+struct Loading : NeuralPrograms {
+  void set_property(u32 property, u32 value) {
+    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
+              kDone);
+  }
+  host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
+  u32 statistics_size(u32 program, std::optional<u64> events = {}) {
+    const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
+    return host.ask(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
+  }
+  void unload(u32 program) {
+    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{program}).acknowledgement, kDone);
+  }
+  // Runs a procedure to its end and gives what the engine got; nothing: it has failed.
+  std::optional<soc::EngineRun> run(ProcedureCall call) {
+    static u64 uuid = 1000;
+    call.uuid = ++uuid;
+    const std::size_t before = machine.engine.runs.size();
+    host.ask(CVRB_CMD_PROCEDURE_CALL, call);
+    machine.session.run_for(soc::kMillisecond);
+    if (heard_of(uuid) == Heard{kCallFailed}) return {};
+    EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
+    return machine.engine.runs.at(before);
+  }
+  ProcedureCall call_of(u32 program, u32 process, u32 procedure = 0) const {
+    return host::NeuralCall{program, process, 2, 0, input.address, output.address, procedure};
+  }
+  bool is_told(const char* text) const { return host.texts.find(text) != std::string::npos; }
+};
+
+std::vector<NeuralTask> tasks(u32 count, u32 size = 0) { return {count, NeuralTask{.size = size}}; }
+
+const DescriptorHeader& header(const host::NeuralProgram& program, u32 index) {
+  const auto& property = program.descriptors.at<DescriptorProperty>(sizeof(DescriptorSection) +
+                                                                    index * sizeof(DescriptorProperty));
+  return program.text.at<DescriptorHeader>(property.offset);
+}
+
+TEST_F(Loading, CompletesTheChainOfEachOperation) {
+  NeuralFile file({.operations = {{.tasks = tasks(3)}, {.tasks = tasks(1)}}});
+  file.header(0).next = file.header(1).chain.next_size = 0;
+  const host::NeuralProgram program = place(file);
+  const u32 loaded = load(program);
+  ASSERT_NE(loaded, kNoId);
+  const struct {
+    u32 events, debug_events;
+    bool follows, is_last;
+  } expected[] = {{0x2000, 0x1C68, false, false},
+                  {0x2000, 0x1C00, true, false},
+                  {0x2022, 0x1C68, true, true},
+                  {0x2022, 0x1C68, false, true}};
+  for (u32 i = 0; i < 4; ++i) {
+    SCOPED_TRACE(i);
+    const DescriptorHeader& head = header(program, i);
+    EXPECT_EQ(head.events.word, expected[i].events);
+    EXPECT_EQ(head.debug.word, expected[i].debug_events);
+    EXPECT_EQ(head.identity.follows, expected[i].follows);
+    EXPECT_EQ(head.identity.is_last, expected[i].is_last);
+    EXPECT_EQ(head.identity.network, 1u);
+    EXPECT_EQ(head.next, expected[i].is_last ? 0u : (i + 1) * 32u);
+    EXPECT_EQ(head.chain.next_size, expected[i].is_last ? 0u : 28u / 4 - 1);
+  }
+  EXPECT_EQ(statistics_size(loaded), 52 + 20 * (6 + 3 + 6 + 6));
+  EXPECT_EQ(statistics_size(loaded, 0), 52u);
+  EXPECT_EQ(statistics_size(loaded + 1), 0u);
+
+  set_property(4257, 1);  // a listing that shows every task
+  EXPECT_EQ(statistics_size(load(program)), 52 + 20 * 4 * 6);
+}
+
+TEST_F(Loading, OnlyLooksAtReadOnlyDescriptors) {
+  const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
+  set_property(4260, 1);
+  const host::NeuralProgram unchecked = place(file);
+  EXPECT_EQ(statistics_size(load(unchecked)), 52 + 20 * 140);
+  EXPECT_TRUE(std::ranges::equal(unchecked.text.bytes, file.text));
+
+  set_property(4260, 0);
+  const host::NeuralProgram complete = place(file);
+  ASSERT_NE(load(complete), kNoId);
+  const host::NeuralBytes right(complete.text.bytes.begin(), complete.text.bytes.end());
+  set_property(4260, 1);
+  set_property(4265, 1);
+  EXPECT_EQ(load(unchecked), kNoId);
+  EXPECT_TRUE(is_told("should be: 0x2000"));
+  EXPECT_NE(load(complete), kNoId);
+
+  const struct {
+    const char* refusal;
+    std::function<void(NeuralFile&)> change;
+  } cases[] = {
+      {"outTd.r.Hdr2.f.Exceptions == 0", [](NeuralFile& f) { f.header(3).events.exceptions = 1; }},
+      {"outTd.r.Hdr0.f.EON == 0", [](NeuralFile& f) { f.header(3).identity.is_last = 1; }},
+      {"NextPointer == pbuf->prop[i+1].offset", [](NeuralFile& f) { ++f.header(3).next; }},
+      {"NextSize == (pbuf->prop[i+1].len/4 -1 )", [](NeuralFile& f) { f.header(3).chain.next_size = 9; }},
+      {"outTd.r.Hdr0.f.EON == 1", [](NeuralFile& f) { f.header(9).identity.is_last = 0; }},
+      {"outTd.r.Hdr5.f.NextPointer == 0", [](NeuralFile& f) { f.header(9).next = 1; }},
+      {"FINISH_EXECUTION is off", [](NeuralFile& f) { f.header(9).events.log_events = 0x2002; }},
+      {"BASE_ADDRESS_ERROR is off", [](NeuralFile& f) { f.header(9).events.log_events = 0x22; }},
+      {"Should not have extra", [](NeuralFile& f) { f.header(9).events.log_events = 0x2023; }},
+      {"LNID == 0", [](NeuralFile& f) { f.header(0).identity.follows = 1; }},
+      {"LNID == 1", [](NeuralFile& f) { f.header(1).identity.follows = 0; }},
+      {"TDProp: 7 vs 1", [](NeuralFile& f) { f.header(1).identity.task = 7; }},
+      {"should be: 0x1\n", [](NeuralFile& f) { f.header(1).engine.cores = 3; }},
+  };
+  for (const auto& [refusal, change] : cases) {
+    SCOPED_TRACE(refusal);
+    NeuralFile wrong = file;
+    wrong.text = right;
+    change(wrong);
+    host.texts.clear();
+    EXPECT_EQ(load(place(wrong)), kNoId);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(is_told(refusal)) << host.texts;
+  }
+  NeuralFile silent = file;
+  silent.text = right;
+  silent.header(9).events.log_events = 0x2020;  // is only noted
+  EXPECT_NE(load(place(silent)), kNoId);
+  EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
+}
+
+TEST_F(Loading, SingleOperationHasAllTasks) {
+  NeuralFile file({.operations = {{.tasks = tasks(10)}}});
+  NeuralFile::at<u32>(file.operations, 0) = 0;  // one is meant
+  const host::NeuralProgram none = place(file);
+  EXPECT_NE(load(none), kNoId);
+  EXPECT_EQ(none.operations.at<u32>(0), 1u);
+
+  file.operation(0).first_descriptor = 3;
+  file.operation(0).last_descriptor = 5;
+  const host::NeuralProgram program = place(file);
+  EXPECT_EQ(load(program), kNoId);
+  set_property(4262, 0);  // without the checks
+  const u32 loaded = load(program), process = create_process(loaded);
+  ASSERT_NE(process, kNoId);
+  EXPECT_EQ(run(call_of(loaded, process))->descriptor_count, 10u);
+  EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
+}
+
+TEST_F(Loading, ProcessesHaveFirstDescriptorsForEachCall) {
+  constexpr u32 kRoom = 2048;
+  const NeuralFile file(
+      {.operations = {{.tasks = tasks(1, 300)},
+                      {.tasks = tasks(1, 1500), .type = 1},
+                      {.tasks = tasks(2, 1000), .bars = {{0, 1}, {1, 10}, {2, 11}, {5, 2}}}},
+       .procedures = {{.operation = 0}, {.operation = 2}},
+       .kernel = host::NeuralBytes(100)});
+  const host::NeuralProgram program = place(file);
+  const u32 loaded = load(program);
+  ASSERT_NE(loaded, kNoId);
+  const auto before = host.loans;
+  const u32 process = create_process(loaded);
+  ASSERT_EQ(host.loans.size(), before.size() + 1);
+  const auto lent =
+      std::ranges::find_if(host.loans, [&](const auto& loan) { return !before.contains(loan.first); });
+  EXPECT_EQ(lent->second.bytes.size(), (8 * 3 * kRoom + 1024 + 0x3FFF) / 0x4000 * 0x4000);
+
+  const auto at_once = [&](u32 count) {  // gives where the engine found its first descriptors
+    std::vector<u64> found;
+    const std::size_t first = machine.engine.runs.size();
+    for (u32 i = 0; i < count; ++i) host.ask(CVRB_CMD_PROCEDURE_CALL, call_of(loaded, process, 1));
+    machine.session.run_for(soc::kMillisecond);
+    for (std::size_t i = first; i < machine.engine.runs.size(); ++i)
+      found.push_back(machine.engine.runs[i].descriptor - lent->first);
+    return found;
+  };
+  EXPECT_EQ(at_once(3), (std::vector<u64>{2 * kRoom, 5 * kRoom, 8 * kRoom}));
+  const soc::EngineRun& last = machine.engine.runs.back();
+  EXPECT_EQ(last.first_size, 1000u);
+  EXPECT_EQ(last.bars, (std::array<u32, 8>{static_cast<u32>(program.text.address),
+                                           static_cast<u32>(input.address), static_cast<u32>(output.address),
+                                           0, 0, static_cast<u32>(program.kernel.address)}));
+  EXPECT_EQ(run(call_of(loaded, process, 0))->descriptor, lent->first);
+}
+
+TEST_F(Loading, TheLastOfEqualBuffersCounts) {
+  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+            process = create_process(loaded);
+  ProcedureCall call = call_of(loaded, process);
+  call.buffers[2] = call.buffers[0];
+  call.buffers[2].address = output.address;
+  call.buffer_count = 3;
+  EXPECT_EQ(run(call)->bars[1], output.address);
+}
+
+TEST_F(Loading, CallsWithoutTheirBuffersFail) {
+  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+            process = create_process(loaded);
+  host::Buffer lent = host.loans.begin()->second;
+  const struct {
+    const char* refusal;
+    std::function<void(ProcedureCall&)> change;
+  } cases[] = {
+      {"Error! The bufIdx in the operation doesn't exist", [](ProcedureCall& c) { c.buffer_count = 1; }},
+      {"is not the host's", [&](ProcedureCall& c) { c.buffers[1].address = lent.address; }},
+      {"is not the host's", [](ProcedureCall& c) { c.buffers[0].address = 0x4000; }},
+      {"is not the host's", [](ProcedureCall& c) { c.buffers[0].address |= u64{1} << 32; }},
+      {"nbfOfbuffers 65", [](ProcedureCall& c) { c.buffer_count = 65; }},
+      {"call->procedureId < pProg->pProgram->procNbr", [](ProcedureCall& c) { c.procedure = 1; }},
+      {"procId < maxProc", [](ProcedureCall& c) { c.process = 128; }},
+      {"processList[procId].used == 1", [](ProcedureCall& c) { ++c.process; }},
+      {"progId < maxProg", [](ProcedureCall& c) { c.program = 64; }},
+      {"progList[progId].used == 1", [](ProcedureCall& c) { ++c.program; }},
+  };
+  for (const bool verifies : {true, false}) {
+    set_property(4262, verifies);
+    for (const auto& [refusal, change] : cases) {
+      SCOPED_TRACE(refusal);
+      ProcedureCall call = call_of(loaded, process);
+      change(call);
+      host.texts.clear();
+      EXPECT_FALSE(run(call));
+      EXPECT_TRUE(is_told(refusal)) << host.texts;
+    }
+  }
+  EXPECT_TRUE(run(call_of(loaded, process)));
+}
+
+// Only a graph engine could run them, or any call that must not bypass it.
+TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
+  const NeuralFile file({.operations = {{.tasks = tasks(1)}},
+                         .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
+  const u32 loaded = load(place(file)), process = create_process(loaded);
+  EXPECT_FALSE(run(call_of(loaded, process, 0)));
+  EXPECT_TRUE(is_told("bypass mode only works for type0 or type3"));
+  EXPECT_TRUE(run(call_of(loaded, process, 1)));
+  set_property(4288, 0);
+  EXPECT_FALSE(run(call_of(loaded, process, 1)));
+  set_property(4288, 1);
+  EXPECT_TRUE(run(call_of(loaded, process, 1)));
+}
+
+TEST_F(Loading, NumbersAreLimitedAndComeBack) {
+  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  for (u32 i = 0; i < 64; ++i) EXPECT_EQ(load(program), i);
+  EXPECT_EQ(load(program), kNoId);
+  unload(17);
+  EXPECT_EQ(load(program), 17u);
+  for (u32 i = 0; i < 128; ++i) EXPECT_EQ(create_process(i % 64), i);
+  EXPECT_EQ(create_process(0), kNoId);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(is_told("Create Process failed to allocate from pool"));
+  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{5}).acknowledgement, kFailed);
+  EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{4, 5}).acknowledgement, kFailed);
+  for (u32 i = 0; i < 128; ++i)
+    EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{i % 64, i}).acknowledgement, kDone);
+  for (u32 i = 0; i < 64; ++i) unload(i);
+  EXPECT_EQ(host.loans.size(), loans_at_first);
+}
+
+TEST_F(Loading, HostCanHaveItsProgramsAndCallsInFiles) {
+  set_property(4259, 1);
+  set_property(4263, 1);
+  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(2)}}}));
+  const u32 loaded = load(program), process = create_process(loaded);
+  std::ranges::fill(output.bytes, std::byte{0xEE});
+  machine.engine.compute = [this](const soc::EngineRun&) { EXPECT_EQ(output.at<u64>(0), 0u); };
+  ProcedureCall call = call_of(loaded, process);
+  call.statistics = host::describe_buffer(0, 0, machine.session.memory.allocate(200).address, 200);
+  EXPECT_TRUE(run(call));
+  EXPECT_TRUE(std::ranges::equal(host.files["./program/operation.bin"], program.operations.bytes));
+  EXPECT_EQ(host.files["./program/program.bin"].size(), 448u);
+  EXPECT_EQ(host.files["./program/procedure_0/cmdprocedurecall.bin"].size(), 3168u);
+  EXPECT_EQ(host.files["./program/procedure_0/iobuf1-11-1.bin"].size(), host::kNeuralBufferSize);
+  EXPECT_EQ(host.files["./program/statsbuf0-0-0.bin"].size(), 200u);
+}
+}  // namespace
