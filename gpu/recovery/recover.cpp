@@ -97,11 +97,21 @@ void restart(GpuRecovery& info) {
   kpqUsageTimersResume();
 }
 
+void forget_instances() {
+  for (DataMaster* const master : kpqDataMasters)
+    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+      if (master->is_running(i)) master->lose(i);
+  for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
+  for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};
+  kpqShared.compute->instance = {};
+}
+
 // The host has given up all work. The GPU stays off until there is new work.
 void drop_work() {
   constexpr u32 kPatience = 1000;
   kpqSettingsChanged = true;
   kpqPollKlompReg(0, 1, kPatience);
+  forget_instances();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
   forget_suspicions();

@@ -28,4 +28,62 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
     EXPECT_TRUE(session.run_until([&] { return is_off(); }));
   }
 }
+
+// Work is stopped for the rest of each period and goes on in the next.
+TEST_F(GpuPower, IsOffForAPartOfTheTimeIfItMayNotRunAllTheTime) {
+  machine.state_area.at<GpuStateArea>().absolute_cap = 40;
+  session.boot();
+  run(100 * soc::kMillisecond);
+  soc::Time on = 0, first = 0, last = 0, since = 0;
+  for (const auto& [at, state] : machine.power_controller.changes) {
+    EXPECT_LE(state, 1u);
+    if (state) since = at;
+    if (!first) first = at;
+    if (!state) on += at - since, last = at;
+  }
+  EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
+}
+
+TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {
+  session.boot();
+  run(200 * soc::kMillisecond);
+  EXPECT_EQ(machine.power_controller.state(), 6u);
+  for (u32 i = 0; i < 100; ++i) {
+    run(soc::kMillisecond);
+    session.run_for(4 * soc::kMillisecond);
+  }
+  u32 slowest = 6;
+  for (u32 i = 0; i < 10; ++i) {
+    run(soc::kMillisecond);
+    slowest = std::min(slowest, machine.power_controller.state());
+  }
+  EXPECT_EQ(slowest, 1u);
+}
+
+// If the host sleeps too, the core is powered down.
+TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
+  session.boot();
+  for (const bool host_sleeps : {false, true, false}) {
+    SCOPED_TRACE(host_sleeps);
+    host::Management& management = session.management;
+    const host::GpuStamp stamp = queue.submit({.duration = 10 * soc::kMillisecond});
+    session.run_for(2 * soc::kMillisecond);
+    EXPECT_FALSE(is_off());
+    if (host_sleeps) management.set_host_power(KSQ_POWER_SLEEP);
+    management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }));
+    EXPECT_TRUE(is_off());
+    session.run_for(20 * soc::kMillisecond);
+    EXPECT_EQ(machine.chip.core.is_off(), host_sleeps);
+    EXPECT_FALSE(stamp.is_reached());
+    if (host_sleeps) {
+      machine.power_controller.clear();
+      machine.chip.start(soc::map::kRam);
+      management.set_host_power(KSQ_POWER_ON);
+    } else {
+      management.request_power(KSQ_POWER_ON);
+    }
+    EXPECT_TRUE(session.run_until([&] { return stamp.is_reached(); }));
+  }
+}
 }  // namespace

@@ -110,4 +110,29 @@ TEST(GpuRecovery, LosesNoStampWhenAnythingGoesWrongAtAnyTime) {
     EXPECT_EQ(reports(machine).size(), machine.recoveries.count);
   }
 }
+
+// It has given up all that it has submitted, and hears no stamps of it.
+TEST(GpuRecovery, CanBeWhatTheHostWants) {
+  for (const bool is_idle : {false, true})
+    for (const u32 holds : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << is_idle << holds);
+      host::GpuMachine machine;
+      machine.control_power();
+      machine.driver.settings.recovery_holds_threads = holds;
+      machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+      Queues queues(machine);
+      machine.session.boot();
+      for (u32 round = 0; round < 2; ++round) {
+        machine.gpu.fate = [](u64) { return Fate::kHangs; };
+        if (!is_idle) queues.submit(0, soc::kMillisecond, 0);
+        machine.session.run_for((is_idle ? 20 : 1) * soc::kMillisecond);
+        machine.gpu.fate = [](u64) { return Fate::kEnds; };
+        machine.recoveries.request();
+        ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == round + 1; }));
+        queues.submit(0, soc::kMillisecond, 0);
+        ASSERT_TRUE(queues.run());
+      }
+      EXPECT_TRUE(reports(machine).empty());
+    }
+}
 }  // namespace
