@@ -88,6 +88,8 @@ TEST(GpuRecovery, LosesNoStampWhenAnythingGoesWrongAtAnyTime) {
     host::GpuMachine machine;
     machine.control_power();
     Queues first(machine), second(machine);
+    machine.driver.settings.recovery_holds_threads = seed % 2;
+    machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
     first.fills_buffer = second.fills_buffer = true;
     machine.session.boot();
     u32 faults = 0;
