@@ -1,6 +1,7 @@
 #include "neural/framework/memory/host_memory.h"
 
 #include <algorithm>
+#include <memory>
 #include <span>
 
 #include "kernel/assert.h"
@@ -12,8 +13,9 @@ namespace {
 constexpr u64 kLargestWindow = u64{1} << 30;
 constexpr u16 kOurs = 0xFFFF, kMostUsers = kOurs - 1;
 
-_ksq_lock wiring;
-u16 page_users[kLargestWindow / kPageSize];  // with the lock
+_ksq_lock wiring;  // for all that follows
+constinit CMMULogger mmu_log;
+u16 page_users[kLargestWindow / kPageSize];
 
 struct Pages {
   VirtualPage first;
@@ -46,16 +48,20 @@ void for_single_users(const Pages& pages, Change change) {
 }
 }  // namespace
 
-HostMemory::HostMemory(u64 address, u64 size) {
+HostMemory::HostMemory(u64 address, u64 size, u32 line) : region_{{}, address, size, line} {
   const LockGuard guard(wiring);
   const Pages pages(address, size);
-  if (!pages.have_at_most(kMostUsers - 1)) return;
+  if (!pages.have_at_most(kMostUsers - 1)) {
+    mmu_log.LogFailure(region_);
+    return;
+  }
   for (u16& users : pages.users) ++users;
   for_single_users(pages, [](VirtualPage first, u64 count) {
     KSQ_require(KSQ_mmu_map(same_place(first), first, count, kMapUncached));
   });
   start_ = reinterpret_cast<const u8*>(address);
   size_ = size;
+  mmu_log.LogEnter(region_);
 }
 
 HostMemory::~HostMemory() {
@@ -64,6 +70,7 @@ HostMemory::~HostMemory() {
   const Pages pages(reinterpret_cast<u64>(start_), size_);
   for_single_users(pages, [](VirtualPage first, u64 count) { KSQ_require(KSQ_mmu_unmap(first, count)); });
   for (u16& users : pages.users) --users;
+  mmu_log.LogLeave(region_);
 }
 
 void HostMemory::write(u64 offset, const void* from, u64 size) const {
@@ -79,12 +86,14 @@ bool is_host_memory(u64 address, u64 size) {
   return Pages(address, size).have_at_most(kMostUsers);
 }
 
-bool keep_host_memory(u64 address, u64 size, u32 attributes) {
+bool keep_host_memory(u64 address, u64 size, u32 attributes, u32 line) {
+  auto region = std::make_unique<CMMULogger::Region>(Link<CMMULogger>{}, address, size, line, true);
   const LockGuard guard(wiring);
   const Pages pages(address, size);
   if (!pages.have_at_most(0)) return false;
   std::ranges::fill(pages.users, kOurs);
   KSQ_require(KSQ_mmu_map(same_place(pages.first), pages.first, pages.count, attributes));
+  mmu_log.LogEnter(*region.release());
   return true;
 }
 
@@ -93,4 +102,20 @@ void give_back_host_memory(u64 address, u64 size) {
   const Pages pages(address, size);
   std::ranges::fill(pages.users, 0);
   KSQ_require(KSQ_mmu_unmap(pages.first, pages.count));
+  const std::unique_ptr<CMMULogger::Region> region(mmu_log.find(address));
+  mmu_log.LogLeave(*region);
+}
+
+u64 CMMU::BaseRegionLength(u64 address) const {
+  const LockGuard guard(wiring);
+  const CMMULogger::Region* const region = mmu_log.find(address);
+  return region ? region->size : 0;
+}
+void CMMU::MmuLog(Outputter out) const {
+  const LockGuard guard(wiring);
+  mmu_log.MmuLog(out);
+}
+void CMMU::Info(Outputter out) const {
+  CObject::Info(out);
+  MmuLog(out);
 }

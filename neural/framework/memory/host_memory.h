@@ -6,11 +6,12 @@
 #pragma once
 #include "kernel/memory/mapping.h"
 #include "neural/framework/memory/memory_view.h"
+#include "neural/framework/memory/mmu_logger.h"
 
 class HostMemory : public MemoryView {
  public:
   HostMemory() = default;
-  HostMemory(u64 address, u64 size);
+  HostMemory(u64 address, u64 size, u32 line = __builtin_LINE());  // for the log of what is in use
   ~HostMemory();
   HostMemory(const HostMemory&) = delete;
 
@@ -21,6 +22,9 @@ class HostMemory : public MemoryView {
   void write(const T& value, u64 offset = 0) const {
     write(offset, &value, sizeof value);
   }
+
+ private:
+  CMMULogger::Region region_;
 };
 
 // Whether all of it is the host's own, for addresses that go to a device.
@@ -28,5 +32,19 @@ bool is_host_memory(u64 address, u64 size);
 
 // What the host has lent us: from here on whole pages of it are nobody's but ours, whatever address a message names.
 // False: it is not the host's, or in use.
-[[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 attributes = kMapUncached);
+[[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 attributes = kMapUncached,
+                                    u32 line = __builtin_LINE());
 void give_back_host_memory(u64 address, u64 size);
+
+// Shows all of it in the tree of objects.
+class CMMU : public CObject {
+ public:
+  static inline CMMU* instance = nullptr;
+
+  CMMU(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
+  ~CMMU() override { instance = nullptr; }
+
+  u64 BaseRegionLength(u64 address) const;  // of what the host has lent us there; 0: nothing
+  void MmuLog(Outputter out) const;
+  void Info(Outputter out) const override;
+};

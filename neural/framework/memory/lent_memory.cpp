@@ -17,20 +17,38 @@ Message CSharedMemory::ask(const Message& question) {
   }
 }
 
-LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag) : host_(host) {
-  const u64 whole = round_up(size, kPageSize);
-  const u64 address = host_.ask({0, whole, tag}).address;
-  if (!address) return;
-  if (address % kPageSize || !keep_host_memory(address, whole)) {
-    host_.ask({address, 0, 0});
-    return;
+u64 CSharedMemory::lend(u64 size, u32 word, u32 line) {
+  const u64 address = ask({0, size, word}).address;
+  if (!address) return 0;
+  if (address % kPageSize || !keep_host_memory(address, size, kMapUncached, line)) {
+    ask({address, 0, 0});
+    return 0;
   }
-  address_ = address;
-  size_ = whole;
+  ++successful_;
+  ++outstanding_;
+  return address;
+}
+
+void CSharedMemory::give_back(u64 address, u64 size) {
+  give_back_host_memory(address, size);
+  ask({address, 0, 0});
+  --outstanding_;
+}
+
+void CSharedMemory::Info(Outputter out) const {
+  CObject::Info(out);
+  out("  Total number of successful allocations = %zu\n", std::size_t{successful_});
+  out("  Number of outstanding allocations = %zu\n", std::size_t{outstanding_});
+}
+
+LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode, u32 line) : host_(host) {
+  u32 word;
+  mode == kPackedTag ? Encode5bPacking(tag, &word, mode) : EncodeLegacy(tag, &word, mode);
+  const u64 whole = round_up(size, kPageSize);
+  address_ = host_.lend(whole, word, line);
+  if (address_) size_ = whole;
 }
 
 LentMemory::~LentMemory() {
-  if (!address_) return;
-  give_back_host_memory(address_, size_);
-  host_.ask({address_, 0, 0});
+  if (address_) host_.give_back(address_, size_);
 }

@@ -1,25 +1,38 @@
 // Memory that we ask the host for; the tag tells it what for. Nobody else can have it as HostMemory meanwhile.
 #pragma once
+#include <atomic>
+
 #include "kernel/threads/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "neural/framework/host/channels.h"
 
+// How the host is told what for: by the tag, or by the letters in it, five bits each, with how it will be used.
+enum eCacheMode : u32 { kPlainTag = 0, kPackedTag = 1 };
+// -1: the word is the tag as it stands.
+int EncodeLegacy(u32 tag, u32* word, u32 mode);
+int Encode5bPacking(u32 tag, u32* word, u32 mode);
+
 class CSharedMemory : public CObject {
  public:
   CSharedMemory(Channel& channel, CObject* parent);
+  void Info(Outputter out) const override;
 
  private:
   friend class LentMemory;
+  u64 lend(u64 size, u32 word, u32 line);  // the address, or 0
+  void give_back(u64 address, u64 size);
   Message ask(const Message& question);
 
   Channel& channel_;
   _ksq_lock asking_;
   _ksq_semaphore answered_;
+  std::atomic<u64> successful_ = 0, outstanding_ = 0;
 };
 
 class LentMemory {
  public:
-  LentMemory(CSharedMemory& host, u64 size, u32 tag);
+  LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode = kPlainTag,
+             u32 line = __builtin_LINE());
   ~LentMemory();
   LentMemory(const LentMemory&) = delete;
 

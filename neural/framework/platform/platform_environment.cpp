@@ -54,6 +54,7 @@ CPlatformEnvironment::TreeLock::TreeLock() {
 
 CPlatformEnvironment::CPlatformEnvironment()
     : CObject("cobrin", nullptr),
+      mmu_("MMUManager", this),
       logger_(std::vprintf, std::vsnprintf),
       scratch_("GPIO", this),
       objects(this),

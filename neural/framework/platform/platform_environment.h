@@ -8,6 +8,7 @@
 #include "neural/framework/host/host_handshake.h"
 #include "neural/framework/host/host_logger.h"
 #include "neural/framework/memory/heap.h"
+#include "neural/framework/memory/host_memory.h"
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/state_machine.h"
 #include "neural/framework/platform/ip_synchro.h"
@@ -67,6 +68,7 @@ class CPlatformEnvironment : public CObject {
   struct Kernel {
     Kernel();
   } kernel_;
+  CMMU mmu_;
   CLoggerInterProcessor logger_;
   CPlatformGPIOManager scratch_;
 

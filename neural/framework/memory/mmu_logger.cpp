@@ -1,0 +1,106 @@
+#include "neural/framework/memory/mmu_logger.h"
+
+#include "kernel/threads/thread.h"
+
+void CMMULogger::note(Operation operation, const Region& region) {
+  ++counts_[operation];
+  const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
+  history_[next_] = {operation, region.line, thread ? thread->id : 0, region.address, region.size};
+  next_ = next_ + 1 < kHistory ? next_ + 1 : 0;
+}
+
+void CMMULogger::LogEnter(Region& region) {
+  regions_.append(&region);
+  note(kWired, region);
+}
+void CMMULogger::LogLeave(Region& region) {
+  regions_.remove(&region);
+  note(kUnwired, region);
+}
+void CMMULogger::LogFailure(const Region& region) {
+  if (region.size) note(kWiringFailed, region);
+}
+
+CMMULogger::Region* CMMULogger::find(u64 address) const {
+  for (Region& region : regions_)
+    if (region.is_ours && region.address == address) return &region;
+  return nullptr;
+}
+
+// Those that are the same are shown as one.
+struct CMMULogger::Place {
+  bool is_first = true;  // of them
+  u64 users = 0, children = 0;
+  u64 parent;  // its number; its own: nothing is around it
+};
+
+CMMULogger::Place CMMULogger::find_place(const Region& region) const {
+  const auto contains = [](const Region& outer, const Region& inner) {
+    return inner.address >= outer.address && inner.address + inner.size <= outer.address + outer.size;
+  };
+  Place place;
+  u64 number = 0, own = 0;
+  bool has_parent = false;
+  for (const Region& other : regions_) {
+    const bool is_around = contains(other, region), is_inside = contains(region, other);
+    if (&other == &region) own = number;
+    if (is_around && is_inside) {
+      place.is_first &= place.users++ > 0 || &other == &region;
+    } else if (is_inside) {
+      ++place.children;
+    } else if (is_around && !has_parent) {
+      has_parent = true;
+      place.parent = number;
+    }
+    ++number;
+  }
+  if (!has_parent) place.parent = own;
+  return place;
+}
+
+const char* CMMULogger::name_of(Operation operation) {
+  constexpr const char* kNames[kOperations] = {"WIRED", "UNWIRED", "F_WIRING", "F_UNWIRING"};
+  return kNames[operation];
+}
+
+void CMMULogger::tell_regions(Outputter out) const {
+  constexpr int kNoPool = -1;
+  u64 number = 0;
+  for (const Region& region : regions_) {
+    const Place place = find_place(region);
+    if (place.is_first)
+      out("[%4zu]:[%4zu] %10s: vir=%p, phy=%p, len=%#08x[%zu], %d, %d, %d, %d\n", std::size_t{number},
+          std::size_t{place.parent}, name_of(kWired), reinterpret_cast<void*>(region.address),
+          reinterpret_cast<void*>(region.address), static_cast<u32>(region.size), std::size_t{region.size},
+          kNoPool, static_cast<int>(place.users), static_cast<int>(place.children),
+          static_cast<int>(region.line));
+    ++number;
+  }
+}
+
+void CMMULogger::tell_history(Outputter out) const {
+  out("  Wiring history index = %d\n", static_cast<int>(next_));
+  for (u32 i = 0; i < kHistory; ++i) {
+    const u32 index = (next_ + kHistory - 1 - i) % kHistory;
+    const Change& change = history_[index];
+    if (!change.size) return;
+    out("[%4d]: %10s: vir=%p, len=%zu, poolId=%d, tid=%d, %d\n", static_cast<int>(index),
+        name_of(change.operation), reinterpret_cast<void*>(change.address), std::size_t{change.size}, -1,
+        static_cast<int>(change.thread), static_cast<int>(change.line));
+  }
+}
+
+void CMMULogger::MmuLog(Outputter out) const {
+  if (!out) return;
+  const std::size_t wired = counts_[kWired], unwired = counts_[kUnwired], in_use = wired - unwired;
+  if (in_use) {
+    out("  Buffers operations = %zu\n", in_use);
+    out("      Wired: successful = %zu, failed = %zu\n", wired, std::size_t{counts_[kWiringFailed]});
+    out("    UnWired: successful = %zu, failed = %zu\n", unwired, std::size_t{counts_[kUnwiringFailed]});
+    out("  LOG: Last %zu operations [total = %zu]:\n", in_use, wired + unwired);
+    tell_regions(out);
+  } else {
+    out("  LOG: There no wiring/unwiring operations\n");
+  }
+  tell_history(out);
+}
