@@ -6,4 +6,7 @@ enum class Scenario {
   shuts_down,  // after a second
   has_token,   // takes it once and gives it twice
   ticks,       // three times, every 100 microseconds
+  crashes,     // in a task
+  crashes_in_interrupt,
+  panics,  // early
 };

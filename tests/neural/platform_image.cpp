@@ -1,6 +1,7 @@
 // image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
 // image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
 // The framework without an engine.
+#include "neural/framework/platform/early_panic.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "tests/neural/platform.h"
 #include "tests/probe.h"
@@ -33,11 +34,23 @@ void tick(CPlatformEnvironment& environment) {
   timer.Start(
       kPeriod, 3, [](u64 count, void*) { report(8, count); }, nullptr);
 }
+
+volatile u32* volatile nowhere = reinterpret_cast<u32*>(0x123);
+void crash(CPlatformEnvironment&) { *nowhere = 5; }
+
+void crash_in_interrupt(CPlatformEnvironment& environment) {
+  static CTimerManager timer("clock", &environment, 100, 1'000'000'000, false);
+  timer.Start(
+      1000, 1, [](u64, void*) { crash(*CPlatformEnvironment::instance); }, nullptr);
+}
+
+void panic(CPlatformEnvironment&) { zqm_early_panic(5, "no mill"); }
 }  // namespace
 
 int main() {
   static CPlatformEnvironment environment;
-  constexpr void (*kScenarios[])(CPlatformEnvironment&) = {sleep, shut_down, pass_token, tick};
+  constexpr void (*kScenarios[])(CPlatformEnvironment&) = {sleep, shut_down,          pass_token, tick,
+                                                           crash, crash_in_interrupt, panic};
   static const auto run = kScenarios[scenario()];
   CTaskPool::instance->Spawn(
       "test", 64, 1024,

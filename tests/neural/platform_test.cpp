@@ -58,4 +58,38 @@ TEST_F(NeuralPlatform, TicksAsOftenAsItIsTold) {
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.chip.probe.values(8), (std::vector<u64>{1, 2, 3}));
 }
+
+struct NeuralCrash : testing::TestWithParam<std::pair<Scenario, const char*>> {};
+INSTANTIATE_TEST_SUITE_P(, NeuralCrash,
+                         testing::Values(std::pair(Scenario::crashes, "Thread 0x"),
+                                         std::pair(Scenario::crashes_in_interrupt, "Interrupt Context\n")));
+
+TEST_P(NeuralCrash, IsToldToTheHost) {
+  host::NeuralMachine machine{"tests/neural/platform"};
+  const auto [scenario, context] = GetParam();
+  machine.chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
+  machine.chip.control_block.write(0x14'0008, 8, 0xA5);
+  machine.session.start();
+  ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_EXCEPTION);
+
+  const std::string& texts = machine.host.texts;
+  const std::string report = texts.substr(texts.find("\n\n\tException:  "));
+  EXPECT_NE(report.find(context), std::string::npos) << report;
+  const std::string title = "CPU = 0\n\n\tCall stack:\n  ";
+  const u64 place = std::stoull(report.substr(report.find(title) + title.size()), nullptr, 16);
+  EXPECT_TRUE(machine.session.image.symbols.function_at(place).starts_with("crash"));
+  EXPECT_NE(report.find("  far   0x0000000000000123  esr   0x"), std::string::npos);
+  EXPECT_NE(report.find("\n  x28   0x0000000000000000  x29   0x"), std::string::npos);
+  EXPECT_NE(report.find("  L2C_ERR_STS  0x00000000000000A5\n"), std::string::npos);
+}
+
+TEST_F(NeuralPlatform, LeavesItsReasonWhenItPanics) {
+  machine.chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::panics); };
+  machine.session.start();
+  EXPECT_EQ(machine.session.run_until_stopped(), 5u);
+  const auto& record =
+      machine.session.memory.at(machine.platform.scratch(kScratchStep), sizeof(EarlyPanic)).at<EarlyPanic>();
+  EXPECT_EQ(record.code, 5u);
+  EXPECT_STREQ(record.text, "no mill");
+}
 }  // namespace

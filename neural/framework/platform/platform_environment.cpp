@@ -12,6 +12,8 @@
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/platform/build_information.h"
+#include "neural/framework/platform/console.h"
+#include "neural/framework/platform/crash_report.h"
 
 namespace {
 ChannelRow* lay_out_channels(u64 memory) {
@@ -55,7 +57,7 @@ CPlatformEnvironment::TreeLock::TreeLock() {
 CPlatformEnvironment::CPlatformEnvironment()
     : CObject("cobrin", nullptr),
       mmu_("MMUManager", this),
-      logger_(std::vprintf, std::vsnprintf),
+      logger_(print_to_console, std::vsnprintf),
       scratch_("GPIO", this),
       objects(this),
       tasks_("TaskPool", this, kTasks),
@@ -70,6 +72,7 @@ CPlatformEnvironment::CPlatformEnvironment()
       state_machines("FSMMan", this) {
   instance = this;
   infoOutputterDefault = CLogger::Print;
+  excPrintRtn = CLoggerInterProcessor::ExcPrintInterProcessor;
   hand_over_channels(scratch_, table_);
   wait_for_go(scratch_);
   token_.emplace("IPSynchro", this, true);
