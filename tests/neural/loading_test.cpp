@@ -227,6 +227,15 @@ TEST_F(Loading, CallsWithoutTheirBuffersFail) {
   EXPECT_TRUE(run(call_of(loaded, process)));
 }
 
+TEST_F(Loading, OperationsOfOtherKindsAreNotForThisEngine) {
+  const NeuralFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
+                         .procedures = {{.operation = 0}, {.operation = 1}}});
+  const u32 loaded = load(place(file)), process = create_process(loaded);
+  EXPECT_TRUE(run(call_of(loaded, process, 0)));
+  EXPECT_FALSE(run(call_of(loaded, process, 1)));
+  EXPECT_TRUE(is_told("Operation[1] is not for the engine"));
+}
+
 // Only a graph engine could run them, or any call that must not bypass it.
 TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},

@@ -37,7 +37,8 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   const HostMemory* statsBuffer;  // the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // how its debug events are printed at the end
   u32 auxValue;
-  SoftwareBuffer swBuffers[32];  // of a list of actions
+  bool is_software;              // a list of actions, which the engine cannot run
+  SoftwareBuffer swBuffers[32];  // for those
   // For the call manager's calls, which the host does not hear of.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);

@@ -96,7 +96,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
 bool CQtxProgramManager::submit(_sEngineRequest& request) {
   if (!bypasses_graph_engine_)
     return CQtxGraphEngine::instance && CQtxGraphEngine::sendGraphEngineReq(request) == 0;
-  if (getProcedureCallType(request.progId, request.procedureId) != ProcedureContent::kOperation) {
+  if (request.is_software) {
     ZQM_MESSAGE("bypass mode only works for type0 or type3\n");
     return false;
   }

@@ -84,17 +84,22 @@ bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& re
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
   trace(ProgramTrace::kUnloads, program);
-  const CScopedLock guard(mutex);
-  if (!GetProgInfo(program)) return false;
-  ProgramEntry& entry = programs_[program];
-  if (entry.processes) {
-    ZQM_MESSAGE("nbr of proc=%d\n", entry.processes);
-    return false;
+  {
+    const CScopedLock guard(mutex);
+    if (!GetProgInfo(program)) return false;
   }
+  ProgramEntry& entry = programs_[program];
   information_.printInfo(entry.program.sections().record);
-  entry.is_used = false;
-  entry.program.UnSetProgram();
-  program_ids_.Return(program);
+  {
+    const CScopedLock guard(mutex);
+    if (entry.processes) {
+      ZQM_MESSAGE("nbr of proc=%d\n", entry.processes);
+      return false;
+    }
+    entry.is_used = false;
+    entry.program.UnSetProgram();
+    program_ids_.Return(program);
+  }
   trace(ProgramTrace::kUnloaded, program, 0);
   information_.reportProcedure(kProgramDeleted);
   return true;
@@ -217,7 +222,9 @@ u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
     ZQM_MESSAGE("totDbgEvent is invalid\n");
     return 0;
   }
-  const u32 size = kLeastStatistics + events * sizeof(DebugEventRecord);
+  const u64 whole_size = kLeastStatistics + u64{events} * sizeof(DebugEventRecord);
+  const u32 size = static_cast<u32>(whole_size);
+  if (size != whole_size) return 0;
   NEURAL_TRACE(*this, "statsBufferSizeGet(): sizeof: %d, %d, %d, %d. cnt=%d, totSize=%d", 32, 8, 12, 20,
                events, size);
   NEURAL_TRACE(*this, "stats buffer size: %d", size);

@@ -7,6 +7,7 @@
 #include "neural/engine/programs/program.h"
 #include "neural/engine/reports/program_info.h"
 #include "neural/engine/reports/rpc_client.h"
+#include "neural/framework/memory/heap.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/platform/platform_environment.h"
 
@@ -17,6 +18,9 @@ class CQtxProgramManager : public CObject {
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
   ~CQtxProgramManager() override;
+  void loadProgram() {
+    NEURAL_TRACE(*this, "Received a Load Program request");
+  }  // there is nothing to do yet
 
   // Numbers that nobody has are refused, and the log says why.
   u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId
@@ -46,6 +50,10 @@ class CQtxProgramManager : public CObject {
     u32 processes = 0;
   };
   struct Process {
+    // Null if there is no memory for one more.
+    static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
+    static void operator delete(void* process) { _zqmFree(process); }
+
     Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room);
     u64 descriptor(u32 request, u32 operation) const;  // its address
     void copy_descriptors(const CQtxProgram& from) const;

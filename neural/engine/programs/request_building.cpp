@@ -74,6 +74,7 @@ bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, 
   const Operation operation = program.operation(number);
   const bool is_software = type == ProcedureContent::kActions;
   if (type == CQtxProgram::kUnknown) return false;
+  if (!is_software && operation.type) return REFUSED("Operation[%d] is not for the engine", number);
   if (is_software && number) {
     ZQM_MESSAGE("opId should be zero");
     return false;
@@ -91,6 +92,7 @@ bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, 
   request.hwPriority = priorityMapping[call.priority];
   request.dbgEventCfg = dbgEventCfg;
   request.auxValue = auxValue;
+  request.is_software = is_software;
 
   const auto buffers = buffers_of(call);
   const auto output = std::ranges::find(buffers, kOutputBuffer, &ProgramBuffer::type);
@@ -121,6 +123,8 @@ bool CQtxProgramManager::fill_bars(u32 (&bars)[Operation::kMostBars], const CQtx
     const auto brought = std::ranges::find(buffers.rbegin(), buffers.rend(), index, &ProgramBuffer::index);
     const ProgramBuffer* const found = brought == buffers.rend() ? find_section(record, index) : &*brought;
     if (!found) return tell_missing_buffer(record, operation, i, buffers), false;
+    if (found == &record.kernel) NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
+    if (found == &record.text) NEURAL_TRACE(*this, "BarIndex %d is for TD", bar);
     bars[bar] = static_cast<u32>(found->address);
     NEURAL_TRACE(*this, "Bar[%d] has bufIndex %d with value 0x%x", bar, index, bars[bar]);
   }
@@ -138,8 +142,9 @@ void CQtxProgramManager::updateReqBarTable(u32 program, u32 number, const _sEngi
   for (u32 i = 0; i < operation.bar_count; ++i) {
     const auto [bar, index] = operation.bars[i];
     ZQM_ASSERT_TEXT(bar < count, "barIndex < 8");
-    const auto buffer = std::ranges::find(request.swBuffers, index, &SoftwareBuffer::index);
-    const bool is_brought = buffer != std::end(request.swBuffers);
+    const auto buffer = std::ranges::find(std::rbegin(request.swBuffers), std::rend(request.swBuffers), index,
+                                          &SoftwareBuffer::index);
+    const bool is_brought = buffer != std::rend(request.swBuffers);
     const ProgramBuffer* const section = find_section(entry->program.sections().record, index);
     ZQM_ASSERT_TEXT(is_brought || section, "found == 1");
     table[bar] = is_brought ? buffer->address : static_cast<u32>(section->address);
