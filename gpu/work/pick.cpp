@@ -28,7 +28,7 @@ u32 awaited_channel(const DataMaster& master, const Channel& channel, const Entr
 }
 
 bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
-  return !channel.being_stopped && master.free_instances() & channel.instances & entry.allowed_instances;
+  return master.free_instances() & channel.instances & entry.allowed_instances;
 }
 
 Entry* oldest_stopped(Channel& channel) {
@@ -37,10 +37,18 @@ Entry* oldest_stopped(Channel& channel) {
   return nullptr;
 }
 
+// Work that is to stop may need that older work goes on: it is to render what there is, and returns memory.
+bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
+  for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
+    if (channel.entries[i].is_being_stopped) return true;
+  return false;
+}
+
 // A channel goes on with what was stopped before it begins anything new.
 Entry* resume(Channel& channel, DataMaster& master) {
   Entry* const entry = oldest_stopped(channel);
   if (!entry || !has_instance(master, channel, *entry)) return nullptr;
+  if (channel.being_stopped && is_older_being_stopped(channel, entry)) return nullptr;
   entry->state = Entry::kDispatched;
   if (!oldest_stopped(channel)) kpqChannelSets.to_resume.remove(channel.number());
   return entry;
@@ -53,7 +61,8 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
-  if (!entry.is_stamp_only() && !has_instance(master, channel, entry)) return nullptr;
+  if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
+    return nullptr;
   if (const u32 awaited = awaited_channel(master, channel, entry); awaited != kNobody) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);

@@ -35,7 +35,7 @@ void GpuPixel::written(u64 offset, u64 value) {
   if (offset == kSelect) return bank_.select(static_cast<u32>(value % 3));
   Instance& it = *instances_[bank_.selected()];
   if (offset == kBuffer) take_back(it, value);
-  if (offset == kKick && value & kLook) return gpu_.set(kKick, it.job.is_running() ? kHasBegun : 0);
+  if (offset == kKick && value & kLook) return gpu_.set(kKick, it.begin.is_set() ? 0 : kHasBegun);
   if (offset == kKick && value & 1) kick(it);
   if (offset == kStop && value & 1 && it.job.is_running() && !it.job.hangs()) end(bank_.selected(), true);
 }

@@ -100,7 +100,7 @@ bool GpuVertex::takes_pages_of(u32 slot) const {
   return false;
 }
 
-void GpuVertex::look(Instance& it) { gpu_.set(kKick, it.has_begun ? kHasBegun : 0); }
+void GpuVertex::look(Instance& it) { gpu_.set(kKick, it.begin.is_set() ? 0 : kHasBegun); }
 
 // A buffer that is written while work waits for its begin calls it off.
 void GpuVertex::take_back(Instance& it, u64 slot) {

@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <map>
-#include <random>
 
 #include "host/gpu/machine.h"
 
@@ -165,47 +163,5 @@ TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
     EXPECT_LT(runs[1].begin - runs[0].end, 10 * soc::kMicrosecond);
     EXPECT_EQ(runs[0].end - runs[0].begin + runs[2].end - runs[2].begin, soc::kMillisecond);
   }
-}
-
-// Work begins only when all that it depends on has written its stamps, and stamps are written in order.
-TEST(GpuWork, KeepsOrderAndDependenciesOverAllQueues) {
-  host::GpuMachine machine;
-  machine.gives_cacheable = true;
-  std::vector<host::GpuQueue*> queues;
-  for (u32 i = 0; i < 24; ++i)
-    queues.push_back(&machine.driver.add_queue(static_cast<GpuDataMaster>(i % kDataMasters), i % kGpuLevels));
-  machine.session.boot();
-
-  std::map<u64, std::vector<host::GpuStamp>> expected;  // before the work with this identifier
-  std::map<u64, host::GpuStamp> unfinished;             // work that the GPU has to run
-  u64 ended = 0;
-  machine.gpu.on_start = [&](const soc::Gpu::Work& work) {
-    for (; ended < machine.gpu.runs.size(); ++ended)
-      if (!machine.gpu.runs[ended].was_stopped) unfinished.erase(machine.gpu.runs[ended].identifier);
-    for (const auto& [identifier, stamp] : unfinished) EXPECT_FALSE(stamp.is_reached());
-    for (const host::GpuStamp& stamp : expected.at(work.identifier)) EXPECT_TRUE(stamp.is_reached());
-  };
-
-  std::mt19937 random(1);
-  std::map<host::GpuQueue*, host::GpuStamp> last;
-  std::vector<host::GpuStamp> stamps;
-  u32 runs = 0;
-  for (u64 i = 0; i < 10'000; ++i) {
-    host::GpuQueue& queue = *queues[random() % queues.size()];
-    host::GpuWork work{.identifier = i};
-    if (queue.data_master == kCompute && random() % 2) work.duration = 1 + random() % 20'000, ++runs;
-    for (u32 n = random() % (host::GpuQueue::kMostBarriers + 1); n && !stamps.empty(); --n)
-      work.after.push_back(stamps[stamps.size() - 1 - random() % std::min<u64>(stamps.size(), 50)]);
-    expected[i] = work.after;
-    if (last.contains(&queue)) expected[i].push_back(last.at(&queue));
-    ASSERT_TRUE(machine.session.run_until([&] { return queue.has_room(); }));
-    stamps.push_back(queue.submit(work));
-    last.insert_or_assign(&queue, stamps.back());
-    if (work.duration) unfinished.emplace(i, stamps.back());
-  }
-  EXPECT_TRUE(machine.session.run_until(
-      [&] { return std::ranges::all_of(stamps, [](const auto& stamp) { return stamp.is_reached(); }); }));
-  EXPECT_EQ(std::ranges::count(machine.gpu.runs, false, &soc::Gpu::Run::was_stopped), runs);
-  EXPECT_GT(machine.gpu.runs.size(), runs + 50) << "nothing was stopped for more urgent work";
 }
 }  // namespace

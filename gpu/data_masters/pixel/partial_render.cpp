@@ -66,6 +66,12 @@ void Pixel::forget_partial_render(u32 vertex_instance) {
   kpqShared.pixel->partial_renders[0].channel = ~u32{0};
 }
 
+bool Pixel::renders_next(const GpuVertexWork& work) const {
+  if (work.partial_render_channel >= kGpuChannels) return false;
+  const Channel& channel = kpqChannels[work.partial_render_channel];
+  return !channel.context || channel.retired == work.partial_render_entry;
+}
+
 // The pixel work may not be there yet, or others of its channel come first.
 void Pixel::prepare_pass() {
   for (PartialRender& render : wanted_) {

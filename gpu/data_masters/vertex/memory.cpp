@@ -137,7 +137,8 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
     instance.rendered = rendered;
     return waiting.go_on_sampled();
   }
-  if (instance.rendered != buffer.filled) return kpqRunWork();  // other pixel work will return some
+  if (instance.rendered != buffer.filled && !kpqPixel.renders_next(waiting.work))
+    return kpqRunWork();  // other pixel work will return some
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
   if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
   if (!question && (waiting.work.ask_before_partial_render || kpqSettings.ask_before_partial_renders))

@@ -1,0 +1,117 @@
+// needs: images/gpufw
+// Many pieces of work of all kinds at once, in any order.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+#include <set>
+
+#include "host/gpu/machine.h"
+
+namespace {
+constexpr u32 kItems = 10'000;
+
+struct RandomGpuWork : testing::Test {
+  RandomGpuWork() {
+    machine.gives_cacheable = true;
+    for (u32 i = 0; i < 8; ++i) {
+      const u32 level = i % kGpuLevels;
+      pictures.push_back({&machine.driver.add_queue(kVertex, level), &machine.driver.add_queue(kPixel, level),
+                          &machine.driver.add_buffer(1)});
+      others.push_back(&machine.driver.add_queue(kCompute, level));
+      others.push_back(&machine.driver.add_queue(i % 2 ? kPixel : kCompute, level));
+    }
+    machine.gpu.on_start = [this](const soc::Gpu::Work& work) { check_start(work.identifier); };
+  }
+
+  // Whatever begins comes after all that it depends on. Only pixel work that renders a part is earlier.
+  void check_start(u64 identifier) {
+    for (const host::GpuStamp& stamp : needed_to_begin[identifier]) EXPECT_TRUE(stamp.is_reached());
+    check_stamps();
+  }
+
+  // The host is told of nothing that is not done, or whose dependencies are not.
+  void check_stamps() {
+    for (; ended < machine.gpu.runs.size(); ++ended) done.insert(machine.gpu.runs[ended].identifier);
+    for (auto& [queue, items] : unreached)
+      for (; !items.empty() && items.front().stamp.is_reached(); items.pop_front()) {
+        EXPECT_TRUE(!items.front().runs || done.contains(items.front().identifier));
+        for (const host::GpuStamp& stamp : items.front().after) EXPECT_TRUE(stamp.is_reached());
+      }
+  }
+
+  u32 any(u32 count) { return static_cast<u32>(random() % count); }
+  std::vector<host::GpuStamp> some_stamps() {
+    constexpr u32 kRecent = 50;
+    std::vector<host::GpuStamp> some;
+    for (u32 left = stamps.size() < kRecent ? 0 : any(host::GpuQueue::kMostBarriers + 1); left; --left)
+      some.push_back(stamps[stamps.size() - 1 - any(kRecent)]);
+    return some;
+  }
+
+  host::GpuStamp submit(host::GpuQueue& queue, host::GpuWork work) {
+    EXPECT_TRUE(machine.session.run_until([&] { return queue.has_room(); }));
+    work.identifier = stamps.size() + 1;
+    if (!work.geometry || queue.data_master == kVertex) needed_to_begin[work.identifier] = work.after;
+    stamps.push_back(queue.submit(work));
+    unreached[&queue].push_back({stamps.back(), work.after, work.identifier, work.duration != 0});
+    return stamps.back();
+  }
+
+  void draw() {
+    auto& [vertices, pixels, buffer, geometries, count] = pictures[any(static_cast<u32>(pictures.size()))];
+    if (any(100) == 0 && buffer->blocks() < 8) buffer->add_block();
+    EXPECT_TRUE(machine.session.run_until([p = pixels] { return p->has_room(); }));
+    if (count < kGpuChannelEntries) geometries.push_back(machine.driver.add_geometry(*buffer));
+    const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntries];
+    const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(10'000),
+                                                    .after = some_stamps(),
+                                                    .geometry = &geometry,
+                                                    .pages = any(30),
+                                                    .rendered_by = pixels});
+    submit(*pixels, {.duration = 1 + any(20'000), .after = {drawn}, .geometry = &geometry});
+  }
+
+  struct Picture {
+    host::GpuQueue *vertices, *pixels;
+    host::GpuBuffer* buffer;
+    std::deque<host::GpuGeometry> geometries{};
+    u32 count = 0;
+  };
+  struct Item {
+    host::GpuStamp stamp;
+    std::vector<host::GpuStamp> after;
+    u64 identifier;
+    bool runs;
+  };
+  host::GpuMachine machine;
+  std::vector<Picture> pictures;
+  std::vector<host::GpuQueue*> others;
+  std::mt19937 random{1};
+  std::vector<host::GpuStamp> stamps;
+  std::map<u64, std::vector<host::GpuStamp>> needed_to_begin;
+  std::map<host::GpuQueue*, std::deque<Item>> unreached;
+  std::set<u64> done;
+  u64 ended = 0;
+};
+
+TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
+  machine.session.boot();
+  while (stamps.size() < kItems)
+    any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
+                         {.duration = any(2) ? 1 + any(20'000) : 0, .after = some_stamps()}))
+           : draw();
+  EXPECT_TRUE(machine.session.run_until([this] {
+    return std::ranges::all_of(unreached, [](const auto& queue) {
+      return queue.second.empty() || queue.second.back().stamp.is_reached();
+    });
+  }));
+  check_stamps();
+  EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)
+      << "hardly anything was stopped for more urgent work";
+  u32 parts = 0;
+  for (const Picture& picture : pictures) parts += picture.buffer->use->resumed;
+  EXPECT_GT(parts, 10u) << "hardly anything was rendered in parts";
+}
+}  // namespace
