@@ -26,7 +26,7 @@ class PageList {
     u32 index = buffer_.blocks_taken, pages = 0;
     if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;
     for (; index != end; buffer_.blocks_taken = index) {
-      if (u64{place + pages + pages_of_block()} * sizeof(u32) > size_) break;
+      if ((u64{place} + pages + pages_of_block()) * sizeof(u32) > size_) break;
       pages += add(blocks_.as<GpuBufferBlock>()[index], place + pages);
       index = (index + 1) % count_;
     }

@@ -33,12 +33,11 @@ class DataMaster {
   virtual void end_completion(Completion&, Channel&) {}
   virtual void end_pass() {}  // after the last channel
 
-  // Interrupt thread: whether accepted work can begin; and the GPU may have run out of memory for work that runs.
+  // Interrupt thread. Whether accepted work can begin; although this is missing, too.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
   virtual void prepare_pass() {}  // before work is picked
   virtual void select(u32) {}     // whose registers the GPU shows
-  virtual void serve_memory() {}
 
   // What an instance does, as its record in the host's memory says.
   virtual bool is_running(u32 instance) const = 0;

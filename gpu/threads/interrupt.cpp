@@ -1,6 +1,6 @@
 #include "gpu/threads/interrupt.h"
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
@@ -19,8 +19,6 @@ namespace {
 constexpr u32 kGpuLine = 0x1'0000, kWIQLine = 0x1'0004;
 constexpr u32 kUnusedLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 
-// Interrupts come in groups, which events name.
-enum Group : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
 
 u32 fault_mask;
@@ -42,37 +40,25 @@ void kpqWIQInterruptHandler(void*) {
   ignore(KSQ_interrupt_enable(kWIQLine));
 }
 
-template <typename Work>
-void serve(Group group, u32 remaining, u32 interrupts, Work work) {
-  report(GpuEvent::kInterruptBegins, group, remaining, interrupts);
-  work();
-  report(GpuEvent::kInterruptEnds, group, remaining, interrupts);
-}
-
-void serve_memory() {
-  for (const u32 d : kDataMasterOrder) kpqDataMasters[d]->serve_memory();
-}
-
 void kpqGpuInterruptEvent(u32, u32& remaining) {
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
   if (kpqIrqPending & fault_mask) return kpqPostEvent(kpqRecovery, kGpuFault);  // which goes on from here
   write(kpqGpu, InterruptClear{kpqIrqPending});
   ignore(KSQ_interrupt_enable(kGpuLine));
-  if (kpqIrqPending & kWorkInterrupts)
-    serve(kWork, remaining, kpqIrqPending, [] {
-      if (!kpqRecoveryFlag) kpqCompletionPass();
-    });
-  if (kpqIrqPending & kMemoryInterrupts) serve(kMemory, remaining, kpqIrqPending, serve_memory);
-  if (kpqIrqPending & kUnservedInterrupt)
-    serve(kUnserved, remaining, kpqIrqPending, [] { kpqIrqPending &= ~kUnservedInterrupt; });
+  for (const auto& [interrupts, group] :
+       {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnservedInterrupt, kUnserved}}) {
+    if (!(kpqIrqPending & interrupts)) continue;
+    report(GpuEvent::kInterruptBegins, group, remaining, kpqIrqPending);
+    kpqCompletionProcess(group, 0);
+    report(GpuEvent::kInterruptEnds, group, remaining, kpqIrqPending);
+  }
 }
 
 void kpqCompletionEvent(u32 group, u32& remaining) {
   constexpr u32 kNone = ~u32{0};
-  serve(static_cast<Group>(group), remaining, kNone, [=] {
-    if (group == kMemory) serve_memory();
-    if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
-  });
+  report(GpuEvent::kInterruptBegins, group, remaining, kNone);
+  kpqCompletionProcess(group, 1);
+  report(GpuEvent::kInterruptEnds, group, remaining, kNone);
 }
 
 void kpqIrqPowerViewSet(u32 event, u32&) {
@@ -101,6 +87,12 @@ constexpr EventHandler kHandlers[] = {
     {kRunWork, kpqCompletionEvent, kWork},
 };
 }  // namespace
+
+void kpqCompletionProcess(u32 group, u32) {
+  if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
+  if (group == kMemory) kpqVertex.serve_memory();
+  if (group == kUnserved) kpqIrqPending &= ~kUnservedInterrupt;
+}
 
 void kpqInterruptSetup() {
   constexpr u32 kVariant2 = 2;

@@ -23,7 +23,8 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
   const GpuPointer<GpuPixelWork> record{records.address_of(it.work)};
   const GpuPointer<u32> is_part{record.address + offsetof(GpuPixelWork, partial_render_requested)};
   it.stored = {};
-  it.is_skipped = it.stop_requested = 0;
+  it.is_skipped = work.is_skipped;
+  it.stop_requested = 0;
   describe(work, kPixelLongWords, it.long_words);
   it.stream = {
       .start = {.word = stream_word(KPQSKUCommandTypeFragmentStart),
@@ -77,11 +78,13 @@ void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuW
                 .long_words = {records.address_of(it.long_words)},
                 .instances = instances,
                 .context = place.context,
+                .is_skipped = work.is_skipped,
                 .stored = stored,
                 .identifier = completion.tag},
       .wait = wait_for(kPixelDone),
       .end = {.word = stream_word(KPQSKUCommandTypeFragmentEnd2),
               .instances = instances,
+              .is_finished = work.is_skipped,
               .stored = stored,
               .identifier = completion.tag,
               .stamp_word = completion.stamp_word,

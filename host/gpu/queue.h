@@ -38,6 +38,7 @@ struct GpuWork {
   const class GpuQueue* rendered_by = nullptr;  // by the next work that is given to this queue
   bool asks_before_partial_render = false;
   bool wants_attention = false;  // of the host, when it has rendered in parts
+  bool is_skipped = false;       // it passes as if it had run
 };
 
 class GpuDriver;
@@ -54,6 +55,7 @@ class GpuQueue {
   const u32 channel;
   const GpuDataMaster data_master;
   const u32 level;
+  GpuPointer<GpuChannelContext> context() const { return context_; }
   u32 next_entry() const { return gpu_entry_of((submitted_ + 1) * kGpuStampStep); }
 
  private:

@@ -26,6 +26,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
                 .instances = instances,
                 .context = place.context,
                 .buffer_id = static_cast<u32>(buffer.id),
+                .is_skipped = work.is_skipped,
                 .stored = stored,
                 .identifier = completion.tag},
       .wait = wait_for(kVertexDone),

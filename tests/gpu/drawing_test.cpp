@@ -16,6 +16,8 @@ struct GpuDrawing : testing::Test {
                  &pixels = machine.driver.add_queue(kPixel, 1);
   host::GpuBuffer& buffer = machine.driver.add_buffer(2);
 
+  GpuDrawing() { machine.configuration->finds_leaks = 1; }
+
   bool wait_for(const host::GpuStamp& stamp) {
     return machine.session.run_until([&] { return stamp.is_reached(); });
   }
@@ -143,6 +145,61 @@ TEST_F(GpuDrawing, AsksTheHostBeforeItRendersAPart) {
     ASSERT_TRUE(wait_for(frame.pixels));
     EXPECT_EQ(effort(kPixels).runs, is_granted ? 1u : 2u);
   }
+}
+
+// When a picture was rendered in parts, the host can have its queue wait for it. It is asked once.
+TEST_F(GpuDrawing, WaitsForTheHostsAttention) {
+  machine.session.boot();
+  const Frame frame = draw(100, {.wants_attention = true});
+  ASSERT_TRUE(wait_for(frame.pixels));
+  const Frame next = draw(10);
+  ASSERT_TRUE(wait_for(next.pixels));
+  machine.session.run_for(soc::kMillisecond);
+  ASSERT_EQ(machine.driver.messages.size(), 1u);
+  const auto attention = std::bit_cast<GpuAttention>(machine.driver.messages[0]);
+  EXPECT_EQ(+attention.kind, +GpuAttention::kKind);
+  EXPECT_EQ(+attention.data_master, +kPixel);
+  EXPECT_EQ(+attention.channel, pixels.channel);
+  EXPECT_EQ(+attention.stamp, frame.pixels.value);
+  EXPECT_EQ(buffer.use->most_used, 0u) << "it is not completed";
+
+  machine.driver.control(GpuAcknowledgement{.kind = static_cast<u32>(GpuDeviceControl::kAcknowledge),
+                                            .data_master = kPixel,
+                                            .context = pixels.context()});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.driver.messages.size(), 1u);
+  EXPECT_GT(buffer.use->most_used, 0u);
+}
+
+TEST_F(GpuDrawing, LaysItsBufferOutAnew) {
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(50).pixels));
+  buffer.record->first_block = 1;
+  buffer.record->wants_rebuild = 1;
+  ASSERT_TRUE(wait_for(draw(20).pixels));
+  EXPECT_EQ(buffer.record->wants_rebuild, 0u);
+  EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
+}
+
+TEST_F(GpuDrawing, PassesOverSkippedWork) {
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(50, {.is_skipped = true}).pixels));
+  ASSERT_TRUE(wait_for(pixels.submit({.duration = soc::kMicrosecond, .is_skipped = true})));
+  EXPECT_TRUE(machine.gpu.runs.empty());
+  ASSERT_TRUE(wait_for(draw(50).pixels));
+  EXPECT_EQ(machine.gpu.runs.size(), 2u);
+}
+
+// Without vertex work before it.
+TEST_F(GpuDrawing, RendersPlainWorkThatMakesWay) {
+  host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp last = pixels.submit({.duration = 100 * soc::kMicrosecond, .identifier = kPixels});
+  machine.session.run_for(50 * soc::kMicrosecond);
+  const host::GpuStamp first = urgent.submit({.duration = 30 * soc::kMicrosecond, .identifier = kUrgent});
+  ASSERT_TRUE(wait_for(last));
+  EXPECT_TRUE(first.is_reached());
+  EXPECT_EQ(effort(kPixels), (Effort{2, 100 * soc::kMicrosecond}));
 }
 
 // More urgent work can come at any moment: before work has begun, while it runs, while it waits for memory.

@@ -17,7 +17,7 @@ class Vertex : public DataMaster {
   void lose_stopped(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
-  void serve_memory() override;
+  void serve_memory();                         // interrupt thread: some may be missing, or be there again
   void part_rendered(u32 channel, u32 stamp);  // of this work
   void memory_returned(u32 slot);              // pixel work has rendered what is in this buffer
 

@@ -1,0 +1,73 @@
+#include "gpu/buffers/parameter_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include "gpu/buffers/registers.h"
+#include "gpu/startup/init_data.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "soc/gpu/buffer_manager.h"
+#include "soc/gpu/handshakes.h"
+
+volatile u32 kpqRecoveryFlag;
+RegisterWindow kpqGpu;
+GpuConfiguration kpqConfiguration;
+GpuSharedRecords kpqShared;
+RegisterWindow gpu_window(GpuWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
+bool is_host_memory(u64 address, u64) { return address; }
+
+namespace {
+struct GpuParameterBuffers : testing::Test {
+  GpuParameterBuffers() {
+    kpqGpu = {gpu.base, gpu.size, true};
+    kpqConfiguration = {};
+    kpqShared.recovery = &recovery;
+    for (s32 id : {3, 4}) {
+      buffers[id] = {.id = id, .hardware_slot = GpuParameterBuffer::kNone};
+      take_parameter_buffer(buffers[id]);
+    }
+  }
+  ~GpuParameterBuffers() {
+    for (s32 id : {3, 4}) KPQParameterBufferCleanup(&buffers[id]);
+  }
+
+  soc::GpuHandshakes registers;
+  soc::GpuBufferManager manager;
+  NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
+  GpuRecovery recovery{};
+  GpuParameterBuffer buffers[kParameterBuffers];
+};
+
+TEST_F(GpuParameterBuffers, AreForgottenWithAllThatUsesThem) {
+  bind_buffer(kVertex, 1, 3);
+  bind_buffer(kPixel, 0, 4);
+  bind_buffer(kPixel, 2, 3);
+  EXPECT_EQ(registers.get(0x14440), 3u);
+  KPQParameterBufferCleanup(&buffers[3]);
+  EXPECT_EQ(parameter_buffer(3), nullptr);
+  EXPECT_EQ(buffer_of(kVertex, 1), nullptr);
+  EXPECT_EQ(buffer_of(kPixel, 0), &buffers[4]);
+  EXPECT_EQ(buffer_of(kPixel, 2), nullptr);
+  EXPECT_EQ(buffers[3].hardware_slot, GpuParameterBuffer::kNone);
+
+  KPQParameterBufferCleanup(nullptr);  // before the GPU goes off
+  EXPECT_EQ(buffer_of(kPixel, 0), nullptr);
+  EXPECT_EQ(parameter_buffer(4), &buffers[4]);
+}
+
+TEST_F(GpuParameterBuffers, MustHaveAllTheirPagesBack) {
+  const auto clean_up = [&] {
+    take_parameter_buffer(buffers[3]);
+    manager.set(16 * 3 + 8, 7);  // taken, but not returned
+    KPQParameterBufferCleanup(&buffers[3]);
+  };
+  clean_up();  // nobody wants to know
+  kpqConfiguration.finds_leaks = 1;
+  EXPECT_THROW(clean_up(), Stopped);
+  buffers[3].wants_rebuild = 1;
+  clean_up();
+  buffers[3].wants_rebuild = 0;
+  recovery.state = GpuRecovery::kRecovering;
+  clean_up();
+}
+}  // namespace
