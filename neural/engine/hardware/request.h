@@ -19,6 +19,7 @@ struct sQtxEngineRequest {
 
 // For whoever runs operations that the engine cannot.
 struct SoftwareBuffer {
+  static constexpr u32 kMost = 32;
   u32 index, address;  // ~0: there is none
 };
 
@@ -37,8 +38,8 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   const HostMemory* statsBuffer;  // the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // how its debug events are printed at the end
   u32 auxValue;
-  bool is_software;              // a list of actions, which the engine cannot run
-  SoftwareBuffer swBuffers[32];  // for those
+  bool is_software;                                 // a list of actions, which the engine cannot run
+  SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // for those
   // For the call manager's calls, which the host does not hear of.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);

@@ -78,8 +78,10 @@ class CQtxProgramManager : public CObject {
   bool is_right(const CQtxProgram& program, const ProcedureCall& call) const;
   bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
             const ProcedureCall& call) const;
-  bool fill_bars(u32 (&bars)[Operation::kMostBars], const CQtxProgram& program, const Operation& operation,
-                 const ProcedureCall& call) const;
+  bool fill_buffers(_sEngineRequest& request, const CQtxProgram& program, const Operation& operation,
+                    std::span<const ProgramBuffer> buffers) const;
+  bool fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
+                 std::span<const SoftwareBuffer> buffers) const;
   void clear_outputs(const ProcedureCall& call) const;
   bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
   bool submit(_sEngineRequest& request);

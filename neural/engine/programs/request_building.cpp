@@ -9,18 +9,12 @@
 namespace {
 constexpr u8 priorityMapping[] = {7, 6, 5, 4, 3, 2, 1, 0};  // the most urgent queue has the highest number
 
-// The program's own section of this number, of which the engine may have the address; null: none has it.
-const ProgramBuffer* find_section(const ProgramLoad& record, u32 index) {
-  if (record.text.index == index) return &record.text;
-  return is_there(record.kernel) && record.kernel.index == index ? &record.kernel : nullptr;
-}
-
 std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
   return {call.buffers, call.buffer_count};
 }
 
 void tell_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
-                         std::span<const ProgramBuffer> buffers) {
+                         std::span<const SoftwareBuffer> buffers) {
   const auto count = static_cast<u32>(buffers.size());
   ZQM_TELL("ERR: ", "Error! The bufIdx in the operation doesn't exist");
   ZQM_TELL("ERR: ", "Total OP bar=%d, curr=%d, bufIdx=%d", operation.bar_count, current,
@@ -69,21 +63,23 @@ bool CQtxProgramManager::is_right(const CQtxProgram& program, const ProcedureCal
 
 bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
                               const ProcedureCall& call) const {
-  const u32 number = program.operation_of(call.procedure),
-            type = program.getProcedureCallType(call.procedure);
+  const u32 number = program.operation_of(call.procedure);
+  const u32 type = program.getProcedureCallType(call.procedure);
   const Operation operation = program.operation(number);
-  const bool is_software = type == ProcedureContent::kActions;
   if (type == CQtxProgram::kUnknown) return false;
-  if (!is_software && operation.type) return REFUSED("Operation[%d] is not for the engine", number);
-  if (is_software && number) {
+  request.is_software = type == ProcedureContent::kActions;
+  if (request.is_software && number) {
     ZQM_MESSAGE("opId should be zero");
     return false;
   }
-  if (!fill_bars(request.hwSetInfo.bar, program, operation, call)) return false;
+  if (!request.is_software && operation.type) return REFUSED("Operation[%d] is not for the engine", number);
+  if (!fill_buffers(request, program, operation, buffers_of(call))) return false;
+
   request.hwSetInfo.tdAddress = process.descriptor(request.id, number);
   request.hwSetInfo.tdSectionSize = static_cast<u32>(program.sections().text.size());
-  request.hwSetInfo.tdSize =
-      is_software ? process.descriptor_room : program.sections().descriptors[operation.first_descriptor].size;
+  request.hwSetInfo.tdSize = request.is_software
+                                 ? process.descriptor_room
+                                 : program.sections().descriptors[operation.first_descriptor].size;
   request.hwSetInfo.totTdNbr = program.getNbrOfTd(call.procedure);
   request.userWord = call.uuid;
   request.progId = call.program;
@@ -92,62 +88,62 @@ bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, 
   request.hwPriority = priorityMapping[call.priority];
   request.dbgEventCfg = dbgEventCfg;
   request.auxValue = auxValue;
-  request.is_software = is_software;
+  return true;
+}
 
-  const auto buffers = buffers_of(call);
+bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgram& program,
+                                      const Operation& operation,
+                                      std::span<const ProgramBuffer> buffers) const {
   const auto output = std::ranges::find(buffers, kOutputBuffer, &ProgramBuffer::type);
   if (output != buffers.end()) {
     request.outBuffer = {output->address, static_cast<u32>(output->size), output->index};
     NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d", whole(output->address),
                  request.outBuffer.size, output->index);
   }
-  if (!is_software) return true;
-  if (buffers.size() >= std::size(request.swBuffers)) return REFUSED("call->nbfOfbuffers < (32)");
-  std::ranges::fill(request.swBuffers, SoftwareBuffer{kNoId, kNoId});
-  std::ranges::transform(buffers, request.swBuffers, [](const ProgramBuffer& buffer) {
+  SoftwareBuffer brought[kCallBuffers];
+  std::ranges::transform(buffers, brought, [](const ProgramBuffer& buffer) {
     return SoftwareBuffer{buffer.index, static_cast<u32>(buffer.address)};
   });
+  if (!fill_bars(request.hwSetInfo.bar, program, operation, {brought, buffers.size()})) return false;
+  if (!request.is_software) return true;
+  constexpr u32 kMost = SoftwareBuffer::kMost;
+  if (buffers.size() >= kMost) return REFUSED("call->nbfOfbuffers < (32)");
+  std::fill(brought + buffers.size(), brought + kMost, SoftwareBuffer{kNoId, kNoId});
+  std::copy_n(brought, kMost, request.swBuffers);
   return true;
 }
 
 // Of several buffers with the same number, the last one counts.
-bool CQtxProgramManager::fill_bars(u32 (&bars)[Operation::kMostBars], const CQtxProgram& program,
-                                   const Operation& operation, const ProcedureCall& call) const {
+bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
+                                   std::span<const SoftwareBuffer> buffers) const {
   if (operation.bar_count > Operation::kMostBars)
     return REFUSED("pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
   const ProgramLoad& record = program.sections().record;
-  const auto buffers = buffers_of(call);
   for (u32 i = 0; i < operation.bar_count; ++i) {
     const auto [bar, index] = operation.bars[i];
     if (bar >= Operation::kMostBars) return REFUSED("barIndex < 8");
-    const auto brought = std::ranges::find(buffers.rbegin(), buffers.rend(), index, &ProgramBuffer::index);
-    const ProgramBuffer* const found = brought == buffers.rend() ? find_section(record, index) : &*brought;
-    if (!found) return tell_missing_buffer(record, operation, i, buffers), false;
-    if (found == &record.kernel) NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
-    if (found == &record.text) NEURAL_TRACE(*this, "BarIndex %d is for TD", bar);
-    bars[bar] = static_cast<u32>(found->address);
+    const auto brought = std::ranges::find(buffers.rbegin(), buffers.rend(), index, &SoftwareBuffer::index);
+    if (brought != buffers.rend()) {
+      bars[bar] = brought->address;
+    } else if (record.text.index == index) {
+      NEURAL_TRACE(*this, "BarIndex %d is for TD", bar);
+      bars[bar] = static_cast<u32>(record.text.address);
+    } else if (is_there(record.kernel) && record.kernel.index == index) {
+      NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
+      bars[bar] = static_cast<u32>(record.kernel.address);
+    } else {
+      return tell_missing_buffer(record, operation, i, buffers), false;
+    }
     NEURAL_TRACE(*this, "Bar[%d] has bufIndex %d with value 0x%x", bar, index, bars[bar]);
   }
   return true;
 }
 
-void CQtxProgramManager::updateReqBarTable(u32 program, u32 number, const _sEngineRequest& request,
+void CQtxProgramManager::updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request,
                                            u32* table, u32 count) const {
   ZQM_ASSERT_TEXT(count == Operation::kMostBars, "maxNumOfBar == 8");
   const CScopedLock guard(mutex);
   const ProgramEntry* const entry = GetProgInfo(program);
-  if (!entry || number >= entry->program.operation_count()) return;
-  const Operation operation = entry->program.operation(number);
-  ZQM_ASSERT_TEXT(operation.bar_count <= count, "pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
-  for (u32 i = 0; i < operation.bar_count; ++i) {
-    const auto [bar, index] = operation.bars[i];
-    ZQM_ASSERT_TEXT(bar < count, "barIndex < 8");
-    const auto buffer = std::ranges::find(std::rbegin(request.swBuffers), std::rend(request.swBuffers), index,
-                                          &SoftwareBuffer::index);
-    const bool is_brought = buffer != std::rend(request.swBuffers);
-    const ProgramBuffer* const section = find_section(entry->program.sections().record, index);
-    ZQM_ASSERT_TEXT(is_brought || section, "found == 1");
-    table[bar] = is_brought ? buffer->address : static_cast<u32>(section->address);
-    NEURAL_TRACE(*this, "Bar[%d] has bufIndex %d with value 0x%x", bar, index, table[bar]);
-  }
+  if (entry && operation < entry->program.operation_count())
+    fill_bars(table, entry->program, entry->program.operation(operation), request.swBuffers);
 }
