@@ -20,15 +20,16 @@ struct Wait {
   bool ends_with_recovery;
 };
 
-#define TIMEOUT "PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus]"
 void say_late(const Wait& wait, u32 waited, u32 value) {
   constexpr u32 kRegister = PerformanceControl::offset;
   if (kpqConfiguration.polls_are_fatal)
-    KSQ_abort(TIMEOUT, " from ", wait.caller, waited, 0, kRegister, wait.expected, value, wait.limit);
-  kpqLog("ERROR: " TIMEOUT ", continue wait", " from ", wait.caller, waited, 0, kRegister, wait.expected,
-         value, wait.limit);
+    KSQ_abort("PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus]", " from ",
+              wait.caller, waited, 0, kRegister, wait.expected, value, wait.limit);
+  kpqLog(
+      "ERROR: PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus], continue "
+      "wait",
+      " from ", wait.caller, waited, 0, kRegister, wait.expected, value, wait.limit);
 }
-#undef TIMEOUT
 
 template <typename Condition>
 void wait_for(const Wait& wait, Condition is_met) {

@@ -8,17 +8,14 @@
 #include "gpu/threads/events.h"
 
 namespace {
-bool lose_running(DataMaster& master) {
-  bool has_lost = false;
+void lose_running(DataMaster& master) {
   for (u32 i = 0; i < kGpuInstances[master.number]; ++i) {
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
     if (master.waiting >> i & 1)
       kpqIrqPending |= master.instances[i].awaited << i;  // as if that had happened
     master.lose(i);
-    has_lost = true;
   }
-  return has_lost;
 }
 
 void lose_stopped(DataMaster& master) {
@@ -34,11 +31,11 @@ void lose_stopped(DataMaster& master) {
 void kpqInterruptPostRecovery() {
   if (kpqShared.power->state) write(kpqGpu, InterruptClear{kpqIrqPending});
   kpqIrqPending = 0;
-  bool has_lost = false;
   for (DataMaster* const master : kpqDataMasters) {
-    has_lost |= lose_running(*master);
+    lose_running(*master);
     lose_stopped(*master);
   }
   lose_buffers();
-  if (has_lost) kpqRunWork();
+  kpqHoldFlag = 0;  // not before: what began in between would count as lost
+  kpqRunWork();
 }

@@ -6,6 +6,7 @@
 #include "gpu/memory/translation.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
+#include "gpu/recovery/pipes.h"
 #include "gpu/recovery/progress.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
@@ -86,4 +87,5 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeAtRandom);
   count_idle_passes();
   report(GpuEvent::kCheckEnds);
+  dump_pipes();
 }

@@ -1,7 +1,9 @@
 // Brings the GPU back. Everybody else is held meanwhile, and the host does its part.
 #include <cstring>
+#include <utility>
 
 #include "gpu/data_masters/data_master.h"
+#include "gpu/hardware/hal.h"
 #include "gpu/hardware/work_setup.h"
 #include "gpu/memory/gpu_memory.h"
 #include "gpu/memory/host_memory.h"
@@ -74,6 +76,11 @@ void forget_suspicions() {
     for (GpuProgress& queue : master->progress()) queue = {};
 }
 
+void say_how_little_it_waits() {
+  static bool has_said_it;
+  if (!std::exchange(has_said_it, true)) kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
+}
+
 void restart(GpuRecovery& info) {
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = record.state;
@@ -88,6 +95,7 @@ void restart(GpuRecovery& info) {
   if (state) {
     kpqPowerHandlePowerUp(record, state, true);
     kpqSettingsReload();
+    kpqCommandLookupReset(0);
     kpqGpuWorkSetup();
     kpqLoadTranslationContexts();
   }
@@ -114,6 +122,7 @@ void drop_work() {
   forget_instances();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
+  kpqCommandLookupReset(1);
   forget_suspicions();
 }
 
@@ -129,13 +138,14 @@ void recover(GpuRecovery& info) {
     clear_vertex_memory();
     kpqRecovery.bits = 0;
   }
+  if (kpqShared.power->state) say_how_little_it_waits();
   if (!host_asked) report_recovery(info);
   wait_for_host(host_asked);
   host_asked ? drop_work() : restart(info);
   let_go_on();
   info.host_asked = 0;
   release_doorbells();
-  if (!host_asked) kpqEnableGpuInterrupts();
+  if (!host_asked && kpqShared.power->state) kpqEnableGpuInterrupts();  // it may have gone off since
   kpqPostEvent(kpqBackground, 1 << kVertex);
 }
 }  // namespace

@@ -1,6 +1,8 @@
 // Start-up of the GPU's coprocessor.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/hardware/hal.h"
+#include "gpu/power/power_controller.h"
 #include "gpu/reports/usage.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/settings.h"
@@ -65,12 +67,14 @@ void create_threads() {
   KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
   KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
   kpqInitDataFromHost();
+  kpqHALApplyCoprocessorOption();
   set_started(0);
   kpqTimeOffset = kpqConfiguration.time_offset;
   kpqSettingsReload();
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
   kpqMapWindows();
   kpqPrintBanner();
+  kpqHALInit();
   kpqInterruptSetup();
   kpqUsageTimersInit();
   kpqDataMasterOpsInit();

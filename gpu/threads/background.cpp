@@ -13,14 +13,6 @@
 Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
 
 namespace {
-void end_recovery() {
-  GpuRecovery& info = *kpqShared.recovery;
-  const bool is_over = info.state != GpuRecovery::kNone;
-  info.state = GpuRecovery::kNone;
-  kpqHoldFlag = 0;
-  if (is_over && kpqShared.power->state) kpqRunWork();
-}
-
 void kpqBackgroundHold(u32 event, u32& remaining) {
   const bool drops_work = kpqShared.recovery->drops_work;
   if (event == kHoldBackground) {
@@ -28,9 +20,10 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
     postpone_collection();
     return kpqBackground.hold(remaining, drops_work);
   }
-  end_recovery();
+  kpqShared.recovery->state = GpuRecovery::kNone;
+  const bool forgets = kpqBackground.forgets();
   kpqBackground.release(remaining);
-  if (kpqBackground.forgets()) forget_power();
+  if (forgets) forget_power();
 }
 
 void kpqKickHandler(u32 data_master, u32&) {

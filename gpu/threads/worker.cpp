@@ -54,5 +54,6 @@ void Worker::release(u32& remaining) {
   }
   if (deferred_) kpqPostEvent(*this, deferred_);
   deferred_ = 0;
+  forgets_ = false;
   ignore(KSQ_semaphore_signal(&answered_));
 }

@@ -104,6 +104,16 @@ TEST(GpuRecovery, LosesNoStampWhenAnythingGoesWrongAtAnyTime) {
       ASSERT_TRUE(machine.session.run_until([&] { return queues.numbers.has_room(); }));
       queues.submit(round, (1 + random() % 500) * soc::kMicrosecond, random() % 100);
       if (random() % 8 == 0) machine.session.run_for(random() % (10 * soc::kMillisecond));
+      if (random() % 10 == 0) {
+        auto& management = machine.session.management;
+        management.request_power(KSQ_POWER_SLEEP);
+        ASSERT_TRUE(machine.session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }))
+            << round;
+        EXPECT_EQ(machine.power_controller.state(), 0u);
+        machine.session.run_for(random() % (5 * soc::kMillisecond));
+        management.request_power(KSQ_POWER_ON);
+      }
+      if (random() % 16 == 0) machine.state_area.at<GpuStateArea>().absolute_cap = 30 + random() % 500;
       if (random() % 16 == 0 && machine.power_controller.state()) machine.gpu.fault(random() % 3, 0);
     }
     machine.gpu.fate = [](u64) { return Fate::kEnds; };
