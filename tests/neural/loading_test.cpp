@@ -236,6 +236,33 @@ TEST_F(Loading, OperationsOfOtherKindsAreNotForThisEngine) {
   EXPECT_TRUE(is_told("Operation[1] is not for the engine"));
 }
 
+TEST_F(Loading, ProcessHasEightCallsAtOnce) {
+  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(50)}}}))),
+            process = create_process(loaded);
+  for (u64 i = 1; i <= 9; ++i) call(loaded, process, 2, i);
+  machine.session.run_for(10 * soc::kMillisecond);
+  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  EXPECT_EQ(heard_of(9), Heard{kCallFailed});
+  EXPECT_TRUE(is_told("No resource for new Procedure call."));
+  call(loaded, process, 2, 10);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(heard_of(10), (Heard{kCallStarted, kCallDone}));
+}
+
+TEST_F(Loading, TracePointsTellOfEachStep) {
+  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  const u32 loaded = load(program), process = create_process(loaded);
+  run(call_of(loaded, process));
+  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+  unload(loaded);
+  machine.session.run_for(20 * soc::kMillisecond);
+  std::vector<u32> codes;
+  for (const TracePoint& point : host.trace_points)
+    if (const u32 code = point.point & 0xFF; code >= 16) codes.push_back(code);
+  EXPECT_EQ(codes, (std::vector<u32>{22, 23, 18, 19, 26, 30, 31, 27, 30, 31, 20, 21, 24, 25}));
+}
+
 // Only a graph engine could run them, or any call that must not bypass it.
 TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},

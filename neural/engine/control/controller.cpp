@@ -49,6 +49,7 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;
   if (u32 wanted; environment.BootArg(kTraceArgument, &wanted) == 0 && wanted & 1)
     trace_buffer_.emplace("QTXTraceBuffer", nullptr, environment.shared_memory, kTraceRecords);
+  programs_.loadProgram();
   std::array<_ksq_semaphore*, kStreams> signals;
   for (u32 i = 0; i < kStreams; ++i) signals[i] = streams_[i].emplace(i, *this).notificationSema();
   Spawn(kStackSize, signals);
