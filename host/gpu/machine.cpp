@@ -32,7 +32,12 @@ std::string describe_doorbell(bool, u64 word) {
 }
 }  // namespace
 
-extern const MachineKind gpu_machine = machine_for<GpuMachine>("gpufw");
+extern const MachineKind gpu_machine = {
+    "gpufw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
+      auto machine = std::make_unique<GpuMachine>(image, options);
+      machine->control_power();
+      return machine;
+    }};
 
 GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, gpu_chip()),

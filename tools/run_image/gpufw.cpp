@@ -1,5 +1,5 @@
-// Some frames of vertex, pixel and compute work with their dependencies, on a time line of the GPU; then the firmware's own
-// work is counted.
+// Some frames of vertex, pixel and compute work with their dependencies, on a time line of the GPU, and work that hangs;
+// then the firmware's own work is counted.
 #include <algorithm>
 #include <iostream>
 
@@ -11,12 +11,11 @@ namespace {
 using host::print;
 using soc::kMicrosecond;
 
-constexpr soc::Time kColumn = 20 * kMicrosecond;
 constexpr u64 kUrgent = 0;  // identifier; frames count from 1
 
 // What ran when, a row for each instance of a data master.
-void draw_time_line(const host::GpuMachine& machine, soc::Time start) {
-  const auto column = [=](soc::Time time) { return (time - start) / kColumn; };
+void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time width) {
+  const auto column = [=](soc::Time time) { return (time - start) / width; };
   const std::pair<const char*, u32> rows[] = {{"vertex", kVertex}, {"pixel", kPixel}, {"compute", kCompute}};
   for (const auto& [name, data_master] : rows)
     for (u32 instance = 0; instance < kGpuInstances[data_master]; ++instance) {
@@ -30,6 +29,12 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start) {
       }
       if (!line.empty()) std::cout << print("  %-8s %u |%s\n", name, instance, line.c_str());
     }
+
+  std::string states(column(machine.chip.now()) + 1, '-');
+  for (const auto& [at, state] : machine.power_controller.changes)
+    if (at >= start)
+      std::fill(states.begin() + static_cast<s64>(column(at)), states.end(), state ? '0' + state : '-');
+  std::cout << print("  state      |%s\n", states.c_str());
 }
 
 // Of each frame, compute work prepares the vertices, and more of it follows when the picture is done.
@@ -61,7 +66,32 @@ void draw_frames(host::GpuMachine& machine) {
     if (!session.run_until([&] { return end.is_reached(); })) throw std::runtime_error("work does not end");
   std::cout
       << "four frames and urgent work (u), a column for 20 microseconds; / makes way, or waits for memory:\n";
-  draw_time_line(machine, start);
+  draw_time_line(machine, start, 20 * kMicrosecond);
+}
+
+// Some work never ends. The firmware restarts the GPU, and says whose it was.
+void survive_a_hang(host::GpuMachine& machine) {
+  machine.session.run_until([&] { return !machine.power_controller.state(); });
+  machine.gpu.runs.clear();
+  machine.gpu.fate = [](u64 identifier) {
+    return identifier == 2 ? soc::Gpu::Fate::kHangs : soc::Gpu::Fate::kEnds;
+  };
+  const soc::Time start = machine.chip.now();
+  std::vector<host::GpuStamp> ends;
+  for (u64 identifier = 1; identifier <= 3; ++identifier)
+    ends.push_back(
+        machine.driver.add_queue(kCompute).submit({.duration = soc::kMillisecond, .identifier = identifier}));
+  for (const host::GpuStamp& end : ends)
+    if (!machine.session.run_until([&] { return end.is_reached(); }))
+      throw std::runtime_error("the GPU hangs");
+  machine.session.run_until([&] { return !machine.power_controller.state(); });
+  std::cout << "three queues, of which the second hangs the GPU, a column for 100 microseconds:\n";
+  draw_time_line(machine, start, 100 * kMicrosecond);
+  for (const GpuMessage& message : machine.driver.messages)
+    if (message.words[0] == GpuRecoveryReport::kKind)
+      std::cout << print("  the host is told that it was channel %u\n",
+                         std::bit_cast<GpuRecoveryReport>(message).channel);
+  machine.gpu.fate = [](u64) { return soc::Gpu::Fate::kEnds; };
 }
 
 void count_instructions(host::GpuMachine& machine) {
@@ -76,12 +106,13 @@ void count_instructions(host::GpuMachine& machine) {
     return core.busy();
   };
   run();
+  const soc::Time from_off = started - rung;
   const soc::Time ended = run();
   std::cout << print(
       "instructions, where an access to a device counts as one:\n"
-      "  %lu from the doorbell to the start of the work\n"
+      "  %lu from the doorbell to the start of the work, %lu if the GPU is off\n"
       "  %lu from there until it is done, told to the host, and all is quiet again\n",
-      started - rung, ended - started);
+      started - rung, from_off, ended - started);
   machine.gpu.on_start = {};
 }
 
@@ -89,6 +120,7 @@ const Demonstration demonstration("gpufw", [](host::Machine& any) {
   auto& machine = dynamic_cast<host::GpuMachine&>(any);
   for (const std::string& line : machine.driver.log) std::cout << "log: " << line << '\n';
   draw_frames(machine);
+  survive_a_hang(machine);
   count_instructions(machine);
 });
 }  // namespace
