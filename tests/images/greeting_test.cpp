@@ -82,9 +82,11 @@ TEST_P(ManagedImages, AnswerAgainAfterTheirHostHasLetThemSleep) {
   host::Management& management = machine->session.management;
   machine->session.boot();
   for (const u32 round : {1, 2}) {
+    management.set_host_power(KSQ_POWER_SLEEP);
     management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine->session.run_until([&] { return machine->chip.core.is_off(); })) << round;
     machine->chip.start(soc::map::kRam);
+    management.set_host_power(KSQ_POWER_ON);
     ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
     management.echo(round);
     EXPECT_TRUE(machine->session.run_until([&] { return management.echoed() == round; }));
