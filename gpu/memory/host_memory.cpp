@@ -13,8 +13,8 @@ constexpr u64 start_of(const GpuMemory& memory) { return memory.address & -kGpuP
 constexpr u64 size_of(const GpuMemory& memory) { return memory.pages * kGpuPageSize; }
 
 void unmap(const GpuMemory& memory) {
-  pages.remove(start_of(memory), size_of(memory));
   unmap_pages(start_of(memory), size_of(memory));
+  pages.remove(start_of(memory), size_of(memory));
 }
 }  // namespace
 
@@ -38,7 +38,7 @@ void kpqServiceMapRequests() {
   volatile GpuMapRing& ring = *control;
   while (ring.read != ring.write % kGpuMapRingEntries) {
     const GpuMemory memory = entries[ring.read % kGpuMapRingEntries];
-    memory.flags& GpuMemory::kMap ? kpqMapMemory(memory) : unmap(memory);
+    if (!is_ours(start_of(memory))) memory.flags& GpuMemory::kMap ? kpqMapMemory(memory) : unmap(memory);
     ring.read = (ring.read + 1) % kGpuMapRingEntries;
   }
 }

@@ -19,5 +19,6 @@ u64 physical_gpu_page(const GpuInitData& format, u64 root, u64 address, const Re
   if (root_place >= kGpuTableSize) return kNoGpuPage;
   const u64 entry = read(output(first, read(root + root_place, sizeof(u32))) + place(second), sizeof(u64));
   if (!(entry & second.valid)) return kNoGpuPage;
-  return output(third, read(output(second, entry) + place(third), sizeof(u64)));
+  const u64 page = output(third, read(output(second, entry) + place(third), sizeof(u64)));
+  return page ? page : kNoGpuPage;
 }

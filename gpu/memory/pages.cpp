@@ -23,3 +23,8 @@ void unmap_pages(u64 address, u64 size) {
   if (status != KSQ_ST_OK)
     KSQ_abort("Unable to unmap VA_%lX num_pages:%u, status:0x%X", address, host_pages(size), status);
 }
+
+bool is_ours(u64 address) {
+  const TranslationSpace& space = _ksq_lower_space;
+  return space.offset(virtual_page(address)) < space.pages;
+}

@@ -4,3 +4,4 @@
 
 void map_pages(u64 address, u64 physical, u64 size, bool cacheable);
 void unmap_pages(u64 address, u64 size);
+bool is_ours(u64 address);  // where the image lies, and nothing of the host's

@@ -5,8 +5,19 @@
 StreamRegisters kpqStreamRegisters;
 
 namespace {
+u32 register_size(u32 type) {
+  switch (type) {
+    case KPQSKUCommandTypeRegWrite8:
+    case KPQSKUCommandTypeRegRead8: return 1;
+    case KPQSKUCommandTypeRegWrite32:
+    case KPQSKUCommandTypeRegRead32:
+    case KPQSKUCommandTypeRegPoll32: return 4;
+    default: return 8;
+  }
+}
+
 u64 address_of_register(const Stream& stream, u32 offset) {
-  if (offset + sizeof(u64) > kpqGpu.size) [[unlikely]]
+  if (offset + sizeof(u64) > kpqGpu.size || offset % register_size(stream.word().type)) [[unlikely]]
     stream.refuse(offset);
   return kpqGpu.base + offset;
 }

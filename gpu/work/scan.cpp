@@ -102,5 +102,5 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   refresh_ring(scan.ring.commands, size, index, end);
   for (; index != end && !channel.is_full(); index = (index + 1) % size) take(scan, index);
   context->scanned = index;
-  return kpqChannelAccept(number);
+  return channel.context && kpqChannelAccept(number);
 }

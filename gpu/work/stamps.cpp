@@ -19,7 +19,8 @@ void kpqStampWrite(Entry& entry, u32* word, u32 stamp) {
     Entry& next = channel.entries[channel.retired];
     if (next.state != Entry::kFinished) break;
     next.state = Entry::kRetired;
-    if (next.stamp_word) __atomic_store_n(next.stamp_word, next.stamp, __ATOMIC_RELEASE);
+    __atomic_thread_fence(__ATOMIC_RELEASE);
+    if (next.stamp_word) *next.stamp_word = next.stamp;  // it may lie anywhere
     has_retired = true;
   }
   if (!has_retired) return;

@@ -68,7 +68,7 @@ void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
   const u32 next = (control->write + 1) % size;
   if (!session_.run_until([&] { return next != control->read; }))
     throw std::runtime_error("the firmware takes no work");
-  *entries[control->write].record = entry;
+  *entries[control->write % size].record = entry;
   control->write = next;
 }
 
@@ -103,9 +103,10 @@ void GpuDriver::collect() {
 
 void GpuDriver::collect_log(u32 context) {
   const u32 first = context * kGpuLogRingEntries;
-  for (GpuRing& ring = *log_controls_[context].record; ring.read != ring.write;
+  for (GpuRing& ring = *log_controls_[context].record;
+       ring.read % kGpuLogRingEntries != ring.write % kGpuLogRingEntries;
        ring.read = (ring.read + 1) % kGpuLogRingEntries) {
-    const u32 text = log_entries_[first + ring.read]->text;
+    const u32 text = log_entries_[first + ring.read % kGpuLogRingEntries]->text % kGpuLogRingEntries;
     log.emplace_back(reinterpret_cast<const char*>(log_texts_[first + text]->text));
   }
 }

@@ -72,9 +72,9 @@ class GpuDriver {
   }
   template <typename Record>
   static void collect(const Ring<Record>& ring, std::vector<Record>& to) {
-    for (GpuRing& control = *ring.control.record; control.read != control.write;
+    for (GpuRing& control = *ring.control.record; control.read % ring.size != control.write % ring.size;
          control.read = (control.read + 1) % ring.size)
-      to.push_back(*ring.records[control.read].record);
+      to.push_back(*ring.records[control.read % ring.size].record);
   }
   void collect_log(u32 context);
   void add_to_ring(u32 ring, const GpuWorkEntry& entry);

@@ -19,7 +19,8 @@ class GpuMachine : public Machine {
     u64 firmware_address;
   };
   Shared share(u64 size, bool cacheable = false);
-  u64 next_address;  // where the firmware finds the next one
+  u64 next_address;                    // where the firmware finds the next one
+  void give(const GpuMemory& memory);  // the same by hand; it can also be taken back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
@@ -44,7 +45,6 @@ class GpuMachine : public Machine {
   static constexpr u32 kNothingSaid = 0xFFFF'FFFF;
 
  private:
-  void give(const GpuMemory& memory);
   void describe_hardware();
   void send_init_data();
 };

@@ -73,7 +73,7 @@ void GpuVertex::begin(u32 number) {
 
 void GpuVertex::run(Instance& it) {
   it.job.run(it.identifier, it.rest);
-  if (it.pages_left) it.page.set(it.rest / (it.pages_left + 1));
+  if (it.pages_left) it.page.set(it.rest / (u64{it.pages_left} + 1));
 }
 
 void GpuVertex::take_page(u32 number) {
@@ -84,7 +84,7 @@ void GpuVertex::take_page(u32 number) {
     ++it.pages_taken;
     --it.pages_left;
     if (!is_running) return run(it);
-    if (it.pages_left) it.page.set(it.job.left() / (it.pages_left + 1));
+    if (it.pages_left) it.page.set(it.job.left() / (u64{it.pages_left} + 1));
     return;
   }
   if (is_running) it.rest = it.job.halt();

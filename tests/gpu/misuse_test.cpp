@@ -1,0 +1,104 @@
+// needs: images/gpufw
+// Whatever the host writes into the memory that it shares with the firmware, and whenever: the firmware goes on or stops
+// with a reason, but it never follows an address to where nothing is.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+#include "host/gpu/machine.h"
+
+namespace {
+using soc::kMicrosecond;
+
+class Scribbler {
+ public:
+  Scribbler(std::span<std::byte> memory, u64 seed) : memory_(memory), random_(seed) {}
+
+  u64 below(u64 end) { return random_() % end; }
+
+  // A word that says something gets another value, often one that looks like it.
+  void scribble() {
+    const u64 place = used_place(), old = read(place);
+    const u64 values[] = {
+        0, ~u64{0}, random_(), old + below(64) - 32, old ^ u64{1} << below(64), read(used_place())};
+    const u64 value = values[below(std::size(values))];
+    std::memcpy(&memory_[place], &value, below(2) ? sizeof(u64) : sizeof(u32));
+  }
+
+ private:
+  u64 read(u64 place) const {
+    u64 value;
+    std::memcpy(&value, &memory_[place], sizeof value);
+    return value;
+  }
+  u64 used_place() {
+    for (u64 tries = 3000;; --tries)
+      if (const u64 place = below(memory_.size() / 4 - 1) * 4; !tries || static_cast<u32>(read(place)))
+        return place;
+  }
+
+  const std::span<std::byte> memory_;
+  std::mt19937_64 random_;
+};
+
+void work(host::GpuMachine& machine, u64 seed) {
+  host::GpuDriver& driver = machine.driver;
+  auto &vertices = driver.add_queue(kVertex, 1), &pixels = driver.add_queue(kPixel, 1);
+  auto &compute = driver.add_queue(kCompute, 2), &urgent = driver.add_queue(kCompute);
+  host::GpuBuffer& buffer = driver.add_buffer(2);
+  machine.session.boot();
+  const u64 first = machine.shared_table.address, end = machine.session.memory.allocate(1).address;
+  Scribbler scribbler(machine.session.memory.at(first, end - first).bytes, seed);
+  for (u64 i = 1; i <= 30; ++i) {
+    const host::GpuGeometry geometry = driver.add_geometry(buffer);
+    const host::GpuStamp vertex = vertices.submit({.duration = 50 * kMicrosecond,
+                                                   .identifier = i,
+                                                   .geometry = &geometry,
+                                                   .pages = 70,
+                                                   .rendered_by = &pixels});
+    pixels.submit({.duration = 50 * kMicrosecond, .identifier = i, .after = {vertex}, .geometry = &geometry});
+    compute.submit({.duration = 80 * kMicrosecond, .identifier = i});
+    urgent.submit({.duration = 10 * kMicrosecond, .identifier = 1000 + i});
+    for (u32 j = 0; j < 5; ++j) {
+      machine.session.run_for(scribbler.below(40 * kMicrosecond));
+      scribbler.scribble();
+    }
+  }
+}
+
+constexpr u64 kSeeds = 60;
+
+TEST(GpuHost, CannotLeadTheFirmwareAstray) {
+  u32 stops = 0;
+  for (u64 seed = 0; seed < kSeeds; ++seed) {
+    SCOPED_TRACE(seed);
+    host::GpuMachine machine;
+    try {
+      work(machine, seed);
+    } catch (const host::ImageStopped& stop) {
+      const std::string text = stop.what();
+      EXPECT_NE(text.find("crash log: abort"), text.npos) << text;
+      ++stops;
+    } catch (const std::exception&) {
+      // The GPU or the host itself cannot make sense of what they find.
+    }
+  }
+  EXPECT_GT(stops, kSeeds / 4);
+}
+
+TEST(GpuHost, CannotChangeWhereTheImageLies) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  for (const u16 flags : {u16{0}, GpuMemory::kMap})
+    machine.give({.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
+  const host::GpuStamp stamp = queue.submit({.duration = kMicrosecond});
+  EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+
+  machine.give({.address = 0x12'3456'0000, .pages = 1});
+  ASSERT_TRUE(machine.session.run_until_stopped());
+  EXPECT_EQ(machine.session.crash_logs.logs.at(0).message,
+            "Unable to unmap VA_1234560000 num_pages:1, status:0x8000000B");
+}
+}  // namespace
