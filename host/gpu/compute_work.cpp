@@ -13,6 +13,7 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
   it.values[0] = work.duration;
   it.values[1] = work.identifier;
   it.stream = {
+      .begins = take_times(place, true),
       .start = {.word = stream_word(KPQSKUCommandTypeComputeStart),
                 .long_words = {records.address_of(it.values)},
                 .instances = instances,
@@ -20,6 +21,7 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
                 .resumes = {stored.address},
                 .identifier = completion.tag},
       .wait = wait_for(kComputeDone),
+      .ends = take_times(place, false),
       .end = {.word = stream_word(KPQSKUCommandTypeComputeEnd),
               .instances = instances,
               .stored = stored,

@@ -27,6 +27,7 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
   it.stop_requested = 0;
   describe(work, kPixelLongWords, it.long_words);
   it.stream = {
+      .begins = take_times(place, true),
       .start = {.word = stream_word(KPQSKUCommandTypeFragmentStart),
                 .words = {records.address_of(it.words)},
                 .long_words = {records.address_of(it.long_words)},
@@ -41,6 +42,7 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
                 .stored = stored,
                 .identifier = completion.tag},
       .wait = wait_for(kPixelDone),
+      .ends = take_times(place, false),
       .end = {.word = stream_word(KPQSKUCommandTypeFragmentEnd),
               .identifier = completion.tag,
               .stamp_word = completion.stamp_word,
@@ -73,6 +75,7 @@ void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuW
   it.stored = {};
   describe(work, kPlainPixelLongWords, it.long_words);
   it.stream = {
+      .begins = take_times(place, true),
       .start = {.word = stream_word(KPQSKUCommandTypeFragmentStart2),
                 .words = {records.address_of(it.words)},
                 .long_words = {records.address_of(it.long_words)},
@@ -82,6 +85,7 @@ void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuW
                 .stored = stored,
                 .identifier = completion.tag},
       .wait = wait_for(kPixelDone),
+      .ends = take_times(place, false),
       .end = {.word = stream_word(KPQSKUCommandTypeFragmentEnd2),
               .instances = instances,
               .is_finished = work.is_skipped,

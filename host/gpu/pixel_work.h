@@ -11,8 +11,10 @@ struct PixelWorkRecords {
   u32 is_skipped, stop_requested;
   GpuStoredPixel stored;
   struct [[gnu::packed]] Stream {
+    GpuTimestampCommand begins;
     GpuFragmentStart start;
     u32 wait;
+    GpuTimestampCommand ends;
     GpuFragmentEnd end;
     u32 retire;
   } stream;
@@ -24,8 +26,10 @@ struct PlainPixelWorkRecords {
   u32 words[std::size(kPlainPixelWords)];
   GpuStoredPixel stored;
   struct [[gnu::packed]] Stream {
+    GpuTimestampCommand begins;
     GpuFragmentStart2 start;
     u32 wait;
+    GpuTimestampCommand ends;
     GpuFragmentEnd2 end;
     u32 retire;
   } stream;

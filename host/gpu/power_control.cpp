@@ -9,7 +9,7 @@ constexpr u32 kTicksPerMillisecond = 24'000;
 void describe_states(GpuConfiguration& it) {
   it.states = kStates;
   for (u32 state = 1; state <= kStates; ++state) {
-    it.frequencies[state] = 200 * state;                                      // MHz
+    it.frequencies[state] = soc::GpuPowerController::kMegahertz * state;
     it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // mV
     it.leakage[state] = it.second_shares[state] = 1;
     it.limits[state] = 100 * state / kStates;  // percent of the highest power

@@ -20,6 +20,8 @@ struct GpuQueue::Slot {
   alignas(32) GpuBarrier barriers[kMostBarriers];
   alignas(32) GpuStampOnly stamp_only;
   alignas(32) GpuGrowBuffer grow;
+  GpuTimes times;
+  GpuTimeRange range;
   union {
     VertexWorkRecords vertex;
     PixelWorkRecords pixel;
@@ -39,6 +41,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       time_slice_(driver.pool.add<GpuTimeSlice>()),
       targets_(driver.pool.add<GpuTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
+      usage_(driver.pool.add<u64>()),
       slots_(driver.pool.add<Slot>(kGpuChannelEntries)) {
   ring_->size = kCommands;
   *time_slice_.record = {.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
@@ -65,6 +68,8 @@ bool GpuQueue::has_room() const {
   return submitted_ - *stamp_.record / kGpuStampStep < kGpuChannelEntries - 1;
 }
 
+GpuTimes GpuQueue::times_of(const GpuStamp& stamp) const { return slots_[gpu_entry_of(stamp.value)]->times; }
+
 void GpuQueue::add_command(u64 address) {
   *commands_[next_command_].record = address;
   next_command_ = (next_command_ + 1) % kCommands;
@@ -76,7 +81,9 @@ u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompleti
     it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
     return slot.address_of(it.stamp_only);
   }
-  const WorkPlace place{completion, context_, driver_.pool};
+  it.times = {};
+  it.range = {{slot.address_of(it.times.begin)}, {slot.address_of(it.times.end)}};
+  const WorkPlace place{completion, context_, driver_.pool, usage_, slot.part(it.range)};
   if (data_master == kVertex) {
     describe_vertex_work(slot.part(it.vertex), work, place, driver_.vertex);
     return slot.address_of(it.vertex.work);

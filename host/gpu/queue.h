@@ -41,6 +41,11 @@ struct GpuWork {
   bool is_skipped = false;       // it passes as if it had run
 };
 
+// When the GPU has first begun work and ended it for good, in ticks of the coprocessor.
+struct GpuTimes {
+  u64 begin, end;
+};
+
 class GpuDriver;
 
 class GpuQueue {
@@ -51,6 +56,9 @@ class GpuQueue {
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);
   GpuSharedTarget add_target(u32 commands);
+
+  GpuTimes times_of(const GpuStamp& stamp) const;  // until its place is needed for other work
+  u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit
 
   const u32 channel;
   const GpuDataMaster data_master;
@@ -75,6 +83,7 @@ class GpuQueue {
   Placed<GpuTimeSlice> time_slice_;
   Placed<GpuTargetList> targets_;
   Placed<GpuChannelContext> context_;
+  Placed<u64> usage_;
   Placed<Slot> slots_;
 };
 

@@ -18,6 +18,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
   value_for(0x14820, kVertexLongWords, it.long_words) = work.identifier;
   value_for(0x14C98, kVertexLongWords, it.long_words) = work.pages;
   it.stream = {
+      .begins = take_times(place, true),
       .start = {.word = stream_word(KPQSKUCommandTypeVertexStart),
                 .words = {records.address_of(it.words)},
                 .long_words = {records.address_of(it.long_words)},
@@ -30,6 +31,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
                 .stored = stored,
                 .identifier = completion.tag},
       .wait = wait_for(kVertexDone),
+      .ends = take_times(place, false),
       .end = {.word = stream_word(KPQSKUCommandTypeVertexEnd),
               .geometry = work.geometry->state,
               .buffer = buffer.record,

@@ -10,8 +10,10 @@ struct VertexWorkRecords {
   u32 words[std::size(kVertexWords)];
   GpuStoredVertex stored;
   struct [[gnu::packed]] Stream {
+    GpuTimestampCommand begins;
     GpuVertexStart start;
     u32 wait;
+    GpuTimestampCommand ends;
     GpuVertexEnd end;
     u32 retire;
   } stream;

@@ -12,7 +12,20 @@ struct WorkPlace {
   GpuCompletion completion;
   Placed<GpuChannelContext> context;
   SharedPool& pool;
+  GpuPointer<u64> usage;  // counts how busy the GPU was
+  GpuPointer<GpuTimeRange> times;
 };
+
+inline GpuTimestampCommand take_times(const WorkPlace& place, bool is_start) {
+  GpuStreamWord word;
+  word.type = KPQSKUCommandTypeTimestamp;
+  word.is_start = is_start;
+  return {.word = word.word,
+          .usage_counter = place.usage,
+          .range = place.times,
+          .context = place.context,
+          .identifier = place.completion.tag};
+}
 
 inline GpuPointer<GpuTarget> target_of(const GpuWork& work) {
   return work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{};

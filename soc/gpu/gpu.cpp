@@ -9,7 +9,8 @@ namespace {
 constexpr u64 kPort = 0x1EC00, kPortValue = 0x1EC08, kPageFault = 0x17040;
 constexpr u32 kFaulted = 1 << 30;
 constexpr u64 kInterruptEnable = 0x10A00, kInterruptStatus = 0x10A08, kInterruptClear = 0x10A10;
-constexpr u64 kHoldBuffer = 0x14448;
+constexpr u64 kHoldBuffer = 0x14448, kComputeBusy = 0x10928;
+constexpr u32 kCompute = 2;
 }  // namespace
 
 Gpu::Gpu(Surroundings& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
@@ -37,6 +38,7 @@ void Gpu::check_power(u64 offset) const {
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
   if (offset == kPortValue) return read_port();
+  if (offset == kComputeBusy) return jobs.at({kCompute, 0})->take_busy();
   return offset == kInterruptStatus ? status_ : GpuHandshakes::read(offset, width);
 }
 
@@ -51,11 +53,20 @@ void Gpu::write(u64 offset, int width, u64 value) {
   raise(0);
 }
 
-u64 Gpu::read_port() const {
-  constexpr u64 kProgress[] = {0x10B38, 0x10B10, 0x10B60};
+void Gpu::note_times(u32 data_master, Time begin, Time end) {
+  constexpr u64 kStamps = 0x10850;
+  const auto ticks = [](Time time) { return time * 24 / kMicrosecond; };
+  set(kStamps + 16 * data_master, ticks(begin), 8);
+  set(kStamps + 16 * data_master + 8, ticks(end), 8);
+}
+
+u64 Gpu::read_port() {
+  constexpr u64 kProgress[] = {0x10B38, 0x10B10, 0x10B60}, kBusy[] = {0x10938, 0x10930};
   const u64 selector = get(kPort, 8), offset = selector & 0xF'FFFF;
   for (u32 data_master = 0; data_master < std::size(kProgress); ++data_master)
     if (offset == kProgress[data_master]) return jobs.at({data_master, selector >> 48})->progress();
+  for (u32 data_master = 0; data_master < std::size(kBusy); ++data_master)
+    if (offset == kBusy[data_master]) return jobs.at({data_master, selector >> 48})->take_busy();
   return get(offset, 8);
 }
 

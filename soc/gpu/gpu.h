@@ -42,10 +42,12 @@ class Gpu : public GpuHandshakes {
   void write(u64 offset, int width, u64 value) override;
 
   void raise(u32 interrupts);
+  void note_times(u32 data_master, Time begin, Time end);
   void fault(u32 data_master, u32 instance);  // work there reaches for memory that it has not
 
   // It is on unless somebody switches it off. Then it forgets everything, and no access to it ends.
   void set_power(bool on);
+  u64 megahertz = 800;  // its clock, as far as it counts cycles; work takes as long as it says
 
   Surroundings& chip;
   GpuBufferManager buffers;                     // has a window of its own
@@ -56,7 +58,7 @@ class Gpu : public GpuHandshakes {
 
  private:
   void check_power(u64 offset) const;
-  u64 read_port() const;
+  u64 read_port();
 
   u32 status_ = 0;
   bool is_on_ = true;

@@ -1,6 +1,7 @@
 #include "soc/gpu/job.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "soc/gpu/gpu.h"
 
@@ -26,7 +27,7 @@ void GpuJob::end(const std::function<void()>& on_end) {
 void GpuJob::run(u64 identifier, Time duration) {
   if (is_running()) throw std::runtime_error("the GPU is to begin work while it still does other work");
   identifier_ = identifier;
-  begun_ = gpu_.chip.now();
+  begun_ = busy_since_ = gpu_.chip.now();
   ends_ = begun_ + duration;
   const Gpu::Fate fate = gpu_.fate(identifier);
   hangs_ = fate == Gpu::Fate::kHangs;
@@ -45,7 +46,21 @@ Time GpuJob::halt() {
   return left();
 }
 
+u64 GpuJob::take_busy() {
+  if (is_running()) count_busy();
+  const u64 units = busy_cycles_ / kBusyUnit;
+  busy_cycles_ %= kBusyUnit;
+  return units;
+}
+
+void GpuJob::count_busy() {
+  const Time now = gpu_.chip.now();
+  busy_cycles_ += (now - std::exchange(busy_since_, now)) * gpu_.megahertz / 1000;
+}
+
 void GpuJob::note(bool was_stopped) {
+  count_busy();
+  gpu_.note_times(data_master_, begun_, gpu_.chip.now());
   gpu_.runs.push_back({data_master_, instance_, identifier_, begun_, gpu_.chip.now(), was_stopped});
 }
 

@@ -15,6 +15,7 @@ void GpuPowerController::write(u64 offset, int width, u64 value) {
     changes.push_back({gpu_.chip.now(), next});
     set(kControl, next);
     gpu_.set_power(next);
+    gpu_.megahertz = kMegahertz * next;
   });
 }
 

@@ -6,6 +6,8 @@ namespace soc {
 
 class GpuPowerController : public Storage {
  public:
+  static constexpr u32 kMegahertz = 200;  // in the first state, as much more in each after it
+
   explicit GpuPowerController(Gpu& gpu) : gpu_(gpu) {}
 
   struct Change {

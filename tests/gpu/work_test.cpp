@@ -33,7 +33,8 @@ TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
   };
   const auto code = [](GpuEvent event) { return static_cast<u32>(event) | kInterruptThread << 24; };
   EXPECT_EQ(run(0), std::vector<u32>());
-  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeEnded)}));
+  EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeTimes),
+                                 code(GpuEvent::kComputeEnded)}));
 }
 
 TEST(GpuWork, IsTranslatedByTheHostsTables) {

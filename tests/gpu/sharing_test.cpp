@@ -1,0 +1,45 @@
+// needs: images/gpufw
+// Contexts that all want the GPU at once.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/gpu/machine.h"
+
+namespace {
+TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
+  host::GpuMachine machine;
+  machine.configuration->time_offset = 1'000'000;
+  host::GpuQueue &patient = machine.driver.add_queue(kCompute, 1), &urgent = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+  machine.session.run_for(300 * soc::kMicrosecond);
+  urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
+  ASSERT_TRUE(machine.session.run_until([&] { return last.is_reached(); }));
+
+  const auto ticks = [&](soc::Time time) { return time * 24 / soc::kMicrosecond + 1'000'000; };
+  const host::GpuTimes times = patient.times_of(last);
+  EXPECT_EQ(times.begin, ticks(machine.gpu.runs.front().begin));
+  EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
+  constexpr u64 kCycles = 1100 * 800;
+  EXPECT_EQ(patient.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnit);
+  EXPECT_EQ(patient.busy() / 10, urgent.busy());
+}
+
+// All of them have more to do than there is time for.
+TEST(GpuSharing, GivesEachContextItsTurn) {
+  host::GpuMachine machine;
+  machine.control_power();
+  std::vector<host::GpuQueue*> queues;
+  for (u32 i = 0; i < 4; ++i) queues.push_back(&machine.driver.add_queue(kCompute, 1));
+  machine.session.boot();
+  u64 identifier = 0;
+  for (u32 i = 0; i < 1000; ++i) {
+    for (host::GpuQueue* const queue : queues)
+      while (queue->has_room()) queue->submit({.duration = 100 * soc::kMicrosecond, .identifier = ++identifier});
+    machine.session.run_for(200 * soc::kMicrosecond);
+  }
+  const auto [least, most] = std::ranges::minmax(queues, {}, &host::GpuQueue::busy);
+  EXPECT_LT(most->busy(), least->busy() * 3 / 2);
+}
+}  // namespace
