@@ -2,6 +2,7 @@
 
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/registers.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "kernel/host/crashlog.h"
@@ -26,7 +27,7 @@ void release_all_slots() {
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {
   if (buffer.wants_rebuild || !kpqConfiguration.finds_leaks ||
-      kpqShared.recovery->state == GpuRecovery::kRecovering)
+      kpqRecoveryState == GpuRecovery::kRecovering)
     return;
   if (buffer.next_taken != buffer.next_returned)
     KSQ_abort("%s: !!! Fatal Error: Parameter buffer pages leaked for PBID %d, rebuild [%d]!",

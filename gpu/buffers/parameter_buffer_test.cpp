@@ -10,6 +10,7 @@
 #include "soc/gpu/handshakes.h"
 
 volatile u32 kpqRecoveryFlag;
+u32 kpqRecoveryState;
 RegisterWindow kpqGpu;
 GpuConfiguration kpqConfiguration;
 GpuSharedRecords kpqShared;
@@ -21,7 +22,7 @@ struct GpuParameterBuffers : testing::Test {
   GpuParameterBuffers() {
     kpqGpu = {gpu.base, gpu.size, true};
     kpqConfiguration = {};
-    kpqShared.recovery = &recovery;
+    kpqRecoveryState = GpuRecovery::kNone;
     for (s32 id : {3, 4}) {
       buffers[id] = {.id = id, .hardware_slot = GpuParameterBuffer::kNone};
       take_parameter_buffer(buffers[id]);
@@ -34,7 +35,6 @@ struct GpuParameterBuffers : testing::Test {
   soc::GpuHandshakes registers;
   soc::GpuBufferManager manager;
   NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
-  GpuRecovery recovery{};
   GpuParameterBuffer buffers[kParameterBuffers];
 };
 
@@ -67,7 +67,7 @@ TEST_F(GpuParameterBuffers, MustHaveAllTheirPagesBack) {
   buffers[3].wants_rebuild = 1;
   clean_up();
   buffers[3].wants_rebuild = 0;
-  recovery.state = GpuRecovery::kRecovering;
+  kpqRecoveryState = GpuRecovery::kRecovering;
   clean_up();
 }
 }  // namespace

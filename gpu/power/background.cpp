@@ -2,6 +2,7 @@
 #include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
 #include "gpu/recovery/check.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/parking.h"
@@ -22,7 +23,7 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  if (kpqShared.power->state) return;  // it goes off for a part of the control period first
+  if (kpqPerformanceState) return;  // it goes off for a part of the control period first
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
 }
@@ -110,7 +111,7 @@ void forget_power() {
 }
 
 void look_after_power() {
-  if (!(kpqPowerState & kGpuOn) || kpqShared.recovery->state == GpuRecovery::kRecovering) return;
+  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kRecovering) return;
   if (!(kpqPowerState & kGpuChanges)) return look_for_idleness();
   park_others();
   if (are_all_parked()) switch_off();

@@ -13,6 +13,7 @@ GpuSettings kpqSettings;
 GpuConfiguration kpqConfiguration;
 GpuStateArea* kpqStateArea;
 volatile u32 kpqRecoveryFlag;
+u32 kpqPerformanceState;
 Worker kpqPower(0, 0), kpqInterrupt(0, 0), kpqBackground(0, 0);
 EventTimer kpqSwitchTimer(kpqPower, 1 << kStateTimer);
 
@@ -28,7 +29,7 @@ std::optional<u64> switches_after;  // microseconds
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
 void post_statistic(const GpuStatisticRecord&) {}
 u64 now() { return clock_time; }
-void kpqSetPerformanceState(u32 state) { record.state = state; }
+void kpqSetPerformanceState(u32 state) { kpqPerformanceState = state; }
 void kpqPostEvent(EventWord& word, u32 bits) { word.bits |= bits; }
 void EventTimer::after(u64 microseconds) { switches_after = microseconds; }
 void EventTimer::cancel() { switches_after.reset(); }
@@ -41,7 +42,7 @@ struct GpuControl : testing::Test {
     kpqConfiguration.states = kStates;
     for (u32 state = 1; state <= kStates; ++state) kpqConfiguration.limits[state] = state * 100 / kStates;
     state_area.absolute_cap = state_area.level_caps[0] = state_area.level_caps[1] = ~u32{0};
-    record = {.period = kPeriod, .state = 1};
+    record = {.period = kPeriod};
     record.power_limiter.level = kStates * 100;
     record.load = {.most_steps = 1,
                    .keep = {0.5f, 0.5f},
@@ -161,7 +162,7 @@ TEST_F(GpuControl, MeetsItsTarget) {
     state_area.level_caps[1] = it.cap;
     record.end = record.start + kPeriod;
     clock_time = record.start;
-    record.state = 1;
+    kpqPerformanceState = 1;
     kpqSelectPerformanceTarget(record);
     EXPECT_EQ(+record.mode, it.mode);
     EXPECT_EQ(+record.candidates[0], it.lower);
@@ -169,7 +170,7 @@ TEST_F(GpuControl, MeetsItsTarget) {
     EXPECT_EQ(+record.target_source, it.source);
     kpqBackground.bits = 0;
     kpqApplyPerformanceTarget(record);
-    EXPECT_EQ(+record.state, it.state_at_once);
+    EXPECT_EQ(kpqPerformanceState, it.state_at_once);
     EXPECT_EQ(switches_after.value_or(0), it.switches_after);
     const bool goes_off = it.mode == GpuPowerRecord::kPartlyOff;
     EXPECT_EQ(kpqBackground.bits, goes_off ? kPowerDownWanted : 0u);

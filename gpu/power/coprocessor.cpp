@@ -54,7 +54,7 @@ void fall_asleep() {
   kpqPostEvent(kpqBackground, kLowPowerBegins);
   ignore(KSQ_semaphore_wait(&kpqPowerDownAck));
   kpqSleepIsNear = false;
-  if (kpqShared.power->state && has_power_control())
+  if (kpqPerformanceState && has_power_control())
     KSQ_abort("GPU is Powered On while we are about to Power down Klomp");
   kpqStateArea->reserved = 0;
   report(GpuEvent::kLowPowerEntered, 0, KSQ_POWER_SLEEP, kpqShared.power->transition);

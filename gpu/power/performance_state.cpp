@@ -9,7 +9,7 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
 
-u32 kpqFrequency;
+u32 kpqPerformanceState, kpqFrequency;
 
 namespace {
 _ksq_lock hardware_lock;  // the request, and what the firmware knows of the state
@@ -51,7 +51,7 @@ void wait_for(const Wait& wait, Condition is_met) {
 }  // namespace
 
 void set_current_state(u32 state) {
-  kpqShared.power->state = state;
+  kpqShared.power->state = kpqPerformanceState = state;
   kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStates];
 }
 
@@ -62,7 +62,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
     const LockGuard lock(hardware_lock);
     if (mode != kAtOnce)
       wait_for({__func__, 0, microseconds, true}, [](PerformanceControl it) { return !it.is_changing; });
-    before = kpqShared.power->state;
+    before = kpqPerformanceState;
     if (state == 0) set_current_state(0);
     if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
     write(power_controller(), PerformanceControl{state | PerformanceControl::kRequest});
@@ -90,7 +90,7 @@ void tell_performance(u64 time, u32 flag, u32 second_flag) {
 
 void kpqSetPerformanceState(u32 state) {
   constexpr u32 kPatience = 250;
-  const u32 before = kpqShared.power->state;
+  const u32 before = kpqPerformanceState;
   kpqPollKlompReg(state, 2, kPatience);
   tell_performance(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;

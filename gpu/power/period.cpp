@@ -1,5 +1,6 @@
 // Control periods, one after the other while the GPU is on, and all at once after it was off.
 #include "gpu/power/control.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/power/timers.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
@@ -51,7 +52,7 @@ void end_period(GpuPowerRecord& record) {
     kpqUtilController(record);
     tell_figures(record);
     record.end = record.start + record.period;
-    kpqPowerEstimatorProgram(kRefreshTemperature, record.state);
+    kpqPowerEstimatorProgram(kRefreshTemperature, kpqPerformanceState);
     kpqSelectPerformanceTarget(record);
   }
   kpqApplyPerformanceTarget(record);

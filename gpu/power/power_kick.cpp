@@ -2,6 +2,7 @@
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/work_setup.h"
 #include "gpu/memory/translation.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/power/power.h"
 #include "gpu/recovery/check.h"
 #include "gpu/recovery/recovery.h"
@@ -22,7 +23,7 @@ void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
   kpqSchedulerStart();
   kpqTimeSliceReset(false);
-  if (kpqShared.recovery->state == GpuRecovery::kRecovering) kpqRecoveryFlag = 1;
+  if (kpqRecoveryState == GpuRecovery::kRecovering) kpqRecoveryFlag = 1;
 }
 }  // namespace
 
@@ -36,7 +37,7 @@ void kpqPowerKick() {
   kpqPostEvent(kpqPower, 1 << kGpuNeeded | 1 << kPowerUp);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
   prepare_scheduler();
-  if (!kpqShared.power->state) KSQ_abort("GPU is not powered on after power kick!");
+  if (!kpqPerformanceState) KSQ_abort("GPU is not powered on after power kick!");
   kpqGpuWorkSetup();
   kpqLoadTranslationContexts();
   kpqIrqPending = 0;

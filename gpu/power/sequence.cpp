@@ -26,7 +26,7 @@ void begin_control(GpuPowerRecord& record, u64 time) {
   record.end = record.first_end = time + record.period;
   record.energy_time = record.start = record.previous_start = time;
   record.mode = GpuPowerRecord::kOneState;
-  record.candidates[0] = record.candidates[1] = record.state;
+  record.candidates[0] = record.candidates[1] = kpqPerformanceState;
   record.transition = GpuPowerRecord::kOn;
   record.on_since = record.powered_on;
   record.residency_weight = 1;
@@ -62,9 +62,9 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
 }
 
 void tell_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
-  kpqStateArea->performance_state = record.state;
+  kpqStateArea->performance_state = kpqPerformanceState;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
-  report(GpuEvent::kPerformanceState, record.state, 0, was_off >> 32, static_cast<u32>(was_off));
+  report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
   tell_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
@@ -101,7 +101,7 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
     const u64 time = now();
     record.powered_on = time;
     tell_power_on(record, time, time - record.powered_off);
-    kpqPowerEstimatorProgram(kStartEstimator, record.state);
+    kpqPowerEstimatorProgram(kStartEstimator, kpqPerformanceState);
     control(record, time, from_recovery);
   }
   ++record.power_ups;
@@ -148,7 +148,7 @@ void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   kpqStateArea->performance_state = 0;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
-  report(GpuEvent::kPerformanceState, 0, record.state, off);
+  report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();
   kpqPollKlompReg(0, 1, kPatience);
   tell_performance(now(), stays_off, 0);

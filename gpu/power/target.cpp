@@ -129,15 +129,16 @@ void switch_in_time(GpuPowerRecord& record) {
 }
 
 void run_at_chosen_state(GpuPowerRecord& record) {
-  const u32 state = record.candidates[record.is_upper & 1] % kGpuPerformanceStates;
-  if (state == record.state) return;
+  const u32 chosen = record.candidates[record.is_upper & 1];
+  const u32 state = std::max(std::min(chosen, performance_states()), 1u);  // never off: the GPU may be at work
+  if (state == kpqPerformanceState) return;
   count_residency(record);
   kpqSetPerformanceState(state);
 }
 
 void count_residency(GpuPowerRecord& record) {
   const u32 time = static_cast<u32>(now());
-  record.residency[record.state % kGpuPerformanceStates] +=
+  record.residency[kpqPerformanceState] +=
       (time - record.residency_time) * record.residency_weight;
   record.residency_time = time;
 }

@@ -1,6 +1,7 @@
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
@@ -29,7 +30,7 @@ void lose_stopped(DataMaster& master) {
 }  // namespace
 
 void kpqInterruptPostRecovery() {
-  if (kpqShared.power->state) write(kpqGpu, InterruptClear{kpqIrqPending});
+  if (kpqPerformanceState) write(kpqGpu, InterruptClear{kpqIrqPending});
   kpqIrqPending = 0;
   for (DataMaster* const master : kpqDataMasters) {
     lose_running(*master);

@@ -1,6 +1,7 @@
 // Faults name a unit of the GPU, and page faults a translation context too. Work is to blame if it runs there.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/recovery/culprit.h"
 #include "gpu/reports/log.h"
 #include "gpu/startup/init_data.h"
@@ -107,7 +108,7 @@ void forget_culprit(GpuRecovery& info) { info.has_queue = info.has_data_master =
 
 void find_fault(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
-  if (!kpqShared.power->state) return;
+  if (!kpqPerformanceState) return;
   const SelectionsKept guard;
   if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledByVariant2) {
     forget_culprit(info);

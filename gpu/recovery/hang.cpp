@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "gpu/data_masters/data_master.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/recovery/culprit.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/startup/init_data.h"
@@ -64,10 +65,10 @@ Count count_queues(GpuRecovery& info) {
 }
 
 void go_on(GpuRecovery& info) {
-  if (info.state != GpuRecovery::kSuspected) return;
-  info.state = GpuRecovery::kNone;
+  if (kpqRecoveryState != GpuRecovery::kSuspected) return;
+  set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
-  if (kpqShared.power->state) kpqRunWork();
+  if (kpqPerformanceState) kpqRunWork();
   if (kpqRingsPending() || has_work()) kpqPostEvent(kpqBackground, kKickAll);
 }
 }  // namespace
@@ -81,7 +82,7 @@ bool is_hang(GpuRecovery& info) {
   }
   const Count count = count_queues(info);
   const bool stands_still = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
-  info.state = stands_still ? GpuRecovery::kRecovering : GpuRecovery::kSuspected;
+  set_recovery_state(stands_still ? GpuRecovery::kRecovering : GpuRecovery::kSuspected);
   kpqHoldFlag = 1;
   if (stands_still) kpqRecoveryFlag = 1;
   return stands_still;

@@ -1,11 +1,12 @@
 #include <algorithm>
 
 #include "gpu/data_masters/data_master.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
 
 void kpqRecoveryRecheck() {
-  if (kpqShared.recovery->state != GpuRecovery::kSuspected) return;
+  if (kpqRecoveryState != GpuRecovery::kSuspected) return;
   bool has_cleared = false;
   for (DataMaster* const master : kpqDataMasters) {
     u32 running = 0;

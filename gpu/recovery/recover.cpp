@@ -25,7 +25,6 @@
 #include "gpu/work/idle.h"
 #include "gpu/work/state.h"
 
-volatile u32 kpqRecoveryFlag, kpqHoldFlag;
 EventWord kpqRecovery;
 
 namespace {
@@ -83,7 +82,7 @@ void say_how_little_it_waits() {
 
 void restart(GpuRecovery& info) {
   GpuPowerRecord& record = *kpqShared.power;
-  const u32 state = record.state;
+  const u32 state = kpqPerformanceState;
   const u64 powered_off = record.powered_off;
   if (state) {
     note_off(record);
@@ -99,7 +98,7 @@ void restart(GpuRecovery& info) {
     kpqGpuWorkSetup();
     kpqLoadTranslationContexts();
   }
-  info.state = GpuRecovery::kNone;
+  set_recovery_state(GpuRecovery::kNone);
   forget_suspicions();
   kpqPostEvent(kpqBackground, kKickAll);
   kpqUsageTimersResume();
@@ -131,26 +130,26 @@ void recover(GpuRecovery& info) {
   hold_doorbells();
   kpqDisableGpuInterrupts();
   const bool host_asked = info.host_asked;
-  info.drops_work = host_asked;
+  info.drops_work = kpqRecoveryDropsWork = host_asked;
   find_fault(info);
   if (kpqSettings.recovery_holds_threads || host_asked) {
     hold_everybody();
     clear_vertex_memory();
     kpqRecovery.bits = 0;
   }
-  if (kpqShared.power->state) say_how_little_it_waits();
+  if (kpqPerformanceState) say_how_little_it_waits();
   if (!host_asked) report_recovery(info);
   wait_for_host(host_asked);
   host_asked ? drop_work() : restart(info);
   let_go_on();
   info.host_asked = 0;
   release_doorbells();
-  if (!host_asked && kpqShared.power->state) kpqEnableGpuInterrupts();  // it may have gone off since
+  if (!host_asked && kpqPerformanceState) kpqEnableGpuInterrupts();  // it may have gone off since
   kpqPostEvent(kpqBackground, 1 << kVertex);
 }
 }  // namespace
 
 void kpqRecover() {
   GpuRecovery& info = *kpqShared.recovery;
-  if (info.state == GpuRecovery::kRecovering || is_hang(info)) recover(info);
+  if (kpqRecoveryState == GpuRecovery::kRecovering || is_hang(info)) recover(info);
 }

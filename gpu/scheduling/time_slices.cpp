@@ -5,6 +5,7 @@
 
 #include "gpu/control/control.h"
 #include "gpu/data_masters/data_master.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
@@ -33,9 +34,8 @@ void count_groups() {
 
 // What a context may use until the next period, in the units of the GPU's own counters.
 u32 budget_of(const TimeSlice& slice) {
-  const u32 frequency = kpqConfiguration.frequencies[kpqShared.power->state % kGpuPerformanceStates];
   const u32 sharers = counts().groups * groups[slice.group].weight;
-  return sharers ? frequency * 16000 / 64512 * slice.weight * 8 / sharers : 0;
+  return sharers ? kpqFrequency * 16000 / 64512 * slice.weight * 8 / sharers : 0;
 }
 
 GpuTimeSlice unknown_slice() {

@@ -17,6 +17,7 @@ GpuSettings kpqSettings;
 Channel kpqChannels[kGpuChannels];
 DataMaster* const kpqDataMasters[kDataMasters] = {};
 _ksq_lock kpqWorkStateLock;
+u32 kpqFrequency = 64512;
 
 // Host memory is the test's own.
 bool is_host_memory(u64 address, u64) { return address; }
@@ -27,9 +28,6 @@ namespace {
 struct TimeSlices : testing::Test {
   TimeSlices() {
     kpqSharedTable = &table_;
-    kpqShared.power = &power_;
-    kpqConfiguration.frequencies[1] = 64512;
-    power_.state = 1;
     kpqTimeSliceReset(true);
   }
 
@@ -53,7 +51,6 @@ struct TimeSlices : testing::Test {
   void end(u32 channel) { leave_time_slice(kpqChannels[channel]); }
 
   GpuSharedTable table_{};
-  GpuPowerRecord power_{};
   std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
 };
 

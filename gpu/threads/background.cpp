@@ -3,6 +3,7 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/power/power.h"
 #include "gpu/recovery/check.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
@@ -14,13 +15,13 @@ Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | k
 
 namespace {
 void kpqBackgroundHold(u32 event, u32& remaining) {
-  const bool drops_work = kpqShared.recovery->drops_work;
+  const bool drops_work = kpqRecoveryDropsWork;
   if (event == kHoldBackground) {
     if (drops_work) end_checks();
     postpone_collection();
     return kpqBackground.hold(remaining, drops_work);
   }
-  kpqShared.recovery->state = GpuRecovery::kNone;
+  set_recovery_state(GpuRecovery::kNone);
   const bool forgets = kpqBackground.forgets();
   kpqBackground.release(remaining);
   if (forgets) forget_power();
@@ -34,7 +35,7 @@ void kpqKickHandler(u32 data_master, u32&) {
     kpqSubmitWork(data_master);
   } else {  // whoever is in the way kicks again
     const GpuPowerRecord& power = *kpqShared.power;
-    report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqShared.recovery->state);
+    report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }
   report(GpuEvent::kBackgroundEnds, data_master);
 }

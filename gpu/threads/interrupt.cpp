@@ -68,7 +68,7 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
-  if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqShared.recovery->drops_work);
+  if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
   if (kpqInterrupt.forgets())
     kpqIrqPowerView = kViewOff;
   else

@@ -8,6 +8,7 @@
 #include "gpu/power/power_controller.h"
 #include "gpu/power/sequence.h"
 #include "gpu/power/timers.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/startup/threads.h"
@@ -42,7 +43,7 @@ void start() {
 }
 
 void power_up(Power& record) {
-  if (record.state)
+  if (kpqPerformanceState)
     kpqPostEvent(kpqInterrupt, kGpuIsOn);
   else
     kpqPowerHandlePowerUp(record, 1, false);
@@ -89,7 +90,7 @@ void let_sleep() {
 // For tests: any state may follow any other.
 void change_at_random(Power& record) {
   constexpr u32 kPatience = 250;
-  if (!record.state || !performance_states()) return;
+  if (!kpqPerformanceState || !performance_states()) return;
   const u64 counter = read_gpu_counter();
   kpqPollKlompReg(static_cast<u32>((counter ^ counter >> 8) % performance_states()) + 1, 2, kPatience);
 }
@@ -148,10 +149,10 @@ void kpqPowerEventHandler(u32 event, u32&) {
 
 void kpqPowerHold(u32 event, u32& remaining) {
   if (event == kReleasePower) return kpqPower.release(remaining);
-  if (kpqShared.recovery->drops_work)
+  if (kpqRecoveryDropsWork)
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
-  kpqPower.hold(remaining, kpqShared.recovery->drops_work);
+  kpqPower.hold(remaining, kpqRecoveryDropsWork);
 }
 
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }

@@ -2,6 +2,7 @@
 #include "gpu/recovery/recovery.h"
 
 #include "gpu/hardware/gpu.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
@@ -11,16 +12,16 @@
 
 namespace {
 void begin(GpuRecovery& info) {
-  info.state = GpuRecovery::kRecovering;
+  set_recovery_state(GpuRecovery::kRecovering);
   kpqRecoveryFlag = kpqHoldFlag = 1;
 }
 
 void recover_from_fault(GpuRecovery& info) {
   begin(info);
-  if (kpqShared.power->state) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
-  report(GpuEvent::kRecoveryBegins, 1, info.state);
+  if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
+  report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
   kpqRecover();
-  report(GpuEvent::kRecoveryEnds, 1, info.state);
+  report(GpuEvent::kRecoveryEnds, 1, kpqRecoveryState);
 }
 
 // Compute work that was to stop and has not.
@@ -37,10 +38,10 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 }
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
-  report(GpuEvent::kRecoveryBegins, events, info.host_asked, info.state, kpqHoldFlag);
+  report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, kpqHoldFlag);
   if (info.host_asked || has_compute_ignored_stop(info)) begin(info);
   kpqRecover();
-  report(GpuEvent::kRecoveryEnds, events, info.state);
+  report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);
 }
 }  // namespace
 

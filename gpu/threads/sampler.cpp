@@ -1,6 +1,7 @@
 // The thread that reads performance counters while nothing else is to be done.
 #include "gpu/counters/counters.h"
 #include "gpu/counters/firmware_sampler.h"
+#include "gpu/recovery/recovery.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/threads.h"
 #include "gpu/threads/events.h"
@@ -11,7 +12,7 @@ namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
   if (event == kReleaseSampler) return kpqSampler.release(remaining);
   drop_counters();
-  kpqSampler.hold(remaining, kpqShared.recovery->drops_work);
+  kpqSampler.hold(remaining, kpqRecoveryDropsWork);
 }
 
 constexpr EventHandler kHandlers[] = {

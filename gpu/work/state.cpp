@@ -30,7 +30,7 @@ bool vertex_needs_memory() {
 bool kpqMayStartWork() {
   if (kpqPowerState & kGpuChanges && !vertex_needs_memory()) return false;
   kpqRecoveryRecheck();
-  return kpqShared.recovery->state == GpuRecovery::kNone &&
+  return kpqRecoveryState == GpuRecovery::kNone &&
          std::ranges::all_of(kpqDataMasters, [](const DataMaster* master) {
            return kpqHighestQueueState(master->number) == GpuProgress::kProgressing;
          });
