@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "soc/neural/map.h"
 #include "tests/neural/programs.h"
 
 namespace {
@@ -121,6 +122,36 @@ TEST_F(DamagedPrograms, AreNotInMemoryThatTheFirmwareHasForItself) {
       EXPECT_EQ(load(program), kNoId);
       section->address = right_one;
     }
+  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+}
+
+// They may name other memory of the host, but none that the firmware has for itself.
+TEST_F(DamagedPrograms, AreCalledWithTheHostsMemoryOnly) {
+  machine.engine.compute = [this](const soc::EngineRun& run) {
+    for (const u32 bar : run.bars) {
+      const bool is_lent = std::ranges::any_of(
+          host.loans, [=](const auto& loan) { return bar - loan.first < loan.second.bytes.size(); });
+      EXPECT_FALSE(is_lent || (bar && bar < soc::map::kNeuralHostWindow)) << bar;
+    }
+    ++ran;
+  };
+  const u32 loaded = load(program), process = create_process(loaded);
+  u64 calls = 0;
+  for (const bool checks : {true, false}) {
+    constexpr u32 kVerifies = 4262;
+    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kVerifies, checks});
+    for (u64 i = 0; i < offsetof(ProcedureCall, buffers[2]); ++i) {
+      ProcedureCall call = host::NeuralCall{loaded, process, 2, 1, input.address, output.address};
+      call.statistics = host::describe_buffer(0, 0, input.address, 100);
+      std::as_writable_bytes(std::span(&call, 1))[i] ^= std::byte(1 + random() % 255);
+      calls += host.ask(CVRB_CMD_PROCEDURE_CALL, call).acknowledgement == kDone;
+      machine.session.run_for(50 * soc::kMicrosecond);
+    }
+  }
+  machine.session.run_for(soc::kMillisecond);
+  const auto failed = static_cast<u64>(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status));
+  EXPECT_GT(failed, 50u);
+  EXPECT_EQ(failed + ran, calls);
   host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
 }
 }  // namespace
