@@ -16,7 +16,7 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 void release_slot(GpuParameterBuffer& buffer);               // until work comes with it again
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);  // nobody will use it; null: nor any other
 void lose_buffers();  // the GPU has been restarted: those in use are laid out anew when they are empty
-void kpqBufferStateSync(GpuParameterBuffer& buffer);         // what the manager knows of it
+void kpqBufferStateSync(GpuParameterBuffer& buffer);  // what the manager knows of it
 
 // The pages of its list, as work with this translation context addresses them: laid out anew from a block of the host's
 // on, or those that the host has added since. The number of new pages.

@@ -5,9 +5,12 @@
 
 void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2, u64 argument_3);
 
+inline bool is_reported(GpuEvent event) {
+  return kpqSettings.event_classes >> (static_cast<u32>(event) >> 8) & 1;
+}
+
 inline void report(GpuEvent event, u64 argument_0 = 0, u64 argument_1 = 0, u64 argument_2 = 0,
                    u64 argument_3 = 0) {
-  const u32 code = static_cast<u32>(event);
-  if (kpqSettings.event_classes >> (code >> 8) & 1)
-    kpqEventRingPost(code, 0, argument_0, argument_1, argument_2, argument_3);
+  if (is_reported(event))
+    kpqEventRingPost(static_cast<u32>(event), 0, argument_0, argument_1, argument_2, argument_3);
 }

@@ -48,6 +48,7 @@ void complete(Channel& channel, DataMaster& master) {
 bool kpqChannelComplete(u32 level, u32 data_master) {
   bool has_accepted = false;
   const ChannelMask waiting = kpqChannelSets.to_complete & kpqChannelSets.of(level, data_master);
+  if (waiting.is_empty()) return false;
   for (const u32 number : waiting) {
     Channel& channel = kpqChannels[number];
     complete(channel, *kpqDataMasters[data_master]);

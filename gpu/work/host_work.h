@@ -7,29 +7,29 @@ class HostWork {
  public:
   HostWork() = default;
   explicit HostWork(u32 number)
-      : ring_(kpqShared.work[number]),
-        end_(__atomic_load_n(&ring_.control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries) {}
+      : ring_(&kpqShared.work[number]),
+        read_(ring_->control->read % kGpuWorkRingEntries),
+        end_(__atomic_load_n(&ring_->control->write, __ATOMIC_ACQUIRE) % kGpuWorkRingEntries) {}
 
-  bool is_empty() const { return control().read == end_; }
-  u64 places() const { return u64{control().read} << 16 | end_; }
+  bool is_empty() const { return read_ == end_; }
+  u64 places() const { return u64{read_} << 16 | end_; }
 
   // What the host has written there is visible from now on.
-  void refresh() {
-    refresh_ring(ring_.records, kGpuWorkRingEntries, control().maintained % kGpuWorkRingEntries, end_);
-    control().maintained = end_;
+  void refresh() const {
+    GpuRing& control = *ring_->control;
+    refresh_ring(ring_->records, kGpuWorkRingEntries, control.maintained % kGpuWorkRingEntries, end_);
+    control.maintained = end_;
   }
   // Calls serve() with a copy of the next entry, which is the host's again after that.
   template <typename Serve>
   void take(Serve serve) {
-    const u32 read = control().read % kGpuWorkRingEntries;
-    const GpuWorkEntry entry = ring_.records[read];
+    const GpuWorkEntry entry = ring_->records[read_];
     serve(entry);
-    control().read = (read + 1) % kGpuWorkRingEntries;
+    read_ = (read_ + 1) % kGpuWorkRingEntries;
+    __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
 
  private:
-  volatile GpuRing& control() const { return *ring_.control; }
-
-  HostRing<GpuWorkEntry> ring_{};
-  u32 end_ = 0;
+  const HostRing<GpuWorkEntry>* ring_ = nullptr;
+  u32 read_ = 0, end_ = 0;
 };

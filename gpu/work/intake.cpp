@@ -1,4 +1,5 @@
 // From the host's work rings to the channels, and the passes that follow while there is something to do.
+#include <algorithm>
 #include <span>
 
 #include "gpu/control/control.h"
@@ -65,9 +66,11 @@ bool take_all(HostWork (&all)[kGpuWorkRings]) {
   bool left_some = false;
   for (u32 level = 0; level < kGpuLevels; ++level) {
     const std::span<HostWork, kDataMasters> rings(&all[gpu_work_ring(level, 0)], kDataMasters);
+    if (is_reported(GpuEvent::kRingsTaken))
+      report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
+             rings[kCompute].places());
+    if (std::ranges::all_of(rings, &HostWork::is_empty)) continue;
     for (HostWork& ring : rings) ring.refresh();
-    report(GpuEvent::kRingsTaken, level, rings[kVertex].places(), rings[kPixel].places(),
-           rings[kCompute].places());
     const Left left = take_level(level, rings, taken);
     if (left == Left::kForMoreUrgent) return true;
     left_some |= left == Left::kSome;
@@ -81,14 +84,18 @@ void set_submitting(bool on) {
 }
 
 // Whether there is something new to run.
-bool accept_and_complete(u32 level) {
+bool accept_and_complete() {
   const LockGuard lock(kpqWorkStateLock);
+  const ChannelSets& sets = kpqChannelSets;
   bool has_accepted = false;
-  for (const u32 d : kDataMasterOrder) {
-    const ChannelMask waiting = kpqChannelSets.to_accept & kpqChannelSets.of(level, d);
-    for (const u32 channel : waiting) has_accepted |= kpqChannelAccept(channel);
+  for (u32 level = 0; level < kGpuLevels; ++level) {
+    if (((sets.to_accept | sets.to_complete) & sets.level[level]).is_empty()) continue;
+    for (const u32 d : kDataMasterOrder) {
+      const ChannelMask waiting = sets.to_accept & sets.of(level, d);
+      for (const u32 channel : waiting) has_accepted |= kpqChannelAccept(channel);
+    }
+    for (const u32 d : kDataMasterOrder) has_accepted |= kpqChannelComplete(level, d);
   }
-  for (const u32 d : kDataMasterOrder) has_accepted |= kpqChannelComplete(level, d);
   return has_accepted;
 }
 
@@ -110,7 +117,7 @@ void kpqSubmitWork(u32) {
   serve_device_control(rings[kGpuDeviceControlRing]);
   bool has_news = look_at_the_hosts_words();
   const bool left_some = take_all(rings);
-  for (u32 level = 0; level < kGpuLevels; ++level) has_news |= accept_and_complete(level);
+  has_news |= accept_and_complete();
   kpqIdleAccounting(0, 0);
   if (has_news) kpqRunWork();
   if (left_some) kpqPostEvent(kpqBackground, kKickAll);
