@@ -130,7 +130,8 @@ void switch_in_time(GpuPowerRecord& record) {
 
 void run_at_chosen_state(GpuPowerRecord& record) {
   const u32 chosen = record.candidates[record.is_upper & 1];
-  const u32 state = std::max(std::min(chosen, performance_states()), 1u);  // never off: the GPU may be at work
+  const u32 state =
+      std::max(std::min(chosen, performance_states()), 1u);  // never off: the GPU may be at work
   if (state == kpqPerformanceState) return;
   count_residency(record);
   kpqSetPerformanceState(state);
@@ -138,7 +139,6 @@ void run_at_chosen_state(GpuPowerRecord& record) {
 
 void count_residency(GpuPowerRecord& record) {
   const u32 time = static_cast<u32>(now());
-  record.residency[kpqPerformanceState] +=
-      (time - record.residency_time) * record.residency_weight;
+  record.residency[kpqPerformanceState] += (time - record.residency_time) * record.residency_weight;
   record.residency_time = time;
 }

@@ -55,6 +55,7 @@ constexpr EventHandler kHandlers[] = {
 }  // namespace
 
 void kpqBackgroundLoop() {
+  kpqRingsPending() ? kpqPostEvent(kpqBackground, kKickAll) : kpqPostEvent(kpqPower, 1 << kNothingToPower);
   for (;;) {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();

@@ -74,14 +74,17 @@ TEST(GpuHost, CannotLeadTheFirmwareAstray) {
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);
     host::GpuMachine machine;
+    if (seed % 2) machine.control_power();
     try {
       work(machine, seed);
     } catch (const host::ImageStopped& stop) {
       const std::string text = stop.what();
       EXPECT_NE(text.find("crash log: abort"), text.npos) << text;
       ++stops;
-    } catch (const std::exception&) {
-      // The GPU or the host itself cannot make sense of what they find.
+    } catch (const std::exception& error) {
+      // The GPU or the host itself cannot make sense of what they find. But the GPU is not used while it is off.
+      const std::string text = error.what();
+      EXPECT_EQ(text.find("while it is off"), text.npos) << text;
     }
   }
   EXPECT_GT(stops, kSeeds / 4);

@@ -2,6 +2,8 @@
 // The GPU's power, as the host leaves it to the firmware.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/gpu/machine.h"
 
 namespace {
@@ -85,5 +87,50 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     }
     EXPECT_TRUE(session.run_until([&] { return stamp.is_reached(); }));
   }
+}
+
+TEST_F(GpuPower, LetsTheCoprocessorNapWhenNobodyNeedsIt) {
+  machine.driver.settings.event_classes = 1 << 2;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  session.boot();
+  const auto naps = [&] {
+    machine.driver.collect();
+    return std::ranges::count_if(machine.driver.events, [](const GpuEventRecord& event) {
+      return static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kCoprocessorPower &&
+             !event.arguments[0] && event.arguments[1] == KSQ_POWER_NAP;
+    });
+  };
+  EXPECT_TRUE(session.run_until([&] { return naps() > 0; })) << "nobody has ever needed it";
+  run(20 * soc::kMillisecond);
+  machine.driver.events.clear();
+  session.run_for(soc::kMillisecond);
+  EXPECT_EQ(naps(), 0);
+  EXPECT_TRUE(session.run_until([&] { return naps() > 0; }));
+  EXPECT_TRUE(is_off());
+  run(soc::kMillisecond);
+}
+
+TEST_F(GpuPower, MayTakeLongerThanItShould) {
+  machine.power_controller.latency = 3500 * soc::kMicrosecond;
+  session.boot();
+  run(soc::kMillisecond);
+  machine.driver.collect();
+  const std::vector<std::string>& log = machine.driver.log;
+  ASSERT_GE(log.size(), 2u);
+  EXPECT_TRUE(
+      log[log.size() - 2].starts_with("ERROR: PIO poll from kpqPollKlompRegIgnoreRecovery timeout after "
+                                      "1001us [type:0 reg:0x1000 expected:0x1"))
+      << log[log.size() - 2];
+  EXPECT_TRUE(log.back().starts_with("PIO poll from kpqPollKlompRegIgnoreRecovery finally succeeded after 3"))
+      << log.back();
+}
+
+TEST_F(GpuPower, StopsTheImageThatMayNotWaitLonger) {
+  machine.power_controller.latency = 3 * soc::kMillisecond;
+  machine.configuration->polls_are_fatal = 1;
+  session.boot();
+  queue.submit({.duration = soc::kMillisecond});
+  EXPECT_TRUE(session.run_until_stopped(soc::kSecond));
+  EXPECT_TRUE(session.crash_logs.logs.at(0).message.starts_with("PIO poll from kpqPollKlompReg"));
 }
 }  // namespace

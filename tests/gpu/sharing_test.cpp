@@ -10,7 +10,8 @@ namespace {
 TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
   host::GpuMachine machine;
   machine.configuration->time_offset = 1'000'000;
-  host::GpuQueue &patient = machine.driver.add_queue(kCompute, 1), &urgent = machine.driver.add_queue(kCompute);
+  host::GpuQueue &patient = machine.driver.add_queue(kCompute, 1),
+                 &urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
   const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(300 * soc::kMicrosecond);
@@ -36,7 +37,8 @@ TEST(GpuSharing, GivesEachContextItsTurn) {
   u64 identifier = 0;
   for (u32 i = 0; i < 1000; ++i) {
     for (host::GpuQueue* const queue : queues)
-      while (queue->has_room()) queue->submit({.duration = 100 * soc::kMicrosecond, .identifier = ++identifier});
+      while (queue->has_room())
+        queue->submit({.duration = 100 * soc::kMicrosecond, .identifier = ++identifier});
     machine.session.run_for(200 * soc::kMicrosecond);
   }
   const auto [least, most] = std::ranges::minmax(queues, {}, &host::GpuQueue::busy);
