@@ -61,8 +61,9 @@ class DataMaster {
   u32 usual = 0;                                                // and those for all other work
   u32 preferred = 0;                                            // go first where the oldest does
   u32 starts = 0;
-  bool is_ready = false;   // since the GPU was last powered up
-  bool is_parked = false;  // nothing new begins
+  bool is_ready = false;        // since the GPU was last powered up
+  bool is_parked = false;       // nothing new begins
+  bool has_ended_pass = false;  // the same, until the next pass
   u64 last_activity = 0;
 
   // Prepared by the command that ends work, written by the one that retires it.

@@ -12,7 +12,7 @@ inline u32 performance_states() {  // the highest one's number
   return kpqConfiguration.states < kMost ? kpqConfiguration.states : kMost;
 }
 
-extern u32 kpqPerformanceState;  // now; the host sees it too
+extern u32 kpqPerformanceState;     // now; the host sees it too
 extern u32 kpqFrequency;            // of the current state, in the host's unit
 void set_current_state(u32 state);  // that is what the controller says
 

@@ -73,6 +73,10 @@ Stream::Next trace(Stream& stream) {
 }
 
 Stream::Next retire(Stream& stream) {
+  if (stream.word().ends_pass) {
+    stream.data_master.has_ended_pass = true;
+    kpqRunWork();
+  }
   stream.go_on(4);  // when it has another turn, if it only makes way
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;

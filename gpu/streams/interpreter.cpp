@@ -1,8 +1,7 @@
-#include <bit>
-
 #include "gpu/recovery/recovery.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/state.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
 
@@ -62,11 +61,10 @@ void run(Stream stream) {
 }
 
 void resume(DataMaster& master) {
-  for (u32 left = master.waiting; left; left &= left - 1) {
-    const u32 instance = static_cast<u32>(std::countr_zero(left));
+  master.for_each_running(master.waiting, [&](u32 instance) {
     if (kpqIrqPending & master.instances[instance].awaited << instance)
       run({master, instance, *master.instances[instance].entry});
-  }
+  });
 }
 
 void begin(DataMaster& master, Entry& entry) {
@@ -83,7 +81,7 @@ void begin(DataMaster& master, Entry& entry) {
 // The first of these channels whose turn it is.
 bool begin_next(const ChannelMask& channels, DataMaster& master) {
   const ChannelMask ready = channels & kpqChannelSets.data_master[master.number];
-  if (ready.is_empty() || master.is_parked) return false;
+  if (ready.is_empty() || master.is_parked || master.has_ended_pass) return false;
   const ChannelMask last = demoted_channels(), busy = kpqChannelSets.in_flight;
   for (const ChannelMask& group :
        {ready - last - busy, (ready - last) & busy, (ready & last) - busy, ready & last & busy})
@@ -91,22 +89,39 @@ bool begin_next(const ChannelMask& channels, DataMaster& master) {
   return false;
 }
 
-// What begins may end at once and make way for something more urgent, so each looks from the top.
-bool begin_most_urgent() {
-  const ChannelSets& sets = kpqChannelSets;
-  const ChannelMask ready = sets.to_dispatch | sets.to_resume;
-  if (ready.is_empty() || kpqHoldFlag) return false;
+// Lets one piece of work of these channels begin. What begins may end at once and make way for something more urgent, so
+// everybody looks from the top after that.
+bool kpqCommandRingProcess(const ChannelMask& channels) {
+  const ChannelMask ready = channels & (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume);
+  if (ready.is_empty()) return false;
   for (const u32 d : kDataMasterOrder)
-    if (begin_next(ready & sets.most_urgent, *kpqDataMasters[d])) return true;
-  for (u32 level = 0; level < kGpuLevels; ++level)
-    for (const u32 d : kDataMasterOrder)
-      if (begin_next(ready & sets.level[level], *kpqDataMasters[d])) return true;
+    if (begin_next(ready, *kpqDataMasters[d])) return true;
+  return false;
+}
+
+// The most urgent work has the GPU for itself, unless it needs memory that others have.
+bool is_reserved() {
+  const ChannelSets& sets = kpqChannelSets;
+  const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;
+  return !(busy & sets.most_urgent).is_empty() && !vertex_needs_memory();
+}
+
+bool begin_most_urgent() {
+  if (kpqHoldFlag) return false;
+  if (kpqCommandRingProcess(kpqChannelSets.most_urgent)) return true;
+  if (is_reserved()) return false;
+  for (const ChannelMask& channels : kpqChannelSets.level)
+    if (kpqCommandRingProcess(channels)) return true;
   return false;
 }
 }  // namespace
 
 void kpqCompletionPass() {
-  for (const u32 d : kDataMasterOrder) kpqDataMasters[d]->prepare_pass();
+  kpqChannelSets.held_up = {};
+  for (const u32 d : kDataMasterOrder) {
+    kpqDataMasters[d]->has_ended_pass = false;
+    kpqDataMasters[d]->prepare_pass();
+  }
   for (const u32 d : kDataMasterOrder) resume(*kpqDataMasters[d]);
   while (begin_most_urgent()) {
   }

@@ -56,6 +56,7 @@ inline u32 Channel::number() const { return static_cast<u32>(this - kpqChannels)
 
 struct ChannelSets {
   ChannelMask to_accept, to_dispatch, to_resume, to_complete;  // they have entries that wait for it
+  ChannelMask held_up;                                         // they have to wait for work of others
   ChannelMask in_flight;                                       // they have dispatched ones
   ChannelMask level[kGpuLevels], data_master[kDataMasters], most_urgent;
 

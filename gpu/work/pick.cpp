@@ -68,7 +68,10 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;
   }
-  if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) return nullptr;
+  if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) {
+    kpqChannelSets.held_up.add(number);
+    return nullptr;
+  }
   entry.state = Entry::kDispatched;
   if (entry.partial_render) {  // runs once more in its turn
     kpqChannelSets.to_dispatch.remove(number);

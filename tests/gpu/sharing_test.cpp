@@ -24,7 +24,7 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
   EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
   constexpr u64 kCycles = 1100 * 800;
   EXPECT_EQ(patient.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnit);
-  EXPECT_EQ(patient.busy() / 10, urgent.busy());
+  EXPECT_EQ(urgent.busy(), (patient.busy() + 5) / 10);
 }
 
 // All of them have more to do than there is time for.
