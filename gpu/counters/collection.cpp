@@ -25,9 +25,9 @@ constexpr u32 kSlot = 16;
 void set_period(const GpuSharedTable& shared) {
   using Source = GpuCounterSource;
   const u32 groups = shared.counter_groups, wanted = shared.sample_period;
-  const u32 period = groups & Source::kPeriodInCycles         ? wanted
-                     : groups & Source::kPeriodInMicroseconds ? static_cast<u32>(u64{wanted} * 1000 / 24)
-                                                              : 0;
+  const u32 period = groups & Source::kPeriodInCycles  ? wanted
+                     : groups & Source::kPeriodInTicks ? static_cast<u32>(u64{wanted} * 1000 / 24)
+                                                       : 0;
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
     all.long_counters = groups & Source::kWithWork ? kAllLong : 0;
     if (!period) return;

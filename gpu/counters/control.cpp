@@ -28,19 +28,8 @@ void forget_samples() {
   kpqSharedTable->sample_period = 0;
 }
 
-// The buffer's two positions are read and written where the host has them.
 void take_buffer(u32 index, const GpuSetCounterBuffers& command) {
-  struct [[gnu::packed]] Buffer {
-    Gap<0x0, 0x8> gap_0;
-    u64 base;
-    Gap<0x10, 0x14> gap_10;
-    u32 size;
-    Gap<0x18, 0x20> gap_18;
-    u64 first_position;
-    Gap<0x28, 0x30> gap_28;
-    u64 second_position;
-    Gap<0x38, 0x40> gap_38;
-  };
+  using Buffer = GpuCollectionBuffer;
   GpuCounterCollection& collection = kpqSharedTable->collections[index];
   const u64 place = index * sizeof(Buffer);
   const Buffer* const buffer =
@@ -55,9 +44,9 @@ void take_buffer(u32 index, const GpuSetCounterBuffers& command) {
   collection.translation_context = command.translation_context;
   collection.size = buffer->size;
   collection.base = buffer->base;
-  collection.positions[0] = buffer->first_position;
+  collection.positions[0] = buffer->position;
   collection.positions[1] = buffer->second_position;
-  collection.host_words[0] = command.positions + place + offsetof(Buffer, first_position);
+  collection.host_words[0] = command.positions + place + offsetof(Buffer, position);
   collection.host_words[1] = command.positions + place + offsetof(Buffer, second_position);
 }
 }  // namespace
@@ -158,7 +147,7 @@ void start_counters(const GpuDeviceControlCommand&) {
 
 void stop_counters(const GpuDeviceControlCommand&) {
   report(GpuEvent::kCountersStopped, kpqStateArea->sampling);
-  stop_sampler();
+  for_each_sampler(kpqHALPerfCtrSourceSamplerStop);
   const LockGuard lock(kpqWorkStateLock);
   end_session();
 }

@@ -58,7 +58,7 @@ class Reader {
 };
 
 bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
-  const bool by_time = source.flags & GpuCounterSource::kPeriodInMicroseconds;
+  const bool by_time = source.flags & GpuCounterSource::kPeriodInTicks;
   return (by_time ? time - last.time : cycles - last.cycles) >= source.period;
 }
 

@@ -6,6 +6,7 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/channel.h"
 
 namespace {
 using Source = GpuCounterSource;
@@ -20,8 +21,7 @@ void select_buffer(const Source& source, u32 buffer) {
 }
 
 void set_period(const Source& source) {
-  constexpr u32 kEither = Source::kPeriodInMicroseconds | Source::kPeriodInCycles;
-  if (!source.counter_count || !(source.extra_period || source.flags & kEither)) return;
+  if (!source.counter_count || !(source.extra_period || source.flags & Source::kRegularly)) return;
   const u64 period = source.period;
   SamplePeriod all;
   all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
@@ -91,8 +91,8 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   const u64 mask = source->address_mask, base = buffer->base;
   const auto set = [=](u32 offset, u64 address) { HostRegister{offset}.write(address & mask); };
   select_buffer(*source, index);
-  HostRegister{source->identity_register}.write32(buffer->counter_set | u32{buffer->translation_context}
-                                                                            << 8);
+  const u32 context = buffer->translation_context;
+  HostRegister{source->identity_register}.write32(buffer->counter_set | context << 8);
   set(source->base_register, base);
   set(source->end_register, base + buffer->size - kSlot);
   set(source->position_register, buffer->write);
@@ -117,7 +117,7 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
   const Source* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (!(source->flags & (Source::kPeriodInMicroseconds | Source::kPeriodInCycles))) return;
+    if (!(source->flags & Source::kRegularly)) return;
     report(GpuEvent::kSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
     return kpqPostEvent(kpqSampler, kTakeSample);
@@ -163,5 +163,6 @@ void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer) {
 
 void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer) {
   if (!source) stop_sampler();
+  const LockGuard lock(kpqWorkStateLock);
   kpqHALPerfCtrSourceSamplerRecovery(source, buffer);
 }

@@ -129,6 +129,16 @@ void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) 
       kPeriodic, static_cast<u32>(units.size()), kPeriodic, identifier, now(), cycles, argument, 0};
   ring.append(head.words(), units);
 }
+
+// When a sample is taken: false if the counters cannot be read now.
+bool read_times(u32 count, u64& time, u64& cycles) {
+  constexpr u32 kTries = 32;
+  time = now();
+  if (!has_registers(count)) return cycles = read_gpu_counter(), true;
+  if (!take_snapshot(kTries)) return false;
+  cycles = read<SnapshotCount>(kpqGpu).word;
+  return true;
+}
 }  // namespace
 
 void begin_sampling() { last = {0, read_gpu_counter()}; }
@@ -143,7 +153,7 @@ void take_unit_sample(u32 sequence) {
 }
 
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work) {
-  constexpr u32 kNothing = 0xFFFF, kTries = 32;
+  constexpr u32 kNothing = 0xFFFF;
   const LockGuard lock(kpqWorkStateLock);
   const GpuSharedTable& shared = *kpqSharedTable;
   const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMostValues);
@@ -156,23 +166,20 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
 
   RegisterRing ring;
   Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
-  const u32 units =
-      is_periodic && is_on && flags & kWithUnits ? std::min<u32>(kpqConfiguration.pipes, kMostUnits) : 0;
-  if (!scratch ||
-      !ring.has_room(SampleHead::kWords + count + (units ? SampleHead::kWords + units * kUnitWords : 0)))
+  const bool has_units = is_periodic && is_on && flags & kWithUnits;
+  const u32 for_units = has_units ? SampleHead::kWords + most_unit_words() : 0;
+  if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units))
     return is_periodic ? void() : tell(kNothing);
   if (is_periodic && now() - last.time < shared.sample_period) return;
-  if (units) append_units(ring, identifier, 0, argument);
+  if (has_units) append_units(ring, identifier, 0, argument);
 
-  const bool has_snapshots = has_registers(count);
-  const u64 time = now();
-  if (has_snapshots && !take_snapshot(kTries)) return;
-  const u64 cycles = has_snapshots ? read<SnapshotCount>(kpqGpu).word : read_gpu_counter();
+  u64 time, cycles;
+  if (!read_times(count, time, cycles)) return;
   Sample sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) sample.take(shared.registers[i]);
   if (!is_periodic || sample.is_worth_it()) {
-    const SampleHead head{source,   count,     mode, identifier, time, static_cast<u32>(cycles - last.cycles),
-                          argument, tag & 0x3F};
+    const u32 passed = static_cast<u32>(cycles - last.cycles);
+    const SampleHead head{source, count, mode, identifier, time, passed, argument, tag & 0x3F};
     std::ranges::copy(head.words(scratch->head[0]), scratch->head);
     ring.append(scratch->head, {scratch->values, count});
     if (!is_periodic) tell(count);

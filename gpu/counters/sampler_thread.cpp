@@ -14,21 +14,7 @@ namespace {
 _ksq_semaphore has_stopped;
 
 bool goes_on() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
-}  // namespace
 
-void stop_sampler() {
-  kpqSamplerRunning = false;
-  kpqPostEvent(kpqSampler, kRestartSampler);
-  ignore(KSQ_semaphore_wait(&has_stopped));
-}
-
-void kpqSamplerKick(u32, u32& remaining) {
-  remaining &= ~u32{kTakeSample};
-  __atomic_fetch_and(&kpqSampler.bits, ~u32{kTakeSample}, __ATOMIC_ACQ_REL);
-  ignore(KSQ_semaphore_signal(&has_stopped));
-}
-
-namespace {
 void sample_units_regularly() {
   const auto set = [](u32 on) {
     const LockGuard lock(kpqWorkStateLock);
@@ -62,4 +48,16 @@ void kpqSamplerService(u32, u32&) {
   else if (kpqSharedTable->sample_ring)
     kpqSharedTable->sample_mode == kOnlyUnits ? sample_units_regularly() : sample_registers_regularly();
   if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);  // after what others want
+}
+
+void stop_sampler() {
+  kpqSamplerRunning = false;
+  kpqPostEvent(kpqSampler, kRestartSampler);
+  ignore(KSQ_semaphore_wait(&has_stopped));
+}
+
+void kpqSamplerKick(u32, u32& remaining) {
+  remaining &= ~u32{kTakeSample};
+  __atomic_fetch_and(&kpqSampler.bits, ~u32{kTakeSample}, __ATOMIC_ACQ_REL);
+  ignore(KSQ_semaphore_signal(&has_stopped));
 }

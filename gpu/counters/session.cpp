@@ -46,16 +46,11 @@ void kpqPerfCtrSessionStart() {
 void kpqPerfCtrSessionPowerOff() {
   if (!kpqStateArea->sampling) return;
   report(GpuEvent::kCountersOff);
-  for_each_source([](u32 number, const GpuCounterSource& source) {
-    for_each_buffer(source, [=](u32 buffer) { kpqHALPerfCtrSourceSamplerPowerOff(number, buffer); });
-  });
+  for_each_sampler(kpqHALPerfCtrSourceSamplerPowerOff);
   kpqCounterSession = {};
 }
 
 void end_session() {
-  for_each_source([](u32 number, const GpuCounterSource& source) {
-    for_each_buffer(source, [=](u32 buffer) { kpqHALPerfCtrSourceSamplerRecovery(number, buffer); });
-  });
   kpqStateArea->sampling = 0;
   kpqCounterSession = {};
   if (const u8* const region = session_region()) refresh(region, kpqStateArea->sample_region_size);

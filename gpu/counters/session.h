@@ -14,7 +14,7 @@ extern CounterSession kpqCounterSession;
 
 void kpqPerfCtrSessionStart();
 void kpqPerfCtrSessionPowerOff();
-void end_session();  // what its sources have written is in the host's memory; the sampler thread has left them
+void end_session();  // its sources have stopped already
 
 template <typename Visit>  // calls visit(number, source)
 void for_each_source(Visit visit) {
@@ -22,4 +22,12 @@ void for_each_source(Visit visit) {
     const u32 number = static_cast<u32>(__builtin_ctz(left));
     if (const GpuCounterSource* const source = counter_source(number)) visit(number, *source);
   }
+}
+
+// Calls visit(source, buffer) for all that its sources write to.
+template <typename Visit>
+void for_each_sampler(Visit visit) {
+  for_each_source([=](u32 number, const GpuCounterSource& source) {
+    for_each_buffer(source, [=](u32 buffer) { visit(number, buffer); });
+  });
 }

@@ -28,8 +28,8 @@ void set_limits(const u32* work) {
   const u32 kind = *work;
   if (kind >= std::size(kRegisters)) return kpqLog("Invalid command type (%u)", kind);
   const u32* const limits = work + kGpuWorkLayouts[kind].counter_limits / sizeof(u32);
-  write_register32(kpqGpu.base + kRegisters[kind], std::min(limits[0], kMost) | std::min(limits[1], kMost)
-                                                                                    << 16);
+  const u32 first = std::min(limits[0], kMost), second = std::min(limits[1], kMost);
+  write_register32(kpqGpu.base + kRegisters[kind], first | second << 16);
 }
 
 // Once after the GPU was off.
@@ -65,9 +65,7 @@ void begin(const Call& call) {
   if (!(shared.counter_flags & kWithSamples)) feed_collection(call);
   if (shared.counter_groups & kSampledWithWork)
     kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
-  if (!(shared.counter_groups &
-        (GpuCounterSource::kPeriodInMicroseconds | GpuCounterSource::kPeriodInCycles)))
-    return;
+  if (!(shared.counter_groups & GpuCounterSource::kRegularly)) return;
   has_started = true;
   report(GpuEvent::kCounterStarted, call.kind | 0x10, call.high, call.low, reinterpret_cast<u64>(call.work));
   if (!(shared.counter_flags & kWithSamples)) return;

@@ -15,8 +15,7 @@ void set_up_triggers(u32 counters, u32 groups) {
   }
   if (groups & GpuCounterSource::kWithWork)
     for (const auto& [offset, value] : kOfWork) write_register64(kpqGpu.base + offset, value);
-  if (groups & (GpuCounterSource::kPeriodInMicroseconds | GpuCounterSource::kPeriodInCycles))
-    write_register64(kpqGpu.base + 0x10AB8, 2);
+  if (groups & GpuCounterSource::kRegularly) write_register64(kpqGpu.base + 0x10AB8, 2);
 }
 
 void clear_triggers() {

@@ -5,13 +5,21 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/startup/init_data.h"
 
+namespace {
+constexpr u32 kMostUnits = 32, kUnitWords = 4;  // of 64 bits
+
+u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMostUnits); }
+}  // namespace
+
+u32 most_unit_words() { return unit_count() * kUnitWords; }
+
 std::span<const u64> sample_units() {
   using Select = GpuRegister<0x112F8>;
   using First = GpuRegister<0x11308>;
   constexpr u64 kDistance = 8;
   static u64 sampled[kMostUnits * kUnitWords];
   u32 words = 0;
-  for (u32 unit = 0; unit < std::min<u32>(kpqConfiguration.pipes, kMostUnits); ++unit) {
+  for (u32 unit = 0; unit < unit_count(); ++unit) {
     write(kpqGpu, Select{unit});
     if (!read<First>(kpqGpu).word) continue;
     for (u32 i = 0; i < kUnitWords; ++i) {

@@ -4,5 +4,5 @@
 
 #include "common/types.h"
 
-constexpr u32 kMostUnits = 32, kUnitWords = 4;  // of 64 bits
-std::span<const u64> sample_units();            // until the next call, with kpqWorkStateLock
+std::span<const u64> sample_units();  // until the next call, with kpqWorkStateLock
+u32 most_unit_words();                // that it can give

@@ -36,18 +36,12 @@ void save_geometry(GpuGeometryState& state) {
   }
 }
 
-void load_vertex_geometry(const GpuGeometryState& state) {
-  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kFlags});
+// What is set around them has a place for each side.
+void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
+  const u64 displacement = side == kPixel ? 8 : 0;
+  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kFlags}, displacement);
   for (const auto& [place, result, vertex, pixel] : kRegisters)
-    write_register64(kpqGpu.base + vertex, value_at(state, place));
-  write(kpqGpu, GpuRegister<0x14550>{1});
-  write(kpqGpu, GpuRegister<0x14510>{1});
-}
-
-void load_pixel_geometry(const GpuGeometryState& state) {
-  write(kpqGpu, GpuRegister<0x14568, u64>{state.value_14560 & ~kFlags});
-  for (const auto& [place, result, vertex, pixel] : kRegisters)
-    write_register64(kpqGpu.base + pixel, value_at(state, place));
-  write(kpqGpu, GpuRegister<0x14558>{1});
-  write(kpqGpu, GpuRegister<0x14518>{1});
+    write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, place));
+  write(kpqGpu, GpuRegister<0x14550>{1}, displacement);
+  write(kpqGpu, GpuRegister<0x14510>{1}, displacement);
 }

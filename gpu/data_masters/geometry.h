@@ -4,5 +4,4 @@
 #include "gpu/protocol/memory.h"
 
 void save_geometry(GpuGeometryState& state);  // of the selected vertex instance
-void load_vertex_geometry(const GpuGeometryState& state);
-void load_pixel_geometry(const GpuGeometryState& state);
+void load_geometry(const GpuGeometryState& state, GpuDataMaster side);

@@ -5,9 +5,10 @@
 // Registers of a hardware sampler, as the host describes it. Source 0 is the firmware's own sampler.
 struct [[gnu::packed]] GpuCounterSource {
   enum Flag : u32 {
-    kPeriodInMicroseconds = 1 << 0,
+    kPeriodInTicks = 1 << 0,
     kWithWork = 1 << 1,  // a sample where work begins and ends
     kPeriodInCycles = 1 << 3,
+    kRegularly = kPeriodInTicks | kPeriodInCycles,
     kWaits = 1 << 4,  // for the sampler, before it is triggered
   };
 
@@ -49,6 +50,21 @@ struct [[gnu::packed]] GpuCounterBuffer {
 static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
               offsetof(GpuCounterBuffer, size) == 0x8 && offsetof(GpuCounterBuffer, base) == 0x10 &&
               sizeof(GpuCounterBuffer) == 0x38);
+
+// A buffer that the GPU itself fills. Its positions are told where the host has them, too.
+struct [[gnu::packed]] GpuCollectionBuffer {
+  Gap<0x0, 0x8> gap_0;
+  u64 base;
+  Gap<0x10, 0x14> gap_10;
+  u32 size;
+  Gap<0x18, 0x20> gap_18;
+  u64 position;
+  Gap<0x28, 0x30> gap_28;
+  u64 second_position;
+  Gap<0x38, 0x40> gap_38;
+};
+static_assert(offsetof(GpuCollectionBuffer, size) == 0x14 &&
+              offsetof(GpuCollectionBuffer, position) == 0x20 && sizeof(GpuCollectionBuffer) == 0x40);
 
 // The head of a sample; 64-bit values follow.
 struct [[gnu::packed]] GpuSample {

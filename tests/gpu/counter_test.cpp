@@ -144,6 +144,22 @@ TEST_F(GpuRegisterSamples, AreTakenRegularly) {
   EXPECT_EQ(samples(place).size(), 0u);
 }
 
+TEST_F(GpuRegisterSamples, TellWhatUnitsHaveCounted) {
+  machine.configuration->pipes = 2;
+  machine.session.boot();
+  start({.ring_mode = 1, .groups = 1, .flags = 2});
+  std::vector<u32> program;
+  for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
+  count(program, true, 0, 0);
+  run(program);
+  u64 place = 0;
+  ASSERT_TRUE(machine.session.run_until([&] { return state.samples_written != 0; }));
+  const std::vector<u64> sample = samples(place).at(0);
+  constexpr u64 kUnit[] = {10 | u64{11} << 32, 12 | u64{13} << 32, 14 | u64{15} << 32, 16 | u64{17} << 32};
+  ASSERT_EQ(sample.size(), 2 + 2 * std::size(kUnit));
+  EXPECT_TRUE(std::equal(std::begin(kUnit), std::end(kUnit), sample.begin() + 2));
+}
+
 TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
   machine.control_power();
   machine.session.boot();
@@ -168,19 +184,13 @@ TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
 // The GPU fills a buffer by itself. Where it has come is kept for the next time.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
-  struct Buffer {
-    u64 unused, base;
-    u32 gap, size;
-    u64 gap_2, first_position, gap_3, second_position, gap_4;
-  };
-  static_assert(sizeof(Buffer) == 64);
-  const auto buffer = machine.pool.add<Buffer>();
+  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
   *buffer.record = {
-      .base = kBase, .size = kSize, .first_position = kBase + 0x100, .second_position = kBase + 0x200};
+      .base = kBase, .size = kSize, .position = kBase + 0x100, .second_position = kBase + 0x200};
   state.selectors[0] = {.values = {11, 22, 33}, .count = 3};
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(Buffer)});
+          GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffers{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});

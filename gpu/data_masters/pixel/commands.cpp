@@ -72,7 +72,7 @@ void reload_if_wanted(const Entry& entry) {
 void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeometryState& geometry) {
   write(kpqGpu, PixelContext{context_word(command)});
   bind_buffer(kPixel, stream.instance, command.buffer_id);
-  load_pixel_geometry(geometry);
+  load_geometry(geometry, kPixel);
   write_registers(stream, command.words, kPixelWords);
   write_registers(stream, command.long_words, kPixelLongWords);
   if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturns{0});

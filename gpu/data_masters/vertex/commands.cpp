@@ -16,7 +16,7 @@ void begin_geometry(GpuGeometryState& geometry) {
 }
 
 void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
-  load_vertex_geometry(geometry);
+  load_geometry(geometry, kVertex);
   write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kFlags});
   write(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });

@@ -63,7 +63,7 @@ struct Vertex::Waiting {
     ++buffer.partial_renders_resumed;
     kpqShared.pixel->partial_renders[0].channel = ~u32{0};
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
-    load_vertex_geometry(geometry);
+    load_geometry(geometry, kVertex);
     write(kpqGpu, GpuRegister<0x14500>{3});
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
