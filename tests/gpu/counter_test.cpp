@@ -181,6 +181,25 @@ TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
   }
 }
 
+// The sampler thread is in the middle of it, or somebody waits for that it ends.
+TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
+  machine.control_power();
+  state.settings.recovery_holds_threads = 1;
+  machine.session.boot();
+  machine.gpu.fate = [](u64 identifier) { return identifier ? soc::Gpu::Fate::kFaults : soc::Gpu::Fate::kEnds; };
+  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  for (u64 i = 0; i < 40; ++i) {
+    start({.period = 24, .ring_mode = 4, .groups = 1, .flags = 2});
+    const host::GpuStamp stamp = queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
+    machine.session.run_for(i * 2 * soc::kMicrosecond);
+    control(GpuDeviceControl::kStopSampling);
+    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); })) << i;
+  }
+  EXPECT_GE(machine.recoveries.count, 20u);
+}
+
 // The GPU fills a buffer by itself. Where it has come is kept for the next time.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
