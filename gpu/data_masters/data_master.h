@@ -12,7 +12,7 @@ class DataMaster {
  public:
   // Completed entries of a channel, counted until its end.
   struct Completion {
-    u32 count = 0, work_units = 0, last_command = 0;
+    u32 count = 0, last_command = 0;
     u32 tag = 0;  // of the last target
   };
 
@@ -29,8 +29,8 @@ class DataMaster {
   // Background thread. Whether work may begin: its stream and instances are known already. Then whether it may be
   // completed, or the host has to answer something first; and the end of a channel's completed entries.
   virtual bool accept(Channel& channel, Entry& entry) = 0;
-  virtual bool complete(Completion& completion, Channel& channel, Entry& entry) = 0;
-  virtual void end_completion(Completion&, Channel&) {}
+  virtual bool complete(Channel& channel, Entry& entry) = 0;
+  virtual void end_completion(const Completion&, Channel&) {}
   virtual void end_pass() {}  // after the last channel
 
   // Interrupt thread. Whether accepted work can begin; although this is missing, too.

@@ -22,7 +22,7 @@ void complete(Channel& channel, DataMaster& master) {
   DataMaster::Completion completion;
   for (; channel.completed != channel.retired; channel.completed = next_entry(channel.completed)) {
     Entry& entry = channel.entries[channel.completed];
-    if (!master.complete(completion, channel, entry)) break;
+    if (!master.complete(channel, entry)) break;
     if (!entry.is_stamp_only()) {
       use_target(channel, entry);
       completion.tag = entry.completion().tag;

@@ -12,7 +12,7 @@ bool Compute::accept(Channel& channel, Entry&) {
   return true;
 }
 
-bool Compute::complete(Completion&, Channel& channel, Entry&) {
+bool Compute::complete(Channel& channel, Entry&) {
   if (const u32 missing = channel.context->unacknowledged) {
     report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
     return false;

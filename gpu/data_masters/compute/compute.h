@@ -7,7 +7,7 @@ class Compute : public DataMaster {
   constexpr Compute() : DataMaster(kCompute) {}
 
   bool accept(Channel& channel, Entry& entry) override;
-  bool complete(Completion& completion, Channel& channel, Entry& entry) override;
+  bool complete(Channel& channel, Entry& entry) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void lose(u32 instance) override;

@@ -42,15 +42,15 @@ bool Pixel::accept(Channel& channel, Entry&) {
   return true;
 }
 
-bool Pixel::complete(Completion& completion, Channel& channel, Entry& entry) {
+bool Pixel::complete(Channel& channel, Entry& entry) {
   switch (entry.kind) {
-    case kPixelWork: return complete_rendering(completion, channel, entry);
-    case kPlainPixelWork: completion.work_units += entry.work<GpuPlainPixelWork>().work_units; return true;
+    case kPixelWork: return complete_rendering(channel, entry);
+    case kPlainPixelWork: return true;
     default: ++kpqShared.pixel->completed; return true;
   }
 }
 
-bool Pixel::complete_rendering(Completion& completion, Channel& channel, Entry& entry) {
+bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   auto& work = entry.work<GpuPixelWork>();
   if (const u32 missing = channel.context->unacknowledged) {
     report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
@@ -63,11 +63,10 @@ bool Pixel::complete_rendering(Completion& completion, Channel& channel, Entry& 
   if (buffer && geometry) count_use(*geometry, *buffer);
   last_buffer_ = work.buffer;
   partial_renders_ += work.partial_renders;
-  completion.work_units += work.work_units;
   return true;
 }
 
-void Pixel::end_completion(Completion& completion, Channel&) {
+void Pixel::end_completion(const Completion& completion, Channel&) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);
   last_buffer_ = {};
   const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;

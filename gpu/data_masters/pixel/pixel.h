@@ -9,8 +9,8 @@ class Pixel : public DataMaster {
   constexpr Pixel() : DataMaster(kPixel) {}
 
   bool accept(Channel& channel, Entry& entry) override;
-  bool complete(Completion& completion, Channel& channel, Entry& entry) override;
-  void end_completion(Completion& completion, Channel& channel) override;
+  bool complete(Channel& channel, Entry& entry) override;
+  void end_completion(const Completion& completion, Channel& channel) override;
   void end_pass() override;
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
@@ -27,7 +27,7 @@ class Pixel : public DataMaster {
   bool can_begin_without(const Entry& entry, const GpuBarrier& barrier) const override;
 
  private:
-  bool complete_rendering(Completion& completion, Channel& channel, Entry& entry);
+  bool complete_rendering(Channel& channel, Entry& entry);
 
   struct PartialRender {
     u32 channel, entry;  // of the pixel work

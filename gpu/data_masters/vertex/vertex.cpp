@@ -93,8 +93,7 @@ bool Vertex::may_begin(Channel&, Entry& entry) {
   return true;
 }
 
-bool Vertex::complete(Completion& completion, Channel&, Entry& entry) {
-  if (!entry.is_stamp_only()) completion.work_units += entry.work<GpuVertexWork>().work_units;
+bool Vertex::complete(Channel&, Entry&) {
   ++kpqShared.vertex->completed;
   return true;
 }

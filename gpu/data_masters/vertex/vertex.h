@@ -8,7 +8,7 @@ class Vertex : public DataMaster {
   constexpr Vertex() : DataMaster(kVertex) {}
 
   bool accept(Channel& channel, Entry& entry) override;
-  bool complete(Completion& completion, Channel& channel, Entry& entry) override;
+  bool complete(Channel& channel, Entry& entry) override;
   bool may_begin(Channel& channel, Entry& entry) override;
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
