@@ -1,8 +1,15 @@
 #include "neural/engine/control/controller.h"
 
+static long signed_of(u64 size) { return static_cast<long>(size); }  // as printf wants it
+
 // The controller lives until the image stops; the task that makes it does not.
 static void target_task() {
-  static CQTXController controller(*CPlatformEnvironment::instance);
+  static CQtxControllerY59 controller(*CPlatformEnvironment::instance);
+  using Environment = CPlatformEnvironment;
+  CLogger::Print("Initial Heap: Total size: %ld bytes used: %ld bytes\n",
+                 signed_of(Environment::InitialHeapSize()), signed_of(Environment::InitialHeapUsed()));
+  CLogger::Print("Current Extra Heap: Total size: %ld bytes used: %ld bytes\n",
+                 signed_of(Environment::CurrExtraHeapSize()), signed_of(Environment::CurrExtraHeapUsed()));
   CTaskPool::instance->Terminate(nullptr);
 }
 

@@ -10,6 +10,7 @@
 #pragma once
 #include <type_traits>
 
+#include "neural/framework/objects/logger.h"
 #include "neural/protocol/commands.h"
 
 enum CommandOption : u8 {
@@ -33,6 +34,9 @@ struct Command {
     return older;
   }
 };
+
+// What a handler answers whose command cannot be done; the log says why.
+#define REFUSE_COMMAND(reason) (ZQM_MESSAGE("%s", reason), kFailed)
 
 namespace command_detail {
 template <auto answer, typename Receiver, typename Result, typename... Record>

@@ -141,7 +141,7 @@ Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
 
 // The programs have been loaded with the stream.
 Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
-  if (isProgramLoaded) return kFailed;
+  if (isProgramLoaded) return REFUSE_COMMAND("!isProgramLoaded");
   tell("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);
   CQtxEngineExeLoop::mInstance->updateDSID(record.id);
   return kDone;

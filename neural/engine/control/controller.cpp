@@ -156,14 +156,23 @@ void CQTXController::Print(const char* format, ...) const {
   va_end(arguments);
 }
 
-// Nobody sends any yet.
 int CQTXController::SignalProcessor(_ksq_semaphore* semaphore) {
-  const auto stream =
-      std::ranges::find_if(streams_, [=](const auto& each) { return each->notificationSema() == semaphore; });
-  if (stream == streams_.end()) return -1;
-  zqmMsg notification;
-  ZQM_ASSERT_TEXT((*stream)->notifications().Pend(&notification, 0) == 0, "rc == 0");
+  for (auto& stream : streams_) {
+    if (stream->notificationSema() != semaphore) continue;
+    zqmMsg notification;
+    ZQM_ASSERT_TEXT(stream->notifications().Pend(&notification, 0) == 0, "rc == 0");
+    return NotificationProcessor(stream->index(), notification);
+  }
+  return -1;
+}
+
+// Nobody sends any yet, and there is nothing that one could mean.
+int CQTXController::NotificationProcessor(u64, const zqmMsg& notification) {
+  constexpr u32 NOTIFICATION_TOT = 3;
+  u32 id;
+  std::memcpy(&id, notification.payload, sizeof id);
   ZQM_ASSERT_TEXT(notification.kind == zqmMsg::kData, "((pMsg)->hdr.data0 & 0xFF000000) == 0x01000000");
+  ZQM_ASSERT_TEXT(id < NOTIFICATION_TOT, "pNotificationMsg->id < NOTIFICATION_TOT");
   zqm_assertion_failed(__FILE_NAME__, __LINE__, "0");
 }
 

@@ -57,7 +57,7 @@ class CQTXController : public CController {
   static void suspendWrapper(void* controller, u32 phase);
 
   int SignalProcessor(_ksq_semaphore* semaphore) override;
-  int NotificationProcessor(const zqmMsg& message);
+  [[noreturn]] int NotificationProcessor(u64 stream, const zqmMsg& notification);
 
   // The controller's commands.
   Acknowledgement start();
@@ -141,3 +141,4 @@ class CQTXController : public CController {
   const bool ipcEndpointSetDone = false;
   alignas(8) u8 record_[Command::kLargestRecord];
 };
+using CQtxControllerY59 = CQTXController;  // of this generation of the engine

@@ -60,7 +60,8 @@ Acknowledgement CQTXController::terminate_process(const ProcessCommand& record) 
 
 Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   constexpr u32 kMostUrgent = 2, kLeastUrgent = 7;
-  if (record.priority < kMostUrgent || record.priority > kLeastUrgent) return kFailed;
+  if (record.priority < kMostUrgent || record.priority > kLeastUrgent)
+    return REFUSE_COMMAND("(pCmd->priority >= 2)&&(pCmd->priority <= 7)");
   trace(kTraceCall, record.program, record.process, record.uuid >> 32, record.uuid);
   if (prints_) {
     tell("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
@@ -87,7 +88,8 @@ Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
   tell("[%s]  CMD = %#04x [%s] :\n");
   Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
   Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
-  if (record.expected_major != kProgramInterfaceMajor) return kFailed;
+  if (record.expected_major != kProgramInterfaceMajor)
+    return REFUSE_COMMAND("pCmd->expected_ver.major == 0x0003");
   if (record.expected_minor != kProgramInterfaceMinor)
     Print("Warning: QTX program interface minor version mismatch between driver (0x%x) and firmware (0x%x)\n",
           record.expected_minor, kProgramInterfaceMinor);

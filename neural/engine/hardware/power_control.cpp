@@ -73,7 +73,10 @@ bool CPowerControlServiceQtxY59::GetPowerStatus(ePowerDomainId domain) const {
 
 bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   if (!manager_.base) return false;
-  if (GetPowerStatus(domain) == on) return true;
+  const bool is_right = GetPowerStatus(domain) == on;
+  NEURAL_TRACE(*this, "PowerControlSet: Pre-set status: 0x%x, Target %s",
+               read<DomainRegister>(manager_, domain * DomainRegister::stride).word, on ? "True" : "False");
+  if (is_right) return true;
   const u64 place = domain * DomainRegister::stride;
   const u64 start = IspTimeCodeGet();
   write(manager_, DomainRegister{on ? DomainRegister::kOn : DomainRegister::kOff}, place);

@@ -109,8 +109,14 @@ int CVrbTMDrvY59::Reset() {
 bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
   constexpr u64 kAlignment = 256, kBlock = 16 << 10, kMostWords = 256;
   const u64 address = request.tdAddress, size = request.tdSize;
-  return address % kAlignment == 0 && size && size % kWord == 0 && size / kWord <= kMostWords &&
-         (address + size - 1) / kBlock == address / kBlock && request.totTdNbr <= kMostQueued;
+  const char* const obstacle = address % kAlignment ? "0 == (addr & 0xFF)"
+                               : !size || (address + size - 1) / kBlock != address / kBlock
+                                   ? "((addr + size) >> 14 << 14) == (addr >> 14 << 14)"
+                               : size % kWord || size / kWord > kMostWords ? "0 == (size & 0x3)"
+                               : request.totTdNbr > kMostQueued            ? "tq_curr_td_count <= 0xFFFF"
+                                                                           : nullptr;
+  if (obstacle) ZQM_MESSAGE("%s", obstacle);
+  return !obstacle;
 }
 
 void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network) const {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "neural/engine/programs/checks/checker.h"
 #include "neural/engine/reports/debug_utility.h"
 #include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/memory/host_memory.h"
 #include "neural/protocol/commands.h"
 
 CQtxProgramInfo::CQtxProgramInfo() {
@@ -48,10 +50,11 @@ void CQtxProgramInfo::printInfo(const ProgramLoad& program) const {
   if (prints_on_unload_ || prints_descriptors_[0] || prints_descriptors_[1]) printTD(program);
 }
 
+// The descriptors themselves are not shown in this generation.
 void CQtxProgramInfo::printTD(const ProgramLoad& load) const {
-  ZQM_ASSERT_TEXT(load.descriptors.address, "pTdProp");
-  ZQM_ASSERT_TEXT(load.operations.address, "pOp");
-  ZQM_ASSERT_TEXT(load.text.address, "pTdBase");
+  if (!is_there(load.descriptors)) ZQM_MESSAGE("pTdProp");
+  if (!is_there(load.operations)) ZQM_MESSAGE("pOp");
+  if (!is_there(load.text)) ZQM_MESSAGE("pTdBase");
 }
 
 void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
@@ -64,6 +67,40 @@ void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
   PrintBufDesc(load.descriptors, "textPropSection ");
   PrintBufDesc(load.debug, "opDbgSection");
   PrintBufDesc(load.procedure_properties, "procPropSection");
+  check_sections(load);
+}
+
+// Ends with the first one that is wrong.
+void CQtxProgramInfo::check_sections(const ProgramLoad& load) const {
+  const auto is_right = [](const ProgramBuffer& section, auto check) {
+    return !is_there(section) || check(HostMemory(section.address, section.size));
+  };
+  const HostMemory text(load.text.address, load.text.size);
+  if (!is_right(load.generic, [this](const BufferTable& buffers) { return print_buffers(buffers); }))
+    ZQM_MESSAGE("[Fail] Generic section sanity check\n");
+  else if (!is_right(load.operations, PrintOperation))
+    ZQM_MESSAGE("[Fail] Operation section sanity check\n");
+  else if (!is_right(load.procedures, verifyProcedureSection))
+    ZQM_MESSAGE("[Fail] Procedure section sanity check\n");
+  else if (!is_right(load.kernel_properties, verifyKernelPropSection))
+    ZQM_MESSAGE("[Fail] KernelProp section sanity check\n");
+  else if (!is_right(load.descriptors, [&](const DescriptorTable& descriptors) {
+             return verifyDescriptorPropSection(descriptors, text);
+           }))
+    ZQM_MESSAGE("[Fail] Descriptor prop section sanity check\n");
+}
+
+bool CQtxProgramInfo::print_buffers(const BufferTable& buffers) const {
+  if (!verifyGenericSection(buffers)) return false;
+  for (u32 i = 0; i < buffers.count(); ++i) PrintBufDesc(buffers[i], "genericBuffer");
+  return true;
+}
+
+bool CQtxProgramInfo::PrintOperation(const OperationTable& operations) {
+  u32 is_right = 0;
+  if (!verifyOperationSection(operations, &is_right)) return false;
+  if (!is_right) ZQM_MESSAGE("[Fail] Invalid Opeartion version");
+  return is_right;
 }
 
 void CQtxProgramInfo::PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const {

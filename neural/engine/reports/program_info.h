@@ -1,7 +1,7 @@
 // Counts what becomes of programs, their calls and aborts, and shows the records that the host sends, if it asks for that.
 #pragma once
+#include "neural/engine/programs/sections.h"
 #include "neural/framework/objects/object.h"
-#include "neural/protocol/program.h"
 
 enum eProgramProcedureEventType : u32 {
   kProgramAdded,
@@ -35,6 +35,9 @@ class CQtxProgramInfo : public CDebugBase {
 
  private:
   void PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const;
+  void check_sections(const ProgramLoad& load) const;
+  bool print_buffers(const BufferTable& buffers) const;  // these two are false if something is wrong
+  static bool PrintOperation(const OperationTable& operations);
 
   u32 procedure_events_[eProgramProcedureEvent_max] = {};
   u32 aborts_[eProcedureAbort_max] = {};
