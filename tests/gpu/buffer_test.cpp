@@ -1,0 +1,135 @@
+// needs: images/gpufw
+// The memory between vertex and pixel work, and what happens when there is not enough.
+#include <algorithm>
+
+#include "gpu/protocol/streams.h"
+#include "tests/gpu/drawing.h"
+
+namespace {
+using GpuBuffers = GpuDrawing;
+
+TEST_F(GpuBuffers, RendersWhatVertexWorkHasLeft) {
+  machine.session.boot();
+  for (u32 i = 0; i < 3; ++i) {
+    const Frame frame = draw(30);
+    ASSERT_TRUE(wait_for(frame.vertices));
+    EXPECT_EQ(pages_in_use(), 30u);
+    ASSERT_TRUE(wait_for(frame.pixels));
+    EXPECT_EQ(pages_in_use(), 0u);
+  }
+  EXPECT_EQ(machine.gpu.runs.size(), 6u);
+  EXPECT_EQ(buffer.record->pages, 64u);
+  EXPECT_EQ(buffer.use->most_used, 4 * 30u);
+}
+
+TEST_F(GpuBuffers, TakesMemoryThatTheHostAddsMeanwhile) {
+  machine.session.boot();
+  const Frame frame = draw(100);
+  ASSERT_TRUE(machine.session.run_until([&] { return pages_in_use() > 0; }));
+  buffer.add_block();
+  buffer.add_block();
+  ASSERT_TRUE(wait_for(frame.pixels));
+  EXPECT_EQ(effort(kVertices), (Effort{2, 50 * soc::kMicrosecond}));
+  EXPECT_EQ(effort(kPixels), (Effort{1, 80 * soc::kMicrosecond}));
+  EXPECT_EQ(buffer.use->grown, 1u);
+  EXPECT_EQ(pages_in_use(), 0u);
+
+  std::vector<u32> pages(buffer.page_list().begin(), buffer.page_list().end());
+  std::ranges::sort(pages);
+  EXPECT_EQ(pages.size(), 4 * host::GpuBuffer::kPagesOfBlock);
+  EXPECT_EQ(std::ranges::adjacent_find(pages), pages.end()) << "a page is listed twice";
+}
+
+TEST_F(GpuBuffers, RendersInPartsWhatTheBufferCannotHold) {
+  machine.session.boot();
+  const Frame frame = draw(150);
+  ASSERT_TRUE(wait_for(frame.pixels));
+  EXPECT_EQ(effort(kVertices), (Effort{3, 50 * soc::kMicrosecond}));
+  EXPECT_EQ(effort(kPixels).runs, 3u);
+  EXPECT_EQ(pages_in_use(), 0u);
+  EXPECT_EQ(buffer.use->resumed, 2u);
+  ASSERT_TRUE(wait_for(draw(10).pixels));
+  EXPECT_EQ(buffer.use->resumed, 2u);
+  machine.driver.collect();
+  ASSERT_EQ(machine.driver.statistics.size(), 1u);
+  EXPECT_EQ(machine.driver.statistics[0].kind, kStatisticPartialRenders);
+  EXPECT_EQ(machine.driver.statistics[0].words[0], 2u);
+}
+
+TEST_F(GpuBuffers, WaitsForMemoryThatOtherFramesReturn) {
+  machine.session.boot();
+  const Frame first = draw(50), second = draw(50, {.after = {first.vertices}});
+  ASSERT_TRUE(wait_for(second.pixels));
+  EXPECT_EQ(effort(kVertices), (Effort{3, 100 * soc::kMicrosecond}));
+  EXPECT_EQ(effort(kPixels), (Effort{2, 160 * soc::kMicrosecond}));
+  EXPECT_EQ(buffer.use->resumed, 0u);
+}
+
+TEST_F(GpuBuffers, GoesOnWhenFramesFillTheBufferTogether) {
+  machine.session.boot();
+  const Frame first = draw(50), second = draw(50);
+  ASSERT_TRUE(wait_for(second.pixels));
+  EXPECT_TRUE(first.pixels.is_reached());
+  EXPECT_EQ(pages_in_use(), 0u);
+}
+
+TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
+  machine.session.boot();
+  for (const bool is_granted : {true, false}) {
+    SCOPED_TRACE(is_granted);
+    machine.gpu.runs.clear();
+    machine.driver.messages.clear();
+    const Frame frame =
+        draw(buffer.record->pages ? buffer.record->pages + 20 : 84, {.asks_before_partial_render = true});
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+    const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+    EXPECT_EQ(+request.kind, +GpuPartialRenderRequest::kKind);
+    EXPECT_EQ(request.buffer, static_cast<s32>(buffer.id));
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_FALSE(frame.vertices.is_reached());
+    if (is_granted) buffer.add_block();
+    machine.driver.control(
+        GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                               .is_granted = is_granted,
+                               .instance = request.instance,
+                               .token = request.token});
+    ASSERT_TRUE(wait_for(frame.pixels));
+    EXPECT_EQ(effort(kPixels).runs, is_granted ? 1u : 2u);
+  }
+}
+
+TEST_F(GpuBuffers, LaysItsBufferOutAnew) {
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(50).pixels));
+  buffer.record->first_block = 1;
+  buffer.record->wants_rebuild = 1;
+  ASSERT_TRUE(wait_for(draw(20).pixels));
+  EXPECT_EQ(buffer.record->wants_rebuild, 0u);
+  EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
+}
+
+TEST_F(GpuBuffers, BindsAndReleasesBuffersByCommands) {
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  ++*buffer.issued.record;  // there will be more to draw
+  ASSERT_TRUE(wait_for(draw(20).pixels));
+  const auto run = [&](bool binds) {
+    GpuStreamWord word;
+    word.type = KPQSKUCommandTypeParameterBuffer;
+    word.buffer = buffer.id;
+    word.is_vertex = 1;
+    word.binds = binds;
+    word.forgets = !binds;
+    machine.gpu.logs = true;
+    machine.gpu.writes.clear();
+    EXPECT_TRUE(wait_for(queue.submit({.duration = soc::kMicrosecond, .program = {word.word}})));
+    return std::ranges::count(machine.gpu.writes, soc::Storage::Write{0x14438, 4, buffer.id});
+  };
+  EXPECT_EQ(run(true), 1);
+  EXPECT_EQ(buffer.record->hardware_slot, static_cast<s32>(buffer.id));
+  EXPECT_EQ(run(false), 0);
+  EXPECT_EQ(buffer.record->hardware_slot, +GpuParameterBuffer::kNone);
+  ASSERT_TRUE(wait_for(draw(20).pixels));
+  EXPECT_EQ(buffer.record->hardware_slot, static_cast<s32>(buffer.id));
+}
+}  // namespace
