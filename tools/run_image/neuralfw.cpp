@@ -1,4 +1,5 @@
-// Two processes of one small network call it at different priorities; then the core's work for one call is counted.
+// A small network is loaded, and two processes of it call it at different priorities; then the core's work and its memory
+// are counted.
 #include <iostream>
 
 #include "host/neural/machine.h"
@@ -40,26 +41,61 @@ struct Network {
   u32 program;
 };
 
+void show_texts(Network& network) {
+  host::NeuralHost& host = network.machine.host;
+  const u32 process = network.create_process();
+  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.texts.clear();
+  network.call(process, kPatient, 1);
+  network.wait_for(1);
+  std::cout << "what the firmware says of a call, if its host wants to know\n";
+  for (std::size_t start = 0, end; (end = host.texts.find('\n', start)) != std::string::npos; start = end + 1)
+    std::cout << "  " << host.texts.substr(start, end - start) << '\n';
+  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0});
+}
+
 void show_calls(Network& network) {
   constexpr u32 kCalls = 8;
   auto& machine = network.machine;
-  const u32 patient = network.create_process(), urgent = network.create_process();
-  const soc::Time start = machine.chip.core.now();
-  for (u32 i = 1; i <= kCalls; ++i) network.call(i % 4 ? patient : urgent, i % 4 ? kPatient : kUrgent, i);
-  network.wait_for(kCalls);
-
-  std::cout << "calls of a network, in the order of their ends; every fourth one is urgent (microseconds)\n"
-               "  call  queue     queued    started      ended\n";
-  const auto since = [start](soc::Time time) {
-    return static_cast<double>(time - start) / soc::kMicrosecond;
+  const soc::Core& core = machine.chip.core;
+  const u32 processes[] = {network.create_process(), network.create_process()};
+  struct Way {
+    bool is_urgent;
+    soc::Time called, accepted;
+  } ways[kCalls];
+  std::vector<std::pair<u64, soc::Time>> ends;
+  machine.host.on_event = [&](const ProgramEvent& event) {
+    if (event.status == kCallDone) ends.emplace_back(event.uuid, core.now());
   };
-  auto run = machine.engine.runs.begin();
-  for (const ProgramEvent& event : machine.host.events) {
-    if (event.status != kCallDone) continue;
-    std::cout << print("  %4u  %5u %10.1f %10.1f %10.1f\n", static_cast<u32>(event.uuid), run->queue,
-                       since(run->queued), since(run->started), since(run->ended));
-    ++run;
+
+  const std::size_t first = machine.engine.runs.size();
+  for (u32 i = 0; i < kCalls; ++i) {
+    const bool is_urgent = i % 4 == 3;
+    ways[i] = {is_urgent, core.now(), 0};
+    network.call(processes[is_urgent], is_urgent ? kUrgent : kPatient, i);
+    ways[i].accepted = core.now();
   }
+  network.wait_for(first + kCalls);
+  machine.host.on_event = {};
+
+  std::cout << "calls of two processes, in the order of their ends (microseconds)\n"
+               "  call  process  priority  called  accepted  in the engine  started   ended    told\n";
+  const auto since_first_call = [&](soc::Time time) {
+    return static_cast<double>(time - ways[0].called) / soc::kMicrosecond;
+  };
+  soc::Time gap = 0;
+  for (u32 i = 0; i < kCalls; ++i) {
+    const auto [number, told] = ends.at(i);
+    const Way& way = ways[number];
+    const soc::EngineRun& run = machine.engine.runs[first + i];
+    if (i) gap = std::max(gap, run.started - machine.engine.runs[first + i - 1].ended);
+    std::cout << print("  %4u  %7u  %8u  %6.1f  %8.1f  %13.1f  %7.1f  %6.1f  %6.1f\n",
+                       static_cast<u32>(number), processes[way.is_urgent], way.is_urgent ? kUrgent : kPatient,
+                       since_first_call(way.called), since_first_call(way.accepted),
+                       since_first_call(run.queued), since_first_call(run.started),
+                       since_first_call(run.ended), since_first_call(told));
+  }
+  std::cout << print("  the engine's longest pause between them: %u ns\n", static_cast<u32>(gap));
 }
 
 // The firmware does nothing else meanwhile, and an instruction takes a nanosecond.
@@ -81,7 +117,7 @@ void count_instructions(Network& network) {
   const soc::Time before = core.busy();
   machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
   std::cout << print(
-      "instructions, where an access to a device counts as one:\n"
+      "instructions, where an access to a device counts as one\n"
       "  %5u for a command without work\n",
       static_cast<u32>(core.busy() - before));
   count_call("");
@@ -92,6 +128,7 @@ void count_instructions(Network& network) {
 
 const Demonstration demonstration("neuralfw", [](host::Machine& any) {
   Network network(dynamic_cast<host::NeuralMachine&>(any));
+  show_texts(network);
   show_calls(network);
   count_instructions(network);
 });
