@@ -40,6 +40,7 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     session_.chip.core.after(Mailbox::kLatency, [this] {
       take_texts();
       take_events();
+      take_buffers();
       lend_memory();
     });
   };
@@ -143,6 +144,24 @@ void NeuralHost::return_messages() {
 void NeuralHost::keep_messages(bool on) {
   keeps_messages_ = on;
   if (!on) return_messages();
+}
+
+void NeuralHost::lend_buffer(u32 pool, const Buffer& plane, u32 tag) {
+  send(kBuffersIn, {plane.address, tag, pool}, plane.address);
+}
+void NeuralHost::lend_buffers(const BufferMessage& buffers) {
+  const Buffer message = session_.memory.allocate(sizeof buffers);
+  message.at<BufferMessage>() = buffers;
+  send(kBuffersIn, {message.address, sizeof buffers, kManyBuffersLent}, message.address);
+}
+void NeuralHost::take_buffers() {
+  while (const auto loan = rings_.at(kBuffersIn).receive())
+    if (loan->address) session_.memory.release(session_.memory.at(loan->address, sizeof(BufferMessage)));
+  while (const auto message = rings_.at(kBuffersOut).receive()) {
+    returned_buffers.push_back(
+        {message->argument, session_.memory.at(message->address, message->length).at<BufferMessage>()});
+    send(kBuffersOut, *message, 0);
+  }
 }
 
 void NeuralHost::take_event(const Buffer& message) {

@@ -9,6 +9,7 @@
 #include <map>
 
 #include "host/session.h"
+#include "neural/protocol/buffers.h"
 #include "neural/protocol/commands.h"
 #include "neural/protocol/program.h"
 #include "neural/protocol/ring.h"
@@ -66,12 +67,21 @@ class NeuralHost {
   }
   Message exchange(const Message& command);  // any message, also a wrong one
 
+  // Buffers for the firmware's pools. What comes back is a message with some of them.
+  void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
+  void lend_buffers(const BufferMessage& buffers);
+  struct ReturnedBuffers {
+    u64 argument;
+    BufferMessage message;
+  };
+  std::vector<ReturnedBuffers> returned_buffers;
+
   // The firmware waits for its messages to come back.
   void keep_messages(bool on);
 
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
-  enum Channel { kTerminal = 0, kCommands = 1, kMemory = 5, kEvents = 6 };
+  enum Channel { kTerminal = 0, kCommands = 1, kBuffersIn = 3, kBuffersOut = 4, kMemory = 5, kEvents = 6 };
 
   void hear(u32 index, u32 value);
   void answer();
@@ -82,6 +92,7 @@ class NeuralHost {
   void send(Channel channel, const Message& message, u64 word);
   void take_texts();
   void take_events();
+  void take_buffers();
   void take_event(const Buffer& message);
   void return_messages();
   void serve_file(FileCall& call);

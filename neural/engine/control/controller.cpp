@@ -78,12 +78,21 @@ void CQTXController::suspendWrapper(void* controller, u32 phase) {
 int CQTXController::PowerOnEvent() {
   profiler_.Profiling("POWER_ON");
   Print("[%s] POWERON (this=%p)\n", name(), static_cast<const void*>(this));
+  constexpr int kMoreUrgent = 16;
+  constexpr u32 kPoolsPerStream = 20;
+  lent_buffers_.emplace(NameAppend("PoolMan"), this, kPriority - kMoreUrgent,
+                        environment_.channels[kBuffersInChannel], environment_.channels[kBuffersOutChannel],
+                        environment_.shared_memory, kStreams * kPoolsPerStream, false);
+  profiler_.Profiling("DYNPOOL_CREATED");
   Print("[%s] CTRL READY\n", name());
   profiler_.Profiling("CTRL_READY");
   CRPCClient::instance->TracePost2Host(0, 0);
   return 0;
 }
-int CQTXController::PowerOffEvent() { return 0; }
+int CQTXController::PowerOffEvent() {
+  lent_buffers_.reset();
+  return 0;
+}
 
 Acknowledgement CQTXController::post(Event event) {
   state_answer_ = kFailed;

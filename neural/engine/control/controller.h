@@ -13,6 +13,7 @@
 #include "neural/engine/software/hardware_state.h"
 #include "neural/engine/software/package_server.h"
 #include "neural/engine/software/sw_engine.h"
+#include "neural/framework/buffers/synchronous_manager.h"
 #include "neural/framework/host/controller.h"
 #include "neural/framework/reports/time_profiler.h"
 
@@ -125,6 +126,7 @@ class CQTXController : public CController {
   std::array<std::optional<Stream>, kStreams> streams_;
 
   CTimeProfiler profiler_;
+  std::optional<CBufferPoolDynamicManagerSynch> lent_buffers_;  // while the engine is on
   CPowerControlService* const power_;
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;

@@ -1,5 +1,5 @@
 // What an IO object says of itself.
-#include "neural/framework/buffers/buffer.h"
+#include "neural/framework/buffers/buffer_pool.h"
 #include "neural/framework/tasks/io_object.h"
 #include "neural/framework/tasks/task_pool.h"
 

@@ -1,0 +1,223 @@
+#include "neural/framework/buffers/dynamic_manager.h"
+
+#include "neural/framework/tasks/task_pool.h"
+
+namespace {
+constexpr u32 kTag = 0x4D495343;  // "MISC"
+constexpr u64 kStackSize = 768;
+
+void send_patiently(Channel& channel, const Message& message) {
+  constexpr s64 kPause = 1000;
+  while (!channel.send(message)) KSQ_scheduler_pause(kPause);
+}
+}  // namespace
+
+CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
+                                                     Channel& from_host, Channel& to_host,
+                                                     CSharedMemory& host, u32 most_pools,
+                                                     bool describes_missing)
+    : CObject(name, parent),
+      priority_(priority),
+      from_host_(from_host),
+      to_host_(to_host),
+      most_pools_(most_pools),
+      describes_missing_(describes_missing),
+      pools_(new Managed[most_pools]),
+      message_count_(to_host.size() + 1),
+      memory_(host, message_count_ * sizeof(BufferMessage), kTag),
+      is_out_(new bool[message_count_]()),
+      free_messages_(message_count_) {
+  auto* const messages = reinterpret_cast<BufferMessage*>(memory_.address());
+  for (u32 i = 0; messages && i < message_count_; ++i) free_messages_.put(&messages[i]);
+}
+
+void CBufferPoolDynamicManager::Start() {
+  from_host_.notify(lent_);
+  to_host_.notify(returned_);
+  ignore(KSQ_semaphore_signal(lent_));  // the host may have been faster
+  spawn(name(), priority_, kStackSize, {lent_, returned_});
+}
+void CBufferPoolDynamicManager::End() {
+  from_host_.notify(nullptr);
+  to_host_.notify(nullptr);
+  end();
+}
+
+void CBufferPoolDynamicManager::signalled(_ksq_semaphore* semaphore) {
+  semaphore == lent_ ? take_loans() : take_messages_back();
+}
+
+void CBufferPoolDynamicManager::take_loans() {
+  while (const auto loan = from_host_.receive()) {
+    ProcessH2T(loan->address, loan->length, loan->argument);
+    const bool is_message = loan->argument & kManyBuffersLent;
+    send_patiently(from_host_, {is_message ? loan->address : 0, 0, kLoanAccepted});
+  }
+}
+
+// What the host gives back must be one of ours that it has.
+void CBufferPoolDynamicManager::take_messages_back() {
+  while (const auto back = to_host_.receive()) {
+    const u64 offset = back->address - memory_.address(), index = offset / sizeof(BufferMessage);
+    if (offset % sizeof(BufferMessage) || index >= message_count_ || !is_out_[index]) continue;
+    is_out_[index] = false;
+    free_messages_.put(reinterpret_cast<BufferMessage*>(back->address));
+  }
+}
+
+// Also for our own task, which would otherwise take them back.
+BufferMessage* CBufferPoolDynamicManager::take_message() {
+  constexpr int kPatience = 1;
+  for (;;) {
+    if (BufferMessage* const free = free_messages_.take(kPatience)) return free;
+    take_messages_back();
+  }
+}
+
+void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument) {
+  BufferMessage* const place = take_message();
+  std::memcpy(place, &message, sizeof message);
+  const u64 address = reinterpret_cast<u64>(place);
+  is_out_[(address - memory_.address()) / sizeof message] = true;
+  send_patiently(to_host_, {address, sizeof message, argument});
+}
+
+bool CBufferPoolDynamicManager::allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const {
+  if (mode == kGivesBack || !pool || pool->IsRecycleModeSupported()) return true;
+  ZQM_TELL("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
+  return false;
+}
+
+void CBufferPoolDynamicManager::Register(u64 index, CBufferPoolDynamic& pool) {
+  const CScopedLock guard(&mutex_);
+  ZQM_ASSERT(index < most_pools_);
+  ++changes_;
+  pools_[index].pool = &pool;
+  pool.index = index;
+  allows(&pool, index, pools_[index].mode);
+}
+void CBufferPoolDynamicManager::Unregister(u64 index) {
+  const CScopedLock guard(&mutex_);
+  ++changes_;
+  if (index >= most_pools_ || !pools_[index].pool) return;
+  pools_[index].pool->index = CBufferPool::kNotManaged;
+  pools_[index].pool = nullptr;
+}
+void CBufferPoolDynamicManager::RecycleModeSet(u64 index, RecycleMode mode) {
+  const CScopedLock guard(&mutex_);
+  ++changes_;
+  if (index < most_pools_ && allows(pools_[index].pool, index, mode)) pools_[index].mode = mode;
+}
+u64 CBufferPoolDynamicManager::Outstanding(u64 index) const {
+  const CScopedLock guard(&mutex_);
+  return index < most_pools_ ? pools_[index].received - pools_[index].returned : 0;
+}
+CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(u64 index) const {
+  const CScopedLock guard(&mutex_);
+  return index < most_pools_ ? pools_[index].pool : nullptr;
+}
+
+// A buffer for which there is no pool, or no room in it, goes back at once.
+void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u64> addresses) {
+  if (index < most_pools_) {
+    const CScopedLock guard(&mutex_);
+    ++pools_[index].received;
+  }
+  CBufferPoolDynamic* const pool = PoolGet(index);
+  if (!pool || !pool->Add(tag, addresses)) DeliveryReturn(index, tag, addresses);
+}
+
+bool CBufferPoolDynamicManager::Return(CBuffer& buffer, bool may_recycle) {
+  auto& pool = static_cast<CBufferPoolDynamic&>(*buffer.pool);
+  buffer.exchange = nullptr;
+  const RecycleMode mode = pool.index < most_pools_ ? pools_[pool.index].mode : kGivesBack;
+  if (mode == kRecycles || (mode == kRecyclesIfAllowed && may_recycle)) {
+    pool.Enqueue(&buffer);
+    return true;
+  }
+  u64 addresses[zqmInterProcBuffDescr::kMostPlanes];
+  for (u32 i = 0; i < buffer.layout.planes; ++i) addresses[i] = buffer.planes[i].address;
+  const u64 tag = buffer.tag;
+  const u32 planes = buffer.layout.planes;
+  pool.Remove(buffer);
+  DeliveryReturn(pool.index, tag, std::span(addresses, planes));
+  return false;
+}
+
+void CBufferPoolDynamicManager::DeliveryReturn(u64 index, u64 tag, std::span<const u64> addresses) {
+  BufferMessage message{};
+  message.kind = BufferMessage::kReturned;
+  message.count = 1;
+  zqmInterProcBuffDescr& descriptor = message.buffers[0];
+  std::ranges::copy(addresses, descriptor.addresses);
+  descriptor.planes = static_cast<u32>(addresses.size());
+  descriptor.pool = static_cast<u32>(index);
+  descriptor.tag = tag;
+  send(message, kBufferReturned);
+  count_returned(index);
+}
+void CBufferPoolDynamicManager::count_returned(u64 index) {
+  const CScopedLock guard(&mutex_);
+  if (index < most_pools_) ++pools_[index].returned;
+}
+
+bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
+  descriptor = {};
+  if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
+  if (buffer->exchange) return false;  // it has been described
+  const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
+  if (buffer->is_dirty) buffer->WriteBack();
+  descriptor.planes = buffer->layout.planes;
+  for (u32 i = 0; i < descriptor.planes; ++i) {
+    descriptor.addresses[i] = static_cast<u32>(buffer->planes[i].address);
+    descriptor.sizes[i] = flag | (buffer->planes[i].payload & zqmInterProcBuffDescr::kSize);
+  }
+  descriptor.pool = static_cast<u32>(buffer->pool->index);
+  descriptor.tag = buffer->tag;
+  return true;
+}
+
+BufferExchange* CBufferPoolDynamicManager::FindFirstSyncEntry(std::span<CBuffer* const> buffers) {
+  for (const CBuffer* const buffer : buffers)
+    if (buffer && buffer->pool->index != CBufferPool::kNotManaged && buffer->exchange)
+      return buffer->exchange;
+  return nullptr;
+}
+void CBufferPoolDynamicManager::SetBufferSyncEntry(std::span<CBuffer* const> buffers,
+                                                   BufferExchange* exchange) {
+  for (CBuffer* const buffer : buffers)
+    if (buffer && buffer->pool->index != CBufferPool::kNotManaged &&
+        static_cast<const CBufferPoolDynamic*>(buffer->pool)->options.is_synchronous)
+      buffer->exchange = exchange;
+}
+
+void CBufferPoolDynamicManager::Info(Outputter out) const {
+  CObject::Info(out);
+  if (!task()) return;
+  CTaskPool::tell_thread(out, task());
+  const auto tell = [out](const char* format, const Channel& channel) {
+    out(format, static_cast<const void*>(&channel.manager()), channel.manager().name(),
+        static_cast<int>(channel.index()));
+  };
+  const auto number = [](const _ksq_semaphore* semaphore) {
+    return static_cast<u32>(reinterpret_cast<u64>(semaphore));
+  };
+  const CScopedLock guard(&mutex_);
+  u64 managed = 0;
+  for (u32 i = 0; i < most_pools_; ++i) managed += pools_[i].pool != nullptr;
+  tell("  chManH2T = %p, [%s], index = %d\n", from_host_);
+  tell("  chManT2H = %p, [%s], index = %d\n", to_host_);
+  out("  Semaphores = %#02x %#02x\n", number(lent_), number(returned_));
+  out("  Processed commands = %zu\n", std::size_t{changes_});
+  out("  Buffer messages Received = %zu\n", std::size_t{buffer_messages_});
+  out("  Managed buffer pools = %zu\n", std::size_t{managed});
+  for (u32 i = 0; i < most_pools_; ++i) {
+    const auto& [pool, mode, received, returned] = pools_[i];
+    if (!pool) continue;
+    out("  pool[%zu] = %p [%s] Recycling %s\n", std::size_t{i}, static_cast<const void*>(pool), pool->name(),
+        mode ? "ON" : "OFF");
+    out("    Buffers received %zu\n", std::size_t{received});
+    out("    Buffers returned %zu [or pending for synchronous exchanges]\n", std::size_t{returned});
+    out("    Buffers in pool %zu\n", std::size_t{pool->BufferInPoolGet()});
+  }
+}

@@ -1,0 +1,119 @@
+#include "neural/framework/buffers/synchronous_manager.h"
+
+CBufferPoolDynamicManagerSynch::CBufferPoolDynamicManagerSynch(const char* name, CObject* parent,
+                                                               int priority, Channel& from_host,
+                                                               Channel& to_host, CSharedMemory& host,
+                                                               u32 most_pools, bool describes_missing)
+    : CBufferPoolDynamicManager(name, parent, priority, from_host, to_host, host, most_pools,
+                                describes_missing),
+      exchanges_(new BufferExchange[most_pools + 1]) {
+  for (u32 i = 0; i <= most_pools; ++i) free_.append(&exchanges_[i]);
+  Start();
+}
+
+void CBufferPoolDynamicManagerSynch::ProcessH2T(u64 address, u64 length, u64 argument) {
+  ++buffer_messages_;
+  if (!(argument & kManyBuffersLent)) {
+    const u64 addresses[zqmInterProcBuffDescr::kMostPlanes] = {address};
+    return AddBuffer(argument & zqmInterProcBuffDescr::kSize, static_cast<u32>(length),
+                     std::span(addresses, 1));
+  }
+  const auto message = HostMemory(address, sizeof(BufferMessage)).read<BufferMessage>();
+  for (u64 i = 0; i < std::min<u64>(message.count, BufferMessage::kMostBuffers); ++i) {
+    const zqmInterProcBuffDescr& lent = message.buffers[i];
+    if (lent.planes && lent.planes <= std::size(lent.addresses))
+      AddBuffer(lent.pool, lent.tag, std::span(lent.addresses, lent.planes));
+  }
+}
+
+bool CBufferPoolDynamicManagerSynch::Return(CBuffer& buffer, bool) {
+  if (!Match(buffer.planes[0].address)) return CBufferPoolDynamicManager::Return(buffer, true);
+  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);
+  return false;
+}
+
+// In as many messages as it takes.
+void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u32 value) {
+  do {
+    BufferMessage message{};
+    message.kind = BufferMessage::kDelivered;
+    message.count = std::min<u64>(buffers.size(), BufferMessage::kMostBuffers);
+    for (u64 i = 0; i < message.count; ++i) BufferRefFill(message.buffers[i], buffers[i]);
+    message.payload_length = sizeof value;
+    std::memcpy(message.payload, &value, sizeof value);
+    send(message, kBuffersDelivered);
+    buffers = buffers.subspan(message.count);
+  } while (!buffers.empty());
+}
+
+void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers,
+                                                      std::span<const u8> payload) {
+  const CScopedLock guard(&exchanging_);
+  BufferExchange* exchange = FindFirstSyncEntry(buffers);
+  if (!exchange) {
+    exchange = free_.first_or_null();
+    ZQM_ASSERT(exchange);
+    free_.remove(exchange);
+    exchange->pin = pin;
+    exchange->outstanding = 0;
+    exchange->message = {};
+    exchange->message.kind = BufferMessage::kExchanged;
+    pending_.append(exchange);
+  }
+  BufferMessage& message = exchange->message;
+  for (CBuffer* const buffer : buffers) {
+    zqmInterProcBuffDescr next;
+    if (!BufferRefFill(next, buffer)) continue;
+    ZQM_ASSERT(message.count < BufferMessage::kMostBuffers);
+    message.buffers[message.count] = next;
+    exchange->outstanding += next.addresses[0] != 0;
+    ++message.count;
+  }
+  ZQM_ASSERT(payload.size() <= BufferMessage::kMostPayload);
+  message.payload_length = payload.size();
+  std::memcpy(message.payload, payload.data(), message.payload_length);
+  SetBufferSyncEntry(buffers, exchange);
+  if (!exchange->outstanding) complete(*exchange);
+}
+
+void CBufferPoolDynamicManagerSynch::complete(BufferExchange& exchange) {
+  send(exchange.message, kBuffersDelivered | exchange.pin);
+  pending_.remove(&exchange);
+  free_.append(&exchange);
+}
+
+BufferExchange* CBufferPoolDynamicManagerSynch::find(u64 address) {
+  for (BufferExchange& exchange : pending_)
+    for (const auto& buffer : std::span(exchange.message.buffers, exchange.message.count))
+      if (buffer.addresses[0] == static_cast<u32>(address)) {
+        count_returned(buffer.pool);
+        return &exchange;
+      }
+  return nullptr;
+}
+
+bool CBufferPoolDynamicManagerSynch::Match(u64 address) {
+  const CScopedLock guard(&exchanging_);
+  BufferExchange* const exchange = address ? find(address) : nullptr;
+  if (!exchange) return false;
+  if (--exchange->outstanding == 0) complete(*exchange);
+  return true;
+}
+
+void CBufferPoolDynamicManagerSynch::Info(Outputter out) const {
+  CBufferPoolDynamicManager::Info(out);
+  out("  Buffers waiting to be delivered:\n");
+  const CScopedLock guard(&exchanging_);
+  if (pending_.is_empty()) out("    NONE\n");
+  u32 number = 0;
+  for (const BufferExchange* i = pending_.first_or_null(); i; i = pending_.after(i)) {
+    const auto count = static_cast<u32>(i->message.count);
+    out("    [%02u] [pin = %u] Buffers %u, to be released %u\n", number++, i->pin, count, i->outstanding);
+    for (u32 k = 0; k < count; ++k) {
+      const zqmInterProcBuffDescr& buffer = i->message.buffers[k];
+      const CBufferPoolDynamic* const pool = PoolGet(buffer.pool);
+      out("      [%u] pool[%u] %p [%s], tag = %#08lx\n", k, buffer.pool, static_cast<const void*>(pool),
+          pool ? pool->name() : "", static_cast<unsigned long>(buffer.tag));
+    }
+  }
+}

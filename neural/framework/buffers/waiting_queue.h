@@ -1,0 +1,29 @@
+// Pointers to things that are free; whoever wants one can wait.
+#pragma once
+#include <memory>
+
+#include "neural/framework/objects/bounded_queue.h"
+
+template <typename T>
+class WaitingQueue {
+ public:
+  explicit WaitingQueue(u32 capacity) : storage_(new T*[capacity]) {
+    ignore(zqmQueueInit(&queue_, sizeof(T*), capacity, storage_.get(), 0));
+  }
+
+  void put(T* free) { ignore(zqmQueueEnqueuew(&queue_, &free)); }
+  // Waits for ever (-1) or so many milliseconds. Null: there was none.
+  T* take(int milliseconds = -1) {
+    T* free = nullptr;
+    const KSQ_status status = milliseconds < 0 ? zqmQueueDequeuew(&queue_, &free)
+                              : milliseconds == 0
+                                  ? zqmQueueDequeue(&queue_, &free)
+                                  : zqmQueueDequeuet(&queue_, &free, static_cast<u64>(milliseconds));
+    return status == KSQ_ST_OK ? free : nullptr;
+  }
+  u32 count() { return zqmQueueCount(&queue_); }
+
+ private:
+  const std::unique_ptr<T*[]> storage_;
+  _zqm_queue queue_{};
+};

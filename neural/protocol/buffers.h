@@ -1,0 +1,32 @@
+// Buffers that the host lends on "BUF_H2T" and gets back on "BUF_T2H". Each consists of up to four planes.
+#pragma once
+#include "common/types.h"
+
+struct zqmInterProcBuffDescr {
+  static constexpr u32 kMostPlanes = 4;
+  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;  // in the sizes
+  u64 addresses[kMostPlanes];
+  u32 sizes[kMostPlanes];  // of what there is in the planes
+  u32 planes;              // 0: there is no buffer
+  u32 pool;
+  u64 tag;  // the host's
+};
+static_assert(sizeof(zqmInterProcBuffDescr) == 64);
+
+struct BufferMessage {
+  enum Kind : u64 { kReturned = 1, kExchanged = 2, kDelivered = 3 };
+  static constexpr u32 kMostBuffers = 8, kMostPayload = 104;
+  Kind kind;
+  u64 count;
+  zqmInterProcBuffDescr buffers[kMostBuffers];
+  u64 payload_length;
+  u8 payload[kMostPayload];
+};
+static_assert(sizeof(BufferMessage) == 640);
+
+// The arguments of the channels' messages. The firmware's name a BufferMessage.
+constexpr u64 kBufferReturned = 0x3000'0000,
+              kBuffersDelivered = 0x1000'0000;  // an exchange's has its pin, too
+constexpr u64 kManyBuffersLent =
+    1 << 28;  // a BufferMessage; otherwise the pool of one buffer, with its tag as length
+constexpr u64 kLoanAccepted = 0x8000'0000;

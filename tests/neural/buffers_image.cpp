@@ -1,0 +1,69 @@
+// image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
+// image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
+// Uses the buffers that its host lends: each gets its tag as content.
+#include "neural/framework/buffers/synchronous_manager.h"
+#include "neural/framework/platform/platform_environment.h"
+#include "tests/neural/buffers.h"
+
+namespace {
+CBufferPoolDynamicManagerSynch* manager;
+
+struct CountedBuffer : CBuffer {
+  int users = 1;
+  void reserve(bool, int count) override { users += count; }
+  void release(bool, int) override {
+    if (--users) return;
+    users = 1;
+    manager->Return(*this);
+  }
+};
+
+void use(CBufferPool& pool) {
+  CBuffer* exchanged[kExchanged];
+  u32 count = 0;
+  for (;;) {
+    CBuffer* const buffer = pool.Get(-1);
+    *reinterpret_cast<u64*>(buffer->planes[0].address) = buffer->tag;
+    buffer->planes[0].payload = sizeof buffer->tag;
+    if (buffer->tag == kRecycledTag) manager->RecycleModeSet(kPool, CBufferPoolDynamicManager::kRecycles);
+    if (buffer->tag == kDeliveredTag) manager->Async(std::span(&buffer, 1), kDeliveredTag);
+    if (buffer->tag < kFirstExchangedTag) {
+      buffer->release(false, 0);
+      if (buffer->tag == kRecycledTag) return;
+      continue;
+    }
+    exchanged[count++] = buffer;
+    if (count < kExchanged) continue;
+    constexpr u8 kPayload[] = {1, 2, 3};
+    manager->GiveAccessToHost(kPin, std::span(exchanged, 1), kPayload);
+    manager->GiveAccessToHost(kPin, exchanged, kPayload);  // only the others are new
+    for (CBuffer* const each : exchanged) {
+      KSQ_scheduler_pause(kPause);
+      each->release(false, 0);
+    }
+    count = 0;
+  }
+}
+}  // namespace
+
+int main() {
+  static CPlatformEnvironment environment;
+  CTaskPool::instance->Spawn(
+      "user", 64, 1024,
+      [] {
+        static CBufferPoolDynamicManagerSynch buffers(
+            "buffers", nullptr, 20, environment.channels[kBuffersInChannel],
+            environment.channels[kBuffersOutChannel], environment.shared_memory, 4, false);
+        static CountedBuffer objects[kBuffers];
+        CBuffer* free[kBuffers];
+        for (u32 i = 0; i < kBuffers; ++i) free[i] = &objects[i];
+        static CBufferPoolDynamic pool("pool", nullptr, {.planes = 1, .capacities = {kCapacity}},
+                                       {.is_synchronous = true}, free);
+        manager = &buffers;
+        buffers.Register(kPool, pool);
+        use(pool);
+        CTaskPool::instance->Terminate(nullptr);
+      },
+      nullptr, true);
+  environment.Idle();
+}

@@ -1,0 +1,86 @@
+#include "tests/neural/buffers.h"
+
+#include <gtest/gtest.h>
+
+#include "host/neural/machine.h"
+
+namespace {
+struct NeuralBuffers : testing::Test {
+  NeuralBuffers() {
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);
+  }
+  host::Buffer lend(u32 pool, u32 tag) {
+    const host::Buffer plane = machine.session.memory.allocate(kCapacity);
+    host.lend_buffer(pool, plane, tag);
+    machine.session.run_for(soc::kMillisecond / 10);
+    return plane;
+  }
+  host::NeuralMachine machine{"tests/neural/buffers"};
+  host::NeuralHost& host = machine.host;
+};
+
+TEST_F(NeuralBuffers, ComeBackWhenTheyHaveBeenUsed) {
+  for (u32 tag = 1; tag <= 4; ++tag)
+    for (u32 i = 0; i < 100; ++i) {
+      host.returned_buffers.clear();
+      const host::Buffer plane = lend(kPool, tag);
+      ASSERT_EQ(host.returned_buffers.size(), 1u);
+      const auto& [argument, message] = host.returned_buffers[0];
+      EXPECT_EQ(argument, kBufferReturned);
+      EXPECT_EQ(message.kind, BufferMessage::kReturned);
+      EXPECT_EQ(message.buffers[0].addresses[0], plane.address);
+      EXPECT_EQ(message.buffers[0].tag, tag);
+      EXPECT_EQ(plane.at<u64>(), tag);
+      machine.session.memory.release(plane);
+    }
+}
+
+// No such pool, no such memory, too many planes.
+TEST_F(NeuralBuffers, WhatCannotBeUsedComesBackAtOnce) {
+  lend(3, 1);
+  lend(1000, 2);
+  host.lend_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
+  BufferMessage message{};
+  message.count = ~u64{0};
+  message.buffers[0] = {.addresses = {host.loans.begin()->first}, .planes = 1, .pool = kPool, .tag = 4};
+  message.buffers[1] = {.addresses = {}, .planes = 5, .pool = kPool, .tag = 5};
+  host.lend_buffers(message);
+  machine.session.run_for(soc::kMillisecond);
+  ASSERT_EQ(host.returned_buffers.size(), 4u);
+  for (u32 i = 0; i < 4; ++i) EXPECT_EQ(host.returned_buffers[i].message.buffers[0].tag, i + 1);
+}
+
+TEST_F(NeuralBuffers, ExchangeIsCompleteWithItsLastBuffer) {
+  host::Buffer planes[kExchanged];
+  for (u32 round = 0; round < 10; ++round) {
+    host.returned_buffers.clear();
+    for (u32 i = 0; i < kExchanged; ++i) planes[i] = lend(kPool, kFirstExchangedTag + i);
+    machine.session.run_for((kExchanged - 1) * kPause * soc::kMicrosecond);
+    EXPECT_TRUE(host.returned_buffers.empty());
+    machine.session.run_for(kPause * soc::kMicrosecond);
+    ASSERT_EQ(host.returned_buffers.size(), 1u);
+    const auto& [argument, message] = host.returned_buffers[0];
+    EXPECT_EQ(argument, kBuffersDelivered | kPin);
+    EXPECT_EQ(message.kind, BufferMessage::kExchanged);
+    ASSERT_EQ(message.count, kExchanged);
+    EXPECT_EQ(message.payload_length, 3u);
+    for (u32 i = 0; i < kExchanged; ++i) {
+      EXPECT_EQ(message.buffers[i].addresses[0], planes[i].address);
+      EXPECT_EQ(message.buffers[i].sizes[0], sizeof(u64));
+      EXPECT_EQ(planes[i].at<u64>(), kFirstExchangedTag + i);
+    }
+  }
+}
+
+TEST_F(NeuralBuffers, AreDeliveredOrKept) {
+  lend(kPool, kDeliveredTag);
+  ASSERT_EQ(host.returned_buffers.size(), 2u);
+  EXPECT_EQ(host.returned_buffers[0].message.kind, BufferMessage::kDelivered);
+  EXPECT_EQ(host.returned_buffers[0].message.payload[0], kDeliveredTag);
+  EXPECT_EQ(host.returned_buffers[1].message.kind, BufferMessage::kReturned);
+  lend(kPool, kRecycledTag);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(host.returned_buffers.size(), 2u);
+}
+}  // namespace
