@@ -13,6 +13,7 @@ u32 kpqPerformanceState, kpqFrequency;
 
 namespace {
 _ksq_lock hardware_lock;  // the request, and what the firmware knows of the state
+volatile u32 requests;    // a later one replaces those that still wait for their state
 
 struct Wait {
   const char* caller;
@@ -57,7 +58,7 @@ void set_current_state(u32 state) {
 
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   constexpr s32 kAtOnce = 1;
-  u32 before;
+  u32 before, request;
   {
     const LockGuard lock(hardware_lock);
     if (mode != kAtOnce)
@@ -67,11 +68,12 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
     if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
     write(power_controller(), PerformanceControl{state | PerformanceControl::kRequest});
     kpqSharedTable->scheduler.budgets_changed = 1;
+    request = requests = requests + 1;
   }
   wait_for({"kpqPollKlompRegIgnoreRecovery", state, microseconds, false},
-           [=](PerformanceControl it) { return it.answer == state; });
-  if (state == 0) return;
+           [=](PerformanceControl it) { return it.answer == state || requests != request; });
   const LockGuard lock(hardware_lock);
+  if (state == 0 || requests != request) return;
   set_current_state(state);
   if (before > state) kpqPowerEstimatorProgram(kChangeState, state);
 }

@@ -41,6 +41,7 @@ void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
   info.reason = 0;
   bool is_oldest = true;
   master.for_each_running(master.group(group), [&](u32 instance) {
+    if (master.number == kVertex && needs_memory(kpqShared.vertex->instances[instance])) return;
     if (std::exchange(is_oldest, false)) info.instance = instance;
   });
 }
@@ -53,7 +54,7 @@ Count count_queues(GpuRecovery& info) {
     for (const GpuProgress& queue : master->progress()) {
       if (!kpqInstanceGroupActive(master->number, group++)) continue;
       if (++info.matches == 1) blame(info, *master, group - 1);
-      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_needs_memory())
+      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_only_waits())
         continue;
       ++count.queues;
       count.stalled += queue.state == GpuProgress::kStalled;

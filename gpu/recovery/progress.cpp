@@ -111,7 +111,7 @@ void forget_signs_of_last_time(const DataMaster& master) {
 
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
-  if (master.number == kVertex && vertex_needs_memory()) return false;
+  if (master.number == kVertex && vertex_only_waits()) return false;
   if (queue.passes >= period_of(master)) queue.passes = 0;
   if (queue.passes++) return false;
   report(GpuEvent::kQueueChecked, master.number);

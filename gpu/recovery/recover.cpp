@@ -81,6 +81,7 @@ void say_how_little_it_waits() {
 }
 
 void restart(GpuRecovery& info) {
+  const LockGuard lock(kpqWorkStateLock);  // whoever is in the middle of something finds the GPU as it was
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = kpqPerformanceState;
   const u64 powered_off = record.powered_off;

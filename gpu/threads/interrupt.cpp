@@ -2,6 +2,7 @@
 
 #include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/hardware/gpu.h"
+#include "gpu/power/performance_state.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
@@ -41,6 +42,7 @@ void kpqWIQInterruptHandler(void*) {
 }
 
 void kpqGpuInterruptEvent(u32, u32& remaining) {
+  if (!kpqPerformanceState) return;  // it has gone off since, and its interrupts with it
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
   if (kpqIrqPending & fault_mask) return kpqPostEvent(kpqRecovery, kGpuFault);  // which goes on from here
   write(kpqGpu, InterruptClear{kpqIrqPending});

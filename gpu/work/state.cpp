@@ -20,11 +20,18 @@ bool has_work() {
   return !(sets.to_accept | sets.to_dispatch | sets.to_resume | sets.in_flight).is_empty();
 }
 
-bool vertex_needs_memory() {
-  return std::ranges::any_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
-    return instance.sub_state != GpuVertexInstance::kRuns &&
-           instance.sub_state != GpuVertexInstance::kDiscarded;
-  });
+bool needs_memory(const GpuVertexInstance& instance) {
+  return instance.sub_state != GpuVertexInstance::kRuns &&
+         instance.sub_state != GpuVertexInstance::kDiscarded;
+}
+
+bool vertex_needs_memory() { return std::ranges::any_of(kpqShared.vertex->instances, needs_memory); }
+
+bool vertex_only_waits() {
+  return vertex_needs_memory() &&
+         std::ranges::none_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
+           return instance.state == 1 && !needs_memory(instance);
+         });
 }
 
 bool kpqMayStartWork() {

@@ -1,11 +1,14 @@
 // What others ask about the work as a whole, with or without kpqWorkStateLock.
 #pragma once
+#include "gpu/protocol/data_masters.h"
 #include "gpu/work/channel.h"
 
 bool kpqRingsPending();      // the host has written something that is not taken yet
 bool has_work();             // something could go on, or runs
 bool vertex_needs_memory();  // which pixel work frees, so that this has to run whatever else is going on
-bool kpqMayStartWork();      // the GPU is to stay on, and nothing has to be recovered
+bool vertex_only_waits();    // for memory: nothing of it can come forward
+bool needs_memory(const GpuVertexInstance& instance);
+bool kpqMayStartWork();  // the GPU is to stay on, and nothing has to be recovered
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // a GpuProgress::State

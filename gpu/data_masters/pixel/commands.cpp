@@ -42,6 +42,11 @@ void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifi
   stored.is_stored = 1;
 }
 
+// Nobody but the firmware stops it: whatever a GPU says that was restarted in between, other work has ended.
+bool has_stopped(const Entry& entry) {
+  return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
+}
+
 void kick() { write(kpqGpu, PixelKick{1}); }
 
 // As if it had run.
@@ -165,7 +170,7 @@ Stream::Next end_pixel(Stream& stream) {
       return stream.wait_here(kPixelStopped);
     }
     kpqIrqPending &= ~stopped;
-  } else if (!read<PixelStatus>(kpqGpu).is_finished) {
+  } else if (has_stopped(stream.entry)) {
     save(stream, command.stored, command.identifier, command.trace);
     reload_if_wanted(stream.entry);
     end(stream, instance);
@@ -199,7 +204,7 @@ Stream::Next end_plain_pixel(Stream& stream) {
   report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded);
   report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
-  const bool is_completed = is_discarded || command.is_finished || read<PixelStatus>(kpqGpu).is_finished;
+  const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save(stream, command.stored, command.identifier, command.trace);
   if (!is_discarded) reload_if_wanted(stream.entry);
   end(stream, instance);
