@@ -9,6 +9,7 @@ enum class [[nodiscard]] IoStatus : u32{
     no_resources = 0xE000'02BE,
     no_device = 0xE000'02C0,
     bad_argument = 0xE000'02C2,
+    exclusive = 0xE000'02C5,
     unsupported = 0xE000'02C7,
     io_error = 0xE000'02CA,
     busy = 0xE000'02D5,

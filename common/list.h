@@ -22,6 +22,8 @@ class List {
   // Null behind the last one.
   T* first_or_null() const { return at(ring_.next); }
   T* after(const T* element) const { return at(static_cast<const Link*>(element)->next); }
+  T* last_or_null() const { return at(ring_.previous); }
+  T* before(const T* element) const { return at(static_cast<const Link*>(element)->previous); }
 
   void append(T* element) { insert(element, &ring_); }
   void insert_before(T* later, T* element) { insert(element, later); }

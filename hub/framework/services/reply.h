@@ -1,0 +1,18 @@
+// Answers to questions for a property. Who leaves too little room for the answer gets a status instead.
+#pragma once
+#include <string_view>
+
+#include "hub/framework/services/command.h"
+
+template <typename T>
+IoStatus HMX_reply(Writer& out, const T& value) {
+  return out.write(value) ? IoStatus::ok : IoStatus::bad_argument;
+}
+inline IoStatus HMX_reply_u16(Writer& out, u16 value) { return HMX_reply(out, value); }
+inline IoStatus HMX_reply_u32(Writer& out, u32 value) { return HMX_reply(out, value); }
+
+// With its terminator.
+inline IoStatus HMX_reply_string(Writer& out, const char* text) {
+  if (!text) return IoStatus::unsupported;
+  return out.write(text, std::string_view(text).size() + 1) ? IoStatus::ok : IoStatus::bad_argument;
+}

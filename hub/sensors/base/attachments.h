@@ -1,0 +1,43 @@
+// Objects that follow a sensor: stages of its pipeline, and those that want every sample as the chip gives it. Each is
+// attached for an owner; the driver that turns out to have the chip keeps only its own.
+#pragma once
+#include "common/list.h"
+#include "hub/framework/run_loops/run_loop.h"
+
+class FervonSensor;
+
+class SensorFollower {
+ public:
+  virtual void sensorReady(FervonSensor&, RunLoop&) {}
+  virtual void takeRawFrame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
+
+ protected:
+  ~SensorFollower() = default;
+};
+
+template <typename Object>
+class AttachmentList {
+ public:
+  void attach(Object& object, const void* owner) { list_.append(new Attachment(object, owner)); }
+  void keep(const void* owner) {
+    for (Attachment& attachment : list_) {
+      if (attachment.owner == owner) continue;
+      list_.remove(&attachment);
+      delete &attachment;
+    }
+  }
+  template <typename Use>
+  void for_each(Use use) const {
+    for (const Attachment& attachment : list_) use(attachment.object);
+  }
+  bool is_empty() const { return list_.is_empty(); }
+
+ private:
+  struct Attachment : Link<Attachment> {
+    Attachment(Object& object, const void* owner) : object(object), owner(owner) {}
+    Object& object;
+    const void* const owner;
+  };
+
+  List<Attachment, Attachment> list_;
+};

@@ -1,0 +1,196 @@
+#include "hub/sensors/base/controller.h"
+
+#include <algorithm>
+
+#include "hub/framework/random.h"
+#include "hub/sensors/base/sensor.h"
+
+namespace {
+// Never before the start of time.
+u64 moved(u64 time, u64 later, u64 earlier) { return time + later > earlier ? time + later - earlier : 0; }
+
+constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
+
+bool is_motion(u16 type) {
+  return type == kGyroscopeSample || type == kAccelerationSample || type == kMagneticSample ||
+         type == kInternalAccelerationSample;
+}
+}  // namespace
+
+u32 SensorClient::get(u32 property) const {
+  switch (property) {
+    case kActive: return is_active;
+    case kInterval: return interval;
+    case kLatency: return latency;
+    case kSecondaryInterval: return secondary_interval;
+    case kMode: return mode;
+    case kThreshold: return threshold;
+    case kDuration: return duration;
+    default: return 0;
+  }
+}
+
+void SensorClient::set(u32 property, u32 value) {
+  switch (property) {
+    case kActive: is_active = static_cast<u8>(value); return;
+    case kInterval: interval = value; return;
+    case kLatency: latency = value; return;
+    case kSecondaryInterval: secondary_interval = value; return;
+    case kMode: mode = static_cast<u8>(value); return;
+    case kThreshold: threshold = value; return;
+    case kDuration: duration = value; return;
+    default: return;
+  }
+}
+
+void SensorClient::follow(u32 new_sensor_interval) {
+  next_due = moved(next_due, sensor_interval / 2, new_sensor_interval / 2);
+  sensor_interval = new_sensor_interval;
+}
+
+SensorClient* SensorController::find(Client identity) const {
+  const auto found = std::ranges::find(clients, identity, &SensorClient::identity);
+  return identity && found != clients.end() ? &*found : nullptr;
+}
+
+SensorClient* SensorController::claim(Client identity) {
+  if (SensorClient* const known = find(identity)) return known;
+  if (!identity) return nullptr;
+  const auto free = std::ranges::find_if_not(clients, &SensorClient::is_used);
+  if (free == clients.end()) return nullptr;
+  free->identity = identity;
+  return &*free;
+}
+
+void SensorController::remove(Client identity) {
+  SensorClient* const client = find(identity);
+  if (client) *client = {};
+  earliest_due_ = kUnknown;
+}
+
+bool SensorController::set(Client identity, u32 property, u32 value) {
+  SensorClient* const client = claim(identity);
+  if (client) client->set(property, value);
+  return client || !identity;
+}
+
+bool SensorController::request(Client identity, u32 interval) {
+  SensorClient* const client = claim(identity);
+  if (!client) return false;
+  client->next_due = client->interval ? moved(client->next_due, interval, client->interval) : 0;
+  client->interval = interval;
+  client->follow(sensor.rates.report);
+  earliest_due_ = kUnknown;
+  return true;
+}
+
+u32 SensorController::requestOf(Client identity, u32 property) const {
+  const SensorClient* const client = find(identity);
+  return client ? client->get(property) : 0;
+}
+
+u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
+  u32 smallest = 0;
+  for (const SensorClient& client : clients)
+    if (client.is_used() && client.is_active && (client.interval || !only_streaming))
+      smallest = smallest_but_0(smallest, client.get(property));
+  return smallest;
+}
+
+u32 SensorController::secondaryInterval() {
+  if (test_mode == SensorTestMode::silent) return 0;
+  if (test_mode == SensorTestMode::host_only)
+    return requestOf(counted_client, SensorClient::kSecondaryInterval);
+  return clientMinimum(SensorClient::kSecondaryInterval, true);
+}
+
+u32 SensorController::requestedInterval() {
+  if (test_mode == SensorTestMode::silent) return 0;
+  if (test_mode == SensorTestMode::host_only) return requestOf(counted_client, SensorClient::kInterval);
+  return clientMinimum(SensorClient::kInterval, true);
+}
+
+u32 SensorController::latency() {
+  if (test_mode == SensorTestMode::silent) return 0;
+  if (test_mode == SensorTestMode::host_only) return requestOf(counted_client, SensorClient::kLatency);
+  return latency_of_clients();
+}
+
+// Clients without a wish take no part; if there are no others, samples come as often as somebody wants them.
+u32 SensorController::latency_of_clients() {
+  u32 smallest = 0;
+  for (const SensorClient& client : clients)
+    if (client.is_streaming() && client.is_active && client.latency)
+      smallest = smallest_but_0(smallest, std::max(client.interval, client.latency));
+  return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
+}
+
+void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
+u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }
+
+void SensorController::sensorIntervalChanged(u32 interval) {
+  earliest_due_ = kUnknown;
+  for (SensorClient& client : clients)
+    if (client.is_streaming()) client.follow(interval);
+}
+
+bool SensorController::isDue(u64 time, bool force) {
+  if (force) return true;
+  if (earliest_due_ == kUnknown)
+    for (const SensorClient& client : clients)
+      if (client.is_streaming()) earliest_due_ = std::min(earliest_due_, client.next_due);
+  return earliest_due_ != kUnknown && earliest_due_ <= time;
+}
+
+void SensorController::deliverReport(const SensorReport& report, bool force, u32 flags) {
+  SensorReport forms[] = {report, report};
+  const bool has_copy = report.header.type == kAccelerationSample;
+  forms[1].header.type = kInternalAccelerationSample;
+  deliver(std::span(forms).first(has_copy ? 2 : 1), force, flags);
+}
+
+bool SensorController::takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const {
+  return force || report_flags & kWakeHost || test_mode == SensorTestMode::to_all || client.next_due < time ||
+         !has(kWaitsUntilDue);
+}
+
+void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 report_flags) {
+  const u64 time = reports[0].header.time;
+  if (!isDue(time, force)) return;
+  add_noise(reports);
+  const Delivery delivery;
+  for (SensorClient& client : clients) {
+    if (!client.is_used() || !(force || client.interval) || !takes(client, time, force, report_flags))
+      continue;
+    if (!force) {
+      client.next_due = moved(time, client.interval, client.sensor_interval / 2);
+      earliest_due_ = kUnknown;
+    }
+    if (client.identity == counted_client) ++count;
+    for (const SensorReport& report : reports)
+      delivery.to_owner(client.identity, {*sensor.record, report.header, report.payload(), report_flags});
+  }
+}
+
+// What a finger on the chip might feel like; the noise test also delivers it alone.
+void SensorController::add_noise(std::span<SensorReport> reports) const {
+  if (sensor.output_mode != OutputMode::processed || !is_motion(reports[0].header.type)) return;
+  constexpr u32 kLargest = 1u << 31;  // of which twice less one is a number
+  const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kLargest);
+  const bool is_test = test_mode == SensorTestMode::noise;
+  if (!amplitude || (is_test && noise_kind > kRandomNoise)) return;
+
+  const auto draw = [&] { return HMX_random_uniform(2 * amplitude - 1); };
+  std::array noise{draw() + 1 - amplitude, draw() + 1 - amplitude, draw() + 1 - amplitude};
+  if (is_test && noise_kind == kSteadyNoise) noise.fill(amplitude);
+  for (SensorReport& report : reports) {
+    auto sample = report.as<HMX_motion_sample>();
+    const auto add = [&](s32 axis, u32 to_add) {
+      return static_cast<s32>(is_test ? to_add : static_cast<u32>(axis) + to_add);
+    };
+    sample.x = add(sample.x, noise[0]);
+    sample.y = add(sample.y, noise[1]);
+    sample.z = add(sample.z, noise[2]);
+    report.set(sample);
+  }
+}

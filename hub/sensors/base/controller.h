@@ -1,0 +1,120 @@
+// Knows what the clients of a sensor want and hands them its reports: to each client when it is due. Whoever derives from
+// it filters, corrects or adds reports on the way.
+#pragma once
+#include <span>
+
+#include "hub/sensors/base/report.h"
+#include "hub/sensors/properties.h"
+
+class FervonSensor;
+
+struct SensorClient {
+  enum Property : u32 {
+    kActive = 1,
+    kInterval = 2,
+    kLatency = 3,
+    kSecondaryInterval = 4,
+    kMode = 5,
+    kThreshold = 256,  // of an accelerometer's motion
+    kDuration = 257,
+  };
+
+  u32 get(u32 property) const;  // 0: there is none
+  void set(u32 property, u32 value);
+
+  bool is_used() const { return identity; }
+  bool is_streaming() const { return is_used() && interval; }
+  void follow(u32 new_sensor_interval);  // samples come at other times now
+
+  Client identity = nullptr;
+  u64 next_due = 0;         // time of the first sample that it wants
+  u32 sensor_interval = 0;  // when that was decided
+  u32 interval = 0, latency = 0, secondary_interval = 0;
+  u32 threshold = 0, duration = 0;
+  u8 mode = 0;
+  bool is_active = true;
+};
+
+class SensorController {
+ public:
+  enum Flag : u8 {
+    kFilters = 1 << 0,
+    kIsFiltering = 1 << 1,
+    kCapsInterval = 1 << 2,
+    kWaitsUntilDue = 1 << 3
+  };
+
+  constexpr SensorController(FervonSensor& sensor, std::span<SensorClient> clients, u8 flags = kWaitsUntilDue)
+      : sensor(sensor), clients(clients), flags(flags) {}
+
+  virtual void init() {}
+  virtual IoStatus setProperty(u32, Bytes) { return IoStatus::unsupported; }
+  virtual IoStatus getProperty(u32, Writer&) { return IoStatus::unsupported; }
+
+  // What the clients want together. 0: nothing.
+  virtual u32 secondaryInterval();
+  virtual u32 requestedInterval();
+  virtual u32 latency();
+  virtual void setModeRequest(u8 mode, Client client);
+  virtual u32 modeRequest();
+  virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0
+
+  virtual void sensorIntervalChanged(u32 interval);
+  virtual void outputModeChanged(u32) {}
+
+  virtual bool isDue(u64 time, bool force = false);
+  // Forced reports go to everybody. The flags are those of reports; kWakeHost also passes by who is not due.
+  virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
+
+  // The same report in different forms, to whoever is due for the first.
+  void deliver(std::span<SensorReport> reports, bool force, u32 flags);
+
+  // They take a new client, too. False: there is no room for it.
+  bool set(Client identity, u32 property, u32 value);
+  bool request(Client identity,
+               u32 interval);  // the same for the interval; its samples are due at other times now
+  void remove(Client identity);
+  SensorClient* find(Client identity) const;           // null: a stranger
+  u32 requestOf(Client identity, u32 property) const;  // 0 for a stranger
+
+  bool has(Flag flag) const { return flags & flag; }
+  void set(Flag flag, bool on) { flags = static_cast<u8>(on ? flags | flag : flags & ~flag); }
+
+  FervonSensor& sensor;
+  const std::span<SensorClient> clients;
+  Client counted_client = nullptr;  // the host
+  u32 count = 0;                    // of deliveries to it
+  SensorTestMode test_mode = SensorTestMode::off;
+  u8 flags;
+  enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };  // of the noise test
+  u32 noise_kind = kSteadyNoise, noise_level = 32768;
+
+ protected:
+  ~SensorController() = default;
+
+  u32 latency_of_clients();
+
+ private:
+  SensorClient* claim(Client identity);  // also a new one; null if there is no room
+  static constexpr u64 kUnknown = ~0ull;
+
+  void add_noise(std::span<SensorReport> reports) const;
+  bool takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
+
+  u64 earliest_due_ = kUnknown;
+};
+
+// With room for its clients:
+//
+//   ControllerFor<SensorController, 8> controller_{*this};
+template <u32 count>
+struct SensorClients {
+  SensorClient records[count];
+};
+template <typename Controller, u32 count>
+class ControllerFor final : private SensorClients<count>, public Controller {
+ public:
+  template <typename... Arguments>
+  constexpr explicit ControllerFor(FervonSensor& sensor, Arguments... arguments)
+      : Controller(sensor, std::span(this->records), arguments...) {}
+};

@@ -1,0 +1,104 @@
+#include "hub/sensors/base/pipeline.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/framework/log.h"
+
+void PipelineEvent::useBuffer(std::span<std::byte> buffer) {
+  if (buffer.size() < geometry_.size) HMX_assert_fail(buffer.size());
+  std::ranges::fill(buffer, std::byte{});
+  buffer_ = buffer;
+  u32 offset = 0;
+  const auto place = [&](u32 size) {
+    return Part{std::exchange(offset, offset + HMX_buffer_geometry::rounded(size)), size, 0};
+  };
+  for (Entry& entry : entries()) {
+    entry.header = place(geometry_.header_size);
+    entry.payload = place(geometry_.payload_size);
+  }
+}
+
+void PipelineEvent::put(std::span<const std::byte> report) {
+  Part& place = entries()[0].header;
+  if (report.size() > place.size) HMX_assert_fail(report.size());
+  std::ranges::copy(report, bytes_of(place).begin());
+  place.used = static_cast<u32>(report.size());
+}
+
+PipelineEvent* PipelineEvent::keep() {
+  if (!is_callers_) return this;
+  auto* const copy = new PipelineEvent(geometry_, std::span(new std::byte[buffer_.size()], buffer_.size()));
+  std::ranges::copy(buffer_, copy->buffer_.begin());
+  copy->is_callers_ = false;
+  return copy;
+}
+
+void PipelineEvent::release() {
+  if (is_callers_) return;
+  delete[] buffer_.data();
+  delete this;
+}
+
+void PipelineManager::Stage::drop_down_to(u32 left) {
+  for (; count > left; --count) {
+    PipelineEvent* const oldest = queue.first();
+    queue.remove(oldest);
+    oldest->release();
+  }
+}
+void PipelineManager::Stage::trim() {
+  const u32 limit = consumer.queueLimit();
+  if (!limit) HMX_assert_fail(limit);
+  drop_down_to(limit - 1);
+}
+void PipelineManager::Stage::append(PipelineEvent& event) {
+  trim();
+  queue.append(event.keep());
+  ++count;
+}
+
+void PipelineManager::append(PipelineConsumer& consumer) { stages_.append(new Stage(consumer)); }
+
+void PipelineManager::reset(u32 report_size) {
+  HMX_buffer_geometry geometry{1, report_size, 0};
+  for (Stage& stage : stages_) {
+    stage.drop_down_to(0);
+    const HMX_buffer_geometry needs = stage.consumer.needs();
+    geometry = {std::max(geometry.count, needs.count), std::max(geometry.header_size, needs.header_size),
+                geometry.payload_size + HMX_buffer_geometry::rounded(needs.payload_size)};
+  }
+  geometry_ = geometry;
+}
+
+void PipelineManager::run(PipelineEvent& event) {
+  while (move_waiting()) {
+  }
+  for (Stage& stage : stages_)
+    if (stage.count || !stage.consumer.offer(event)) return stage.append(event);
+  finish(event);
+}
+
+// From the last stage to the first, so that each event finds the next stage as empty as possible.
+bool PipelineManager::move_waiting() {
+  bool has_moved = false;
+  for (Stage* stage = stages_.last_or_null(); stage; stage = stages_.before(stage))
+    while (stage->count && stage->consumer.offer(*stage->queue.first())) {
+      PipelineEvent& event = *stage->queue.first();
+      stage->queue.remove(&event);
+      --stage->count;
+      has_moved |= stages_.after(stage) != nullptr;
+      pass_on(*stage, event);
+    }
+  return has_moved;
+}
+
+void PipelineManager::pass_on(Stage& from, PipelineEvent& event) {
+  if (Stage* const next = stages_.after(&from)) return next->append(event);
+  finish(event);
+}
+
+void PipelineManager::finish(PipelineEvent& event) {
+  if (sink_) sink_(context_, event);
+  event.release();
+}

@@ -1,0 +1,38 @@
+// A sample as its clients get it, on the way from the chip to them.
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/services/reports.h"
+#include "hub/sensors/samples.h"
+
+struct [[gnu::packed]] SensorReport {
+  static constexpr u32 kLongest = sizeof(HMX_motion_sample);
+
+  explicit SensorReport(Bytes whole) {
+    std::memcpy(this, whole.data(), std::min(whole.size(), sizeof *this));
+  }
+  template <typename Sample>
+  SensorReport(u16 type, u64 time, u32 number, const Sample& sample)
+      : header(
+            HMX_report_header_init(type, sizeof sample, PacketCategory::report, static_cast<u16>(number))) {
+    header.time = time;
+    set(sample);
+  }
+
+  template <typename Sample>
+  Sample as() const {
+    return Reader(bytes).read<Sample>();
+  }
+  template <typename Sample>
+  void set(const Sample& sample) {
+    static_assert(sizeof sample <= kLongest);
+    std::memcpy(bytes.data(), &sample, sizeof sample);
+  }
+  Bytes payload() const { return std::span(bytes).first(header.size); }
+  Bytes whole() const { return std::as_bytes(std::span(this, 1)).first(sizeof header + header.size); }
+
+  HMX_report_header header;
+  std::array<std::byte, kLongest> bytes{};
+};
+static_assert(sizeof(SensorReport) == 46);

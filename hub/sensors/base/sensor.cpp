@@ -1,0 +1,268 @@
+#include "hub/sensors/base/sensor.h"
+
+#include <algorithm>
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/patches.h"
+#include "hub/sensors/base/component_check.h"
+#include "hub/sensors/systick.h"
+#include "kernel/host/io_reporting.h"
+
+namespace {
+enum PowerState : u32 { kOff, kOn };
+
+constinit u32 suspended_sensors = 0;  // of all
+
+// A chip that is always on has nothing to switch.
+IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
+}  // namespace
+
+void FervonSensor::setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version) {
+  device_ = {id, vendor, model, version};
+}
+
+const HMX_interval& FervonSensor::lookupInterval(u32 interval) const {
+  if (intervals_.empty()) HMX_assert_fail("Interval table not set");
+  return HMX_interval_table_floor(intervals_, interval);
+}
+u32 FervonSensor::roundInterval(u32 interval) {
+  return interval && !intervals_.empty() ? lookupInterval(interval).interval : interval;
+}
+
+// Becoming ready.
+
+void FervonSensor::systemReady(RunLoop& main) {
+  controller->init();
+  followers.for_each([&](SensorFollower& follower) { follower.sensorReady(*this, main); });
+  stages.for_each([&](PipelineConsumer& stage) { pipeline_.append(stage); });
+  pipeline_.reset(pipeline_.event_geometry().header_size);
+}
+
+IoStatus FervonSensor::initReporting(const char* name) {
+  constexpr static const char* kStates[] = {"OFF", "ON"};
+  constexpr u64 kMicroseconds = 0x0100'0079'0000'0000;
+  component_check = ComponentCheck::find(name, *this);
+  controller->counted_client = endpoint;
+  power_log_.reset();
+  const KSQ_ioreport_channel channel{.id = reinterpret_cast<u64>(record),
+                                     .name = name,
+                                     .group = "BEV Sensors",
+                                     .category = 2,
+                                     .unit = kMicroseconds,
+                                     .count = std::size(kStates),
+                                     .kind = kIoReportState,
+                                     .provider = {},
+                                     .context = nullptr,
+                                     .element_names = kStates,
+                                     .element_name_count = std::size(kStates)};
+  const auto read = [](void* log, u32 state, u64* entries) -> u64 {
+    const HMXStateTime::State spent = static_cast<HMXStateTime*>(log)->read(state);
+    *entries = spent.entries;
+    return spent.time;
+  };
+  const KSQ_status status = _ksq_ioreport_add_state(&channel, read, &power_log_);
+  return KSQ_ST_IS_ERROR(status) ? HMX_failure(IoStatus::error) : IoStatus::ok;
+}
+
+void FervonSensor::initPipeline(u32 report_size) {
+  pipeline_.reset(report_size);
+  is_pipeline_ready_ = true;
+}
+
+void FervonSensor::keepAttachmentsOf(const void* owner) {
+  followers.keep(owner);
+  raw_followers.keep(owner);
+  stages.keep(owner);
+}
+
+// What the clients want.
+
+IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
+  if (client && !controller->request(client, interval)) return HMX_failure(IoStatus::no_resources);
+  if (is_suspended_ || controller->test_mode == SensorTestMode::paused)
+    return IoStatus::ok;  // until it resumes
+
+  const Streams before = streams();
+  const u32 requested = controller->requestedInterval();
+  if (is_host(client)) host_interval_ = interval;
+  note_ends(before, {requested != 0, host_interval_ != 0});
+  rates.secondary = roundInterval(controller->secondaryInterval());
+  rates.requested = roundInterval(requested);
+  rates.latency = controller->latency();
+  mode_request_ = wanted_mode();
+
+  const IoStatus status = rates.requested ? run() : stop();
+  if (status != IoStatus::ok) return status;
+  if (is_host(client)) update_watermark();
+  note_beginnings(before, streams());
+  return IoStatus::ok;
+}
+
+void FervonSensor::note_ends(Streams before, Streams after) {
+  if (!component_check) return;
+  const u64 now = HMX_get_time();
+  component_check->sampleSeen(now);
+  if (before.sensor && !after.sensor) component_check->record(ComponentCheck::kDisabled, now);
+  if (before.host && !after.host) component_check->record(ComponentCheck::kHostDisabled, now);
+}
+void FervonSensor::note_beginnings(Streams before, Streams after) {
+  if (!component_check) return;
+  const u64 now = HMX_get_time();
+  component_check->sampleSeen(now);
+  if (!before.sensor && after.sensor) component_check->record(ComponentCheck::kEnabled, now);
+  if (!before.host && after.host) component_check->record(ComponentCheck::kHostEnabled, now);
+}
+
+IoStatus FervonSensor::run() {
+  if (!is_running_)
+    if (const IoStatus status = power_up(); status != IoStatus::ok) return status;
+  if (const IoStatus status = setActive(true); status != IoStatus::ok) return HMX_failure(status);
+  return configure();
+}
+
+IoStatus FervonSensor::configure() {
+  const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  rates.applied_latency = rates.latency;
+  return IoStatus::ok;
+}
+
+IoStatus FervonSensor::stop() {
+  if (!is_running_) return IoStatus::ok;
+  notifyStateChange(0, 0, kSingleSamples);
+  rates.applied_latency = 0;
+  rates.batch_period = 0;
+  announceBatchPeriod(0);
+  deactivate();
+  return power_down();
+}
+
+IoStatus FervonSensor::power_up() {
+  is_running_ = true;
+  IoStatus status = or_always_on(setPower(true));
+  if (status == IoStatus::ok) status = setEnabled(true);
+  if (status != IoStatus::ok) return is_running_ = false, HMX_failure(status);
+  power_log_.accumulate(kOn);
+  samples_ = 0;
+  starts_after_ = HMX_get_time() + warm_up_;
+  return IoStatus::ok;
+}
+
+IoStatus FervonSensor::power_down() {
+  if (!std::exchange(is_running_, false)) return IoStatus::ok;
+  IoStatus status = setEnabled(false);
+  if (status == IoStatus::ok) status = or_always_on(setPower(false));
+  if (status != IoStatus::ok) return is_running_ = true, HMX_failure(status);
+  power_log_.accumulate(kOff);
+  starts_after_ = 0;
+  return IoStatus::ok;
+}
+
+void FervonSensor::deactivate() {
+  if (const IoStatus status = setActive(false); status != IoStatus::ok) ignore(HMX_failure(status));
+}
+
+// Suspension.
+
+IoStatus FervonSensor::suspend(bool on) {
+  if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
+  if (std::exchange(is_suspended_, on) == on) return IoStatus::ok;
+  return on ? pause() : resume();
+}
+
+IoStatus FervonSensor::pause() {
+  if (__atomic_fetch_add(&suspended_sensors, 1, __ATOMIC_ACQ_REL) == 0)
+    HMX_systick_service().pause(false, kSensorsSuspended);
+  if (!is_running_) return IoStatus::ok;
+  deactivate();
+  return power_down();
+}
+
+IoStatus FervonSensor::resume() {
+  if (__atomic_sub_fetch(&suspended_sensors, 1, __ATOMIC_ACQ_REL) == 0)
+    HMX_systick_service().pause(true, kSensorsSuspended);
+  rates.report = 0;
+  return updateReportState();
+}
+
+// What the chip does.
+
+void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state state) {
+  if (std::exchange(state_, state) != state) {
+    constexpr u16 kSensorState = 1;
+    HMX_report_header header = HMX_report_header_init(kSensorState, sizeof state);
+    header.time = HMX_get_time();
+    Delivery().to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
+  }
+  if (std::exchange(rates.report, report) != report) {
+    controller->sensorIntervalChanged(report);
+    const u32 hertz = report ? 1'000'000 / report : 0;
+    HMX_service_broadcast_notification({.kind = Notification::general,
+                                        .code = Notification::rate,
+                                        .data = bytes_of(hertz),
+                                        .source = record});
+  }
+  rates.sample = sample;
+}
+
+void FervonSensor::setBatchPeriod(u32 period) {
+  rates.batch_period = period;
+  update_watermark();
+}
+
+void FervonSensor::announceBatchPeriod(u32 period) {
+  rates.announced_batch_period = period;
+  HMX_service_broadcast_notification({.kind = Notification::general,
+                                      .code = Notification::batch_period,
+                                      .data = bytes_of(period),
+                                      .source = record});
+}
+
+// The host is told of whole batches, as many as its latency allows.
+void FervonSensor::update_watermark() {
+  if (!endpoint) return;
+  const u32 interval = controller->requestOf(endpoint, SensorClient::kInterval);
+  const u32 latency = controller->requestOf(endpoint, SensorClient::kLatency);
+  const u32 period = rates.batch_period;
+  const u32 watermark = interval && period ? latency / period * period / interval : 0;
+  if (std::exchange(host_watermark_, watermark) == watermark) return;
+  endpoint->flushNotify();
+  endpoint->setNotifyCoalescing(static_cast<u16>(std::min<u32>(watermark, 0xFFFF)));
+}
+
+void FervonSensor::notifySampleTime(u64 time) {
+  static ServiceRecord* const systick = HMX_service_find_by_name("systick");
+  if (systick)
+    HMX_service_notify(systick,
+                       {.kind = Notification::sample_time, .data = bytes_of(time), .source = record});
+}
+
+void FervonSensor::notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
+  raw_followers.for_each([&](SensorFollower& follower) { follower.takeRawFrame(time, x, y, z, is_valid); });
+}
+
+void FervonSensor::setDataFlow(u32 flow) {
+  data_flow_ = flow;
+  if (component_check) component_check->ignores_gaps = true;
+}
+
+// Samples.
+
+bool FervonSensor::shouldEmit(u64 time) {
+  if (!rates.report && controller->test_mode == SensorTestMode::off) return false;
+  if (!data_flow_ && !hub_patch_calibrates.read()) return false;
+  ++samples_;
+  return starts_after_ < time && discard_until_ < time;
+}
+
+void FervonSensor::submitReport(const SensorReport& report) {
+  constexpr u32 kLongestEvent = 256;
+  if (!is_pipeline_ready_) HMX_assert_fail("pipeline");
+  const HMX_buffer_geometry& geometry = pipeline_.event_geometry();
+  alignas(PipelineEvent::Entry) std::byte buffer[kLongestEvent];
+  if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);
+  PipelineEvent event(geometry, std::span(buffer).first(geometry.size));
+  event.put(report.whole());
+  pipeline_.run(event);
+}

@@ -1,0 +1,171 @@
+// What all sensors share. Their clients are services, the host and its processes; each asks for an interval, a latency and
+// more. The sensor runs as fast as the most demanding of them needs, and is off if there is none.
+//
+// A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip can do:
+//
+//   start          setDeviceInfo, setIntervals, and the kind's setDriverDefaults
+//   configureRate  programs the chip, then notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
+//   for a sample   the kind's processSample
+//
+// Everything runs on the sensor's run loop.
+#pragma once
+#include "hub/framework/services/reply.h"
+#include "hub/sensors/base/attachments.h"
+#include "hub/sensors/base/controller.h"
+#include "hub/sensors/base/interval_table.h"
+#include "hub/sensors/base/pipeline.h"
+#include "hub/sensors/base/state_time.h"
+#include "hub/sensors/base/tagged_writer.h"
+
+class ComponentCheck;
+
+enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };  // the first of pressure only
+
+struct SensorRates {  // microseconds
+  u32 requested = 0;  // 0: it is not needed
+  u32 report = 0;     // between two deliveries of the chip, as it runs now; 0: it does not
+  u32 sample = 0;     // between two samples
+  u32 secondary = 0;
+  u32 latency = 0;          // how late samples may come
+  u32 applied_latency = 0;  // what the chip was told
+  u32 batch_period = 0;     // that a reading of the FIFO covers
+  u32 announced_batch_period = 0;
+};
+
+struct SensorDevice {
+  u8 id = 0;
+  const char *vendor = nullptr, *model = nullptr, *version = nullptr;
+};
+
+struct RegisterList {
+  std::span<const u16> addresses;
+  u32 width = 0;  // bytes of each; at most 2
+};
+
+class FervonSensor : public HMXService {
+ public:
+  constexpr explicit FervonSensor(SensorController& controller) : controller(&controller) {}
+
+  // What a chip can do. Who leaves out setPower has a chip that is always on.
+  virtual bool canChangeOperatingMode(u32) { return true; }
+  virtual IoStatus setOperatingMode(u8 mode);
+  virtual void clearOperatingMode();
+  virtual IoStatus setPower(bool) { return IoStatus::unsupported; }
+  virtual IoStatus setEnabled(bool) { return IoStatus::unsupported; }
+  virtual IoStatus setActive(bool) { return IoStatus::ok; }
+  virtual IoStatus configureRate(u32 /*interval*/, u32 /*latency*/, u32 /*mode*/,
+                                 u32 /*secondary_interval*/) {
+    return IoStatus::unsupported;
+  }
+  virtual u32 roundInterval(u32 interval);
+  virtual u32 noiseAmplitude(u32 /*level*/) { return 0; }
+  virtual IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration);
+  virtual IoStatus getIntervalTable(Writer& out);
+  virtual void describeClient(const SensorClient&, std::span<u8>) {}
+  virtual IoStatus readRegisters(u32 address, std::span<std::byte> out) = 0;
+  virtual IoStatus writeRegisters(u32 address, Bytes data) = 0;
+  virtual IoStatus readChipInterval(u32& /*interval*/) { return IoStatus::unsupported; }
+  virtual IoStatus readChipState(Writer&) { return IoStatus::unsupported; }
+  virtual RegisterList getRegisterList() { return {}; }
+  virtual void dumpComponentCheck(u32 section, TaggedWriter& out);
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  void notify(const Notification& notification) override;
+
+  // For drivers.
+  void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
+  void setIntervals(HMX_interval_table table) { intervals_ = table; }
+  const HMX_interval& lookupInterval(u32 interval) const;  // the chip's, which must have been set
+  void notifyStateChange(u32 report, u32 sample,
+                         HMX_sensor_state state);         // the chip runs at these intervals now
+  void setBatchPeriod(u32 period);                        // that a reading of the FIFO covers
+  void announceBatchPeriod(u32 period);                   // to all services
+  void notifySampleTime(u64 time);                        // of the last one in the FIFO
+  void discardUntil(u64 time) { discard_until_ = time; }  // while the chip finds its balance
+  void setDataFlow(u32 flow);                             // not 0: without calibration, too
+  bool shouldEmit(u64 time);                              // whether somebody wants this sample
+
+  // Reports pass the pipeline on their way to the sink, which the driver installs.
+  void initPipeline(u32 report_size);
+  void setPipelineSink(PipelineManager::Sink sink, void* context) { pipeline_.setSink(sink, context); }
+  void submitReport(const SensorReport& report);
+
+  AttachmentList<SensorFollower> followers, raw_followers;  // when it is ready; with each frame of the chip
+  AttachmentList<PipelineConsumer> stages;
+  void keepAttachmentsOf(const void* owner);
+  void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const;
+
+  // Decides anew how the chip has to run. With a client: this is its interval now.
+  IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
+  IoStatus suspend(bool on);  // keeps the clients' wishes
+
+  bool is_running() const { return is_running_; }
+  u32 sample_counter() const { return samples_; }
+
+  SensorController* controller;  // may change if several share a chip
+  ComponentCheck* component_check = nullptr;
+  SensorRates rates;
+  OutputMode output_mode = OutputMode::processed;
+  u64 last_sample_time = 0;
+
+ protected:
+  ~FervonSensor() = default;
+
+  IoStatus initReporting(const char* name);  // and the component check of this name, if there is one
+  IoStatus replyRegisterDump(Writer& out);
+  void set_warm_up(u32 duration) { warm_up_ = duration, starts_after_ = 0; }
+  bool is_host(Client client) const { return client && client == endpoint; }
+
+  SensorDevice device_;
+
+ private:
+  struct Streams {
+    bool sensor, host;
+  };
+
+  IoStatus run();
+  IoStatus stop();
+  IoStatus configure();
+  IoStatus power_up();
+  IoStatus power_down();
+  void deactivate();
+  IoStatus pause();
+  IoStatus resume();
+  Streams streams() const { return {rates.report != 0, host_interval_ != 0}; }
+  void note_ends(Streams before, Streams after);
+  void note_beginnings(Streams before, Streams after);
+  void update_watermark();
+
+  IoStatus set_latency(u32 latency, Client client);
+  IoStatus set_secondary_interval(u32 interval, Client client);
+  IoStatus set_controller_flag(SensorController::Flag flag, bool on);
+  IoStatus update_mode();
+  u32 wanted_mode() { return mode_override_ ? mode_override_ : controller->modeRequest(); }
+
+  IoStatus set_test_mode(Bytes data);
+  IoStatus begin_test(SensorTestMode mode, Bytes data);
+  IoStatus end_test(SensorTestMode mode);
+  Client test_client() const { return &samples_; }
+  static void logNotification(void* sensor, const HMX_report& report);
+
+  IoStatus reply_rates(Writer& out) const;
+  IoStatus reply_check_text(u32 section, Writer& out);
+  IoStatus reply_clients(Bytes request, Writer& out);
+  SensorClientInfo describe(const SensorClient& client);
+
+  HMX_interval_table intervals_;
+  u32 warm_up_ = 0;
+  u64 starts_after_ = 0, discard_until_ = 0;
+  u32 data_flow_ = 0;
+  bool is_running_ = false, is_suspended_ = false, is_pipeline_ready_ = false;
+  u8 setting88_ = 0, operating_mode_ = 0, lockup_status_ = 0xFF;
+  u32 samples_ = 0;
+  u32 mode_request_ = 0, mode_override_ = 0;
+  HMX_sensor_state state_ = kSingleSamples;
+  u32 host_interval_ = 0, host_watermark_ = 0;
+  PipelineManager pipeline_;
+  HMXStateTime power_log_;
+};

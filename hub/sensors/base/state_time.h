@@ -1,0 +1,26 @@
+// How long something has been in each of its states, and how often it entered them. Any thread may ask.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+#include "kernel/threads/lock.h"
+
+class HMXStateTime {
+ public:
+  struct State {
+    u32 time = 0;  // microseconds, which wrap
+    u32 entries = 0;
+  };
+
+  void reset();                // forgets all but the current state, which counts as entered now
+  void accumulate(u32 state);  // it is in this one now
+  State read(u32 state);
+
+ private:
+  void add_time();
+
+  _ksq_lock lock_;  // guards the rest
+  u64 last_change_ = 0;
+  u32 current_ = 0;
+  std::array<State, 2> states_{};  // off, on
+};
