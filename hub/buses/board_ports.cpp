@@ -1,0 +1,59 @@
+#include "hub/buses/board_ports.h"
+
+#include <array>
+
+#include "hub/framework/devices.h"
+
+namespace {
+using Channels = std::array<HMXBusChannel, 2>;
+
+// The first channel serves single transfers, the second one is started by the chip's pin.
+constexpr Channels channels(u16 access, u16 stream, u16 pin, u32 pin_function, u16 address,
+                            const HMXBusSetup& setup = {}) {
+  return {{{.channel = access, .bus_address = address, .bus_setup = setup},
+           {.channel = stream,
+            .bus_address = address,
+            .pin_controller = &pins,
+            .pin = pin,
+            .pin_function = pin_function,
+            .bus_setup = setup}}};
+}
+
+constexpr HMXBusSetup kBmi284Bus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 16, .is_inverted = 0};
+constexpr HMXBusSetup kBmi262Bus{.frequency = 8'000'000, .mode = 0, .bits_per_word = 8, .is_inverted = 0};
+
+constexpr Channels kBmi284Channels = channels(1, 5, 31, KSQ_PIN_FUNCTION_1, 4, kBmi284Bus);
+constexpr Channels kPressureChannels = channels(0, 1, 38, KSQ_PIN_FUNCTION_1, 0x76);
+constexpr Channels kCompassChannels = channels(7, 5, 34, KSQ_PIN_FUNCTION_2, 0x0E);
+
+constinit Channels bmi284 = kBmi284Channels, bmi284tc = kBmi284Channels;
+constinit Channels bmi262 = channels(2, 1, 122, KSQ_PIN_FUNCTION_1, 0, kBmi262Bus);
+constinit Channels pressure = kPressureChannels, early_pressure = kPressureChannels;
+constinit Channels hscdtd602a = kCompassChannels, tld3170 = kCompassChannels;
+constinit Channels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
+constinit Channels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
+constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0x4A}};
+constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};
+
+constexpr HMXRegisterPortConfig kBmi284{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
+constexpr HMXRegisterPortConfig kBmi262{.read_bits = 0x80};
+constexpr HMXRegisterPortConfig kBytes{}, kPressure{.big_endian = true};
+constexpr HMXRegisterPortConfig kWords{.value_bytes = 2, .big_endian = true};
+}  // namespace
+
+constinit SPISCMController spi_controllers[3] = {
+    SPISCMController(sequencers[0]), SPISCMController(sequencers[1]), SPISCMController(sequencers[2])};
+constinit I2CSCMController i2c_controllers[2] = {I2CSCMController(sequencers[3]),
+                                                 I2CSCMController(sequencers[4])};
+
+constinit HMXRegisterPort bmi284_port(spi_controllers[0], bmi284, kBmi284);
+constinit HMXRegisterPort bmi284tc_port(spi_controllers[0], bmi284tc, kBmi284);
+constinit HMXRegisterPort bmi262_port(spi_controllers[2], bmi262, kBmi262);
+constinit HMXRegisterPort pressure_port(i2c_controllers[0], pressure, kPressure);
+constinit HMXRegisterPort early_pressure_port(i2c_controllers[0], early_pressure, kPressure);
+constinit HMXRegisterDevice hscdtd602a_port(i2c_controllers[0], hscdtd602a, kBytes);
+constinit HMXRegisterDevice tld3170_port(i2c_controllers[0], tld3170, kBytes);
+constinit HMXRegisterPort adc_port(i2c_controllers[1], adc, kWords);
+constinit HMXRegisterPort light_port(i2c_controllers[0], light, kBytes);
+constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature, kWords);
+constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWords);

@@ -1,0 +1,72 @@
+// What a sequencer's controller keeps for each channel: its memory, what it is doing, and what went wrong.
+#pragma once
+#include <array>
+
+#include "hub/buses/scm_controller.h"
+
+// Memory that a sequencer reads or writes by itself: what the channel's user has supplied, or else from the heap.
+class ChannelBuffer {
+ public:
+  void supply(std::span<std::byte> memory);  // none: the heap again
+  std::span<u32> prepare(
+      u64 bytes);  // filled with 0xCC and cleaned from the cache; stops the image without room
+  void release();
+
+  std::span<u32> words() const { return words_; }
+
+ private:
+  std::span<std::byte> supplied_;
+  std::span<u32> words_;
+};
+
+// Failures by their kind, for whoever looks at a memory dump. No count goes beyond 255.
+class FailureCounts {
+ public:
+  static constexpr KSQ_status kKinds[] = {
+      KSQ_ST_INVALID,   KSQ_ST_MISALIGNED, KSQ_ST_BUSY, KSQ_ST_NOT_READY, KSQ_ST_UNKNOWN_STATE,
+      KSQ_ST_BAD_STATE, KSQ_ST_NOT_FOUND,  KSQ_ST_FULL, KSQ_ST_TIMED_OUT, KSQ_ST_CHANNEL_FAILED,
+  };
+  void count(KSQ_status status);
+  u8 all() const { return all_; }
+  u8 of(KSQ_status status) const { return counts_[place(status)]; }  // all others are one kind
+
+ private:
+  static std::size_t place(KSQ_status status);
+
+  u8 all_ = 0;
+  std::array<u8, std::size(kKinds) + 1> counts_{};
+};
+
+struct SCMChannelState {
+  enum Mode : u8 { kIdle = 0, kOneShot = 1, kTimedRing = 2, kTimed = 3, kTriggered = 4 };
+  struct Snapshot {
+    std::array<std::byte, 16> sequence;  // how the one that failed begins
+    u64 time;
+  };
+  struct Recovery {
+    u64 start, end;
+  };
+
+  void recordError(KSQ_status status, HMXSequence sequence);
+
+  u32 transmit_unit = 4, receive_unit = 1;  // bytes
+  bool is_configured = false;
+
+  Mode mode = kIdle;
+  bool is_enabled = false;  // as its user wishes
+  ChannelBuffer program, results;
+  u32 frames = 0, frame_units = 0;
+  u32 trigger = 0;
+  u32 period = 0;  // microseconds
+  HMXCompletion completion;
+
+  volatile bool needs_recovery = false;
+  Recovery recoveries[2]{};
+  u8 next_recovery = 0;
+
+  FailureCounts failures;
+  Snapshot snapshots[2]{};
+  u8 next_snapshot = 0;
+  u32 fetches = 0;
+  std::array<u32, 16> last_frame{};
+};

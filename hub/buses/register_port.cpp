@@ -1,0 +1,102 @@
+#include "hub/buses/register_port.h"
+
+namespace {
+struct Translation {
+  KSQ_status status;
+  u32 answer;
+};
+constexpr Translation kTranslations[] = {
+    {KSQ_ST_INVALID, 0xE000'02C2},       {KSQ_ST_MISALIGNED, 0xE000'02D0},
+    {KSQ_ST_BUSY, 0xE000'02D5},          {KSQ_ST_NOT_READY, 0xE000'02D8},
+    {KSQ_ST_UNKNOWN_STATE, 0xE000'02E9}, {KSQ_ST_BAD_STATE, 0xE000'02C7},
+    {KSQ_ST_NOT_FOUND, 0xE000'02F0},     {KSQ_ST_FULL, 0xE000'02E8},
+    {KSQ_ST_TIMED_OUT, 0xE000'02D6},     {KSQ_ST_CHANNEL_FAILED, 0xE000'02EB},
+};
+
+IoStatus translate(KSQ_status status) {
+  if (!KSQ_ST_IS_ERROR(status)) return IoStatus::ok;
+  for (const auto& [known, answer] : kTranslations)
+    if (known == status) return IoStatus{answer};
+  return IoStatus::error;
+}
+}  // namespace
+
+void HMX_register_port_attach(HMXRegisterPort& port) {
+  if (port.is_attached_) return;
+  for (HMXBusChannel& channel : port.channels_) {
+    channel.owner = &port;
+    port.controller_.attachChannel(channel);
+  }
+  port.is_attached_ = true;
+}
+
+HMXBusChannel* HMXRegisterPort::find(u32 channel) {
+  HMX_register_port_attach(*this);
+  return channel < channels_.size() ? &channels_[channel] : nullptr;
+}
+
+void HMXRegisterPort::configure(u32 channel) {
+  if (HMXBusChannel* const found = find(channel)) controller_.configureBus(*found, &found->bus_setup);
+}
+void HMXRegisterPort::applyConfiguration(u32 channel, const scm_channel_config& configuration) {
+  if (HMXBusChannel* const found = find(channel)) controller_.applyBusConfig(*found, &configuration);
+}
+void HMXRegisterPort::disable(u32 channel) {
+  if (HMXBusChannel* const found = find(channel)) controller_.disableChannel(*found);
+}
+void HMXRegisterPort::enable(u32 channel, u32 trigger) {
+  if (HMXBusChannel* const found = find(channel)) controller_.enableChannel(*found, trigger);
+}
+void HMXRegisterPort::setBuffers(u32 channel, std::span<std::byte> program, std::span<std::byte> results) {
+  if (HMXBusChannel* const found = find(channel)) controller_.setBuffers(*found, program, results);
+}
+void HMXRegisterPort::startTriggered(u32 channel, HMXSequence sequence, u32 frames,
+                                     RunLoopEventSource& source, u32 trigger) {
+  if (HMXBusChannel* const found = find(channel))
+    controller_.startTriggered(*found, sequence, frames, trigger, {HMX_register_port_complete, &source});
+}
+void HMXRegisterPort::stop(u32 channel) {
+  if (HMXBusChannel* const found = find(channel)) controller_.stop(*found);
+}
+void HMXRegisterPort::recover(u32 channel) {
+  if (HMXBusChannel* const found = find(channel)) controller_.recover(*found);
+}
+
+void HMXRegisterPort::startOneShot(HMXSequence sequence, RunLoopEventSource& source) {
+  if (HMXBusChannel* const found = find(kStream))
+    controller_.startOneShot(*found, sequence, {HMX_register_port_complete, &source});
+}
+void HMXRegisterPort::start() {
+  if (HMXBusChannel* const found = find(kStream)) controller_.start(*found);
+}
+bool HMXRegisterPort::fetchResult(HMXSequence sequence, std::span<std::byte> result, u64* time) {
+  HMXBusChannel* const found = find(kStream);
+  return found && controller_.fetchResult(*found, sequence, result, time);
+}
+void HMXRegisterPort::flush() {
+  if (HMXBusChannel* const found = find(kStream)) controller_.flush(*found);
+}
+
+KSQ_status HMXRegisterPort::transfer(HMXSequence sequence, std::span<std::byte> result) {
+  HMXBusChannel* const found = find(kAccess);
+  return found ? controller_.transfer(*found, sequence, result) : KSQ_ST_INVALID;
+}
+
+KSQ_status HMX_register_port_complete(void* event_source) {
+  return _ksq_event_source_signal(static_cast<RunLoopEventSource*>(event_source));
+}
+
+IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence,
+                                    std::span<std::byte> result) {
+  return translate(port.transfer(sequence, result));
+}
+
+IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer) {
+  const HMXSequenceItem sequence[] = {address_to_read(number), read_bytes(buffer.size())};
+  return HMX_register_port_transfer(port, sequence, buffer);
+}
+
+IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data) {
+  const HMXSequenceItem sequence[] = {address_to_write(number), write_bytes(data)};
+  return HMX_register_port_transfer(port, HMXSequence(sequence).first(data.empty() ? 1 : 2), {});
+}

@@ -1,0 +1,100 @@
+// The registers of a chip behind a bus, whichever that is:
+//
+//   u16 identity;
+//   if (const IoStatus status = HMX_register_read(port, 0x0F, writable_bytes_of(identity)); status != IoStatus::ok) ...
+//
+// A transfer blocks its caller until the bus has done it. Values come in the order of this processor's memory. A port belongs to one
+// run loop. Its first channel serves single transfers, its second one streams what the chip collects:
+//
+//   port.startTriggered(HMXRegisterPort::kStream, drain, frames, has_frames);  // signals the event source `has_frames`
+//   ...
+//   while (port.fetchResult(drain, samples, &time)) ...
+//   port.recover(HMXRegisterPort::kStream);  // has the source signalled again
+//
+// The ports of this board stand in board_ports.h.
+#pragma once
+#include "common/io_status.h"
+#include "hub/buses/scm_controller.h"
+#include "hub/framework/run_loops/event_source.h"
+
+struct HMXRegisterPortConfig {
+  u32 tag = 0;
+  u32 address_bytes = 1;  // 1, 2 or 4
+  u32 value_bytes = 1;    // 1, 2 or 4: a unit of what is read and written
+  bool big_endian = false;
+  u32 write_bits = 0, write_mask = 0;  // of the addresses of registers that are written; no mask: all bits
+  u32 read_bits = 0, read_mask = 0;
+  u8 debug = 0;            // of DebugFlag
+  bool zero_fill = false;  // an SPI sends zeros while it reads
+
+  enum DebugFlag : u8 { kLogSequences = 1, kLogWords = 2 };
+};
+
+class HMXRegisterPort {
+ public:
+  static constexpr u32 kAccess = 0, kStream = 1;  // its channels
+
+  constexpr HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
+                            const HMXRegisterPortConfig& configuration);
+
+  // Each does nothing if the port has no such channel.
+  void configure(u32 channel);
+  void applyConfiguration(u32 channel, const scm_channel_config& configuration);
+  void disable(u32 channel);
+  void enable(u32 channel, u32 trigger);
+  void setBuffers(u32 channel, std::span<std::byte> program, std::span<std::byte> results);
+  void startTriggered(u32 channel, HMXSequence sequence, u32 frames, RunLoopEventSource& source,
+                      u32 trigger = 1);
+  void stop(u32 channel);
+  void recover(u32 channel);
+
+  // On the streaming channel.
+  void startOneShot(HMXSequence sequence, RunLoopEventSource& source);
+  void start();
+  bool fetchResult(HMXSequence sequence, std::span<std::byte> result, u64* time = nullptr);
+  void flush();
+
+  KSQ_status transfer(HMXSequence sequence, std::span<std::byte> result);
+
+  const HMXRegisterPortConfig configuration;
+
+ private:
+  friend void HMX_register_port_attach(HMXRegisterPort& port);
+  HMXBusChannel* find(u32 channel);
+
+  SCMController& controller_;
+  const std::span<HMXBusChannel> channels_;
+  bool is_attached_ = false;
+};
+
+constexpr HMXRegisterPortConfig with_defaults(HMXRegisterPortConfig configuration) {
+  if (!configuration.write_mask) configuration.write_mask = ~0u;
+  if (!configuration.read_mask) configuration.read_mask = ~0u;
+  if (!configuration.value_bytes) configuration.value_bytes = 1;
+  return configuration;
+}
+constexpr HMXRegisterPort::HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
+                                           const HMXRegisterPortConfig& configuration)
+    : configuration(with_defaults(configuration)), controller_(controller), channels_(channels) {}
+
+IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer);
+IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data);  // no data: the address alone
+IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence, std::span<std::byte> result);
+void HMX_register_port_attach(HMXRegisterPort& port);  // once; all others do it
+KSQ_status HMX_register_port_complete(
+    void* event_source);  // what the ports have called when frames are complete
+
+template <typename T>
+std::span<std::byte> writable_bytes_of(T& value) {
+  return std::as_writable_bytes(std::span(&value, 1));
+}
+
+// For drivers whose chip may be reached in other ways too.
+class HMXRegisterDevice : public HMXRegisterPort {
+ public:
+  using HMXRegisterPort::HMXRegisterPort;
+  virtual IoStatus readRegister(u32 number, std::span<std::byte> buffer) {
+    return HMX_register_read(*this, number, buffer);
+  }
+  virtual IoStatus writeRegister(u32 number, Bytes data) { return HMX_register_write(*this, number, data); }
+};

@@ -1,0 +1,44 @@
+// What a driver wants from its chip, independent of the bus: the address of a register, then what is read or written
+// there.
+//
+//   const HMXSequenceItem drain[] = {address_to_read(0x5A), read_bytes(320)};
+#pragma once
+#include "hub/framework/services/command.h"
+
+struct HMXSequenceItem {
+  enum Opcode : u8 {
+    kRead = 1,
+    kWrite = 2,
+    kAddressToRead = 3,
+    kAddressToWrite = 4,
+    kSkipped = 5,
+    kSkippedToo = 6,
+    kOpcodes
+  };
+
+  u64 data;  // the value itself, or where it lies
+  u16 length;
+  u8 opcode;
+  u8 flags;  // bit 0: data is the value
+
+  u32 address() const { return flags & 1 ? static_cast<u32>(data) : *reinterpret_cast<const u32*>(data); }
+  Bytes bytes() const {
+    return {flags & 1 ? reinterpret_cast<const std::byte*>(&data) : reinterpret_cast<const std::byte*>(data),
+            length};
+  }
+};
+using HMXSequence = std::span<const HMXSequenceItem>;
+
+constexpr u8 kInline = 0xFF;
+constexpr HMXSequenceItem address_to_read(u32 number) {
+  return {number, 0, HMXSequenceItem::kAddressToRead, kInline};
+}
+constexpr HMXSequenceItem address_to_write(u32 number) {
+  return {number, 0, HMXSequenceItem::kAddressToWrite, kInline};
+}
+constexpr HMXSequenceItem read_bytes(std::size_t length) {
+  return {0, static_cast<u16>(length), HMXSequenceItem::kRead, 0};
+}
+inline HMXSequenceItem write_bytes(Bytes data) {  // which stay where they are until the transfer has ended
+  return {reinterpret_cast<u64>(data.data()), static_cast<u16>(data.size()), HMXSequenceItem::kWrite, 0};
+}

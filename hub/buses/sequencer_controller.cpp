@@ -1,0 +1,288 @@
+#include "hub/buses/sequencer_controller.h"
+
+#include <algorithm>
+
+#include "hub/buses/register_port.h"
+#include "hub/framework/log.h"
+#include "hub/framework/time.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/cache.h"
+#include "kernel/threads/semaphore.h"
+
+namespace {
+constexpr s64 kTransferLimit = 50'000;  // microseconds
+constexpr u32 kTimeWords = 2, kTimeHighBits = 0x3F'FFFF;
+constexpr u32 kPinInUse = 0x800, kPinIsOff = 0x80B;
+
+// What the device refuses is a fault of this code.
+void require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+  if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, file, line);
+}
+
+KSQ_status wake(void* semaphore) { return KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)); }
+}  // namespace
+
+void SequencerController::attachChannel(HMXBusChannel& channel) {
+  if (!channel.state) channel.state = new SCMChannelState;
+}
+
+void SequencerController::apply(HMXBusChannel& channel, const scm_channel_config& configuration) {
+  if (!has_event_hook_) {
+    has_event_hook_ = true;
+    sequencer_.error_context = this;
+    sequencer_.on_error = logDeviceEvent;
+  }
+  scm_channel_config complete = configuration;
+  complete.timestamps = true;
+  require(_ksq_scm_configure_channel(&sequencer_, channel.channel, &complete));
+  channel.state->is_configured = true;
+}
+
+u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controller, u32, KSQ_status status,
+                                        u64 detail) {
+  SequencerController& self = *static_cast<SequencerController*>(controller);
+  self.last_events[self.events++ % std::size(self.last_events)] = {HMX_get_time(), status, channel, detail};
+  return 0;  // an error that the sequencer cannot recover from stops the image
+}
+
+// Loading.
+void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
+                                     std::span<std::byte> results) {
+  channel.state->program.supply(program);
+  channel.state->results.supply(results);
+}
+
+void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode,
+                               u32 frames, HMXCompletion completion) {
+  SCMChannelState& state = *channel.state;
+  if (!state.is_configured) configureBus(channel, &channel.bus_setup);
+  if (channel.owner->configuration.debug & HMXRegisterPortConfig::kLogSequences)
+    DumpSequence(*channel.owner, sequence);
+  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
+  state.mode = mode;
+  state.frames = frames;
+  state.frame_units = resultWordCount(channel, sequence);
+  state.completion = completion;
+  state.needs_recovery = false;
+  const std::span<u32> program =
+      state.program.prepare(sizeof(u32) * u64{programWordCount(channel, sequence)});
+  encodeProgram(channel, sequence, program);
+  KSQ_cache_clean(program.data(), program.size_bytes());
+  state.results.prepare(u64{resultFrameBytes(channel, sequence)} * frames);
+  attachMemory(channel);
+  listen(channel);
+}
+
+u32 SequencerController::resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) {
+  return (resultWordCount(channel, sequence) + kTimeWords) * static_cast<u32>(sizeof(u32));
+}
+
+void SequencerController::attachMemory(HMXBusChannel& channel) {
+  const SCMChannelState& state = *channel.state;
+  const std::span<u32> program = state.program.words(), ring = state.results.words();
+  require(
+      _ksq_dev_attach_buffer(&sequencer_, channel.channel, program.data(), static_cast<u32>(program.size())));
+  require(_ksq_scm_set_result_ring(&sequencer_, channel.channel, ring.data(), static_cast<u32>(ring.size()),
+                                   state.frame_units, state.frames, 0));
+}
+
+void SequencerController::listen(HMXBusChannel& channel) {
+  installErrorHandler(channel, failed, &channel);
+  require(_ksq_scm_attach_handler(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD, 1, completed, &channel));
+}
+
+void SequencerController::completed(Sequencer*, u32, void* channel) {
+  static_cast<HMXBusChannel*>(channel)->state->completion();
+}
+
+void SequencerController::failed(Sequencer*, u32, void* channel) {
+  SCMChannelState& state = *static_cast<HMXBusChannel*>(channel)->state;
+  state.needs_recovery = true;
+  state.completion();
+}
+
+// Ways to start.
+void SequencerController::startOneShot(HMXBusChannel& channel, HMXSequence sequence,
+                                       HMXCompletion completion) {
+  load(channel, sequence, SCMChannelState::kOneShot, 1, completion);
+  setEnabled(channel, true);
+}
+
+void SequencerController::startTriggered(HMXBusChannel& channel, HMXSequence sequence, u32 frames,
+                                         u32 trigger, HMXCompletion completion) {
+  load(channel, sequence, SCMChannelState::kTriggered, frames, completion);
+  channel.state->trigger = trigger;
+  armTrigger(channel);
+  setEnabled(channel, true);
+}
+
+void SequencerController::startTimed(HMXBusChannel& channel, HMXSequence sequence, u32 period,
+                                     HMXCompletion completion) {
+  load(channel, sequence, SCMChannelState::kTimed, 1, completion);
+  channel.state->period = period;
+  armTimer(channel);
+  setEnabled(channel, true);
+}
+
+void SequencerController::startTimedRing(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 period,
+                                         HMXCompletion completion) {
+  load(channel, sequence, SCMChannelState::kTimedRing, frames, completion);
+  channel.state->period = period;
+  armTimer(channel);
+  setEnabled(channel, true);
+}
+
+void SequencerController::armTrigger(HMXBusChannel& channel) {
+  require(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, true, channel.state->trigger));
+  if (channel.pin_controller)
+    require(channel.pin_controller->configure(channel.pin, channel.pin_function | kPinInUse, nullptr));
+}
+
+void SequencerController::armTimer(HMXBusChannel& channel) {
+  const u64 ticks = u64{sequencer_.tick_rate} * channel.state->period / 1'000'000;
+  require(_ksq_scm_set_aux_word(&sequencer_, channel.channel, true, static_cast<u32>(ticks - 1)));
+}
+
+void SequencerController::start(HMXBusChannel& channel) {
+  require(_ksq_scm_run(&sequencer_, channel.channel));
+}
+
+// While a channel is used.
+void SequencerController::enableChannel(HMXBusChannel& channel, u32 trigger) {
+  if (!channel.pin_controller) return;
+  if (!channel.state->is_configured) configureBus(channel, &channel.bus_setup);
+  channel.state->trigger = trigger;
+  armTrigger(channel);
+}
+
+void SequencerController::disableChannel(HMXBusChannel& channel) {
+  if (!channel.state->is_configured) return;
+  if (channel.pin_controller) {
+    stopTrigger(channel);
+    require(channel.pin_controller->configure(channel.pin, kPinIsOff, nullptr));
+  }
+  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
+}
+
+// A channel that has failed is switched on when it recovers.
+void SequencerController::setEnabled(HMXBusChannel& channel, bool on) {
+  channel.state->is_enabled = on;
+  if (on && channel.state->needs_recovery) return;
+  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, on));
+}
+
+void SequencerController::stopTrigger(HMXBusChannel& channel) {
+  require(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, false, false));
+}
+
+void SequencerController::flush(HMXBusChannel& channel) {
+  require(_ksq_scm_result_restart(&sequencer_, channel.channel, nullptr));
+}
+
+void SequencerController::stop(HMXBusChannel& channel) {
+  SCMChannelState& state = *channel.state;
+  if (!state.is_configured) return;
+  setEnabled(channel, false);
+  if (state.mode == SCMChannelState::kTimed || state.mode == SCMChannelState::kTimedRing)
+    require(_ksq_scm_set_aux_word(&sequencer_, channel.channel, false, 0));
+  u32 frames = 0;
+  require(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
+  if (frames) require(_ksq_scm_result_consume(&sequencer_, channel.channel, frames));
+  installErrorHandler(channel, nullptr, nullptr);
+  state.mode = SCMChannelState::kIdle;
+  state.needs_recovery = false;
+}
+
+void SequencerController::recover(HMXBusChannel& channel) {
+  SCMChannelState& state = *channel.state;
+  if (state.mode == SCMChannelState::kIdle) return;  // its user has stopped it meanwhile
+  const InterruptsOff off;
+  if (state.needs_recovery) {
+    const u64 start = HMX_get_time();
+    state.failures.count(KSQ_ST_CHANNEL_FAILED);
+    state.needs_recovery = false;
+    if (state.mode != SCMChannelState::kTriggered && state.mode != SCMChannelState::kTimedRing)
+      KSQ_abort("SCM error for unhandled channel type %d", state.mode);
+    attachMemory(channel);
+    listen(channel);
+    if (state.mode == SCMChannelState::kTriggered)
+      armTrigger(channel);
+    else
+      armTimer(channel);
+    if (state.is_enabled) require(_ksq_scm_enable_channel(&sequencer_, channel.channel, true));
+    state.recoveries[state.next_recovery] = {start, HMX_get_time()};
+    state.next_recovery ^= 1;
+  }
+  require(_ksq_scm_arm_interrupt(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD));
+}
+
+u32 SequencerController::fetchResult(HMXBusChannel& channel, HMXSequence sequence,
+                                     std::span<std::byte> result, u64* time) {
+  SCMChannelState& state = *channel.state;
+  ++state.fetches;
+  u32 frames = 0;
+  if (state.mode != SCMChannelState::kIdle)
+    require(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
+  if (!frames) return 0;
+  const std::span<const u32> frame = scm_next_result(&sequencer_, channel.channel);
+  if (time) *time = HMX_ticks_to_us(u64{frame[0] & kTimeHighBits} << 32 | frame[1]);
+  std::ranges::copy(frame.first(std::min(frame.size(), state.last_frame.size())), state.last_frame.begin());
+  decodeResults(channel, sequence, frame.subspan(kTimeWords), result);
+  require(_ksq_scm_result_consume(&sequencer_, channel.channel, 1));
+  return 1;
+}
+
+KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence sequence,
+                                         std::span<std::byte> result) {
+  if (!channel.owner) return KSQ_ST_INVALID;
+  SCMChannelState& state = *channel.state;
+  _ksq_semaphore ended;
+  ignore(KSQ_semaphore_init(&ended));
+  startOneShot(channel, sequence, {wake, &ended});
+  KSQ_status status = _ksq_scm_run(&sequencer_, channel.channel);
+  if (!KSQ_ST_IS_ERROR(status)) status = KSQ_semaphore_wait_timeout(&ended, kTransferLimit);
+  if (state.needs_recovery) status = KSQ_ST_CHANNEL_FAILED;
+  if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
+    ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));
+  if (KSQ_ST_IS_ERROR(status)) {
+    state.recordError(status, sequence);
+    std::ranges::fill(result, std::byte{});
+  } else {
+    fetchResult(channel, sequence, result, nullptr);
+  }
+  stop(channel);
+  ignore(_ksq_semaphore_destroy(&ended));
+  state.program.release();
+  state.results.release();
+  return status;
+}
+
+void ProgramWriter::write(u32 word) {
+  if (used_ == words_.size()) HMX_assert_fail(used_);
+  words_[used_++] = word;
+}
+
+void DumpSequence(const HMXRegisterPort& port, HMXSequence sequence) {
+  const u32 bits = 8 * port.configuration.address_bytes;
+  for (const HMXSequenceItem& item : sequence) {
+    u32 first = 0;
+    switch (item.opcode) {
+      case HMXSequenceItem::kRead:
+        HMX_log(kLogDebug, "%s: Read      [%02x]", "DumpSequence", item.length);
+        break;
+      case HMXSequenceItem::kWrite:
+        std::memcpy(&first, item.bytes().data(), std::min<std::size_t>(item.length, sizeof first));
+        HMX_log(kLogDebug, "%s: Write     [%02x] %02x...", "DumpSequence", item.length, first);
+        break;
+      case HMXSequenceItem::kAddressToRead:
+        HMX_log(kLogDebug, "%s: ReadReg%02u [%02x]", "DumpSequence", bits, item.address());
+        break;
+      case HMXSequenceItem::kAddressToWrite:
+        HMX_log(kLogDebug, "%s: WriteReg%02u[%02x]", "DumpSequence", bits, item.address());
+        break;
+      default: break;
+    }
+  }
+}

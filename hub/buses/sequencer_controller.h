@@ -1,0 +1,91 @@
+// Ports behind a sequencer. It executes programs of words that depend on the bus; how they look is up to the variant:
+// spi_controller.h, i2c_controller.h.
+#pragma once
+#include <optional>
+
+#include "hub/buses/channel_state.h"
+#include "kernel/devices/scm/sequencer.h"
+
+class SequencerController : public SCMController {
+ public:
+  struct Event {
+    u64 time;  // microseconds
+    KSQ_status status;
+    u32 channel;
+    u64 detail;
+  };
+
+  constexpr explicit SequencerController(Sequencer& sequencer, bool resets_after_timeout = false)
+      : sequencer_(sequencer), resets_after_timeout_(resets_after_timeout) {}
+
+  void attachChannel(HMXBusChannel& channel) override;
+  KSQ_status transfer(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result) override;
+  void enableChannel(HMXBusChannel& channel, u32 trigger) override;
+  void disableChannel(HMXBusChannel& channel) override;
+  void setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
+                  std::span<std::byte> results) override;
+  void startOneShot(HMXBusChannel& channel, HMXSequence sequence, HMXCompletion completion) override;
+  void startTriggered(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 trigger,
+                      HMXCompletion completion) override;
+  void startTimed(HMXBusChannel& channel, HMXSequence sequence, u32 period,
+                  HMXCompletion completion) override;
+  void startTimedRing(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 period,
+                      HMXCompletion completion) override;
+  void start(HMXBusChannel& channel) override;
+  void setEnabled(HMXBusChannel& channel, bool on) override;
+  void stopTrigger(HMXBusChannel& channel) override;
+  void flush(HMXBusChannel& channel) override;
+  void recover(HMXBusChannel& channel) override;
+  void stop(HMXBusChannel& channel) override;
+  u32 fetchResult(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result,
+                  u64* time) override;
+  u32 resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) override;
+
+  u32 events = 0;  // of the sequencer: errors of the bus, and its recoveries
+  Event last_events[10]{};
+
+ protected:
+  // The variant's own.
+  virtual u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
+  virtual u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
+  virtual void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,
+                             std::span<u32> program) const = 0;
+  virtual void decodeResults(const HMXBusChannel& channel, HMXSequence sequence, std::span<const u32> words,
+                             std::span<std::byte> result) const = 0;
+  virtual void installErrorHandler(HMXBusChannel& channel, scm_handler handler, void* context) = 0;
+
+  void apply(HMXBusChannel& channel, const scm_channel_config& configuration);
+  ~SequencerController() = default;
+
+  Sequencer& sequencer_;
+
+ private:
+  void load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode, u32 frames,
+            HMXCompletion completion);
+  void attachMemory(HMXBusChannel& channel);
+  void armTrigger(HMXBusChannel& channel);
+  void armTimer(HMXBusChannel& channel);
+  void listen(HMXBusChannel& channel);
+  static void completed(Sequencer*, u32, void* channel);
+  static void failed(Sequencer*, u32, void* channel);
+  static u32 logDeviceEvent(Sequencer*, u32 channel, void* controller, u32 kind, KSQ_status status,
+                            u64 detail);
+
+  const bool resets_after_timeout_;
+  bool has_event_hook_ = false;
+};
+
+void DumpSequence(const HMXRegisterPort& port, HMXSequence sequence);
+
+// Writes a program, and stops the image when it does not fit.
+class ProgramWriter {
+ public:
+  explicit ProgramWriter(std::span<u32> words) : words_(words) {}
+  void write(u32 word);
+  u32* last() { return used_ ? &words_[used_ - 1] : nullptr; }
+  std::span<const u32> written() const { return words_.first(used_); }
+
+ private:
+  std::span<u32> words_;
+  std::size_t used_ = 0;
+};

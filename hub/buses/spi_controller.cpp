@@ -1,0 +1,86 @@
+#include "hub/buses/spi_controller.h"
+
+#include "hub/buses/register_port.h"
+#include "hub/framework/log.h"
+
+namespace {
+u32 count_words(const HMXSequenceItem& item, u32 unit) {
+  switch (item.opcode) {
+    case HMXSequenceItem::kRead:
+    case HMXSequenceItem::kWrite: return (item.length + unit - 1) / unit;
+    case HMXSequenceItem::kAddressToRead:
+    case HMXSequenceItem::kAddressToWrite: return 1;
+    case HMXSequenceItem::kSkipped:
+    case HMXSequenceItem::kSkippedToo: return 0;
+    default: HMX_assert_fail(item.opcode);
+  }
+}
+}  // namespace
+
+void SPISCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) {
+  constexpr u32 kModes = 4;
+  scm_channel_config configuration{};
+  scm_trigger_defaults(&configuration.trigger[0]);
+  scm_serial_defaults(&configuration.serial);
+  if (setup) {
+    if (!setup->frequency) HMX_assert_fail("Invalid spi frequency");
+    if (setup->mode >= kModes) HMX_assert_fail("Invalid spi mode");
+    configuration.serial.frequency = setup->frequency;
+    configuration.serial.option_a = setup->mode / 2;  // the clock's polarity
+    configuration.serial.option_b = setup->mode % 2;  // and phase
+    configuration.serial.word_width = setup->bits_per_word;
+    configuration.serial.option_c = setup->is_inverted != 0;
+  }
+  applyBusConfig(channel, &configuration);
+}
+
+void SPISCMController::applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) {
+  SCMChannelState& state = *channel.state;
+  state.transmit_unit = state.receive_unit = configuration->serial.word_width / 8;
+  apply(channel, *configuration);
+}
+
+u32 SPISCMController::programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const {
+  u32 words = 0;
+  for (const HMXSequenceItem& item : sequence) words += count_words(item, channel.state->transmit_unit);
+  return words;
+}
+
+void SPISCMController::encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,
+                                     std::span<u32> program) const {
+  const HMXRegisterPortConfig& port = channel.owner->configuration;
+  const u32 unit = channel.state->transmit_unit;
+  ProgramWriter writer(program);
+  for (const HMXSequenceItem& item : sequence) {
+    const u32 words = count_words(item, unit);
+    if (item.opcode == HMXSequenceItem::kRead)
+      for (u32 i = 0; i < words; ++i) writer.write(port.zero_fill ? 0 : ~0u);
+    else if (item.opcode == HMXSequenceItem::kWrite)
+      for (Bytes left = item.bytes(); !left.empty();) {
+        const Bytes value = left.first(std::min<std::size_t>(unit, left.size()));
+        u32 word = 0;
+        std::memcpy(&word, value.data(), value.size());
+        writer.write(word);
+        left = left.subspan(value.size());
+      }
+    else if (item.opcode == HMXSequenceItem::kAddressToRead)
+      writer.write(port.read_bits | item.address());
+    else if (item.opcode == HMXSequenceItem::kAddressToWrite)
+      writer.write((item.address() & port.write_mask) | port.write_bits);
+  }
+}
+
+void SPISCMController::decodeResults(const HMXBusChannel& channel, HMXSequence sequence,
+                                     std::span<const u32> words, std::span<std::byte> result) const {
+  const u32 unit = channel.state->receive_unit;
+  for (const HMXSequenceItem& item : sequence) {
+    const u32 count = count_words(item, unit);
+    if (item.opcode == HMXSequenceItem::kRead)
+      for (u32 i = 0; i < item.length / unit; ++i) {
+        if (result.size() < unit) HMX_assert_fail(result.size());
+        std::memcpy(result.data(), &words[i], unit);
+        result = result.subspan(unit);
+      }
+    words = words.subspan(count);
+  }
+}

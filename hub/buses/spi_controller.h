@@ -1,0 +1,23 @@
+// Sequencers with an SPI, which brings a word back for each one that is sent. The chip's select line belongs to the
+// sequencer's channel.
+#pragma once
+#include "hub/buses/sequencer_controller.h"
+
+class SPISCMController : public SequencerController {
+ public:
+  using SequencerController::SequencerController;
+
+  void configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) override;
+  void applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) override;
+
+ private:
+  u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override;
+  u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override {
+    return programWordCount(channel, sequence);
+  }
+  void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,
+                     std::span<u32> program) const override;
+  void decodeResults(const HMXBusChannel& channel, HMXSequence sequence, std::span<const u32> words,
+                     std::span<std::byte> result) const override;
+  void installErrorHandler(HMXBusChannel&, scm_handler, void*) override {}  // an SPI answers always
+};
