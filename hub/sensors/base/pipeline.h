@@ -67,7 +67,7 @@ class PipelineManager {
  public:
   using Sink = void (*)(void* context, const PipelineEvent& event);
 
-  constexpr PipelineManager() = default;
+  constexpr explicit PipelineManager(u32 report_size) : geometry_{1, report_size, 0} {}
 
   void setSink(Sink sink, void* context) { sink_ = sink, context_ = context; }
   void append(PipelineConsumer& consumer);  // as the last stage
@@ -96,5 +96,5 @@ class PipelineManager {
   Sink sink_ = nullptr;
   void* context_ = nullptr;
   List<Stage, Stage> stages_;
-  HMX_buffer_geometry geometry_{1, 0, 0};
+  HMX_buffer_geometry geometry_;
 };

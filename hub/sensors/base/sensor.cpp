@@ -22,12 +22,12 @@ void FervonSensor::setDeviceInfo(u8 id, const char* vendor, const char* model, c
   device_ = {id, vendor, model, version};
 }
 
-const HMX_interval& FervonSensor::lookupInterval(u32 interval) const {
+const ChipSetting& FervonSensor::lookupInterval(u32 interval) const {
   if (intervals_.empty()) HMX_assert_fail("Interval table not set");
   return HMX_interval_table_floor(intervals_, interval);
 }
 u32 FervonSensor::roundInterval(u32 interval) {
-  return interval && !intervals_.empty() ? lookupInterval(interval).interval : interval;
+  return interval && !intervals_.empty() ? lookupInterval(interval).value : interval;
 }
 
 // Becoming ready.

@@ -11,8 +11,8 @@
 #pragma once
 #include "hub/framework/services/reply.h"
 #include "hub/sensors/base/attachments.h"
+#include "hub/sensors/base/chip_settings.h"
 #include "hub/sensors/base/controller.h"
-#include "hub/sensors/base/interval_table.h"
 #include "hub/sensors/base/pipeline.h"
 #include "hub/sensors/base/state_time.h"
 #include "hub/sensors/base/tagged_writer.h"
@@ -44,7 +44,9 @@ struct RegisterList {
 
 class FervonSensor : public HMXService {
  public:
-  constexpr explicit FervonSensor(SensorController& controller) : controller(&controller) {}
+  // With a size of reports they can be submitted to the pipeline.
+  constexpr explicit FervonSensor(SensorController& controller, u32 report_size = 0)
+      : controller(&controller), is_pipeline_ready_(report_size), pipeline_(report_size) {}
 
   // What a chip can do. Who leaves out setPower has a chip that is always on.
   virtual bool canChangeOperatingMode(u32) { return true; }
@@ -77,8 +79,8 @@ class FervonSensor : public HMXService {
 
   // For drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
-  void setIntervals(HMX_interval_table table) { intervals_ = table; }
-  const HMX_interval& lookupInterval(u32 interval) const;  // the chip's, which must have been set
+  void setIntervals(ChipSettings table) { intervals_ = table; }
+  const ChipSetting& lookupInterval(u32 interval) const;  // the chip's, which must have been set
   void notifyStateChange(u32 report, u32 sample,
                          HMX_sensor_state state);         // the chip runs at these intervals now
   void setBatchPeriod(u32 period);                        // that a reading of the FIFO covers
@@ -89,7 +91,7 @@ class FervonSensor : public HMXService {
   bool shouldEmit(u64 time);                              // whether somebody wants this sample
 
   // Reports pass the pipeline on their way to the sink, which the driver installs.
-  void initPipeline(u32 report_size);
+  void initPipeline(u32 report_size);  // of a sensor that was made without
   void setPipelineSink(PipelineManager::Sink sink, void* context) { pipeline_.setSink(sink, context); }
   void submitReport(const SensorReport& report);
 
@@ -103,6 +105,7 @@ class FervonSensor : public HMXService {
   IoStatus suspend(bool on);  // keeps the clients' wishes
 
   bool is_running() const { return is_running_; }
+  bool is_suspended() const { return is_suspended_; }
   u32 sample_counter() const { return samples_; }
 
   SensorController* controller;  // may change if several share a chip
@@ -156,11 +159,11 @@ class FervonSensor : public HMXService {
   IoStatus reply_clients(Bytes request, Writer& out);
   SensorClientInfo describe(const SensorClient& client);
 
-  HMX_interval_table intervals_;
+  ChipSettings intervals_;
   u32 warm_up_ = 0;
   u64 starts_after_ = 0, discard_until_ = 0;
   u32 data_flow_ = 0;
-  bool is_running_ = false, is_suspended_ = false, is_pipeline_ready_ = false;
+  bool is_running_ = false, is_suspended_ = false, is_pipeline_ready_;
   u8 setting88_ = 0, operating_mode_ = 0, lockup_status_ = 0xFF;
   u32 samples_ = 0;
   u32 mode_request_ = 0, mode_override_ = 0;

@@ -7,7 +7,7 @@
 #include "hub/native/framework.h"
 
 namespace {
-constexpr HMX_interval kTable[] = {{2'000'000, 0}, {20000, 1}, {10000, 2}, {5000, 3}, {2500, 4}, {1250, 5}};
+constexpr ChipSetting kTable[] = {{2'000'000, 0}, {20000, 1}, {10000, 2}, {5000, 3}, {2500, 4}, {1250, 5}};
 
 // A chip that measures as often as it is told.
 class PlayedSensor final : public FervonSensor {

@@ -1,0 +1,81 @@
+// An accelerometer. Besides what all sensors do for their clients, it writes its samples into memory that processes of the host read, and
+// tells when the wrist moves.
+#pragma once
+#include "hub/sensors/kinds/accel_controller.h"
+#include "hub/sensors/kinds/motion_sensor.h"
+
+class HMXServiceClient;
+
+enum AccelProperty : u32 {
+  kMotion = 9,  // u32 threshold, u32 duration
+  kScaleFactors = 25,
+  kRecordSize = 81,      // in the memory for the host's processes
+  kMotionDetector = 85,  // MotionThreshold
+  kSharedRecordSize = 86,
+  kSteepFilter = 208,
+  kLatencyLimit = 225,
+};
+constexpr u32 kReadClientRing = 58;  // a command: u64 client
+
+struct MotionThreshold {
+  u32 is_on;
+  u32 threshold = 0;  // of any axis, with 16 bits of fraction
+  u32 duration = 0;   // microseconds above it
+};
+
+class Accel : public InertialSensor {
+ public:
+  constexpr explicit Accel(SensorController& controller) : InertialSensor(controller) {}
+
+  // For drivers.
+  IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
+  void setScaleFactors(u32 a, u32 b) { scale_factors_ = {a, b}; }
+  void setRangeTable(ChipSettings ranges) { ranges_ = ranges; }
+  void useHardwareMotionDetection(bool on) { has_motion_hardware_ = on; }
+  void processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch);
+
+  IoStatus getFullScale(u32& range) override { return readFullScale(range); }
+  IoStatus getRangeTable(Writer& out) override;
+  void describeClient(const SensorClient& client, std::span<u8> out) override;
+  void dumpComponentCheck(u32 section, TaggedWriter& out) override;
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+  IoStatus clientOpen(HMXServiceClient& client) override;
+  IoStatus clientClose(HMXServiceClient& client) override;
+
+ protected:
+  ~Accel() = default;
+
+  u32 motion_samples_ = 0, raw_motion_samples_ = 0;  // that a chip's own detector has seen
+
+ private:
+  struct Process {  // of the host
+    HMXServiceClient* client = nullptr;
+    std::byte* ring = nullptr;
+  };
+
+  Process* find(const HMXServiceClient* client);
+  bool has_shared_memory_clients() const;
+  void write_shared_memory(u64 time, u32 temperature, const Axes& values) const;
+  static void forwardSample(void* client, const HMX_report& report);
+
+  void detect_motion(u64 time, u32 temperature, const Axes& values);
+  IoStatus set_threshold(const MotionThreshold& request, Client client);
+  void watch_latency(u64 time);
+  IoStatus set_scale_factors(Reader data);
+
+  struct ScaleFactors {
+    u32 a = 0, b = 0;
+  } scale_factors_;
+  ChipSettings ranges_;
+  bool has_motion_hardware_ = false;
+  MotionThreshold motion_{};
+  u64 motion_start_ = 0;  // 0: no axis is above the threshold
+  u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
+  std::array<Process, 16> processes_{};
+};

@@ -1,0 +1,72 @@
+#include "hub/sensors/kinds/accel_controller.h"
+
+#include <algorithm>
+
+#include "hub/framework/log.h"
+#include "hub/sensors/base/sensor.h"
+
+namespace {
+constexpr float kSteepNumerator[] = {0.000158f, 0.000793f, 0.001587f, 0.001587f, 0.000793f, 0.000158f};
+constexpr float kSteepDenominator[] = {-3.673412f, 5.516391f, -4.221685f, 1.644150f, -0.260363f};
+constexpr float kGentleNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
+constexpr float kGentleDenominator[] = {-1.454243541f, 0.574061930f};
+constexpr FilterDesign kSteep{kSteepNumerator, kSteepDenominator, 16},
+    kGentle{kGentleNumerator, kGentleDenominator, 8};
+
+constexpr u32 kFilteredInterval = 1250;  // for which the filters are made
+}  // namespace
+
+void AccelController::choose(bool steep) {
+  is_steep_ = steep;
+  for (IIRFilter& filter : filters_) filter.init(steep ? kSteep : kGentle);
+}
+
+IoStatus AccelController::setProperty(u32 key, Bytes data) {
+  if (key != kFilterChoice || !can_choose_) return SensorController::setProperty(key, data);
+  Reader reader(data);
+  const u32 choice = reader.read<u32>();
+  if (reader.failed()) return IoStatus::bad_argument;
+  choose(!choice);
+  return IoStatus::ok;
+}
+IoStatus AccelController::getProperty(u32 key, Writer& out) {
+  if (key != kFilterChoice || !can_choose_) return SensorController::getProperty(key, out);
+  return out.write(u32{!is_steep_}) ? IoStatus::ok : IoStatus::bad_argument;
+}
+
+u32 AccelController::requestedInterval() {
+  const u32 requested = SensorController::requestedInterval();
+  const u32 interval = has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
+  set_filtering(interval && interval <= kFilteredInterval && has(kFilters));
+  return interval;
+}
+
+void AccelController::set_filtering(bool on) {
+  if (on && !has(kIsFiltering))
+    for (IIRFilter& filter : filters_) filter.reset();
+  set(kIsFiltering, on);
+}
+
+bool AccelController::filter(SensorReport& report) {
+  auto sample = report.as<HMX_motion_sample>();
+  if (!has(kIsFiltering) || sensor.output_mode == OutputMode::raw || sample.event) return true;
+  sample.x = filters_[0].step(sample.x);
+  sample.y = filters_[1].step(sample.y);
+  sample.z = filters_[2].step(sample.z);
+  report.set(sample);
+  return filters_[0].has_settled();
+}
+
+void AccelController::deliverReport(const SensorReport& report, bool force, u32 flags) {
+  if (report.header.type != kAccelerationSample) HMX_assert_fail(report.header.type);
+  SensorReport forms[] = {report, report};
+  forms[0].header.type = kInternalAccelerationSample;
+  const bool has_filtered = filter(forms[1]);
+  if (SensorController::isDue(report.header.time, force))
+    deliver(std::span(forms).first(has_filtered ? 2 : 1), force, flags);
+}
+
+u32 ImuGyroController::requestedInterval() {
+  const u32 requested = SensorController::requestedInterval();
+  return longest_interval_ && has(kCapsInterval) ? std::min(requested, longest_interval_) : requested;
+}

@@ -1,0 +1,61 @@
+// Delivers the accelerometer's samples twice: as they are to services, and filtered to whoever wants few of them. The chip
+// runs at least as fast as the filter needs.
+#pragma once
+#include "hub/sensors/base/controller.h"
+#include "hub/sensors/iir_filter.h"
+
+class AccelController : public SensorController {
+ public:
+  static constexpr u32 kFilterChoice = 0x1000'0005;  // a property; 0: the steep filter
+  enum Filters : u8 { kFixedFilter, kSelectableFilters };
+
+  constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)
+      : SensorController(
+            sensor, clients,
+            filters == kFixedFilter ? kFilters | kWaitsUntilDue : kFilters | kCapsInterval | kWaitsUntilDue),
+        can_choose_(filters == kSelectableFilters),
+        is_steep_(can_choose_) {}
+
+  void init() override { choose(is_steep_); }
+  IoStatus setProperty(u32 key, Bytes data) override;
+  IoStatus getProperty(u32 key, Writer& out) override;
+  u32 requestedInterval() override;
+  bool isDue(u64, bool) override { return true; }
+  void deliverReport(const SensorReport& report, bool force, u32 flags) override;
+
+ private:
+  void choose(bool steep);
+  void set_filtering(bool on);
+  bool filter(SensorReport& report);  // false: not settled yet
+
+  const bool can_choose_;
+  bool is_steep_;
+  std::array<IIRFilter, 3> filters_;  // of the axes
+};
+
+// A gyroscope beside such an accelerometer.
+class ImuGyroController : public SensorController {
+ public:
+  constexpr ImuGyroController(FervonSensor& sensor, std::span<SensorClient> clients, u32 secondary_interval,
+                              u32 longest_interval)
+      : SensorController(sensor, clients, kCapsInterval | kWaitsUntilDue),
+        secondary_interval_(secondary_interval),
+        longest_interval_(longest_interval) {}
+
+  u32 secondaryInterval() override { return secondary_interval_; }
+  u32 requestedInterval() override;
+  u32 modeRequest() override { return 1; }
+
+ private:
+  const u32 secondary_interval_, longest_interval_;
+};
+
+// For chips whose mode 2 is the usual one.
+class DefaultModeController : public SensorController {
+ public:
+  using SensorController::SensorController;
+  u32 modeRequest() override {
+    const u32 requested = SensorController::modeRequest();
+    return requested ? requested : 2;
+  }
+};

@@ -1,0 +1,65 @@
+#include "hub/sensors/kinds/compass.h"
+
+#include "hub/framework/log.h"
+#include "hub/sensors/kinds/descriptor.h"
+
+void Compass::processSample(u64 time, u32 temperature, const Axes& counts) {
+  if (!shouldEmit(time)) return;
+  Axes values{};
+  for (u32 i = 0; i < values.size(); ++i)
+    values[i] = static_cast<s32>(static_cast<u32>(counts[i]) - static_cast<u32>(hard_iron_[i]));
+  values = transform_.apply(values);
+  if (has_soft_iron_ && output_mode == OutputMode::processed) {
+    if (soft_iron_form_ == kPlain) values = multiply_q16(soft_iron_, values);
+    if (soft_iron_form_ == kTransposed) values = multiply_q16(transposed(soft_iron_), values);
+  }
+  emitSampleDirect(kMagneticSample, time, temperature, postProcess(values));
+}
+
+IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {
+  switch (key) {
+    case kSmallMatrix: {
+      std::array<std::array<s8, 3>, 3> small;
+      for (u32 i = 0; i < 3; ++i)
+        for (u32 j = 0; j < 3; ++j) small[i][j] = static_cast<s8>(transform_.matrix[i][j]);
+      return HMX_reply(out, small);
+    }
+    case kSoftIron: return out.write(soft_iron_), IoStatus::ok;
+    case kHardIron: return HMX_reply(out, hard_iron_);
+    case kCompassStatus: return HMX_reply(out, driver_status_);
+    default: return VelkoImuSensor::getProperty(key, out, client);
+  }
+}
+
+IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
+  if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
+  Reader reader(data);
+  switch (key) {
+    case kSmallMatrix: {
+      reader.read<u32>();
+      const auto rows = reader.read<std::array<std::array<s8, 4>, 3>>();  // the last of each is unused
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      for (u32 i = 0; i < 3; ++i)
+        for (u32 j = 0; j < 3; ++j) transform_.matrix[i][j] = rows[i][j];
+      return IoStatus::ok;
+    }
+    case kSoftIron: {
+      const u32 form = reader.read<u32>();
+      const auto matrix = reader.read<Matrix3>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      soft_iron_form_ = form;
+      soft_iron_ = matrix;
+      has_soft_iron_ = true;
+      return IoStatus::ok;
+    }
+    case kHardIron:
+      if (data.size() != sizeof hard_iron_) return HMX_failure(IoStatus::bad_argument);
+      return hard_iron_ = reader.read<Axes>(), IoStatus::ok;
+    default: return VelkoImuSensor::setProperty(key, data, client);
+  }
+}
+
+IoStatus Compass::getReportDescriptor(Writer& out) {
+  return HMX_reply(out, sensor_descriptor(kSensorPage, usage_, sizeof(HMX_motion_sample)));
+}
+bool Compass::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }

@@ -1,0 +1,40 @@
+// A magnetometer. What the watch itself adds to the field is taken away: metal that is magnetic (hard iron) and metal that
+// bends the field (soft iron).
+#pragma once
+#include "hub/sensors/kinds/motion_sensor.h"
+
+enum CompassProperty : u32 {
+  kHardIron = 215,
+  kCompassStatus = 228,  // u8 of the driver
+};
+
+class Compass : public VelkoImuSensor {
+ public:
+  constexpr explicit Compass(SensorController& controller, u8 usage = kCompassUsage)
+      : VelkoImuSensor(controller), usage_(usage) {}
+
+  virtual Axes postProcess(const Axes& values) { return values; }
+
+  // For drivers.
+  void resetOrientation() { transform_ = HMX_transform3(1); }
+  void processSample(u64 time, u32 temperature, const Axes& counts);
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+
+ protected:
+  ~Compass() = default;
+
+  u8 driver_status_ = 0;
+
+ private:
+  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // others have no effect
+
+  Matrix3 soft_iron_ = diagonal(1 << 16);
+  bool has_soft_iron_ = false;
+  u32 soft_iron_form_ = 0;
+  Axes hard_iron_{};
+  const u8 usage_;
+};

@@ -1,0 +1,28 @@
+// How a sensor describes its reports to the host: so many bytes of one usage.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+constexpr std::array<u8, 20> sensor_descriptor(u16 page, u8 usage, u8 size) {
+  return {0x06,
+          static_cast<u8>(page),
+          static_cast<u8>(page >> 8),
+          0x0A,
+          usage,
+          0,
+          0xA1,
+          0x01,
+          0x15,
+          0x00,
+          0x26,
+          0xFF,
+          0x00,
+          0x75,
+          0x08,
+          0x95,
+          size,
+          0x81,
+          0x02,
+          0xC0};
+}

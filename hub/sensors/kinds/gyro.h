@@ -1,0 +1,35 @@
+// A gyroscope.
+#pragma once
+#include "hub/sensors/kinds/motion_sensor.h"
+
+enum GyroProperty : u32 { kIgnored = 25, kHold = 208 };
+
+class Gyro : public InertialSensor {
+ public:
+  using HoldChanged = void (*)(bool is_held);
+
+  constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller) {}
+
+  // For drivers.
+  IoStatus setDriverDefaults(u32 full_scale, u32 calibration_scale, u64 group_delay) {
+    constexpr u32 kWarmUp = 40'000;
+    return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
+  }
+  void onHoldChanged(HoldChanged function) {
+    hold_changed_ = function;
+  }  // somebody needs the chip to stay awake
+  void processSample(u64 time, u32 temperature, const Axes& counts);
+
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+
+ protected:
+  ~Gyro() = default;
+
+  void hold(u32 reason, bool on);
+
+ private:
+  HoldChanged hold_changed_ = nullptr;
+  u32 holds_ = 0;  // one bit for each reason
+};

@@ -1,0 +1,289 @@
+#include "hub/sensors/kinds/motion_sensor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "hub/framework/log.h"
+#include "hub/framework/random.h"
+#include "hub/framework/services/registry.h"
+#include "hub/sensors/base/component_check.h"
+
+void VelkoImuSensor::systemReady(RunLoop& main) {
+  ignore(initReporting(record->name));
+  FervonSensor::systemReady(main);
+}
+
+// Samples.
+
+Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
+  if (output_mode == OutputMode::raw) return counts;
+  Axes values = counts;
+  if (full_scale_ != calibration_full_scale)
+    for (s32& value : values)
+      value = full_scale_ ? static_cast<s32>(s64{value} * calibration_full_scale / full_scale_) : 0;
+  values = transform_.apply(values);
+  if (divisor != 1)
+    for (s32& value : values) value /= divisor;
+  return values;
+}
+
+void VelkoImuSensor::perturb(Axes& values, u64& time) const {
+  for (u32 i = 0; i < values.size(); ++i)
+    values[i] = HMX_test_value_apply_fixed(axis_perturbations_[i], values[i]);
+  time += static_cast<u64>(std::fmax(HMX_test_value_apply(time_perturbation_, 0), 0.0f));
+}
+
+SensorReport VelkoImuSensor::buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values,
+                                               bool is_event) {
+  if (component_check) component_check->sampleSeen(time);
+  Axes shown = values;
+  if (controller->test_mode == SensorTestMode::perturbed) perturb(shown, time);
+  last_sample_time = time;
+  if (keeps_statistics_) count(shown, time, is_event);
+  const auto [x, y, z] = shown;
+  const HMX_motion_sample sample{.number = static_cast<u16>(sample_counter()),
+                                 .event = is_event,
+                                 .x = x,
+                                 .y = y,
+                                 .z = z,
+                                 .temperature = static_cast<s32>(temperature)};
+  return {type, time, sample_counter(), sample};
+}
+
+void VelkoImuSensor::emitSample(u16 type, u64 time, u32 temperature, const Axes& values) {
+  submitReport(buildSampleReport(type, time, temperature, values, false));
+}
+void VelkoImuSensor::emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values,
+                                      bool is_event) {
+  controller->deliverReport(buildSampleReport(type, time, temperature, values, is_event), is_event,
+                            kKeepForHost);
+}
+
+void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
+  const auto widen = [](auto value, auto& least, auto& most) {
+    if (value < least) least = value;
+    if (value > most) most = value;
+  };
+  const u32 latency = static_cast<u32>(HMX_get_time() - time);
+  MotionStatistics& all = statistics_;
+  if (!all.samples && !all.events) {
+    for (u32 i = 0; i < values.size(); ++i) all.axes[i] = {values[i], values[i]};
+    all.shortest_spacing = 0xFFFF'FFFF;
+    all.least_latency = all.most_latency = latency;
+  } else {
+    for (u32 i = 0; i < values.size(); ++i) widen(values[i], all.axes[i].least, all.axes[i].most);
+    widen(static_cast<u32>(time - last_counted_), all.shortest_spacing, all.longest_spacing);
+    widen(latency, all.least_latency, all.most_latency);
+  }
+  last_counted_ = time;
+  ++(is_event ? all.events : all.samples);
+}
+
+// Calibration.
+
+IoStatus VelkoImuSensor::calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix) {
+  if (stage < stage_ || version <= version_) {
+    HMX_log(kLogError, "%s: calibration %d.%d is older than %d.%d", record->name, stage, version, stage_,
+            version_);
+    return IoStatus::ok;
+  }
+  if (full_scale)
+    if (const IoStatus status = setFullScale(full_scale); status != IoStatus::ok) return HMX_failure(status);
+  transform_.matrix = matrix;
+  stage_ = stage;
+  version_ = version;
+  return IoStatus::ok;
+}
+
+IoStatus VelkoImuSensor::set_matrix(Reader data) {
+  const auto matrix = data.read<Matrix3>();
+  return data.failed() ? HMX_failure(IoStatus::bad_argument) : calibrate(kFromMatrix, 0, 0, matrix);
+}
+
+IoStatus VelkoImuSensor::set_calibration(Reader data) {
+  struct Part {
+    u32 full_scale;
+    Matrix3 matrix;
+  };
+  Reader whole = data;
+  const u32 version = data.read<u32>();
+  Part part{};
+  switch (version) {
+    case 0:  // the version is the first number of the matrix, too
+      part.matrix = whole.read<Matrix3>();
+      if (whole.failed()) return HMX_failure(IoStatus::bad_argument);
+      break;
+    case 1: part = data.read<Part>(); break;
+    case 2: {
+      const u32 tag = data.read<u32>();
+      const Part first = data.read<Part>();
+      data.read<u32>();
+      const Part second = data.read<Part>();
+      part = tag == record->tag ? first : second;
+      break;
+    }
+    default: return HMX_failure(IoStatus::bad_argument);
+  }
+  if (data.failed()) return HMX_failure(IoStatus::bad_argument);
+  return calibrate(kFromRecord, static_cast<s32>(version), part.full_scale, part.matrix);
+}
+
+IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
+  constexpr u32 kUsualRange = 8, kBoardRange = 32;  // this board's accelerometers measure more
+  const bool is_usual = level == 0 && full_scale == kUsualRange && std::string_view(record->name) == "accel";
+  const IoStatus status = full_scale ? setFullScale(is_usual ? kBoardRange : full_scale) : IoStatus::ok;
+  return status == IoStatus::ok ? status : HMX_failure(status);
+}
+
+// Turns the axes after everything else.
+IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
+  const u32 level = data.read<u32>();
+  const u32 full_scale = has_full_scale ? data.read<u32>() : 0;
+  const auto turn = data.read<Matrix3>();
+  if (data.failed()) return HMX_failure(IoStatus::bad_argument);
+  const bool is_turned = stage_ == kFromOrientation;
+  if (stage_ > kFromOrientation || (is_turned && static_cast<s32>(level) < version_)) return IoStatus::ok;
+  if (level > 1) return HMX_failure(IoStatus::bad_argument);
+  if (const IoStatus status = apply_orientation_scale(level, full_scale); status != IoStatus::ok)
+    return status;
+  if (is_turned) {
+    Matrix3 columns = transposed(transform_.matrix);
+    for (Axes& column : columns) column = multiply_q16(turn, column);
+    transform_.matrix = transposed(columns);
+  } else {
+    transform_.matrix = turn;
+  }
+  stage_ = kFromOrientation;
+  version_ = static_cast<s32>(level);
+  return IoStatus::ok;
+}
+
+IoStatus VelkoImuSensor::set_offsets(Reader data) {
+  constexpr u32 kTwoSensors = 0x10011;
+  struct Part {
+    u32 tag, unused;
+    Axes offsets;
+  };
+  const bool is_double = Reader(data).read<u32>() == kTwoSensors;
+  if (!is_double) {
+    data.take(sizeof(u64));
+    const Axes offsets = data.read<Axes>();
+    if (data.failed()) return HMX_failure(IoStatus::bad_argument);
+    return transform_.offsets = offsets, IoStatus::ok;
+  }
+  data.read<u32>();
+  const auto parts = data.read<std::array<Part, 2>>();
+  const auto own = std::ranges::find(parts, record->tag, &Part::tag);
+  if (data.failed() || own == parts.end()) return HMX_failure(IoStatus::bad_argument);
+  transform_.offsets = own->offsets;
+  return IoStatus::ok;
+}
+
+// Properties.
+
+IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
+  u32 full_scale = 0;
+  if (const IoStatus status = getFullScale(full_scale); status != IoStatus::ok) return HMX_failure(status);
+  struct {
+    s32 version;
+    u32 full_scale;
+    Matrix3 matrix;
+  } const answer{version_, full_scale, transform_.matrix};
+  return HMX_reply(out, answer);
+}
+
+IoStatus VelkoImuSensor::getProperty(u32 key, Writer& out, Client client) {
+  switch (key) {
+    case kMatrix: return HMX_reply(out, transform_.matrix);
+    case kSmallMatrix:
+    case kSoftIron: return IoStatus::unsupported;
+    case kOffsets: return out.write(transform_.offsets), IoStatus::ok;
+    case kCalibration:
+    case kScaledOrientation: return reply_calibration(out);
+    case kKeepStatistics: return HMX_reply_u32(out, keeps_statistics_);
+    case kStatistics: return HMX_reply(out, statistics_);
+    default: return FervonSensor::getProperty(key, out, client);
+  }
+}
+
+IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
+  constexpr u32 kOldCalibration = 10;
+  if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
+  switch (key) {
+    case kOldCalibration:
+    case kSmallMatrix:
+    case kSoftIron: return IoStatus::unsupported;
+    case kMatrix: return set_matrix(Reader(data));
+    case kRawOutput: {
+      const IoStatus status = FervonSensor::setProperty(key, data, client);
+      transform_.is_on = output_mode == OutputMode::processed;
+      return status;
+    }
+    case kOffsets: return set_offsets(Reader(data));
+    case kCalibration: return set_calibration(Reader(data));
+    case kScaledOrientation:
+    case kOrientation: return set_orientation(Reader(data), key == kScaledOrientation);
+    case kKeepStatistics: {
+      Reader reader(data);
+      const bool keeps = reader.read<u32>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      return keeps_statistics_ = keeps, IoStatus::ok;
+    }
+    case kStatistics: return statistics_ = {}, IoStatus::ok;
+    default: return FervonSensor::setProperty(key, data, client);
+  }
+}
+
+namespace {
+struct [[gnu::packed]] HostTestValue {
+  enum Kind : u32 { kOff = 2, kUniform, kGaussian, kConstant };
+
+  // Unknown kinds leave the setting as it is, but for the operation.
+  void apply_to(HMX_test_value& setting) const {
+    setting.operation = operation;
+    const float first_value = static_cast<float>(first) / 65536,
+                second_value = static_cast<float>(second) / 65536;
+    switch (kind) {
+      case kOff: setting.source = HMX_test_value::none; return;
+      case kUniform:
+        setting.source = HMX_test_value::uniform;
+        setting.value = first_value;
+        setting.range = static_cast<u32>(std::max(second, 0));
+        return;
+      case kGaussian:
+        setting.source = HMX_test_value::gaussian;
+        setting.value = first_value;
+        setting.sigma = second_value;
+        return;
+      case kConstant:
+        setting.source = HMX_test_value::constant;
+        setting.value = first_value;
+        return;
+    }
+  }
+
+  Kind kind;
+  HMX_test_value::Operation operation;
+  s32 first, second;
+};
+
+struct [[gnu::packed]] PerturbationRequest {
+  u32 mode;
+  u8 has_seed;
+  u32 seed;
+  HostTestValue time;
+  std::array<HostTestValue, 3> axes;
+};
+static_assert(sizeof(PerturbationRequest) == 73);
+}  // namespace
+
+IoStatus VelkoImuSensor::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
+  if (SensorTestMode(to) != SensorTestMode::perturbed)
+    return FervonSensor::checkOperatingMode(from, to, configuration);
+  if (configuration.size() != sizeof(PerturbationRequest)) return HMX_failure(IoStatus::bad_argument);
+  const auto request = Reader(configuration).read<PerturbationRequest>();
+  if (request.has_seed) HMX_lcg_seed(request.seed);
+  request.time.apply_to(time_perturbation_);
+  for (u32 i = 0; i < request.axes.size(); ++i) request.axes[i].apply_to(axis_perturbations_[i]);
+  return IoStatus::ok;
+}

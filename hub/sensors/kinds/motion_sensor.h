@@ -1,0 +1,116 @@
+// What accelerometers, gyroscopes and magnetometers share: samples with three axes, which a calibration corrects, and
+// which the host may download in several steps.
+#pragma once
+#include "hub/sensors/base/sensor.h"
+#include "hub/sensors/kinds/perturbation.h"
+#include "hub/sensors/kinds/transform.h"
+
+enum MotionProperty : u32 {
+  kFilter = 4,
+  kRange = 6,  // of the chip; the full scale is what clients count on
+  kMatrix = 11,
+  kSmallMatrix = 24,
+  kOffsets = 26,
+  kSoftIron = 29,
+  kCalibration = 39,
+  kRangeTable = 54,
+  kFilterTable = 55,
+  kScaledOrientation = 75,  // u32 level, u32 full scale, matrix
+  kOrientation = 76,        // u32 level, matrix
+  kKeepStatistics = 82,
+  kStatistics = 83,
+  kChipMode = 226,
+  kGroupDelay = 227,  // u64 microseconds between what happens and the chip's sample of it
+};
+
+struct MotionStatistics {
+  struct Range {
+    s32 least, most;
+  };
+
+  u32 samples;
+  std::array<Range, 3> axes;
+  u32 shortest_spacing, longest_spacing;  // microseconds
+  u32 least_latency, most_latency;
+  u32 unused;
+  u32 events;
+};
+static_assert(sizeof(MotionStatistics) == 52);
+
+class VelkoImuSensor : public FervonSensor {
+ public:
+  constexpr explicit VelkoImuSensor(SensorController& controller)
+      : FervonSensor(controller, sizeof(SensorReport)) {}
+
+  virtual IoStatus setFullScale(u32 /*range*/) { return IoStatus::unsupported; }
+  virtual IoStatus getFullScale(u32& /*range*/) { return IoStatus::unsupported; }
+  // From the chip's counts to calibrated values.
+  virtual Axes convertSample(const Axes& counts, s32 divisor) const;
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
+
+  SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
+  void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // through the pipeline
+  void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
+
+  u32 calibration_full_scale = 0;  // the range whose counts the calibration expects; the driver keeps it
+
+ protected:
+  ~VelkoImuSensor() = default;
+
+  HMX_transform3 transform_;
+  u32 full_scale_ = 0;
+
+ private:
+  // Where a calibration comes from: later ones overrule earlier ones, never the other way round.
+  enum Stage : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
+
+  IoStatus calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix);
+  IoStatus set_matrix(Reader data);
+  IoStatus set_calibration(Reader data);
+  IoStatus set_orientation(Reader data, bool has_full_scale);
+  IoStatus apply_orientation_scale(u32 level, u32 full_scale);
+  IoStatus set_offsets(Reader data);
+  IoStatus reply_calibration(Writer& out);
+  void perturb(Axes& values, u64& time) const;
+  void count(const Axes& values, u64 time, bool is_event);
+
+  s32 stage_ = kNone, version_ = -1;
+  u64 last_counted_ = 0;
+  bool keeps_statistics_ = false;
+  MotionStatistics statistics_{};
+  std::array<HMX_test_value, 3> axis_perturbations_{};
+  HMX_test_value time_perturbation_{};
+};
+
+// What accelerometers and gyroscopes have besides: chips with ranges, filters and modes to choose from.
+class InertialSensor : public VelkoImuSensor {
+ public:
+  using VelkoImuSensor::VelkoImuSensor;
+
+  virtual IoStatus getRangeTable(Writer&) { return IoStatus::unsupported; }
+  virtual IoStatus getFilterTable(Writer&) { return IoStatus::unsupported; }
+  virtual IoStatus applyFullScale(u32 /*range*/) { return IoStatus::unsupported; }
+  virtual IoStatus readFullScale(u32& /*range*/) { return IoStatus::unsupported; }
+  virtual IoStatus setFilter(u32) { return IoStatus::unsupported; }
+  virtual IoStatus getFilter(u32&) { return IoStatus::unsupported; }
+  virtual IoStatus setChipMode(u32) { return IoStatus::unsupported; }
+  virtual IoStatus getChipMode(u32&) { return IoStatus::unsupported; }
+
+  IoStatus setFullScale(u32 range) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+
+ protected:
+  ~InertialSensor() = default;
+
+  IoStatus set_defaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
+
+  u64 group_delay_ = 0;
+
+ private:
+  IoStatus reply(IoStatus (InertialSensor::*ask)(u32&), Writer& out);
+};

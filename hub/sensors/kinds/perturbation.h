@@ -1,0 +1,19 @@
+// Noise or constants that a test puts in place of what a sensor measures, or on top.
+#pragma once
+#include "common/types.h"
+
+struct HMX_test_value {
+  enum Source : u32 { none, uniform, gaussian, constant };
+  enum Operation : u32 { replace, add, multiply };
+
+  Source source = none;
+  Operation operation = replace;
+  float value = 0;  // the middle of the noise
+  union {
+    u32 range = 0;  // of uniform noise, with 16 bits of fraction
+    float sigma;
+  };
+};
+
+float HMX_test_value_apply(const HMX_test_value& setting, float value);
+s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value);  // with 16 bits of fraction

@@ -1,0 +1,48 @@
+// Three axes as whole numbers, and how a calibration corrects them.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+using Axes = std::array<s32, 3>;
+using Matrix3 = std::array<Axes, 3>;  // rows
+
+constexpr Matrix3 diagonal(s32 value) { return {{{value, 0, 0}, {0, value, 0}, {0, 0, value}}}; }
+
+// Each product is shifted before it is added.
+constexpr Axes multiply_q16(const Matrix3& matrix, const Axes& vector) {
+  Axes result{};
+  for (u32 i = 0; i < 3; ++i) {
+    u32 sum = 0;
+    for (u32 j = 0; j < 3; ++j) sum += static_cast<u32>(s64{matrix[i][j]} * vector[j] >> 16);
+    result[i] = static_cast<s32>(sum);
+  }
+  return result;
+}
+constexpr Matrix3 transposed(const Matrix3& matrix) {
+  Matrix3 result{};
+  for (u32 i = 0; i < 3; ++i)
+    for (u32 j = 0; j < 3; ++j) result[j][i] = matrix[i][j];
+  return result;
+}
+
+// matrix * (values - offsets), in numbers that wrap.
+struct HMX_transform3 {
+  constexpr explicit HMX_transform3(s32 scale = 1 << 16) : matrix(diagonal(scale)) {}
+
+  constexpr Axes apply(const Axes& values) const {
+    if (!is_on) return values;
+    Axes result{};
+    for (u32 i = 0; i < 3; ++i) {
+      u32 sum = 0;
+      for (u32 j = 0; j < 3; ++j)
+        sum += static_cast<u32>(matrix[i][j]) * (static_cast<u32>(values[j]) - static_cast<u32>(offsets[j]));
+      result[i] = static_cast<s32>(sum);
+    }
+    return result;
+  }
+
+  Matrix3 matrix;
+  Axes offsets{};
+  bool is_on = true;
+};
