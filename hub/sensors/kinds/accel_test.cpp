@@ -42,12 +42,34 @@ class PlayedAccel final : public Accel {
 };
 constinit PlayedAccel accel;
 
-TEST(Accel, Works) {
+std::vector<NativeReport> reports_of(u16 type) {
+  std::vector<NativeReport> found;
+  for (const NativeReport& report : native_reports)
+    if (report.header.type == type) found.push_back(report);
+  return found;
+}
+
+// Services get samples as they are; the host's are filtered, and begin when the filter has seen enough.
+TEST(Accel, DeliversSamplesTwice) {
   native_start_services();
-  EXPECT_EQ(HMX_service_set_property(accel.record, kReportInterval, bytes_of(u32{10000}), accel.endpoint), IoStatus::ok);
-  native_run_for(100'000);
-  EXPECT_EQ(native_reports.size(), 10u);
-  for (auto& report : native_reports) printf("%u %lu %d\n", report.header.type, report.header.time, report.as<HMX_motion_sample>().x);
+  const auto request = [](u32 interval) {
+    EXPECT_EQ(HMX_service_set_property(accel.record, kReportInterval, bytes_of(interval), accel.endpoint),
+              IoStatus::ok);
+  };
+  request(10'000);
+  native_run_for(305'000);
+  request(0);
+  native_run_for(20'000);
+  const auto plain = reports_of(kInternalAccelerationSample), filtered = reports_of(kAccelerationSample);
+  ASSERT_EQ(plain.size(), 31u);
+  EXPECT_EQ(filtered.size(), 29u);
+  for (u32 i = 0; i < plain.size(); ++i) {
+    const auto sample = plain[i].as<HMX_motion_sample>();
+    EXPECT_EQ(sample.x, 1 << 16);
+    EXPECT_EQ(sample.z, -1 << 16);
+    EXPECT_EQ(plain[i].header.time, plain[0].header.time + i * 10'000);
+  }
+  EXPECT_NEAR(from_q16(filtered.back().as<HMX_motion_sample>().x), 1, 0.01);
 }
 }  // namespace
 SERVICE(bmi284_accelerometer, accel);

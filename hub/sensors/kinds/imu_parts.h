@@ -1,0 +1,117 @@
+// The accelerometer and the gyroscope of a chip that has both. They serve their clients; what concerns the chip they leave to
+// its driver, which lets go of them if its chip is not there.
+#pragma once
+#include "hub/sensors/inertial/imu_driver.h"
+#include "hub/sensors/kinds/accel.h"
+#include "hub/sensors/kinds/gyro.h"
+
+template <typename Kind, HMXImuDriver::Part part>
+class ImuPart : public Kind {
+ public:
+  constexpr ImuPart(HMXImuDriver& driver, SensorController& controller)
+      : Kind(controller), driver_(&driver) {}
+
+  void detach() { driver_ = nullptr; }
+
+  IoStatus probe(u32&) override {
+    return ask([&] { return driver_->readIdentity(); });
+  }
+  // What the driver does not know the kind does.
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    const IoStatus status = ask([&] { return driver_->getProperty(key, out, client); });
+    return status == IoStatus::unsupported ? Kind::getProperty(key, out, client) : status;
+  }
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    const IoStatus status = ask([&] { return driver_->setProperty(key, data, client); });
+    return status == IoStatus::unsupported ? Kind::setProperty(key, data, client) : status;
+  }
+  IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override {
+    const IoStatus status = ask([&] { return driver_->runSelfTest(part, from, to, configuration); });
+    return status == IoStatus::unsupported ? Kind::checkOperatingMode(from, to, configuration) : status;
+  }
+
+  bool canChangeOperatingMode(u32 feature) override {
+    return !driver_ || driver_->canChangeOperatingMode(part, feature);
+  }
+  IoStatus setPower(bool on) override {
+    return ask([&] { return driver_->restoreRegisters(part, on); });
+  }
+  IoStatus setEnabled(bool on) override {
+    return ask([&] { return driver_->setPartEnabled(part, on); });
+  }
+  IoStatus setActive(bool on) override {
+    return ask([&] { return driver_->setDataInterrupt(part, on); });
+  }
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override {
+    return ask([&] { return driver_->configureRates(part, interval, latency, mode, secondary_interval); });
+  }
+  u32 noiseAmplitude(u32 level) override { return driver_ ? driver_->scaleSample(part, level) : 0; }
+  IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
+    return ask([&] { return driver_->readRegister(address, out); });
+  }
+  IoStatus writeRegisters(u32 address, Bytes data) override {
+    return ask([&] { return driver_->writeRegister(address, data); });
+  }
+  IoStatus readChipInterval(u32& interval) override {
+    return ask([&] { return driver_->getInterval(part, interval); });
+  }
+  IoStatus readChipState(Writer& out) override {
+    return ask([&] { return driver_->readChipState(part, out); });
+  }
+  RegisterList getRegisterList() override { return driver_ ? driver_->registerDumpList() : RegisterList{}; }
+  void dumpComponentCheck(u32 section, TaggedWriter& out) override {
+    if (driver_) driver_->printStatus(section, out);
+    Kind::dumpComponentCheck(section, out);
+  }
+
+  IoStatus getFilterTable(Writer& out) override {
+    return ask([&] { return driver_->filterTable(part, out); });
+  }
+  IoStatus applyFullScale(u32 range) override {
+    return ask([&] { return driver_->setRange(part, range); });
+  }
+  IoStatus readFullScale(u32& range) override {
+    return ask([&] { return driver_->getRange(part, range); });
+  }
+  IoStatus setFilter(u32 filter) override {
+    return ask([&] { return driver_->setFilter(part, filter); });
+  }
+  IoStatus getFilter(u32& filter) override {
+    return ask([&] { return driver_->getFilter(part, filter); });
+  }
+  IoStatus setChipMode(u32 mode) override {
+    return ask([&] { return driver_->setMode(part, mode); });
+  }
+  IoStatus getChipMode(u32& mode) override {
+    return ask([&] { return driver_->getMode(part, mode); });
+  }
+
+ protected:
+  template <typename Question>
+  IoStatus ask(Question question) const {
+    return driver_ ? question() : IoStatus::no_device;
+  }
+
+  HMXImuDriver* driver_;
+};
+
+class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
+ public:
+  constexpr explicit ImuAccelPart(HMXImuDriver& driver) : ImuPart(driver, controller_) {}
+
+ private:
+  ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+};
+
+class ImuGyroPart final : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
+ public:
+  constexpr ImuGyroPart(HMXImuDriver& driver, u32 secondary_interval, u32 longest_interval)
+      : ImuPart(driver, controller_), controller_(*this, secondary_interval, longest_interval) {}
+
+  IoStatus getRangeTable(Writer& out) override {
+    return ask([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
+  }
+
+ private:
+  ControllerFor<ImuGyroController, 8> controller_;
+};
