@@ -185,7 +185,8 @@ void Sequencer::set_timer(u32 channel) {
   if (!timer.is_set()) timer.set(ticks((period & ~kFlag) + 1));
 }
 
-// A line's type says which edge counts. The first of a channel's times passes between the edge and the run.
+// A line's type says which edge counts. The first of a channel's times passes between the edge and the run. A channel
+// that names no lines has the one of its own number.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
@@ -194,7 +195,8 @@ void Sequencer::set_trigger(u32 line, bool level) {
   if (level == counts_falling) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
-    if (!control.enabled || !control.triggered || !(get(at(channel, kTriggerLines)) & bit)) continue;
+    const u64 named = get(at(channel, kTriggerLines)), lines = named ? named : u64{1} << channel;
+    if (!control.enabled || !control.triggered || !(lines & bit)) continue;
     Alarm& trigger = channels_[channel].trigger;
     if (trigger.is_set() || is_queued(channel))
       ++statistics[channel].lost_triggers;

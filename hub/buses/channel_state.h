@@ -7,6 +7,10 @@
 // Memory that a sequencer reads or writes by itself: what the channel's user has supplied, or else from the heap.
 class ChannelBuffer {
  public:
+  ChannelBuffer() = default;
+  ChannelBuffer(const ChannelBuffer&) = delete;
+  ~ChannelBuffer() { release(); }
+
   void supply(std::span<std::byte> memory);  // none: the heap again
   std::span<u32> prepare(
       u64 bytes);  // filled with 0xCC and cleaned from the cache; stops the image without room

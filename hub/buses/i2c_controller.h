@@ -9,7 +9,6 @@ class I2CSCMController : public SequencerController {
   void configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) override;
   void applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) override;
 
- private:
   u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override;
   u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override;
   void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,

@@ -1,40 +1,49 @@
-// needs: hub/buses kernel/devices/scm kernel/threads
+// needs: hub/native hub/buses hub/framework/run_loops hub/framework/services kernel/devices/scm kernel/threads
 #include "hub/buses/register_port.h"
 
 #include <gtest/gtest.h>
 
 #include "hub/buses/i2c_controller.h"
+#include "hub/buses/periodic_interrupt.h"
 #include "hub/buses/spi_controller.h"
+#include "hub/native/framework.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/scm/two_wire_interface.h"
-#include "kernel/host/syslog.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
-#include "soc/register_chip.h"
+#include "kernel/native/stopped.h"
+#include "soc/fifo_chip.h"
 #include "soc/sequencer.h"
 #include "soc/two_wire_interface.h"
 
 namespace {
+using Item = HMXSequenceItem;
 constexpr u64 kWindow = 0x1000'0000, kBusWindow = 0x2000'0000;
 constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020, kAddress = 0x48;
+constexpr u16 kAccess = 3, kStream = 5;
 
-struct Memory : soc::RegisterChip {
-  using soc::RegisterChip::RegisterChip;
-  explicit Memory(const soc::RegisterLayout& layout) : RegisterChip(layout) {}
-  u32 read_register(u32 number) override { return registers[number]; }
+// Registers that keep what they are told, and a FIFO at 0x20 into which the time is counted.
+struct Clock : soc::FifoChip {
+  Clock(soc::Surroundings& chip, const soc::RegisterLayout& layout) : FifoChip(chip, layout, 64) {}
+  u32 read_register(u32 number) override { return number == kFifo ? take() : registers[number]; }
   void write_register(u32 number, u32 value) override { registers[number] = value; }
+  u32 behind(u32 number) const override { return number == kFifo ? kFifo : number + 1; }
+  std::vector<u32> measure(soc::Time) override { return {++samples}; }
+
+  using FifoChip::flush, FifoChip::set_period, FifoChip::set_watermark;
+  static constexpr u32 kFifo = 0x20;
   std::map<u32, u32> registers;
+  u32 samples = 0;
 };
 
 struct TwoWires : testing::Test {
-  explicit TwoWires(const HMXRegisterPortConfig& configuration = {.value_bytes = 2, .big_endian = true})
-      : chip({.value_bytes = configuration.value_bytes, .big_endian = configuration.big_endian}),
-        port(controller, channels, configuration) {
-    native_start_threads();
+  TwoWires() {
+    native_start_services();
     model.connect(bus_model);
     wires.connect(kAddress, chip);
+    chip.data_ready = [this](bool level) { model.set_trigger(kStream, level); };
     ignore(_ksq_dev_control(&bus, KSQ_DEV_INIT));
     EXPECT_EQ(_ksq_dev_control(&scm, KSQ_DEV_INIT), KSQ_ST_OK);
   }
@@ -58,10 +67,10 @@ struct TwoWires : testing::Test {
                  .threshold_line = kLines.threshold,
                  .error_line = kLines.error}};
   I2CSCMController controller{scm};
-  HMXBusChannel channels[2] = {{.channel = 3, .bus_address = kAddress},
-                               {.channel = 5, .bus_address = kAddress}};
-  Memory chip;
-  HMXRegisterPort port;
+  HMXBusChannel channels[2] = {{.channel = kAccess, .bus_address = kAddress},
+                               {.channel = kStream, .bus_address = kAddress}};
+  Clock chip{board, {.value_bytes = 2, .big_endian = true}};
+  HMXRegisterPort port{controller, channels, {.value_bytes = 2, .big_endian = true}};
 };
 
 TEST_F(TwoWires, ReadsAndWritesValuesInTheOrderOfTheProcessor) {
@@ -87,6 +96,166 @@ TEST_F(TwoWires, SaysWhenNobodyAnswersAndGoesOnAfterwards) {
   EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::ok);
   EXPECT_EQ(value, 0x1234);
 }
-}  // namespace
 
-KSQ_status _ksq_vsyslog(u32, const char*, u32, const char*, std::va_list) { return KSQ_ST_OK; }
+// A chip that fills its FIFO every two milliseconds, four values at a time.
+struct Stream : TwoWires {
+  static constexpr u32 kValues = 4;
+  static constexpr soc::Time kPeriod = 2 * soc::kMillisecond;
+
+  Stream() {
+    run_loop.init("stream", nullptr, 65536, 10);
+    fifo.init<&Stream::drain>(this);
+    fifo.attach(run_loop, port);
+    chip.set_watermark(kValues);
+    chip.set_period(kPeriod);
+    fifo.arm(kRead);
+  }
+  bool drain() {
+    u64 time;
+    for (std::array<u16, kValues> frame; fifo.fetch(std::as_writable_bytes(std::span(frame)), time);) {
+      values.insert(values.end(), frame.begin(), frame.end());
+      times.push_back(time);
+    }
+    return true;
+  }
+
+  static constexpr Item kRead[] = {address_to_read(Clock::kFifo), read_bytes(2 * kValues)};
+  RunLoop run_loop;
+  IOPeriodicIntr fifo;
+  std::vector<u32> values;
+  std::vector<u64> times;
+};
+
+TEST_F(Stream, FramesArriveWithTheTimeOfTheirPin) {
+  board.run_for(3 * kValues * kPeriod + soc::kMillisecond);
+  EXPECT_EQ(values, (std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+  ASSERT_EQ(times.size(), 3u);
+  EXPECT_EQ(times[1] - times[0], 8000u);
+}
+
+TEST_F(Stream, GoesOnWhenTheChipWasGoneForAWhile) {
+  board.run_for(kValues * kPeriod + soc::kMillisecond);
+  chip.answers = false;
+  board.run_for(kValues * kPeriod);
+  EXPECT_EQ(channels[1].state->failures.all(), 1);
+  chip.answers = true;
+  chip.flush();
+  board.run_for(kValues * kPeriod + soc::kMillisecond);
+  EXPECT_EQ(values.size(), 2 * kValues);
+}
+
+TEST_F(Stream, IsSilentOnceItIsDisarmed) {
+  board.run_for(kValues * kPeriod + soc::kMillisecond);
+  fifo.disarm();
+  board.run_for(3 * kValues * kPeriod);
+  EXPECT_EQ(values.size(), kValues);
+  EXPECT_EQ(model.statistics[kStream].runs, 1u);
+}
+
+// How the words of a program look.
+constexpr u16 kThree[] = {0x1122, 0x3344, 0x5566};
+struct Encoding {
+  const char* name;
+  HMXRegisterPortConfig port;
+  std::vector<Item> sequence;
+  std::vector<u32> words;
+};
+void PrintTo(const Encoding& encoding, std::ostream* out) { *out << encoding.name; }
+
+class TwoWireEncoding : public testing::TestWithParam<Encoding> {};
+TEST_P(TwoWireEncoding, IsWhatTheBusExecutes) {
+  const auto& [name, configuration, sequence, expected] = GetParam();
+  Sequencer none({}, {});
+  I2CSCMController controller(none);
+  HMXBusChannel channel{.channel = 0, .bus_address = 0x40};
+  HMXRegisterPort port(controller, {&channel, 1}, configuration);
+  channel.owner = &port;
+  std::vector<u32> words(controller.programWordCount(channel, sequence));
+  controller.encodeProgram(channel, sequence, words);
+  EXPECT_EQ(words, expected);
+}
+const Item kWriteThree = write_bytes(std::as_bytes(std::span(kThree)));
+INSTANTIATE_TEST_SUITE_P(
+    Sequences, TwoWireEncoding,
+    testing::Values(Encoding{"read", {}, {address_to_read(0x12), read_bytes(3)}, {0x180, 0x12, 0x181, 0x603}},
+                    Encoding{"two reads in a row", {}, {read_bytes(1), read_bytes(2)}, {0x181, 0x401, 0x602}},
+                    Encoding{"a read after a read of another register",
+                             {},
+                             {address_to_read(1), read_bytes(1), address_to_read(2), read_bytes(1)},
+                             {0x180, 1, 0x181, 0x601, 0x180, 2, 0x181, 0x601}},
+                    Encoding{"address alone", {}, {address_to_write(0x12)}, {0x180, 0x212}},
+                    Encoding{"long address, little endian",
+                             {.address_bytes = 2},
+                             {address_to_write(0x1234)},
+                             {0x180, 0x34, 0x212}},
+                    Encoding{"long address, big endian",
+                             {.address_bytes = 2, .big_endian = true},
+                             {address_to_write(0x1234)},
+                             {0x180, 0x12, 0x234}},
+                    Encoding{"values, little endian",
+                             {.value_bytes = 2},
+                             {address_to_write(1), kWriteThree},
+                             {0x180, 1, 0x22, 0x11, 0x44, 0x33, 0x66, 0x255}},
+                    Encoding{"values, big endian",
+                             {.value_bytes = 2, .big_endian = true},
+                             {address_to_write(1), kWriteThree},
+                             {0x180, 1, 0x11, 0x22, 0x33, 0x44, 0x55, 0x266}},
+                    Encoding{"marked addresses",
+                             {.write_bits = 0x40, .write_mask = 0x0F, .read_bits = 0x80},
+                             {address_to_write(0x12), address_to_read(0x12)},
+                             {0x180, 0x242, 0x180, 0x292}}));
+
+class SpiTest : public testing::Test {
+ protected:
+  HMXBusChannel make(const HMXBusSetup& setup) {
+    HMXBusChannel channel{.channel = 1, .bus_address = 4, .bus_setup = setup};
+    controller.attachChannel(channel);
+    return channel;
+  }
+  Sequencer none{{}, {}};
+  SPISCMController controller{none};
+};
+
+TEST_F(SpiTest, EncodesWholeWordsAndDecodesWhatCameForReads) {
+  HMXBusChannel channel = make({});
+  HMXRegisterPort port(controller, {&channel, 1},
+                       {.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000});
+  channel.owner = &port;
+  channel.state->transmit_unit = channel.state->receive_unit = 2;
+  const Item sequence[] = {address_to_read(0x1E), read_bytes(2), address_to_write(0x20), kWriteThree,
+                           read_bytes(4)};
+  std::vector<u32> words(controller.programWordCount(channel, sequence));
+  controller.encodeProgram(channel, sequence, words);
+  EXPECT_EQ(words, (std::vector<u32>{0x801E, ~0u, 0x20, 0x1122, 0x3344, 0x5566, ~0u, ~0u}));
+
+  const u32 received[] = {0, 0xA1A2, 0, 0, 0, 0, 0xB1B2, 0xC1C2};
+  std::array<u16, 3> result;
+  controller.decodeResults(channel, sequence, received, std::as_writable_bytes(std::span(result)));
+  EXPECT_EQ(result, (std::array<u16, 3>{0xA1A2, 0xB1B2, 0xC1C2}));
+  delete channel.state;
+}
+
+TEST_F(SpiTest, RefusesClocksThatThereAreNot) {
+  for (const auto& [setup, text] : {std::pair(HMXBusSetup{0, 0, 8, 0}, "Invalid spi frequency"),
+                                    std::pair(HMXBusSetup{8'000'000, 4, 8, 0}, "Invalid spi mode")}) {
+    HMXBusChannel channel = make(setup);
+    try {
+      controller.configureBus(channel, &setup);
+      ADD_FAILURE() << "does not stop";
+    } catch (const Stopped& stopped) {
+      EXPECT_STREQ(stopped.what(), text);
+    }
+    delete channel.state;
+  }
+}
+
+TEST(FailureCounts, AreKeptApartAndStopAtTheirLimit) {
+  FailureCounts counts;
+  for (const KSQ_status status : FailureCounts::kKinds) counts.count(status);
+  counts.count(KSQ_ST_NO_KEY);
+  EXPECT_EQ(counts.all(), 11);
+  for (const KSQ_status status : FailureCounts::kKinds) EXPECT_EQ(counts.of(status), 1);
+  for (int i = 0; i < 300; ++i) counts.count(KSQ_ST_BUSY);
+  EXPECT_EQ(counts.of(KSQ_ST_BUSY), 255);
+}
+}  // namespace

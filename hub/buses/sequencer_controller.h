@@ -44,7 +44,6 @@ class SequencerController : public SCMController {
   u32 events = 0;  // of the sequencer: errors of the bus, and its recoveries
   Event last_events[10]{};
 
- protected:
   // The variant's own.
   virtual u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
   virtual u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
@@ -54,6 +53,7 @@ class SequencerController : public SCMController {
                              std::span<std::byte> result) const = 0;
   virtual void installErrorHandler(HMXBusChannel& channel, scm_handler handler, void* context) = 0;
 
+ protected:
   void apply(HMXBusChannel& channel, const scm_channel_config& configuration);
   ~SequencerController() = default;
 
