@@ -1,7 +1,6 @@
 #include "dmashim/host_memory.h"
 
-#include <cstring>
-
+#include "common/memory_view.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 
@@ -22,6 +21,6 @@ bool HostMemory::set(u32& half, u32 value) {
 bool HostMemory::read(void* record, u64 size) const {
   if (bytes().size() < size) return false;
   KSQ_cache_clean_invalidate(mapped_, size);
-  std::memcpy(record, mapped_, size);
+  MemoryView(mapped_, size).read(0, record, size);
   return true;
 }

@@ -1,5 +1,6 @@
 #include "gpu/targets/targets.h"
 
+#include "common/memory_view.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
@@ -68,7 +69,7 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
       const GpuCompletion* const place =
           host_record(GpuPointer<GpuCompletion>{target.completions[d].slots[slot]});
       if (!place) continue;
-      const GpuCompletion completion = *place;
+      const GpuCompletion completion = copy_once(*place);
       if (u32* const word = host_record(completion.target_word)) *word = completion.stamp;
       if (completion.channel < kGpuChannels) notified.add(completion.channel);
       report(kNotified[d], completion.stamp, completion.channel, completion.stamp_word.address, tag);
@@ -77,7 +78,7 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
 }
 
 ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
-  const GpuTarget copy = *target;
+  const GpuTarget copy = copy_once(*target);
   target->access = 0;
   for (u32 d = 0; d < kDataMasters; ++d) target->uses[d] = 0;
   if (copy.commands == done) {

@@ -27,11 +27,7 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
 
 KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop) {
   handle_ = handle;
-  const auto serve_words = [](void* self) -> u32 {
-    static_cast<LinkEndpoint*>(self)->serve();
-    return 0;
-  };
-  _ksq_event_source_init(&words_, serve_words, this);
+  _ksq_event_source_init<&LinkEndpoint::serve>(&words_, this);
   if (const KSQ_status status = _ksq_workloop_add_event_source(&workloop, &words_)) return status;
   if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, take_word, this)) return status;
   if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;

@@ -1,6 +1,7 @@
-// The language's own needs: allocation never fails, it stops the image. An image may bring allocation of its
-// own.
+// What the language and its library need. Allocation never fails, and nothing is thrown: the image stops instead. An image
+// may bring allocation of its own.
 #include <new>
+#include <stdexcept>
 
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/malloc.h"
@@ -44,3 +45,14 @@ extern "C" void __cxa_pure_virtual() { KSQ_abort("CXXPureVirt"); }
 
 // Objects that exist from the start are never destroyed: an image has no end.
 extern "C" int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
+
+// Containers and functions call these.
+namespace std {
+void __throw_bad_alloc() { KSQ_abort("CXXnew"); }
+void __throw_bad_array_new_length() { KSQ_abort("CXXnew[]"); }
+void __throw_bad_function_call() { KSQ_abort("CXXEmptyFunction"); }
+void __throw_length_error(const char* where) { KSQ_abort("CXXLength:%s", where); }
+void __throw_logic_error(const char* what) { KSQ_abort("CXXLogic:%s", what); }
+void __throw_out_of_range(const char* where) { KSQ_abort("CXXRange:%s", where); }
+void __throw_out_of_range_fmt(const char* format, ...) { KSQ_abort("CXXRange:%s", format); }
+}  // namespace std

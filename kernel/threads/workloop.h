@@ -1,11 +1,23 @@
 // A workloop is a thread that runs the actions of its signalled event sources inside a gate. Other threads can take
 // the gate too and are then serialised with those actions.
 #pragma once
+#include <type_traits>
+
 #include "kernel/threads/queue.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 
 struct KSQ_workloop;
+
+// Makes an action of a member function, with or without a result.
+template <auto member, typename Object>
+u32 call_member(void* object) {
+  Object& target = *static_cast<Object*>(object);
+  if constexpr (std::is_void_v<decltype((target.*member)())>)
+    return (target.*member)(), 0;
+  else
+    return static_cast<u32>((target.*member)());
+}
 
 struct KSQ_event_timing {
   u64 total;  // microseconds
@@ -76,6 +88,10 @@ KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event
 KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: everybody who sleeps on it
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
+template <auto member, typename Object>
+void _ksq_event_source_init(KSQ_event_source* source, Object* object) {  // <&Pump::serve>(&source_, this)
+  _ksq_event_source_init(source, call_member<member, Object>, object);
+}
 KSQ_status _ksq_interrupt_event_source_init(KSQ_interrupt_event_source* source, u32 (*action)(void*),
                                             void* context);
 void _ksq_timer_event_source_init(KSQ_timer_event_source* source, u32 (*action)(void*), void* context);

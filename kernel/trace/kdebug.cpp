@@ -98,10 +98,7 @@ KSQ_status KdebugDevice::start() {
   workloop = settings.workloop ? settings.workloop : &ksq_ep_work;
   KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
   if (status != KSQ_ST_OK) return status;
-  const auto serve_words = [](void* context) -> u32 {
-    return static_cast<KdebugDevice*>(context)->serve_one();
-  };
-  _ksq_event_source_init(&source, serve_words, this);
+  _ksq_event_source_init<&KdebugDevice::serve_one>(&source, this);
   status = _ksq_workloop_add_event_source(workloop, &source);
   if (status != KSQ_ST_OK) return status;
   const auto wake_server = [](void* context, u64) {

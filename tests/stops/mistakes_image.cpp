@@ -1,6 +1,8 @@
 // Makes one of the mistakes that the kernel stops an image for.
 #include <cstring>
+#include <functional>
 #include <iterator>
+#include <vector>
 
 #include "kernel/boot/table.h"
 #include "kernel/devices/KSQ_device_methods.h"
@@ -137,6 +139,8 @@ constexpr Mistake kMistakes[] = {
     {[] { delete unknown(new Large); }, "CXXnew:1073741824", "CXXnew:1073741824"},
     {[] { delete[] unknown(new u8[1 << 30]); }, "CXXnew[]:1073741824", "CXXnew[]:1073741824"},
     {[] { Concrete(); }, "CXXPureVirt", "CXXPureVirt"},
+    {[] { std::function<void()>()(); }, "CXXEmptyFunction", "CXXEmptyFunction"},
+    {[] { std::vector<u8>(unknown(1)).at(unknown(1)) = 0; }, "CXXRange:vector", "CXXRange:vector"},
 
     // Threads
     {[] { KSQ_thread_create("", nullptr, nullptr, nullptr, 2048, 20); }, "thread: entrypoint != NULL"},

@@ -12,15 +12,6 @@
 
 #include "kernel/threads/workloop.h"
 
-template <auto function, typename Object>
-u32 call_member(void* object) {
-  Object& target = *static_cast<Object*>(object);
-  if constexpr (std::is_void_v<decltype((target.*function)())>)
-    return (target.*function)(), 0;
-  else
-    return static_cast<u32>((target.*function)());
-}
-
 // What all of them share. How often and how long a source has run stands in `times`.
 template <typename KernelSource>
 class EventSource : public KernelSource {

@@ -2,8 +2,8 @@
 #pragma once
 #include <memory>
 
+#include "common/memory_view.h"
 #include "neural/framework/memory/heap.h"
-#include "neural/framework/memory/memory_view.h"
 
 class SectionCopy {
  public:

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstddef>
 
-#include "neural/framework/memory/memory_view.h"
+#include "common/memory_view.h"
 #include "neural/protocol/program.h"
 
 template <typename HeadType, typename Entry>

@@ -4,8 +4,8 @@
 //   if (!buffer) return;                        // the host has no such memory, or has lent it to us for ourselves
 //   const auto header = buffer.read<Header>();  // what is judged is what is used: the host may write at any time
 #pragma once
+#include "common/memory_view.h"
 #include "kernel/memory/mapping.h"
-#include "neural/framework/memory/memory_view.h"
 #include "neural/framework/memory/mmu_logger.h"
 
 class HostMemory : public MemoryView {

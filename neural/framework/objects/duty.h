@@ -17,13 +17,7 @@ template <typename Owner, void (Owner::*work)()>
 class Duty {
  public:
   Duty(KSQ_workloop& workloop, Owner& owner) {
-    _ksq_event_source_init(
-        &source_,
-        [](void* whose) -> u32 {
-          (static_cast<Owner*>(whose)->*work)();
-          return 0;
-        },
-        &owner);
+    _ksq_event_source_init<work>(&source_, &owner);
     KSQ_require(_ksq_workloop_add_event_source(&workloop, &source_));
   }
   Duty(const Duty&) = delete;

@@ -40,3 +40,9 @@ class MemoryView {
   const u8* start_ = nullptr;
   u64 size_ = 0;
 };
+
+// A record of such memory, of which there is all.
+template <typename T>
+T copy_once(const T& record) {
+  return MemoryView(&record, sizeof record).read<T>();
+}
