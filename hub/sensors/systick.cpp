@@ -1,13 +1,87 @@
 #include "hub/sensors/systick.h"
 
+#include <algorithm>
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
+#include "hub/sensors/properties.h"
 #include "kernel/host/crashlog.h"
 
-void SystickService::pause(bool run, SystickPauseReason reason) {
-  const u32 bit = 1u << reason;
-  run ? __atomic_fetch_and(&paused_, ~bit, __ATOMIC_ACQ_REL)
-      : __atomic_fetch_or(&paused_, bit, __ATOMIC_ACQ_REL);
+// A client.
+
+void SystickWatchdogClient::attach(RunLoop& run_loop) {
+  timer_.init<&SystickWatchdogClient::tick_now>(this);
+  watchdog_.init<&SystickWatchdogClient::give_up>(this);
+  run_loop.addEventSource(timer_);
+  run_loop.addEventSource(watchdog_);
 }
+
+void SystickWatchdogClient::activate(u64 period, u32 batch_period, bool has_watchdog) {
+  if (!period) HMX_assert_fail(period);
+  period_ = period;
+  has_watchdog_ = has_watchdog;
+  is_active_ = true;
+  setInterval(batch_period);
+}
+
+void SystickWatchdogClient::deactivate() {
+  is_active_ = false;
+  update_timers();
+}
+
+void SystickWatchdogClient::setRunning(bool on) {
+  if (std::exchange(is_running_, on) != on) update_timers();
+}
+
+void SystickWatchdogClient::setInterval(u32 batch_period) {
+  batch_period_ = batch_period;
+  follows_sensor_ = batch_period && batch_period <= period_;
+  ticks_with_next_sample_ = follows_sensor_;
+  scheduleFrom(HMX_get_time());
+  update_timers();
+}
+
+void SystickWatchdogClient::update_timers() {
+  constexpr u64 kLongestSilence = 2'000'000;
+  is_ticking() && !follows_sensor_ ? timer_.every(period_) : timer_.stop();
+  is_ticking() && has_watchdog_ ? watchdog_.after(kLongestSilence) : watchdog_.stop();
+}
+
+// Batches come unevenly; half of one too early is early enough.
+void SystickWatchdogClient::scheduleFrom(u64 time) {
+  const u64 early = follows_sensor_ ? std::min<u64>(period_, batch_period_ / 2) : 0;
+  deadline_ = time + period_ - early;
+}
+
+void SystickWatchdogClient::sampleSeen(u64 time) {
+  if (!follows_sensor_ || (deadline_ > time && !ticks_with_next_sample_)) return;
+  ticks_with_next_sample_ = false;
+  tick(time);
+}
+
+void SystickWatchdogClient::tick(u64 time) {
+  if (!is_ticking()) return;
+  if (has_watchdog_) watchdog_.arm();
+  scheduleFrom(time);
+  ticked_.signal();
+}
+
+void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!", this); }
+
+void SystickTimerSource::start(u64 period) {
+  SystickService& systick = HMX_systick_service();
+  systick.run_loop->call([&] {
+    if (!std::exchange(is_attached_, true)) systick.attach(client_);
+    client_.activate(period, systick.batch_period(), systick.has_watchdogs);
+  });
+}
+void SystickTimerSource::stop() {
+  if (is_attached_) HMX_systick_service().run_loop->call([&] { client_.deactivate(); });
+  clear();
+}
+
+// The service.
 
 namespace {
 constinit SystickService systick;
@@ -17,4 +91,45 @@ SERVICE(systick, systick);
 SystickService& HMX_systick_service() {
   if (!systick.record) KSQ_abort("systick service is not available");
   return systick;
+}
+
+void SystickService::systemReady(RunLoop&) {
+  sensor_ = HMX_service_find_by_name("accel");
+  if (endpoint)  // nothing of this is for the host
+    ignore(HMX_service_unregister_data_callback(record, HMX_endpoint_forward_report, endpoint, endpoint));
+}
+
+void SystickService::attach(SystickWatchdogClient& client) {
+  client.attach(*run_loop);
+  client.setRunning(!__atomic_load_n(&paused_, __ATOMIC_ACQUIRE));
+  clients_.append(&client);
+}
+
+u32 SystickService::batch_period() const {
+  u32 period = 0;
+  Writer out(std::span(reinterpret_cast<u8*>(&period), sizeof period));
+  ignore(HMX_service_get_property(sensor_, kBatchPeriod, out, this));
+  return period;
+}
+
+void SystickService::notify(const Notification& notification) {
+  if (notification.kind == Notification::general) return handleNotification(notification);
+  if (notification.kind != Notification::sample_time || notification.source != sensor_) return;
+  for (SystickWatchdogClient& client : clients_) client.sampleSeen(notification.as<u64>());
+}
+
+void SystickService::handleNotification(const Notification& notification) {
+  if (notification.code != Notification::batch_period || notification.source != sensor_) return;
+  for (SystickWatchdogClient& client : clients_) client.setInterval(notification.as<u32>());
+}
+
+void SystickService::pause(bool run, SystickPauseReason reason) {
+  const u32 bit = 1u << reason;
+  run ? __atomic_fetch_and(&paused_, ~bit, __ATOMIC_ACQ_REL)
+      : __atomic_fetch_or(&paused_, bit, __ATOMIC_ACQ_REL);
+  run_loop->run([this] { pause_clients(); });
+}
+void SystickService::pause_clients() {
+  const bool run = !__atomic_load_n(&paused_, __ATOMIC_ACQUIRE);
+  for (SystickWatchdogClient& client : clients_) client.setRunning(run);
 }

@@ -1,14 +1,73 @@
-// "systick": a clock that several share and that may follow a sensor, so that the core wakes once for all of them.
+// "systick": the clock of services that act regularly. While a sensor delivers its samples in batches often enough, their clock
+// ticks with these, so that the core wakes once for all of them; otherwise each has a timer.
+//
+//   tick_.init<&Player::play>(this);
+//   run_loop.addEventSource(tick_);
+//   tick_.start(20'000);
 #pragma once
+#include "common/list.h"
 #include "hub/framework/services/service.h"
 
-enum SystickPauseReason : u32 { kSensorsSuspended = 0 };
+class SystickWatchdogClient : public Link<SystickWatchdogClient> {
+ public:
+  constexpr explicit SystickWatchdogClient(RunLoopEventSource& ticked) : ticked_(ticked) {}
+
+  // All on the run loop of "systick".
+  void attach(RunLoop& run_loop);
+  void activate(u64 period, u32 batch_period, bool has_watchdog);
+  void deactivate();
+  void setRunning(bool on);            // it may be paused while it is active
+  void setInterval(u32 batch_period);  // of the sensor; 0: it does not deliver batches
+  void sampleSeen(u64 time);           // by the sensor
+  void tick(u64 time);
+
+ private:
+  void tick_now() { tick(HMX_get_time()); }
+  [[noreturn]] void give_up();
+  void scheduleFrom(u64 time);
+  void update_timers();
+  bool is_ticking() const { return is_active_ && is_running_; }
+
+  RunLoopEventSource& ticked_;
+  TimerRunLoopEventSource timer_{}, watchdog_{};
+  u64 period_ = 0, deadline_ = 0;  // microseconds
+  u32 batch_period_ = 0;
+  bool is_active_ = false, is_running_ = true, has_watchdog_ = false;
+  bool follows_sensor_ = false, ticks_with_next_sample_ = false;
+};
+
+// Signals itself regularly.
+class SystickTimerSource : public RunLoopEventSource {
+ public:
+  constexpr SystickTimerSource() : RunLoopEventSource{} {}
+
+  void start(u64 period);
+  void stop();
+
+ private:
+  SystickWatchdogClient client_{*this};
+  bool is_attached_ = false;
+};
+
+enum SystickPauseReason : u32 { kSensorsSuspended };
 
 class SystickService final : public HMXService {
  public:
-  void pause(bool run, SystickPauseReason reason);
+  void systemReady(RunLoop& main) override;
+  void notify(const Notification& notification) override;
+  void handleNotification(const Notification& notification) override;
+
+  void pause(bool run, SystickPauseReason reason);  // from any thread
+  void attach(SystickWatchdogClient& client);
+  u32 batch_period() const;  // of the sensor that all follow
+
+  bool has_watchdogs = false;  // stops the image when somebody's clock stands still, to see why
 
  private:
+  void pause_clients();
+
+  ServiceRecord* sensor_ = nullptr;
+  List<SystickWatchdogClient, SystickWatchdogClient> clients_;
   u32 paused_ = 0;  // one bit for each reason
 };
 

@@ -52,3 +52,7 @@ void ComponentCheck::snapshotRegisters() {
   for (u64 i = 0; i < std::min(list.addresses.size(), registers_.size()); ++i)
     ignore(sensor_->readRegisters(list.addresses[i], std::span(registers_).subspan(i, 1)));
 }
+
+void HMX_request_register_snapshot() {
+  HMX_service_broadcast_notification({.kind = Notification::register_snapshot});
+}

@@ -36,3 +36,6 @@ class ComponentCheck {
   bool is_locked_up_ = false;
   std::array<std::byte, 16> registers_{};
 };
+
+// Every sensor that has a check notes its chip's registers, before something stops the image.
+void HMX_request_register_snapshot();

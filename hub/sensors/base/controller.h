@@ -104,6 +104,16 @@ class SensorController {
   u64 earliest_due_ = kUnknown;
 };
 
+// For chips whose mode 2 is the usual one.
+class DefaultModeController : public SensorController {
+ public:
+  using SensorController::SensorController;
+  u32 modeRequest() override {
+    const u32 requested = SensorController::modeRequest();
+    return requested ? requested : 2;
+  }
+};
+
 // With room for its clients:
 //
 //   ControllerFor<SensorController, 8> controller_{*this};

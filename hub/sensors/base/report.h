@@ -9,6 +9,10 @@
 struct [[gnu::packed]] SensorReport {
   static constexpr u32 kLongest = sizeof(HMX_motion_sample);
 
+  SensorReport() = default;
+  explicit SensorReport(const HMX_report& report) : header(report.header) {
+    std::ranges::copy(report.payload.first(std::min<u64>(report.payload.size(), kLongest)), bytes.begin());
+  }
   explicit SensorReport(Bytes whole) {
     std::memcpy(this, whole.data(), std::min(whole.size(), sizeof *this));
   }
@@ -32,7 +36,7 @@ struct [[gnu::packed]] SensorReport {
   Bytes payload() const { return std::span(bytes).first(header.size); }
   Bytes whole() const { return std::as_bytes(std::span(this, 1)).first(sizeof header + header.size); }
 
-  HMX_report_header header;
+  HMX_report_header header{};
   std::array<std::byte, kLongest> bytes{};
 };
 static_assert(sizeof(SensorReport) == 46);

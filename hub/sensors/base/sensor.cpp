@@ -244,7 +244,7 @@ void FervonSensor::notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) 
 
 void FervonSensor::setDataFlow(u32 flow) {
   data_flow_ = flow;
-  if (component_check) component_check->ignores_gaps = true;
+  if (component_check) component_check->ignores_gaps = flow;
 }
 
 // Samples.

@@ -1,63 +1,344 @@
 // needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads hub/sensors/base
 #include "hub/sensors/base/sensor.h"
 
-#include <gtest/gtest.h>
-
+#include "hub/framework/patches.h"
 #include "hub/framework/services/table.h"
-#include "hub/native/framework.h"
+#include "hub/native/sensors.h"
+#include "hub/sensors/base/component_check.h"
+#include "hub/sensors/systick.h"
 
 namespace {
-constexpr ChipSetting kTable[] = {{2'000'000, 0}, {20000, 1}, {10000, 2}, {5000, 3}, {2500, 4}, {1250, 5}};
-
-// A chip that measures as often as it is told.
-class PlayedSensor final : public FervonSensor {
+class PlayedSensor final : public PlayedChip<FervonSensor> {
  public:
-  constexpr PlayedSensor() : FervonSensor(controller_) {}
+  constexpr PlayedSensor() : PlayedChip(controller_) {}
 
-  IoStatus start(RunLoop& run_loop) override {
-    setDeviceInfo(7, "nobody", "nothing", "1");
-    setIntervals(kTable);
-    initPipeline(sizeof(SensorReport));
-    timer_.init<&PlayedSensor::measure>(this);
-    run_loop.addEventSource(timer_);
-    return IoStatus::ok;
-  }
   void systemReady(RunLoop& main) override {
     ignore(initReporting("accel"));
     FervonSensor::systemReady(main);
+    set_warm_up(30'000);
+  }
+  RegisterList getRegisterList() override {
+    static constexpr u16 kAddresses[] = {1, 5};
+    return {kAddresses, 1};
+  }
+  void measure(u64 time) override {
+    if (is_dead) return;
+    if (shouldEmit(time)) controller->deliverReport({kSensorData, time, sample_counter(), 1}, false, 0);
+    component_check->sampleSeen(time);
   }
 
-  IoStatus setEnabled(bool on) override { return is_on = on, IoStatus::ok; }
-  IoStatus configureRate(u32 interval, u32 latency, u32, u32) override {
-    asked_latency = latency;
-    timer_.every(interval);
-    notifyStateChange(interval, interval, kSingleSamples);
-    return IoStatus::ok;
-  }
-  IoStatus readRegisters(u32, std::span<std::byte>) override { return IoStatus::unsupported; }
-  IoStatus writeRegisters(u32, Bytes) override { return IoStatus::unsupported; }
-
-  bool is_on = false;
-  u32 asked_latency = 0;
+  bool is_dead = false;
 
  private:
-  void measure() {
-    const u64 now = HMX_get_time();
-    if (shouldEmit(now)) controller_.deliverReport({kSensorData, now, sample_counter(), 1}, false, 0);
-  }
-
   ControllerFor<SensorController, 3> controller_{*this};
-  TimerRunLoopEventSource timer_{};
 };
 constinit PlayedSensor sensor;
 
-TEST(Sensor, Works) {
-  native_start_services();
-  const u32 interval = 10000;
-  ASSERT_EQ(HMX_service_set_property(sensor.record, kReportInterval, bytes_of(interval), sensor.endpoint),
-            IoStatus::ok);
-  native_run_for(105'000);
-  EXPECT_EQ(native_reports.size(), 10u);
+// Hears what sensors tell about themselves.
+struct Listener final : HMXService {
+  void handleNotification(const Notification& notification) override {
+    if (notification.source == sensor.record) heard.emplace_back(notification.code, notification.as<u32>());
+  }
+  std::vector<std::pair<u64, u32>> heard;
+} listener;
+
+// A service that wants samples.
+struct Service {
+  Service() { EXPECT_EQ(HMX_service_register_data_callback(sensor.record, take, this, this), IoStatus::ok); }
+  ~Service() {
+    HMX_main_runloop.call([this] {
+      sensor.controller->remove(this);
+      EXPECT_EQ(sensor.updateReportState(), IoStatus::ok);
+    });
+    EXPECT_EQ(HMX_service_unregister_data_callback(sensor.record, take, this, this), IoStatus::ok);
+  }
+  static void take(void* self, const HMX_report& report) {
+    static_cast<Service*>(self)->times.push_back(report.header.time);
+  }
+  template <typename T>
+  IoStatus set(u32 key, const T& value) {
+    return set_property(sensor.record, key, value, this);
+  }
+  std::vector<u64> times;
+};
+
+struct Sensor : testing::Test {
+  Sensor() {
+    native_start_services();
+    native_reports.clear();
+  }
+  static u32 get(u32 key) { return get_property(sensor.record, key); }
+  static IoStatus set(u32 key, u32 value) { return set_property(sensor.record, key, value, sensor.endpoint); }
+};
+
+TEST_F(Sensor, RunsAsFastAsItsClientsNeed) {
+  Service first, second;
+  struct {
+    u32 first, second, interval;
+  } const cases[] = {{20'000, 0, 20'000}, {20'000, 5'000, 5'000}, {20'000, 0, 20'000},
+                     {3'000, 0, 2'500},   {0, 1'000, 1'250},      {30'000, 0, 20'000},
+                     {0, 0, 0},           {0, 10'000, 10'000},    {5'000'000, 0, 2'000'000}};
+  for (const auto& [one, other, interval] : cases) {
+    EXPECT_EQ(first.set(kReportInterval, one), IoStatus::ok);
+    EXPECT_EQ(second.set(kReportInterval, other), IoStatus::ok);
+    EXPECT_EQ(get(kReportInterval), interval);
+    EXPECT_EQ(sensor.is_on, interval != 0);
+  }
+}
+
+TEST_F(Sensor, DeliversToEachWhatIsDue) {
+  Service fast, slow, idle;
+  EXPECT_EQ(fast.set(kReportInterval, u32{20'000}), IoStatus::ok);
+  EXPECT_EQ(slow.set(kReportInterval, u32{100'000}), IoStatus::ok);
+  native_run_for(1'050'000);
+  EXPECT_EQ(fast.times.size(), 51u);  // after 30 ms to warm up
+  EXPECT_EQ(slow.times.size(), 11u);
+  EXPECT_TRUE(idle.times.empty());
+  for (u64 i = 1; i < slow.times.size(); ++i) EXPECT_EQ(slow.times[i] - slow.times[i - 1], 100'000u);
+
+  EXPECT_EQ(slow.set(kDeliversWhenDue, 0), IoStatus::ok);
+  slow.times.clear();
+  native_run_for(200'000);
+  EXPECT_EQ(slow.times.size(), 10u);
+  EXPECT_EQ(slow.set(kDeliversWhenDue, 1), IoStatus::ok);
+}
+
+TEST_F(Sensor, CountsSamplesThatNobodyGets) {
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  native_run_for(55'000);
+  ASSERT_FALSE(native_reports.empty());
+  EXPECT_EQ(native_reports[0].header.sequence, 4);  // the first three came while it warmed up
+  hub_patch_calibrates.value = 0;
+  native_reports.clear();
+  native_run_for(50'000);
+  EXPECT_TRUE(native_reports.empty());
+  EXPECT_EQ(set(kDataFlow, 1), IoStatus::ok);
+  native_run_for(50'000);
+  EXPECT_EQ(native_reports.size(), 5u);
+  hub_patch_calibrates.value = 1;
+  EXPECT_EQ(set(kDataFlow, 0), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+}
+
+TEST_F(Sensor, TellsTheChipHowLateSamplesMayBe) {
+  Service first, second;
+  EXPECT_EQ(first.set(kLatency, 100'000), IoStatus::ok);
+  EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(second.set(kReportInterval, 40'000), IoStatus::ok);
+  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 100'000, 0, 0}));
+  EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // not below its interval
+  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 0, 0}));
+  EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
+  EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);
+  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 3, 1'000}));
+  EXPECT_EQ(get(kLatency), 40'000u);
+}
+
+TEST_F(Sensor, RefusesMoreClientsThanItHasRoomFor) {
+  Service first, second, third;
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(second.set(kReportInterval, 20'000), IoStatus::ok);
+  EXPECT_EQ(third.set(kReportInterval, 1'250), IoStatus::no_resources);
+  EXPECT_EQ(get(kReportInterval), 10'000u);
+}
+
+TEST_F(Sensor, StartsAnewWhenTheChipHasFailed) {
+  Service service;
+  sensor.status = IoStatus::io_error;
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::io_error);
+  EXPECT_FALSE(sensor.is_running());
+  sensor.status = IoStatus::ok;
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_TRUE(sensor.is_running());
+}
+
+TEST_F(Sensor, TellsEverybodyHowItRuns) {
+  Service service;
+  std::vector<u32> states;
+  const auto note = [](void* list, const HMX_report& report) {
+    static_cast<std::vector<u32>*>(list)->push_back(Reader(report.payload).read<u32>());
+  };
+  ignore(HMX_service_register_callback(sensor.record, CallbackKind::state, note, &states, &states));
+  listener.heard.clear();
+  EXPECT_EQ(service.set(kReportInterval, 20'000), IoStatus::ok);
+  HMX_main_runloop.call([] {
+    sensor.notifyStateChange(200'000, 20'000, kBatches);
+    sensor.announceBatchPeriod(200'000);
+  });
+  EXPECT_EQ(service.set(kReportInterval, 0), IoStatus::ok);
+  const u64 rate = Notification::rate, period = Notification::batch_period;
+  const std::vector<std::pair<u64, u32>> expected = {
+      {rate, 50}, {rate, 5}, {period, 200'000}, {rate, 0}, {period, 0}};
+  EXPECT_EQ(listener.heard, expected);
+  EXPECT_EQ(states, (std::vector<u32>{kBatches, kSingleSamples}));
+  ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
+}
+
+TEST_F(Sensor, KeepsItsClientsWishesWhileSuspended) {
+  Service service;
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
+  EXPECT_FALSE(sensor.is_on);
+  EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::not_ready);
+  EXPECT_EQ(get(kSuspended), 1u);
+  EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
+  EXPECT_TRUE(sensor.is_on);
+  EXPECT_EQ(get(kReportInterval), 10'000u);
+}
+
+struct SensorTests : Sensor {
+  ~SensorTests() { EXPECT_EQ(set(kTestMode, 0), IoStatus::ok); }
+
+  template <typename... Words>
+  static IoStatus begin(Words... words) {
+    return set_property(sensor.record, kTestMode, std::array{u32(words)...}, sensor.endpoint);
+  }
+};
+
+TEST_F(SensorTests, OneEndsBeforeAnotherBegins) {
+  EXPECT_EQ(begin(4), IoStatus::ok);
+  EXPECT_EQ(get(kReportInterval), 10'000u);
+  EXPECT_EQ(begin(8), IoStatus::exclusive);
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::busy);
+  EXPECT_EQ(begin(4, 5'000), IoStatus::ok);
+  EXPECT_EQ(get(kReportInterval), 5'000u);
+  EXPECT_EQ(begin(0), IoStatus::ok);
+  EXPECT_EQ(get(kReportInterval), 0u);
+  for (const u32 unknown : {1, 3, 6, 7, 11, 13}) EXPECT_EQ(begin(unknown), IoStatus::unsupported);
+  EXPECT_EQ(begin(12), IoStatus::bad_argument);
+  EXPECT_EQ(get(kTestMode), 0u);
+}
+
+TEST_F(SensorTests, HoldTheSensorIdleOrServeTheHostAlone) {
+  Service service;
+  EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::ok);
+  for (const u32 idle : {2, 5}) {
+    EXPECT_EQ(begin(idle), IoStatus::ok);
+    EXPECT_FALSE(sensor.is_on);
+    EXPECT_EQ(service.set(kReportInterval, 2'500), IoStatus::ok);
+    EXPECT_FALSE(sensor.is_on);
+    EXPECT_EQ(begin(0), IoStatus::ok);
+    EXPECT_EQ(get(kReportInterval), 2'500u);
+  }
+  EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
+  EXPECT_EQ(begin(9), IoStatus::ok);
+  EXPECT_EQ(get(kReportInterval), 20'000u);
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  EXPECT_FALSE(sensor.is_on);
+}
+
+// What the host reads to examine a watch.
+
+TEST_F(Sensor, ListsItsClients) {
+  Service service;
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
+  std::array<SensorClientInfo, 4> list{};
+  Writer out(std::span(reinterpret_cast<u8*>(&list), sizeof list));
+  EXPECT_EQ(HMX_service_call(sensor.record, kListClients, {}, out), IoStatus::ok);
+  EXPECT_EQ(out.used(), sizeof list);
+  EXPECT_STREQ(list[0].name, "<aggregate>");
+  EXPECT_EQ(list[0].interval, 10'000u);
+  EXPECT_TRUE(std::ranges::any_of(list, [](const SensorClientInfo& client) {
+    return client.interval == 20'000 && std::string_view(client.name) == "accel";
+  }));
+  const u32 index = 3;
+  EXPECT_EQ(HMX_service_call(sensor.record, kListClients, bytes_of(index), out), IoStatus::no_memory);
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+}
+
+TEST_F(Sensor, ReadsAndWritesRegisters) {
+  struct [[gnu::packed]] {
+    SensorRegisters registers{5, 2};
+    u8 values[2] = {0x11, 0x22};
+  } request;
+  u8 answer[16];
+  Writer out(answer);
+  EXPECT_EQ(HMX_service_call(sensor.record, kWriteRegisters, bytes_of(request), out), IoStatus::ok);
+  EXPECT_EQ(out.used(), 0u);
+  EXPECT_EQ(HMX_service_call(sensor.record, kReadRegisters, bytes_of(request.registers), out), IoStatus::ok);
+  EXPECT_EQ(out.used(), 2u);
+  EXPECT_EQ(answer[1], 0x22);
+  request.registers.count = 129;
+  EXPECT_EQ(HMX_service_call(sensor.record, kReadRegisters, bytes_of(request.registers), out),
+            IoStatus::bad_argument);
+  const auto dump = get_property<std::array<u16, 6>>(sensor.record, kRegisterDump);
+  EXPECT_EQ(dump, (std::array<u16, 6>{2, 0, 1, 0, 5, 0x11}));
+}
+
+std::string check_text(u32 section) {
+  u8 text[256];
+  Writer out(text);
+  EXPECT_EQ(HMX_service_get_property(sensor.record, kFirstCheckText + section, out, text), IoStatus::ok);
+  std::string readable;
+  for (u64 i = 0; i < out.used();) {
+    const u8 kind = text[i++];
+    u32 number;
+    if (kind == 0) {
+      std::memcpy(&number, text + i, sizeof number);
+      readable += std::to_string(number);
+      i += sizeof number;
+    } else if (kind == 2) {
+      readable += reinterpret_cast<char*>(text + i);
+      i += std::strlen(reinterpret_cast<char*>(text + i)) + 1;
+    } else {
+      readable += '\n';
+    }
+  }
+  return readable;
+}
+
+TEST_F(Sensor, RemembersWhenItsSamplesStoppedComing) {
+  EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
+  native_run_for(100'000);
+  EXPECT_TRUE(check_text(2).starts_with("lockup: ts=0 "));
+  sensor.is_dead = true;
+  native_run_for(300'000);
+  sensor.is_dead = false;
+  native_run_for(50'000);
+  EXPECT_FALSE(check_text(2).starts_with("lockup: ts=0 "));
+  EXPECT_EQ(check_text(2).find("recvr : ts=0 "), std::string::npos);
+  EXPECT_TRUE(
+      check_text(0).starts_with("raw=[0, 20000]\nsmp=[20000, 20000]\nbat=[20000, 20000, 0]\nenable: ts="));
+  EXPECT_NE(check_text(3).find("power=[1]\nlockup=[255]\nopmode=[0]\n"), std::string::npos);
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+}
+
+// Services that act regularly do so when samples come anyway.
+TEST_F(Sensor, GivesOthersTheirClock) {
+  static std::vector<u64> ticks;
+  static constinit SystickTimerSource tick;
+  tick.RunLoopEventSource::init([](void*) { return ticks.push_back(HMX_get_time()), 0u; }, nullptr);
+  HMX_main_runloop.addEventSource(tick);
+  tick.start(50'000);
+  native_run_for(505'000);
+  EXPECT_EQ(ticks.size(), 10u) << "by its own timer";
+
+  const u64 start = HMX_get_time();
+  HMX_main_runloop.call([] { sensor.announceBatchPeriod(20'000); });
+  ticks.clear();
+  for (u32 i = 0; i < 30; ++i) {
+    native_run_for(20'000);
+    HMX_main_runloop.call([] { sensor.notifySampleTime(HMX_get_time()); });
+  }
+  EXPECT_NEAR(static_cast<double>(ticks.size()), 12, 3);
+  for (const u64 time : ticks) EXPECT_EQ((time - start) % 20'000, 0u) << "with a batch";
+
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
+  HMX_main_runloop.call([] { sensor.notifySampleTime(HMX_get_time()); });
+  ticks.clear();
+  native_run_for(200'000);
+  EXPECT_TRUE(ticks.empty());
+  EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
+  HMX_main_runloop.call([] { sensor.announceBatchPeriod(0); });
+  native_run_for(205'000);
+  EXPECT_EQ(ticks.size(), 4u);
+  tick.stop();
+  ticks.clear();
+  native_run_for(100'000);
+  EXPECT_TRUE(ticks.empty());
 }
 }  // namespace
 SERVICE(bmi284_accelerometer, sensor);
+SERVICE(profile, listener);

@@ -49,13 +49,3 @@ class ImuGyroController : public SensorController {
  private:
   const u32 secondary_interval_, longest_interval_;
 };
-
-// For chips whose mode 2 is the usual one.
-class DefaultModeController : public SensorController {
- public:
-  using SensorController::SensorController;
-  u32 modeRequest() override {
-    const u32 requested = SensorController::modeRequest();
-    return requested ? requested : 2;
-  }
-};

@@ -1,75 +1,202 @@
 // needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads hub/sensors/base hub/sensors/kinds
 #include "hub/sensors/kinds/accel.h"
 
-#include <gtest/gtest.h>
-
 #include "hub/framework/services/client.h"
 #include "hub/framework/services/table.h"
-#include "hub/native/framework.h"
+#include "hub/native/sensors.h"
 
 namespace {
-constexpr ChipSetting kIntervals[] = {{20000, 1}, {10000, 2}, {5000, 3}, {2500, 4}, {1250, 5}};
-constexpr ChipSetting kRanges[] = {{8, 0}, {32, 1}};
+constexpr s32 kOne = 1 << 16;
 
-class PlayedAccel final : public Accel {
+class PlayedAccel final : public PlayedChip<Accel> {
  public:
-  constexpr PlayedAccel() : Accel(controller_) {}
+  constexpr PlayedAccel() : PlayedChip(controller_) {}
 
   IoStatus start(RunLoop& run_loop) override {
-    setIntervals(kIntervals);
+    static constexpr ChipSetting kRanges[] = {{8, 0}, {32, 1}};
     setRangeTable(kRanges);
-    timer_.init<&PlayedAccel::measure>(this);
-    run_loop.addEventSource(timer_);
-    return setDriverDefaults(8, 0, 1 << 16, 0);
-  }
-  IoStatus setEnabled(bool on) override { return on ? void() : timer_.stop(), IoStatus::ok; }
-  IoStatus configureRate(u32 interval, u32, u32, u32) override {
-    timer_.every(interval);
-    notifyStateChange(interval, interval, kSingleSamples);
-    return IoStatus::ok;
+    ignore(PlayedChip::start(run_loop));
+    return setDriverDefaults(8, 0, kOne, 0);
   }
   IoStatus applyFullScale(u32 range) override { return calibration_full_scale = range, IoStatus::ok; }
-  IoStatus readRegisters(u32, std::span<std::byte>) override { return IoStatus::unsupported; }
-  IoStatus writeRegisters(u32, Bytes) override { return IoStatus::unsupported; }
+  void measure(u64 time) override { processSample(time, 25 * kOne, counts, true); }
 
   Axes counts{1000, 0, -1000};
 
  private:
-  void measure() { processSample(HMX_get_time(), 25 << 16, counts, true); }
-
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
-  TimerRunLoopEventSource timer_{};
 };
 constinit PlayedAccel accel;
 
-std::vector<NativeReport> reports_of(u16 type) {
-  std::vector<NativeReport> found;
+std::vector<HMX_motion_sample> samples_of(u16 type) {
+  std::vector<HMX_motion_sample> found;
   for (const NativeReport& report : native_reports)
-    if (report.header.type == type) found.push_back(report);
+    if (report.header.type == type) found.push_back(report.as<HMX_motion_sample>());
   return found;
 }
 
-// Services get samples as they are; the host's are filtered, and begin when the filter has seen enough.
-TEST(Accel, DeliversSamplesTwice) {
-  native_start_services();
-  const auto request = [](u32 interval) {
-    EXPECT_EQ(HMX_service_set_property(accel.record, kReportInterval, bytes_of(interval), accel.endpoint),
-              IoStatus::ok);
-  };
-  request(10'000);
-  native_run_for(305'000);
-  request(0);
-  native_run_for(20'000);
-  const auto plain = reports_of(kInternalAccelerationSample), filtered = reports_of(kAccelerationSample);
-  ASSERT_EQ(plain.size(), 31u);
-  EXPECT_EQ(filtered.size(), 29u);
-  for (u32 i = 0; i < plain.size(); ++i) {
-    const auto sample = plain[i].as<HMX_motion_sample>();
-    EXPECT_EQ(sample.x, 1 << 16);
-    EXPECT_EQ(sample.z, -1 << 16);
-    EXPECT_EQ(plain[i].header.time, plain[0].header.time + i * 10'000);
+struct Accelerometer : testing::Test {
+  Accelerometer() {
+    native_start_services();
+    native_reports.clear();
+    accel.counts = {1000, 0, -1000};
   }
-  EXPECT_NEAR(from_q16(filtered.back().as<HMX_motion_sample>().x), 1, 0.01);
+  ~Accelerometer() {
+    EXPECT_EQ(set(kReportInterval, 0u), IoStatus::ok);
+    native_run_for(1);
+  }
+  template <typename T>
+  static IoStatus set(u32 key, const T& value) {
+    return set_property(accel.record, key, value, accel.endpoint);
+  }
+};
+
+// Services get samples as they are; the host's are filtered, and begin when the filter has seen enough.
+TEST_F(Accelerometer, DeliversSamplesTwice) {
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(accel.asked.interval, 1'250u);
+  native_run_for(305'000);
+  const auto plain = samples_of(kInternalAccelerationSample), filtered = samples_of(kAccelerationSample);
+  ASSERT_EQ(plain.size(), 31u);
+  ASSERT_EQ(filtered.size(), 29u);
+  for (const HMX_motion_sample& sample : plain)
+    EXPECT_EQ((Axes{sample.x, sample.y, sample.z}), (Axes{kOne, 0, -kOne}));
+  EXPECT_NEAR(from_q16(filtered.back().x), 1, 0.01);
+}
+
+TEST_F(Accelerometer, RunsSlowlyOnRequestAndThenDoesNotFilter) {
+  EXPECT_EQ(set(kIntervalCapped, 0), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
+  EXPECT_EQ(accel.asked.interval, 20'000u);
+  EXPECT_EQ(get_property(accel.record, kFilterActive), 0u);
+  native_run_for(50'000);
+  EXPECT_EQ(samples_of(kAccelerationSample).size(), 2u);
+  EXPECT_EQ(samples_of(kAccelerationSample).at(0).x, kOne);
+  EXPECT_EQ(set(kIntervalCapped, 1), IoStatus::ok);
+}
+
+TEST_F(Accelerometer, TellsWhenItIsMoved) {
+  constexpr u32 kThreshold = 2 * kOne, kDuration = 24'000;
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kDuration}), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 100'000), IoStatus::ok);
+  const auto events = [] {
+    native_reports.clear();
+    native_run_for(50'000);
+    return std::ranges::count(samples_of(kAccelerationSample), 1u,
+                              [](const auto& sample) { return sample.event; });
+  };
+  EXPECT_EQ(events(), 0);
+  accel.counts = {0, -3000, 0};
+  EXPECT_EQ(events(), 20);  // from 24 ms after the first sample on, each
+  accel.counts = {0, -1999, 0};
+  EXPECT_EQ(events(), 0);
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{2}), IoStatus::unsupported);
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{0}), IoStatus::ok);
+  accel.counts = {0, -3000, 0};
+  EXPECT_EQ(events(), 0);
+}
+
+struct [[gnu::packed]] NamedInterval {
+  explicit NamedInterval(u64 client, u32 interval) : client(client), interval(interval) {}
+  u64 client;
+  u32 length = sizeof name;
+  char name[14] = {'r', 'e', 'p', 'o', 'r', 't', 'I', 'n', 't', 'e', 'r', 'v', 'a', 'l'};
+  u32 interval;
+};
+
+IoStatus call(u32 code, Bytes data, std::span<u8> answer = {}, u64* used = nullptr) {
+  Writer out(answer);
+  const IoStatus status = HMX_service_call(accel.record, code, data, out);
+  if (used) *used = out.used();
+  return status;
+}
+
+using Transport = HMXServiceClient::Transport;
+
+TEST_F(Accelerometer, KeepsTheNewestSamplesForProcessesOfTheHost) {
+  constexpr u64 kRecord = sizeof(HMX_sample_ring_record);
+  for (const u64 id : {1, 2}) {
+    const HMXServiceClient::Request request{id, Transport(id), 4, kRecord, 0, 0};
+    EXPECT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+    EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(id, 10'000))), IoStatus::ok);
+  }
+  native_run_for(200'000);
+  for (const u64 id : {1, 2}) {
+    std::array<HMX_sample_ring_record, 4> records;
+    u64 used = 0;
+    EXPECT_EQ(call(kReadClientRing, bytes_of(id), {reinterpret_cast<u8*>(&records), sizeof records}, &used),
+              IoStatus::ok);
+    ASSERT_EQ(used, sizeof records);
+    for (u32 i = 0; i < 4; ++i) {
+      EXPECT_EQ(u32{records[i].type}, u32{kAccelerationSample});
+      EXPECT_EQ(u64{records[i].time}, records[0].time + i * 10'000);
+    }
+    EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+  }
+  EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(1, 10'000))), IoStatus::not_found);
+  EXPECT_FALSE(accel.is_on) << "nobody is left";
+}
+
+TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
+  constexpr u32 kLongest = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
+  alignas(64) static std::array<std::byte, kSize> memory{};
+  const u64 address = reinterpret_cast<u64>(memory.data());
+  const HMXServiceClient::Request request{
+      7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kLongest};
+  ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
+  native_run_for(10'000);
+  Reader newest{Bytes(memory).subspan(Reader(memory).read<u32>())};
+  EXPECT_LE(HMX_get_time() - newest.read<u64>(), 1'250u) << "though none is due";
+  EXPECT_EQ(newest.read<u32>(), sizeof(HMX_sample_ring_record));
+  const auto record = newest.read<HMX_sample_ring_record>();
+  EXPECT_EQ(u32{record.type}, u32{kInternalAccelerationSample});
+  EXPECT_EQ(s32{record.sample.x}, kOne);
+  EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
+}
+
+TEST_F(Accelerometer, RefusesClientsWithoutDisturbingOthers) {
+  const auto open = [](u64 id, u32 records) {
+    return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
+                                                                sizeof(HMX_sample_ring_record), 0, 0}));
+  };
+  for (u32 attempt = 0; attempt < 20; ++attempt)
+    EXPECT_EQ(open(1, 1000), IoStatus::no_space) << "too long a ring";
+  for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(open(id, 10), IoStatus::ok);
+  EXPECT_EQ(open(17, 10), IoStatus::no_resources);
+  for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+}
+
+// A calibration from a later stage stays.
+TEST_F(Accelerometer, IsCalibratedInStages) {
+  struct {
+    u32 version, full_scale;
+    Matrix3 matrix;
+  } record{1, 32, diagonal(3 * kOne)}, orientation{1, 0, {{{0, kOne, 0}, {-kOne, 0, 0}, {0, 0, kOne}}}};
+  const auto matrix = [] { return get_property<Matrix3>(accel.record, kMatrix); };
+  EXPECT_EQ(set(kMatrix, diagonal(2 * kOne)), IoStatus::ok);
+  EXPECT_EQ(matrix(), diagonal(2 * kOne));
+  EXPECT_EQ(set(kMatrix, diagonal(5 * kOne)), IoStatus::ok);
+  EXPECT_EQ(matrix(), diagonal(2 * kOne)) << "the first one stays";
+  EXPECT_EQ(set(kCalibration, record), IoStatus::ok);
+  EXPECT_EQ(matrix(), diagonal(3 * kOne));
+  EXPECT_EQ(accel.calibration_full_scale, 32u);
+  EXPECT_EQ(set(kScaledOrientation, orientation), IoStatus::ok);
+  EXPECT_EQ(matrix(), orientation.matrix);
+  EXPECT_EQ(set(kScaledOrientation, orientation), IoStatus::ok);
+  EXPECT_EQ(matrix(), (Matrix3{{{-kOne, 0, 0}, {0, -kOne, 0}, {0, 0, kOne}}})) << "turned once more";
+  record.version = 2;
+  EXPECT_EQ(set(kCalibration, record), IoStatus::bad_argument) << "too short";
+  record.version = 1;
+  EXPECT_EQ(set(kCalibration, record), IoStatus::ok);
+  EXPECT_NE(matrix(), record.matrix);
+
+  const std::array<s32, 5> offsets{0, 0, 1000, 0, -1000};
+  EXPECT_EQ(set(kOffsets, offsets), IoStatus::ok);
+  EXPECT_EQ(accel.convertSample({1000, 2000, 0}, 1000), (Axes{0, -2 * kOne, kOne}));
+  EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
+  EXPECT_EQ(accel.convertSample({1000, 2000, 0}, 1000), (Axes{1000, 2000, 0}));
+  EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
 }
 }  // namespace
 SERVICE(bmi284_accelerometer, accel);

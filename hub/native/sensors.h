@@ -1,0 +1,74 @@
+// A chip that measures as often as it is told, for tests of sensors. What it measures is the test's.
+#pragma once
+#include <gtest/gtest.h>
+
+#include "hub/native/framework.h"
+#include "hub/sensors/base/sensor.h"
+
+constexpr ChipSetting kPlayedIntervals[] = {{2'000'000, 0}, {20'000, 1}, {10'000, 2},
+                                            {5'000, 3},     {2'500, 4},  {1'250, 5}};
+
+template <typename Kind>
+class PlayedChip : public Kind {
+ public:
+  using Kind::Kind;
+
+  virtual void measure(u64 time) = 0;
+
+  IoStatus start(RunLoop& run_loop) override {
+    this->setDeviceInfo(7, "maker", "played", "1");
+    this->setIntervals(kPlayedIntervals);
+    timer_.template init<&PlayedChip::measure_now>(this);
+    run_loop.addEventSource(timer_);
+    return IoStatus::ok;
+  }
+  IoStatus setEnabled(bool on) override {
+    if (!on) timer_.stop();
+    is_on = on;
+    return status;
+  }
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override {
+    asked = {interval, latency, mode, secondary_interval};
+    timer_.every(interval);
+    this->notifyStateChange(interval, interval, kSingleSamples);
+    return status;
+  }
+  IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
+    for (std::byte& value : out) value = registers[address++ % registers.size()];
+    return status;
+  }
+  IoStatus writeRegisters(u32 address, Bytes data) override {
+    for (const std::byte value : data) registers[address++ % registers.size()] = value;
+    return status;
+  }
+
+  struct Asked {
+    u32 interval, latency, mode, secondary_interval;
+    bool operator==(const Asked&) const = default;
+  } asked{};
+  bool is_on = false;
+  IoStatus status = IoStatus::ok;  // that the chip answers
+  std::array<std::byte, 64> registers{};
+
+ protected:
+  ~PlayedChip() = default;
+
+ private:
+  void measure_now() { measure(HMX_get_time()); }
+
+  TimerRunLoopEventSource timer_{};
+};
+
+// Another service or the host, as a client.
+template <typename T>
+IoStatus set_property(ServiceRecord* service, u32 key, const T& value, Client client) {
+  return HMX_service_set_property(service, key, bytes_of(value), client);
+}
+template <typename T = u32>
+T get_property(ServiceRecord* service, u32 key) {
+  T value{};
+  Writer out(std::span(reinterpret_cast<u8*>(&value), sizeof value));
+  EXPECT_EQ(HMX_service_get_property(service, key, out, &value), IoStatus::ok) << key;
+  EXPECT_EQ(out.used(), sizeof value) << key;
+  return value;
+}

@@ -1,0 +1,47 @@
+// A barometer.
+#pragma once
+#include "hub/sensors/base/sensor.h"
+#include "hub/sensors/kinds/pressure_controller.h"
+
+enum PressureProperty : u32 {
+  kPressureSetting4 = 4,
+  kUncorrected = 10,
+  kPressureCalibration = 11,
+  kPressureChipRecord = 208,  // also as 32
+  kPressureSetting209 = 209,
+  kPressureSetting210 = 210,
+  kCompensation = 211,  // and the controller's other properties
+  kCompensationEnabled = 213,
+  kCompensationExists = 214,
+  kCompensationWanted = 215,
+};
+
+class Pressure : public FervonSensor {
+ public:
+  constexpr explicit Pressure(SensorController& controller) : FervonSensor(controller) {}
+
+  // What a chip may have.
+  virtual IoStatus getChipRecord(Writer&) { return IoStatus::unsupported; }
+  virtual IoStatus getChipValue209(u32&) { return IoStatus::unsupported; }
+  virtual IoStatus setChipValue209(u32) { return IoStatus::unsupported; }
+  virtual IoStatus getChipValue210(u32&) { return IoStatus::unsupported; }
+  virtual IoStatus setChipValue210(u32) { return IoStatus::unsupported; }
+  virtual IoStatus getChipValue4(u32&) { return IoStatus::unsupported; }
+  virtual IoStatus setChipValue4(u32) { return IoStatus::unsupported; }
+  virtual IoStatus setCalibrationRecord(Bytes) { return IoStatus::unsupported; }
+
+  // For drivers. The temperature has 16 bits of fraction, and so has the pressure in kilopascal.
+  void emitSample(u64 time, s32 temperature, u32 pressure);
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+
+ protected:
+  ~Pressure() = default;
+
+ private:
+  IoStatus set_output_mode(OutputMode mode);
+};

@@ -1,0 +1,165 @@
+#include "hub/sensors/kinds/pressure_controller.h"
+
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/sensors/base/component_check.h"
+#include "hub/sensors/base/sensor.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+constexpr u32 kAccelerationInterval = 10'000;
+constexpr u32 kMostDelayed = 1800;
+}  // namespace
+
+// Settings.
+
+IoStatus PressureController::setProperty(u32 key, Bytes data) {
+  Reader reader(data);
+  if (key == kConfiguration) {
+    const auto configuration = reader.read<PressureCompensation>();
+    return reader.failed() ? HMX_failure(IoStatus::bad_argument) : configure(configuration);
+  }
+  if (key != kIsEnabled) return IoStatus::bad_argument;
+  const bool on = reader.read<u32>();
+  return reader.failed() ? HMX_failure(IoStatus::bad_argument) : enable(on);
+}
+
+IoStatus PressureController::getProperty(u32 key, Writer& out) {
+  switch (key) {
+    case kConfiguration: return accelerometer_ ? HMX_reply(out, configuration_) : IoStatus::ok;
+    case kIsEnabled: return HMX_reply_u32(out, is_enabled_);
+    case kExists: return HMX_reply_u32(out, 1);
+    case kIsWanted: return HMX_reply_u32(out, is_wanted());
+    default: return IoStatus::bad_argument;
+  }
+}
+
+IoStatus PressureController::configure(const PressureCompensation& configuration) {
+  configuration_ = configuration;
+  if (accelerometer_) return IoStatus::ok;
+  accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
+  if (!accelerometer_) {
+    HMX_log(kLogError, "PressureAccelCompensator failed to initialize");
+    return IoStatus::ok;
+  }
+  ignore(HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this));
+  const auto [x, y, z] = configuration.coefficients;
+  HMX_log(1, "PressureAccelCompensator initialized: %u, %u, %u", x, y, z);
+  run(is_wanted() && sensor.rates.report);
+  return IoStatus::ok;
+}
+
+IoStatus PressureController::enable(bool on) {
+  const char* const answer = !accelerometer_ ? "cannot be modified" : on ? "enabled" : "disabled";
+  HMX_log(kLogDebug, "PrAs algorithm state : %s manually", answer);
+  if (!accelerometer_ || std::exchange(is_enabled_, on) == on) return IoStatus::ok;
+  run(on && is_requested_ && requestedInterval());
+  return IoStatus::ok;
+}
+
+void PressureController::outputModeChanged(u32 mode) {
+  if (!is_enabled_) return;
+  is_requested_ = OutputMode(mode) == OutputMode::processed;
+  run(is_requested_ && requestedInterval());
+}
+
+void PressureController::sensorIntervalChanged(u32 interval) {
+  SensorController::sensorIntervalChanged(interval);
+  if (is_wanted()) run(interval);
+}
+
+// It runs while pressure is measured, and is then a client of the accelerometer.
+
+void PressureController::run(bool on) {
+  if (!accelerometer_ || on == is_running_) return;
+  on ? start() : stop();
+}
+
+bool PressureController::ask_for_samples(u32 interval) const {
+  const u32 latency = kAccelerationInterval;
+  return HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this) ==
+             IoStatus::ok &&
+         HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this) == IoStatus::ok;
+}
+
+void PressureController::start() {
+  accelerations_.clear();
+  waiting_.clear();
+  is_running_ = ask_for_samples(kAccelerationInterval);
+  if (is_running_) HMX_log(kLogDebug, "PressureAccelCompensator started @ %lu", HMX_get_time());
+}
+
+void PressureController::stop() {
+  is_running_ = false;
+  ask_for_samples(0);
+  accelerations_.clear();
+  delayed_ = 0;
+  while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
+  HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %lu", HMX_get_time());
+}
+
+// Samples.
+
+void PressureController::take_acceleration(void* self, const HMX_report& report) {
+  if (report.header.type != kAccelerationSample) return;
+  PressureController& controller = *static_cast<PressureController*>(self);
+  controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
+    if (!controller.is_running_) return;
+    controller.accelerations_.push(acceleration, true);
+    controller.match_all();
+  });
+}
+
+void PressureController::deliverReport(const SensorReport& report, bool force, u32 flags) {
+  if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
+  if (!is_running_) return SensorController::deliverReport(report, force, flags);
+  if (waiting_.is_full()) {
+    deliver_corrected(waiting_.take_oldest(), nullptr);
+    note_delay();
+  } else if (const u32 delayed = std::exchange(delayed_, 0)) {
+    HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %lu", delayed, HMX_get_time());
+  }
+  waiting_.push({force, flags, report}, false);
+  match_all();
+}
+
+// The accelerometer may be late, but not for ever.
+void PressureController::note_delay() {
+  if (++delayed_ < kMostDelayed) return;
+  HMX_request_register_snapshot();
+  KSQ_abort("Pressure queue blocked : num delayed samples = %u @ %lu", delayed_, HMX_get_time());
+}
+
+void PressureController::match_all() {
+  while (!waiting_.is_empty() && match()) {
+  }
+}
+
+// The oldest sample with the last acceleration before it. False: there may still come a later one.
+bool PressureController::match() {
+  const u64 time = waiting_[0].report.header.time;
+  bool has_later = false;
+  const SensorReport* before = nullptr;
+  for (u32 i = accelerations_.count(); i-- > 0 && !before;) {
+    const u64 other = accelerations_[i].header.time;
+    if (has_later && other < time) before = &accelerations_[i];
+    if (other > time) has_later = true;
+  }
+  if (has_later) deliver_corrected(waiting_.take_oldest(), before);
+  return has_later;
+}
+
+void PressureController::deliver_corrected(const Waiting& pressure, const SensorReport* acceleration) {
+  SensorReport forms[] = {pressure.report, pressure.report};
+  forms[1].header.type = kInternalPressureSample;
+  if (acceleration) {
+    constexpr s64 kScale = -65'536'000;
+    const auto felt = acceleration->as<HMX_motion_sample>();
+    const auto& [x, y, z] = configuration_.coefficients;
+    const s64 sum = s64{x} * felt.x + s64{y} * felt.y + s64{z} * felt.z;
+    auto sample = pressure.report.as<HMX_pressure_sample>();
+    sample.pressure += static_cast<u32>(sum / kScale);
+    forms[0].set(sample);
+  }
+  deliver(forms, pressure.force, pressure.flags);
+}

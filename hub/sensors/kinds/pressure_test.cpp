@@ -1,0 +1,108 @@
+// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads hub/sensors/base hub/sensors/kinds
+#include "hub/sensors/kinds/pressure.h"
+
+#include "hub/framework/services/table.h"
+#include "hub/native/sensors.h"
+#include "hub/sensors/kinds/accel.h"
+
+namespace {
+constexpr s32 kOne = 1 << 16;
+constexpr u32 kAir = 100 * kOne;  // kilopascal
+
+class PlayedPressure final : public PlayedChip<Pressure> {
+ public:
+  constexpr PlayedPressure() : PlayedChip(controller_) {}
+  void measure(u64) override {}
+
+ private:
+  ControllerFor<PressureController, 8> controller_{*this};
+};
+class PlayedAccel final : public PlayedChip<Accel> {
+ public:
+  constexpr PlayedAccel() : PlayedChip(controller_) {}
+  void measure(u64) override {}
+
+ private:
+  ControllerFor<AccelController, 8> controller_{*this, AccelController::kSelectableFilters};
+};
+constinit PlayedPressure pressure;
+constinit PlayedAccel accel;
+
+template <typename T>
+IoStatus set(u32 key, const T& value) {
+  return set_property(pressure.record, key, value, pressure.endpoint);
+}
+
+struct Compensation : testing::Test {
+  Compensation() {
+    native_start_services();
+    EXPECT_EQ(set(kCompensation, PressureCompensation{0, {65'536'000, 0, 0}, {}}), IoStatus::ok);
+    EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
+    EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+    native_reports.clear();
+    start = HMX_get_time() + 1'000'000;
+  }
+  ~Compensation() { EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok); }
+
+  void press(u64 time) const {
+    HMX_main_runloop.call([&] { pressure.emitSample(start + time, 0, kAir); });
+  }
+  void move(u64 time, s32 x) const {
+    const HMX_motion_sample sample{.number = 0, .event = 0, .x = x, .y = 0, .z = 0, .temperature = 0};
+    HMX_main_runloop.call(
+        [&] { HMX_service_publish(accel.record, kAccelerationSample, 0, start + time, bytes_of(sample)); });
+  }
+  // Corrected and as measured, in kilopascal above the usual, since the last time.
+  static std::vector<std::pair<int, int>> take() {
+    std::vector<std::pair<int, int>> found;
+    int corrected = 0;
+    for (const NativeReport& report : std::exchange(native_reports, {})) {
+      if (report.service != "pressure") continue;
+      const int value = static_cast<int>(report.as<HMX_pressure_sample>().pressure - kAir) / kOne;
+      if (report.header.type == kInternalPressureSample) found.emplace_back(corrected, value);
+      corrected = value;
+    }
+    return found;
+  }
+
+  u64 start;
+};
+using Samples = std::vector<std::pair<int, int>>;
+
+TEST_F(Compensation, CorrectsByTheAccelerationJustBefore) {
+  EXPECT_EQ(accel.asked.interval, 1'250u) << "it needs samples";
+  press(100'000);
+  move(200'000, kOne);
+  EXPECT_EQ(take(), (Samples{{0, 0}})) << "it was before all accelerations";
+  press(300'000);
+  move(300'000, 5 * kOne);
+  EXPECT_EQ(take(), Samples()) << "a nearer one may still come";
+  move(310'000, -9 * kOne);
+  EXPECT_EQ(take(), (Samples{{-1, 0}}));
+  press(400'000);
+  move(450'000, 0);
+  press(440'000);
+  EXPECT_EQ(take(), (Samples{{9, 0}, {9, 0}}));
+}
+
+TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
+  for (u32 i = 0; i < 6; ++i) press(1'000 + i * 10'000);
+  EXPECT_EQ(take().size(), 2u) << "four wait";
+  EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
+  EXPECT_EQ(take().size(), 4u);
+  EXPECT_FALSE(accel.is_on);
+  EXPECT_EQ(get_property(pressure.record, kCompensationWanted), 0u);
+  press(100'000);
+  EXPECT_EQ(native_reports.size(), 1u) << "as it is";
+  EXPECT_EQ(set(kCompensationEnabled, 0), IoStatus::ok);
+  EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
+  EXPECT_FALSE(accel.is_on);
+  EXPECT_EQ(set(kCompensationEnabled, 1), IoStatus::ok);
+  EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
+  EXPECT_TRUE(accel.is_on);
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  EXPECT_FALSE(accel.is_on);
+}
+}  // namespace
+SERVICE(bap482_pressure, pressure);
+SERVICE(bmi284_accelerometer, accel);
