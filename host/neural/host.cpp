@@ -58,6 +58,8 @@ void NeuralHost::describe_channels() {
           if (const char letter = static_cast<char>(word >> shift)) tag += letter;
         return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
       }};
+  session_.languages[kChannelEndpoint + kDebug] = {
+      "debug", [](bool from_host, u64) { return std::string(from_host ? "looks" : "sees"); }};
   session_.languages[kChannelEndpoint + kCommands] = {
       "command", [](bool from_host, u64 word) {
         return from_host ? print("%#x", static_cast<u32>(word))
@@ -216,13 +218,13 @@ u64 NeuralHost::lend(u64 size) {
   return loan.address;
 }
 
-Message NeuralHost::exchange(const Message& command) {
-  send(kCommands, command, 1);
+Message NeuralHost::exchange(Channel channel, const Message& question) {
+  send(channel, question, 1);
   constexpr soc::Time kPatience = 5 * soc::kSecond;  // a network that hangs is given two
   std::optional<Message> reply;
-  if (!session_.run_until([&] { return (reply = rings_[kCommands].receive()).has_value(); }, kPatience))
+  if (!session_.run_until([&] { return (reply = rings_[channel].receive()).has_value(); }, kPatience))
     throw std::runtime_error("no answer to a command");
-  session_.mailbox.note(false, kChannelEndpoint + kCommands, 1);
+  session_.mailbox.note(false, kChannelEndpoint + channel, 1);
   return *reply;
 }
 

@@ -65,7 +65,9 @@ class NeuralHost {
     session_.memory.release(buffer);
     return answer;
   }
-  Message exchange(const Message& command);  // any message, also a wrong one
+  // Any message, also a wrong one.
+  Message exchange(const Message& command) { return exchange(kCommands, command); }
+  Message look(const Message& question) { return exchange(kDebug, question); }  // debugger.h asks
 
   // Buffers for the firmware's pools. What comes back is a message with some of them.
   void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
@@ -81,7 +83,15 @@ class NeuralHost {
 
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
-  enum Channel { kTerminal = 0, kCommands = 1, kBuffersIn = 3, kBuffersOut = 4, kMemory = 5, kEvents = 6 };
+  enum Channel {
+    kTerminal = 0,
+    kCommands = 1,
+    kDebug = 2,
+    kBuffersIn = 3,
+    kBuffersOut = 4,
+    kMemory = 5,
+    kEvents = 6
+  };
 
   void hear(u32 index, u32 value);
   void answer();
@@ -89,6 +99,7 @@ class NeuralHost {
   void take_channels();
   void say(ScratchRegister index, u32 value);
 
+  Message exchange(Channel channel, const Message& question);
   void send(Channel channel, const Message& message, u64 word);
   void take_texts();
   void take_events();

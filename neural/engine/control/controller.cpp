@@ -34,7 +34,7 @@ constexpr sCFSMElem CQTXController::fsmMain[] = {
 };
 
 CQTXController::CQTXController(CPlatformEnvironment& environment)
-    : CController("QTX", nullptr, kPriority, true, environment.channels[kCommandChannel]),
+    : CController("QTX", CRoot::Instance(), kPriority, true, environment.channels[kCommandChannel]),
       environment_(environment),
       fsm(environment.state_machines.Create(fsmMain, NameAppend("FSM"), this, kOff, 32)),
       profiler_("TimeProfiler", this, 256, IspTimeCodeGet, IspTimestampFrequency, ClockToMicroSecondConvert),

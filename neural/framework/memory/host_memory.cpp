@@ -48,7 +48,7 @@ void for_single_users(const Pages& pages, Change change) {
 }
 }  // namespace
 
-HostMemory::HostMemory(u64 address, u64 size, u32 line) : region_{{}, address, size, line} {
+HostMemory::HostMemory(u64 address, u64 size, u32 user) : region_{{}, address, size, user} {
   const LockGuard guard(wiring);
   const Pages pages(address, size);
   if (!pages.have_at_most(kMostUsers - 1)) {
@@ -86,8 +86,8 @@ bool is_host_memory(u64 address, u64 size) {
   return Pages(address, size).have_at_most(kMostUsers);
 }
 
-bool keep_host_memory(u64 address, u64 size, u32 attributes, u32 line) {
-  auto region = std::make_unique<CMMULogger::Region>(Link<CMMULogger>{}, address, size, line, true);
+bool keep_host_memory(u64 address, u64 size, u32 attributes, u32 user) {
+  auto region = std::make_unique<CMMULogger::Region>(Link<CMMULogger>{}, address, size, user, true);
   const LockGuard guard(wiring);
   const Pages pages(address, size);
   if (!pages.have_at_most(0)) return false;

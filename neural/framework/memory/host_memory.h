@@ -11,7 +11,7 @@
 class HostMemory : public MemoryView {
  public:
   HostMemory() = default;
-  HostMemory(u64 address, u64 size, u32 line = __builtin_LINE());  // for the log of what is in use
+  HostMemory(u64 address, u64 size, u32 user = __builtin_LINE());  // for the log of what is in use
   ~HostMemory();
   HostMemory(const HostMemory&) = delete;
 
@@ -33,7 +33,7 @@ bool is_host_memory(u64 address, u64 size);
 // What the host has lent us: from here on whole pages of it are nobody's but ours, whatever address a message names.
 // False: it is not the host's, or in use.
 [[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 attributes = kMapUncached,
-                                    u32 line = __builtin_LINE());
+                                    u32 user = __builtin_LINE());
 void give_back_host_memory(u64 address, u64 size);
 
 // Shows all of it in the tree of objects.

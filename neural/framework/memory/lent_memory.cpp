@@ -17,10 +17,10 @@ Message CSharedMemory::ask(const Message& question) {
   }
 }
 
-u64 CSharedMemory::lend(u64 size, u32 word, u32 line) {
+u64 CSharedMemory::lend(u64 size, u32 word) {
   const u64 address = ask({0, size, word}).address;
   if (!address) return 0;
-  if (address % kPageSize || !keep_host_memory(address, size, kMapUncached, line)) {
+  if (address % kPageSize || !keep_host_memory(address, size, kMapUncached, word)) {
     ask({address, 0, 0});
     return 0;
   }
@@ -41,11 +41,11 @@ void CSharedMemory::Info(Outputter out) const {
   out("  Number of outstanding allocations = %zu\n", std::size_t{outstanding_});
 }
 
-LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode, u32 line) : host_(host) {
+LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode) : host_(host) {
   u32 word;
   mode == kPackedTag ? Encode5bPacking(tag, &word, mode) : EncodeLegacy(tag, &word, mode);
   const u64 whole = round_up(size, kPageSize);
-  address_ = host_.lend(whole, word, line);
+  address_ = host_.lend(whole, word);
   if (address_) size_ = whole;
 }
 

@@ -19,7 +19,7 @@ class CSharedMemory : public CObject {
 
  private:
   friend class LentMemory;
-  u64 lend(u64 size, u32 word, u32 line);  // the address, or 0
+  u64 lend(u64 size, u32 word);  // the address, or 0
   void give_back(u64 address, u64 size);
   Message ask(const Message& question);
 
@@ -31,8 +31,7 @@ class CSharedMemory : public CObject {
 
 class LentMemory {
  public:
-  LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode = kPlainTag,
-             u32 line = __builtin_LINE());
+  LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode = kPlainTag);
   ~LentMemory();
   LentMemory(const LentMemory&) = delete;
 

@@ -5,7 +5,7 @@
 void CMMULogger::note(Operation operation, const Region& region) {
   ++counts_[operation];
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
-  history_[next_] = {operation, region.line, thread ? thread->id : 0, region.address, region.size};
+  history_[next_] = {operation, region.user, thread ? thread->id : 0, region.address, region.size};
   next_ = next_ + 1 < kHistory ? next_ + 1 : 0;
 }
 
@@ -73,7 +73,7 @@ void CMMULogger::tell_regions(Outputter out) const {
           std::size_t{place.parent}, name_of(kWired), reinterpret_cast<void*>(region.address),
           reinterpret_cast<void*>(region.address), static_cast<u32>(region.size), std::size_t{region.size},
           kNoPool, static_cast<int>(place.users), static_cast<int>(place.children),
-          static_cast<int>(region.line));
+          static_cast<int>(region.user));
     ++number;
   }
 }
@@ -86,7 +86,7 @@ void CMMULogger::tell_history(Outputter out) const {
     if (!change.size) return;
     out("[%4d]: %10s: vir=%p, len=%zu, poolId=%d, tid=%d, %d\n", static_cast<int>(index),
         name_of(change.operation), reinterpret_cast<void*>(change.address), std::size_t{change.size}, -1,
-        static_cast<int>(change.thread), static_cast<int>(change.line));
+        static_cast<int>(change.thread), static_cast<int>(change.user));
   }
 }
 

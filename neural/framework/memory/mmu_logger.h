@@ -7,7 +7,7 @@ class CMMULogger {
  public:
   struct Region : Link<CMMULogger> {
     u64 address = 0, size = 0;
-    u32 line = 0;          // of the code that uses it
+    u32 user = 0;          // the line of code, or the tag that the host knows
     bool is_ours = false;  // lent to us: nobody else's request is part of it
   };
 
@@ -24,7 +24,7 @@ class CMMULogger {
   static const char* name_of(Operation operation);
   struct Change {
     Operation operation;
-    u32 line, thread;
+    u32 user, thread;
     u64 address, size;
   };
   void note(Operation operation, const Region& region);

@@ -29,7 +29,7 @@ std::array<ChannelPlan, kChannels> plan_channels(ChannelRow* table) {
   return plans;
 }
 
-constexpr int kChannelPriority = 32;
+constexpr int kChannelPriority = 32, kDebugPriority = 36;
 constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // nanoseconds
 }  // namespace
 
@@ -75,6 +75,8 @@ CPlatformEnvironment::CPlatformEnvironment()
   excPrintRtn = CLoggerInterProcessor::ExcPrintInterProcessor;
   hand_over_channels(scratch_, table_);
   wait_for_go(scratch_);
+  debug_agent_.emplace("DEBUG AGENT", this, kDebugPriority, *ChannelManagerGet("DEBUG"),
+                       ChannelIndexGet("DEBUG"));
   token_.emplace("IPSynchro", this, true);
   acknowledge_go(scratch_);
   logger_.Channel(channels[kTerminalChannel], shared_memory);

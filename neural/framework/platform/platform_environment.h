@@ -14,6 +14,7 @@
 #include "neural/framework/platform/ip_synchro.h"
 #include "neural/framework/platform/platform_isr_manager.h"
 #include "neural/framework/platform/timer_manager.h"
+#include "neural/framework/reports/debug_agent.h"
 #include "neural/framework/tasks/task_pool.h"
 
 class CPlatformEnvironment : public CObject {
@@ -93,7 +94,8 @@ class CPlatformEnvironment : public CObject {
   CSharedMemory shared_memory;
 
  private:
-  std::optional<CIPSynchroReal> token_;  // in the scratch register that the handshake needs first
+  std::optional<CDebugAgent> debug_agent_;  // when the host is there
+  std::optional<CIPSynchroReal> token_;     // in the scratch register that the handshake needs first
 
  public:
   CFSM state_machines;

@@ -15,7 +15,11 @@ struct TimeProfiler : TaskTest {
     std::string text = what_tells([&](Outputter out) { profiler.Info(out); });
     return text.substr(text.find("  Profiling"));
   }
-  CTimeProfiler profiler{"TimeProfiler", nullptr,          4, [] { return now; }, [] { return 10u; },
+  CTimeProfiler profiler{"TimeProfiler",
+                         nullptr,
+                         4,
+                         [] { return now; },
+                         [] { return 10u; },
                          [](u32 ticks) { return ticks / 10; }};
 };
 

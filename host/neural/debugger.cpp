@@ -1,0 +1,74 @@
+#include "host/neural/debugger.h"
+
+#include <algorithm>
+
+using namespace neural_debug;
+
+namespace host {
+namespace {
+constexpr u32 kRoom = 64 << 10;  // for a text
+
+NeuralDebugger::Object described(const neural_debug::Object& object) {
+  return {object.handle, object.name, object.level, object.children};
+}
+}  // namespace
+
+Status NeuralDebugger::ask(std::span<std::byte> record, std::string* text) {
+  const Buffer buffer = session_.memory.allocate(record.size() + (text ? kRoom : 0));
+  std::ranges::copy(record, buffer.bytes.begin());
+  buffer.at<Header>().verbose = is_verbose;
+  host_.look({buffer.address, buffer.bytes.size(), 0});
+  std::ranges::copy(buffer.bytes.first(record.size()), record.begin());
+  if (text) {
+    const std::string_view all(reinterpret_cast<const char*>(buffer.bytes.data()), buffer.bytes.size());
+    *text = all.substr(record.size(), all.find('\0', record.size()) - record.size());
+  }
+  const auto status = static_cast<Status>(buffer.at<Header>().status);
+  session_.memory.release(buffer);
+  return status;
+}
+
+NeuralDebugger::Object NeuralDebugger::object(Look id) {
+  ObjectRecord record{};
+  ask(id, record);
+  return described(record.object);
+}
+
+std::optional<NeuralDebugger::Object> NeuralDebugger::find(std::string_view name) {
+  NamedObject record{};
+  name.copy(record.name, sizeof record.name);
+  if (ask(kObjectByName, record) != kSeen) return {};
+  return Object{record.handle, std::string(name), record.level, record.children};
+}
+
+std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 of, u32 index) {
+  ChildRecord record{};
+  record.handle = of;
+  record.index = index;
+  if (ask(kChild, record) != kSeen) return {};
+  return described(record.child);
+}
+
+std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursively) {
+  LevelRecord record{};
+  record.handle = handle;
+  record.level = level;
+  if (ask(recursively ? kSetLevelRecursive : kSetLevel, record) != kSeen) return {};
+  return record.level;
+}
+
+std::string NeuralDebugger::text(Look id) {
+  TextRecord record{{}, kRoom};
+  std::string text;
+  ask(id, record, &text);
+  return text;
+}
+
+std::string NeuralDebugger::text(Look id, u64 handle) {
+  ObjectText record{{}, 0, handle, kRoom};
+  std::string text;
+  ask(id, record, &text);
+  return text;
+}
+
+}  // namespace host

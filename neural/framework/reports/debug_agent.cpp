@@ -1,0 +1,81 @@
+#include "neural/framework/reports/debug_agent.h"
+
+#include <algorithm>
+#include <cstdio>
+
+CDebugAgent::Text CDebugAgent::text_;
+
+CDebugAgent::CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index)
+    : CObject(name, parent),
+      manager_(manager),
+      channel_(manager.RegisterByIndex(
+          index, [](void* asked) { ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(asked))); },
+          static_cast<_ksq_semaphore*>(asked_))) {
+  constexpr u64 kStackSize = 512;
+  ZQM_ASSERT(channel_);
+  spawn(CObject::name(), priority, kStackSize, {asked_});
+}
+CDebugAgent::~CDebugAgent() { close(); }
+
+void CDebugAgent::close() {
+  manager_.Unregister(channel_);
+  end();
+}
+
+void CDebugAgent::signalled(_ksq_semaphore*) {
+  while (auto message = channel_->receive()) {
+    const HostMemory memory(message->address, message->length);
+    if (memory.size() >= sizeof(Header)) {
+      const Status status = process(memory, message->argument);
+      memory.write(u16{status}, offsetof(Header, status));
+    }
+    channel_->send(*message);
+  }
+}
+
+// What is judged and used is a copy, since the host may write at any time.
+CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument) {
+  constexpr u64 kLargestRecord = sizeof(neural_debug::ChildRecord);
+  alignas(8) u8 record[kLargestRecord];
+  const auto header = memory.read<Header>();
+  if (header.command >= neural_debug::kCommands) return CustomCmdProcess(memory, argument);
+  const Command& command = kCommands[header.command];
+  if (!command.answer) return neural_debug::kSeen;
+  memory.read(0, record, command.size);
+  text_ = {&memory, 0, 0};
+  const Status status = command.answer(*this, record);
+  text_ = {};
+  if (status == neural_debug::kSeen) memory.write(0, record, command.size);
+  return status;
+}
+
+Outputter CDebugAgent::open_text(u32 place, u32 room) {
+  if (!room) return CLogger::Print;
+  text_.place = place;
+  text_.room = room;
+  return Print;
+}
+
+// The text ends with a zero as long as there is room for one.
+int CDebugAgent::Print(const char* format, ...) {
+  if (!text_.room) return 0;
+  char text[512];
+  std::va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  if (length <= 0) return 0;
+  const u32 written = std::min({static_cast<u32>(length), u32{sizeof text - 1}, text_.room});
+  text_.memory->write(text_.place, text, std::min(written + 1, text_.room));
+  text_.place += written;
+  text_.room -= written;
+  return length;
+}
+
+void CDebugAgent::note(const Header& header, const char* format, ...) {
+  if (!header.verbose) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  CLogger::VPrint(format, arguments);
+  va_end(arguments);
+}

@@ -1,0 +1,80 @@
+// Answers the host's looks into the framework (neural/protocol/debug.h), on a task of its own. Agents that know more
+// commands derive from it.
+#pragma once
+#include "neural/framework/host/channel_manager.h"
+#include "neural/framework/memory/host_memory.h"
+#include "neural/framework/objects/state_machine.h"
+#include "neural/protocol/debug.h"
+
+class CDebugAgent : public CObject, SignalledTask {
+ public:
+  CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index);
+  ~CDebugAgent() override;
+
+  // As printf, into the record that is being answered.
+  static int Print(const char* format, ...);
+
+ protected:
+  void close();  // first in the destructor of whoever overrides this
+  virtual neural_debug::Status CustomCmdProcess(const HostMemory&, u64& /*argument*/) {
+    return neural_debug::kUnknownLook;
+  }
+
+ private:
+  using Header = neural_debug::Header;
+  using Status = neural_debug::Status;
+  struct Command {
+    u16 size = 0;
+    Status (*answer)(CDebugAgent& agent, void* record) = nullptr;  // null: there is nothing to do
+  };
+  template <auto answer>
+  static consteval Command command();
+  static const Command kCommands[neural_debug::kCommands];
+
+  void signalled(_ksq_semaphore*) override;
+  Status process(const HostMemory& memory, u64& argument);
+
+  Outputter open_text(u32 place, u32 room);
+  template <void (*tell)(Outputter out), bool only_if_verbose>
+  Status tell_text(neural_debug::TextRecord& record);
+  template <void (*tell)(const CObject& object, Outputter out), bool has_root>
+  Status tell_object(neural_debug::ObjectText& record);
+  Status tell_machine(neural_debug::ObjectText& record);
+
+  // In the log, if the host wants it there, too.
+  [[gnu::format(printf, 2, 3)]] static void note(const Header& header, const char* format, ...);
+
+  // Null, and the log says why: there is none.
+  CObject* find_object(const Header& header, u64 handle, bool has_root = false) const;
+  CFSM::Machine* find_machine(const Header& header, u64 handle) const;
+  bool check_name(const Header& header, const char (&name)[neural_debug::kNameSize]) const;
+  void note_unknown_name(const Header& header, const char* name) const;
+
+  static void* pointer(u64 handle) { return reinterpret_cast<void*>(handle); }
+
+  Status tell_root(neural_debug::ObjectRecord& record);
+  Status tell_environment(neural_debug::ObjectRecord& record);
+  Status find_by_name(neural_debug::NamedObject& record);
+  Status count_children(neural_debug::ChildCount& record);
+  Status tell_child(neural_debug::ChildRecord& record);
+  Status tell_level(neural_debug::LevelRecord& record);
+  Status set_level(neural_debug::LevelRecord& record);
+  Status set_levels(neural_debug::LevelRecord& record);
+  Status count_machines(neural_debug::MachineCount& record);
+  Status tell_machine_at(neural_debug::IndexedMachine& record);
+  Status find_machine_by_name(neural_debug::NamedMachine& record);
+  Status tell_machine_level(neural_debug::LevelRecord& record);
+  Status set_machine_level(neural_debug::LevelRecord& record);
+  Status tell_unit_tests(neural_debug::UnitTests& record);
+  Status call_special_function(neural_debug::SpecialFunction& record);
+
+  struct Text {  // where `Print` writes; its task's alone
+    const HostMemory* memory = nullptr;
+    u32 place = 0, room = 0;
+  };
+  static Text text_;
+
+  CChannelManager& manager_;
+  const Pooled<CSemaphorePool> asked_;
+  Channel* const channel_;
+};

@@ -1,0 +1,149 @@
+// needs: images/neuralfw
+// The host looks into the framework.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "host/neural/debugger.h"
+#include "host/neural/machine.h"
+
+using namespace neural_debug;
+
+namespace {
+struct NeuralDebug : testing::Test {
+  NeuralDebug() {
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);  // until it has told what it has to tell
+  }
+  // What the firmware's log has got from it.
+  template <typename Action>
+  std::string logged(Action action) {
+    const std::size_t before = machine.host.texts.size();
+    action();
+    machine.session.run_for(soc::kMillisecond);
+    return machine.host.texts.substr(before);
+  }
+  host::NeuralMachine machine;
+  host::NeuralDebugger debugger{machine.session, machine.host};
+};
+
+TEST_F(NeuralDebug, TellsWhatThereIs) {
+  const struct {
+    Look look;
+    const char* line;
+  } texts[] = {{kConfiguration, "\n  MMU Page Size: 16384 bytes\n"},
+               {kTaskTimes, "\nQTX  "},
+               {kAllTaskTimes, "\nDEBUG AGENT  "},
+               {kTasks, " | cobrinChMan06\n"},
+               {kInterrupts, "\n    [03][16] count = "},
+               {kPools, "\n  Mailboxes: Total: 128, Available = "},
+               {kSharedMemory, "len=0x800000[8388608]"}};
+  for (const auto& each : texts) {
+    const std::string text = debugger.text(each.look);
+    EXPECT_TRUE(text.starts_with("\n- cobrin ---")) << text;
+    EXPECT_TRUE(text.ends_with("---\n\n")) << text;
+    EXPECT_NE(text.find(each.line), std::string::npos) << text;
+  }
+  EXPECT_NE(debugger.text(kObjectList, 0).find("\n  [001] |+ "), std::string::npos);
+}
+
+// Every object can be reached from the root or the environment, and says who it is.
+TEST_F(NeuralDebug, WalksTheTree) {
+  std::set<std::string> names;
+  const std::function<void(const host::NeuralDebugger::Object&)> walk = [&](const auto& object) {
+    names.insert(object.name);
+    EXPECT_TRUE(debugger.info(object.handle).starts_with("OBJECT: " + object.name)) << object.name;
+    for (u32 i = 0; i < object.children; ++i) walk(debugger.child(object.handle, i).value());
+    EXPECT_EQ(debugger.child(object.handle, object.children)->handle, 0u);
+  };
+  walk(debugger.root());
+  walk(debugger.environment());
+  for (const char* name : {"QTX", "SharedMemoryManager", "DEBUG AGENT", "GPTimer0", "cobrinChMan00"})
+    EXPECT_TRUE(names.contains(name)) << name;
+}
+
+TEST_F(NeuralDebug, ChangesLevels) {
+  const auto environment = debugger.environment();
+  const u64 gpio = debugger.find("GPIO")->handle;
+  EXPECT_EQ(debugger.set_level(gpio, 1000), 20u);
+  EXPECT_EQ(debugger.find("GPIO")->level, 255u);
+  EXPECT_EQ(debugger.set_level(environment.handle, 5, true), 20u);
+  for (const char* name : {"GPIO", "FSMMan", "cobrin"}) EXPECT_EQ(debugger.find(name)->level, 5u);
+  EXPECT_EQ(debugger.find("QTX")->level, 20u);
+}
+
+TEST_F(NeuralDebug, FindsNothingByWrongNames) {
+  EXPECT_FALSE(debugger.find("QT"));
+  EXPECT_FALSE(debugger.find(""));
+  EXPECT_FALSE(debugger.find(std::string(32, 'x')));
+  debugger.is_verbose = true;
+  EXPECT_EQ(logged([&] { debugger.find(std::string(32, 'x')); }),
+            "DEBUG AGENT: CMD = 5 - String name too long [> 31]\n");
+  EXPECT_EQ(logged([&] { debugger.find("QT"); }), "DEBUG AGENT: CMD = 5 - No object with such name : QT\n");
+}
+
+// Handles are the host's to make up.
+TEST_F(NeuralDebug, WrongHandlesDoNoHarm) {
+  const u64 good = debugger.environment().handle;
+  for (const u64 handle :
+       {u64{1}, u64{0x4000}, good + 8, good - 1, u64{0x3FFF'FFF8}, ~u64{0}, u64{1} << 40}) {
+    for (const u16 look :
+         {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel, kSetLevel,
+          kSetLevelRecursive, kMachineLevel, kSetMachineLevel, kMachineLog, kSpecialFunction}) {
+      SpecialFunction record{{}, 0, handle, {}};
+      EXPECT_EQ(debugger.ask(look, record), kNotThere) << look;
+    }
+  }
+  SpecialFunction record{{}, 0, good, {1, 2, 3, 4}};
+  EXPECT_EQ(debugger.ask(kSpecialFunction, record), kSeen);
+}
+
+TEST_F(NeuralDebug, KnowsTheStateMachines) {
+  MachineCount count{};
+  EXPECT_EQ(debugger.ask(kMachineCount, count), kSeen);
+  ASSERT_GT(count.count, 0u);
+  IndexedMachine last{{}, count.count - 1, 0, {}}, none{{}, count.count, 0, {}};
+  EXPECT_EQ(debugger.ask(kMachineByIndex, none), kNotThere);
+  EXPECT_EQ(debugger.ask(kMachineByIndex, last), kSeen);
+  EXPECT_STREQ(last.name, "QTXFSM");
+  LevelRecord level{{}, 0, last.handle, 300};
+  EXPECT_EQ(debugger.ask(kSetMachineLevel, level), kSeen);
+  EXPECT_EQ(level.level, 10u);
+  EXPECT_EQ(debugger.ask(kMachineLevel, level), kSeen);
+  EXPECT_EQ(level.level, 255u);
+}
+
+TEST_F(NeuralDebug, TextsFitTheRoomOrGoToTheLog) {
+  const host::Buffer buffer = machine.session.memory.allocate(64);
+  const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
+    std::ranges::fill(buffer.bytes, std::byte{'#'});
+    buffer.at<TextRecord>() = {{0, kPools, 9, is_verbose}, room};
+    return logged([&] { machine.host.look({buffer.address, length, 0}); });
+  };
+  const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
+  EXPECT_EQ(ask(20, 64), "");
+  EXPECT_EQ(text(), "\n- cobrin ----------####");
+  EXPECT_EQ(ask(1000, 26), "");  // more than there is
+  EXPECT_EQ(text(), "\n- cobrin ##############");
+  EXPECT_EQ(ask(0, 64), "");
+  EXPECT_EQ(text(), std::string(24, '#'));
+  EXPECT_NE(ask(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);
+}
+
+TEST_F(NeuralDebug, AnswersEverythingElse) {
+  const struct {
+    u16 look;
+    Status status;
+  } cases[] = {{20, kSeen}, {23, kSeen}, {kUnitTests, kSeen}, {29, kUnknownLook}, {0xFFFF, kUnknownLook}};
+  for (const auto& each : cases) {
+    UnitTests record{{}, 7, 7, 7, 7};
+    EXPECT_EQ(debugger.ask(each.look, record), each.status) << each.look;
+    EXPECT_EQ(record.passes, each.look == kUnitTests ? 0u : 7u);
+  }
+  for (const Message& wrong : std::initializer_list<Message>{{0x4000, 64, 5}, {0, 0, 6}, {~u64{3}, 64, 7}}) {
+    const Message answer = machine.host.look(wrong);
+    EXPECT_EQ(answer.address, wrong.address);
+    EXPECT_EQ(answer.argument, wrong.argument);
+  }
+}
+}  // namespace
