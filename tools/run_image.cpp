@@ -73,7 +73,8 @@ void run(const RunOptions& options) {
   if (!answers(session))
     throw std::runtime_error("the image does not answer any more\n" +
                              machine->chip.core.inspector.describe());
-  std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting") << '\n';
+  std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting")
+            << "; it has run " << machine->chip.core.busy() << " instructions\n";
   const auto demonstration = Demonstration::find(options.image);
   if (demonstration && session.is_up()) demonstrate(*machine, demonstration);
   if (options.crash_log) show_crash_log(session);
