@@ -8,10 +8,10 @@
 #include "gpu/work/work.h"
 
 namespace {
-u16 allowed_instances(const Channel& channel) {
+u8 allowed_instances(const Channel& channel) {
   const DataMaster& master = *kpqDataMasters[channel.data_master];
   const bool is_aside = channel.context->runs_aside == 1 && !channel.context->uses_usual_instances;
-  return static_cast<u16>(is_aside ? master.aside : master.usual);
+  return static_cast<u8>(is_aside ? master.aside : master.usual);
 }
 }  // namespace
 
@@ -20,6 +20,7 @@ bool kpqChannelAccept(u32 number) {
   const u32 before = channel.accepted;
   for (; channel.accepted != channel.made; channel.accepted = next_entry(channel.accepted)) {
     Entry& entry = channel.entries[channel.accepted];
+    if (entry.waits_unaccepted && kpqBarrierCheck(entry) != kNobodyAwaited) break;
     entry.allowed_instances = allowed_instances(channel);
     if (!entry.is_stamp_only()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));

@@ -45,6 +45,7 @@ struct Channel {
   u32 being_stopped;  // entries
   u64 attachment;     // of the next entry to be made, like the barriers before it
   u8 barriers;
+  bool has_late_barriers;
 
   u32 number() const;
   bool is_idle() const { return made == completed; }

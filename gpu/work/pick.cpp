@@ -1,32 +1,8 @@
 // Which accepted entry runs next.
 #include "gpu/data_masters/data_master.h"
 #include "gpu/work/work.h"
-#include "kernel/host/crashlog.h"
 
 namespace {
-constexpr u32 kNobody = kGpuNoChannel + 1;
-
-// The channel whose stamp is still missing. The barriers stand before the work in its command ring.
-u32 awaited_channel(const DataMaster& master, const Channel& channel, const Entry& entry) {
-  u32 index = entry.command_index;
-  for (u32 left = entry.barriers; left;) {
-    index = (index ? index : channel.ring.size) - 1;
-    const GpuBarrier* const command =
-        host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
-    const u32 kind = command ? command->kind : kCommandKinds;
-    if (kind == kGrowBuffer || kind == kRebuildBuffer) continue;
-    if (kind != kBarrier)
-      KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
-                static_cast<const void*>(channel.context), entry.command_index, left, index);
-    const u32* const word = host_record(command->word);
-    const bool is_met =
-        !word || static_cast<s32>(command->value - *word) <= 0 || master.can_begin_without(entry, *command);
-    if (!is_met) return (command->channel & 0xFF) < kGpuChannels ? command->channel & 0xFF : kGpuNoChannel;
-    --left;
-  }
-  return kNobody;
-}
-
 bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
   return master.free_instances() & channel.instances & entry.allowed_instances;
 }
@@ -63,7 +39,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
   }
   if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
     return nullptr;
-  if (const u32 awaited = awaited_channel(master, channel, entry); awaited != kNobody) {
+  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNobodyAwaited) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;

@@ -11,8 +11,7 @@ void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
   entry.is_being_stopped = false;
   master.release(instance);
   if (mode == Retire::kStops) {
-    entry.state = Entry::kStopped;
-    kpqChannelSets.to_resume.add(entry.channel);
+    kpqEntryRequeue(entry);
   } else if (restarts) {
     entry.cursor = 0;
     entry.partial_render = 0;
@@ -21,6 +20,11 @@ void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
   } else {
     kpqStampWrite(entry, master.stamp_word, master.stamp);
   }
+}
+
+void kpqEntryRequeue(Entry& entry) {
+  entry.state = Entry::kStopped;
+  kpqChannelSets.to_resume.add(entry.channel);
 }
 
 void kpqInstanceRelease(DataMaster& master, u32 instance) {

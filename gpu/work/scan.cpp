@@ -54,14 +54,23 @@ void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp
            .channel = static_cast<u8>(scan.number),
            .kind = static_cast<u8>(kind),
            .barriers = channel->barriers,
+           .waits_unaccepted = channel->has_late_barriers,
            .command_index = index,
            .command = command,
            .attachment = channel->attachment};
   if (!entry.is_stamp_only() && !find_stream(entry)) return;
   channel->barriers = 0;
+  channel->has_late_barriers = false;
   channel->attachment = 0;
   channel->made = next_entry(channel->made);
   kpqChannelSets.to_accept.add(scan.number);
+}
+
+void add_barrier(const Scan& scan, const GpuBarrier& barrier) {
+  Channel* const channel = scan.channel_for(barrier.stamp);
+  if (!channel) return;
+  ++channel->barriers;
+  channel->has_late_barriers |= barrier.late != 0;
 }
 
 void take(const Scan& scan, u32 index) {
@@ -76,10 +85,7 @@ void take(const Scan& scan, u32 index) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
   switch (kind) {
-    case kBarrier:
-      if (Channel* const channel = scan.channel_for(reinterpret_cast<GpuBarrier*>(address)->stamp))
-        ++channel->barriers;
-      return;
+    case kBarrier: return add_barrier(scan, *reinterpret_cast<GpuBarrier*>(address));
     case kGrowBuffer: return attach(reinterpret_cast<GpuGrowBuffer*>(address)->stamp);
     case kRebuildBuffer: return attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp);
     default:
@@ -89,6 +95,13 @@ void take(const Scan& scan, u32 index) {
         kpqDagAppend(scan, reinterpret_cast<u32*>(address), kind, index, completion.stamp);
   }
 }
+
+void kpqCommandRingScan(const Scan& scan, const Channel& channel, u32 from, u32 end) {
+  const u32 size = scan.ring.size;
+  refresh_ring(scan.ring.commands, size, from, end);
+  for (; from != end && !channel.is_full(); from = (from + 1) % size) take(scan, from);
+  scan.context->scanned = from;
+}
 }  // namespace
 
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_master) {
@@ -96,11 +109,9 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   if (channel.context && channel.context != context) return false;
   const Scan scan{context, number, data_master, channel.context ? channel.ring : command_ring_of(*context)};
   const u32 size = scan.ring.size, end = context->write;
-  u32 index = context->scanned;
-  if (index >= size || end >= size) return false;
+  const u32 scanned = context->scanned;
+  if (scanned >= size || end >= size) return false;
   scan.ring.control->write = end;
-  refresh_ring(scan.ring.commands, size, index, end);
-  for (; index != end && !channel.is_full(); index = (index + 1) % size) take(scan, index);
-  context->scanned = index;
+  kpqCommandRingScan(scan, channel, scanned, end);
   return channel.context && kpqChannelAccept(number);
 }

@@ -19,6 +19,10 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0: none
 
+// Whose stamp an entry still has to wait for: a channel's, the host's (kGpuNoChannel), or
+constexpr u32 kNobodyAwaited = kGpuNoChannel + 1;
+u32 kpqBarrierCheck(const Entry& entry);
+
 // Interrupt thread. The pick: the entry to run next, or null.
 Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
@@ -27,6 +31,7 @@ void kpqWakeWaiting(u32 awaited);  // kGpuNoChannel: they wait for the host
 // An instance has come to the end of its entry's stream, or to a place where the entry can wait for another turn.
 enum class Retire { kWritesStamp, kStops };
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
+void kpqEntryRequeue(Entry& entry);
 void kpqInstanceRelease(DataMaster& master, u32 instance);  // it had not begun, and will from its start
 
 // What host and scheduler see of it.

@@ -124,7 +124,8 @@ GpuStamp GpuQueue::submit(const GpuWork& work) {
                .word = awaited.word,
                .value = awaited.value,
                .channel = awaited.channel,
-               .stamp = stamp.value};
+               .stamp = stamp.value,
+               .late = work.waits_unaccepted};
     add_command(slot.address_of(barrier));
   }
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);

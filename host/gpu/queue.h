@@ -29,6 +29,7 @@ struct GpuWork {
   soc::Time duration = 0;  // 0: nothing to run, only the stamp to write
   u64 identifier = 0;      // for the GPU's model
   std::vector<GpuStamp> after{};
+  bool waits_unaccepted = false;  // for these
   const GpuSharedTarget* target = nullptr;
   std::vector<u32> program{};  // commands that its stream begins with
 

@@ -61,16 +61,16 @@ struct RandomGpuWork : testing::Test {
 
   void draw() {
     auto& [vertices, pixels, buffer, geometries, count] = pictures[any(static_cast<u32>(pictures.size()))];
-    if (any(100) == 0 && buffer->blocks() < 8) buffer->add_block();
+    if (any(500) == 0 && buffer->blocks() < 8) buffer->add_block();
     EXPECT_TRUE(machine.session.run_until([p = pixels] { return p->has_room(); }));
     if (count < kGpuChannelEntries) geometries.push_back(machine.driver.add_geometry(*buffer));
     const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntries];
-    const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(10'000),
+    const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(50'000),
                                                     .after = some_stamps(),
                                                     .geometry = &geometry,
-                                                    .pages = any(30),
+                                                    .pages = any(60),
                                                     .rendered_by = pixels});
-    submit(*pixels, {.duration = 1 + any(20'000), .after = {drawn}, .geometry = &geometry});
+    submit(*pixels, {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry});
   }
 
   struct Picture {
@@ -100,7 +100,9 @@ TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
   machine.session.boot();
   while (stamps.size() < kItems)
     any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
-                         {.duration = any(2) ? 1 + any(20'000) : 0, .after = some_stamps()}))
+                         {.duration = any(2) ? 1 + any(100'000) : 0,
+                          .after = some_stamps(),
+                          .waits_unaccepted = any(4) == 0}))
            : draw();
   EXPECT_TRUE(machine.session.run_until([this] {
     return std::ranges::all_of(unreached, [](const auto& queue) {

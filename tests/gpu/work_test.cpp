@@ -94,6 +94,26 @@ TEST(GpuWork, ReachesItsTargetTogether) {
   }
 }
 
+TEST(GpuWork, WaitsForWordsOfTheHost) {
+  for (const bool waits_unaccepted : {false, true}) {
+    SCOPED_TRACE(waits_unaccepted);
+    host::GpuMachine machine;
+    host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+    const host::GpuStamp word{machine.pool.add<u32>(), 5, kGpuNoChannel};
+    machine.session.boot();
+    const host::GpuStamp stamp =
+        queue.submit({.duration = soc::kMicrosecond, .after = {word}, .waits_unaccepted = waits_unaccepted});
+    for (u32 value = 3; value <= 5; ++value) {
+      *word.word.record = value;
+      machine.driver.apply_settings();  // rings
+      machine.session.run_for(50 * soc::kMicrosecond);
+      EXPECT_EQ(stamp.is_reached(), value == 5);
+      const GpuSchedulerBlock& counts = machine.shared_table.at<GpuSharedTable>().scheduler;
+      EXPECT_EQ(counts.in_flight[kCompute], value < 5 && !waits_unaccepted ? 1u : 0u);
+    }
+  }
+}
+
 TEST(GpuWork, LostEventsAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);

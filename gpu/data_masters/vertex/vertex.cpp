@@ -76,8 +76,10 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
   return true;
 }
 
-// A buffer that is to be laid out anew must be empty.
-bool Vertex::may_begin(Channel&, Entry& entry) {
+// Work behind another of its channel could take all memory, which only comes back after that one. And a buffer that is to
+// be laid out anew must be empty.
+bool Vertex::may_begin(Channel& channel, Entry& entry) {
+  if (channel.dispatched != channel.retired) return false;
   const auto& work = entry.work<GpuVertexWork>();
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   if (buffer && buffer->wants_rebuild) {

@@ -1,0 +1,33 @@
+// Whether all stamps are there that a piece of work depends on.
+#include <algorithm>
+
+#include "gpu/data_masters/data_master.h"
+#include "gpu/work/work.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+bool is_met(const Entry& entry, const GpuBarrier& barrier) {
+  const u32* const word = host_record(barrier.word);
+  return !word || static_cast<s32>(barrier.value - *word) <= 0 ||
+         kpqDataMasters[kpqChannels[entry.channel].data_master]->can_begin_without(entry, barrier);
+}
+}  // namespace
+
+// The barriers stand before the work in its command ring.
+u32 kpqBarrierCheck(const Entry& entry) {
+  const Channel& channel = kpqChannels[entry.channel];
+  u32 index = entry.command_index;
+  for (u32 left = entry.barriers; left;) {
+    index = (index ? index : channel.ring.size) - 1;
+    const GpuBarrier* const command =
+        host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
+    const u32 kind = command ? command->kind : kCommandKinds;
+    if (kind == kGrowBuffer || kind == kRebuildBuffer) continue;
+    if (kind != kBarrier)
+      KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
+                static_cast<const void*>(channel.context), entry.command_index, left, index);
+    if (!is_met(entry, *command)) return std::min(command->channel & 0xFF, kGpuNoChannel);
+    --left;
+  }
+  return kNobodyAwaited;
+}
