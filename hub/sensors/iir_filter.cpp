@@ -1,19 +1,18 @@
 #include "hub/sensors/iir_filter.h"
 
-#include <algorithm>
-#include <numeric>
-
 #include "hub/framework/log.h"
 
 namespace {
+// The history moves on by one while it is weighed: this runs for every sample.
 template <typename History>
-void push(History& history, float newest) {
-  std::ranges::copy_backward(std::span(history).first(history.size() - 1), history.end());
+float push(std::span<const float> weights, History& history, float newest) {
+  float sum = 0;
+  for (u64 i = weights.size() - 1; i > 0; --i) {
+    history[i] = history[i - 1];
+    sum += weights[i] * history[i];
+  }
   history[0] = newest;
-}
-template <typename History>
-float weigh(std::span<const float> weights, const History& history) {
-  return std::inner_product(weights.begin(), weights.end(), history.begin(), 0.0f);
+  return sum + weights[0] * newest;
 }
 }  // namespace
 
@@ -28,6 +27,7 @@ void IIRFilter::init(const FilterDesign& design) {
 void IIRFilter::reset() {
   inputs_ = {};
   outputs_ = {};
+  feedback_ = 0;
   count_ = 0;
 }
 
@@ -35,8 +35,7 @@ s32 IIRFilter::step(s32 input) {
   constexpr u32 kMost = 0xFFFF'FFFE;
   if (count_ < kMost) ++count_;
   if (design_.denominator.empty()) return input;
-  push(inputs_, static_cast<float>(input) / 65536);
-  const float output = weigh(design_.numerator, inputs_) - weigh(design_.denominator, outputs_);
-  push(outputs_, output);
+  const float output = push(design_.numerator, inputs_, static_cast<float>(input) / 65536) - feedback_;
+  feedback_ = push(design_.denominator, outputs_, output);
   return static_cast<s32>(output * 65536);
 }

@@ -26,5 +26,6 @@ class IIRFilter {
   FilterDesign design_{};
   std::array<float, kHighestOrder + 1> inputs_{};  // the newest first
   std::array<float, kHighestOrder> outputs_{};
+  float feedback_ = 0;  // of the outputs on the next one
   u32 count_ = 0;
 };

@@ -23,8 +23,8 @@ enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };  // the
 
 struct SensorRates {  // microseconds
   u32 requested = 0;  // 0: it is not needed
-  u32 report = 0;     // between two deliveries of the chip, as it runs now; 0: it does not
-  u32 sample = 0;     // between two samples
+  u32 report = 0;     // between two reports, as it runs now; 0: it does not
+  u32 sample = 0;     // between two samples of the chip, of which it may leave out some
   u32 secondary = 0;
   u32 latency = 0;          // how late samples may come
   u32 applied_latency = 0;  // what the chip was told

@@ -1,0 +1,58 @@
+// image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
+// image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
+// image: TABLES _hmx_service __qvrevent _hmx_endpoint
+// The always-on image with an accelerometer whose chip is played: it measures one g along z and collects its samples, so
+// that the core wakes as seldom as the clients allow.
+#include "hub/framework/services/registry.h"
+#include "hub/sensors/kinds/accel.h"
+
+namespace {
+constexpr ChipSetting kIntervals[] = {{20'000, 1}, {10'000, 2}, {5'000, 3}, {2'500, 4}, {1'250, 5}};
+
+class PlayedAccelerometer final : public Accel {
+ public:
+  constexpr PlayedAccelerometer() : Accel(controller_) {}
+
+  IoStatus start(RunLoop& run_loop) override {
+    constexpr u32 kRange = 8, kCalibration = 1 << 16;
+    setDeviceInfo(1, "Tests", "Played", "0");
+    setIntervals(kIntervals);
+    fifo_.init<&PlayedAccelerometer::drain>(this);
+    run_loop.addEventSource(fifo_);
+    return setDriverDefaults(kRange, 0, kCalibration, 0);
+  }
+  IoStatus applyFullScale(u32 range) override { return calibration_full_scale = range, IoStatus::ok; }
+  IoStatus setEnabled(bool on) override { return on ? void() : fifo_.stop(), IoStatus::ok; }
+
+  IoStatus configureRate(u32 interval, u32 latency, u32, u32) override {
+    constexpr u32 kRoom = 64;
+    interval_ = interval;
+    watermark_ = std::clamp(latency / interval, 1u, kRoom);
+    const u32 period = interval * watermark_;
+    fifo_.every(period);
+    notifyStateChange(interval, interval, watermark_ == 1 ? kSingleSamples : kBatches);
+    setBatchPeriod(period);
+    announceBatchPeriod(period);
+    return IoStatus::ok;
+  }
+  IoStatus readRegisters(u32, std::span<std::byte>) override { return IoStatus::unsupported; }
+  IoStatus writeRegisters(u32, Bytes) override { return IoStatus::unsupported; }
+
+ private:
+  void drain() {
+    constexpr u32 kTemperature = 30 << 16;
+    const u64 now = HMX_get_time();
+    for (u32 left = watermark_; left-- > 0;)
+      processSample(now - u64{left} * interval_, kTemperature, {0, 0, 1000}, left == 0);
+    notifySampleTime(now);
+  }
+
+  ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+  TimerRunLoopEventSource fifo_{};
+  u32 interval_ = 0, watermark_ = 0;
+};
+
+constinit PlayedAccelerometer accelerometer;
+}  // namespace
+
+HMXService* HMX_played_service(std::string_view name) { return name == "accel" ? &accelerometer : nullptr; }
