@@ -1,6 +1,7 @@
 #include "gpu/recovery/progress.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "gpu/data_masters/data_master.h"
@@ -80,6 +81,8 @@ GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u
   return time - last_activity() < kPatience ? GpuProgress::kStalled : GpuProgress::kHung;
 }
 
+void count_progress() { ++kpqMapRequestBlock->progress; }
+
 // Whether the recovery thread has to look at it.
 bool judge(const DataMaster& master, u32 group, GpuProgress& queue) {
   const bool comes_forward = has_progress(master, group);
@@ -118,9 +121,14 @@ bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   forget_signs_of_last_time(master);
   return judge(master, group, queue);
 }
+void count_ended_work() {
+  static u32 last;
+  u32 ended = 0;
+  for (const DataMaster* const master : kpqDataMasters)
+    ended += master->starts - static_cast<u32>(std::popcount(master->active));
+  if (std::exchange(last, ended) != ended) count_progress();
+}
 }  // namespace
-
-void count_progress() { ++kpqMapRequestBlock->progress; }
 
 void check_progress() {
   bool is_suspicious = false;
@@ -128,6 +136,7 @@ void check_progress() {
     u32 group = 0;
     for (GpuProgress& queue : master->progress()) is_suspicious |= check_queue(*master, group++, queue);
   }
+  count_ended_work();
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }

@@ -4,6 +4,3 @@
 
 // Looks at all queues whose turn it is. What that finds stands in their GpuProgress, and the recovery thread is told.
 void check_progress();
-
-// Counts whatever comes forward, so that the host can see it.
-void count_progress();

@@ -122,6 +122,7 @@ void drop_work() {
   forget_instances();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
+  for (DataMaster* const master : kpqDataMasters) master->reset();
   kpqCommandLookupReset(1);
   forget_suspicions();
 }

@@ -38,6 +38,12 @@ void GpuBuffer::add_block() {
   control_->write = index + 1;
 }
 
+void GpuBuffer::give_up_work() {
+  record->rendered = record->filled = *issued.record;
+  record->filling = 0;
+  record->wants_rebuild = 1;
+}
+
 std::span<const u32> GpuBuffer::page_list() const {
   return {reinterpret_cast<const u32*>(list_.bytes.data()), record->pages};
 }

@@ -14,6 +14,7 @@ class GpuBuffer {
   GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 
   void add_block();
+  void give_up_work();                     // nobody uses it any more
   std::span<const u32> page_list() const;  // as the firmware has laid it out
 
   const u32 id;

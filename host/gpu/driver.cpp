@@ -63,6 +63,12 @@ GpuGeometry GpuDriver::add_geometry(GpuBuffer& buffer) {
   return geometry;
 }
 
+void GpuDriver::give_up_work() {
+  for (const auto& ring : work_rings_) ring.control->read = ring.control->write;
+  for (GpuQueue& queue : queues_) queue.give_up_work();
+  for (GpuBuffer& buffer : buffers_) buffer.give_up_work();
+}
+
 void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
   const auto& [control, entries, size] = work_rings_[number];
   const u32 next = (control->write + 1) % size;

@@ -24,6 +24,7 @@ class GpuDriver {
   GpuBuffer& add_buffer(u32 blocks);
   GpuGeometry add_geometry(GpuBuffer& buffer);
 
+  void give_up_work();                              // all of it, while the firmware holds still
   void push(const GpuWorkEntry& entry, u32 level);  // any, sensible or not
 
   // Commands for the firmware itself: records of gpu/protocol/device_control.h, or no more than a kind.

@@ -55,7 +55,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       gpu(chip),
       power_controller(gpu),
       driver(session, pool, shared_table.at<GpuSharedTable>(), state_area.at<GpuStateArea>()),
-      recoveries(session, map_requests.at<GpuMapRequests>()) {
+      recoveries(session, driver, map_requests.at<GpuMapRequests>()) {
   auto& data = init_data.at<GpuInitData>();
   data.shared_table = {shared_table.firmware_address};
   data.state_area = {state_area.firmware_address};

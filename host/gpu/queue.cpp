@@ -68,6 +68,13 @@ bool GpuQueue::has_room() const {
   return submitted_ - *stamp_.record / kGpuStampStep < kGpuChannelEntries - 1;
 }
 
+void GpuQueue::give_up_work() {
+  *stamp_.record = submitted_ * kGpuStampStep;
+  ring_->read = context_->scanned = context_->write = next_command_;
+  context_->channel = GpuChannelContext::kUnbound;
+  context_->accepted = context_->unacknowledged = 0;
+}
+
 GpuTimes GpuQueue::times_of(const GpuStamp& stamp) const { return slots_[gpu_entry_of(stamp.value)]->times; }
 
 void GpuQueue::add_command(u64 address) {

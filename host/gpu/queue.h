@@ -57,6 +57,7 @@ class GpuQueue {
   bool has_room() const;  // for any work
   GpuStamp submit(const GpuWork& work);
   GpuSharedTarget add_target(u32 commands);
+  void give_up_work();  // its stamps count as reached
 
   GpuTimes times_of(const GpuStamp& stamp) const;  // until its place is needed for other work
   u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit

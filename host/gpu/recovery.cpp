@@ -13,6 +13,7 @@ void GpuRecoveries::request() {
 void GpuRecoveries::expect() {
   session_.chip.core.after(patience, [this] {
     if (!requests_.recovery_pending) return expect();
+    if (requests_.host_asked) driver_.give_up_work();
     requests_.recovery_pending = 0;
     requests_.host_is_done = 1;
     ++count;

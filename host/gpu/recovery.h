@@ -1,15 +1,17 @@
 // The host's part when the firmware restarts the GPU.
 #pragma once
 #include "gpu/protocol/init_data.h"
+#include "host/gpu/driver.h"
 #include "host/session.h"
 
 namespace host {
 
 class GpuRecoveries {
  public:
-  GpuRecoveries(Session& session, GpuMapRequests& requests) : session_(session), requests_(requests) {}
+  GpuRecoveries(Session& session, GpuDriver& driver, GpuMapRequests& requests)
+      : session_(session), driver_(driver), requests_(requests) {}
 
-  void request();  // all work is dropped; the host's queues begin anew
+  void request();  // all work is given up
   void expect();   // the firmware has told of one
 
   soc::Time patience = 20 * soc::kMicrosecond;  // what the host needs for its part
@@ -17,6 +19,7 @@ class GpuRecoveries {
 
  private:
   Session& session_;
+  GpuDriver& driver_;
   GpuMapRequests& requests_;
 };
 

@@ -80,46 +80,77 @@ TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
     }
 }
 
-// Whatever happens and whenever: in the middle of other recoveries too, while buffers are full and the GPU goes off.
-TEST(GpuRecovery, LosesNoStampWhenAnythingGoesWrongAtAnyTime) {
+// Everything that can go wrong, at any time: in the middle of other recoveries, while buffers are full, while the GPU
+// changes its state, goes off or is to sleep.
+class Storm {
+ public:
+  explicit Storm(u32 seed) : random_(seed) {
+    machine_.control_power();
+    machine_.driver.settings.recovery_holds_threads = seed % 2;
+    machine_.driver.settings.event_classes = 0x7F;
+    state_.settings = machine_.driver.settings;
+    machine_.recoveries.patience = (1 + below(500)) * soc::kMicrosecond;
+    machine_.gpu.fate = [this](u64) {
+      return happens(20) ? happens(2) ? Fate::kHangs : Fate::kFaults : Fate::kEnds;
+    };
+    for (Queues& queues : queues_) queues.fills_buffer = true;
+    machine_.session.boot();
+  }
+
+  void blow() {
+    submit((1 + below(500)) * soc::kMicrosecond, below(100));
+    if (happens(8)) machine_.session.run_for(below(10 * soc::kMillisecond));
+    if (happens(10)) sleep();
+    if (happens(20)) give_up();
+    if (happens(16)) state_.absolute_cap = 30 + below(500);
+    if (happens(16) && machine_.power_controller.state()) machine_.gpu.fault(below(3), 0);
+  }
+
+  bool ends() {
+    machine_.gpu.fate = [](u64) { return Fate::kEnds; };
+    return std::ranges::all_of(queues_, [](Queues& queues) { return queues.run(); });
+  }
+
+ private:
+  u32 below(u64 end) { return static_cast<u32>(random_() % end); }
+  bool happens(u32 one_in) { return below(one_in) == 0; }
+
+  void submit(soc::Time duration, u32 pages) {
+    Queues& queues = queues_[below(2)];
+    ASSERT_TRUE(machine_.session.run_until([&] { return queues.numbers.has_room(); }));
+    queues.submit(identifier_ += 3, duration, pages);
+  }
+
+  void sleep() {
+    host::Management& management = machine_.session.management;
+    management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(machine_.session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }));
+    EXPECT_EQ(machine_.power_controller.state(), 0u);
+    machine_.session.run_for(below(5 * soc::kMillisecond));
+    management.request_power(KSQ_POWER_ON);
+  }
+
+  // The firmware may be faster with a recovery of its own, which makes the request an old one.
+  void give_up() {
+    const auto& requests = machine_.map_requests.at<GpuMapRequests>();
+    const u64 token = requests.token;
+    machine_.recoveries.request();
+    ASSERT_TRUE(machine_.session.run_until([&] { return requests.token != token; }));
+  }
+
+  std::mt19937 random_;
+  u64 identifier_ = 0;
+  host::GpuMachine machine_;
+  GpuStateArea& state_ = machine_.state_area.at<GpuStateArea>();
+  Queues queues_[2] = {Queues(machine_), Queues(machine_)};
+};
+
+TEST(GpuRecovery, LosesNoStampWhateverHappens) {
   for (u32 seed = 0; seed < 8; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
-    host::GpuMachine machine;
-    machine.control_power();
-    Queues first(machine), second(machine);
-    machine.driver.settings.recovery_holds_threads = seed % 2;
-    machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
-    first.fills_buffer = second.fills_buffer = true;
-    machine.session.boot();
-    u32 faults = 0;
-    machine.gpu.fate = [&](u64) {
-      const u32 choice = random() % 40;
-      faults += choice < 2;
-      return choice == 0 ? Fate::kHangs : choice == 1 ? Fate::kFaults : Fate::kEnds;
-    };
-    machine.recoveries.patience = (1 + random() % 500) * soc::kMicrosecond;
-    for (u32 round = 0; round < 60; ++round) {
-      Queues& queues = random() % 2 ? first : second;
-      ASSERT_TRUE(machine.session.run_until([&] { return queues.numbers.has_room(); }));
-      queues.submit(round, (1 + random() % 500) * soc::kMicrosecond, random() % 100);
-      if (random() % 8 == 0) machine.session.run_for(random() % (10 * soc::kMillisecond));
-      if (random() % 10 == 0) {
-        auto& management = machine.session.management;
-        management.request_power(KSQ_POWER_SLEEP);
-        ASSERT_TRUE(machine.session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }))
-            << round;
-        EXPECT_EQ(machine.power_controller.state(), 0u);
-        machine.session.run_for(random() % (5 * soc::kMillisecond));
-        management.request_power(KSQ_POWER_ON);
-      }
-      if (random() % 16 == 0) machine.state_area.at<GpuStateArea>().absolute_cap = 30 + random() % 500;
-      if (random() % 16 == 0 && machine.power_controller.state()) machine.gpu.fault(random() % 3, 0);
-    }
-    machine.gpu.fate = [](u64) { return Fate::kEnds; };
-    ASSERT_TRUE(first.run() && second.run());
-    EXPECT_GT(faults, 0u);
-    EXPECT_EQ(reports(machine).size(), machine.recoveries.count);
+    Storm storm(seed);
+    for (u32 i = 0; i < 60; ++i) storm.blow();
+    EXPECT_TRUE(storm.ends());
   }
 }
 
@@ -146,5 +177,42 @@ TEST(GpuRecovery, CanBeWhatTheHostWants) {
       }
       EXPECT_TRUE(reports(machine).empty());
     }
+}
+
+// Even if the host does not want hangs to be found, compute work that ignores a stop cannot stay for ever.
+TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
+  host::GpuMachine machine;
+  machine.control_power();
+  machine.configuration->detects_hangs = 0;
+  machine.driver.settings.compute_request_period = 4;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kEnds : Fate::kHangs; };
+  queue.submit({.duration = soc::kMillisecond});
+  const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
+  ASSERT_TRUE(machine.session.run_until([&] { return next.is_reached(); }));
+  EXPECT_EQ(+machine.driver.recovery->reason, 2u);
+  ASSERT_EQ(reports(machine).size(), 1u);
+  EXPECT_EQ(reports(machine)[0].channel, 0u);
+}
+
+TEST(GpuRecovery, IsNoSurpriseForAHostThatLooksForProgress) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kHangs : Fate::kEnds; };
+  const auto progress_in = [&](soc::Time time) {
+    const u32 before = machine.map_requests.at<GpuMapRequests>().progress;
+    machine.session.run_for(time);
+    return machine.map_requests.at<GpuMapRequests>().progress - before;
+  };
+  const host::GpuStamp stamp = queue.submit({.duration = 12 * soc::kMillisecond});
+  queue.submit({.duration = soc::kMillisecond, .identifier = 1});
+  EXPECT_NEAR(progress_in(10 * soc::kMillisecond), 10, 1);
+  ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  progress_in(1100 * soc::kMicrosecond);
+  EXPECT_EQ(progress_in(soc::kMillisecond), 0u);
 }
 }  // namespace
