@@ -69,7 +69,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     host.ask(CVRB_CMD_START);
   }
   void disturb() {
-    switch (pick(8)) {
+    switch (pick(10)) {
       case 0: return set_property(0xC0, pick(2));  // its power
       case 1: return set_property(4609, pick(2));  // how calls are aborted
       case 2: hangs = pick(4) == 0; return;
@@ -81,7 +81,19 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 5: return machine.engine.tell_debug(pick(16), pick(256), pick(100));
       case 6: ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
       case 7: ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
+      case 8: return set_property(0x1101, pick(12));  // how often calls are run
+      case 9: return sleep();
     }
+  }
+  void sleep() {
+    wakes = true;
+    const Acknowledgement slept = host.ask(CVRB_CMD_SUSPEND).acknowledgement;
+    wakes = false;
+    ASSERT_TRUE(slept == kDone || has_hung);
+  }
+  void wake_if_asleep() {
+    if (wakes && host.is_asleep()) machine.wake();
+    machine.chip.core.after(soc::kMillisecond, [this] { wake_if_asleep(); });
   }
   void act() {
     if (patience && !--patience) host.keep_messages(false);
@@ -98,6 +110,14 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     }
   }
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
+
+  // A call that is repeated is given up when the engine hangs; its first run may begin later.
+  bool is_right(const Heard& heard, Outcome outcome) const {
+    if (heard == Heard{kCallFailed}) return true;
+    if (outcome == kMustFail) return false;
+    return heard == (Heard{kCallStarted, kCallDone}) || heard == (Heard{kCallStarted, kCallFailed}) ||
+           (has_hung && heard == (Heard{kCallFailed, kCallStarted}));
+  }
 
   // Whoever begins was the most urgent one. Aborts change the order for a while.
   void check_priorities() const {
@@ -120,7 +140,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   std::vector<Process> processes;
   std::vector<Outcome> outcomes;  // of the calls, by their uuid
   std::vector<Period> terminations;
-  bool hangs = false, has_hung = false;
+  bool hangs = false, has_hung = false, wakes = false;
   u32 patience = 0;  // until the firmware's messages are sent back
 };
 
@@ -130,6 +150,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingIsLeftBehind) {
     return std::exchange(hangs, false);
   };
   ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{soc::map::kNeuralPowerDomains});
+  wake_if_asleep();
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 
   hangs = false;
@@ -140,13 +161,9 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingIsLeftBehind) {
   machine.session.run_for(soc::kMillisecond);
   EXPECT_FALSE(machine.engine.has_power());
   EXPECT_EQ(host.loans.size(), loans_at_first);
-  for (u64 uuid = 0; uuid < outcomes.size(); ++uuid) {
-    const Heard heard = heard_of(uuid);
-    ASSERT_TRUE(heard == Heard{kCallFailed} ||
-                (outcomes[uuid] == kMayFail &&
-                 (heard == (Heard{kCallStarted, kCallDone}) || heard == (Heard{kCallStarted, kCallFailed}))))
-        << uuid;
-  }
+  for (u64 uuid = 0; uuid < outcomes.size(); ++uuid)
+    ASSERT_TRUE(is_right(heard_of(uuid), outcomes[uuid]))
+        << uuid << ": " << testing::PrintToString(heard_of(uuid));
   check_priorities();
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, NeuralMix, testing::Range(1u, 4u));

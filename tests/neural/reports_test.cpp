@@ -113,6 +113,24 @@ TEST_F(NeuralReports, HungNetworkIsReported) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
 }
 
+// It has seven at a time.
+TEST_F(NeuralReports, MessagesWaitForAHostThatKeepsThem) {
+  constexpr u64 kMost = 7, kCalls = 30;
+  host.keep_messages(true);
+  for (u64 i = 1; i <= kCalls; ++i) {
+    call(loaded, process, 2, i);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_EQ(host.events.size(), kMost);
+  host.keep_messages(false);
+  machine.session.run_for(soc::kMillisecond);
+  ASSERT_EQ(host.events.size(), 2 * kCalls);
+  for (u64 i = 0; i < 2 * kCalls; ++i) {
+    EXPECT_EQ(host.events[i].uuid, i / 2 + 1);
+    EXPECT_EQ(host.events[i].status, i % 2 ? kCallDone : kCallStarted);
+  }
+}
+
 TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},

@@ -78,34 +78,29 @@ void CQtxCallManagerY59::run(const Call& call) {
 // The host hears of the first run's start and of the last one's end.
 void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   if (!programs_.RunProc(call, true, false)) return;
-  for (u32 i = 0; i < times && wait_for_room(); ++i) {
+  for (u32 i = 0; i < times && wait_for_room(call); ++i) {
     if (i && i % kBatchSize == 0) CLogger::Print("Waited out one batch done %u\n", i);
     const bool ends_batch = (i + 1) % kBatchSize == 0 || i + 1 == times;
-    ++under_way_;
     if (!programs_.RunProc2(call, batch_callback, this, reinterpret_cast<void*>(u64{ends_batch}))) break;
   }
+  wait_for_room(call);
   programs_.RunProc(call, false, true);
 }
 
-// A process has only so many calls at once, and the one before the repeated ones may still be among them. False: the
-// engine hangs, or somebody has aborted what we wait for.
-bool CQtxCallManagerY59::wait_for_room() {
-  constexpr u32 kMost = CQtxProgramManager::kCallsPerProcess - 1, kPatience = 10'000;
-  while (!wait_until(&under_way_, kPatience, [this] { return under_way_ < kMost; }))
-    if (!CQtxEngineExeLoop::mInstance->is_working()) {
-      under_way_ = 0;
-      return false;
-    }
-  return true;
+// A process has only so many calls at once. False: the engine hangs, so that none of them ends.
+bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call) const {
+  constexpr s64 kPause = 50;
+  for (;;) {
+    const bool may_end = CQtxEngineExeLoop::mInstance->is_working();
+    if (programs_.free_calls(call.program, call.process)) return true;
+    if (!may_end) return false;
+    KSQ_scheduler_pause(kPause);
+  }
 }
 
-void CQtxCallManagerY59::batch_callback(u32 program, u32 process, u32 procedure, u64, u32 event,
-                                        void* manager, void* ends_batch) {
+void CQtxCallManagerY59::batch_callback(u32 program, u32 process, u32 procedure, u64, u32 event, void*,
+                                        void* ends_batch) {
   CLogger::Print("Got an event from the QTXEngine : %u %u %u %u \n", program, process, procedure, event);
-  if (event == kRequestPushed) return;
-  auto& under_way = static_cast<CQtxCallManagerY59*>(manager)->under_way_;
-  if (under_way) --under_way;
-  ignore(_ksq_thread_wakeup_all(&under_way));
-  if (ends_batch)
+  if (event != kRequestPushed && ends_batch)
     CLogger::Print("Signal one batch done : %u %u %u %u \n", program, process, procedure, event);
 }

@@ -31,7 +31,7 @@ class CQtxCallManagerY59 : public CFilter {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void run(const Call& call);
   void repeat(const ProcedureCall& call, u32 times);
-  bool wait_for_room();
+  bool wait_for_room(const ProcedureCall& call) const;
   static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,
                              void* is_last);
 
@@ -41,5 +41,4 @@ class CQtxCallManagerY59 : public CFilter {
   const Pooled<CSemaphorePool> myIntSema;                  // there are calls
 
   std::atomic<u32> repeatCount = 1;
-  std::atomic<u32> under_way_ = 0;  // repeated runs
 };

@@ -55,6 +55,13 @@ class CQTXController : public CController {
   int PowerOffEvent();
   void CmdInternalProcessor(u32 code) override;
 
+  // A stream could have a controller of its own. None has.
+  class CDSControllerBase;
+  virtual CDSControllerBase* ControllerCreate(const char*, int, CBufferPoolDynamicManager*, bool, u64) {
+    return nullptr;
+  }
+  virtual CDSControllerBase* ControllerDelete(CDSControllerBase* controller) { return controller; }
+
   static void suspendWrapper(void* controller, u32 phase);
 
   int SignalProcessor(_ksq_semaphore* semaphore) override;
@@ -112,6 +119,7 @@ class CQTXController : public CController {
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 
   CPlatformEnvironment& environment_;
+  const LentMemory command_memory_;  // hosts expect to lend it; there is no use for it
   CurrentCommand current_{};
   struct Logged {
     u32 id;

@@ -1,5 +1,6 @@
 // Calls on their way to the engine and back.
 #include <algorithm>
+#include <bit>
 
 #include "kernel/threads/wait.h"
 #include "neural/engine/programs/program_manager.h"
@@ -51,6 +52,12 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
   }
   trace(ProgramTrace::kHasRunForManager, call.program, call.process, call.uuid >> 32, call.uuid);
   return is_running;
+}
+
+u32 CQtxProgramManager::free_calls(u32 program, u32 number) const {
+  const CScopedLock guard(mutex);
+  const Process* const process = GetProcInfo(number, program);
+  return process ? static_cast<u32>(std::popcount(process->free_calls)) : 0;
 }
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
