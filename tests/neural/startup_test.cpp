@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "host/neural/machine.h"
+#include "host/text.h"
 
 namespace {
 TEST(NeuralStart, LaysOutItsChannels) {
@@ -49,6 +50,37 @@ TEST(NeuralStart, StopsAtARecordThatIsNotInTheHostsMemory) {
     };
     machine.session.start();
     EXPECT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
+  }
+}
+
+// The chip's revision comes from the image's loader, or from the host.
+TEST(NeuralStart, KnowsTheChip) {
+  constexpr u32 kUnknown = 0xFFFF'FFFF;
+  constexpr const char* kWarning =
+      "WARNING!! Ignix chip minor rev %d is different to boot-args chip minor rev %d\n";
+  const struct {
+    u32 revision, arguments, argument;
+    const char* name;
+    int known, given;  // that it warns of
+  } cases[] = {{0x00, 49, 0x0300'0001, "A0", 0, 3},        {0x05, 49, 0x0300'0001, "B0", -1, -1},
+               {0x05, 49, 0x0300'0000, "invalid", -1, -1}, {0x11, 32, 0, "B1", -1, -1},
+               {0x11, 49, 0x0400'0001, "B1", -1, -1},      {0x20, 33, 0, "invalid", -1, -1},
+               {kUnknown, 49, 0x0500'0001, "B2", -1, -1}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.revision);
+    host::NeuralMachine machine;
+    machine.session.image.patches().set('SOCR', each.revision);
+    machine.host.arguments.assign(each.arguments, 0);
+    if (each.arguments > 32) machine.host.arguments[32] = each.argument;
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);
+    const std::string& texts = machine.host.texts;
+    EXPECT_NE(texts.find(std::string("  Chip minor version: ") + each.name + '\n'), std::string::npos);
+    const bool warns = each.known != each.given;
+    EXPECT_EQ(texts.find("WARNING!!") != std::string::npos, warns);
+    if (warns) {
+      EXPECT_NE(texts.find(host::print(kWarning, each.known, each.given)), std::string::npos);
+    }
   }
 }
 }  // namespace

@@ -59,3 +59,14 @@ inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length
   return 0;
 }
 inline bool IOProcessorChannelMessageAvailable(const Channel* channel) { return channel->has_message(); }
+inline int IOProcessorChannelUnidirectionalSend(Channel* channel, u64 address, u64 length, u64 argument) {
+  return IOProcessorChannelSend(channel, address, length, argument);
+}
+inline void IOProcessorChannelStats(const Channel* channel, u32* sent, u32* received, int* next_received,
+                                    int* next_sent) {
+  const Channel::Statistics now = channel->statistics();
+  *sent = now.sent;
+  *received = now.received;
+  *next_received = now.next_received;
+  *next_sent = now.next_sent;
+}

@@ -24,6 +24,9 @@ void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap) {
 }
 }  // namespace
 
+u64 __bsp_physical_base = 0;
+void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
+
 HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments) {
   announce(scratch, least_extra_heap);
   wait_for(scratch, kScratchStep, ~kHandshake);
@@ -33,6 +36,7 @@ HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::
   const HostMemory memory(address, kFixed + arguments.size_bytes());
   if (!memory) KSQ_abort("not the host's memory: %zx", std::size_t{address});
   const auto record = memory.read<BootRecord>();
+  bsp_physical_base_set(record.physical_base);
   const u32 count = std::min(record.argument_count, static_cast<u32>(arguments.size()));
   memory.read(kFixed, arguments.data(), count * sizeof arguments[0]);
   return {record.channel_table, record.extra_heap, record.extra_heap_size, record.platform, count};

@@ -36,6 +36,9 @@ struct Pages {
 
 PhysicalPage same_place(VirtualPage page) { return PhysicalPage{static_cast<u64>(page)}; }
 
+// Made once: almost everything that the firmware does maps some memory.
+const Descriptor kShared{*_ksq_mmu_attrs_to_descriptor(kMapUncached)};
+
 // Calls `change` for every stretch of pages with a single user.
 template <typename Change>
 void for_single_users(const Pages& pages, Change change) {
@@ -57,7 +60,7 @@ HostMemory::HostMemory(u64 address, u64 size, u32 user) : region_{{}, address, s
   }
   for (u16& users : pages.users) ++users;
   for_single_users(pages, [](VirtualPage first, u64 count) {
-    KSQ_require(KSQ_mmu_map(same_place(first), first, count, kMapUncached));
+    KSQ_require(_ksq_mmu_map_descriptor(same_place(first), first, count, kShared));
   });
   start_ = reinterpret_cast<const u8*>(address);
   size_ = size;

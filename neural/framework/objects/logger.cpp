@@ -5,6 +5,11 @@
 #include "kernel/exceptions/context.h"
 
 u32 gCLoggerAsserted = 0;
+CoredumpHook extPrepare4Coredump = nullptr;
+
+int Prepare4Coredump(bool is_verbose, void* context, bool has_asserted, bool rings_host) {
+  return extPrepare4Coredump ? extPrepare4Coredump(is_verbose, context, has_asserted, rings_host) : -1;
+}
 
 CLogger* CLogger::instance = nullptr;
 CLogger::VPrinter CLogger::vprint = nullptr;
@@ -49,6 +54,7 @@ int CLogger::Error(const char* prefix, const char* file, std::size_t line, const
 }
 int CLogger::Assert(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
   gCLoggerAsserted = 1;
+  Prepare4Coredump(false, nullptr, true, true);
   if (!may_tell(instance, assertEnabled)) return 0;
   WITH_ARGUMENTS(format, instance->tell(kAssertionText, prefix, {file, line}, format, arguments));
 }

@@ -11,6 +11,11 @@
 
 extern u32 gCLoggerAsserted;  // for the crash log
 
+// Called before an assertion is told; null: nobody prepares a core dump. `Prepare4Coredump` then gives -1.
+using CoredumpHook = int (*)(bool is_verbose, void* context, bool has_asserted, bool rings_host);
+extern CoredumpHook extPrepare4Coredump;
+int Prepare4Coredump(bool is_verbose, void* context, bool has_asserted, bool rings_host);
+
 class CLogger {
  public:
   using VPrinter = int (*)(const char* format, std::va_list arguments);

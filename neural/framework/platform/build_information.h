@@ -12,5 +12,6 @@ const char* GetLinkDate();
 const char* GetLinkTime();
 const char* GetRelease();
 const char* GetDeviceName();
+inline bool IsDiagsImage() { return false; }
 // Of the repositories that it was built from, each with a version. -1: there are not so many.
 int GetRepositoryInfo(u32 n, const char** name, const char** version);

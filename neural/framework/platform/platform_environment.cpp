@@ -95,6 +95,11 @@ void CPlatformEnvironment::add_extra_heap() {
   KSQ_require(_zqmHeapAddExtra(reinterpret_cast<void*>(host_.extra_heap), host_.extra_heap_size));
 }
 
+void CPlatformEnvironment::ChannelMatching(ManagerLookup manager, IndexLookup index) {
+  find_manager_ = manager;
+  find_index_ = index;
+}
+
 int CPlatformEnvironment::BootArg(u32 number, u32* value) const {
   if (number >= host_.argument_count) return -1;
   *value = arguments_[number];

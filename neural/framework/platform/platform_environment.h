@@ -23,8 +23,12 @@ class CPlatformEnvironment : public CObject {
 
   CPlatformEnvironment();  // returns when the host has given its go
 
-  static CChannelManager* ChannelManagerGet(const char* name) { return RealChannelManagerTargetGet(name); }
-  static u64 ChannelIndexGet(const char* name) { return RealChannelIndexTargetGet(name); }
+  // Null and 0: there is no such channel. Others than the host's can take their place.
+  using ManagerLookup = CChannelManager* (*)(const char* name);
+  using IndexLookup = u64 (*)(const char* name);
+  void ChannelMatching(ManagerLookup manager, IndexLookup index);
+  CChannelManager* ChannelManagerGet(const char* name) const { return find_manager_(name); }
+  u64 ChannelIndexGet(const char* name) const { return find_index_(name); }
   int BootArg(u32 number, u32* value) const;  // 0, or -1: the host has not given so many
   int ChipMinorRev() const;                   // -1: unknown
 
@@ -101,6 +105,8 @@ class CPlatformEnvironment : public CObject {
   CFSM state_machines;
 
  private:
+  ManagerLookup find_manager_ = RealChannelManagerTargetGet;
+  IndexLookup find_index_ = RealChannelIndexTargetGet;
   SuspendHook suspend_hook_ = nullptr;
   void* suspending_ = nullptr;
 };
