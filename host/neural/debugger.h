@@ -22,8 +22,8 @@ class NeuralDebugger {
   Object root() { return object(neural_debug::kRoot); }
   Object environment() { return object(neural_debug::kEnvironment); }
   std::optional<Object> find(std::string_view name);
-  std::optional<Object> child(u64 of,
-                              u32 index);  // of handle 0, if there are not so many; nothing: a wrong handle
+  // Handle 0: there are not so many. Nothing: that is no object.
+  std::optional<Object> child(u64 of, u32 index);
 
   // What it was.
   std::optional<u32> set_level(u64 handle, u32 level, bool recursively = false);

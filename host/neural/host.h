@@ -65,9 +65,9 @@ class NeuralHost {
     session_.memory.release(buffer);
     return answer;
   }
-  // Any message, also a wrong one.
+  // Any message, also a wrong one: a command, or a look into the framework (debugger.h).
   Message exchange(const Message& command) { return exchange(kCommands, command); }
-  Message look(const Message& question) { return exchange(kDebug, question); }  // debugger.h asks
+  Message look(const Message& question) { return exchange(kDebug, question); }
 
   // Buffers for the firmware's pools. What comes back is a message with some of them.
   void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
@@ -83,15 +83,7 @@ class NeuralHost {
 
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
-  enum Channel {
-    kTerminal = 0,
-    kCommands = 1,
-    kDebug = 2,
-    kBuffersIn = 3,
-    kBuffersOut = 4,
-    kMemory = 5,
-    kEvents = 6
-  };
+  enum Channel { kTerminal, kCommands, kDebug, kBuffersIn, kBuffersOut, kMemory, kEvents };
 
   void hear(u32 index, u32 value);
   void answer();
