@@ -92,6 +92,7 @@ void NeuralHost::give_record() {
   content.channel_table = session_.memory.allocate(platform_.scratch(kScratchTableSize)).address;
   if (extra_heap_size) content.extra_heap = session_.memory.allocate(extra_heap_size).address;
   content.extra_heap_size = extra_heap_size;
+  content.physical_base = physical_base;
   content.argument_count = static_cast<u32>(arguments.size());
   std::ranges::copy(std::as_bytes(std::span(arguments)),
                     record.bytes.begin() + offsetof(BootRecord, arguments));
@@ -134,7 +135,7 @@ void NeuralHost::take_texts() {
 
 void NeuralHost::take_events() {
   while (const auto message = rings_.at(kEvents).receive()) {
-    take_event(session_.memory.at(message->address, message->length));
+    take_event(session_.memory.at(message->address - physical_base, message->length));
     kept_.push_back(*message);
     if (!keeps_messages_) return_messages();
   }

@@ -34,6 +34,7 @@ class NeuralHost {
   // What the firmware is given; may change until it starts.
   std::vector<u32> arguments = std::vector<u32>(49);
   u64 extra_heap_size = 8 << 20;
+  u64 physical_base = 0;
 
   bool is_up() const { return stage_ == running; }
   bool is_asleep() const { return stage_ == asleep; }  // or it has shut down

@@ -29,7 +29,7 @@ struct EarlyPanic {
 };
 
 struct BootRecord {
-  u64 physical_base;  // of the firmware's addresses
+  u64 physical_base;  // what the host's addresses of the firmware's calls have more than the firmware's own
   u64 channel_table;  // memory for it
   u64 host_values[2];
   u64 extra_heap;

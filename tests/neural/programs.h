@@ -6,7 +6,8 @@
 #include "host/neural/program.h"
 
 struct NeuralPrograms : testing::Test {
-  NeuralPrograms() {
+  explicit NeuralPrograms(u64 physical_base = 0) {
+    host.physical_base = physical_base;
     machine.session.boot();
     machine.session.run_for(soc::kMillisecond);
     loans_at_first = host.loans.size();

@@ -158,6 +158,18 @@ TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
+struct NeuralMemoryElsewhere : NeuralPrograms {
+  NeuralMemoryElsewhere() : NeuralPrograms(0x8'0000'0000) {}
+};
+TEST_F(NeuralMemoryElsewhere, EventsComeFromWhereTheHostHasIt) {
+  const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
+  for (u64 uuid = 1; uuid < 20; ++uuid) {  // more than there are places for events
+    call(loaded, process, 2, uuid);
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
+  }
+}
+
 TEST(NeuralTrace, IsInTheHostsMemoryIfItWantsThat) {
   host::NeuralMachine machine;
   constexpr u32 kTrace = 48, kRecordSize = 144;

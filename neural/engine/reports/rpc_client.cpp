@@ -221,19 +221,19 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
 }
 
 void CRPCClient::take_answers() {
-  while (const auto message = channel_.receive()) take_answer(*message);
+  while (const auto message = channel_.receive()) take_answer(our_address(message->address));
   send_waiting();
 }
 
 // Only the place is believed: it tells which message this must be.
-void CRPCClient::take_answer(const Message& message) {
-  if (message.address == trace_memory_.address() && has_host_trace_) {
+void CRPCClient::take_answer(u64 address) {
+  if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
     return send_trace_points();
   }
-  const u64 offset = message.address - memory_.address(), place = offset / kMessageSize;
+  const u64 offset = address - memory_.address(), place = offset / kMessageSize;
   if (place >= kMessages || free_places_ >> place & 1) {
-    ZQM_ERROR(*this, "not one of our messages: %zx", std::size_t{message.address});
+    ZQM_ERROR(*this, "not one of our messages: %zx", std::size_t{address});
     return;
   }
   const Answer answer = answers_[place];

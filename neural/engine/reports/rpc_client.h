@@ -5,6 +5,7 @@
 #include "neural/engine/reports/trace_buffer.h"
 #include "neural/engine/reports/trace_points.h"
 #include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/tasks/io_object.h"
 
@@ -63,12 +64,12 @@ class CRPCClient : public CFilter {
   u32 next_token(u32 index);
   bool can_send();
   void send(const void* message, u32 size, u32 length, Answer answer);
-  void PostCmd(u64 address, u32 size) { channel_.send({address, size, size}); }
+  void PostCmd(u64 address, u32 size) { channel_.send({host_address(address), size, size}); }
   int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
 
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void take_answers();
-  void take_answer(const Message& message);
+  void take_answer(u64 address);
   void send_waiting();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
   void send_trace_points();

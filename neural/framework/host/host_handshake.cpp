@@ -4,6 +4,7 @@
 
 #include "neural/framework/host/channel_table.h"
 #include "neural/framework/memory/host_memory.h"
+#include "neural/framework/memory/memory_layout.h"
 
 namespace {
 void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 value) {
