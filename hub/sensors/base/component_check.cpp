@@ -41,9 +41,11 @@ void ComponentCheck::sampleSeen(u64 time) {
 void ComponentCheck::print(Event event, TaggedWriter& out) const {
   if (event >= kEvents) HMX_assert_fail(event);
   const Entry& entry = entries_[event];
+  const auto printed = [](u64 time) { return static_cast<unsigned long long>(time); };
   char text[64];
-  std::snprintf(text, sizeof text, "%-6s: ts=%lu samples=%u/%u last=%lu", kEventNames[event], entry.time,
-                entry.samples, entry.deliveries_to_host, entry.last_sample_time);
+  std::snprintf(text, sizeof text, "%-6s: ts=%llu samples=%u/%u last=%llu", kEventNames[event],
+                printed(entry.time), entry.samples, entry.deliveries_to_host,
+                printed(entry.last_sample_time));
   out << text;
 }
 

@@ -85,6 +85,6 @@ IoStatus FervonSensor::end_test(SensorTestMode mode) {
 
 void FervonSensor::logNotification(void*, const HMX_report& report) {
   const u32 value = report.payload.size() == sizeof value ? Reader(report.payload).read<u32>() : 0;
-  HMX_log(kLogDebug, "%s::notification %d ts=%lu size=%zu [%x]", report.from.name, report.header.type,
-          report.header.time, report.payload.size(), value);
+  HMX_log(kLogDebug, "%s::notification %d ts=%llu size=%zu [%x]", report.from.name, report.header.type,
+          static_cast<unsigned long long>(report.header.time), report.payload.size(), value);
 }

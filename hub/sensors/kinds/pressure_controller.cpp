@@ -9,6 +9,8 @@
 namespace {
 constexpr u32 kAccelerationInterval = 10'000;
 constexpr u32 kMostDelayed = 1800;
+
+unsigned long long now() { return HMX_get_time(); }  // as it is printed
 }  // namespace
 
 // Settings.
@@ -86,7 +88,7 @@ void PressureController::start() {
   accelerations_.clear();
   waiting_.clear();
   is_running_ = ask_for_samples(kAccelerationInterval);
-  if (is_running_) HMX_log(kLogDebug, "PressureAccelCompensator started @ %lu", HMX_get_time());
+  if (is_running_) HMX_log(kLogDebug, "PressureAccelCompensator started @ %llu", now());
 }
 
 void PressureController::stop() {
@@ -95,7 +97,7 @@ void PressureController::stop() {
   accelerations_.clear();
   delayed_ = 0;
   while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
-  HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %lu", HMX_get_time());
+  HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
 // Samples.
@@ -117,7 +119,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
     deliver_corrected(waiting_.take_oldest(), nullptr);
     note_delay();
   } else if (const u32 delayed = std::exchange(delayed_, 0)) {
-    HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %lu", delayed, HMX_get_time());
+    HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
   }
   waiting_.push({force, flags, report}, false);
   match_all();
@@ -127,7 +129,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
 void PressureController::note_delay() {
   if (++delayed_ < kMostDelayed) return;
   HMX_request_register_snapshot();
-  KSQ_abort("Pressure queue blocked : num delayed samples = %u @ %lu", delayed_, HMX_get_time());
+  KSQ_abort("Pressure queue blocked : num delayed samples = %u @ %llu", delayed_, now());
 }
 
 void PressureController::match_all() {

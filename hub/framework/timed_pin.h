@@ -1,0 +1,12 @@
+// For those who compare their clock with another chip's: drives a pin and tells when it changed.
+#pragma once
+#include "hub/framework/devices.h"
+#include "hub/framework/time.h"
+#include "kernel/exceptions/interrupts.h"
+
+inline KSQ_status HMX_gpio_pin_write_timed(u32 pin, u32 level, u64* time) {
+  const InterruptsOff off;
+  const KSQ_status status = pins.set_level(pin, level);
+  *time = HMX_get_time();
+  return status;
+}
