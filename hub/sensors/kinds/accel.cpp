@@ -30,7 +30,7 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   if (!shouldEmit(when)) return;
   const bool is_due = controller->isDue(when);
   const bool detects = !has_motion_hardware_ && motion_.is_on;
-  const bool is_shared = has_shared_memory_clients();
+  const bool is_shared = sharing_processes_;
   const Axes values = is_due || detects || is_shared ? convertSample(counts, 1000) : Axes{};
   if (is_due) emitSampleDirect(kAccelerationSample, when, temperature, values);
   if (is_shared) write_shared_memory(when, temperature, values);
@@ -103,6 +103,7 @@ IoStatus Accel::clientOpen(HMXServiceClient& client) {
     }
   }
   *place = {&client, ring};
+  if (!ring) ++sharing_processes_;
   return IoStatus::ok;
 }
 
@@ -111,6 +112,8 @@ IoStatus Accel::clientClose(HMXServiceClient& client) {
     if (process->ring) {
       ignore(HMX_service_unregister_data_callback(record, forwardSample, &client, &client));
       std::free(process->ring);
+    } else {
+      --sharing_processes_;
     }
     *process = {};
   }
@@ -125,11 +128,6 @@ void Accel::forwardSample(void* client, const HMX_report& report) {
   const HMX_sample_ring_record record{kAccelerationSample, report.header.time, sample};
   if (!static_cast<HMXServiceClient*>(client)->ring.write(bytes_of(record)))
     ignore(HMX_failure(IoStatus::no_space));
-}
-
-bool Accel::has_shared_memory_clients() const {
-  return std::ranges::any_of(processes_,
-                             [](const Process& process) { return process.client && !process.ring; });
 }
 
 void Accel::write_shared_memory(u64 time, u32 temperature, const Axes& values) const {

@@ -60,7 +60,6 @@ class Accel : public InertialSensor {
   };
 
   Process* find(const HMXServiceClient* client);
-  bool has_shared_memory_clients() const;
   void write_shared_memory(u64 time, u32 temperature, const Axes& values) const;
   static void forwardSample(void* client, const HMX_report& report);
 
@@ -78,4 +77,5 @@ class Accel : public InertialSensor {
   u64 motion_start_ = 0;  // 0: no axis is above the threshold
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
   std::array<Process, 16> processes_{};
+  u32 sharing_processes_ = 0;  // of them without a ring
 };
