@@ -21,7 +21,10 @@ class PlayedAccel final : public PlayedChip<Accel> {
   IoStatus applyFullScale(u32 range) override { return calibration_full_scale = range, IoStatus::ok; }
   void measure(u64 time) override { processSample(time, 25 * kOne, counts, true); }
 
+  u32 noiseAmplitude(u32 level) override { return has_noise ? level : 0; }
+
   Axes counts{1000, 0, -1000};
+  bool has_noise = false;
 
  private:
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
@@ -197,6 +200,67 @@ TEST_F(Accelerometer, IsCalibratedInStages) {
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
   EXPECT_EQ(accel.convertSample({1000, 2000, 0}, 1000), (Axes{1000, 2000, 0}));
   EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
+  EXPECT_EQ(accel.setDriverDefaults(8, 0, kOne, 0), IoStatus::ok);
+}
+
+struct AccelerometerTests : Accelerometer {
+  AccelerometerTests() { EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok); }
+  ~AccelerometerTests() {
+    accel.has_noise = false;
+    EXPECT_EQ(set(kTestMode, 0), IoStatus::ok);
+  }
+
+  static std::vector<HMX_motion_sample> measure() {
+    native_reports.clear();
+    native_run_for(500'000);
+    return samples_of(kInternalAccelerationSample);
+  }
+};
+
+TEST_F(AccelerometerTests, AddNoiseOrDeliverItAlone) {
+  constexpr s32 kLevel = 100;
+  accel.has_noise = true;
+  const struct {
+    std::array<u32, 3> request;
+    s32 x, range;
+  } cases[] = {{{8, 1, kLevel}, 0, kLevel},
+               {{8, 0, kLevel}, kLevel, 1},
+               {{8, 2, kLevel}, kOne, 1},
+               {{0}, kOne, kLevel}};
+  for (const auto& [request, x, range] : cases) {
+    EXPECT_EQ(set(kTestMode, request), IoStatus::ok);
+    s32 farthest = 0;
+    for (const HMX_motion_sample& sample : measure()) farthest = std::max(farthest, std::abs(sample.x - x));
+    EXPECT_LT(farthest, range);
+    EXPECT_GE(farthest, range * 3 / 4) << "noise is noise";
+  }
+}
+
+TEST_F(AccelerometerTests, PutOtherValuesInPlace) {
+  struct [[gnu::packed]] Value {
+    u32 kind, operation;
+    s32 a, b;
+  };
+  const struct [[gnu::packed]] {
+    u32 mode = 7;
+    u8 has_seed = 1;
+    u32 seed = 1;
+    Value time{5, 0, 100 * kOne, 0};       // microseconds later
+    Value axes[3] = {{5, 2, kOne / 2, 0},  // half
+                     {3, 1, 0, kOne},      // and something between -1/2 and 1/2
+                     {2, 0, 0, 0}};
+  } request;
+  EXPECT_EQ(set(kTestMode, 7), IoStatus::bad_argument);
+  EXPECT_EQ(set(kTestMode, request), IoStatus::ok);
+  s32 least = kOne, most = -kOne;
+  for (const HMX_motion_sample& sample : measure()) {
+    EXPECT_EQ(s32{sample.x}, kOne / 2);
+    EXPECT_EQ(s32{sample.z}, -kOne);
+    least = std::min<s32>(least, sample.y);
+    most = std::max<s32>(most, sample.y);
+  }
+  EXPECT_TRUE(least >= -kOne / 2 && least < -kOne / 4 && most > kOne / 4 && most < kOne / 2)
+      << least << ' ' << most;
 }
 }  // namespace
 SERVICE(bmi284_accelerometer, accel);

@@ -1,0 +1,30 @@
+#include "hub/sensors/iir_filter.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/stopped.h"
+
+void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
+
+namespace {
+constexpr s32 kOne = 1 << 16;
+constexpr float kNumerator[] = {0.5f, 0.25f, 0.125f}, kDenominator[] = {-0.5f, 0.25f};
+
+TEST(IIRFilter, WeighsWhatWasBefore) {
+  IIRFilter filter;
+  filter.init({kNumerator, kDenominator, 3});
+  constexpr s32 kAnswer[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};  // to a single one
+  for (u32 i = 0; i < 5; ++i) {
+    EXPECT_EQ(filter.step(i ? 0 : kOne), kAnswer[i]) << i;
+    EXPECT_EQ(filter.has_settled(), i >= 3);
+  }
+  filter.reset();
+  EXPECT_FALSE(filter.has_settled());
+  EXPECT_EQ(filter.step(0), 0);
+}
+
+TEST(IIRFilter, RefusesADesignThatDoesNotFit) {
+  IIRFilter filter;
+  EXPECT_THROW(filter.init({kNumerator, std::span(kDenominator).first(1), 0}), Stopped);
+}
+}  // namespace
