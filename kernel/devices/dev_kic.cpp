@@ -50,7 +50,7 @@ constexpr u32 kConfiguration = 10, kGroupBit = 2, kGroupSize = 8, kExternalWords
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
 
 // A group's lines are one.
-u64 key_of(InterruptSpecifier line) {
+u32 key_of(InterruptSpecifier line) {
   return line.word >> 16 == InterruptSpecifier::group ? line.word & ~(kGroupSize - 1) : line.word;
 }
 
@@ -58,7 +58,7 @@ u64 key_of(InterruptSpecifier line) {
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
-  return line < kLineCount[type] ? static_cast<u32>(key_of({.word = type << 16 | line})) : 0;
+  return line < kLineCount[type] ? key_of({.word = type << 16 | line}) : 0;
 }
 
 // A line's bit in the mask. 0: the controller does not mask the line.
@@ -155,14 +155,16 @@ void InterruptController::dispatch(u32 kind) {
 
 // A line without a handler stays masked.
 void InterruptController::handle_next() {
-  const u64 line = key_of({read<Event>(*this).word});
+  const u32 line = key_of({read<Event>(*this).word});
   const Handler* const handler = find(line);
-  if (!handler || !handler->function) return;
+  if (!handler) return;
+  const KSQ_interrupt_handler function = handler->function;
+  if (!function) return;
   const LineMask& mask = handler->mask;
   if (handler->software_raised) write(*this, ClearRaised{mask.bit}, mask.word);
-  current_ = static_cast<u32>(line);
+  current_ = line;
   unmask_after_handler_ = true;
-  handler->function(handler->context);
+  function(handler->context);
   current_ = kNoLine;
   if (unmask_after_handler_ && mask.bit) write(*this, LineBits{mask.bit}, mask.clear);
 }
@@ -213,7 +215,9 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
 }
 
 // A lookup without the table's lock: lines are only ever added, behind all others.
-inline InterruptController::Handler* InterruptController::find(u64 line) const {
+inline InterruptController::Handler* InterruptController::find(u32 line) const {
+  if (line >> 16 == InterruptSpecifier::external) [[likely]]
+    return external_[line % std::size(external_)];
   const auto* node = _ksq_hash_table_find(&handlers_, line);
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
@@ -225,6 +229,10 @@ KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler)
   void* const place = malloc(sizeof(Handler));
   if (!place) return KSQ_ST_NO_MEMORY;
   *handler = new (place) Handler(InterruptSpecifier{line});
+  if (line >> 16 == InterruptSpecifier::external) {
+    external_[line % std::size(external_)] = *handler;
+    return KSQ_ST_OK;
+  }
   const KSQ_status status = _ksq_hash_table_insert(&handlers_, line, reinterpret_cast<u64>(*handler));
   if (status != KSQ_ST_OK) free(*handler);
   return status;

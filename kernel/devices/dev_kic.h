@@ -39,10 +39,11 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler* find(u64 line) const;
+  Handler* find(u32 line) const;
   KSQ_status find_or_create(u32 specifier, Handler** handler);
 
-  _ksq_hash_table handlers_{};
+  Handler* external_[128]{};    // by line; most interrupts come here
+  _ksq_hash_table handlers_{};  // of the other lines
   u32 current_ = kNoLine;
   bool unmask_after_handler_ = false;
   u32 saved_masks_[4]{};

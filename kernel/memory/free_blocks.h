@@ -27,7 +27,7 @@ class FreeBlocks {
         larger->stop();
       larger->smaller = block;
     } else if (!smaller) {
-      occupied_ |= u64{1} << bin;
+      setOccupied(bin);
     }
     (smaller ? smaller->larger : first_[bin]) = block;
     block->setFree(size);
@@ -67,26 +67,26 @@ class FreeBlocks {
   }
 
   // A small block needs not look for its place.
-  bool insertSmall(HeapBlock* block, u64 size) {
-    if (size >= kSmall) return false;
+  static bool isSmall(u64 size) { return size < kSmall; }
+  void insertSmall(HeapBlock* block, u64 size) {
     HeapBlock*& first = first_[size / 8];
     HeapBlock* const larger = first;
-    if (!larger)
-      occupied_ |= u64{1} << size / 8;
-    else if (larger->isSound())
-      larger->smaller = block;
-    else
-      return false;
     first = block;
     block->setFree(size);
     block->smaller = nullptr;
     block->larger = larger;
-    return true;
+    if (!larger) [[unlikely]]
+      return setOccupied(size / 8);
+    if (larger->smaller) [[unlikely]]
+      larger->stop();
+    larger->smaller = block;
   }
 
   u64 bytes() const;
 
  private:
+  void setOccupied(u64 bin) { occupied_ |= u64{1} << bin; }
+
   static constexpr u64 kSmall = 256;
   static u64 binOf(u64 size) {
     if (size < kSmall) return size / 8;

@@ -70,7 +70,8 @@ inline bool KSQHeap::releaseAtOnce(void* block) {
     previous->setFree(previous_size + size);
     return true;
   }
-  if (!free_.insertSmall(header, size)) return false;
+  if (!FreeBlocks::isSmall(size)) return false;
   next->setPreviousFree(true);
+  free_.insertSmall(header, size);
   return true;
 }
