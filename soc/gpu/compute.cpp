@@ -7,6 +7,7 @@
 namespace soc {
 namespace {
 constexpr u64 kKick = 0x10180, kResume = 0x10188, kStop = 0x14038, kStatus = 0x14040;
+constexpr u64 kSlice = 0x11F00, kIsOver = 1 << 5;  // ends work even if it does not stop
 constexpr u64 kDuration = 0x14020, kIdentifier = 0x14000;
 constexpr u32 kHasStopped = 2;  // in the status
 constexpr u32 kDone = 1;        // interrupt
@@ -16,6 +17,10 @@ constexpr u32 kNumber = 2;
 GpuCompute::GpuCompute(Gpu& gpu) : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }) {}
 
 void GpuCompute::written(u64 offset, u64 value) {
+  if (offset == kSlice && value & kIsOver && job_.hangs() && can_be_ended) {
+    job_.halt();
+    return end(false);
+  }
   if (!(value & 1)) return;
   if (offset == kKick) start(false);
   if (offset == kResume) start(true);

@@ -10,6 +10,8 @@ class GpuCompute {
  public:
   explicit GpuCompute(Gpu& gpu);
 
+  bool can_be_ended = false;  // work that hangs, without a restart of the GPU
+
   void written(u64 offset, u64 value);
   void reset();  // what runs is lost
 

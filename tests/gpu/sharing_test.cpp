@@ -27,16 +27,40 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
   EXPECT_EQ(urgent.busy(), (patient.busy() + 5) / 10);
 }
 
+// Work of the lowest level does not stop for what is more urgent. It is ended, and the host has to take note of that.
+TEST(GpuSharing, GivesUpComputeWorkThatDoesNotStop) {
+  host::GpuMachine machine;
+  machine.control_power();
+  machine.configuration->detects_hangs = 0;
+  machine.state_area.at<GpuStateArea>().compute_passes = 3;
+  host::GpuQueue &stubborn = machine.driver.add_queue(kCompute, 3),
+                 &urgent = machine.driver.add_queue(kCompute);
+  machine.gpu.fate = [](u64 identifier) {
+    return identifier == 1 ? soc::Gpu::Fate::kHangs : soc::Gpu::Fate::kEnds;
+  };
+  machine.gpu.compute.can_be_ended = true;
+  machine.session.boot();
+  stubborn.submit({.duration = soc::kMillisecond, .identifier = 1});
+  machine.session.run_for(soc::kMillisecond);
+  const host::GpuStamp stamp = urgent.submit({.duration = soc::kMicrosecond, .identifier = 2});
+  ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }, 20 * soc::kMillisecond));
+  ASSERT_EQ(machine.driver.messages.size(), 1u);
+  const auto attention = std::bit_cast<GpuAttention>(machine.driver.messages[0]);
+  EXPECT_EQ(+attention.kind, +GpuAttention::kKind);
+  EXPECT_EQ(+attention.took_too_long, 1u);
+  EXPECT_EQ(+attention.channel, stubborn.channel);
+}
+
 // All of them have more to do than there is time for.
 TEST(GpuSharing, GivesEachContextItsTurn) {
   host::GpuMachine machine;
   machine.control_power();
-  std::vector<host::GpuQueue*> queues;
+  std::vector<host::GpuQueue *> queues;
   for (u32 i = 0; i < 4; ++i) queues.push_back(&machine.driver.add_queue(kCompute, 1));
   machine.session.boot();
   u64 identifier = 0;
   for (u32 i = 0; i < 1000; ++i) {
-    for (host::GpuQueue* const queue : queues)
+    for (host::GpuQueue *const queue : queues)
       while (queue->has_room())
         queue->submit({.duration = 100 * soc::kMicrosecond, .identifier = ++identifier});
     machine.session.run_for(200 * soc::kMicrosecond);
