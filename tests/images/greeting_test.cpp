@@ -45,7 +45,7 @@ const Greeting kOthers[] = {
     // In scratch registers: channels, sizes of their table and its rows, least memory, a flag, the host's turn; then
     // where the table is, the host's turn again, and that it goes on.
     {"neuralfw",
-     {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, 0},
+     {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, kTokenTaken, 0},
      host::NeuralHost::kScratchEndpoint,
      host::NeuralHost::kScratchEndpoint + kScratchStep},
 };

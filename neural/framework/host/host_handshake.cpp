@@ -25,9 +25,6 @@ void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap) {
 }
 }  // namespace
 
-u64 __bsp_physical_base = 0;
-void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
-
 HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments) {
   announce(scratch, least_extra_heap);
   wait_for(scratch, kScratchStep, ~kHandshake);

@@ -12,9 +12,6 @@ struct HostSettings {
   u32 argument_count;  // of those that there was room for
 };
 
-extern u64 __bsp_physical_base;  // of the image's addresses, as the host sees them
-void bsp_physical_base_set(u64 base);
-
 HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments);
 void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table);
 void wait_for_go(CPlatformGPIOManager& scratch);
