@@ -37,7 +37,7 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
                {kTasks, " | cobrinChMan06\n"},
                {kInterrupts, "\n    [03][16] count = "},
                {kPools, "\n  Mailboxes: Total: 128, Available = "},
-               {kSharedMemory, "len=0x800000[8388608]"}};
+               {kSharedMemory, "len=0x018000[98304]"}};
   for (const auto& each : texts) {
     const std::string text = debugger.text(each.look);
     EXPECT_TRUE(text.starts_with("\n- cobrin ---")) << text;

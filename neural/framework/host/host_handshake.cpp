@@ -13,20 +13,21 @@ void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 va
 }
 
 // The last register completes the announcement.
-void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap) {
+void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag) {
   u32 channels;
   const u64 table_size = ChannelTableSizeGet(&channels);
   scratch.Write(kScratchChannels, channels);
   scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
   scratch.Write(kScratchRowSize, sizeof(ChannelRow));
   scratch.Write(kScratchHeapSize, least_extra_heap);
-  scratch.Write(kScratchFlag, 0);
+  scratch.Write(kScratchFlag, flag);
   scratch.Write(kScratchStep, kHandshake);
 }
 }  // namespace
 
-HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments) {
-  announce(scratch, least_extra_heap);
+HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag,
+                      std::span<u32> arguments) {
+  announce(scratch, least_extra_heap, flag);
   wait_for(scratch, kScratchStep, ~kHandshake);
 
   constexpr u64 kFixed = offsetof(BootRecord, arguments);

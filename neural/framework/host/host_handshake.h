@@ -12,7 +12,8 @@ struct HostSettings {
   u32 argument_count;  // of those that there was room for
 };
 
-HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, std::span<u32> arguments);
+HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag,
+                      std::span<u32> arguments);
 void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table);
 void wait_for_go(CPlatformGPIOManager& scratch);
 void acknowledge_go(CPlatformGPIOManager& scratch);

@@ -5,8 +5,7 @@
 //   const auto header = buffer.read<Header>();  // what is judged is what is used: the host may write at any time
 #pragma once
 #include "common/memory_view.h"
-#include "kernel/memory/mapping.h"
-#include "neural/framework/memory/mmu_logger.h"
+#include "neural/framework/memory/mmu.h"
 
 class HostMemory : public MemoryView {
  public:
@@ -27,24 +26,7 @@ class HostMemory : public MemoryView {
   CMMULogger::Region region_;
 };
 
-// Whether all of it is the host's own, for addresses that go to a device.
-bool is_host_memory(u64 address, u64 size);
-
 // What the host has lent us: from here on whole pages of it are nobody's but ours, whatever address a message names.
 // False: it is not the host's, or in use.
-[[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 attributes = kMapUncached,
-                                    u32 user = __builtin_LINE());
-void give_back_host_memory(u64 address, u64 size);
-
-// Shows all of it in the tree of objects.
-class CMMU : public CObject {
- public:
-  static inline CMMU* instance = nullptr;
-
-  CMMU(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
-  ~CMMU() override { instance = nullptr; }
-
-  u64 BaseRegionLength(u64 address) const;  // of what the host has lent us there; 0: nothing
-  void MmuLog(Outputter out) const;
-  void Info(Outputter out) const override;
-};
+[[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
+void give_back_host_memory(u64 address);

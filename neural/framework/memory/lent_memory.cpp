@@ -17,10 +17,10 @@ Message CSharedMemory::ask(const Message& question) {
   }
 }
 
-u64 CSharedMemory::lend(u64 size, u32 word) {
+u64 CSharedMemory::Malloc(u64 size, u32 word) {
   const u64 address = ask({0, size, word}).address;
   if (!address) return 0;
-  if (address % kPageSize || !keep_host_memory(address, size, kMapUncached, word)) {
+  if (address % kPageSize || !keep_host_memory(address, size, word)) {
     ask({address, 0, 0});
     return 0;
   }
@@ -29,8 +29,8 @@ u64 CSharedMemory::lend(u64 size, u32 word) {
   return address;
 }
 
-void CSharedMemory::give_back(u64 address, u64 size) {
-  give_back_host_memory(address, size);
+void CSharedMemory::Free(u64 address) {
+  give_back_host_memory(address);
   ask({address, 0, 0});
   --outstanding_;
 }
@@ -45,10 +45,10 @@ LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode) 
   u32 word;
   mode == kPackedTag ? Encode5bPacking(tag, &word, mode) : EncodeLegacy(tag, &word, mode);
   const u64 whole = round_up(size, kPageSize);
-  address_ = host_.lend(whole, word);
+  address_ = host_.Malloc(whole, word);
   if (address_) size_ = whole;
 }
 
 LentMemory::~LentMemory() {
-  if (address_) host_.give_back(address_, size_);
+  if (address_) host_.Free(address_);
 }

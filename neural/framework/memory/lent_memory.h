@@ -19,8 +19,8 @@ class CSharedMemory : public CObject {
 
  private:
   friend class LentMemory;
-  u64 lend(u64 size, u32 word);  // the address, or 0
-  void give_back(u64 address, u64 size);
+  u64 Malloc(u64 size, u32 word);  // the address, or 0
+  void Free(u64 address);
   Message ask(const Message& question);
 
   Channel& channel_;

@@ -4,6 +4,7 @@
 
 void CMMULogger::note(Operation operation, const Region& region) {
   ++counts_[operation];
+  if (!has_history) return;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
   history_[next_] = {operation, region.user, thread ? thread->id : 0, region.address, region.size};
   next_ = next_ + 1 < kHistory ? next_ + 1 : 0;

@@ -18,6 +18,7 @@ class CMMULogger {
   Region* find(u64 address) const;  // the one that is ours from there on, or null
 
   void MmuLog(Outputter out) const;
+  bool has_history = true;  // otherwise changes are only counted
 
  private:
   enum Operation : u32 { kWired, kUnwired, kWiringFailed, kUnwiringFailed, kOperations };

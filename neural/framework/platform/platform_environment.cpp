@@ -43,9 +43,10 @@ CPlatformEnvironment::Kernel::Kernel() {
   KSQ_require(KSQ_thread_preallocate_thread_lists(kThreads));
   KSQ_require(KSQ_semaphore_preallocate(kSemaphoreWaiters, 1));
   KSQ_thread_create("System Thread", nullptr, nullptr, nullptr, 0, 1);
-  const u64 start = link_value(__ksq_data_end), end = sys_shared_base / kPageSize * kPageSize;
-  KSQ_require(KSQ_mmu_map(physical_page(start), virtual_page(start), (end - start) / kPageSize, kMapData));
-  KSQ_require(_zqmHeapInit(reinterpret_cast<void*>(start), end - start));
+  const u64 start = link_value(__ksq_data_end);
+  u64 size = sys_shared_base - start;
+  void* const heap = CMMU::WireHeap(reinterpret_cast<void*>(start), &size);
+  KSQ_require(_zqmHeapInit(heap, size));
 }
 
 // The tree is locked by a mutex like any other, which its owner may take again.
@@ -54,9 +55,9 @@ CPlatformEnvironment::TreeLock::TreeLock() {
                           [](void* lock) { zqm_mutex_give(static_cast<_zqm_mutex*>(lock)); }, mutex);
 }
 
-CPlatformEnvironment::CPlatformEnvironment()
+CPlatformEnvironment::CPlatformEnvironment(const Options& options)
     : CObject("cobrin", nullptr),
-      mmu_("MMUManager", this),
+      mmu_("MMUManager", this, options.has_wiring, options.has_mmu_log),
       logger_(print_to_console, std::vsnprintf),
       scratch_("GPIO", this),
       objects(this),
@@ -65,7 +66,7 @@ CPlatformEnvironment::CPlatformEnvironment()
       interrupts_("ISRManager", nullptr, doorbells_),
       clock_("RTOSTimer", nullptr, kShortestPeriod, kLongestPeriod, true),
       timer_("GPTimer0", this, kShortestPeriod, kLongestPeriod, false),
-      host_(ask_host(scratch_, sys_extra_heap_size_min, arguments_)),
+      host_(ask_host(scratch_, sys_extra_heap_size_min, options.handshake_flag, arguments_)),
       table_(lay_out_channels(host_.channel_table)),
       channels(this, plan_channels(table_), kChannelPriority),
       shared_memory(channels[kMemoryChannel], this),
@@ -84,15 +85,18 @@ CPlatformEnvironment::CPlatformEnvironment()
   Configuration(CLogger::Print, true);
   CLogger::Print("(%s@%s) Kessa Version: %u.%u.%u\n", GetLinkDate(), GetLinkTime(), KSQ_VERSION_MAJOR,
                  KSQ_VERSION_MINOR, KSQ_VERSION_PATCH);
-  CLogger::Print("page wiring: %s\n", "enabled");
-  CLogger::Print("mmu logger : %s\n", "enabled");
+  const auto state = [](bool is_enabled) { return is_enabled ? "enabled" : "disabled"; };
+  CLogger::Print("page wiring: %s\n", state(options.has_wiring));
+  CLogger::Print("mmu logger : %s\n", state(options.has_mmu_log));
 }
 
 void CPlatformEnvironment::add_extra_heap() {
-  if (!host_.extra_heap_size) return;
-  if (!keep_host_memory(host_.extra_heap, host_.extra_heap_size, kMapData))
+  u64 size = host_.extra_heap_size;
+  if (!size) return;
+  if (!is_host_memory(host_.extra_heap, size))
     KSQ_abort("no memory for the heap: %zx", std::size_t{host_.extra_heap});
-  KSQ_require(_zqmHeapAddExtra(reinterpret_cast<void*>(host_.extra_heap), host_.extra_heap_size));
+  if (void* const heap = CMMU::WireHeap(reinterpret_cast<void*>(host_.extra_heap), &size))
+    KSQ_require(_zqmHeapAddExtra(heap, size));
 }
 
 void CPlatformEnvironment::ChannelMatching(ManagerLookup manager, IndexLookup index) {

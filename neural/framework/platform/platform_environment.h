@@ -21,7 +21,13 @@ class CPlatformEnvironment : public CObject {
  public:
   static inline CPlatformEnvironment* instance = nullptr;
 
-  CPlatformEnvironment();  // returns when the host has given its go
+  struct Options {
+    bool has_wiring = true;  // the host's memory is mapped only while it is used
+    u32 handshake_flag = 0;  // for the host
+    bool has_mmu_log = true;
+  };
+  explicit CPlatformEnvironment(const Options& options);  // returns when the host has given its go
+  CPlatformEnvironment() : CPlatformEnvironment(Options()) {}
 
   // Null and 0: there is no such channel. Others than the host's can take their place.
   using ManagerLookup = CChannelManager* (*)(const char* name);

@@ -1,0 +1,146 @@
+#include "neural/framework/memory/mmu.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+
+#include "kernel/threads/lock.h"
+#include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/memory/wiring.h"
+#include "neural/framework/objects/logger.h"
+
+namespace {
+constexpr u64 kLargestWindow = u64{1} << 30;
+constexpr u16 kOurs = 0xFFFF, kMostUsers = kOurs - 1;
+constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
+    kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
+
+_ksq_lock wiring;  // for all that follows
+constinit CMMULogger mmu_log;
+bool has_wiring = true;
+u16 page_users[kLargestWindow / kPageSize];
+
+struct Pages {
+  u64 start;
+  std::span<u16> users;  // none: not all of it is the host's
+
+  Pages(u64 address, u64 size) : start(address / kPageSize * kPageSize) {
+    const u64 offset = address - sys_shared_base;
+    if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
+      users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
+  }
+  // Every page has so many users at most.
+  bool have_at_most(u16 most) const {
+    return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
+  }
+};
+
+bool is_done(KSQ_status status, const void* address, u64 size) {
+  if (status == KSQ_ST_OK) return true;
+  CLogger::Print("sts 0x%x %p, 0x%lx\n", status, address, static_cast<unsigned long>(size));
+  mmu_log.MmuLog(CLogger::Print);
+  return false;
+}
+
+// Changes every stretch of pages that have a single user.
+template <typename Change>
+bool for_single_users(const Pages& pages, Change change) {
+  const auto users = pages.users;
+  bool is_all_done = true;
+  for (auto first = users.begin(); has_wiring && (first = std::find(first, users.end(), 1)) != users.end();) {
+    const auto end = std::find_if(first, users.end(), [](u16 now) { return now != 1; });
+    const auto* const address =
+        reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
+    const u64 size = static_cast<u64>(end - first) * kPageSize;
+    is_all_done &= is_done(change(address, size), address, size);
+    first = end;
+  }
+  return is_all_done;
+}
+
+bool add_user(const Pages& pages) {
+  for (u16& users : pages.users) ++users;
+  return for_single_users(
+      pages, [](const void* address, u64 size) { return _zqmMMUWire(address, address, size, &kHostMemory); });
+}
+void remove_user(const Pages& pages) {
+  for_single_users(pages,
+                   [](const void* address, u64 size) { return _zqmMMUUnwire(address, size, &kHostMemory); });
+  for (u16& users : pages.users) --users;
+}
+}  // namespace
+
+CMMU::CMMU(const char* name, CObject* parent, bool is_wiring, bool has_log) : CObject(name, parent) {
+  instance = this;
+  _zqmMMUInit(true);
+  has_wiring = is_wiring;
+  mmu_log.has_history = has_log;
+  if (!has_wiring) {
+    const auto* const window = reinterpret_cast<const void*>(round_up(sys_shared_base, kPageSize));
+    is_done(_zqmMMUWire(window, window, sys_shared_size / kPageSize * kPageSize, &kHostMemory), window,
+            sys_shared_size);
+  }
+}
+
+bool CMMU::WireShared(CMMULogger::Region& region) {
+  const LockGuard guard(wiring);
+  const Pages pages(region.address, region.size);
+  const bool is_free = pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1);
+  if (!is_free || !add_user(pages)) {
+    if (is_free) remove_user(pages);
+    mmu_log.LogFailure(region);
+    return false;
+  }
+  if (region.is_ours) std::ranges::fill(pages.users, kOurs);
+  mmu_log.LogEnter(region);
+  return true;
+}
+
+void CMMU::UnwireShared(CMMULogger::Region& region) {
+  const LockGuard guard(wiring);
+  const Pages pages(region.address, region.size);
+  if (region.is_ours) std::ranges::fill(pages.users, 1);
+  remove_user(pages);
+  mmu_log.LogLeave(region);
+}
+
+void* CMMU::WireHeap(void* base, u64* size) {
+  const u64 start = round_up(reinterpret_cast<u64>(base), kPageSize),
+            end = (reinterpret_cast<u64>(base) + *size) / kPageSize * kPageSize;
+  if (!start || start >= end) return nullptr;
+  const LockGuard guard(wiring);
+  const Pages pages(start, end - start);
+  if (!pages.users.empty() && !pages.have_at_most(0)) return nullptr;
+  void* const heap = reinterpret_cast<void*>(start);
+  const KSQ_status status = _zqmMMUWire(heap, heap, end - start, &kHeap);
+  if (status != KSQ_ST_OK) {
+    CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,
+                   static_cast<unsigned long>(start), static_cast<unsigned long>(end - start));
+    return nullptr;
+  }
+  std::ranges::fill(pages.users, kOurs);
+  *size = end - start;
+  return heap;
+}
+
+CMMULogger::Region* CMMU::find_ours(u64 address) {
+  const LockGuard guard(wiring);
+  return mmu_log.find(address);
+}
+u64 CMMU::BaseRegionLength(u64 address) const {
+  const CMMULogger::Region* const region = find_ours(address);
+  return region ? region->size : 0;
+}
+void CMMU::MmuLog(Outputter out) const {
+  const LockGuard guard(wiring);
+  mmu_log.MmuLog(out);
+}
+void CMMU::Info(Outputter out) const {
+  CObject::Info(out);
+  MmuLog(out);
+}
+
+bool is_host_memory(u64 address, u64 size) {
+  const LockGuard guard(wiring);
+  return Pages(address, size).have_at_most(kMostUsers);
+}

@@ -1,0 +1,57 @@
+#include "neural/framework/memory/wiring.h"
+
+#include "kernel/memory/mmu.h"
+#include "neural/framework/objects/logger.h"
+
+namespace {
+bool is_initialised = false;
+u64 window = 0;  // where the processor has the memory that the image lies in
+
+u64 window_of(u64 image) {
+  if (image >> 40 & 1) return 0x1F0'0000'0000;
+  return image >> 35 & 1 ? 0xF'0000'0000 : 0;
+}
+
+bool is_page(const void* address) { return address && reinterpret_cast<u64>(address) % kPageSize == 0; }
+bool is_sound(const void* address, std::size_t length, const _sMemInfo* info) {
+  return info && info->cache_mode <= _sMemInfo::kCached && is_page(address) && length &&
+         length % kPageSize == 0;
+}
+
+// The callers know no others.
+KSQ_status told(KSQ_status status) {
+  constexpr auto kFailed = static_cast<KSQ_status>(0x8002'0012);
+  const bool is_known = status == KSQ_ST_OK || status == KSQ_ST_INVALID || status == KSQ_ST_BAD_STATE;
+  return is_known ? status : kFailed;
+}
+
+u32 attributes_of(const _sMemInfo& info) {
+  constexpr u32 kHeapsMark = 1 << 24;
+  return (info.cache_mode == _sMemInfo::kCached ? kMapData : kMapUncached) |
+         (info.type == _sMemInfo::kHeap ? kHeapsMark : 0);
+}
+}  // namespace
+
+void _zqmMMUInit(bool) {
+  window = window_of(KSQ_mmu_virt_to_phys(virtual_page(reinterpret_cast<const void*>(window_of))));
+  is_initialised = true;
+}
+
+KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::size_t length,
+                       const _sMemInfo* info) {
+  if (!is_sound(virtualAddr, length, info) || !is_page(physicalAddr)) return KSQ_ST_INVALID;
+  if (info->type == _sMemInfo::kNothing && is_initialised)
+    ZQM_TELL("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
+  if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;
+  return told(KSQ_mmu_map(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
+                          virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length), attributes_of(*info)));
+}
+
+KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info) {
+  if (!is_sound(virtualAddr, length, info)) return KSQ_ST_INVALID;
+  if (info->type != _sMemInfo::kHostMemory) {
+    if (is_initialised) ZQM_TELL("ERR: ", "UnWiring is currently disabled for mem type %d\n", info->type);
+    return KSQ_ST_INVALID;
+  }
+  return told(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
+}
