@@ -22,9 +22,10 @@ soc::ChipOptions always_on_chip() {
 
 extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
 
-HubMachine::HubMachine(std::string_view image, const MachineOptions& options)
+HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
+                       const soc::HubBoardOptions& board_options)
     : Machine(image, options, always_on_chip()),
-      board(chip),
+      board(chip, board_options),
       overlay_code(place("__ETEXT", 'EC0p')),
       overlay_data(place("__EDATA", 'ED0p')) {
   session.is_up = [this] {

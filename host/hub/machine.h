@@ -9,7 +9,8 @@ namespace host {
 
 class HubMachine : public Machine {
  public:
-  explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {});
+  explicit HubMachine(std::string_view image = "hubfw", const MachineOptions& options = {},
+                      const soc::HubBoardOptions& board_options = {});
 
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none

@@ -2,6 +2,7 @@
 #pragma once
 #include "soc/chip.h"
 #include "soc/command_bus.h"
+#include "soc/hub/bmi284.h"
 #include "soc/hub/map.h"
 #include "soc/hub/tmp117.h"
 #include "soc/pins.h"
@@ -10,19 +11,21 @@
 
 namespace soc {
 
-struct HubBoard {
-  explicit HubBoard(Chip& chip)
-      : pins(chip, map::kFirstPinLine),
-        command_bus(chip, command_bus_wires, map::kCommandBusLine),
-        package_temperature(chip),
-        radio_temperature(chip) {
-    chip.core.add_device(map::kPins, Pins::kSize, pins);
-    for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(chip, number);
-    chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
-    buses[1].connect(0x4A, package_temperature);
-    buses[1].connect(0x48, radio_temperature);
-  }
+// Boards differ in the chips that they have. Each socket holds one, or none.
+struct HubBoardOptions {
+  enum class Inertial { none, bmi284, bmi286 };
 
+  Inertial inertial = Inertial::bmi284;
+};
+
+class HubBoard {
+ public:
+  explicit HubBoard(Chip& chip, const HubBoardOptions& options = {});
+
+  // What its wearer does from now on.
+  void wear(std::vector<Wrist::Phase> phases);
+
+  Wrist wrist;
   Pins pins;
   std::deque<Sequencer> sequencers;
   Storage serial_interfaces[map::kSpis];
@@ -31,23 +34,16 @@ struct HubBoard {
   TwoWireBus command_bus_wires;
   CommandBus command_bus;
 
+  Bmi284 bmi284;
   Tmp117 package_temperature, radio_temperature;
 
  private:
-  void add_sequencer(Chip& chip, u32 number) {
-    const u32 line = map::sequencer_line(number);
-    const bool has_spi = number < map::kSpis;
-    Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
-    Sequencer& sequencer =
-        sequencers.emplace_back(chip, Sequencer::Lines{line, line + 1, line + 2}, interface);
-    if (!has_spi) {
-      TwoWireBus& bus = buses[number - map::kSpis];
-      interface = &bus_interfaces.emplace_back(chip, map::serial_interface_line(number), bus);
-      sequencer.connect(bus_interfaces.back());
-    }
-    chip.core.add_device(map::sequencer(number), Sequencer::kSize, sequencer);
-    chip.core.add_device(map::serial_interface(number), TwoWireInterface::kSize, *interface);
-  }
+  void add_sequencer(u32 number);
+  void connect_trigger(u32 pin, u32 sequencer, u32 line);
+  void connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels);
+
+  Chip& chip_;
+  std::deque<SpiLink> links_;
 };
 
 }  // namespace soc

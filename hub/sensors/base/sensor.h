@@ -105,6 +105,9 @@ class FervonSensor : public HMXService {
   IoStatus suspend(bool on);  // keeps the clients' wishes
 
   bool is_running() const { return is_running_; }
+  u32 mode_request() const { return mode_request_; }
+  u8 operating_mode() const { return operating_mode_; }
+  HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
   u32 sample_counter() const { return samples_; }
 

@@ -32,7 +32,7 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   const bool detects = !has_motion_hardware_ && motion_.is_on;
   const bool is_shared = sharing_processes_;
   const Axes values = is_due || detects || is_shared ? convertSample(counts, 1000) : Axes{};
-  if (is_due) emitSampleDirect(kAccelerationSample, when, temperature, values);
+  if (is_due) emit_usual(kAccelerationSample, when, temperature, values);
   if (is_shared) write_shared_memory(when, temperature, values);
   if (detects) detect_motion(when, temperature, values);
   if (is_last_of_batch) watch_latency(when);

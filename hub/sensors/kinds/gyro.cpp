@@ -6,7 +6,7 @@
 void Gyro::processSample(u64 time, u32 temperature, const Axes& counts) {
   const u64 when = time - group_delay_;
   if (shouldEmit(when) && controller->isDue(when))
-    emitSampleDirect(kGyroscopeSample, when, temperature, convertSample(counts, 1));
+    emit_usual(kGyroscopeSample, when, temperature, convertSample(counts, 1));
 }
 
 IoStatus Gyro::setProperty(u32 key, Bytes data, Client client) {

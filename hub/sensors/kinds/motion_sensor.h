@@ -54,12 +54,18 @@ class VelkoImuSensor : public FervonSensor {
 
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // through the pipeline
+  void useSink(bool on) { uses_pipeline_ = on; }  // usual samples take the way of emitSample
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 calibration_full_scale = 0;  // the range whose counts the calibration expects; the driver keeps it
 
  protected:
   ~VelkoImuSensor() = default;
+
+  void emit_usual(u16 type, u64 time, u32 temperature, const Axes& values) {
+    uses_pipeline_ ? emitSample(type, time, temperature, values)
+                   : emitSampleDirect(type, time, temperature, values);
+  }
 
   HMX_transform3 transform_;
   u32 full_scale_ = 0;
@@ -80,7 +86,7 @@ class VelkoImuSensor : public FervonSensor {
 
   s32 stage_ = kNone, version_ = -1;
   u64 last_counted_ = 0;
-  bool keeps_statistics_ = false;
+  bool keeps_statistics_ = false, uses_pipeline_ = false;
   MotionStatistics statistics_{};
   std::array<HMX_test_value, 3> axis_perturbations_{};
   HMX_test_value time_perturbation_{};

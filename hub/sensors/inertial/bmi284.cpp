@@ -1,0 +1,195 @@
+#include "hub/sensors/inertial/bmi284.h"
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi284;
+
+namespace {
+constexpr u16 kShadowed[] = {kWatermark,  kPower,     kAccelerometer, kGyroscope,
+                             kDecimation, kSetting50, kDataInterrupt};
+constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x50, 0x52, 0x54, 0x58};
+
+constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
+constexpr u32 kHertz[] = {800, 400, 200, 100, 50};
+constexpr ChipSetting kAccelerometerRanges[] = {{16, 0x100}, {32, 0}};
+constexpr ChipSetting kGyroscopeRanges[] = {{250, 0x300}, {500, 0x200}, {1000, 0x100}, {2000, 0}};
+constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
+constexpr ChipSetting kModes[] = {{20, 0x800}, {40, 0x400}, {60, 0}};
+constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}};
+
+constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
+  return {{number, range_mask, ranges}, {number, 0x17, kFilters}, {number, 0xC00, kModes}};
+}
+
+constexpr u32 kEntrySize = 20;
+union EntryHeader {
+  u16 word = 0;
+  Field<u16, 8, 8> temperature;
+  Field<u16, 9, 9> acceleration;
+  Field<u16, 10, 10> rotation;
+  Field<u16, 12, 14> rate;
+};
+struct RawEntry {
+  u16 header;
+  s16 temperature;
+  u16 unused;
+  std::array<s16, 3> acceleration, rotation;
+  u16 unused_too;
+};
+static_assert(sizeof(RawEntry) == kEntrySize);
+
+// What a part's pipeline has let through goes to its controller.
+void deliver_event(void* part, const PipelineEvent& event) {
+  event.for_each_report([part](Bytes whole) {
+    const SensorReport report(whole);
+    if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
+    const bool is_event = report.as<HMX_motion_sample>().event == 1;
+    static_cast<FervonSensor*>(part)->controller->deliverReport(report, is_event, kKeepForHost);
+  });
+}
+}  // namespace
+
+constexpr ImuModel Bmi284::kModel{
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = 16},
+    .register_size = sizeof(u16),
+    .watermark = kWatermark,
+    .power = kPower,
+    .decimation = kDecimation,
+    .shadowed = kShadowed,
+    .dumped = kDumped,
+    .intervals = kIntervalCodes,
+    .rates = kHertz,
+    .divisors = kDivisors,
+    .parts = {part(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
+              part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
+};
+
+// Finding the chip.
+
+const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286 ? "BMI286" : "BMI284"; }
+
+IoStatus Bmi284::readIdentity() {
+  constexpr s64 kPowerUp = 3000;
+  port_.configure(HMXRegisterPort::kAccess);
+  KSQ_scheduler_pause(kPowerUp);
+  manufacturer_ = read(kManufacturer);
+  chip_ = read(kChip);
+  variant_ = read(kVariant);
+  port_.disable(HMXRegisterPort::kAccess);
+  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & 0xFF) == kChipCode;
+  return is_there ? IoStatus::ok : IoStatus::no_device;
+}
+
+IoStatus Bmi284::probe(u32&) {
+  const IoStatus status = readIdentity();
+  if (status == IoStatus::ok) {
+    HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", model(), manufacturer_,
+            chip_);
+  } else {
+    HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", "BMI284",
+            static_cast<u32>(status), manufacturer_, chip_);
+    detach_parts();
+  }
+  return status;
+}
+
+void Bmi284::detach_parts() {
+  accelerometer_part_.detach();
+  gyroscope_part_.detach();
+}
+
+IoStatus Bmi284::start(RunLoop& main) {
+  constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 64'000, kGyroscopeScale = 4'000;
+  port_.configure(HMXRegisterPort::kAccess);
+  attachFifo(main, program_, results_);
+  accelerometer_.setRangeTable(kAccelerometerRanges);
+  if (const IoStatus status = boot(); status != IoStatus::ok) {
+    detach_parts();
+    return HMX_failure(status);
+  }
+  for (u32 each = 0; each < kParts; ++each) {
+    sensor(each).setDeviceInfo(static_cast<u8>(chip_), "Bosch", model(), "0");
+    sensor(each).initPipeline(sizeof(SensorReport));
+    sensor(each).setPipelineSink(deliver_event, &sensor(each));
+    sensor(each).useSink(true);
+  }
+  ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
+  ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
+  return IoStatus::ok;
+}
+
+// Running it.
+
+bool Bmi284::canChangeOperatingMode(u32 part, u32) { return sensor(part).operating_mode() != 1; }
+
+IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
+  if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
+  const Wishes wished = wishes([](const InertialSensor& sensor) { return sensor.mode_request() != 0; });
+  if (!wished.interval) return IoStatus::ok;
+  updateIntervals(time_base_.values.a);
+  const bool second_decides = wished.secondary && wished.secondary <= wished.interval;
+  const ChipSetting& rate =
+      accelerometer_.lookupInterval(second_decides ? wished.secondary : wished.interval);
+  if (rate.value > wished.interval) HMX_assert_fail(rate.value);
+  base_interval_ = rate.value;
+  for (u32 each = 0; each < kParts; ++each)
+    divisors_[each] = sensor(each).mode_request() > 1 ? divisor(sensor(each).rates.requested) : 1;
+  IoStatus status = writeRates(rate.code, divisors_);
+  if (status == IoStatus::ok) status = updateFifo(wished.latency);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  tellParts();
+  return IoStatus::ok;
+}
+
+IoStatus Bmi284::setDataInterrupt(u32 part, bool on) {
+  constexpr u16 kInterrupts = 4;
+  interrupt_users_ = on ? interrupt_users_ | 1u << part : interrupt_users_ & ~(1u << part);
+  const u16 value = interrupt_users_ ? registers_[kDataInterrupt] | kInterrupts : 0;
+  const IoStatus status = registers_.write(kDataInterrupt, value);
+  return status == IoStatus::ok ? status : HMX_failure(status);
+}
+
+IoStatus Bmi284::restoreRegisters(u32, bool on) {
+  return on && std::exchange(has_lost_registers_, false) ? registers_.restore() : IoStatus::ok;
+}
+
+Bmi284::Entry Bmi284::decode(Bytes entry) const {
+  const auto raw = Reader(entry).read<RawEntry>();
+  const EntryHeader header{raw.header};
+  return {.has_temperature = header.temperature != 0,
+          .temperature = raw.temperature,
+          .rate = header.rate,
+          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
+                       {header.rotation != 0, widened(raw.rotation)}}}};
+}
+
+void Bmi284::deliver(const Entry& entry, u64 time, bool) {
+  for_each_enabled([&](InertialSensor& sensor, u32 part) {
+    const auto& [is_valid, counts] = entry.samples[part];
+    const auto [x, y, z] = counts;
+    sensor.notifyRawFrame(time, x, y, z, is_valid);
+  });
+  const auto& [acceleration, rotation] = entry.samples;
+  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_on(kAccelerometer) && acceleration.is_valid)
+    accelerometer_.processSample(time, temperature_, acceleration.counts, false);
+}
+
+void Bmi284::printStatus(u32 section, TaggedWriter& out) {
+  if (section != 0) return;
+  out << "fifo-ths=" << fifo_.watermark() << " (" << fifo_divisor_ << ") en=" << enabled_
+      << "raw-intvl=" << base_interval_ << "dc=[" << divisors_[0] << ", " << divisors_[1] << "]";
+}
+
+namespace {
+extern Bmi284 bmi284_driver;
+constinit ImuAccelPart accelerometer(bmi284_driver);
+constinit ImuGyroPart gyroscope(bmi284_driver, 0, 1250);
+constinit Bmi284 bmi284_driver(bmi284_port, accelerometer, gyroscope);
+}  // namespace
+SERVICE(bmi284, bmi284_driver);
+SERVICE(bmi284_accelerometer, accelerometer);
+SERVICE(bmi284_gyroscope, gyroscope);

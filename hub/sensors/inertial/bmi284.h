@@ -1,0 +1,58 @@
+// The inertial chip BMI284 and its variant BMI286.
+#pragma once
+#include "hub/sensors/inertial/bmi284_registers.h"
+#include "hub/sensors/inertial/fifo_imu.h"
+#include "hub/sensors/kinds/imu_parts.h"
+
+class Bmi284 final : public FifoImu {
+ public:
+  constexpr Bmi284(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
+      : FifoImu(kModel, port, accelerometer, gyroscope, {}),
+        accelerometer_part_(accelerometer),
+        gyroscope_part_(gyroscope) {}
+
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+
+  IoStatus readIdentity() override;
+  IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus setDataInterrupt(u32 part, bool on) override;
+  IoStatus restoreRegisters(u32 part, bool on) override;
+  IoStatus runSelfTest(u32 part, SensorTestMode from, u32 to, Bytes configuration) override;
+  bool canChangeOperatingMode(u32 part, u32 feature) override;
+  void printStatus(u32 section, TaggedWriter& out) override;
+
+ private:
+  static const ImuModel kModel;
+
+  const char* model() const;
+  void detach_parts();
+
+  // Waking the chip (bmi284_boot.cpp). These speak to registers that nobody keeps in mind.
+  IoStatus boot();
+  IoStatus check_trim();
+  u16 read_trim(u32 word);
+  void wait_for_trim();
+  void patch();
+  void unlock(std::span<const u16> keys);
+  void write(u32 number, u16 value);
+  u16 read(u32 number);
+
+  u32 entryInterval() const override { return fifo_divisor_ * base_interval_; }
+  Entry decode(Bytes entry) const override;
+  void deliver(const Entry& entry, u64 time, bool is_last) override;
+
+  // Testing it (bmi284_tests.cpp).
+  IoStatus test_gyroscope();
+  IoStatus test_accelerometer();
+  std::array<s32, 3> read_acceleration();
+  std::array<s32, 3> push(u16 test);
+  void restart();
+
+  ImuAccelPart& accelerometer_part_;
+  ImuGyroPart& gyroscope_part_;
+  u16 manufacturer_ = 0, chip_ = 0, variant_ = 0;
+  u32 interrupt_users_ = 0;  // a bit for each part
+  alignas(64) std::array<std::byte, 1344> program_{};
+  alignas(64) std::array<std::byte, 2624> results_{};
+};

@@ -1,0 +1,91 @@
+// How the chip is woken. It is only used if the words that its factory has written into it are sound.
+#include "hub/framework/log.h"
+#include "hub/sensors/inertial/bmi284.h"
+#include "hub/sensors/inertial/trim_check.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi284;
+
+namespace {
+constexpr s64 kPowerTime = 100;  // microseconds
+constexpr u16 kPowered = 0x10;
+}  // namespace
+
+void Bmi284::write(u32 number, u16 value) { ignore(HMX_register_write(port_, number, bytes_of(value))); }
+
+u16 Bmi284::read(u32 number) {
+  u16 value = 0;
+  ignore(HMX_register_read(port_, number, writable_bytes_of(value)));
+  return value;
+}
+
+void Bmi284::unlock(std::span<const u16> keys) {
+  for (const u16 key : keys) write(kUnlock, key);
+}
+
+// Registers behind the lock answer with the second of two words.
+static u16 second_word(HMXRegisterPort& port, u32 number) {
+  std::array<u16, 2> words{};
+  ignore(HMX_register_read(port, number, writable_bytes_of(words)));
+  return words[1];
+}
+
+void Bmi284::wait_for_trim() {
+  constexpr u32 kTries = 1000;
+  for (u32 i = 0; i < kTries && second_word(port_, kTrimReady) != 1; ++i) {
+  }
+}
+
+u16 Bmi284::read_trim(u32 word) {
+  constexpr s64 kFetchTime = 2;
+  write(kTrimAddress, static_cast<u16>(trim_address(word)));
+  wait_for_trim();
+  write(kTrimStrobe, 1);
+  _ksq_delay_ticks(kFetchTime);
+  wait_for_trim();
+  return second_word(port_, kTrimData);
+}
+
+IoStatus Bmi284::check_trim() {
+  write(kPower, kPowered);
+  KSQ_scheduler_pause(kPowerTime);
+  const u16 expected = read(kTrimCheck);
+  unlock(kKeys);
+  write(kPage, kTrimPageIsNext);
+  write(kPage, kTrimPage);
+  write(kTrimAccess, 2);
+  std::array<u16, kTrimWords> words;
+  for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim(word);
+  for (const u32 number : {kTrimAccess, kTrimAddress, kTrimData, kPage, kPower}) write(number, 0);
+  const u16 check = trim_check(words);
+  HMX_log(kLogDebug, "%s::crc -> %s [crc_reg=%x crc_calc=%x]", model(),
+          check == expected ? "success" : "error", expected, check);
+  return check == expected ? IoStatus::ok : IoStatus::device_error;
+}
+
+// The first revision needs another setting, which lies in the register of the check sum on a page of its own.
+void Bmi284::patch() {
+  constexpr u16 kSetting = 0x2F;
+  write(kPower, kPowered);
+  KSQ_scheduler_pause(kPowerTime);
+  unlock(kPatchKeys);
+  write(kPage, kPatchPageIsNext);
+  write(kPower, 0);
+  write(kPage, kPatchPage);
+  write(kTrimCheck, kSetting);
+  write(kPage, 0);
+}
+
+IoStatus Bmi284::boot() {
+  constexpr u16 kGyroscopeSetting = 0x802;
+  if (const IoStatus status = check_trim(); status != IoStatus::ok) return status;
+  if ((chip_ & 0xFF) == kChipCode) patch();
+  const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
+                                          {bmi284::kGyroscope, kGyroscopeSetting},
+                                          {kSetting50, 7},
+                                          {kDataInterrupt, 0},
+                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+  for (const auto& [number, value] : settings)
+    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok) return status;
+  return IoStatus::ok;
+}

@@ -1,0 +1,123 @@
+// How the chip examines itself: the gyroscope on its own, the accelerometer by pushing its masses one way and the other.
+#include <cstdlib>
+
+#include "hub/framework/log.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
+#include "hub/sensors/inertial/bmi284.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi284;
+
+namespace {
+constexpr s64 kMillisecond = 1000;
+constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // modes
+
+using Push = std::array<s32, 3>;  // in thousandths of g
+struct Limits {
+  Push least, most;  // neither of them is good any more
+};
+constexpr Limits kOneWay{{2999, -6501, -6001}, {7001, 2001, -2999}};
+constexpr Limits kOtherWay{{-7001, 1999, 2999}, {-2999, 6501, 6001}};
+constexpr Limits kBetween{{6499, -12001, -11501}, {13001, -5499, -6999}};
+
+Push operator-(const Push& a, const Push& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
+bool is_within(const Push& push, const Limits& limits) {
+  for (u32 axis = 0; axis < push.size(); ++axis)
+    if (push[axis] <= limits.least[axis] || push[axis] >= limits.most[axis]) return false;
+  return true;
+}
+}  // namespace
+
+IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
+  const bool is_gyroscopes = part == HMXImuDriver::kGyroscope && to == kGyroscopeAlone;
+  if (!is_gyroscopes && to == kGyroscopeAlone) return HMX_failure(IoStatus::unsupported);
+  if (!is_gyroscopes && to != kAccelerometerByHand) return IoStatus::unsupported;
+  if (enabled_) return HMX_failure(IoStatus::exclusive);
+  HMX_pulse_monitor_pause();  // it takes longer than a run loop may
+  const IoStatus status = is_gyroscopes ? test_gyroscope() : test_accelerometer();
+  HMX_pulse_monitor_resume();
+  return status;
+}
+
+// What was set is still wanted afterwards.
+void Bmi284::restart() {
+  constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
+  for (u32 part = 0; part < kParts; ++part) sensor(part).discardUntil(HMX_get_time() + kBalance);
+  write(kRestart, 1);
+  KSQ_scheduler_pause(kRestartTime);
+  if (const IoStatus status = registers_.restore(); status != IoStatus::ok) ignore(HMX_failure(status));
+}
+
+IoStatus Bmi284::test_gyroscope() {
+  constexpr int kTries = 100;
+  HMX_log(kLogDebug, "Running Dunmar Gyro Auto Selftest...");
+  if (const IoStatus status = setPartEnabled(HMXImuDriver::kGyroscope, true); status != IoStatus::ok)
+    return status;
+  KSQ_scheduler_pause(40 * kMillisecond);
+  write(kSelfTest, kGyroscopeTest);
+  SelfTest result;
+  for (int i = 0; i < kTries && !result.done; ++i) {
+    KSQ_scheduler_pause(kMillisecond);
+    result.word = read(kSelfTest);
+  }
+  HMX_log(kLogDebug, "Gyro selftest %s", !result.done ? "timeout" : result.passed ? "succeeded" : "failed");
+  write(kSelfTest, kNoTest);
+  ignore(setPartEnabled(HMXImuDriver::kGyroscope, false));
+  restart();
+  return !result.done ? IoStatus::timed_out : result.passed ? IoStatus::ok : IoStatus::device_error;
+}
+
+Push Bmi284::read_acceleration() {
+  constexpr s32 kRange = 32'000;
+  std::array<s16, 4> sample{};  // the temperature first
+  ignore(HMX_register_read(port_, kData, writable_bytes_of(sample)));
+  Push push;
+  for (u32 axis = 0; axis < push.size(); ++axis) push[axis] = sample[axis + 1] * kRange / 32768;
+  return push;
+}
+
+Push Bmi284::push(u16 test) {
+  write(kSelfTest, test);
+  KSQ_scheduler_pause(40 * kMillisecond);
+  return read_acceleration();
+}
+
+IoStatus Bmi284::test_accelerometer() {
+  constexpr s64 kSettling = 10 * kMillisecond;
+  constexpr u16 kModeBits = 0xC00;
+  const auto write_and_wait = [this](u32 number, u16 value) {
+    write(number, value);
+    KSQ_scheduler_pause(kSettling);
+  };
+  const u16 decimation = registers_[kDecimation];
+  write(kWatermark, 0);
+  unlock(kKeys);
+  write(kPage, kTrimPageIsNext);
+  write_and_wait(kPower, 0x10);
+  write_and_wait(bmi284::kAccelerometer, 0x10);
+  write(kDecimation, decimation | 1 << 15);
+  write(kDecimation, decimation | 1 << 15 | 3);
+  write(bmi284::kAccelerometer, 0x10 | kModeBits);
+  write(bmi284::kAccelerometer, 0x10);
+  KSQ_scheduler_pause(9 * kMillisecond);
+
+  const Push rest = read_acceleration();
+  const Push one = push(kPushOneWay) - rest, other = push(kPushOtherWay) - rest, between = one - other;
+  write(kSelfTest, kNoTest);
+
+  write(kPower, 0x30);
+  write(bmi284::kAccelerometer, 0x110);
+  write(kDecimation, decimation);
+  write(kPage, 0);
+  write(kPower, 0);
+  KSQ_scheduler_pause(50 * kMillisecond);
+  restart();
+
+  HMX_log(kLogDebug, "MAX_VALID (mg):  %d %d %d\n", one[0], one[1], one[2]);
+  HMX_log(kLogDebug, "MIN_VALID (mg):  %d %d %d\n", other[0], other[1], other[2]);
+  HMX_log(kLogDebug, "DELTA (mg):      %d %d %d\n", between[0], between[1], between[2]);
+  const bool is_sound =
+      is_within(one, kOneWay) && is_within(other, kOtherWay) && is_within(between, kBetween);
+  HMX_log(kLogDebug, "Accel manual test %s", is_sound ? "succeeded" : "failed");
+  return is_sound ? IoStatus::ok : HMX_failure(IoStatus::device_error);
+}

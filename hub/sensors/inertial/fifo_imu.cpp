@@ -1,0 +1,228 @@
+#include "hub/sensors/inertial/fifo_imu.h"
+
+#include "hub/framework/log.h"
+
+// Settings.
+
+IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
+  return key == kTimeBase ? time_base_.reply(out) : IoStatus::unsupported;
+}
+
+IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
+  if (key != kTimeBase) return IoStatus::unsupported;
+  switch (time_base_.update(data, [this](const auto& values) { return acceptsTimeBase(values); })) {
+    case TimeBase::Update::refused: return HMX_failure(IoStatus::bad_argument);
+    case TimeBase::Update::known: break;
+    case TimeBase::Update::changed: timeBaseChanged();
+  }
+  return IoStatus::ok;
+}
+void FifoImu::timeBaseChanged() {
+  accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
+}
+
+IoStatus FifoImu::set(u32 part, const ImuModel::Setting& setting, u32 value) {
+  if (setting.codes.empty()) return IoStatus::unsupported;
+  if (!canChangeOperatingMode(part, kChangeSettings)) return HMX_failure(IoStatus::not_permitted);
+  const u32 code = HMX_interval_table_ceil(setting.codes, value).code;
+  return registers_.write(setting.number, (registers_[setting.number] & ~setting.mask) | code);
+}
+
+IoStatus FifoImu::get(const ImuModel::Setting& setting, u32& value) {
+  if (setting.codes.empty()) return IoStatus::unsupported;
+  u32 word = 0;
+  const IoStatus status = readRegister(setting.number, writable_bytes_of(word).first(model_.register_size));
+  if (status != IoStatus::ok) return HMX_failure(status);
+  const ChipSetting* const found = HMX_interval_table_find(setting.codes, word & setting.mask);
+  return found ? (value = found->value, IoStatus::ok) : IoStatus::not_found;
+}
+
+IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
+  for (const ChipSetting& entry : setting.codes)
+    if (!out.write(entry.value)) return HMX_failure(IoStatus::bad_argument);
+  return IoStatus::ok;
+}
+
+// Calibrations are made for a range.
+IoStatus FifoImu::setRange(u32 part, u32 range) {
+  const IoStatus status = set(part, model_.parts[part].range, range);
+  if (status == IoStatus::ok) sensor(part).calibration_full_scale = range;
+  return status;
+}
+
+u32 FifoImu::scaleSample(u32 part, u32 counts) {
+  return static_cast<u32>(u64{counts} * sensor(part).calibration_full_scale * 2 >> 16);
+}
+
+IoStatus FifoImu::readRegister(u32 number, std::span<std::byte> buffer) {
+  return HMX_register_read(port_, number, buffer);
+}
+IoStatus FifoImu::writeRegister(u32 number, Bytes data) { return HMX_register_write(port_, number, data); }
+
+// Power.
+
+// The chip's power is back, or about to go.
+IoStatus FifoImu::setSuspended(bool on) {
+  if (on) {
+    has_lost_registers_ = true;
+    port_.configure(HMXRegisterPort::kAccess);
+  }
+  for (u32 part = 0; part < kParts; ++part)
+    if (const IoStatus status = sensor(part).suspend(!on); status != IoStatus::ok)
+      ignore(HMX_failure(status));
+  if (!on) port_.disable(HMXRegisterPort::kAccess);
+  return IoStatus::ok;
+}
+
+void FifoImu::switchParts(ImuPower& power, u32 parts) const {
+  power.on = parts != 0;
+  power.gyroscope = parts >> kGyroscope & 1;
+}
+
+IoStatus FifoImu::switchPower(u32 parts) {
+  ImuPower power{registers_[model_.power]};
+  switchParts(power, parts);
+  if (const IoStatus status = registers_.write(model_.power, power.word); status != IoStatus::ok)
+    return status;
+  if (parts) {
+    if (!enabled_) fifo_.arm();
+    return IoStatus::ok;
+  }
+  const IoStatus status = restartFifo();
+  fifo_.disarm();
+  return status;
+}
+
+IoStatus FifoImu::setPartEnabled(u32 part, bool on) {
+  if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
+  const u32 parts = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
+  if (parts != enabled_)
+    if (const IoStatus status = switchPower(parts); status != IoStatus::ok) return HMX_failure(status);
+  tells_batch_period_ = true;
+  enabled_ = parts;
+  return on ? IoStatus::ok : configureRates(part, 0, 0, 0, 0);
+}
+
+// Rates.
+
+void FifoImu::updateIntervals(u32 value) {
+  for (std::size_t code = 0; code < intervals_.size(); ++code)
+    intervals_[code] =
+        value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
+}
+
+// How many of its samples a part leaves out, in the steps that the chip has.
+u32 FifoImu::divisor(u32 interval) const {
+  if (!base_interval_) HMX_assert_fail(base_interval_);
+  const u32 ratio = interval / base_interval_;
+  return ratio < 2 ? 1 : HMX_interval_table_ceil(model_.divisors, ratio).value;
+}
+
+IoStatus FifoImu::writeRates(u32 code, const std::array<u32, kParts>& divisors) {
+  ImuPower power{registers_[model_.power]};
+  ImuDecimation decimation{registers_[model_.decimation]};
+  const auto code_of = [this](u32 divisor) {
+    return static_cast<u16>(HMX_interval_table_ceil(model_.divisors, divisor).code);
+  };
+  const auto [acceleration, rotation] = divisors;
+  power.rate = static_cast<u16>(code);
+  power.accelerometer_decimated = acceleration != 1;
+  power.gyroscope_decimated = rotation != 1;
+  if (acceleration != 1) decimation.accelerometer = code_of(acceleration);
+  if (rotation != 1) decimation.gyroscope = code_of(rotation);
+  const IoStatus status = registers_.writeChanged(model_.decimation, decimation.word);
+  return status == IoStatus::ok ? registers_.writeChanged(model_.power, power.word) : status;
+}
+
+u32 FifoImu::divisor_of_fifo() const {
+  const auto [acceleration, rotation] = divisors_;
+  if (is_on(kAccelerometer) && is_on(kGyroscope)) return std::min(acceleration, rotation);
+  return is_on(kAccelerometer) ? acceleration : is_on(kGyroscope) ? rotation : 1;
+}
+
+IoStatus FifoImu::updateFifo(u32 latency) {
+  const u32 before = std::exchange(fifo_divisor_, divisor_of_fifo());
+  const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restartFifo();
+  fifo_.requestWatermark(latency / entryInterval());
+  return status;
+}
+
+void FifoImu::tellParts() {
+  for_each_enabled([this](InertialSensor& sensor, u32 part) {
+    sensor.notifyStateChange(divisors_[part] * base_interval_, base_interval_,
+                             divisors_[part] == 1 ? kSingleSamples : kBatches);
+  });
+  if (std::exchange(tells_batch_period_, false)) tellBatchPeriod();
+}
+
+void FifoImu::tellBatchPeriod() {
+  for_each_enabled([period = fifo_.watermark() * entryInterval()](InertialSensor& sensor, u32) {
+    sensor.setBatchPeriod(period);
+    sensor.announceBatchPeriod(period);
+  });
+}
+
+IoStatus FifoImu::getInterval(u32 part, u32& interval) {
+  u32 word = 0;
+  interval = 0;
+  const IoStatus status = readRegister(model_.power, writable_bytes_of(word).first(model_.register_size));
+  if (status != IoStatus::ok) return HMX_failure(status);
+  const ImuPower power{static_cast<u16>(word)};
+  const ChipSetting* const found = HMX_interval_table_find(model_.intervals, power.rate);
+  if (!found) return IoStatus::not_found;
+  if (sensor(part).rates.requested) interval = found->value;
+  return IoStatus::ok;
+}
+
+IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(out, sensor(part).state()); }
+
+// The FIFO.
+
+void FifoImu::attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
+  fifo_.attach<&FifoImu::drainFifo>(this, run_loop, port_, program, results);
+  for (u32 part = 0; part < kParts; ++part) sensor(part).setIntervals(model_.intervals);
+}
+
+IoStatus FifoImu::restartFifo() {
+  const u32 watermark = fifo_.watermark();
+  const IoStatus status = registers_.write(model_.watermark, watermark);
+  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoRuns) : status;
+}
+
+bool FifoImu::applyWatermark() {
+  if (!fifo_.takeWatermark()) return false;
+  if (const IoStatus status = restartFifo(); status != IoStatus::ok) ignore(HMX_failure(status));
+  fifo_.arm();
+  tellBatchPeriod();
+  return true;
+}
+
+bool FifoImu::drainFifo() {
+  if (const Drained drained = drain(); drained.first_frame) tellSampleTime(drained);
+  return !applyWatermark();
+}
+void FifoImu::tellSampleTime(const Drained& drained) {
+  for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
+}
+
+// The frame's time is that of its last entry.
+FifoImu::Drained FifoImu::drain() {
+  constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;  // 512 counts for each degree
+  Drained drained;
+  const u32 count = fifo_.watermark();
+  const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
+  for (u64 frame_time; fifo_.fetch(frame_time);) {
+    u64 time = frame_time;
+    for (u32 i = 0; i + 1 < count; ++i) time -= step(decode(fifo_.entry(i)));
+    for (u32 i = 0; i < count; ++i) {
+      const Entry entry = decode(fifo_.entry(i));
+      if (entry.has_temperature)
+        temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
+      if (!entry.is_padding) deliver(entry, time, i + 1 == count);
+      time += step(entry);
+    }
+    if (!drained.first_frame) drained.first_frame = frame_time;
+    drained.next = time;
+  }
+  return drained;
+}

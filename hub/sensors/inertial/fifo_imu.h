@@ -1,0 +1,165 @@
+// What the drivers of chips with an accelerometer, a gyroscope and one FIFO for both have in common. Both sensors wish for an
+// interval and a latency; the chip runs as fast as the faster one needs, may leave out samples of the other, and collects
+// as many as the latency allows.
+//
+//   its pin -> a frame with its time -> drain -> decode each entry -> deliver it to the parts that are on
+//
+// An ImuModel tells the registers and their codes. A driver adds how its chip is woken, what an entry looks like and by
+// which rule the rates are chosen.
+#pragma once
+#include "hub/sensors/inertial/fifo_reader.h"
+#include "hub/sensors/inertial/fifo_registers.h"
+#include "hub/sensors/inertial/imu_driver.h"
+#include "hub/sensors/inertial/register_shadow.h"
+#include "hub/sensors/inertial/time_base.h"
+#include "hub/sensors/kinds/accel.h"
+#include "hub/sensors/kinds/gyro.h"
+
+struct ImuModel {
+  struct Setting {  // some bits of a register, and what they mean
+    u32 number = 0, mask = 0;
+    ChipSettings codes = {};  // none: the chip has no such setting
+  };
+  struct Part {
+    Setting range, filter, mode;
+  };
+
+  FifoReader::Layout fifo;
+  u32 register_size;                 // bytes
+  u32 watermark, power, decimation;  // registers
+  std::span<const u16> shadowed, dumped;
+  ChipSettings intervals;
+  std::span<const u32> rates;  // hertz, by the codes that entries carry; all others are like the first
+  ChipSettings divisors;
+  Part parts[HMXImuDriver::kParts];
+};
+
+constexpr Axes widened(const std::array<s16, 3>& axes) { return {axes[0], axes[1], axes[2]}; }
+
+class FifoImu : public HMXImuDriver {
+ public:
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus setSuspended(bool on) override;
+
+  IoStatus setPartEnabled(u32 part, bool on) override;
+  IoStatus getInterval(u32 part, u32& interval) override;
+  IoStatus readChipState(u32 part, Writer& out) override;
+  u32 scaleSample(u32 part, u32 counts) override;
+  IoStatus setRange(u32 part, u32 range) override;
+  IoStatus getRange(u32 part, u32& range) override { return get(model_.parts[part].range, range); }
+  IoStatus rangeTable(u32 part, Writer& out) override { return reply(model_.parts[part].range, out); }
+  IoStatus setFilter(u32 part, u32 filter) override { return set(part, model_.parts[part].filter, filter); }
+  IoStatus getFilter(u32 part, u32& filter) override { return get(model_.parts[part].filter, filter); }
+  IoStatus filterTable(u32 part, Writer& out) override { return reply(model_.parts[part].filter, out); }
+  IoStatus setMode(u32 part, u32 mode) override { return set(part, model_.parts[part].mode, mode); }
+  IoStatus getMode(u32 part, u32& mode) override { return get(model_.parts[part].mode, mode); }
+  IoStatus runSelfTest(u32, SensorTestMode, u32, Bytes) override { return IoStatus::unsupported; }
+  bool canChangeOperatingMode(u32, u32) override { return true; }
+  RegisterList registerDumpList() override { return {model_.dumped, model_.register_size}; }
+  IoStatus readRegister(u32 number, std::span<std::byte> buffer) override;
+  IoStatus writeRegister(u32 number, Bytes data) override;
+
+ protected:
+  enum Feature : u32 { kChangeSettings = 0, kChangeRates = 1 };
+  struct Entry {
+    struct Sample {
+      bool is_valid;
+      Axes counts;
+    };
+    bool is_padding = false;
+    bool has_temperature = false;
+    s16 temperature = 0;
+    u32 rate = 0;  // code
+    std::array<Sample, kParts> samples{};
+  };
+  struct Wishes {  // 0: nobody has one
+    u32 interval, secondary, latency;
+  };
+
+  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, Accel& accelerometer, Gyro& gyroscope,
+                    const TimeBase::Values& time_base)
+      : model_(model),
+        port_(port),
+        accelerometer_(accelerometer),
+        gyroscope_(gyroscope),
+        registers_(port, model.register_size, model.shadowed),
+        fifo_(model.fifo),
+        time_base_(time_base) {}
+  ~FifoImu() = default;
+
+  // The chip's own.
+  virtual Entry decode(Bytes entry) const = 0;
+  virtual void deliver(const Entry& entry, u64 time, bool is_last) = 0;
+  virtual void switchParts(ImuPower& power, u32 parts) const;
+  virtual u32 entryInterval() const { return base_interval_; }  // on which the watermark counts
+  virtual bool acceptsTimeBase(const TimeBase::Values&) const { return true; }
+  virtual void timeBaseChanged();
+
+  InertialSensor& sensor(u32 part) {
+    return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
+  }
+  bool is_on(u32 part) const { return enabled_ >> part & 1; }
+  template <typename Use>
+  void for_each_enabled(Use use) {
+    for (u32 part = 0; part < kParts; ++part)
+      if (is_on(part)) use(sensor(part), part);
+  }
+
+  void attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
+  IoStatus switchPower(u32 parts);  // bits
+
+  // The steps of `configureRates`.
+  template <typename SecondaryCounts>
+  Wishes wishes(SecondaryCounts counts) {
+    Wishes all{};
+    for (u32 part = 0; part < kParts; ++part) {
+      const SensorRates& rates = sensor(part).rates;
+      all.interval = smaller_wish(all.interval, rates.requested);
+      all.latency = smaller_wish(all.latency, rates.latency);
+      if (counts(sensor(part))) all.secondary = smaller_wish(all.secondary, rates.secondary);
+    }
+    return all;
+  }
+  static constexpr u32 smaller_wish(u32 a, u32 b) { return !a ? b : !b ? a : std::min(a, b); }
+  void updateIntervals(u32 value);  // as the chip's clock goes
+  u32 divisor(u32 interval) const;
+  IoStatus writeRates(u32 code, const std::array<u32, kParts>& divisors);
+  IoStatus updateFifo(u32 latency);
+  void tellParts();
+
+  IoStatus restartFifo();
+  bool applyWatermark();  // whether there was a new one
+  void tellBatchPeriod();
+
+  struct Drained {
+    u64 first_frame = 0;  // 0: there was none
+    u64 next = 0;         // when the sample behind the last one is due
+  };
+  virtual void tellSampleTime(const Drained& drained);
+
+  const ImuModel& model_;
+  HMXRegisterPort& port_;
+  Accel& accelerometer_;
+  Gyro& gyroscope_;
+  RegisterShadow registers_;
+  FifoReader fifo_;
+  TimeBase time_base_;
+
+  u32 enabled_ = 0;  // a bit for each part
+  std::array<u32, kParts> divisors_{1, 1};
+  u32 fifo_divisor_ = 1;
+  u32 base_interval_ = 0;
+  std::array<u32, 8> intervals_{};  // by the code that each entry carries
+  u32 temperature_ = 0;             // degrees, with 16 bits of fraction
+  bool tells_batch_period_ = false;
+  bool has_lost_registers_ = false;
+
+ private:
+  bool drainFifo();
+  Drained drain();  // all frames that wait
+  IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
+  IoStatus get(const ImuModel::Setting& setting, u32& value);
+  static IoStatus reply(const ImuModel::Setting& setting, Writer& out);
+  u32 divisor_of_fifo() const;
+};

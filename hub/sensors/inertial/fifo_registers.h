@@ -1,0 +1,19 @@
+// What the chips of this family have in common: how their FIFO is switched.
+#pragma once
+#include "common/fields.h"
+
+constexpr u32 kFifoRuns = 1 << 6;  // beside the watermark, which counts entries
+
+union ImuPower {
+  u16 word = 0;
+  Field<u16, 0, 2> rate;
+  Field<u16, 4, 4> on;
+  Field<u16, 5, 5> gyroscope;
+  Field<u16, 6, 6> accelerometer_decimated;
+  Field<u16, 7, 7> gyroscope_decimated;
+};
+union ImuDecimation {  // 0: 2, 1: 4, and so on
+  u16 word = 0;
+  Field<u16, 0, 1> gyroscope;
+  Field<u16, 4, 5> accelerometer;
+};

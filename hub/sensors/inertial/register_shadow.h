@@ -1,0 +1,34 @@
+// Registers whose last value is known, so that some of their bits can change without reading them, and that are written again
+// after the chip was without power.
+#pragma once
+#include <array>
+
+#include "hub/buses/register_port.h"
+
+class RegisterShadow {
+ public:
+  // In the order in which they are written again. Each has `size` bytes.
+  constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
+      : port_(port), size_(size), numbers_(numbers) {}
+
+  u16 operator[](u32 number) const { return values_[place(number)]; }
+  IoStatus write(u32 number, u32 value) {
+    values_[place(number)] = static_cast<u16>(value);
+    return send(number, value);
+  }
+  IoStatus writeChanged(u32 number, u32 value) {
+    return (*this)[number] == value ? IoStatus::ok : write(number, value);
+  }
+  IoStatus restore();
+
+ private:
+  std::size_t place(u32 number) const;  // the image stops if it is none of them
+  IoStatus send(u32 number, u32 value) {
+    return HMX_register_write(port_, number, bytes_of(value).first(size_));
+  }
+
+  HMXRegisterPort& port_;
+  const u32 size_;
+  const std::span<const u16> numbers_;
+  std::array<u16, 8> values_{};
+};

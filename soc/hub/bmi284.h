@@ -1,0 +1,35 @@
+// The inertial chip BMI284 on its SPI, or its variant BMI286.
+#pragma once
+#include "hub/sensors/inertial/bmi284_registers.h"
+#include "soc/hub/inertial_chip.h"
+
+namespace soc {
+
+class Bmi284 : public InertialChip {
+ public:
+  Bmi284(Surroundings& chip, const Wrist& wrist);
+
+  bool is_bmi286 = false;
+  bool gyroscope_is_sound = true, accelerometer_is_sound = true;  // so their tests pass
+  std::array<u16, bmi284::kTrimWords> trim;                       // by the factory
+  u16 trim_check;
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override;
+  std::vector<u32> measure(Time now) override;
+
+  void reset();
+  void unlock(u16 key);
+  void update_power();
+  u16 read_trim() const;
+  u32 read_data(u32 number) const;
+
+  Surroundings& chip_;
+  std::array<u16, 0x100> registers_{};  // by half their numbers
+  std::array<u16, 4> last_keys_{};
+  Alarm test_;
+};
+
+}  // namespace soc

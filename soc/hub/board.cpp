@@ -1,0 +1,69 @@
+#include "soc/hub/board.h"
+
+namespace soc {
+namespace {
+struct EmptySocket : SpiChip {
+  void select() override {}
+  u32 exchange(u32, u32) override { return ~0u; }
+} empty_socket;
+}  // namespace
+
+HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
+    : pins(chip, map::kFirstPinLine),
+      command_bus(chip, command_bus_wires, map::kCommandBusLine),
+      bmi284(chip, wrist),
+      package_temperature(chip),
+      radio_temperature(chip),
+      chip_(chip) {
+  chip.core.add_device(map::kPins, Pins::kSize, pins);
+  for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(number);
+  chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
+  buses[1].connect(0x4A, package_temperature);
+  buses[1].connect(0x48, radio_temperature);
+
+  // The chips' pins start runs of the sequencers that read them.
+  connect_trigger(31, 0, 1);
+  connect_trigger(122, 2, 1);
+  for (const auto& [pin, channel] : {std::pair(38u, 1u), {34u, 5u}, {39u, 2u}})
+    connect_trigger(pin, 3, channel);
+  connect_trigger(78, 4, 1);
+
+  using Inertial = HubBoardOptions::Inertial;
+  const bool has_bmi284 = options.inertial == Inertial::bmi284 || options.inertial == Inertial::bmi286;
+  bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
+  bmi284.data_ready = [this](bool level) { pins.drive(31, level); };
+  connect(has_bmi284 ? static_cast<SpiChip&>(bmi284) : empty_socket, 0, {1, 5});
+  connect(empty_socket, 2, {2, 1});
+}
+
+void HubBoard::wear(std::vector<Wrist::Phase> phases) {
+  wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond);
+}
+
+void HubBoard::connect_trigger(u32 pin, u32 sequencer, u32 line) {
+  pins.function(pin) = [this, sequencer, line](bool level) {
+    sequencers[sequencer].set_trigger(line, level);
+  };
+}
+
+void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels) {
+  SpiLink& link = links_.emplace_back(chip);
+  for (const u32 channel : channels) sequencers[spi].connect(channel, link);
+}
+
+void HubBoard::add_sequencer(u32 number) {
+  const u32 line = map::sequencer_line(number);
+  const bool has_spi = number < map::kSpis;
+  Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
+  Sequencer& sequencer =
+      sequencers.emplace_back(chip_, Sequencer::Lines{line, line + 1, line + 2}, interface);
+  if (!has_spi) {
+    TwoWireBus& bus = buses[number - map::kSpis];
+    interface = &bus_interfaces.emplace_back(chip_, map::serial_interface_line(number), bus);
+    sequencer.connect(bus_interfaces.back());
+  }
+  chip_.core.add_device(map::sequencer(number), Sequencer::kSize, sequencer);
+  chip_.core.add_device(map::serial_interface(number), TwoWireInterface::kSize, *interface);
+}
+
+}  // namespace soc

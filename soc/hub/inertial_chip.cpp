@@ -1,0 +1,49 @@
+#include "soc/hub/inertial_chip.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace soc {
+namespace {
+s16 counts(double value, double range) {
+  return static_cast<s16>(std::lround(std::clamp(value / range, -1.0, 1.0) * 32767));
+}
+std::array<s16, 3> counts(Space vector, double range) {
+  return {counts(vector.x, range), counts(vector.y, range), counts(vector.z, range)};
+}
+}  // namespace
+
+InertialChip::InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout,
+                           u32 entry_words)
+    : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {}
+
+void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time period) {
+  const auto divisor = [](bool decimated, u32 code) { return decimated ? 2u << code : 1u; };
+  acceleration_divisor_ = divisor(power.accelerometer_decimated, decimation.accelerometer);
+  rotation_divisor_ = divisor(power.gyroscope_decimated, decimation.gyroscope);
+  has_rotation_ = power.gyroscope;
+  period_ = power.on || power.gyroscope ? period : 0;
+  set_period(has_fifo_ ? period_ : 0);
+}
+
+void InertialChip::set_watermark_register(u32 value) {
+  has_fifo_ = value & kFifoRuns;
+  set_watermark(has_fifo_ ? value % kFifoRuns * entry_words_ : 0);
+  if (!has_fifo_) flush();
+  set_period(has_fifo_ ? period_ : 0);
+}
+
+InertialChip::Presence InertialChip::next() {
+  ++periods_;
+  return {periods_ % acceleration_divisor_ == 0, has_rotation_ && periods_ % rotation_divisor_ == 0};
+}
+
+InertialChip::Sample InertialChip::feel(Time now, double acceleration_range, double rotation_range) const {
+  const Wrist::Feeling feeling = wrist_.feel(static_cast<double>(now) / kSecond);
+  return {static_cast<s16>(std::lround((temperature - 25) * 512)),
+          counts(feeling.acceleration, acceleration_range),
+          counts(180 / std::numbers::pi * feeling.rotation, rotation_range)};
+}
+
+}  // namespace soc

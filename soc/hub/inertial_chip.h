@@ -1,0 +1,46 @@
+// An accelerometer and a gyroscope in one chip, which feel what the wrist does. What each of them is told by which register,
+// and how an entry of its FIFO looks, is up to the chip.
+#pragma once
+#include <array>
+
+#include "hub/sensors/inertial/fifo_registers.h"
+#include "soc/fifo_chip.h"
+#include "soc/hub/wrist.h"
+
+namespace soc {
+
+class InertialChip : public FifoChip {
+ public:
+  double temperature = 25;  // of the chip, in degrees Celsius
+
+ protected:
+  struct Sample {
+    s16 temperature;
+    std::array<s16, 3> acceleration, rotation;
+  };
+  struct Presence {
+    bool acceleration, rotation;
+  };
+
+  InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
+
+  void set_power(ImuPower power, ImuDecimation decimation, Time period);
+  void set_watermark_register(u32 value);  // entries, and whether the FIFO runs
+
+  // At these ranges, in g and degrees a second.
+  Sample feel(Time now, double acceleration_range, double rotation_range) const;
+  Presence next();  // which of them have a sample now
+
+  const u32 entry_words_;
+
+ private:
+  static constexpr u32 kEntries = 64;
+
+  const Wrist& wrist_;
+  u32 periods_ = 0;
+  u32 acceleration_divisor_ = 1, rotation_divisor_ = 1;
+  bool has_rotation_ = false, has_fifo_ = false;
+  Time period_ = 0;
+};
+
+}  // namespace soc

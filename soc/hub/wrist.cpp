@@ -1,0 +1,118 @@
+#include "soc/hub/wrist.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace soc {
+
+Space operator+(Space a, Space b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+Space operator-(Space a, Space b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+Space operator*(double s, Space v) { return {s * v.x, s * v.y, s * v.z}; }
+double norm(Space v) { return std::hypot(v.x, v.y, v.z); }
+
+Turn operator*(Turn a, Turn b) {
+  return {a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y, a.w * b.y - a.x * b.z + a.y * b.w + a.z * b.x,
+          a.w * b.z + a.x * b.y - a.y * b.x + a.z * b.w, a.w * b.w - a.x * b.x - a.y * b.y - a.z * b.z};
+}
+Turn inverse(Turn q) { return {-q.x, -q.y, -q.z, q.w}; }
+Turn turn(Space rotation) {
+  const double angle = norm(rotation), s = angle > 0 ? std::sin(angle / 2) / angle : 0.5;
+  return {s * rotation.x, s * rotation.y, s * rotation.z, std::cos(angle / 2)};
+}
+Space rotation_of(Turn q) {
+  const Space axis{q.x, q.y, q.z};
+  const double sine = norm(axis);
+  return sine > 0 ? (q.w < 0 ? -1 : 1) * 2 * std::atan2(sine, std::fabs(q.w)) / sine * axis : 2 * axis;
+}
+Space rotate(Turn q, Space v) {
+  const Turn turned = q * Turn{v.x, v.y, v.z, 0} * inverse(q);
+  return {turned.x, turned.y, turned.z};
+}
+
+namespace {
+constexpr double kGravity = 9.80665, kStepsPerSecond = 1.9;
+constexpr Space kField{20, 0, -44};
+
+double pressure_at(double height) {
+  constexpr double kSeaLevel = 101'325, kScale = 44'330.77, kExponent = 0.19026324;
+  return kSeaLevel * std::pow(1 - height / kScale, 1 / kExponent);
+}
+
+// From 0 to 1 without a jolt at either end.
+double ease(double part) {
+  const double u = std::clamp(part, 0.0, 1.0);
+  return u * u * u * (10 - 15 * u + 6 * u * u);
+}
+
+Wrist::Pose move_to(const Wrist::Pose& from, const Wrist::Pose& to, double part) {
+  const double done = ease(part);
+  return {from.position + done * (to.position - from.position),
+          from.orientation * turn(done * rotation_of(inverse(from.orientation) * to.orientation))};
+}
+
+Wrist::Pose walk(const Wrist::Pose& from, double time, double seconds) {
+  constexpr double kArm = 0.6, kSwing = 0.35, kBob = 0.025, kFade = 0.5;
+  const double strength = ease(time / kFade) * ease((seconds - time) / kFade);
+  const double phase = std::numbers::pi * kStepsPerSecond * time;  // the arm swings once in two steps
+  const double swing = strength * kSwing * std::sin(phase);
+  const Space moved{kArm * std::sin(swing), 0,
+                    kArm * (1 - std::cos(swing)) + strength * kBob * std::cos(2 * phase)};
+  return {from.position + moved, from.orientation * turn({0, 0, swing})};
+}
+
+Wrist::Pose fall(const Wrist::Pose& from, double time) {
+  constexpr double kFall = 0.35, kStop = 0.05, kSpeed = kGravity * kFall;
+  const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
+  const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
+  return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
+}
+
+Wrist::Pose move(const Wrist::Phase& phase, const Wrist::Pose& from, double time) {
+  const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8};
+  const Turn arm_down = turn({0, std::numbers::pi / 2, 0});
+  switch (phase.movement) {
+    case Wrist::still: return from;
+    case Wrist::walking: return walk(from, time, phase.seconds);
+    case Wrist::raised: return move_to(from, {raised, turn({0.3, 0, 0})}, time / phase.seconds);
+    case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
+    case Wrist::falling: return fall(from, time);
+  }
+  return from;
+}
+}  // namespace
+
+Wrist::Pose Wrist::pose(double time) const {
+  time -= start_;
+  Pose pose{{0, 0, 1}, {}};
+  for (const Phase& phase : phases_) {
+    if (time <= 0) break;
+    pose = move(phase, pose, std::min(time, phase.seconds));
+    time -= phase.seconds;
+  }
+  return pose;
+}
+
+Wrist::Feeling Wrist::feel(double time) const {
+  constexpr double kStep = 1e-3;
+  const Pose before = pose(time - kStep), now = pose(time), after = pose(time + kStep);
+  const Space acceleration =
+      1 / (kStep * kStep) * ((after.position - now.position) - (now.position - before.position));
+  const Turn to_device = inverse(now.orientation);
+  return {1 / kGravity * rotate(to_device, Space{0, 0, -kGravity} - acceleration),
+          1 / (2 * kStep) * rotation_of(inverse(before.orientation) * after.orientation),
+          rotate(to_device, kField), pressure_at(now.position.z)};
+}
+
+u32 Wrist::steps(double time) const {
+  time -= start_;
+  u32 steps = 0;
+  for (const Phase& phase : phases_) {
+    if (time <= 0) break;
+    if (phase.movement == walking) steps += static_cast<u32>(std::min(time, phase.seconds) * kStepsPerSecond);
+    time -= phase.seconds;
+  }
+  return steps;
+}
+
+}  // namespace soc

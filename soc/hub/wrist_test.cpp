@@ -1,0 +1,44 @@
+#include "soc/hub/wrist.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using soc::Wrist;
+
+// As a navigator would: whoever starts with the first pose and only feels ends where the wrist does.
+TEST(Wrist, WhatItFeelsLeadsToWhereItIs) {
+  const Wrist wrist({{Wrist::still, 0.5},
+                     {Wrist::lowered, 0.8},
+                     {Wrist::walking, 5},
+                     {Wrist::raised, 0.6},
+                     {Wrist::falling, 1}});
+  constexpr double kStep = 1e-4, kGravity = 9.80665;
+  Wrist::Pose reckoned = wrist.pose(0);
+  soc::Space speed;
+  for (int i = 0; i < 80'000; ++i) {
+    const Wrist::Feeling feeling = wrist.feel((i + 0.5) * kStep);
+    const soc::Turn middle = reckoned.orientation * soc::turn(kStep / 2 * feeling.rotation);
+    const soc::Space pull = soc::rotate(middle, feeling.acceleration);
+    speed = speed + kStep * kGravity * (soc::Space{0, 0, -1} - pull);
+    reckoned.position = reckoned.position + kStep * speed;
+    reckoned.orientation = reckoned.orientation * soc::turn(kStep * feeling.rotation);
+  }
+  const Wrist::Pose end = wrist.pose(8);
+  EXPECT_LT(norm(reckoned.position - end.position), 0.01);
+  EXPECT_LT(norm(rotation_of(inverse(reckoned.orientation) * end.orientation)), 0.001);
+}
+
+TEST(Wrist, FeelsGravityUnlessItFalls) {
+  const Wrist wrist({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::still, 1}, {Wrist::falling, 1}});
+  EXPECT_NEAR(wrist.feel(0.5).acceleration.z, -1, 1e-6);
+  EXPECT_NEAR(wrist.feel(2.5).acceleration.x, 1, 1e-6);
+  EXPECT_LT(norm(wrist.feel(3.2).acceleration), 1e-3);
+  EXPECT_GT(norm(wrist.feel(3.37).acceleration), 5);
+  EXPECT_NEAR(norm(wrist.feel(3.9).acceleration), 1, 1e-6);
+}
+
+TEST(Wrist, FeelsLessAirAbove) {
+  const Wrist wrist({{Wrist::lowered, 1}, {Wrist::raised, 1}}, 5);
+  EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // 0.6 m
+}
+}  // namespace
