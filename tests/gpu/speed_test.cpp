@@ -29,12 +29,14 @@ TEST_F(GpuSpeed, OfWorkFromTheDoorbellToItsStamp) {
   run();
   soc::Time started = 0;
   machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = machine.chip.core.now(); };
-  const soc::Time begin = machine.chip.core.now() + host::Mailbox::kLatency;
+  const soc::Time begin = machine.chip.core.now();
   const host::GpuStamp stamp = queue.submit({.duration = 50 * soc::kMicrosecond});
   while (!stamp.is_reached()) machine.chip.core.run_for(10);
   RecordProperty("from the doorbell to the start", std::to_string(started - begin));
-  EXPECT_LE(started - begin, 2200);
-  EXPECT_LE(machine.chip.core.now() - machine.gpu.runs.back().end, 1800);
+  EXPECT_LE(started - begin, 4000);
+  const soc::Time stamped = machine.chip.core.now() - machine.gpu.runs.back().end;
+  RecordProperty("from its end to the stamp", std::to_string(stamped));
+  EXPECT_LE(stamped, 1800);
 }
 
 TEST_F(GpuSpeed, LeavesTheCoreIdleForMostOfTheTime) {
@@ -42,7 +44,9 @@ TEST_F(GpuSpeed, LeavesTheCoreIdleForMostOfTheTime) {
   constexpr u32 kItems = 200;
   const soc::Time before = machine.chip.core.busy();
   for (u32 i = 0; i < kItems; ++i) run();
-  EXPECT_LE((machine.chip.core.busy() - before) / kItems, 10'000);
+  const soc::Time each = (machine.chip.core.busy() - before) / kItems;
+  RecordProperty("for each piece of work", std::to_string(each));
+  EXPECT_LE(each, 10'000);
 }
 
 TEST_F(GpuSpeed, OfCommands) {

@@ -103,6 +103,7 @@ void count_instructions(host::GpuMachine& machine) {
     rung = core.busy();
     const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
     machine.session.run_until([&] { return stamp.is_reached(); });
+    machine.session.run_for(50 * kMicrosecond);  // what the firmware does afterwards belongs to this work
     return core.busy();
   };
   run();
