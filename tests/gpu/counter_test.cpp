@@ -186,13 +186,16 @@ TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
   machine.control_power();
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? soc::Gpu::Fate::kFaults : soc::Gpu::Fate::kEnds; };
+  machine.gpu.fate = [](u64 identifier) {
+    return identifier ? soc::Gpu::Fate::kFaults : soc::Gpu::Fate::kEnds;
+  };
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
   std::vector<u32> program;
   count(program, true, 0, 0);
   for (u64 i = 0; i < 40; ++i) {
     start({.period = 24, .ring_mode = 4, .groups = 1, .flags = 2});
-    const host::GpuStamp stamp = queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
+    const host::GpuStamp stamp =
+        queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
     machine.session.run_for(i * 2 * soc::kMicrosecond);
     control(GpuDeviceControl::kStopSampling);
     ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); })) << i;

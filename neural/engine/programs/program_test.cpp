@@ -8,7 +8,8 @@
 #include "neural/framework/platform/devices.h"
 
 // The host's memory is the test's.
-HostMemory::HostMemory(u64 address, u64 size, u32) : MemoryView(reinterpret_cast<const void*>(address), size) {}
+HostMemory::HostMemory(u64 address, u64 size, u32)
+    : MemoryView(reinterpret_cast<const void*>(address), size) {}
 HostMemory::~HostMemory() = default;
 void HostMemory::write(u64 offset, const void* from, u64 size) const {
   std::memcpy(const_cast<u8*>(start_) + offset, from, room(offset, size));
