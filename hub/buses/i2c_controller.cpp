@@ -22,9 +22,8 @@ class TwoWireEncoder {
     switch (item.opcode) {
       case HMXSequenceItem::kRead: return read(item.length);
       case HMXSequenceItem::kWrite: return write(item.bytes());
-      case HMXSequenceItem::kAddressToRead: return address(port_.read_bits | item.address());
-      case HMXSequenceItem::kAddressToWrite:
-        return address((item.address() & port_.write_mask) | port_.write_bits);
+      case HMXSequenceItem::kAddressToRead:
+      case HMXSequenceItem::kAddressToWrite: return address(port_.address(item));
       case HMXSequenceItem::kSkipped:
       case HMXSequenceItem::kSkippedToo: return;
       default: HMX_assert_fail(item.opcode);

@@ -3,20 +3,25 @@
 namespace {
 struct Translation {
   KSQ_status status;
-  u32 answer;
+  IoStatus answer;
 };
 constexpr Translation kTranslations[] = {
-    {KSQ_ST_INVALID, 0xE000'02C2},       {KSQ_ST_MISALIGNED, 0xE000'02D0},
-    {KSQ_ST_BUSY, 0xE000'02D5},          {KSQ_ST_NOT_READY, 0xE000'02D8},
-    {KSQ_ST_UNKNOWN_STATE, 0xE000'02E9}, {KSQ_ST_BAD_STATE, 0xE000'02C7},
-    {KSQ_ST_NOT_FOUND, 0xE000'02F0},     {KSQ_ST_FULL, 0xE000'02E8},
-    {KSQ_ST_TIMED_OUT, 0xE000'02D6},     {KSQ_ST_CHANNEL_FAILED, 0xE000'02EB},
+    {KSQ_ST_INVALID, IoStatus::bad_argument},
+    {KSQ_ST_MISALIGNED, IoStatus::misaligned},
+    {KSQ_ST_BUSY, IoStatus::busy},
+    {KSQ_ST_NOT_READY, IoStatus::not_ready},
+    {KSQ_ST_UNKNOWN_STATE, IoStatus::device_error},
+    {KSQ_ST_BAD_STATE, IoStatus::unsupported},
+    {KSQ_ST_NOT_FOUND, IoStatus::not_found},
+    {KSQ_ST_FULL, IoStatus::overrun},
+    {KSQ_ST_TIMED_OUT, IoStatus::timed_out},
+    {KSQ_ST_CHANNEL_FAILED, IoStatus::aborted},
 };
 
 IoStatus translate(KSQ_status status) {
   if (!KSQ_ST_IS_ERROR(status)) return IoStatus::ok;
   for (const auto& [known, answer] : kTranslations)
-    if (known == status) return IoStatus{answer};
+    if (known == status) return answer;
   return IoStatus::error;
 }
 }  // namespace

@@ -28,6 +28,12 @@ struct HMXRegisterPortConfig {
   bool zero_fill = false;  // an SPI sends zeros while it reads
 
   enum DebugFlag : u8 { kLogSequences = 1, kLogWords = 2 };
+
+  // As it is sent to the chip, which may tell reading from writing by it.
+  u32 address(const HMXSequenceItem& item) const {
+    return item.opcode == HMXSequenceItem::kAddressToRead ? read_bits | item.address()
+                                                          : (item.address() & write_mask) | write_bits;
+  }
 };
 
 class HMXRegisterPort {
@@ -83,11 +89,6 @@ IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence,
 void HMX_register_port_attach(HMXRegisterPort& port);  // once; all others do it
 KSQ_status HMX_register_port_complete(
     void* event_source);  // what the ports have called when frames are complete
-
-template <typename T>
-std::span<std::byte> writable_bytes_of(T& value) {
-  return std::as_writable_bytes(std::span(&value, 1));
-}
 
 // For drivers whose chip may be reached in other ways too.
 class HMXRegisterDevice : public HMXRegisterPort {

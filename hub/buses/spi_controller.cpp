@@ -63,10 +63,8 @@ void SPISCMController::encodeProgram(const HMXBusChannel& channel, HMXSequence s
         writer.write(word);
         left = left.subspan(value.size());
       }
-    else if (item.opcode == HMXSequenceItem::kAddressToRead)
-      writer.write(port.read_bits | item.address());
-    else if (item.opcode == HMXSequenceItem::kAddressToWrite)
-      writer.write((item.address() & port.write_mask) | port.write_bits);
+    else if (words)  // an address
+      writer.write(port.address(item));
   }
 }
 

@@ -10,6 +10,10 @@ template <typename T>
 Bytes bytes_of(const T& value) {
   return std::as_bytes(std::span(&value, 1));
 }
+template <typename T>
+std::span<std::byte> writable_bytes_of(T& value) {
+  return std::as_writable_bytes(std::span(&value, 1));
+}
 
 // Who asks: the host's endpoint or another service. Sensors keep the wishes of each.
 using Client = const void*;
