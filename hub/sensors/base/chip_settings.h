@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <span>
 
-#include "common/types.h"
+#include "common/writer.h"
 
 struct ChipSetting {
   u32 value;  // of an interval: microseconds
@@ -28,4 +28,8 @@ constexpr const ChipSetting& HMX_interval_table_ceil(ChipSettings table, u32 req
 constexpr const ChipSetting* HMX_interval_table_find(ChipSettings table, u32 code) {
   const auto found = std::ranges::find(table, code, &ChipSetting::code);
   return found == table.end() ? nullptr : &*found;
+}
+// The values alone. False: there was no room for all of them.
+inline bool write_values(Writer& out, ChipSettings table) {
+  return std::ranges::all_of(table, [&](const ChipSetting& entry) { return out.write(entry.value); });
 }

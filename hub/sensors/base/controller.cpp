@@ -9,8 +9,6 @@ namespace {
 // Never before the start of time.
 u64 moved(u64 time, u64 later, u64 earlier) { return time + later > earlier ? time + later - earlier : 0; }
 
-constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
-
 bool is_motion(u16 type) {
   return type == kGyroscopeSample || type == kAccelerationSample || type == kMagneticSample ||
          type == kInternalAccelerationSample;

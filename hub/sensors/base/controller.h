@@ -1,12 +1,16 @@
 // Knows what the clients of a sensor want and hands them its reports: to each client when it is due. Whoever derives from
 // it filters, corrects or adds reports on the way.
 #pragma once
+#include <algorithm>
 #include <span>
 
 #include "hub/sensors/base/report.h"
 #include "hub/sensors/properties.h"
 
 class FervonSensor;
+
+// Of two wishes, of which 0 is none.
+constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
 
 struct SensorClient {
   enum Property : u32 {

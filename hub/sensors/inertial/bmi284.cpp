@@ -91,14 +91,9 @@ IoStatus Bmi284::probe(u32&) {
   } else {
     HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", "BMI284",
             static_cast<u32>(status), manufacturer_, chip_);
-    detach_parts();
+    detachParts();
   }
   return status;
-}
-
-void Bmi284::detach_parts() {
-  accelerometer_part_.detach();
-  gyroscope_part_.detach();
 }
 
 IoStatus Bmi284::start(RunLoop& main) {
@@ -107,7 +102,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   attachFifo(main, program_, results_);
   accelerometer_.setRangeTable(kAccelerometerRanges);
   if (const IoStatus status = boot(); status != IoStatus::ok) {
-    detach_parts();
+    detachParts();
     return HMX_failure(status);
   }
   for (u32 each = 0; each < kParts; ++each) {

@@ -2,14 +2,11 @@
 #pragma once
 #include "hub/sensors/inertial/bmi284_registers.h"
 #include "hub/sensors/inertial/fifo_imu.h"
-#include "hub/sensors/kinds/imu_parts.h"
 
 class Bmi284 final : public FifoImu {
  public:
   constexpr Bmi284(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
-      : FifoImu(kModel, port, accelerometer, gyroscope, {}),
-        accelerometer_part_(accelerometer),
-        gyroscope_part_(gyroscope) {}
+      : FifoImu(kModel, port, accelerometer, gyroscope, {}) {}
 
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -26,7 +23,6 @@ class Bmi284 final : public FifoImu {
   static const ImuModel kModel;
 
   const char* model() const;
-  void detach_parts();
 
   // Waking the chip (bmi284_boot.cpp). These speak to registers that nobody keeps in mind.
   IoStatus boot();
@@ -49,8 +45,6 @@ class Bmi284 final : public FifoImu {
   std::array<s32, 3> push(u16 test);
   void restart();
 
-  ImuAccelPart& accelerometer_part_;
-  ImuGyroPart& gyroscope_part_;
   u16 manufacturer_ = 0, chip_ = 0, variant_ = 0;
   u32 interrupt_users_ = 0;  // a bit for each part
   alignas(64) std::array<std::byte, 1344> program_{};

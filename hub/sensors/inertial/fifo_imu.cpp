@@ -38,9 +38,7 @@ IoStatus FifoImu::get(const ImuModel::Setting& setting, u32& value) {
 }
 
 IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
-  for (const ChipSetting& entry : setting.codes)
-    if (!out.write(entry.value)) return HMX_failure(IoStatus::bad_argument);
-  return IoStatus::ok;
+  return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
 // Calibrations are made for a range.
@@ -58,6 +56,11 @@ IoStatus FifoImu::readRegister(u32 number, std::span<std::byte> buffer) {
   return HMX_register_read(port_, number, buffer);
 }
 IoStatus FifoImu::writeRegister(u32 number, Bytes data) { return HMX_register_write(port_, number, data); }
+
+void FifoImu::detachParts() {
+  accelerometer_.detach();
+  gyroscope_.detach();
+}
 
 // Power.
 

@@ -9,11 +9,9 @@
 #pragma once
 #include "hub/sensors/inertial/fifo_reader.h"
 #include "hub/sensors/inertial/fifo_registers.h"
-#include "hub/sensors/inertial/imu_driver.h"
 #include "hub/sensors/inertial/register_shadow.h"
 #include "hub/sensors/inertial/time_base.h"
-#include "hub/sensors/kinds/accel.h"
-#include "hub/sensors/kinds/gyro.h"
+#include "hub/sensors/kinds/imu_parts.h"
 
 struct ImuModel {
   struct Setting {  // some bits of a register, and what they mean
@@ -77,8 +75,8 @@ class FifoImu : public HMXImuDriver {
     u32 interval, secondary, latency;
   };
 
-  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, Accel& accelerometer, Gyro& gyroscope,
-                    const TimeBase::Values& time_base)
+  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
+                    ImuGyroPart& gyroscope, const TimeBase::Values& time_base)
       : model_(model),
         port_(port),
         accelerometer_(accelerometer),
@@ -106,6 +104,7 @@ class FifoImu : public HMXImuDriver {
       if (is_on(part)) use(sensor(part), part);
   }
 
+  void detachParts();  // the chip is not there, or not sound
   void attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
   IoStatus switchPower(u32 parts);  // bits
 
@@ -115,13 +114,12 @@ class FifoImu : public HMXImuDriver {
     Wishes all{};
     for (u32 part = 0; part < kParts; ++part) {
       const SensorRates& rates = sensor(part).rates;
-      all.interval = smaller_wish(all.interval, rates.requested);
-      all.latency = smaller_wish(all.latency, rates.latency);
-      if (counts(sensor(part))) all.secondary = smaller_wish(all.secondary, rates.secondary);
+      all.interval = smallest_but_0(all.interval, rates.requested);
+      all.latency = smallest_but_0(all.latency, rates.latency);
+      if (counts(sensor(part))) all.secondary = smallest_but_0(all.secondary, rates.secondary);
     }
     return all;
   }
-  static constexpr u32 smaller_wish(u32 a, u32 b) { return !a ? b : !b ? a : std::min(a, b); }
   void updateIntervals(u32 value);  // as the chip's clock goes
   u32 divisor(u32 interval) const;
   IoStatus writeRates(u32 code, const std::array<u32, kParts>& divisors);
@@ -140,8 +138,8 @@ class FifoImu : public HMXImuDriver {
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
-  Accel& accelerometer_;
-  Gyro& gyroscope_;
+  ImuAccelPart& accelerometer_;
+  ImuGyroPart& gyroscope_;
   RegisterShadow registers_;
   FifoReader fifo_;
   TimeBase time_base_;

@@ -7,9 +7,7 @@
 
 IoStatus Accel::getRangeTable(Writer& out) {
   if (ranges_.empty()) HMX_assert_fail("Range table not set");
-  for (const auto& [range, code] : ranges_)
-    if (!out.write(range)) return HMX_failure(IoStatus::bad_argument);
-  return IoStatus::ok;
+  return write_values(out, ranges_) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
 IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
