@@ -122,6 +122,12 @@ class FervonSensor : public HMXService {
 
   IoStatus initReporting(const char* name);  // and the component check of this name, if there is one
   IoStatus replyRegisterDump(Writer& out);
+  template <typename Kind>
+  IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {  // which the chip may not have
+    u32 value = 0;
+    const IoStatus status = (static_cast<Kind*>(this)->*ask)(value);
+    return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
+  }
   void set_warm_up(u32 duration) { warm_up_ = duration, starts_after_ = 0; }
   bool is_host(Client client) const { return client && client == endpoint; }
 

@@ -43,11 +43,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kDeliversWhenDue: return has(SensorController::kWaitsUntilDue);
     case kFilterActive: return has(SensorController::kIsFiltering);
     case kWarmUpTime: return HMX_reply_u32(out, warm_up_);
-    case kChipInterval: {
-      u32 interval = 0;
-      const IoStatus status = readChipInterval(interval);
-      return status == IoStatus::ok ? HMX_reply_u32(out, interval) : status;
-    }
+    case kChipInterval: return reply_number(out, &FervonSensor::readChipInterval);
     case kChipState: return out.left() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
     case kSuspended: return HMX_reply_u32(out, is_suspended_);
     case kRegisterDump: return replyRegisterDump(out);
@@ -78,9 +74,7 @@ IoStatus FervonSensor::reply_rates(Writer& out) const {
   return IoStatus::ok;
 }
 IoStatus FervonSensor::getIntervalTable(Writer& out) {
-  for (const auto& [interval, code] : intervals_)
-    if (!out.write(interval)) return IoStatus::bad_argument;
-  return IoStatus::ok;
+  return write_values(out, intervals_) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
 IoStatus FervonSensor::replyRegisterDump(Writer& out) {
@@ -90,7 +84,7 @@ IoStatus FervonSensor::replyRegisterDump(Writer& out) {
   out.write(count);
   for (const u16 address : list.addresses) {
     u16 value = 0;
-    ignore(readRegisters(address, std::as_writable_bytes(std::span(&value, 1)).first(list.width)));
+    ignore(readRegisters(address, writable_bytes_of(value).first(list.width)));
     out.write(address);
     out.write(value);
   }

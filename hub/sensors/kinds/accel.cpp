@@ -6,7 +6,6 @@
 #include "hub/framework/log.h"
 #include "hub/framework/services/client.h"
 #include "hub/framework/services/registry.h"
-#include "hub/sensors/kinds/descriptor.h"
 #include "kernel/host/crashlog.h"
 
 namespace {
@@ -17,11 +16,6 @@ IoStatus Accel::setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_s
   setScaleFactors(5000, 200);
   return set_defaults(full_scale, warm_up, calibration_scale, group_delay);
 }
-
-IoStatus Accel::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kSensorPage, kAccelerometerUsage, sizeof(HMX_motion_sample)));
-}
-bool Accel::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kAccelerometerUsage; }
 
 // Samples.
 

@@ -25,7 +25,7 @@ struct MotionThreshold {
 
 class Accel : public InertialSensor {
  public:
-  constexpr explicit Accel(SensorController& controller) : InertialSensor(controller) {}
+  constexpr explicit Accel(SensorController& controller) : InertialSensor(controller, kAccelerometerUsage) {}
 
   // For drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
@@ -43,8 +43,6 @@ class Accel : public InertialSensor {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
-  IoStatus getReportDescriptor(Writer& out) override;
-  bool matchesUsage(u32 page, u32 usage) override;
   IoStatus clientOpen(HMXServiceClient& client) override;
   IoStatus clientClose(HMXServiceClient& client) override;
 

@@ -1,7 +1,6 @@
 #include "hub/sensors/kinds/compass.h"
 
 #include "hub/framework/log.h"
-#include "hub/sensors/kinds/descriptor.h"
 
 void Compass::processSample(u64 time, u32 temperature, const Axes& counts) {
   if (!shouldEmit(time)) return;
@@ -58,8 +57,3 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
     default: return VelkoImuSensor::setProperty(key, data, client);
   }
 }
-
-IoStatus Compass::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kSensorPage, usage_, sizeof(HMX_motion_sample)));
-}
-bool Compass::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }

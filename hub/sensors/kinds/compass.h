@@ -11,7 +11,7 @@ enum CompassProperty : u32 {
 class Compass : public VelkoImuSensor {
  public:
   constexpr explicit Compass(SensorController& controller, u8 usage = kCompassUsage)
-      : VelkoImuSensor(controller), usage_(usage) {}
+      : VelkoImuSensor(controller, usage) {}
 
   virtual Axes postProcess(const Axes& values) { return values; }
 
@@ -21,8 +21,6 @@ class Compass : public VelkoImuSensor {
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
-  IoStatus getReportDescriptor(Writer& out) override;
-  bool matchesUsage(u32 page, u32 usage) override;
 
  protected:
   ~Compass() = default;
@@ -36,5 +34,4 @@ class Compass : public VelkoImuSensor {
   bool has_soft_iron_ = false;
   u32 soft_iron_form_ = 0;
   Axes hard_iron_{};
-  const u8 usage_;
 };

@@ -1,7 +1,6 @@
 #include "hub/sensors/kinds/gyro.h"
 
 #include "hub/framework/log.h"
-#include "hub/sensors/kinds/descriptor.h"
 
 void Gyro::processSample(u64 time, u32 temperature, const Axes& counts) {
   const u64 when = time - group_delay_;
@@ -26,8 +25,3 @@ void Gyro::hold(u32 reason, bool on) {
   const bool is_held = holds_;
   if (is_held != was_held && hold_changed_) hold_changed_(is_held);
 }
-
-IoStatus Gyro::getReportDescriptor(Writer& out) {
-  return HMX_reply(out, sensor_descriptor(kSensorPage, kGyroscopeUsage, sizeof(HMX_motion_sample)));
-}
-bool Gyro::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kGyroscopeUsage; }

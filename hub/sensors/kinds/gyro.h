@@ -8,7 +8,7 @@ class Gyro : public InertialSensor {
  public:
   using HoldChanged = void (*)(bool is_held);
 
-  constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller) {}
+  constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller, kGyroscopeUsage) {}
 
   // For drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 calibration_scale, u64 group_delay) {
@@ -21,8 +21,6 @@ class Gyro : public InertialSensor {
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
-  IoStatus getReportDescriptor(Writer& out) override;
-  bool matchesUsage(u32 page, u32 usage) override;
 
  protected:
   ~Gyro() = default;

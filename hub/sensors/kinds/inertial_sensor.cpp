@@ -15,19 +15,13 @@ IoStatus InertialSensor::setFullScale(u32 range) {
   return IoStatus::ok;
 }
 
-IoStatus InertialSensor::reply(IoStatus (InertialSensor::*ask)(u32&), Writer& out) {
-  u32 value = 0;
-  const IoStatus status = (this->*ask)(value);
-  return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
-}
-
 IoStatus InertialSensor::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kFilter: return reply(&InertialSensor::getFilter, out);
-    case kRange: return reply(&InertialSensor::readFullScale, out);
+    case kFilter: return reply_number(out, &InertialSensor::getFilter);
+    case kRange: return reply_number(out, &InertialSensor::readFullScale);
     case kRangeTable: return getRangeTable(out);
     case kFilterTable: return getFilterTable(out);
-    case kChipMode: return reply(&InertialSensor::getChipMode, out);
+    case kChipMode: return reply_number(out, &InertialSensor::getChipMode);
     case kGroupDelay: return HMX_reply(out, group_delay_);
     default: return VelkoImuSensor::getProperty(key, out, client);
   }

@@ -7,11 +7,17 @@
 #include "hub/framework/random.h"
 #include "hub/framework/services/registry.h"
 #include "hub/sensors/base/component_check.h"
+#include "hub/sensors/kinds/descriptor.h"
 
 void VelkoImuSensor::systemReady(RunLoop& main) {
   ignore(initReporting(record->name));
   FervonSensor::systemReady(main);
 }
+
+IoStatus VelkoImuSensor::getReportDescriptor(Writer& out) {
+  return HMX_reply(out, sensor_descriptor(kSensorPage, usage_, sizeof(HMX_motion_sample)));
+}
+bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }
 
 // Samples.
 
@@ -241,8 +247,7 @@ struct [[gnu::packed]] HostTestValue {
   // Unknown kinds leave the setting as it is, but for the operation.
   void apply_to(HMX_test_value& setting) const {
     setting.operation = operation;
-    const float first_value = static_cast<float>(first) / 65536,
-                second_value = static_cast<float>(second) / 65536;
+    const float first_value = from_q16(first), second_value = from_q16(second);
     switch (kind) {
       case kOff: setting.source = HMX_test_value::none; return;
       case kUniform:

@@ -39,8 +39,8 @@ static_assert(sizeof(MotionStatistics) == 52);
 
 class VelkoImuSensor : public FervonSensor {
  public:
-  constexpr explicit VelkoImuSensor(SensorController& controller)
-      : FervonSensor(controller, sizeof(SensorReport)) {}
+  constexpr VelkoImuSensor(SensorController& controller, u8 usage)
+      : FervonSensor(controller, sizeof(SensorReport)), usage_(usage) {}
 
   virtual IoStatus setFullScale(u32 /*range*/) { return IoStatus::unsupported; }
   virtual IoStatus getFullScale(u32& /*range*/) { return IoStatus::unsupported; }
@@ -50,6 +50,8 @@ class VelkoImuSensor : public FervonSensor {
   void systemReady(RunLoop& main) override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
 
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
@@ -84,6 +86,7 @@ class VelkoImuSensor : public FervonSensor {
   void perturb(Axes& values, u64& time) const;
   void count(const Axes& values, u64 time, bool is_event);
 
+  const u8 usage_;
   s32 stage_ = kNone, version_ = -1;
   u64 last_counted_ = 0;
   bool keeps_statistics_ = false, uses_pipeline_ = false;
@@ -116,7 +119,4 @@ class InertialSensor : public VelkoImuSensor {
   IoStatus set_defaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
 
   u64 group_delay_ = 0;
-
- private:
-  IoStatus reply(IoStatus (InertialSensor::*ask)(u32&), Writer& out);
 };

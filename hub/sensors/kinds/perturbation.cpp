@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "hub/framework/random.h"
+#include "hub/sensors/samples.h"
 
 namespace {
 float next_value(const HMX_test_value& setting) {
@@ -32,5 +33,5 @@ float HMX_test_value_apply(const HMX_test_value& setting, float value) {
 
 s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value) {
   if (setting.source == HMX_test_value::none) return value;
-  return static_cast<s32>(HMX_test_value_apply(setting, static_cast<float>(value) / 65536) * 65536);
+  return to_q16(HMX_test_value_apply(setting, from_q16(value)));
 }

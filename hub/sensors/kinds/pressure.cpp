@@ -31,19 +31,14 @@ u32 controller_key(u32 key) {
 }  // namespace
 
 IoStatus Pressure::getProperty(u32 key, Writer& out, Client client) {
-  const auto reply = [&](IoStatus (Pressure::*ask)(u32&)) {
-    u32 value = 0;
-    const IoStatus status = (this->*ask)(value);
-    return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
-  };
   constexpr u32 kOldChipRecord = 32;
   switch (key) {
-    case kPressureSetting4: return reply(&Pressure::getChipValue4);
+    case kPressureSetting4: return reply_number(out, &Pressure::getChipValue4);
     case kUncorrected: return HMX_reply_u32(out, output_mode == OutputMode::uncorrected);
     case kOldChipRecord:
     case kPressureChipRecord: return getChipRecord(out);
-    case kPressureSetting209: return reply(&Pressure::getChipValue209);
-    case kPressureSetting210: return reply(&Pressure::getChipValue210);
+    case kPressureSetting209: return reply_number(out, &Pressure::getChipValue209);
+    case kPressureSetting210: return reply_number(out, &Pressure::getChipValue210);
     case kCompensation:
     case kCompensationEnabled:
     case kCompensationExists:
