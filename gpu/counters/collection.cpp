@@ -55,11 +55,7 @@ void kpqPerfCollectStart() {
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
     write_register32(kpqGpu.base + kChoices + i * sizeof(u32), collection.selectors[i]);
-  if (shared.sample_mode == 1)
-    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
-      sampler.is_on = 1;
-      sampler.is_paused = 0;
-    });
+  if (shared.sample_mode == 1) run_unit_sampler(true);
   if (count) set_period(shared);
   collection.is_active = 1;
 }
@@ -68,8 +64,7 @@ void kpqPerfCollectStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuCounterCollection& collection = kpqSharedTable->collections[0];
   if (!collection.is_active) return;
-  if (kpqSharedTable->sample_mode == 1)
-    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) { sampler.is_on = 0; });
+  if (kpqSharedTable->sample_mode == 1) run_unit_sampler(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
   collection.positions[0] = read<Position>(kpqGpu).word;

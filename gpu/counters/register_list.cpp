@@ -25,12 +25,8 @@ void change_register(const GpuRegisterEntry& entry) {
 void kpqHALPowerOnRegisterSetup() {
   GpuSharedTable& shared = *kpqSharedTable;
   write(kpqGpu, SamplePeriod{0});
-  for (const u32 offset : kCounterChoices) write_register32(kpqGpu.base + offset, kNoChoice);
-  if (shared.counter_flags & kWithUnits)
-    modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
-      sampler.is_on = 1;
-      sampler.is_paused = 0;
-    });
+  feed_no_counters();
+  if (shared.counter_flags & kWithUnits) run_unit_sampler(true);
   begin_sampling();
   write(kpqGpu, GpuRegister<0x12200>{0x100});
   write(kpqGpu, GpuRegister<0x12208>{1});

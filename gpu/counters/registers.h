@@ -19,6 +19,12 @@ union UnitSampler {  // collects what the GPU's units count
   Bit32<3> bit_3;
   Bit32<4> bit_4;
 };
+inline void run_unit_sampler(bool is_on) {
+  modify<UnitSampler>(kpqGpu, [=](UnitSampler& sampler) {
+    sampler.is_on = is_on;
+    if (is_on) sampler.is_paused = 0;
+  });
+}
 
 // Counters stand still while they are read: a snapshot is asked for, and the counter of snapshots tells that it is there.
 using Snapshot = GpuRegister<0x10AE0>;
@@ -45,5 +51,8 @@ void clear_triggers();  // nothing is sampled any more
 using CounterMarker = GpuRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;
 
-// Which counters the data masters feed: here none.
-constexpr u32 kCounterChoices[] = {0x10278, 0x15600, 0x14048}, kNoChoice = 0x3FFF'0000;
+// Each data master has a register for the counters that it feeds.
+inline void feed_no_counters() {
+  constexpr u32 kChoices[] = {0x10278, 0x15600, 0x14048}, kNone = 0x3FFF'0000;
+  for (const u32 offset : kChoices) write_register32(kpqGpu.base + offset, kNone);
+}

@@ -16,16 +16,13 @@ _ksq_semaphore has_stopped;
 bool goes_on() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
 
 void sample_units_regularly() {
-  const auto set = [](u32 on) {
+  const auto run = [](bool is_on) {
     const LockGuard lock(kpqWorkStateLock);
-    modify<UnitSampler>(kpqGpu, [=](UnitSampler& sampler) {
-      sampler.is_on = on;
-      if (on) sampler.is_paused = 0;
-    });
+    run_unit_sampler(is_on);
   };
-  set(1);
+  run(true);
   for (u32 sequence = 0; goes_on(); ++sequence) take_unit_sample(sequence);
-  set(0);
+  run(false);
 }
 
 void sample_registers_regularly() {

@@ -26,17 +26,14 @@ void reset_samplers() {
   for (const u32 offset : kSelects) write_register32(kpqGpu.base + offset, kAllInstances);
   for (u32 offset = kTriggers; offset < kTriggersEnd; offset += sizeof(u64))
     write_register64(kpqGpu.base + offset, 0);
-  for (const u32 offset : kCounterChoices) write_register32(kpqGpu.base + offset, kNoChoice);
+  feed_no_counters();
   modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
     sampler.bit_3 = 1;
     sampler.bit_4 = 0;
   });
   write(kpqGpu, GpuRegister<0x12200>{0x100});
   write(kpqGpu, GpuRegister<0x12208>{1});
-  modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
-    sampler.is_on = 1;
-    sampler.is_paused = 0;
-  });
+  run_unit_sampler(true);
   write(kpqGpu, SamplePeriod{0});
 }
 }  // namespace

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "gpu/counters/registers.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/settings.h"
@@ -144,7 +145,7 @@ void set_up_cache() {
 void reset_counters() {
   set32(kVertexSelect, kAllInstances);
   set32(kPixelSelect, kAllInstances);
-  for (const u32 counter : {0x10278, 0x15600, 0x14048}) set32(counter, 0x3FFF'0000);
+  feed_no_counters();
   change64(0x11300, bit(3) | bit(4), bit(3));
   if (!kpqConfiguration.keeps_11020) change64(0x11020, bit(25), 0);
 }
