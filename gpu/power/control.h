@@ -32,5 +32,9 @@ void tell_figures(const GpuPowerRecord& record);
 void run_at_chosen_state(GpuPowerRecord& record);
 void switch_in_time(GpuPowerRecord& record);   // the same between two states, of which the upper comes later
 void count_residency(GpuPowerRecord& record);  // until now, in the current state
-void collect_energy(GpuPowerRecord& record);   // before the GPU is off, which forgets it
-void note_on(GpuPowerRecord& record, u64 time);  // the GPU is on again
+void collect_energy(GpuPowerRecord& record);   // from the GPU, which forgets it when it is off
+
+// From now on the GPU counts as busy, or not: it is on and has work that matters for its performance. Whoever takes or
+// ends such work says so, too.
+void note_on(GpuPowerRecord& record, u64 time);
+void note_idle(GpuPowerRecord& record, u64 time);

@@ -5,7 +5,6 @@
 #include "gpu/power/control.h"
 #include "gpu/power/controller.h"
 #include "gpu/power/performance_state.h"
-#include "gpu/power/registers.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/statistics.h"
@@ -25,12 +24,12 @@ void account_counted(GpuPowerRecord& record) {
   u64 time;
   {
     const InterruptsOff guard;
-    counted =
-        record.energy_to_add + read<EnergyCounter>(kpqGpu).word + read<SecondEnergyCounter>(kpqGpu).word;
+    collect_energy(record);
+    counted = record.energy_to_add;
+    record.energy_to_add = 0;
     time = now();
   }
   const u32 passed = static_cast<u32>(time - record.energy_time);
-  record.energy_to_add = 0;
   record.energy_time = time;
   record.total_energy += static_cast<float>(counted) / 100'000;
   account(record, u64{counted} * 10,

@@ -63,6 +63,12 @@ bool run(GpuPowerRecord& record, u32 busy) {
   store(load, response);
   return true;
 }
+
+// As if the load had been what it should be for long.
+void settle(GpuController& load, u32 input) {
+  store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
+  load.input = input;
+}
 }  // namespace
 
 void kpqUtilController(GpuPowerRecord& record) {
@@ -75,15 +81,13 @@ void kpqUtilController(GpuPowerRecord& record) {
   if (load.level == load.base_level) {
     constexpr u32 kAtLowest = 2;
     record.load_flag = kAtLowest;
-    store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
-    load.input = busy;
+    settle(load, busy);
   }
   report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, whole(load.output));
 }
 
 void forget_load(GpuPowerRecord& record) {
   GpuController& load = record.load;
-  store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
-  load.input = 0;
+  settle(load, 0);
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }

@@ -68,6 +68,15 @@ void tell_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
   tell_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
+
+void note_off(GpuPowerRecord& record) {
+  count_residency(record);
+  const u64 time = now();
+  record.powered_off = time;
+  record.residency_weight = 0;
+  note_idle(record, time);
+  if (record.uses_energy_counters && has_power_control()) collect_energy(record);
+}
 }  // namespace
 
 void release_power_hold() {
@@ -83,6 +92,14 @@ void note_on(GpuPowerRecord& record, u64 time) {
     }
   }
   record.is_off = 0;
+}
+
+void note_idle(GpuPowerRecord& record, u64 time) {
+  if (!record.is_off) {
+    record.off_since = time;
+    record.on_time += static_cast<u32>(time - record.on_since);
+  }
+  record.is_off = 1;
 }
 
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
@@ -107,19 +124,6 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
   ++record.power_ups;
 }
 
-void note_off(GpuPowerRecord& record) {
-  count_residency(record);
-  const u64 time = now();
-  record.powered_off = time;
-  record.residency_weight = 0;
-  if (!record.is_off) {
-    record.off_since = time;
-    record.on_time += static_cast<u32>(time - record.on_since);
-  }
-  record.is_off = 1;
-  if (record.uses_energy_counters && has_power_control()) collect_energy(record);
-}
-
 void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition transition, bool stays_off) {
   const u32 now_in = record.transition;
   const bool is_off = now_in == GpuPowerRecord::kOffForAPart || now_in == GpuPowerRecord::kOffToSleep;
@@ -133,18 +137,19 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);
   rest_counters();
+  power_off(record, off, stays_off, false);
+  if (kpqConfiguration.keeps_power_off_time) record.transition = GpuPowerRecord::kOn;
+}
+
+void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
   const u64 powered_off = record.powered_off;
   note_off(record);
-  kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, false);
-  if (kpqConfiguration.keeps_power_off_time) {
-    record.powered_off = powered_off;
-    record.transition = GpuPowerRecord::kOn;
-  }
+  kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, keeps_timers);
+  if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
 }
 
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   constexpr u32 kPatience = 1000;
-  const GpuPowerRecord& record = *kpqShared.power;
   kpqStateArea->performance_state = 0;
   __atomic_thread_fence(__ATOMIC_SEQ_CST);
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});

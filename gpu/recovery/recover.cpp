@@ -80,15 +80,12 @@ void say_how_little_it_waits() {
   if (!std::exchange(has_said_it, true)) kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
 }
 
-void restart(GpuRecovery& info) {
+void restart() {
   const LockGuard lock(kpqWorkStateLock);  // whoever is in the middle of something finds the GPU as it was
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = kpqPerformanceState;
-  const u64 powered_off = record.powered_off;
   if (state) {
-    note_off(record);
-    kpqPowerOffDone(0, record.powered_off - record.powered_on, true, true);
-    if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
+    power_off(record, 0, true, true);
     record.energy_to_add = 0;
   }
   kpqRecoveryFlag = 0;
@@ -142,7 +139,7 @@ void recover(GpuRecovery& info) {
   if (kpqPerformanceState) say_how_little_it_waits();
   if (!host_asked) report_recovery(info);
   wait_for_host(host_asked);
-  host_asked ? drop_work() : restart(info);
+  host_asked ? drop_work() : restart();
   let_go_on();
   info.host_asked = 0;
   release_doorbells();

@@ -4,6 +4,7 @@
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/data_masters/data_master.h"
 #include "gpu/memory/translation.h"
+#include "gpu/power/control.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/usage.h"
 #include "gpu/threads/events.h"
@@ -31,20 +32,9 @@ bool matters(u32 starts, u32 level) {
 
 void kpqIdleAccounting(u32 starts, u32 level) {
   GpuPowerRecord& record = *kpqShared.power;
-  const bool is_off = !matters(starts, level);
-  if (is_off == (record.is_off != 0)) return;
-  const u64 time = now();
-  record.is_off = is_off;
-  if (is_off) {
-    record.off_since = time;
-    record.on_time += static_cast<u32>(time - record.on_since);
-    return;
-  }
-  record.on_since = time;
-  if (record.records_first_work && !record.first_work) {
-    record.first_work = time;
-    record.records_first_work = 0;
-  }
+  const bool is_idle = !matters(starts, level);
+  if (is_idle == (record.is_off != 0)) return;
+  is_idle ? note_idle(record, now()) : note_on(record, now());
 }
 
 void kpqUsageTimersResume() {
