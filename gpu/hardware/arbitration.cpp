@@ -1,7 +1,6 @@
 #include "gpu/hardware/arbitration.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "gpu/hardware/gpu.h"
 #include "gpu/scheduling/gpu_time.h"
@@ -27,8 +26,6 @@ union Shares {
 
 u32 used[kDataMasters][kGpuLevels], samples;
 u8 last_levels[kDataMasters];
-
-u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
   modify<Shares>(kpqGpu, [=](Shares& shares) {

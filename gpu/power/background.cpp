@@ -45,7 +45,7 @@ void begin_sleep() {
 void end_sleep() {
   kpqPowerState = kGpuOff;
   kpqPostEvent(kpqBackground, kKickAll);
-  report(GpuEvent::kLowPowerLeft, kpqRingsPending() || has_work());
+  report(GpuEvent::kLowPowerLeft, is_anything_left());
 }
 
 void go_off_for_a_part() {
@@ -58,13 +58,13 @@ void go_off_for_a_part() {
   if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
 }
 
-bool is_idle() { return !kpqRingsPending() && !has_work(); }
 bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
 
 void end_off_part() {
   if (kpqPowerState & kSleepWanted) return sleep();
   kpqPowerState = kGpuOff;
-  is_idle() && goes_off_when_idle() ? have_done(kIdlePowerDown) : kpqPostEvent(kpqBackground, kKickAll);
+  !is_anything_left() && goes_off_when_idle() ? have_done(kIdlePowerDown)
+                                              : kpqPostEvent(kpqBackground, kKickAll);
 }
 
 // Everything has stopped that was to stop.
@@ -83,7 +83,7 @@ bool is_idle_for_long() {
 }
 
 void look_for_idleness() {
-  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || !is_idle()) return;
+  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || is_anything_left()) return;
   if (!goes_off_when_idle() || !is_idle_for_long()) return report(GpuEvent::kIdle, kpqIdlePasses);
   report(GpuEvent::kIdlePowerDown);
   end_checks();

@@ -56,8 +56,8 @@ void maintain() {
 }
 
 void count_idle_passes() {
-  const bool is_idle = !kpqRingsPending() && !has_work() &&
-                       !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
+  const bool is_idle =
+      !is_anything_left() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
   const u32* const second = kpqStateArea->second_idle;
   if (is_idle && second[1] && second[0] == 1) ++kpqSecondIdlePasses;

@@ -4,6 +4,7 @@
 #include "gpu/data_masters/data_master.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/recovery/culprit.h"
+#include "gpu/recovery/progress.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
@@ -14,12 +15,6 @@ struct Count {
   u32 queues, stalled, hung;
   bool has_stale;  // not looked at since somebody has last begun or ended something
 };
-
-u64 last_activity() {
-  u64 newest = 0;
-  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
-  return newest;
-}
 
 bool has_suspects() {
   return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) {
@@ -65,12 +60,12 @@ Count count_queues(GpuRecovery& info) {
   return count;
 }
 
-void go_on(GpuRecovery& info) {
+void go_on() {
   if (kpqRecoveryState != GpuRecovery::kSuspected) return;
   set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
   if (kpqPerformanceState) kpqRunWork();
-  if (kpqRingsPending() || has_work()) kpqPostEvent(kpqBackground, kKickAll);
+  if (is_anything_left()) kpqPostEvent(kpqBackground, kKickAll);
 }
 }  // namespace
 
@@ -78,7 +73,7 @@ bool is_hang(GpuRecovery& info) {
   const LockGuard lock(kpqWorkStateLock);
   info.matches = info.has_queue = info.has_data_master = info.has_instance = 0;
   if (!is_any_running() || !has_suspects()) {
-    go_on(info);
+    go_on();
     return false;
   }
   const Count count = count_queues(info);

@@ -66,12 +66,6 @@ bool has_progress(const DataMaster& master, u32 group) {
   return has_changed;
 }
 
-u64 last_activity() {
-  u64 newest = 0;
-  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
-  return newest;
-}
-
 // Whoever stands still while others have just begun or ended something may only be waiting for them.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
@@ -121,6 +115,7 @@ bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   forget_signs_of_last_time(master);
   return judge(master, group, queue);
 }
+
 void count_ended_work() {
   static u32 last;
   u32 ended = 0;
@@ -129,6 +124,12 @@ void count_ended_work() {
   if (std::exchange(last, ended) != ended) count_progress();
 }
 }  // namespace
+
+u64 last_activity() {
+  u64 newest = 0;
+  for (const DataMaster* const master : kpqDataMasters) newest = std::max(newest, master->last_activity);
+  return newest;
+}
 
 void check_progress() {
   bool is_suspicious = false;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "gpu/data_masters/data_master.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/parking.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/threads/events.h"
@@ -31,15 +31,9 @@ bool is_drawing_waiting(u32 end_of_levels) {
   return has_waiting(kVertex, end_of_levels) || has_waiting(kPixel, end_of_levels);
 }
 
-void set_parked(bool is_parked) {
-  DataMaster& compute = *kpqDataMasters[kCompute];
-  report(GpuEvent::kParked, compute.record(), is_parked);
-  compute.is_parked = is_parked;
-}
-
 void make_way(u32 level) {
   kpqSharedTable->scheduler.compute_requested = 1;
-  set_parked(true);
+  set_parked(kCompute, true);
   set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & levels_from(level, kGpuLevels)));
   report(GpuEvent::kComputePreempted, kCompute, level, 1);
   kpqDataMasterStopAll(kCompute, nullptr, kComputeMakesWay);
@@ -69,6 +63,6 @@ void serve_compute_request() {
   report(GpuEvent::kComputePreempted, kCompute);
   kpqSharedTable->scheduler.compute_requested = 0;
   set_demoted(demoted_channels() - kpqChannelSets.data_master[kCompute]);
-  set_parked(false);
+  set_parked(kCompute, false);
   kpqRunWork();
 }

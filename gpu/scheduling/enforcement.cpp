@@ -1,7 +1,5 @@
 #include "gpu/scheduling/enforcement.h"
 
-#include <bit>
-
 #include "gpu/data_masters/compute/compute.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
@@ -59,7 +57,7 @@ ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasters) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
   constexpr u64 kMostUrgent = 0xFFFF;
   const u64 in_flight = levels_in_flight(data_master) & ~(data_master == kPixel ? kMostUrgent : 0);
-  const u32 running = in_flight ? static_cast<u32>(std::countr_zero(in_flight)) / 16 : 0;
+  const u32 running = in_flight ? highest_level(in_flight) : 0;
   if (running < level) return kMoreUrgentRuns;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
   return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaits : kOthersWait;
@@ -101,7 +99,7 @@ void force_stops() {
   constexpr u32 kUrgentPixelWork = 1 << 4;
   const u32 forced = kpqSettings.forced_stops;
   for (u32 d = 0; d < kDataMasters; ++d)
-    if (forced >> d & 1) kpqDataMasterStopLocked(d, nullptr, kAllInstances, kForced);
+    if (forced >> d & 1) kpqDataMasterStopAll(d, nullptr, kForced);
   if (!(forced & kUrgentPixelWork)) return;
   const LockGuard lock(kpqWorkStateLock);
   for (const u32 channel : kpqChannelSets.in_flight& kpqChannelSets.of(0, kPixel))

@@ -10,16 +10,15 @@
 
 namespace {
 constexpr GpuDataMaster kOthers[] = {kPixel, kCompute};
-constexpr u32 kAllInstances = 7;
+
+void stop(u32 data_master) { kpqDataMasterStopAll(data_master, nullptr, kParked); }
+}  // namespace
 
 void set_parked(u32 data_master, bool is_parked) {
   DataMaster& master = *kpqDataMasters[data_master];
   report(GpuEvent::kParked, master.record(), is_parked);
   master.is_parked = is_parked;
 }
-
-void stop(u32 data_master) { kpqDataMasterStopLocked(data_master, nullptr, kAllInstances, kParked); }
-}  // namespace
 
 void kpqParkDataMasters() {
   set_parked(kVertex, true);

@@ -4,9 +4,9 @@
 #include <span>
 
 #include "gpu/control/control.h"
-#include "gpu/data_masters/data_master.h"
 #include "gpu/power/performance_state.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/parking.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/work/work.h"
 #include "kernel/host/crashlog.h"
@@ -147,10 +147,7 @@ void kpqTimeSliceFree(TimeSlice& slice) {
 void kpqTimeSliceReset(bool full) {
   GpuSchedulerBlock& block = counts();
   if (!full && block.mark == GpuSchedulerBlock::kSetUp) {
-    if (!block.compute_requested) return;
-    DataMaster& compute = *kpqDataMasters[kCompute];
-    report(GpuEvent::kParked, compute.record(), 1);
-    compute.is_parked = true;
+    if (block.compute_requested) set_parked(kCompute, true);
     return;
   }
   for (TimeSlice& slice : slices)

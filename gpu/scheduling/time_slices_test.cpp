@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "gpu/data_masters/data_master.h"
+#include "gpu/scheduling/parking.h"
 #include "gpu/startup/init_data.h"
 #include "gpu/startup/settings.h"
 #include "gpu/work/work.h"
@@ -15,7 +15,6 @@ GpuSharedRecords kpqShared;
 GpuConfiguration kpqConfiguration;
 GpuSettings kpqSettings;
 Channel kpqChannels[kGpuChannels];
-DataMaster* const kpqDataMasters[kDataMasters] = {};
 _ksq_lock kpqWorkStateLock;
 u32 kpqFrequency = 64512;
 
@@ -23,6 +22,7 @@ u32 kpqFrequency = 64512;
 bool is_host_memory(u64 address, u64) { return address; }
 void refresh(const void*, u64) {}
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
+void set_parked(u32, bool) {}
 
 namespace {
 struct TimeSlices : testing::Test {

@@ -88,7 +88,7 @@ void let_sleep() {
 }
 
 // For tests: any state may follow any other.
-void change_at_random(Power& record) {
+void change_at_random() {
   constexpr u32 kPatience = 250;
   if (!kpqPerformanceState || !performance_states()) return;
   const u64 counter = read_gpu_counter();
@@ -132,7 +132,7 @@ void act(u32 event, Power& record) {
     case kStateTimer: return switch_state(record);
     case kIdleTimer: return let_sleep();
     case kHostWantsPower: record.host_request = 1; return;
-    case kChangeAtRandom: return change_at_random(record);
+    case kChangeAtRandom: return change_at_random();
     case kLowPowerDown: return power_down_to_sleep(record);
     case kPowerFigures: return tell_figures_now(record);
     case kPowerTablesChanged: return clean_tables(record);

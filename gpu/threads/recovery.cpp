@@ -11,13 +11,13 @@
 #include "gpu/work/state.h"
 
 namespace {
-void begin(GpuRecovery& info) {
+void begin() {
   set_recovery_state(GpuRecovery::kRecovering);
   kpqRecoveryFlag = kpqHoldFlag = 1;
 }
 
-void recover_from_fault(GpuRecovery& info) {
-  begin(info);
+void recover_from_fault() {
+  begin();
   if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
   report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
   kpqRecover();
@@ -39,7 +39,7 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
   report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, kpqHoldFlag);
-  if (info.host_asked || has_compute_ignored_stop(info)) begin(info);
+  if (info.host_asked || has_compute_ignored_stop(info)) begin();
   kpqRecover();
   report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);
 }
@@ -49,6 +49,6 @@ void kpqRecoveryThread(void*) {
   GpuRecovery& info = *kpqShared.recovery;
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);
-    events& kGpuFault ? recover_from_fault(info) : recover_if_needed(info, events);
+    events& kGpuFault ? recover_from_fault() : recover_if_needed(info, events);
   }
 }

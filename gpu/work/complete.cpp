@@ -1,6 +1,4 @@
 // Gives back what retired entries have used: their places in the rings, and at last the channel.
-#include <bit>
-
 #include "gpu/data_masters/data_master.h"
 #include "gpu/hardware/arbitration.h"
 #include "gpu/reports/event_ring.h"
@@ -13,7 +11,7 @@ namespace {
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!left || left & ~channel.context->outranked) return;
-  const u32 level = static_cast<u32>(std::countr_zero(left)) / 16;
+  const u32 level = highest_level(left);
   report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);
 }

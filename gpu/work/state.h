@@ -3,8 +3,9 @@
 #include "gpu/protocol/data_masters.h"
 #include "gpu/work/channel.h"
 
-bool kpqRingsPending();      // the host has written something that is not taken yet
-bool has_work();             // something could go on, or runs
+bool kpqRingsPending();  // the host has written something that is not taken yet
+bool has_work();         // something could go on, or runs
+inline bool is_anything_left() { return kpqRingsPending() || has_work(); }
 bool vertex_needs_memory();  // which pixel work frees, so that this has to run whatever else is going on
 bool vertex_only_waits();    // for memory: nothing of it can come forward
 bool needs_memory(const GpuVertexInstance& instance);

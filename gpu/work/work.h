@@ -1,5 +1,7 @@
 // The operations that move work from state to state, in the order in which a piece of work meets them.
 #pragma once
+#include <bit>
+
 #include "gpu/startup/init_data.h"
 #include "gpu/work/channel.h"
 
@@ -37,5 +39,7 @@ void kpqInstanceRelease(DataMaster& master, u32 instance);  // it had not begun,
 // What host and scheduler see of it.
 void count_in_flight(Channel& channel, s32 change);
 u64 levels_in_flight(u32 data_master);  // 16 bits for each level
-ChannelMask demoted_channels();         // they come last
+// The most urgent one that has any.
+inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
+ChannelMask demoted_channels();  // they come last
 void set_demoted(const ChannelMask& channels);
