@@ -3,7 +3,7 @@
 //   auto& compute = machine.driver.add_queue(kCompute);
 //   const GpuStamp first = compute.submit({.duration = 50 * soc::kMicrosecond});
 //   compute.submit({.duration = soc::kMillisecond, .after = {first}});
-//   session.run_until([&] { return first.is_reached(); });
+//   machine.wait_for(first);
 #pragma once
 #include <cstring>
 #include <deque>

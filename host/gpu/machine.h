@@ -39,6 +39,10 @@ class GpuMachine : public Machine {
   GpuDriver driver;
   GpuRecoveries recoveries;
 
+  bool wait_for(const GpuStamp& stamp) {  // false: in vain, for a second
+    return session.run_until([&] { return stamp.is_reached(); });
+  }
+
   u32 started() const {  // what the firmware says, or kNothingSaid
     return state_area.at<GpuStateArea>().has_started;
   }

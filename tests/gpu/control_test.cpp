@@ -65,7 +65,7 @@ TEST_F(GpuControl, CountsHowLongStoppingTakes) {
   for (u64 i = 2; i < 4; ++i) {
     machine.session.run_for(100 * soc::kMicrosecond);
     const host::GpuStamp urgent = queue.submit({.duration = soc::kMicrosecond, .identifier = i});
-    ASSERT_TRUE(machine.session.run_until([&] { return urgent.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(urgent));
   }
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
   latency(kCompute, GpuLatencies::kClear);

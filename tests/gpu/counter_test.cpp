@@ -43,7 +43,7 @@ struct GpuCounters : testing::Test {
   }
   void run(const std::vector<u32>& program) {
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});
-    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(stamp));
   }
 
   const host::Placed<GpuComputeWork> work = [this] {
@@ -198,7 +198,7 @@ TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
         queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
     machine.session.run_for(i * 2 * soc::kMicrosecond);
     control(GpuDeviceControl::kStopSampling);
-    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); })) << i;
+    ASSERT_TRUE(machine.wait_for(stamp)) << i;
   }
   EXPECT_GE(machine.recoveries.count, 20u);
 }

@@ -14,9 +14,7 @@ struct GpuDrawing : testing::Test {
 
   GpuDrawing() { machine.configuration->finds_leaks = 1; }
 
-  bool wait_for(const host::GpuStamp& stamp) {
-    return machine.session.run_until([&] { return stamp.is_reached(); });
-  }
+  bool wait_for(const host::GpuStamp& stamp) { return machine.wait_for(stamp); }
   u32 pages_in_use() const { return machine.gpu.buffers.pages_in_use(buffer.id); }
 
   struct Frame {

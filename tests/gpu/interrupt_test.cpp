@@ -16,7 +16,7 @@ TEST(GpuInterrupts, OfTheBlocksAroundTheGpuAreAnswered) {
     machine.session.boot();
     const host::GpuStamp stamp =
         queue.submit({.duration = soc::kMicrosecond});  // interrupts are on from then on
-    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(stamp));
 
     machine.neighbours[kInterruptCauseWindow].set(kCause, cause);
     machine.chip.interrupts.set_line(soc::map::kGpuNeighbourInterruptLine, true);

@@ -97,7 +97,7 @@ TEST(GpuHost, CannotChangeWhereTheImageLies) {
   for (const u16 flags : {u16{0}, GpuMemory::kMap})
     machine.give({.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
   const host::GpuStamp stamp = queue.submit({.duration = kMicrosecond});
-  EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  EXPECT_TRUE(machine.wait_for(stamp));
 
   machine.give({.address = 0x12'3456'0000, .pages = 1});
   ASSERT_TRUE(machine.session.run_until_stopped());

@@ -12,7 +12,7 @@ struct GpuPower : testing::Test {
 
   void run(soc::Time duration) {
     const host::GpuStamp stamp = queue.submit({.duration = duration});
-    ASSERT_TRUE(session.run_until([&] { return stamp.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(stamp));
   }
   bool is_off() const { return !machine.power_controller.state(); }
 
@@ -85,7 +85,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
     } else {
       management.request_power(KSQ_POWER_ON);
     }
-    EXPECT_TRUE(session.run_until([&] { return stamp.is_reached(); }));
+    EXPECT_TRUE(machine.wait_for(stamp));
   }
 }
 

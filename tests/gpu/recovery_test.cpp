@@ -191,7 +191,7 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kEnds : Fate::kHangs; };
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
-  ASSERT_TRUE(machine.session.run_until([&] { return next.is_reached(); }));
+  ASSERT_TRUE(machine.wait_for(next));
   EXPECT_EQ(+machine.driver.recovery->reason, 2u);
   ASSERT_EQ(reports(machine).size(), 1u);
   EXPECT_EQ(reports(machine)[0].channel, 0u);
@@ -211,7 +211,7 @@ TEST(GpuRecovery, IsNoSurpriseForAHostThatLooksForProgress) {
   const host::GpuStamp stamp = queue.submit({.duration = 12 * soc::kMillisecond});
   queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   EXPECT_NEAR(progress_in(10 * soc::kMillisecond), 10, 1);
-  ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  ASSERT_TRUE(machine.wait_for(stamp));
   progress_in(1100 * soc::kMicrosecond);
   EXPECT_EQ(progress_in(soc::kMillisecond), 0u);
 }

@@ -16,7 +16,7 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
   const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(300 * soc::kMicrosecond);
   urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
-  ASSERT_TRUE(machine.session.run_until([&] { return last.is_reached(); }));
+  ASSERT_TRUE(machine.wait_for(last));
 
   const auto ticks = [&](soc::Time time) { return time * 24 / soc::kMicrosecond + 1'000'000; };
   const host::GpuTimes times = patient.times_of(last);

@@ -12,7 +12,7 @@ struct GpuSpeed : testing::Test {
   void run(std::vector<u32> program = {}) {
     const host::GpuStamp stamp =
         queue.submit({.duration = 50 * soc::kMicrosecond, .program = std::move(program)});
-    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(stamp));
     machine.session.run_for(50 * soc::kMicrosecond);
   }
   soc::Time busy_with(std::vector<u32> program) {

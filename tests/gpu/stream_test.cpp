@@ -30,7 +30,7 @@ struct GpuStreams : testing::Test {
 
   void run(const std::vector<u32>& program) {
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});
-    ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(stamp));
   }
 };
 

@@ -12,7 +12,7 @@ TEST(GpuWork, StampReachesTheHostWithoutTheGpu) {
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
   const host::GpuStamp stamp = queue.submit({});
-  EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+  EXPECT_TRUE(machine.wait_for(stamp));
   EXPECT_TRUE(machine.gpu.runs.empty());
 }
 
@@ -25,7 +25,7 @@ TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
     machine.driver.apply_settings();
     machine.driver.events.clear();
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
-    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    EXPECT_TRUE(machine.wait_for(stamp));
     machine.driver.collect();
     std::vector<u32> codes;
     for (const GpuEventRecord& event : machine.driver.events) codes.push_back(event.code_and_context);
@@ -47,7 +47,7 @@ TEST(GpuWork, IsTranslatedByTheHostsTables) {
   const auto run = [&] {
     machine.gpu.writes.clear();
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
-    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    EXPECT_TRUE(machine.wait_for(stamp));
     std::vector<soc::Storage::Write> writes;
     for (const soc::Storage::Write& write : machine.gpu.writes)
       if (write.offset >> 8 == 0x170) writes.push_back(write);
@@ -79,7 +79,7 @@ TEST(GpuWork, ReachesItsTargetTogether) {
     std::vector<u32> heard;  // how many pieces were done
     for (u32 i = 1; i <= 3; ++i) {
       const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .target = &target});
-      ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+      ASSERT_TRUE(machine.wait_for(stamp));
       machine.session.run_for(20 * soc::kMicrosecond);
       for (const GpuMessage& message : machine.driver.messages) {
         const auto notification = std::bit_cast<GpuNotification>(message);
@@ -126,7 +126,7 @@ TEST(GpuWork, LostEventsAreCounted) {
   const auto submit = [&](u32 count) {
     for (const u32 end = submitted + count; submitted < end; ++submitted) {
       const host::GpuStamp stamp = queue.submit({});
-      ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+      ASSERT_TRUE(machine.wait_for(stamp));
     }
   };
   submit(kGpuEventRingEntries + 50);
@@ -158,7 +158,7 @@ TEST(GpuWork, TakesNothingThatMakesNoSense) {
   for (const GpuWorkEntry& entry : entries) {
     machine.driver.push(entry, 0);
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
-    EXPECT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }));
+    EXPECT_TRUE(machine.wait_for(stamp));
   }
 }
 
@@ -174,9 +174,9 @@ TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
     const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
     machine.session.run_for(300 * soc::kMicrosecond);
     const host::GpuStamp first = urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
-    ASSERT_TRUE(machine.session.run_until([&] { return first.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(first));
     EXPECT_FALSE(last.is_reached());
-    ASSERT_TRUE(machine.session.run_until([&] { return last.is_reached(); }));
+    ASSERT_TRUE(machine.wait_for(last));
 
     const std::vector<soc::Gpu::Run>& runs = machine.gpu.runs;
     ASSERT_EQ(runs.size(), 3u);

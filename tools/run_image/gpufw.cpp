@@ -37,6 +37,11 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
   std::cout << print("  state      |%s\n", states.c_str());
 }
 
+void wait_for_all(host::GpuMachine& machine, const std::vector<host::GpuStamp>& stamps) {
+  for (const host::GpuStamp& stamp : stamps)
+    if (!machine.wait_for(stamp)) throw std::runtime_error("work does not end");
+}
+
 // Of each frame, compute work prepares the vertices, and more of it follows when the picture is done.
 void draw_frames(host::GpuMachine& machine) {
   host::Session& session = machine.session;
@@ -62,8 +67,7 @@ void draw_frames(host::GpuMachine& machine) {
   }
   session.run_for(700 * kMicrosecond);
   ends.push_back(urgent.submit({.duration = 100 * kMicrosecond, .identifier = kUrgent}));
-  for (const host::GpuStamp& end : ends)
-    if (!session.run_until([&] { return end.is_reached(); })) throw std::runtime_error("work does not end");
+  wait_for_all(machine, ends);
   std::cout
       << "four frames and urgent work (u), a column for 20 microseconds; / makes way, or waits for memory:\n";
   draw_time_line(machine, start, 20 * kMicrosecond);
@@ -81,9 +85,7 @@ void survive_a_hang(host::GpuMachine& machine) {
   for (u64 identifier = 1; identifier <= 3; ++identifier)
     ends.push_back(
         machine.driver.add_queue(kCompute).submit({.duration = soc::kMillisecond, .identifier = identifier}));
-  for (const host::GpuStamp& end : ends)
-    if (!machine.session.run_until([&] { return end.is_reached(); }))
-      throw std::runtime_error("the GPU hangs");
+  wait_for_all(machine, ends);
   machine.session.run_until([&] { return !machine.power_controller.state(); });
   std::cout << "three queues, of which the second hangs the GPU, a column for 100 microseconds:\n";
   draw_time_line(machine, start, 100 * kMicrosecond);
@@ -102,7 +104,7 @@ void count_instructions(host::GpuMachine& machine) {
   const auto run = [&] {
     rung = core.busy();
     const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
-    machine.session.run_until([&] { return stamp.is_reached(); });
+    machine.wait_for(stamp);
     machine.session.run_for(50 * kMicrosecond);  // what the firmware does afterwards belongs to this work
     return core.busy();
   };
