@@ -77,9 +77,8 @@ void switch_off() {
 }
 
 bool is_idle_for_long() {
-  const u32* const second = kpqStateArea->second_idle;
-  return kpqIdlePasses >= kpqStateArea->idle_passes &&
-         (!second[0] || !second[1] || kpqSecondIdlePasses >= second[1]);
+  const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
+  return kpqIdlePasses >= kpqStateArea->idle_passes && (!mode || !passes || kpqSecondIdlePasses >= passes);
 }
 
 void look_for_idleness() {

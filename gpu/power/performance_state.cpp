@@ -68,7 +68,8 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
     if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
     write(power_controller(), PerformanceControl{state | PerformanceControl::kRequest});
     kpqSharedTable->scheduler.budgets_changed = 1;
-    request = requests = requests + 1;
+    request = requests + 1;
+    requests = request;
   }
   wait_for({"kpqPollKlompRegIgnoreRecovery", state, microseconds, false},
            [=](PerformanceControl it) { return it.answer == state || requests != request; });

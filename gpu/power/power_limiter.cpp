@@ -71,12 +71,12 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 
 // From the controller's output to the level at which the GPU takes no more.
 u32 level_for(const GpuController& it) {
-  const u32* const limits = kpqConfiguration.limits;  // percent of the full power, of each state
+  const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };  // percent of the full power
   const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
   u32 state = performance_states() - 1;
-  while (state && limits[state] > rest) --state;
-  const u32 range = limits[state + 1] - limits[state];
-  const u32 part = range && rest > limits[state] ? (rest - limits[state]) * 100 / range : 0;
+  while (state && limit(state) > rest) --state;
+  const u32 lower = limit(state), range = limit(state + 1) - lower;
+  const u32 part = range && rest > lower ? (rest - lower) * 100 / range : 0;
   return std::max(std::min(state * 100 + part, +it.highest_level), +it.lowest_level);
 }
 

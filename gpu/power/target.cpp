@@ -87,7 +87,7 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
 }  // namespace
 
 void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
-  record.controller_flag = record.load_flag == 1 ? kUnderControl : 0;
+  record.controller_flag = record.load_flag == 1 ? u32{kUnderControl} : 0;
   record.controller_level = record.load.level;
   const Limit limit = limit_of(record);
   record.limit_reason = limit.reason;

@@ -59,8 +59,8 @@ void count_idle_passes() {
   const bool is_idle =
       !is_anything_left() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
-  const u32* const second = kpqStateArea->second_idle;
-  if (is_idle && second[1] && second[0] == 1) ++kpqSecondIdlePasses;
+  const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
+  if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;
 }
 }  // namespace
 

@@ -13,7 +13,8 @@
 namespace {
 void begin() {
   set_recovery_state(GpuRecovery::kRecovering);
-  kpqRecoveryFlag = kpqHoldFlag = 1;
+  kpqHoldFlag = 1;
+  kpqRecoveryFlag = 1;
 }
 
 void recover_from_fault() {
