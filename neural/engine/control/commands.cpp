@@ -6,10 +6,7 @@
 
 namespace {
 enum StartCode : u32 { kStartBegins = 1, kStartEnds = 2 };
-void trace_start(StartCode code) {
-  constexpr u32 kController = 0;
-  CRPCClient::instance->TracePost2Host(kController, code);
-}
+void trace_start(StartCode code) { CRPCClient::instance->TracePost2Host(kOfController, code); }
 }  // namespace
 
 Acknowledgement CQTXController::start() {

@@ -89,7 +89,7 @@ int CQTXController::PowerOnEvent() {
   profiler_.Profiling("DYNPOOL_CREATED");
   Print("[%s] CTRL READY\n", name());
   profiler_.Profiling("CTRL_READY");
-  CRPCClient::instance->TracePost2Host(0, 0);
+  CRPCClient::instance->TracePost2Host(kOfController, 0);
   return 0;
 }
 int CQTXController::PowerOffEvent() {

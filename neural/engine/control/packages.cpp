@@ -3,7 +3,6 @@
 #include "neural/engine/control/controller.h"
 
 namespace {
-constexpr u32 kOfCommands = 1;  // the type of these trace points
 enum TraceCode : u32 { kSetsEndpoint = 10, kUnsetsEndpoint = 12, kPackageBegins = 14, kPackageEnds = 15 };
 }  // namespace
 

@@ -15,8 +15,7 @@ enum TraceCode : u32 {
 };
 template <typename... Values>
 void trace(u32 code, Values... values) {
-  constexpr u32 kCommands = 1;
-  CRPCClient::instance->TracePost2Host(kCommands, code, static_cast<u32>(values)...);
+  CRPCClient::instance->TracePost2Host(kOfCommands, code, static_cast<u32>(values)...);
 }
 }  // namespace
 

@@ -90,6 +90,6 @@ int Stream::ChannelCmdInvalid() {
 }
 
 int Stream::ChannelSetup() {
-  CRPCClient::instance->TracePost2Host(0, 0);
+  CRPCClient::instance->TracePost2Host(kOfController, 0);
   return 0;
 }

@@ -92,7 +92,7 @@ _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   pVrbDrv.DisableTQs();
   const bool hangs = !pVrbDrv.waitTMIdle(kLongestTask);
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
-  _sEngineRequest* const last = network <= kNetworks ? by_network_[network] : nullptr;
+  _sEngineRequest* const last = find_network(network);
   if (hangs) reset_core();
   pVrbDrv.AbortTQ(queue);
   if (last && last->hwPriority == queue && core_.isRewindMode()) reset_core();

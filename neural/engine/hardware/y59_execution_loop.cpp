@@ -16,8 +16,7 @@ constexpr u32 kPriority = 57, kStackSize = 8 << 10;
 enum TracePointCode : u32 { kReceived, kEngineEvent, kRequestBegins, kRequestEnds, kAbortBegins, kAbortEnds };
 template <typename... Values>
 void trace_point(TracePointCode code, Values... values) {
-  constexpr u32 kExecution = 2;
-  if (CRPCClient::instance) CRPCClient::instance->TracePost2Host(kExecution, code, values...);
+  if (CRPCClient::instance) CRPCClient::instance->TracePost2Host(kOfPrograms, code, values...);
 }
 
 // The line is off until its duty has been done.
@@ -153,7 +152,7 @@ void CQtxEngineExeLoopY59::take_events() {
     trace_point(kEngineEvent);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
                  +event.task, 0, 0);
-    _sEngineRequest* const request = find_network(event);
+    _sEngineRequest* const request = find_network(event.network);
     if (!request) {
       ZQM_ERROR(*this, "an event of a network that does not run: %#x", event.word);
       return;
@@ -195,7 +194,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
 
 void CQtxEngineExeLoopY59::take_debug_events() {
   events_.take_debug([this](const EngineDebugEvent& told) {
-    const _sEngineRequest* const request = find_network(told.event);
+    const _sEngineRequest* const request = find_network(told.event.network);
     if (!request) return;
     NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +told.event.type, +told.event.network,
                  +told.event.task, 0);

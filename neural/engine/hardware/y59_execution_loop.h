@@ -52,8 +52,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void take_events();
   void take_debug_events();
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
-  _sEngineRequest* find_network(EngineEvent event) const {
-    return event.network <= kNetworks ? by_network_[event.network] : nullptr;
+  _sEngineRequest* find_network(u32 network) const {  // null: it does not run
+    return network <= kNetworks ? by_network_[network] : nullptr;
   }
   void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
   void handleResetSimple();

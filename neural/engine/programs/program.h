@@ -35,9 +35,8 @@ class CQtxProgram : public CObject {
   Operation operation(u32 index) const {
     return operationNbr == 1 ? only_operation_ : sections_.operations[index];
   }
-  u32 getTotalDbgEvent() const {
-    return totDbgEvent;
-  }  // that its networks tell of; kUnknown while it is not set
+  // That its networks tell of; kUnknown while it is not set.
+  u32 getTotalDbgEvent() const { return totDbgEvent; }
 
   // Wrong numbers are told to the log, and give nothing or kUnknown.
   u32 getProcedureCallType(u32 procedure) const;

@@ -69,7 +69,7 @@ void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
 // False: the buffer is too small. Without the host's memory it is left out.
 bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
   const ProgramBuffer& wanted = call.statistics;
-  if (!(wanted.valid & 1) || !wanted.address || !wanted.size) return true;
+  if (!is_there(wanted) || !wanted.size) return true;
   auto& memory = processes_[call.process]->statistics[request.id].emplace(wanted.address, wanted.size);
   if (!memory) {
     ZQM_ERROR(*this, "[Fail] Map StatsBuffer (addr:0x%llx, size:0x%llx)", 0ull + wanted.address,

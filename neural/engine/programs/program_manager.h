@@ -18,9 +18,8 @@ class CQtxProgramManager : public CObject {
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
   ~CQtxProgramManager() override;
-  void loadProgram() {
-    NEURAL_TRACE(*this, "Received a Load Program request");
-  }  // there is nothing to do yet
+  // There is nothing to do yet.
+  void loadProgram() { NEURAL_TRACE(*this, "Received a Load Program request"); }
 
   // Numbers that nobody has are refused, and the log says why.
   u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId

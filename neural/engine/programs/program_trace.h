@@ -25,7 +25,6 @@ enum class ProgramTrace : u32 {
 
 template <typename... Values>
 void trace(ProgramTrace code, Values... values) {
-  constexpr u32 kPrograms = 2;
   if (CRPCClient::instance)
-    CRPCClient::instance->TracePost2Host(kPrograms, static_cast<u32>(code), static_cast<u32>(values)...);
+    CRPCClient::instance->TracePost2Host(kOfPrograms, static_cast<u32>(code), static_cast<u32>(values)...);
 }

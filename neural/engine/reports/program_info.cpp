@@ -105,7 +105,7 @@ bool CQtxProgramInfo::PrintOperation(const OperationTable& operations) {
 
 void CQtxProgramInfo::PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const {
   constexpr u32 kLongestName = 63;
-  if (!saves_sections_ || !(descriptor.valid & 1) || !descriptor.address || !descriptor.size) return;
+  if (!saves_sections_ || !is_there(descriptor) || !descriptor.size) return;
   if (!CDebugUtility::instance) {
     ZQM_ERROR(*this, "CDebugUtility null");
     return;

@@ -5,6 +5,9 @@
 #include "kernel/threads/lock.h"
 #include "neural/protocol/host_calls.h"
 
+// What they tell of. The host asks for each type by its bit.
+enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };  // the last: also of their calls in the engine
+
 class TracePoints {
  public:
   static constexpr u32 kGroups = 8;

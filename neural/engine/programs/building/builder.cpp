@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "kernel/memory/cache.h"
+#include "kernel/memory/page.h"
 #include "neural/engine/programs/building/relocation.h"
 #include "neural/framework/objects/logger.h"
 #include "neural/framework/objects/text.h"
@@ -29,7 +30,7 @@ u64 total_size(const _sBufListScratch* list, u32 count) {
   ZQM_ASSERT_TEXT(list, "bufList");
   ZQM_ASSERT_TEXT(count, "nbrBuf");
   u64 total = 0;
-  for (u32 i = 0; i < count; ++i) total += (list[i].size + kSize - 1) / kSize * kSize;
+  for (u32 i = 0; i < count; ++i) total += round_up(list[i].size, kSize);
   return total;
 }
 

@@ -1,5 +1,6 @@
 #include "neural/engine/programs/building/scratch.h"
 
+#include "kernel/memory/page.h"
 #include "neural/framework/objects/logger.h"
 
 u64 Scratch::take(u64 size, u32 alignment, u32 boundary) {
@@ -8,11 +9,8 @@ u64 Scratch::take(u64 size, u32 alignment, u32 boundary) {
   ZQM_ASSERT_TEXT(boundary < 32, "boundaryInBits < 32");
   ZQM_ASSERT_TEXT(size, "needSize");
   ZQM_ASSERT_TEXT(cursor < kEnd, "bufAddr == (bufAddr & 0xFFFFFFFF)");
-  const auto round_up = [](u64 address, u32 bits) {
-    return (address + (u64{1} << bits) - 1) >> bits << bits;
-  };
-  u64 start = round_up(cursor, alignment);
-  if (start >> boundary != (start + size - 1) >> boundary) start = round_up(start, boundary);
+  u64 start = round_up(cursor, u64{1} << alignment);
+  if (start >> boundary != (start + size - 1) >> boundary) start = round_up(start, u64{1} << boundary);
   const u64 gap = start - cursor;
   if (gap >= remaining || size > remaining - gap) return 0;
   ZQM_ASSERT_TEXT(start < kEnd - size, "bufAddr < (0x100000000ull - needSize)");
