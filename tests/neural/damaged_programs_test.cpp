@@ -48,8 +48,8 @@ struct DamagedPrograms : NeuralPrograms {
     const u32 process = create_process(loaded);
     call(loaded, process, 2, 1);
     machine.session.run_for(50 * soc::kMicrosecond);
-    host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
-    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
+    terminate(loaded, process);
+    EXPECT_EQ(unload(loaded), kDone);
   }
   // Only the task descriptors may have changed, and nothing around them.
   void expect_nothing_else_written() {
@@ -122,7 +122,7 @@ TEST_F(DamagedPrograms, AreNotInMemoryThatTheFirmwareHasForItself) {
       EXPECT_EQ(load(program), kNoId);
       section->address = right_one;
     }
-  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+  terminate(loaded, process);
 }
 
 // They may name other memory of the host, but none that the firmware has for itself.
@@ -139,7 +139,7 @@ TEST_F(DamagedPrograms, AreCalledWithTheHostsMemoryOnly) {
   u64 calls = 0;
   for (const bool checks : {true, false}) {
     constexpr u32 kVerifies = 4262;
-    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kVerifies, checks});
+    set_property(kVerifies, checks);
     for (u64 i = 0; i < offsetof(ProcedureCall, buffers[2]); ++i) {
       ProcedureCall call = host::NeuralCall{loaded, process, 2, 1, input.address, output.address};
       call.statistics = host::describe_buffer(0, 0, input.address, 100);
@@ -152,6 +152,6 @@ TEST_F(DamagedPrograms, AreCalledWithTheHostsMemoryOnly) {
   const auto failed = static_cast<u64>(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status));
   EXPECT_GT(failed, 50u);
   EXPECT_EQ(failed + ran, calls);
-  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
+  terminate(loaded, process);
 }
 }  // namespace

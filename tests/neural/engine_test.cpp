@@ -14,9 +14,6 @@ struct NeuralEngine : NeuralPrograms {
     const PowerManagerAddress address{soc::map::kNeuralPowerDomains};
     EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
-  Acknowledgement terminate(u32 program, u32 process) {
-    return host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{program, process}).acknowledgement;
-  }
 };
 
 TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
@@ -112,7 +109,7 @@ TEST_F(NeuralEngine, HungNetworksAreAborted) {
 TEST_F(NeuralEngine, CallsCanBeRepeated) {
   constexpr u32 kRepeatCount = 0x1101, kTimes = 20;
   const u32 loaded = load_tasks(2), process = create_process(loaded);
-  host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kRepeatCount, kTimes});
+  set_property(kRepeatCount, kTimes);
   for (u64 i = 1; i <= 2; ++i) {
     call(loaded, process, 2, i);
     EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);

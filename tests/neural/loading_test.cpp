@@ -9,17 +9,10 @@ using host::NeuralFile;
 using host::NeuralTask;
 
 struct Loading : NeuralPrograms {
-  void set_property(u32 property, u32 value) {
-    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
-              kDone);
-  }
   host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
   u32 statistics_size(u32 program, std::optional<u64> events = {}) {
     const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
     return host.ask(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
-  }
-  void unload(u32 program) {
-    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{program}).acknowledgement, kDone);
   }
   // Runs a procedure to its end and gives what the engine got; nothing: it has failed.
   std::optional<soc::EngineRun> run(ProcedureCall call) {
@@ -254,8 +247,8 @@ TEST_F(Loading, TracePointsTellOfEachStep) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   const u32 loaded = load(program), process = create_process(loaded);
   run(call_of(loaded, process));
-  host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
-  unload(loaded);
+  terminate(loaded, process);
+  EXPECT_EQ(unload(loaded), kDone);
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
   for (const TracePoint& point : host.trace_points)
@@ -281,17 +274,16 @@ TEST_F(Loading, NumbersAreLimitedAndComeBack) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(load(program), i);
   EXPECT_EQ(load(program), kNoId);
-  unload(17);
+  EXPECT_EQ(unload(17), kDone);
   EXPECT_EQ(load(program), 17u);
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(create_process(i % 64), i);
   EXPECT_EQ(create_process(0), kNoId);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(is_told("Create Process failed to allocate from pool"));
-  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{5}).acknowledgement, kFailed);
-  EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{4, 5}).acknowledgement, kFailed);
-  for (u32 i = 0; i < 128; ++i)
-    EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{i % 64, i}).acknowledgement, kDone);
-  for (u32 i = 0; i < 64; ++i) unload(i);
+  EXPECT_EQ(unload(5), kFailed);
+  EXPECT_EQ(terminate(4, 5), kFailed);
+  for (u32 i = 0; i < 128; ++i) EXPECT_EQ(terminate(i % 64, i), kDone);
+  for (u32 i = 0; i < 64; ++i) EXPECT_EQ(unload(i), kDone);
   EXPECT_EQ(host.loans.size(), loans_at_first);
 }
 

@@ -21,9 +21,6 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   Acknowledgement ask(u16 id, const Record& record) {
     return host.ask(id, record).acknowledgement;
   }
-  void set_property(u32 property, u32 value) {
-    ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value});
-  }
 
   void load() {
     const u32 loaded = NeuralPrograms::load(contents[pick(std::size(contents))]);
@@ -34,7 +31,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     if (programs.empty()) return;
     const auto program = programs.begin() + pick(static_cast<u32>(programs.size()));
     const bool is_used = std::ranges::count(processes, *program, &Process::program);
-    ASSERT_EQ(ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{*program}), is_used ? kFailed : kDone);
+    ASSERT_EQ(NeuralPrograms::unload(*program), is_used ? kFailed : kDone);
     if (!is_used) programs.erase(program);
   }
   void create() {
@@ -48,7 +45,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     if (processes.empty()) return;
     const auto process = processes.begin() + pick(static_cast<u32>(processes.size()));
     terminations.push_back({machine.chip.core.now(), 0});
-    ASSERT_EQ(ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{process->program, process->id}), kDone);
+    ASSERT_EQ(NeuralPrograms::terminate(process->program, process->id), kDone);
     terminations.back().end = machine.chip.core.now();
     processes.erase(process);
   }

@@ -26,6 +26,16 @@ struct NeuralPrograms : testing::Test {
   u32 create_process(u32 program) {
     return host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   }
+  Acknowledgement unload(u32 program) {
+    return host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{program}).acknowledgement;
+  }
+  Acknowledgement terminate(u32 program, u32 process) {
+    return host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{program, process}).acknowledgement;
+  }
+  void set_property(u32 property, u32 value) {
+    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
+              kDone);
+  }
   Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
     const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
     return host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;

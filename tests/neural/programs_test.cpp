@@ -29,7 +29,7 @@ TEST_F(NeuralPrograms, TracePointsComeInGroupsOrAfterAWhile) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 1});
   u32 expected = 0;
   const auto load_and_unload = [&] {
-    EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{load(program)}).acknowledgement, kDone);
+    EXPECT_EQ(unload(load(program)), kDone);
     expected += 4;
   };
   load_and_unload();
@@ -57,7 +57,7 @@ TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
       EXPECT_EQ(call(loaded, processes[random() % 2], 2 + random() % 6, ++uuid), kDone);
     if (random() % 4) continue;
     u32& process = processes[random() % 2];
-    EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process}).acknowledgement, kDone);
+    EXPECT_EQ(terminate(loaded, process), kDone);
     process = create_process(loaded);
   }
   machine.session.run_for(10 * soc::kMillisecond);
@@ -71,9 +71,9 @@ TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
         << i;
   }
   EXPECT_EQ(machine.engine.runs.size() + machine.engine.aborted + failed, uuid);
-  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kFailed);
-  for (const u32 process : processes) host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process});
-  EXPECT_EQ(host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded}).acknowledgement, kDone);
+  EXPECT_EQ(unload(loaded), kFailed);
+  for (const u32 process : processes) terminate(loaded, process);
+  EXPECT_EQ(unload(loaded), kDone);
   EXPECT_EQ(host.loans.size(), loans_at_first);
 }
 
@@ -94,7 +94,7 @@ TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
   const host::NeuralProgram program(machine.session.memory, 1);
   constexpr u32 kDummyMode = 0xA0;
   for (const bool dummy : {true, false}) {
-    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kDummyMode, dummy});
+    set_property(kDummyMode, dummy);
     ProgramLoad record = program.record;
     record.program = 77;
     const auto answer = host.ask(CVRB_CMD_LOAD_PROGRAM, record);
@@ -107,7 +107,7 @@ TEST_F(NeuralPrograms, DataStreamIsSetBeforeProgramsAreLoaded) {
   const auto set_stream = [&] { return host.ask(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
   EXPECT_EQ(set_stream(), kDone);
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
-  host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{loaded});
+  unload(loaded);
   EXPECT_EQ(set_stream(), kFailed);
   host.ask(CVRB_CMD_START);
   EXPECT_EQ(set_stream(), kDone);

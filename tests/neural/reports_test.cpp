@@ -5,10 +5,6 @@
 
 namespace {
 struct NeuralReports : NeuralPrograms {
-  void set_property(u32 property, u32 value) {
-    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
-              kDone);
-  }
   void call_with_statistics(u32 program, u32 process, u64 uuid, const host::Buffer& statistics, u64 size) {
     ProcedureCall call = host::NeuralCall{program, process, 3, uuid, input.address, output.address};
     call.statistics.valid = 1;
@@ -109,7 +105,7 @@ TEST_F(NeuralReports, HungNetworkIsReported) {
   EXPECT_EQ(host.resets[0].flags, 3u);
   EXPECT_EQ(host.resets[0].count, 1u);
   EXPECT_EQ(host.resets[0].programs[0], loaded);
-  EXPECT_EQ(host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{loaded, process}).acknowledgement, kDone);
+  EXPECT_EQ(terminate(loaded, process), kDone);
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
 }
 
