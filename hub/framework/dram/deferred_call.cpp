@@ -6,25 +6,28 @@ namespace {
 struct Call {
   HMX_dram_function function;
   void* context;
+  bool finishes_itself;
 };
-constinit Call pending{};  // nobody writes it while `source` is busy
+constinit Call pending{};  // without a function: none
 constinit _ksq_lock lock;  // of those who want to
 constinit DRAMRunLoopEventSource source;
 
 u32 _hmx_dram_call_handler(void*) {
   pending.function(pending.context);
-  pending = {};
+  if (std::exchange(pending, {}).finishes_itself) source.finish();
   return 0;
 }
 }  // namespace
 
-void _hmx_dram_call_init() { source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop); }
+void _hmx_dram_call_init() {
+  source.finishes_itself = false;  // that is up to each call
+  source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop);
+}
 
 bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes_itself) {
   const LockGuard guard(lock);
   if (pending.function) return false;
-  pending = {function, context};
-  source.finishes_itself = finishes_itself;
+  pending = {function, context, finishes_itself};
   if (source.request()) return true;
   pending = {};
   return false;
