@@ -5,18 +5,10 @@
 
 #include "common/reader.h"
 #include "host/text.h"
+#include "hub/framework/services/protocol.h"
 
 namespace host {
 namespace {
-constexpr u32 kSetProperty = 4, kGetProperty = 10;
-constexpr u16 kServiceDescriptor = 192;
-constexpr u32 kLongestAnswer = 228;
-
-template <typename T>
-std::span<const std::byte> bytes_of(const T& value) {
-  return std::as_bytes(std::span(&value, 1));
-}
-
 template <typename... Parts>
 HubBytes join(Parts... parts) {
   HubBytes bytes;
@@ -55,23 +47,16 @@ IoStatus HubService::set(u32 key, std::span<const std::byte> data) {
 }
 
 HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 longest_answer) {
-  struct [[gnu::packed]] {
-    u32 unused = 0;
-    u64 answer, data;
-    u32 answer_size, data_size;
-  } places;
   const auto allocate = [&](u64 size) { return size ? session_.memory.allocate(size) : Buffer{}; };
   const Buffer request = allocate(data.size()), reply = allocate(longest_answer);
   std::ranges::copy(data, request.bytes.begin());
-  places.answer = reply.address;
-  places.data = request.address;
-  places.answer_size = longest_answer;
-  places.data_size = static_cast<u32>(data.size());
-  HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(places)));
-
-  Reader reader(answer.data);
-  reader.read<std::array<u64, 2>>();
-  const auto written = reply.bytes.first(reader.read<u32>());
+  const CommandBuffers buffers{.unused = 0,
+                               .reply = reply.address,
+                               .request = request.address,
+                               .reply_size = longest_answer,
+                               .request_size = static_cast<u32>(data.size())};
+  HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
+  const auto written = reply.bytes.first(Reader(answer.data).read<BufferAnswer>().size);
   answer.data.assign(written.begin(), written.end());
   for (const Buffer& buffer : {request, reply})
     if (buffer.address) session_.memory.release(buffer);
@@ -96,8 +81,8 @@ void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet
   Reader reader(packet.payload);
   const std::pair place(link.number, connection);
   if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
-    const std::string name = text_of(reader.take(32));
-    services_.try_emplace(place, session_, link, connection, name, reader.read<u32>());
+    const auto service = reader.read<ServiceDescriptor>();
+    services_.try_emplace(place, session_, link, connection, text_of(service.name), +service.id);
     return;
   }
   HubService& service = services_.at(place);

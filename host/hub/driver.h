@@ -4,10 +4,13 @@
 //   auto& accelerometer = machine.driver.service("accel");
 //   accelerometer.on_report = [](const HubReport& report) { ... };
 //   accelerometer.set(kReportInterval, u32{10'000});
+//
+// What all services understand stands in hub/framework/services/protocol.h.
 #pragma once
 #include <deque>
 #include <map>
 
+#include "common/bytes.h"
 #include "common/io_status.h"
 #include "common/link/packet.h"
 #include "host/link_endpoint.h"
@@ -40,7 +43,7 @@ class HubService {
   IoStatus set(u32 key, std::span<const std::byte> data);
   template <typename T>
   IoStatus set(u32 key, const T& value) {
-    return set(key, std::as_bytes(std::span(&value, 1)));
+    return set(key, bytes_of(value));
   }
   // For data and answers that are too long for a packet.
   HubAnswer command(u32 code, std::span<const std::byte> data, u32 longest_answer);

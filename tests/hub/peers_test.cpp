@@ -9,11 +9,6 @@
 #include "tests/hub/display.h"
 
 namespace {
-template <typename T>
-std::span<const std::byte> bytes_of(const T& value) {
-  return std::as_bytes(std::span(&value, 1));
-}
-
 struct Peers : testing::Test {
   host::HubMachine machine{"tests/hub/display"};
   host::Session& session = machine.session;

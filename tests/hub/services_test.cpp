@@ -13,11 +13,6 @@ namespace {
 constexpr u32 kReportInterval = 0, kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
 constexpr u32 kEcho = 0, kWakeHostLater = 33, kAskOther = 39;
 
-template <typename T>
-std::span<const std::byte> bytes_of(const T& value) {
-  return std::as_bytes(std::span(&value, 1));
-}
-
 constexpr u32 kHistory = 65536;
 
 struct Booted : host::HubMachine {

@@ -28,7 +28,7 @@ const Demonstration demonstration("hubfw", [](host::Machine& any) {
                      host::seconds(core.now() - asked).c_str(), core.busy() - busy);
 
   const u32 seconds = 1;
-  application.command(kWakeHostLater, std::as_bytes(std::span(&seconds, 1)));
+  application.command(kWakeHostLater, bytes_of(seconds));
   machine.session.run_until([&] { return !application.reports.empty(); }, 2 * soc::kSecond);
   const auto& report = application.reports.at(0);
   std::cout << print("a second later it reports \"%s\"\n",

@@ -90,12 +90,6 @@ class HMXEndpoint {
 void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report);
 
 // Tells the other side of a service that it reaches here.
-struct [[gnu::packed]] ServiceDescriptor {
-  char name[32];
-  u32 id;
-  u32 flags;
-  u32 extra;
-};
 void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& service, u32 extra = 0);
 inline void HMX_endpoint_send_record_descriptor(HMXEndpoint& endpoint, ServiceRecord& service) {
   HMX_endpoint_send_service_descriptor(endpoint, service, service.id);

@@ -16,18 +16,8 @@ constexpr u64 kMostParts = 8;
 constexpr u16 kAnswers = 0x80;
 constexpr u16 kWokeReader = 0x8000;
 
-// Of a command that has more data, or is answered with more, than fits into a packet.
-struct [[gnu::packed]] CommandBuffers {
-  u32 unused;
-  u64 reply, request;
-  u32 reply_size, request_size;
-};
 struct Free {
   void operator()(std::byte* block) const { free(block); }
-};
-struct [[gnu::packed]] BufferAnswer {
-  u64 address, unused;
-  u32 size, unused_too;
 };
 }  // namespace
 
@@ -45,7 +35,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   Connection& connection;
   Packet packet;
   std::unique_ptr<std::byte[], Free> data;
-  std::array<u8, 228> answer;
+  std::array<u8, kLongestAnswer> answer;
   PeerBuffer reply;
   BufferAnswer reply_place{};
   HMX_command command;

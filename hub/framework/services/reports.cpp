@@ -57,7 +57,6 @@ bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 ||
 }  // namespace
 
 HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory category, u16 tag) {
-  constexpr u32 kLongestAnswer = 228;
   HMX_report_header header;
   header.size = static_cast<u32>(length);
   header.version = PacketVersion::hub;

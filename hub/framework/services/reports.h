@@ -3,18 +3,6 @@
 #include "common/link/packet.h"
 #include "hub/framework/services/registry.h"
 
-enum ReportType : u16 {
-  kServiceDescriptor = 192,
-  kGyroscopeSample = 193,
-  kAccelerationSample = 194,
-  kMagneticSample = 195,
-  kSensorData = 196,  // of all services whose reports have a single form
-  kScheduledWake = 208,
-  kInternalAccelerationSample = 211,  // these never leave for the host
-  kInternalPressureSample = 213,
-  kSideband = 244,
-};
-
 enum ReportFlag : u32 {
   kKeepForHost = 1 << 0,  // if it does not read
   kWakeHost = 1 << 1,     // bits 16-31: why

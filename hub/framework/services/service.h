@@ -21,8 +21,6 @@ class HMXEndpoint;
 class HMXServiceClient;
 struct ServiceRecord;
 
-enum ServiceProperty : u32 { kReportInterval = 0, kVersion = 20, kTag = 48 };
-
 // What a service tells all others at once. The data is copied.
 struct Notification {
   enum Kind : u32 {
