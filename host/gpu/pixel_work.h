@@ -10,14 +10,7 @@ struct PixelWorkRecords {
   u32 words[std::size(kPixelWords)];
   u32 is_skipped, stop_requested;
   GpuStoredPixel stored;
-  struct [[gnu::packed]] Stream {
-    GpuTimestampCommand begins;
-    GpuFragmentStart start;
-    u32 wait;
-    GpuTimestampCommand ends;
-    GpuFragmentEnd end;
-    u32 retire;
-  } stream;
+  WorkStream<GpuFragmentStart, GpuFragmentEnd> stream;
 };
 
 struct PlainPixelWorkRecords {
@@ -25,14 +18,7 @@ struct PlainPixelWorkRecords {
   alignas(8) u64 long_words[std::size(kPlainPixelLongWords)];
   u32 words[std::size(kPlainPixelWords)];
   GpuStoredPixel stored;
-  struct [[gnu::packed]] Stream {
-    GpuTimestampCommand begins;
-    GpuFragmentStart2 start;
-    u32 wait;
-    GpuTimestampCommand ends;
-    GpuFragmentEnd2 end;
-    u32 retire;
-  } stream;
+  WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
 };
 
 void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, const WorkPlace& place,

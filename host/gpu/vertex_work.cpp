@@ -9,7 +9,6 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
   constexpr u32 kVertexDone = 1 << 12;
   if (!work.geometry || !work.rendered_by) throw std::invalid_argument("vertex work that nobody renders");
   VertexWorkRecords& it = *records.record;
-  const GpuCompletion& completion = place.completion;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuVertexInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredVertex> stored{records.address_of(it.stored)};
@@ -17,32 +16,22 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
   value_for(0x10140, kVertexLongWords, it.long_words) = work.duration;
   value_for(0x14820, kVertexLongWords, it.long_words) = work.identifier;
   value_for(0x14C98, kVertexLongWords, it.long_words) = work.pages;
-  it.stream = {
-      .begins = take_times(place, true),
-      .start = {.word = stream_word(KPQSKUCommandTypeVertexStart),
-                .words = {records.address_of(it.words)},
-                .long_words = {records.address_of(it.long_words)},
-                .buffer = buffer.record,
-                .geometry = work.geometry->state,
-                .instances = instances,
-                .context = place.context,
-                .buffer_id = static_cast<u32>(buffer.id),
-                .is_skipped = work.is_skipped,
-                .stored = stored,
-                .identifier = completion.tag},
-      .wait = wait_for(kVertexDone),
-      .ends = take_times(place, false),
-      .end = {.word = stream_word(KPQSKUCommandTypeVertexEnd),
-              .geometry = work.geometry->state,
-              .buffer = buffer.record,
-              .instances = instances,
-              .stored = stored,
-              .identifier = completion.tag,
-              .stamp_word = completion.stamp_word,
-              .stamp = completion.stamp,
-              .resume = -static_cast<s32>(offsetof(VertexWorkRecords::Stream, end))},
-      .retire = stream_word(KPQSKUCommandTypeRetire),
-  };
+  it.stream = make_stream(place,
+                          GpuVertexStart{.word = stream_word(KPQSKUCommandTypeVertexStart),
+                                         .words = {records.address_of(it.words)},
+                                         .long_words = {records.address_of(it.long_words)},
+                                         .buffer = buffer.record,
+                                         .geometry = work.geometry->state,
+                                         .instances = instances,
+                                         .buffer_id = static_cast<u32>(buffer.id),
+                                         .is_skipped = work.is_skipped,
+                                         .stored = stored},
+                          kVertexDone,
+                          GpuVertexEnd{.word = stream_word(KPQSKUCommandTypeVertexEnd),
+                                       .geometry = work.geometry->state,
+                                       .buffer = buffer.record,
+                                       .instances = instances,
+                                       .stored = stored});
   it.work = {.kind = kVertexWork,
              .target = target_of(work),
              .buffer_id = static_cast<s32>(buffer.id),
@@ -51,7 +40,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
              .partial_render_channel = work.rendered_by->channel,
              .partial_render_entry = static_cast<u8>(work.rendered_by->next_entry()),
              .ask_before_partial_render = work.asks_before_partial_render,
-             .completion = completion};
+             .completion = place.completion};
   set_stream(it.work, work, place, records.part(it.stream));
 }
 

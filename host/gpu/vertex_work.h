@@ -9,14 +9,7 @@ struct VertexWorkRecords {
   alignas(8) u64 long_words[std::size(kVertexLongWords)];
   u32 words[std::size(kVertexWords)];
   GpuStoredVertex stored;
-  struct [[gnu::packed]] Stream {
-    GpuTimestampCommand begins;
-    GpuVertexStart start;
-    u32 wait;
-    GpuTimestampCommand ends;
-    GpuVertexEnd end;
-    u32 retire;
-  } stream;
+  WorkStream<GpuVertexStart, GpuVertexEnd> stream;
 };
 
 void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work, const WorkPlace& place,

@@ -36,7 +36,35 @@ inline u32 stream_word(KPQSKUCommandType type) {  // without operands
   word.type = type;
   return word.word;
 }
-inline u32 wait_for(u32 interrupts) { return stream_word(KPQSKUCommandTypeWaitEvent) | interrupts << 6; }
+
+// Start it or let it go on, wait until it ends or is stopped, write its stamp. The GPU's time is taken around it.
+template <typename Start, typename End>
+struct [[gnu::packed]] WorkStream {
+  GpuTimestampCommand begins;
+  Start start;
+  u32 wait;
+  GpuTimestampCommand ends;
+  End end;
+  u32 retire;
+};
+
+// With what both commands say of any work.
+template <typename Start, typename End>
+WorkStream<Start, End> make_stream(const WorkPlace& place, Start start, u32 interrupts, End end) {
+  using Stream = WorkStream<Start, End>;
+  const GpuCompletion& completion = place.completion;
+  start.context = place.context;
+  start.identifier = end.identifier = completion.tag;
+  end.stamp_word = completion.stamp_word;
+  end.stamp = completion.stamp;
+  end.resume = -static_cast<s32>(offsetof(Stream, end));
+  return {.begins = take_times(place, true),
+          .start = start,
+          .wait = stream_word(KPQSKUCommandTypeWaitEvent) | interrupts << 6,
+          .ends = take_times(place, false),
+          .end = end,
+          .retire = stream_word(KPQSKUCommandTypeRetire)};
+}
 
 // The commands that the work brings itself, then the usual ones.
 template <typename Record, typename Stream>
