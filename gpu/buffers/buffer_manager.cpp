@@ -62,3 +62,11 @@ void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   buffer.is_used_up = returned.is_used_up;
   buffer.pages_in_use = returned.is_used_up ? pages : pages ? used % pages : used;
 }
+
+void read_out_slot(GpuParameterBuffer& buffer) {
+  const u32 slot = slot_of(buffer);
+  hold_slot(slot);
+  let_go(slot);
+  kpqBufferStateSync(buffer);
+  let_go(slot);
+}

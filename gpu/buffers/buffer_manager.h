@@ -13,4 +13,5 @@ void hold_slot(u32 slot);
 void let_go(u32 slot);
 void load_slot(u32 slot);  // it is held, and its state has changed
 
+void read_out_slot(GpuParameterBuffer& buffer);  // for the last time, when nobody is at it any more
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot);

@@ -58,13 +58,7 @@ bool take_slot(GpuParameterBuffer& buffer) {
 }  // namespace
 
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context) {
-  if (take_slot(buffer)) {
-    const u32 slot = slot_of(buffer);
-    hold_slot(slot);
-    let_go(slot);
-    kpqBufferStateSync(buffer);
-    let_go(slot);
-  }
+  if (take_slot(buffer)) read_out_slot(buffer);
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
   buffer.pages = PageList(buffer, context).take_blocks(0);

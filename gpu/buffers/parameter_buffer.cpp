@@ -61,11 +61,7 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
 
 void release_slot(GpuParameterBuffer& buffer) {
   if (buffer.hardware_slot == kNone) return;
-  const u32 slot = slot_of(buffer);
-  hold_slot(slot);
-  let_go(slot);
-  kpqBufferStateSync(buffer);
-  let_go(slot);
+  read_out_slot(buffer);
   buffer.hardware_slot = kNone;
 }
 

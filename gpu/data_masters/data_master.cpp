@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "gpu/reports/event_ring.h"
 #include "gpu/startup/init_data.h"
 
 namespace {
@@ -58,4 +59,10 @@ void DataMaster::release(u32 instance) {
   waiting &= ~bit;
   being_stopped &= ~bit;
   instances[instance] = {};
+}
+
+bool DataMaster::awaits_answer(const Channel& channel) {
+  const u32 missing = channel.context->unacknowledged;
+  if (missing) report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
+  return missing;
 }

@@ -77,6 +77,9 @@ class DataMaster {
   // The active ones among these, oldest first. Calls visit(instance).
   template <typename Visit>
   void for_each_running(u32 among, Visit visit) const;
+
+ protected:
+  static bool awaits_answer(const Channel& channel);  // the host's, before more of its work is completed
 };
 
 extern DataMaster* const kpqDataMasters[kDataMasters];

@@ -18,8 +18,6 @@ constexpr struct {
 };
 constexpr u32 kShortResult = 0x14580;  // has 32 bits
 
-constexpr u64 kFlags = 0xF;  // of addresses, which the registers don't take
-
 u64 value_at(const GpuGeometryState& state, u32 place) {
   u64 value;
   __builtin_memcpy(&value, reinterpret_cast<const u8*>(&state) + place, sizeof value);
@@ -36,10 +34,14 @@ void save_geometry(GpuGeometryState& state) {
   }
 }
 
+void count_pages(GpuGeometryState& state) {
+  state.pages += static_cast<u32>(state.value_14580) + 4 * static_cast<u32>(state.value_14530);
+}
+
 // What is set around them has a place for each side.
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
-  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kFlags}, displacement);
+  write(kpqGpu, GpuRegister<0x14560, u64>{state.value_14560 & ~kAddressFlags}, displacement);
   for (const auto& [place, result, vertex, pixel] : kRegisters)
     write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, place));
   write(kpqGpu, GpuRegister<0x14550>{1}, displacement);

@@ -3,5 +3,8 @@
 #pragma once
 #include "gpu/protocol/memory.h"
 
+constexpr u64 kAddressFlags = 0xF;  // the registers don't take them
+
 void save_geometry(GpuGeometryState& state);  // of the selected vertex instance
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side);
+void count_pages(GpuGeometryState& state);  // those that the saved geometry takes

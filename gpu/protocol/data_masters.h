@@ -13,11 +13,10 @@ struct [[gnu::packed]] GpuProgress {
 static_assert(sizeof(GpuProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
+  enum State : u32 { kIdle, kRunning, kLost };  // lost by a recovery
   enum SubState : u32 { kRuns, kOutOfMemory, kMemoryEvent, kRendersPart = 4, kDiscarded };
 
-  u32 stop_reason;
-  u32 state;  // 1: running
-  u32 sub_state;
+  u32 stop_reason, state, sub_state;
   u64 context;
   u32 rendered;  // GpuParameterBuffer::rendered, when last looked at
 };

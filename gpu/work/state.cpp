@@ -30,7 +30,7 @@ bool vertex_needs_memory() { return std::ranges::any_of(kpqShared.vertex->instan
 bool vertex_only_waits() {
   return vertex_needs_memory() &&
          std::ranges::none_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
-           return instance.state == 1 && !needs_memory(instance);
+           return instance.state == GpuVertexInstance::kRunning && !needs_memory(instance);
          });
 }
 

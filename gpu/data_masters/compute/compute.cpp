@@ -13,10 +13,7 @@ bool Compute::accept(Channel& channel, Entry&) {
 }
 
 bool Compute::complete(Channel& channel, Entry&) {
-  if (const u32 missing = channel.context->unacknowledged) {
-    report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
-    return false;
-  }
+  if (awaits_answer(channel)) return false;
   ++kpqShared.compute->completed;
   return true;
 }
@@ -35,7 +32,7 @@ bool Compute::stop(u32, u32 reason) {
 bool kpqComputeSliceStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuComputeInstance& instance = kpqShared.compute->instance;
-  if (instance.state != 1) return false;
+  if (!kpqCompute.is_running(0)) return false;
   if (instance.stop_requested == 1) return true;
   kpqCompute.stop(0, kSliceIsOver);
   modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 1; });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/buffers/parameter_buffer.h"
+#include "gpu/data_masters/geometry.h"
 #include "gpu/data_masters/pixel/registers.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
@@ -27,7 +28,7 @@ bool asks_for_attention(Channel& channel, GpuPixelWork& work) {
 }
 
 void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
-  geometry.pages += static_cast<u32>(geometry.value_14580) + 4 * static_cast<u32>(geometry.value_14530);
+  count_pages(geometry);
   GpuBufferUse* const use = host_record(geometry.use);
   if (!use) return;
   if (use->start_anew) *use = {};
@@ -52,11 +53,7 @@ bool Pixel::complete(Channel& channel, Entry& entry) {
 
 bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   auto& work = entry.work<GpuPixelWork>();
-  if (const u32 missing = channel.context->unacknowledged) {
-    report(GpuEvent::kUnacknowledged, reinterpret_cast<u64>(channel.context), missing);
-    return false;
-  }
-  if (asks_for_attention(channel, work)) return false;
+  if (awaits_answer(channel) || asks_for_attention(channel, work)) return false;
   ++kpqShared.pixel->completed;
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   GpuGeometryState* const geometry = host_record(work.geometry);

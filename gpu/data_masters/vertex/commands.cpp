@@ -6,18 +6,16 @@
 #include "gpu/reports/event_ring.h"
 
 namespace {
-constexpr u64 kFlags = 0xF;  // of addresses, which the registers don't take
-
 void begin_geometry(GpuGeometryState& geometry) {
-  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kFlags});
-  write(kpqGpu, GpuRegister<0x14560, u64>{geometry.value_14560 & ~kFlags});
+  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
+  write(kpqGpu, GpuRegister<0x14560, u64>{geometry.value_14560 & ~kAddressFlags});
   write(kpqGpu, GpuRegister<0x14500>{7});
   geometry.pages = 0;
 }
 
 void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
   load_geometry(geometry, kVertex);
-  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kFlags});
+  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
   write(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
   write(kpqGpu, GpuRegister<0x173E0, u64>{stored.value_173e0});
@@ -55,8 +53,7 @@ enum class Outcome { kCompleted, kStopped, kDiscarded };
 
 Outcome outcome_of(const Stream& stream, const GpuVertexEnd& command, const GpuVertexInstance& instance,
                    GpuGeometryState& geometry) {
-  constexpr u32 kReset = 2;  // by a recovery
-  if (instance.state == kReset) {
+  if (instance.state == GpuVertexInstance::kLost) {
     report(GpuEvent::kWorkDiscarded, kVertex, command.identifier, stream.record(command.buffer)->id);
     return Outcome::kCompleted;
   }
@@ -90,7 +87,7 @@ Stream::Next start_vertex(Stream& stream) {
 
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   instance.stop_reason = 0;
-  instance.state = 1;
+  instance.state = GpuVertexInstance::kRunning;
   instance.context = command.context.address;
   instance.rendered = buffer.rendered;
   ++buffer.filling;

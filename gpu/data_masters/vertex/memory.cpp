@@ -61,7 +61,7 @@ struct Vertex::Waiting {
   }
   void go_on_empty() const {
     ++buffer.partial_renders_resumed;
-    kpqShared.pixel->partial_renders[0].channel = ~u32{0};
+    kpqPixel.forget_partial_render(number);
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
     load_geometry(geometry, kVertex);
     write(kpqGpu, GpuRegister<0x14500>{3});
@@ -162,9 +162,8 @@ void Vertex::ask_host(const Waiting& waiting) {
 void Vertex::begin_partial_render(const Waiting& waiting) {
   const GpuVertexWork& work = waiting.work;
   if (!kpqPixel.want_partial_render(waiting.number, work)) return;
-  GpuGeometryState& geometry = waiting.geometry;
-  save_geometry(geometry);
-  geometry.pages += static_cast<u32>(geometry.value_14580) + 4 * static_cast<u32>(geometry.value_14530);
+  save_geometry(waiting.geometry);
+  count_pages(waiting.geometry);
   ++waiting.buffer.partial_renders_begun;
   waiting.instance.sub_state = GpuVertexInstance::kRendersPart;
   rendering_ |= 1 << waiting.number;

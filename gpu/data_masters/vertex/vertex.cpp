@@ -102,7 +102,9 @@ bool Vertex::complete(Channel&, Entry&) {
 
 void Vertex::select(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
 
-bool Vertex::is_running(u32 instance) const { return kpqShared.vertex->instances[instance].state == 1; }
+bool Vertex::is_running(u32 instance) const {
+  return kpqShared.vertex->instances[instance].state == GpuVertexInstance::kRunning;
+}
 
 bool Vertex::stop(u32 number, u32 reason) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
@@ -116,7 +118,7 @@ bool Vertex::stop(u32 number, u32 reason) {
     poll([] { return read<VertexBufferTaken>(kpqGpu).is_done; });
     report(GpuEvent::kVertexTakenBack, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
-    instance.state = 0;
+    instance.state = GpuVertexInstance::kIdle;
     instance.context = 0;
     return false;
   }
@@ -127,7 +129,6 @@ bool Vertex::stop(u32 number, u32 reason) {
 }
 
 void Vertex::lose(u32 number) {
-  constexpr u32 kLost = 2;
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   const u32 sub_state = instance.sub_state;
   if (sub_state > GpuVertexInstance::kDiscarded)
@@ -136,7 +137,7 @@ void Vertex::lose(u32 number) {
     kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
   if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.forget_partial_render(number);
   rendering_ &= ~(1 << number);
-  instance.state = kLost;
+  instance.state = GpuVertexInstance::kLost;
   instance.sub_state = GpuVertexInstance::kRuns;
   instance.rendered = 0;
   if (instances[number].entry) lose_stopped(*instances[number].entry);
