@@ -13,13 +13,13 @@ constexpr u64 kGeometry = 0x14528;               // here: pages that it returns
 // What the model takes for the description of work.
 constexpr u64 kDuration = 0x10008, kIdentifier = 0x10018;
 
-constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16, kIsFinished = 1;
+constexpr u32 kIsFinished = 1;
 constexpr u32 kDone = 1 << 4;  // interrupt of instance 0
 constexpr u32 kNumber = 1;
 }  // namespace
 
 GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
-    : begin(pixel.gpu_.chip,
+    : begin(pixel.gpu_.chip, pixel.gpu_, kKick, kBuffer,
             [&pixel, number] {
               Instance& it = *pixel.instances_[number];
               it.job.run(it.identifier, it.duration);
@@ -34,8 +34,7 @@ GpuPixel::GpuPixel(Gpu& gpu)
 void GpuPixel::written(u64 offset, u64 value) {
   if (offset == kSelect) return bank_.select(static_cast<u32>(value % 3));
   Instance& it = *instances_[bank_.selected()];
-  if (offset == kBuffer) take_back(it, value);
-  if (offset == kKick && value & kLook) return gpu_.set(kKick, it.begin.is_set() ? 0 : kHasBegun);
+  if (it.begin.takes(offset, value)) return;
   if (offset == kKick && value & 1) kick(it);
   if (offset == kStop && value & 1 && it.job.is_running() && !it.job.hangs()) end(bank_.selected(), true);
 }
@@ -56,13 +55,6 @@ void GpuPixel::kick(Instance& it) {
   it.pages = mode & kWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kGeometry));
   if (!goes_on && gpu_.on_start) gpu_.on_start({kNumber, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
-}
-
-// A buffer that is written while work waits for its begin calls it off.
-void GpuPixel::take_back(Instance& it, u64 slot) {
-  if (!it.begin.is_set()) return;
-  it.begin.cancel();
-  gpu_.set(kBuffer, (slot & 0xFF) | kTakenBack);
 }
 
 void GpuPixel::end(u32 number, bool is_stopped) {

@@ -4,6 +4,7 @@
 
 #include "soc/gpu/bank.h"
 #include "soc/gpu/job.h"
+#include "soc/gpu/start.h"
 
 namespace soc {
 
@@ -21,7 +22,7 @@ class GpuPixel {
   struct Instance {
     Instance(GpuPixel& pixel, u32 number);
 
-    Alarm begin;
+    GpuStart begin;
     GpuJob job;
     u64 identifier = 0;
     Time duration = 0;
@@ -29,7 +30,6 @@ class GpuPixel {
   };
 
   void kick(Instance& it);
-  void take_back(Instance& it, u64 slot);
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

@@ -10,13 +10,15 @@ void GpuPowerController::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
   if (offset != kControl || !(value & kRequest)) return;
   set(kControl, state() | kRequest);
-  gpu_.chip.after(latency, [this, next = static_cast<u32>(value) & kState, request = ++requests_] {
-    if (request != requests_) return;
-    changes.push_back({gpu_.chip.now(), next});
-    set(kControl, next);
-    gpu_.set_power(next);
-    gpu_.megahertz = kMegahertz * next;
-  });
+  next_ = static_cast<u32>(value) & kState;
+  change_.set(latency);
+}
+
+void GpuPowerController::change() {
+  changes.push_back({gpu_.chip.now(), next_});
+  set(kControl, next_);
+  gpu_.set_power(next_);
+  gpu_.megahertz = kMegahertz * next_;
 }
 
 }  // namespace soc

@@ -8,7 +8,7 @@ class GpuPowerController : public Storage {
  public:
   static constexpr u32 kMegahertz = 200;  // in the first state, as much more in each after it
 
-  explicit GpuPowerController(Gpu& gpu) : gpu_(gpu) {}
+  explicit GpuPowerController(Gpu& gpu) : gpu_(gpu), change_(gpu.chip, [this] { change(); }) {}
 
   struct Change {
     Time at;
@@ -21,8 +21,11 @@ class GpuPowerController : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
  private:
+  void change();
+
   Gpu& gpu_;
-  u64 requests_ = 0;  // the last one counts
+  Alarm change_;
+  u32 next_ = 0;  // the state that was last asked for
 };
 
 }  // namespace soc

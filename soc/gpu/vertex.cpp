@@ -12,14 +12,14 @@ constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;  // here: pages th
 // What the model takes for the description of work.
 constexpr u64 kDuration = 0x10140, kIdentifier = 0x14820, kPages = 0x14C98;
 
-constexpr u32 kStart = 1, kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16, kHasStopped = 2;
+constexpr u32 kHasStopped = 2;
 constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;  // interrupts of instance 0
 constexpr Time kPauseTime = 200;
 constexpr u32 kNumber = 0;
 }  // namespace
 
 GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
-    : begin(vertex.gpu_.chip, [&vertex, number] { vertex.begin(number); }),
+    : begin(vertex.gpu_.chip, vertex.gpu_, kKick, kBuffer, [&vertex, number] { vertex.begin(number); }),
       page(vertex.gpu_.chip, [&vertex, number] { vertex.take_page(number); }),
       job(vertex.gpu_, kNumber, number, [&vertex, number] { vertex.end(number, false); }) {}
 
@@ -34,9 +34,7 @@ void GpuVertex::written(u64 offset, u64 value) {
   if (offset == kSelect) return bank_.select(static_cast<u32>(value & 1));
   const u32 number = bank_.selected();
   Instance& it = *instances_[number];
-  if (offset == kBuffer) return take_back(it, value);
-  if (offset == kKick && value & kLook) return look(it);
-  if (!(value & 1)) return;
+  if (it.begin.takes(offset, value) || !(value & 1)) return;
   if (offset == kKick) kick(it);
   if (offset == kRestore) it.is_restored = true;
   if (offset == kStop && it.has_begun && !it.job.hangs())
@@ -98,15 +96,6 @@ bool GpuVertex::takes_pages_of(u32 slot) const {
   for (const auto& it : instances_)
     if (it->slot == slot && it->job.is_running()) return true;
   return false;
-}
-
-void GpuVertex::look(Instance& it) { gpu_.set(kKick, it.begin.is_set() ? 0 : kHasBegun); }
-
-// A buffer that is written while work waits for its begin calls it off.
-void GpuVertex::take_back(Instance& it, u64 slot) {
-  if (!it.begin.is_set()) return;
-  it.begin.cancel();
-  gpu_.set(kBuffer, (slot & 0xFF) | kTakenBack);
 }
 
 void GpuVertex::end(u32 number, bool is_stopped) {

@@ -1,10 +1,12 @@
 // The vertex data master: two instances. Their work takes pages of its parameter buffer on its way and pauses when there
-// are none; it cannot be stopped then, but as soon as it goes on. Work that is stopped leaves in its registers what the GPU needs to go on with it.
+// are none; it cannot be stopped then, but as soon as it goes on. Work that is stopped leaves in its registers what the
+// GPU needs to go on with it.
 #pragma once
 #include <memory>
 
 #include "soc/gpu/bank.h"
 #include "soc/gpu/job.h"
+#include "soc/gpu/start.h"
 
 namespace soc {
 
@@ -23,7 +25,8 @@ class GpuVertex {
   struct Instance {
     Instance(GpuVertex& vertex, u32 number);
 
-    Alarm begin, page;
+    GpuStart begin;
+    Alarm page;
     GpuJob job;
     bool has_begun = false, is_restored = false, has_to_stop = false;
     u64 identifier = 0;
@@ -36,8 +39,6 @@ class GpuVertex {
   void run(Instance& it);
   void take_page(u32 number);
   void go_on(u32 number);
-  void look(Instance& it);
-  void take_back(Instance& it, u64 slot);
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

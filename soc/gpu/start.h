@@ -1,0 +1,32 @@
+// Vertex and pixel work begins a while after its kick. Until then the firmware can see that, and call it off by writing
+// its buffer.
+#pragma once
+#include "soc/alarm.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class GpuStart : public Alarm {
+ public:
+  GpuStart(Surroundings& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
+      : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
+
+  // Whether it is for this that the firmware has written there.
+  bool takes(u64 offset, u64 value) {
+    constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16;
+    if (offset == kick_ && value & kLook) {
+      registers_.set(kick_, is_set() ? 0 : kHasBegun);
+      return true;
+    }
+    if (offset != buffer_) return false;
+    if (is_set()) registers_.set(buffer_, (value & 0xFF) | kTakenBack);
+    cancel();
+    return true;
+  }
+
+ private:
+  Storage& registers_;
+  const u64 kick_, buffer_;
+};
+
+}  // namespace soc
