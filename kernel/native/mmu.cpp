@@ -24,6 +24,10 @@ KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 a
   return KSQ_ST_OK;
 }
 
+KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
+  return KSQ_mmu_map(physical, page, count, _ksq_mmu_descriptor_to_attrs(leaf));
+}
+
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count) {
   if (!_ksq_mmu_space_for_range(page, count)) return KSQ_ST_BAD_STATE;
   for (u64 i = 0; i < count; ++i) native_pages.erase(page + i);

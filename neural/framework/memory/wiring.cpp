@@ -25,11 +25,13 @@ KSQ_status told(KSQ_status status) {
   return is_known ? status : kFailed;
 }
 
-u32 attributes_of(const _sMemInfo& info) {
-  constexpr u32 kHeapsMark = 1 << 24;
-  return (info.cache_mode == _sMemInfo::kCached ? kMapData : kMapUncached) |
-         (info.type == _sMemInfo::kHeap ? kHeapsMark : 0);
-}
+Descriptor leaf_of(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor(attributes)}; }
+constexpr u32 kHeapsMark = 1 << 24;
+
+// By type and cache mode. Made in advance: nearly every message of the host has some memory mapped.
+const Descriptor leaves[][2] = {{},
+                                {leaf_of(kMapUncached), leaf_of(kMapData)},
+                                {leaf_of(kMapUncached | kHeapsMark), leaf_of(kMapData | kHeapsMark)}};
 }  // namespace
 
 void _zqmMMUInit(bool) {
@@ -43,8 +45,9 @@ KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::s
   if (info->type == _sMemInfo::kNothing && is_initialised)
     ZQM_TELL("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;
-  return told(KSQ_mmu_map(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
-                          virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length), attributes_of(*info)));
+  return told(_ksq_mmu_map_descriptor(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
+                                      virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length),
+                                      leaves[info->type][info->cache_mode]));
 }
 
 KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info) {
