@@ -11,8 +11,6 @@ constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
 constexpr u32 kTraceIndex = 519;  // in its tokens
-
-void signal(void* semaphore) { ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore))); }
 }  // namespace
 
 CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
@@ -23,7 +21,7 @@ CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
   ZQM_ASSERT_TEXT(!instance, "__null == instance");
   ZQM_ASSERT_TEXT(memory_.address(), "pCmdBuf != __null");
   ZQM_ASSERT_TEXT(trace_memory_.address(), "traceBufferShare");
-  traceFlushTimer.callback = signal;
+  traceFlushTimer.callback = signal_semaphore;
   traceFlushTimer.argument = traceFlushSema;
   Spawn(kStackSize, {cmdSemaT2H, traceFlushSema});
   Setup();
@@ -96,8 +94,7 @@ int CRPCClient::post_and_wait(Message& message, u32 size, _ksq_lock& alone, u32*
   const LockGuard guard(alone);
   _ksq_semaphore answered;
   if (post(message, size, {&answered, result}) != 0) return -1;
-  while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(&answered))) {
-  }
+  wait_for_signal(&answered);
   return 0;
 }
 
@@ -203,7 +200,7 @@ void CRPCClient::add_trace_point(u64 type, u32 code, const u32 (&values)[4]) {
   if (!(trace_types_ >> type & 1)) return;
   KSQ_timer_cancel(&traceFlushTimer);
   if (trace_points_.add(static_cast<u16>(type << 8 | code), values))
-    signal(traceFlushSema);
+    signal_semaphore(traceFlushSema);
   else
     KSQ_timer_call_after(&traceFlushTimer, trace_flush_time_ * 1000);
 }
@@ -241,7 +238,7 @@ void CRPCClient::take_answer(u64 address) {
     *answer.value =
         reinterpret_cast<const volatile FileCall*>(memory_.address() + place * kMessageSize)->value;
   free_places_ |= 1u << place;
-  if (answer.signalled) signal(answer.signalled);
+  if (answer.signalled) signal_semaphore(answer.signalled);
 }
 
 void CRPCClient::send_trace_points() {

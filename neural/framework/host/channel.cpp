@@ -37,12 +37,7 @@ void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
   listening_ = argument;
 }
 
-void Channel::notify(_ksq_semaphore* semaphore) {
-  const KSQ_interrupt_handler signal = [](void* rung) {
-    ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(rung)));
-  };
-  notify(semaphore ? signal : nullptr, semaphore);
-}
+void Channel::notify(_ksq_semaphore* semaphore) { notify(semaphore ? signal_semaphore : nullptr, semaphore); }
 
 Channel::Statistics Channel::statistics() const {
   const InterruptsBrieflyOff alone;

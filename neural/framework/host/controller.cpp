@@ -32,8 +32,7 @@ void CController::End() {
 void CController::CmdInternal(u32 code) {
   internal_code_ = code;
   ignore(KSQ_semaphore_signal(internal_));
-  while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(internal_done_))) {
-  }
+  wait_for_signal(internal_done_);
 }
 
 void CController::signalled(_ksq_semaphore* semaphore) {
@@ -66,8 +65,7 @@ int CController::PostCmdSynchronous(u64 address, u64 length, u64& argument) {
   if (!output_) return -1;
   ignore(KSQ_semaphore_try(answered_));
   if (!output_->send({address, length, argument})) return -1;
-  while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(answered_))) {
-  }
+  wait_for_signal(answered_);
   const auto answer = output_->receive();
   if (!answer) return -1;
   argument = answer->length;

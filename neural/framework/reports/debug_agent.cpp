@@ -8,9 +8,7 @@ CDebugAgent::Text CDebugAgent::text_;
 CDebugAgent::CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index)
     : CObject(name, parent),
       manager_(manager),
-      channel_(manager.RegisterByIndex(
-          index, [](void* asked) { ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(asked))); },
-          static_cast<_ksq_semaphore*>(asked_))) {
+      channel_(manager.RegisterByIndex(index, signal_semaphore, static_cast<_ksq_semaphore*>(asked_))) {
   constexpr u64 kStackSize = 512;
   ZQM_ASSERT(channel_);
   spawn(CObject::name(), priority, kStackSize, {asked_});

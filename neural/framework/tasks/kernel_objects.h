@@ -140,6 +140,14 @@ class Pooled {
   Object* object_;
 };
 
+inline void signal_semaphore(void* semaphore) {  // for those who want a callback
+  ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)));
+}
+inline void wait_for_signal(_ksq_semaphore* semaphore) {  // also if somebody ends the wait
+  while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(semaphore))) {
+  }
+}
+
 struct KernelObjects {
   explicit KernelObjects(CObject* parent);
 

@@ -20,7 +20,7 @@ void SignalledTask::body() {
 }
 
 void SignalledTask::run() {
-  while (!is_ending_) {
+  for (;;) {
     _ksq_semaphore* which = nullptr;
     if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&which, signals_.get()))) continue;
     if (which == end_) break;
@@ -32,7 +32,6 @@ void SignalledTask::run() {
 void SignalledTask::end() {
   if (!task_) return;
   ignore(KSQ_semaphore_signal(end_));
-  while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(ended_))) {
-  }
+  wait_for_signal(ended_);
   task_ = nullptr;
 }

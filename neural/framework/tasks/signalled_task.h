@@ -27,8 +27,7 @@ class SignalledTask {
   void spawn(const char* name, int priority, u64 stack_size, std::initializer_list<_ksq_semaphore*> signals) {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));
   }
-  void end();  // after what it is doing; by another task
-  void end_itself() { is_ending_ = true; }
+  void end();                                  // after what it is doing; by another task
   _ksq_thread* task() const { return task_; }  // null: there is none
   _ksq_semaphore* end_signal() const { return end_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
@@ -41,6 +40,5 @@ class SignalledTask {
   _ksq_thread* task_ = nullptr;
   std::unique_ptr<_ksq_semaphore*[]> signals_;  // the first ends it, null is the last
   u64 signal_count_ = 0;
-  bool is_ending_ = false;
   const Pooled<CSemaphorePool> end_, ended_;
 };
