@@ -47,9 +47,9 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
 }
 
 void NeuralHost::describe_channels() {
-  session_.languages[kChannelEndpoint + kTerminal] = {"text",
-                                                      [this](bool, u64 word) { return lines_.at(word - 1); }};
-  session_.languages[kChannelEndpoint + kMemory] = {
+  session_.languages[kChannelEndpoint + kTerminalChannel] = {
+      "text", [this](bool, u64 word) { return lines_.at(word - 1); }};
+  session_.languages[kChannelEndpoint + kMemoryChannel] = {
       "memory", [](bool from_host, u64 word) {
         if (from_host)
           return word ? print("at %#llx", static_cast<unsigned long long>(word)) : std::string("none");
@@ -58,9 +58,9 @@ void NeuralHost::describe_channels() {
           if (const char letter = static_cast<char>(word >> shift)) tag += letter;
         return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
       }};
-  session_.languages[kChannelEndpoint + kDebug] = {
+  session_.languages[kChannelEndpoint + kDebugChannel] = {
       "debug", [](bool from_host, u64) { return std::string(from_host ? "looks" : "sees"); }};
-  session_.languages[kChannelEndpoint + kCommands] = {
+  session_.languages[kChannelEndpoint + kCommandChannel] = {
       "command", [](bool from_host, u64 word) {
         return from_host ? print("%#x", static_cast<u32>(word))
                          : print("answered: %u", static_cast<u32>(word) - 1);
@@ -115,7 +115,7 @@ void NeuralHost::take_channels() {
   say(kScratchGo, kHandshake);
 }
 
-void NeuralHost::send(Channel channel, const Message& message, u64 word) {
+void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
   session_.mailbox.note(true, kChannelEndpoint + channel, word);
   if (!rings_.at(channel).send(message))
     throw std::runtime_error("the firmware has all entries of a channel");
@@ -123,18 +123,18 @@ void NeuralHost::send(Channel channel, const Message& message, u64 word) {
 }
 
 void NeuralHost::take_texts() {
-  while (const auto message = rings_.at(kTerminal).receive()) {
+  while (const auto message = rings_.at(kTerminalChannel).receive()) {
     const Buffer text = session_.memory.at(message->address, message->length);
     const std::string_view line(reinterpret_cast<const char*>(text.bytes.data()), text.bytes.size());
     texts += line;
     lines_.emplace_back(line.substr(0, line.find_last_not_of("\n\0") + 1));
-    rings_[kTerminal].send({});
-    session_.mailbox.note(false, kChannelEndpoint + kTerminal, lines_.size());
+    rings_[kTerminalChannel].send({});
+    session_.mailbox.note(false, kChannelEndpoint + kTerminalChannel, lines_.size());
   }
 }
 
 void NeuralHost::take_events() {
-  while (const auto message = rings_.at(kEvents).receive()) {
+  while (const auto message = rings_.at(kEventChannel).receive()) {
     take_event(session_.memory.at(message->address - physical_base, message->length));
     kept_.push_back(*message);
     if (!keeps_messages_) return_messages();
@@ -142,7 +142,7 @@ void NeuralHost::take_events() {
 }
 
 void NeuralHost::return_messages() {
-  for (const Message& message : std::exchange(kept_, {})) send(kEvents, message, 0);
+  for (const Message& message : std::exchange(kept_, {})) send(kEventChannel, message, 0);
 }
 void NeuralHost::keep_messages(bool on) {
   keeps_messages_ = on;
@@ -150,20 +150,20 @@ void NeuralHost::keep_messages(bool on) {
 }
 
 void NeuralHost::lend_buffer(u32 pool, const Buffer& plane, u32 tag) {
-  send(kBuffersIn, {plane.address, tag, pool}, plane.address);
+  send(kBuffersInChannel, {plane.address, tag, pool}, plane.address);
 }
 void NeuralHost::lend_buffers(const BufferMessage& buffers) {
   const Buffer message = session_.memory.allocate(sizeof buffers);
   message.at<BufferMessage>() = buffers;
-  send(kBuffersIn, {message.address, sizeof buffers, kManyBuffersLent}, message.address);
+  send(kBuffersInChannel, {message.address, sizeof buffers, kManyBuffersLent}, message.address);
 }
 void NeuralHost::take_buffers() {
-  while (const auto loan = rings_.at(kBuffersIn).receive())
+  while (const auto loan = rings_.at(kBuffersInChannel).receive())
     if (loan->address) session_.memory.release(session_.memory.at(loan->address, sizeof(BufferMessage)));
-  while (const auto message = rings_.at(kBuffersOut).receive()) {
+  while (const auto message = rings_.at(kBuffersOutChannel).receive()) {
     returned_buffers.push_back(
         {message->argument, session_.memory.at(message->address, message->length).at<BufferMessage>()});
-    send(kBuffersOut, *message, 0);
+    send(kBuffersOutChannel, *message, 0);
   }
 }
 
@@ -203,11 +203,12 @@ void NeuralHost::serve_file(FileCall& call) {
 }
 
 void NeuralHost::lend_memory() {
-  while (const auto request = rings_.at(kMemory).receive()) {
-    session_.mailbox.note(false, kChannelEndpoint + kMemory, request->argument << 32 | request->length);
+  while (const auto request = rings_.at(kMemoryChannel).receive()) {
+    session_.mailbox.note(false, kChannelEndpoint + kMemoryChannel,
+                          request->argument << 32 | request->length);
     if (const auto returned = loans.extract(request->address)) session_.memory.release(returned.mapped());
     const u64 address = request->address ? 0 : lend(request->length);
-    send(kMemory, {address, request->length, request->argument}, address);
+    send(kMemoryChannel, {address, request->length, request->argument}, address);
   }
 }
 
@@ -219,7 +220,7 @@ u64 NeuralHost::lend(u64 size) {
   return loan.address;
 }
 
-Message NeuralHost::exchange(Channel channel, const Message& question) {
+Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   send(channel, question, 1);
   constexpr soc::Time kPatience = 5 * soc::kSecond;  // a network that hangs is given two
   std::optional<Message> reply;

@@ -67,8 +67,8 @@ class NeuralHost {
     return answer;
   }
   // Any message, also a wrong one: a command, or a look into the framework (debugger.h).
-  Message exchange(const Message& command) { return exchange(kCommands, command); }
-  Message look(const Message& question) { return exchange(kDebug, question); }
+  Message exchange(const Message& command) { return exchange(kCommandChannel, command); }
+  Message look(const Message& question) { return exchange(kDebugChannel, question); }
 
   // Buffers for the firmware's pools. What comes back is a message with some of them.
   void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
@@ -84,7 +84,6 @@ class NeuralHost {
 
  private:
   enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
-  enum Channel { kTerminal, kCommands, kDebug, kBuffersIn, kBuffersOut, kMemory, kEvents };
 
   void hear(u32 index, u32 value);
   void answer();
@@ -92,8 +91,8 @@ class NeuralHost {
   void take_channels();
   void say(ScratchRegister index, u32 value);
 
-  Message exchange(Channel channel, const Message& question);
-  void send(Channel channel, const Message& message, u64 word);
+  Message exchange(ChannelIndex channel, const Message& question);
+  void send(ChannelIndex channel, const Message& message, u64 word);
   void take_texts();
   void take_events();
   void take_buffers();

@@ -47,6 +47,18 @@ enum ChannelDirection : u32 {
   kFirmwareTells = 2,
 };
 
+// Where each channel stands in the table.
+enum ChannelIndex : u32 {
+  kTerminalChannel,    // the firmware's texts
+  kCommandChannel,     // what the host wants
+  kDebugChannel,       // its looks into the framework
+  kBuffersInChannel,   // buffers that it lends
+  kBuffersOutChannel,  // and gets back
+  kMemoryChannel,      // memory that the firmware asks for
+  kEventChannel,       // what happened
+  kChannels
+};
+
 struct ChannelRow {
   char name[64];
   u32 direction;

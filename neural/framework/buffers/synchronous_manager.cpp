@@ -106,11 +106,12 @@ void CBufferPoolDynamicManagerSynch::Info(Outputter out) const {
   const CScopedLock guard(&exchanging_);
   if (pending_.is_empty()) out("    NONE\n");
   u32 number = 0;
-  for (const BufferExchange* i = pending_.first_or_null(); i; i = pending_.after(i)) {
-    const auto count = static_cast<u32>(i->message.count);
-    out("    [%02u] [pin = %u] Buffers %u, to be released %u\n", number++, i->pin, count, i->outstanding);
+  for (const BufferExchange& exchange : pending_) {
+    const auto count = static_cast<u32>(exchange.message.count);
+    out("    [%02u] [pin = %u] Buffers %u, to be released %u\n", number++, exchange.pin, count,
+        exchange.outstanding);
     for (u32 k = 0; k < count; ++k) {
-      const zqmInterProcBuffDescr& buffer = i->message.buffers[k];
+      const zqmInterProcBuffDescr& buffer = exchange.message.buffers[k];
       const CBufferPoolDynamic* const pool = PoolGet(buffer.pool);
       out("      [%u] pool[%u] %p [%s], tag = %#08lx\n", k, buffer.pool, static_cast<const void*>(pool),
           pool ? pool->name() : "", static_cast<unsigned long>(buffer.tag));

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "kernel/memory/page.h"
+
 namespace {
 constexpr u64 kAlignment = 64;
 
@@ -31,7 +33,7 @@ u64 ChannelTableSizeGet(u32* rows) {
 }
 
 ChannelRow* ChannelTableCreate(u64 memory) {
-  auto* const rows = reinterpret_cast<ChannelRow*>((memory + kAlignment - 1) / kAlignment * kAlignment);
+  auto* const rows = reinterpret_cast<ChannelRow*>(round_up(memory, kAlignment));
   for (u32 i = 0; i < kChannels; ++i) {
     const auto& channel = kTable[i];
     std::strncpy(rows[i].name, channel.name, sizeof rows[i].name);

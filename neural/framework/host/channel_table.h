@@ -4,17 +4,6 @@
 
 #include "neural/protocol/boot.h"
 
-enum ChannelIndex : u32 {
-  kTerminalChannel,    // our texts
-  kCommandChannel,     // what the host wants
-  kDebugChannel,       // its looks into the framework
-  kBuffersInChannel,   // buffers that it lends
-  kBuffersOutChannel,  // and gets back
-  kMemoryChannel,      // memory that we ask for
-  kEventChannel,       // what happened
-  kChannels
-};
-
 // What we make a channel from. Not what the rows say: they are the host's to change.
 struct ChannelPlan {
   const char* name;

@@ -1,7 +1,6 @@
 #include "neural/framework/memory/mmu.h"
 
 #include <algorithm>
-#include <memory>
 #include <span>
 
 #include "kernel/threads/lock.h"

@@ -25,10 +25,10 @@ void print_memory(Outputter out, const char* format, u64 base, u64 size) {
   out(format, reinterpret_cast<void*>(base));
   print_size(out, size);
 }
-void print_usage(Outputter out, const char* free_format, const char* used_format, std::size_t free,
+void print_usage(Outputter out, const char* free_format, const char* used_format, std::size_t used,
                  std::size_t size) {
-  out(free_format, free, static_cast<u32>(free));
-  out(used_format, size - free, static_cast<u32>(size - free));
+  out(free_format, size - used, static_cast<u32>(size - used));
+  out(used_format, used, static_cast<u32>(used));
 }
 
 template <typename... Texts>
@@ -103,11 +103,10 @@ void CPlatformEnvironment::tell_memory(Outputter out) const {
       std::size_t{data - zeros - link_value(__ksq_data_size)});
 
   print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
-              "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapSize() - InitialHeapUsed(),
-              InitialHeapSize());
+              "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapUsed(), InitialHeapSize());
   print_usage(out, "  Current extra heap free space : %zu [%#08x]\n",
-              "  Current extra heap allocated space : %zu [%#08x]\n",
-              CurrExtraHeapSize() - CurrExtraHeapUsed(), CurrExtraHeapSize());
+              "  Current extra heap allocated space : %zu [%#08x]\n", CurrExtraHeapUsed(),
+              CurrExtraHeapSize());
 }
 
 void CPlatformEnvironment::LocalInfo(Outputter out) const {

@@ -5,7 +5,6 @@
 #include "kernel/boot/link.h"
 #include "kernel/boot/version.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/memory/mmu.h"
 #include "kernel/power/platform.h"
 #include "kernel/threads/thread.h"
 #include "neural/framework/memory/heap.h"
