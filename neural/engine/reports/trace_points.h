@@ -5,8 +5,8 @@
 #include "kernel/threads/lock.h"
 #include "neural/protocol/host_calls.h"
 
-// What they tell of. The host asks for each type by its bit.
-enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };  // the last: also of their calls in the engine
+// What they tell of; the engine's are those of programs. The host asks for each type by its bit.
+enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };
 
 class TracePoints {
  public:
