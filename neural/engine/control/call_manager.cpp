@@ -89,13 +89,12 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
 
 // A process has only so many calls at once. False: the engine hangs, so that none of them ends.
 bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call) const {
-  constexpr s64 kPause = 50;
-  for (;;) {
-    const bool may_end = CQtxEngineExeLoop::mInstance->is_working();
-    if (programs_.free_calls(call.program, call.process)) return true;
-    if (!may_end) return false;
-    KSQ_scheduler_pause(kPause);
+  constexpr u32 kPatience = 2000;  // microseconds; then the engine is looked at again
+  for (bool may_end = true; may_end;) {
+    may_end = CQtxEngineExeLoop::mInstance->is_working();
+    if (programs_.wait_for_room(call.program, call.process, may_end ? kPatience : 0)) return true;
   }
+  return false;
 }
 
 void CQtxCallManagerY59::batch_callback(u32 program, u32 process, u32 procedure, u64, u32 event, void*,

@@ -1,6 +1,5 @@
 // Calls on their way to the engine and back.
 #include <algorithm>
-#include <bit>
 
 #include "kernel/threads/wait.h"
 #include "neural/engine/programs/program_manager.h"
@@ -54,10 +53,13 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
   return is_running;
 }
 
-u32 CQtxProgramManager::free_calls(u32 program, u32 number) const {
-  const CScopedLock guard(mutex);
-  const Process* const process = GetProcInfo(number, program);
-  return process ? static_cast<u32>(std::popcount(process->free_calls)) : 0;
+bool CQtxProgramManager::wait_for_room(u32 program, u32 number, u32 microseconds) const {
+  const Process* process;
+  {
+    const CScopedLock guard(mutex);
+    process = GetProcInfo(number, program);
+  }
+  return process && wait_until(process, microseconds, [process] { return process->free_calls != 0; });
 }
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
