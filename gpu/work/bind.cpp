@@ -6,6 +6,14 @@ _ksq_lock kpqWorkStateLock;
 Channel kpqChannels[kGpuChannels];
 ChannelSets kpqChannelSets;
 
+namespace {
+// The host sees which channels compute.
+void show_compute_channels() {
+  for (u32 i = 0; i < 2; ++i)
+    kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
+}
+}  // namespace
+
 CommandRing command_ring_of(const GpuChannelContext& context) {
   GpuCommandRing* const control = host_record(context.ring);
   const u32 size = control ? control->size : 0;
@@ -41,20 +49,16 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   context->channel = number;
   kpqChannelSets.level[level].add(number);
   kpqChannelSets.data_master[data_master].add(number);
+  if (data_master == kCompute) show_compute_channels();
   if (channel.is_most_urgent()) kpqChannelSets.most_urgent.add(number);
   return &channel;
-}
-
-// The host sees which channels compute.
-void show_compute_channels() {
-  for (u32 i = 0; i < 2; ++i)
-    kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
 }
 
 void kpqSchedulerUnbind(Channel& channel) {
   const u32 number = channel.number();
   kpqChannelSets.level[channel.level].remove(number);
   kpqChannelSets.data_master[channel.data_master].remove(number);
+  if (channel.data_master == kCompute) show_compute_channels();
   kpqChannelSets.most_urgent.remove(number);
   set_demoted(demoted_channels().without(number));
   leave_time_slice(channel);

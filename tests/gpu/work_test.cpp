@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "host/gpu/machine.h"
 
@@ -35,6 +36,24 @@ TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
   EXPECT_EQ(run(0), std::vector<u32>());
   EXPECT_EQ(run(1), (std::vector{code(GpuEvent::kComputeStarted), code(GpuEvent::kComputeTimes),
                                  code(GpuEvent::kComputeEnded)}));
+}
+
+TEST(GpuWork, ShowsTheHostWhichChannelsCompute) {
+  host::GpuMachine machine;
+  host::GpuQueue& drawing = machine.driver.add_queue(kVertex);
+  host::GpuQueue& computing = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const GpuSchedulerBlock& shared = machine.shared_table.at<GpuSharedTable>().scheduler;
+  const auto shown = [&] {
+    return std::popcount(+shared.compute_channels[0]) + std::popcount(+shared.compute_channels[1]);
+  };
+  const host::GpuStamp computed = computing.submit({.duration = 200 * soc::kMicrosecond});
+  const host::GpuStamp drawn = drawing.submit({.after = {computed}});
+  machine.session.run_for(150 * soc::kMicrosecond);
+  EXPECT_EQ(shown(), 1);
+  EXPECT_TRUE(machine.wait_for(drawn) && machine.wait_for(computed));
+  machine.session.run_for(50 * soc::kMicrosecond);
+  EXPECT_EQ(shown(), 0);
 }
 
 TEST(GpuWork, IsTranslatedByTheHostsTables) {
