@@ -11,8 +11,9 @@
 namespace host {
 
 struct MachineOptions {
-  u64 address = soc::map::kRam;  // where the image is loaded, if it leaves the choice
-  bool retention = true;         // the core keeps its state while it waits
+  u64 address = soc::map::kRam;           // where the image is loaded, if it leaves the choice
+  bool retention = true;                  // the core keeps its state while it waits
+  std::vector<std::string> choices = {};  // by name, of what a machine leaves open, as the chips on its board
 };
 
 class Machine {

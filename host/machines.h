@@ -14,9 +14,13 @@ struct MachineKind {
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 };
 
+void refuse_choices(
+    const MachineOptions& options);  // throws if there are any: most machines leave nothing open
+
 template <typename Kind>
 constexpr MachineKind machine_for(std::string_view image) {
   return {image, [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
+            refuse_choices(options);
             return std::make_unique<Kind>(image, options);
           }};
 }

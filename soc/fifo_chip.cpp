@@ -3,12 +3,11 @@
 namespace soc {
 
 void FifoChip::set_period(Time period) {
-  if (period == period_) return;
   period_ = period;
-  if (period)
-    next_sample_.set(period);
-  else
+  if (!period)
     next_sample_.cancel();
+  else if (!next_sample_.is_set())
+    next_sample_.set(period);
 }
 
 void FifoChip::set_watermark(u32 values) {
@@ -24,6 +23,11 @@ u32 FifoChip::take(u32 when_empty) {
   return value;
 }
 
+void FifoChip::keep_samples(bool on) {
+  keeps_ = on;
+  if (!on) flush();
+}
+
 void FifoChip::flush() {
   fifo_.clear();
   update_pin();
@@ -32,6 +36,8 @@ void FifoChip::flush() {
 void FifoChip::sample() {
   next_sample_.set(period_);
   const std::vector<u32> values = measure(chip_.now());
+  if (!keeps_) return;
+  if (on_sample && !values.empty()) on_sample(chip_.now());
   if (fifo_.size() + values.size() > capacity_)
     ++lost;
   else

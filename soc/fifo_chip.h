@@ -12,6 +12,7 @@ namespace soc {
 class FifoChip : public RegisterChip {
  public:
   std::function<void(bool level)> data_ready;  // where its pin leads
+  std::function<void(Time now)> on_sample;     // for who compares what arrives elsewhere
   u64 lost = 0;                                // samples that found the FIFO full
 
  protected:
@@ -21,8 +22,9 @@ class FifoChip : public RegisterChip {
   // One sample of the world as it is now, in the order in which the FIFO is read.
   virtual std::vector<u32> measure(Time now) = 0;
 
-  void set_period(Time period);  // 0: it rests
+  void set_period(Time period);  // from the next sample on; 0: it rests
   void set_watermark(u32 values);
+  void keep_samples(bool on);  // else its FIFO stays empty, while it goes on measuring
   u32 level() const { return static_cast<u32>(fifo_.size()); }  // values
   u32 take(u32 when_empty = 0);
   void flush();
@@ -36,6 +38,7 @@ class FifoChip : public RegisterChip {
   Alarm next_sample_;
   std::deque<u32> fifo_;
   Time period_ = 0;
+  bool keeps_ = true;
   u32 watermark_ = 0;  // 0: the pin stays low
   bool is_ready_ = false;
 };

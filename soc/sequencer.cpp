@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 #include "common/fields.h"
 
@@ -64,7 +65,8 @@ union SerialControl {
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
-constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTicksPerMicrosecond = 24;
+constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTimesOfEdges = 8,
+              kTicksPerMicrosecond = 24;
 constexpr u64 kTimeLimit = 0x3C;                 // of the serial interface
 constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
 
@@ -186,7 +188,7 @@ void Sequencer::set_timer(u32 channel) {
 }
 
 // A line's type says which edge counts. The first of a channel's times passes between the edge and the run. A channel
-// that names no lines has the one of its own number.
+// that names no lines has the one of its own number. Its results may have the time of the edge instead of the run's.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
@@ -197,11 +199,13 @@ void Sequencer::set_trigger(u32 line, bool level) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     const u64 named = get(at(channel, kTriggerLines)), lines = named ? named : u64{1} << channel;
     if (!control.enabled || !control.triggered || !(lines & bit)) continue;
-    Alarm& trigger = channels_[channel].trigger;
-    if (trigger.is_set() || is_queued(channel))
+    Channel& state = channels_[channel];
+    if (state.trigger.is_set() || is_queued(channel)) {
       ++statistics[channel].lost_triggers;
-    else
-      trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
+      continue;
+    }
+    if (get(at(channel, kMode)) & kTimesOfEdges) state.edge = chip_.ticks();
+    state.trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
   }
 }
 
@@ -235,7 +239,8 @@ Time Sequencer::execute(u32 channel) {
   const u64 program = pair(at(channel, kProgram));
   const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimit)) : 0;
 
-  started_at_ = chip_.ticks();
+  const u64 edge = std::exchange(channels_[channel].edge, 0);
+  time_ = edge ? edge : chip_.ticks();
   received_.clear();
   failure_ = Failure::none;
   Time time = 0;
@@ -288,8 +293,7 @@ void Sequencer::store_results(u32 channel) {
   if (!capacity) return;
   const u32 unit_words = static_cast<u32>(get(at(channel, kLoad)));
   std::vector<u32> entry;
-  if (get(at(channel, kMode)) & kTimestamps)
-    entry = {static_cast<u32>(started_at_ >> 32), static_cast<u32>(started_at_)};
+  if (get(at(channel, kMode)) & kTimestamps) entry = {static_cast<u32>(time_ >> 32), static_cast<u32>(time_)};
   received_.resize(unit_words);
   entry.insert(entry.end(), received_.begin(), received_.end());
   if (entry.size() > capacity - unread_words(channel)) {

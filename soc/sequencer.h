@@ -45,6 +45,7 @@ class Sequencer : public Storage {
     Channel(Sequencer& sequencer, u32 number);
 
     Alarm timer, trigger;
+    u64 edge = 0;            // ticks: of the line that has triggered it; 0: none has
     bool wants_run = false;  // until it is enabled
     bool has_finished = false;
     bool is_full = false;  // its ring
@@ -81,7 +82,7 @@ class Sequencer : public Storage {
 
   std::deque<u32> queue_;  // the channels that were started; the first one runs
   Alarm end_;              // of its run
-  u64 started_at_ = 0;     // ticks
+  u64 time_ = 0;           // of its results, in ticks
   std::vector<u32> received_;
   Failure failure_ = Failure::none;
   bool stalled_ = false;  // until the driver of the link has recovered it

@@ -65,7 +65,8 @@ void demonstrate(host::Machine& machine, Demonstration::Play play) {
 }
 
 void run(const RunOptions& options) {
-  const auto machine = host::make_machine(options.image, {.retention = !options.no_retention});
+  const auto machine =
+      host::make_machine(options.image, {.retention = !options.no_retention, .choices = options.choices});
   host::Session& session = machine->session;
   show_conversation(session, options.transcript);
   session.start();

@@ -20,7 +20,12 @@ soc::ChipOptions always_on_chip() {
 }
 }  // namespace
 
-extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
+extern const MachineKind hub_machine = {
+    "hubfw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
+      soc::HubBoardOptions board;
+      for (const std::string& choice : options.choices) board.choose(choice);
+      return std::make_unique<HubMachine>(image, options, board);
+    }};
 
 HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
                        const soc::HubBoardOptions& board_options)

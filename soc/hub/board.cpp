@@ -9,7 +9,8 @@ struct EmptySocket : SpiChip {
 }  // namespace
 
 HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
-    : pins(chip, map::kFirstPinLine),
+    : options(options),
+      pins(chip, map::kFirstPinLine),
       command_bus(chip, command_bus_wires, map::kCommandBusLine),
       bmi284(chip, wrist),
       package_temperature(chip),
@@ -29,15 +30,24 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   connect_trigger(78, 4, 1);
 
   using Inertial = HubBoardOptions::Inertial;
-  const bool has_bmi284 = options.inertial == Inertial::bmi284 || options.inertial == Inertial::bmi286;
-  bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
-  bmi284.data_ready = [this](bool level) { pins.drive(31, level); };
-  connect(has_bmi284 ? static_cast<SpiChip&>(bmi284) : empty_socket, 0, {1, 5});
+  connect(empty_socket, 0, {1, 5});
   connect(empty_socket, 2, {2, 1});
+  bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
+  switch (options.inertial) {
+    case Inertial::none: break;
+    case Inertial::bmi284:
+    case Inertial::bmi286: mount(bmi284, 0, {1, 5}, 31); break;
+  }
 }
 
 void HubBoard::wear(std::vector<Wrist::Phase> phases) {
   wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond);
+}
+
+void HubBoard::mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin) {
+  imu = &chip;
+  chip.data_ready = [this, pin](bool level) { pins.drive(pin, level); };
+  connect(chip, spi, channels);
 }
 
 void HubBoard::connect_trigger(u32 pin, u32 sequencer, u32 line) {

@@ -15,7 +15,11 @@ namespace soc {
 struct HubBoardOptions {
   enum class Inertial { none, bmi284, bmi286 };
 
+  // By the name of a chip or a movement. Throws std::invalid_argument with all that there are.
+  void choose(std::string_view name);
+
   Inertial inertial = Inertial::bmi284;
+  Wrist::Movement movement = Wrist::still;  // for whoever shows it
 };
 
 class HubBoard {
@@ -25,6 +29,7 @@ class HubBoard {
   // What its wearer does from now on.
   void wear(std::vector<Wrist::Phase> phases);
 
+  const HubBoardOptions options;
   Wrist wrist;
   Pins pins;
   std::deque<Sequencer> sequencers;
@@ -35,10 +40,12 @@ class HubBoard {
   CommandBus command_bus;
 
   Bmi284 bmi284;
+  InertialChip* imu = nullptr;  // the one that is mounted
   Tmp117 package_temperature, radio_temperature;
 
  private:
   void add_sequencer(u32 number);
+  void mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin);
   void connect_trigger(u32 pin, u32 sequencer, u32 line);
   void connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels);
 

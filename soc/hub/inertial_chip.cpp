@@ -16,22 +16,22 @@ std::array<s16, 3> counts(Space vector, double range) {
 
 InertialChip::InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
-    : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {}
+    : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {
+  keep_samples(false);
+}
 
 void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time period) {
   const auto divisor = [](bool decimated, u32 code) { return decimated ? 2u << code : 1u; };
   acceleration_divisor_ = divisor(power.accelerometer_decimated, decimation.accelerometer);
   rotation_divisor_ = divisor(power.gyroscope_decimated, decimation.gyroscope);
   has_rotation_ = power.gyroscope;
-  period_ = power.on || power.gyroscope ? period : 0;
-  set_period(has_fifo_ ? period_ : 0);
+  set_period(power.on || power.gyroscope ? period : 0);
 }
 
 void InertialChip::set_watermark_register(u32 value) {
-  has_fifo_ = value & kFifoRuns;
-  set_watermark(has_fifo_ ? value % kFifoRuns * entry_words_ : 0);
-  if (!has_fifo_) flush();
-  set_period(has_fifo_ ? period_ : 0);
+  const bool runs = value & kFifoRuns;
+  set_watermark(runs ? value % kFifoRuns * entry_words_ : 0);
+  keep_samples(runs);
 }
 
 InertialChip::Presence InertialChip::next() {

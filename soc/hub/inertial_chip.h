@@ -39,8 +39,7 @@ class InertialChip : public FifoChip {
   const Wrist& wrist_;
   u32 periods_ = 0;
   u32 acceleration_divisor_ = 1, rotation_divisor_ = 1;
-  bool has_rotation_ = false, has_fifo_ = false;
-  Time period_ = 0;
+  bool has_rotation_ = false;
 };
 
 }  // namespace soc

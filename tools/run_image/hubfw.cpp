@@ -1,24 +1,30 @@
-// The services that the image has, what the one for the image itself answers, and a report that comes by itself.
+// The services that the image has, what the one for the image itself answers, and what the sensors feel while the wrist
+// moves. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
 #include <iostream>
 
+#include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/text.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/samples.h"
 #include "tools/run_image/demonstration.h"
 
 namespace {
 using host::print;
+using soc::Wrist;
 
-constexpr u32 kEcho = 0, kWakeHostLater = 33, kVersion = 20;
+constexpr u32 kEcho = 0, kReportInterval = 0, kWakeHostLater = 33, kVersion = 20;
 
-const Demonstration demonstration("hubfw", [](host::Machine& any) {
-  auto& machine = dynamic_cast<host::HubMachine&>(any);
-  auto& driver = machine.driver;
+void show_services(host::HubDriver& driver) {
   std::cout << print("%u endpoints are open; these services are there:\n", driver.open_links());
+  host::Rows rows;
   for (const auto& [place, service] : driver.services())
-    std::cout << print("  %-20s endpoint %u, connection %#x\n", service.name.c_str(), place.first,
-                       place.second);
+    rows.push_back({service.name, print("endpoint %u", place.first), print("connection %#x", place.second)});
+  std::cout << host::table(rows);
+}
 
-  auto& application = driver.service("HMXApp");
+void speak_with_application(host::HubMachine& machine) {
+  auto& application = machine.driver.service("HMXApp");
   std::cout << "HMXApp says it is " << host::text_of(application.get(kVersion).data) << '\n';
 
   const soc::Core& core = machine.chip.core;
@@ -33,5 +39,57 @@ const Demonstration demonstration("hubfw", [](host::Machine& any) {
   const auto& report = application.reports.at(0);
   std::cout << print("a second later it reports \"%s\"\n",
                      host::text_of(std::span(report.data).subspan(1)).c_str());
+}
+
+std::string show_axes(Reader data) {
+  const auto sample = data.read<HMX_motion_sample>();
+  return print("%8.3f %8.3f %8.3f", from_q16(sample.x), from_q16(sample.y), from_q16(sample.z));
+}
+
+constexpr struct {
+  const char *service, *quantity;
+  std::string (*show)(Reader data);
+} kSensors[] = {
+    {"accel", "acceleration (g)", show_axes},
+    {"gyro", "rotation (degrees/s)", show_axes},
+    {"compass", "magnetic field (uT)", show_axes},
+    {"pressure", "pressure (kPa)",
+     [](Reader data) { return print("%.3f", data.read<HMX_pressure_sample>().pressure / 65536.0); }},
+    {"als", "light (lux)", [](Reader data) { return print("%u", data.read<HMX_light_sample>().lux); }},
+    {"sip-temp", "temperature (C)",
+     [](Reader data) { return print("%.2f", from_q16(data.read<HMX_temperature_sample>().temperature)); }},
+};
+
+void show_motion(host::HubMachine& machine) {
+  constexpr u32 kInterval = 10'000, kRows = 10;
+  constexpr double kSeconds = 1;
+  host::Rows rows{{"seconds"}};
+  std::cout << "\nits sensors, while their wearer's wrist moves:\n";
+  for (const auto& [name, quantity, show] : kSensors) {
+    if (!machine.driver.has(name)) continue;
+    auto& sensor = machine.driver.service(name);
+    std::cout << print("  %s: %s %s\n", name, host::text_of(sensor.get(kVendor).data).c_str(),
+                       host::text_of(sensor.get(kModel).data).c_str());
+    sensor.set(kReportInterval, kInterval);
+    rows[0].push_back(quantity);
+  }
+  machine.board.wear({{Wrist::still, 0.2}, {machine.board.options.movement, kSeconds}});
+  for (u32 row = 0; row <= kRows; ++row) {
+    machine.session.run_for(120 * soc::kMillisecond);
+    rows.push_back({host::seconds(machine.chip.now())});
+    for (const auto& [name, quantity, show] : kSensors) {
+      if (!machine.driver.has(name)) continue;
+      const auto& reports = machine.driver.service(name).reports;
+      rows.back().push_back(reports.empty() ? "" : show(Reader(reports.back().data)));
+    }
+  }
+  std::cout << host::table(rows);
+}
+
+const Demonstration demonstration("hubfw", [](host::Machine& any) {
+  auto& machine = dynamic_cast<host::HubMachine&>(any);
+  show_services(machine.driver);
+  speak_with_application(machine);
+  show_motion(machine);
 });
 }  // namespace

@@ -28,7 +28,8 @@ unsigned number(const std::string& text) {
 }  // namespace
 
 void show_usage() {
-  std::cout << "./run IMAGE [OPTIONS]\n"
+  std::cout << "./run IMAGE [CHOICE...] [OPTIONS]\n"
+               "  CHOICE          of what the image's machine leaves open, by name; a wrong one lists them\n"
                "  --seconds N     of the chip's time, 3 otherwise\n";
   for (const auto& [name, value, meaning] : kSwitches)
     std::cout << "  " << name << std::string(16 - std::string(name).size(), ' ') << meaning << '\n';
@@ -44,10 +45,12 @@ std::optional<RunOptions> parse_options(const std::vector<std::string>& argument
       return std::nullopt;
     else if (*argument == "--seconds")
       options.seconds = number(argument + 1 == arguments.end() ? "" : *++argument);
-    else if (argument->starts_with('-') || !options.image.empty())
+    else if (argument->starts_with('-'))
       throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
-    else
+    else if (options.image.empty())
       options.image = *argument;
+    else
+      options.choices.push_back(*argument);
   }
   if (options.image.empty()) throw std::invalid_argument("no image is named");
   return options;

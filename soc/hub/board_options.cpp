@@ -1,0 +1,35 @@
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+
+#include "soc/hub/board.h"
+
+namespace soc {
+namespace {
+using Inertial = HubBoardOptions::Inertial;
+
+constexpr struct {
+  std::string_view name;
+  void (*apply)(HubBoardOptions& options);
+} kChoices[] = {
+    {"no-imu", [](auto& options) { options.inertial = Inertial::none; }},
+    {"bmi284", [](auto& options) { options.inertial = Inertial::bmi284; }},
+    {"bmi286", [](auto& options) { options.inertial = Inertial::bmi286; }},
+
+    {"still", [](auto& options) { options.movement = Wrist::still; }},
+    {"walking", [](auto& options) { options.movement = Wrist::walking; }},
+    {"raised", [](auto& options) { options.movement = Wrist::raised; }},
+    {"lowered", [](auto& options) { options.movement = Wrist::lowered; }},
+    {"falling", [](auto& options) { options.movement = Wrist::falling; }},
+};
+}  // namespace
+
+void HubBoardOptions::choose(std::string_view name) {
+  const auto found = std::ranges::find(kChoices, name, [](auto& choice) { return choice.name; });
+  if (found != std::end(kChoices)) return found->apply(*this);
+  std::string names;
+  for (const auto& choice : kChoices) names += " " + std::string(choice.name);
+  throw std::invalid_argument("there is no choice " + std::string(name) + ", but these:" + names);
+}
+
+}  // namespace soc

@@ -1,0 +1,97 @@
+// needs: images/hubfw
+// What the wrist does arrives at the host, through whichever inertial chip the board has.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numbers>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+using Chip = soc::HubBoardOptions::Inertial;
+using soc::Wrist;
+
+constexpr u32 kReportInterval = 0;
+
+struct Booted : host::HubMachine {
+  explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.inertial = chip}) { session.boot(); }
+};
+
+struct Inertial : testing::TestWithParam<Chip> {
+  Inertial() {
+    for (host::HubService* sensor : {&accelerometer, &gyroscope})
+      for (const u32 key : {kFilterEnabled, kIntervalCapped})
+        EXPECT_EQ(sensor->set(key, u32{0}), IoStatus::ok);
+  }
+
+  void request(host::HubService& sensor, u32 key, u32 value) {
+    EXPECT_EQ(sensor.set(key, value), IoStatus::ok);
+  }
+  template <typename Truth>
+  double largest_error(const host::HubService& sensor, Truth truth) {
+    double largest = 0;
+    for (const host::HubReport& report : sensor.reports) {
+      const auto sample = Reader(report.data).read<HMX_motion_sample>();
+      const soc::Space told{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
+      const double seconds = static_cast<double>(report.time) / 1e6;
+      largest = std::max(largest, norm(told - truth(machine.board.wrist.feel(seconds))));
+    }
+    return largest;
+  }
+
+  Booted machine{GetParam()};
+  host::Session& session = machine.session;
+  host::HubService& accelerometer = machine.driver.service("accel");
+  host::HubService& gyroscope = machine.driver.service("gyro");
+};
+
+TEST_P(Inertial, TellsWhatTheWristDoes) {
+  machine.board.wear({{Wrist::still, 0.2},
+                      {Wrist::lowered, 0.6},
+                      {Wrist::walking, 2},
+                      {Wrist::raised, 0.5},
+                      {Wrist::falling, 0.7}});
+  for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
+  session.run_for(4 * soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(accelerometer.reports.size()), 800, 5);
+  EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 800, 10);
+  constexpr double kDegrees = 180 / std::numbers::pi;
+  EXPECT_LT(largest_error(accelerometer, [](const Wrist::Feeling& felt) { return felt.acceleration; }),
+            0.002);
+  EXPECT_LT(largest_error(gyroscope, [](const Wrist::Feeling& felt) { return kDegrees * felt.rotation; }),
+            0.1);
+}
+
+// The chip runs as fast as the more demanding of its two sensors needs. Each of the other's samples is still one that
+// it has measured, at this microsecond, and none is missing.
+TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
+  constexpr u32 kFastest = 1250;
+  std::vector<u64> measured;
+  machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
+  u64 last = 0;
+  u32 interval_before = 100'000;
+  for (const u32 interval : {20'000u, kFastest, 10'000u, 2'500u, 5'000u})
+    for (const u32 others : {0u, 10'000u, 2'500u, kFastest, 0u, 20'000u})
+      for (const u32 latency : {0, 100'000, 33'000}) {
+        request(accelerometer, kReportInterval, interval);
+        request(gyroscope, kReportInterval, others);
+        request(accelerometer, kLatency, latency);
+        session.run_for(350 * soc::kMillisecond);
+        for (const host::HubReport& report : accelerometer.reports) {
+          EXPECT_TRUE(std::ranges::binary_search(measured, report.time)) << report.time;
+          EXPECT_GT(report.time, last);
+          if (last) {
+            EXPECT_LE(report.time - last, std::max(interval, interval_before) + kFastest) << report.time;
+          }
+          last = report.time;
+        }
+        accelerometer.reports.clear();
+        interval_before = interval;
+      }
+}
+
+INSTANTIATE_TEST_SUITE_P(Chips, Inertial, testing::Values(Chip::bmi284, Chip::bmi286));
+}  // namespace
