@@ -1,5 +1,6 @@
 // The always-on processor's devices, besides those that every image has, and the settings of its board.
 #pragma once
+#include <array>
 #include <span>
 
 #include "kernel/devices/dev_command_bus.h"
@@ -7,6 +8,8 @@
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/dev_power_domain.h"
 #include "kernel/devices/dev_prng.h"
+#include "kernel/devices/dev_shim.h"
+#include "kernel/devices/dev_uart.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/devices/register_patch.h"
 #include "kernel/devices/scm/two_wire_interface.h"
@@ -47,3 +50,10 @@ struct PinSetting {
   u32 configuration;  // see kernel/devices/dev_pins.h
 };
 extern const std::span<const PinSetting> HMX_gpio_table;
+
+// It moves the data of UARTs and of audio, and is powered by whoever uses it (power_state_manager.h).
+extern DmaShim dma_shim;
+
+extern Uart baseband_uart;
+extern DmaShimChannel baseband_transmitter, baseband_receiver;
+extern const std::array<PinSetting, 2> baseband_pins;  // receive, transmit

@@ -11,6 +11,7 @@ consteval PowerDevice power_device(u32 id) {
   return {id, always_on_power_configuration(id), always_on_power_state(id)};
 }
 constexpr PowerDevice kPowerDevices[] = {
+    power_device(0x01), power_device(0x3F), power_device(0x4D),
     power_device(0x02), power_device(0x03), power_device(0x04),
     power_device(0x05), power_device(0x06), power_device(0x07),
     power_device(0x0B), power_device(0x0C), power_device(0x0D),
@@ -37,6 +38,8 @@ constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, Sequen
            .threshold_line = line + 1,
            .error_line = line + 2}};
 }
+
+constexpr RegisterWindow shim_channel(u32 number) { return {kAlwaysOnShim + 0x4000 * u64{number}, 0x4000}; }
 
 constexpr u32 kFourHundredKilohertz = 3;  // as a divider
 
@@ -115,3 +118,19 @@ constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
 constinit const std::span<const PinSetting> HMX_gpio_table = kPinSettings;
+
+constinit DmaShim dma_shim(
+    {kAlwaysOnShimControl, 0x2000}, 0,
+    {.request = kAlwaysOnShimLine, .done = kAlwaysOnShimLine + 1, .unavailable = kAlwaysOnShimLine + 2}, 1);
+constinit Uart baseband_uart({kBasebandUart, kPage}, {.line = kBasebandUartLine});
+constinit DmaShimChannel baseband_transmitter(shim_channel(kBasebandShimChannel), dma_shim,
+                                              {.number = kBasebandShimChannel,
+                                               .direction = ShimDirection::transmit,
+                                               .fifo_size = 256,
+                                               .threshold = 256,
+                                               .peripheral = kBasebandUart});
+constinit DmaShimChannel baseband_receiver(
+    shim_channel(kBasebandShimChannel), dma_shim,
+    {.number = kBasebandShimChannel, .fifo_size = 256, .threshold = 64, .peripheral = kBasebandUart});
+constinit const std::array<PinSetting, 2> baseband_pins{
+    {{kBasebandReceivePin, KSQ_PIN_FUNCTION_1}, {kBasebandTransmitPin, KSQ_PIN_FUNCTION_1}}};

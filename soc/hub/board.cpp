@@ -12,6 +12,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     : options(options),
       pins(chip, map::kFirstPinLine),
       command_bus(chip, command_bus_wires, map::kCommandBusLine),
+      shim(chip, {map::kAlwaysOnShimLine + 2, map::kAlwaysOnShimLine + 1, map::kAlwaysOnShimLine},
+           Shim::kAlwaysOnGroup),
+      baseband_uart(chip, map::kBasebandUartLine),
+      baseband(chip, pins, baseband_uart),
       bmi284(chip, wrist),
       package_temperature(chip),
       radio_temperature(chip),
@@ -19,6 +23,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.core.add_device(map::kPins, Pins::kSize, pins);
   for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(number);
   chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
+  chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
+  chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
+  baseband_uart.connect(shim, map::kBasebandShimChannel);
   buses[1].connect(0x4A, package_temperature);
   buses[1].connect(0x48, radio_temperature);
 

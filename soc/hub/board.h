@@ -2,6 +2,7 @@
 #pragma once
 #include "soc/chip.h"
 #include "soc/command_bus.h"
+#include "soc/hub/baseband.h"
 #include "soc/hub/bmi284.h"
 #include "soc/hub/map.h"
 #include "soc/hub/tmp117.h"
@@ -38,6 +39,9 @@ class HubBoard {
   std::deque<TwoWireInterface> bus_interfaces;
   TwoWireBus command_bus_wires;
   CommandBus command_bus;
+  Shim shim;
+  Uart baseband_uart;
+  Baseband baseband;  // off until a test switches it on
 
   Bmi284 bmi284;
   InertialChip* imu = nullptr;  // the one that is mounted

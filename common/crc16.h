@@ -1,0 +1,23 @@
+// CRC-16 over bytes with the lowest bit first and the polynomial 0x8005. The caller chooses the initial value.
+#pragma once
+#include <array>
+#include <cstddef>
+
+#include "common/types.h"
+
+// Returns where the data end. Without data or without a value to update it does nothing.
+constexpr const std::byte* HMX_crc16_update(const std::byte* data, u64 length, u16* crc) {
+  constexpr std::array<u16, 256> kTable = [] {
+    std::array<u16, 256> table{};
+    for (u32 i = 0; i < 256; ++i) {
+      u32 rest = i;
+      for (int bit = 0; bit < 8; ++bit) rest = rest >> 1 ^ (rest & 1 ? 0xA001 : 0);
+      table[i] = static_cast<u16>(rest);
+    }
+    return table;
+  }();
+  if (!data || !crc) return data;
+  for (const std::byte* const end = data + length; data != end; ++data)
+    *crc = static_cast<u16>(kTable[(*crc ^ std::to_integer<u32>(*data)) & 0xFF] ^ *crc >> 8);
+  return data;
+}

@@ -1,0 +1,364 @@
+#include "hub/links/baseband/link.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/exceptions/interrupts.h"
+
+using Device = UartDevice;
+
+void UartBasebandLink::Queue::append(UartBasebandPacket& packet) {
+  packet.next = nullptr;
+  *last_link_ = &packet;
+  last_link_ = &packet.next;
+}
+void UartBasebandLink::Queue::put_first(UartBasebandPacket& packet) {
+  packet.next = first_;
+  if (!first_) last_link_ = &packet.next;
+  first_ = &packet;
+}
+void UartBasebandLink::Queue::remove(UartBasebandPacket& packet) {
+  for (UartBasebandPacket** link = &first_; *link; link = &(*link)->next) {
+    if (*link != &packet) continue;
+    if (!packet.next) last_link_ = link;
+    *link = packet.next;
+    return;
+  }
+}
+UartBasebandPacket* UartBasebandLink::Queue::take() {
+  UartBasebandPacket* const packet = first_;
+  if (packet) remove(*packet);
+  return packet;
+}
+
+void UartBasebandLink::start(RunLoop& run_loop) {
+  stream_.init(run_loop, *this);
+  queued_.init<&UartBasebandLink::tell<Event::packet_queued>>(this);
+  peer_wakes_.init<&UartBasebandLink::tell<Event::peer_wakes>>(this);
+  state_timer_.init<&UartBasebandLink::tell<Event::time_is_up>>(this);
+  transmit_timer_.init<&UartBasebandLink::continue_transmission>(this);
+  for (KSQ_event_source* const source :
+       std::initializer_list<KSQ_event_source*>{&queued_, &state_timer_, &transmit_timer_, &peer_wakes_})
+    run_loop.addEventSource(*source);
+  stream_.device.signal_on(Device::kPeerWakes, peer_wakes_);
+  if (options_ & kHoldsNoPower) ignore(stream_.setProperty(UartStream::kHoldsNoPower, true));
+  enter(options_ & kStartsQuiesced ? State::quiesced : State::asleep);
+}
+
+void UartBasebandLink::attach(UartBasebandPacket& received, UartBasebandPacket& command,
+                              const Bytes& prefix) {
+  received_ = &received;
+  command_ = &command;
+  prefix_ = &prefix;
+}
+
+void UartBasebandLink::send(UartBasebandPacket& packet) {
+  {
+    const InterruptsOff off;
+    queue_.append(packet);
+  }
+  queued_.signal();
+}
+
+IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {
+  if (key - kWakeTimeout < kSettings) {
+    settings_[key - kWakeTimeout] = value;
+    if (key == kWakeRetries) retries_left_ = value;
+    return IoStatus::ok;
+  }
+  if (key - kWakeAttempts >= kCounters) return stream_.setProperty(key, value);
+  counters_[key - kWakeAttempts] = value;
+  return IoStatus::ok;
+}
+IoStatus UartBasebandLink::getProperty(u32 key, u32* value) const {
+  if (key - kWakeTimeout < kSettings)
+    *value = settings_[key - kWakeTimeout];
+  else if (key - kWakeAttempts < kCounters)
+    *value = counters_[key - kWakeAttempts];
+  else
+    return stream_.getProperty(key, value);
+  return IoStatus::ok;
+}
+
+void UartBasebandLink::enter(State state) {
+  state_ = state;
+  handle(Event::entered);
+}
+
+// What a state does not know does not concern it.
+void UartBasebandLink::handle(Event event) {
+  switch (state_) {
+    case State::asleep: return when_asleep(event);
+    case State::waking: return when_waking(event);
+    case State::woken: return when_woken(event);
+    case State::awake: return when_awake(event);
+    case State::awake_for_peer: return when_awake_for_peer(event);
+    case State::going_to_sleep: return when_going_to_sleep(event);
+    case State::peer_goes_to_sleep: return when_peer_goes_to_sleep(event);
+    case State::quiesced: return when_quiesced(event);
+  }
+}
+
+void UartBasebandLink::leave_for(State state) {
+  awaited_ = 0;
+  state_timer_.stop();
+  enter(state);
+}
+
+void UartBasebandLink::when_asleep(Event event) {
+  switch (event) {
+    case Event::entered:
+      shut_down();
+      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::told_of_rise,
+                                       Device::Pull::as_it_was);
+      [[fallthrough]];
+    case Event::packet_queued:
+      if (command_ && queue_.first()) enter(State::waking);
+      break;
+    case Event::peer_wakes:
+      if (command_) enter(State::woken);
+      break;
+    case Event::quiesce: enter(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_waking(Event event) {
+  switch (event) {
+    case Event::entered:
+      power_on();
+      count(kWakeAttempts);
+      await({Event::peer_wakes, Event::wake_command_sent});
+      send_command(BasebandCommand::wake, true, tell_sent<Event::wake_command_sent>);
+      state_timer_.after(setting(kWakeTimeout));
+      break;
+    case Event::peer_wakes:
+    case Event::wake_command_sent:
+      if (!has_come(event)) break;
+      count(kWakesCompleted);
+      retries_left_ = setting(kWakeRetries);
+      leave_for(State::awake);
+      break;
+    case Event::time_is_up:
+      count(kWakeTimeouts);
+      if (retries_left_)
+        --retries_left_;
+      else
+        abandon_first();
+      leave_for(State::asleep);
+      break;
+    case Event::quiesce:
+      count(kQuiescedWhileWaking);
+      retries_left_ = setting(kWakeRetries);
+      leave_for(State::quiesced);
+      break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_woken(Event event) {
+  switch (event) {
+    case Event::entered:
+      count(kPeerWakes);
+      state_timer_.after(setting(kPeerWakeDelay));
+      break;
+    case Event::time_is_up:
+      power_on();
+      send_command(BasebandCommand::wake, true, enter_when_sent<State::awake_for_peer>);
+      break;
+    case Event::quiesce: leave_for(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_awake(Event event) {
+  switch (event) {
+    case Event::entered: idle_deadline_ = HMX_get_time() + setting(kAwakeWindow); [[fallthrough]];
+    case Event::packet_queued:
+    case Event::packet_finished: serve_or_sleep(); break;
+    case Event::time_is_up: enter(State::going_to_sleep); break;
+    case Event::peer_sleeps: leave_for(State::peer_goes_to_sleep); break;
+    case Event::quiesce: leave_for(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_awake_for_peer(Event event) {
+  switch (event) {
+    case Event::entered: state_timer_.after(setting(kPeerAwakeTime)); [[fallthrough]];
+    case Event::packet_queued:
+    case Event::packet_finished: serve(); break;
+    case Event::time_is_up: enter(State::going_to_sleep); break;
+    case Event::peer_sleeps: leave_for(State::peer_goes_to_sleep); break;
+    case Event::quiesce: leave_for(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_going_to_sleep(Event event) {
+  switch (event) {
+    case Event::entered:
+      await({Event::peer_sleeps, Event::sleep_command_sent});
+      send_command(BasebandCommand::sleep, false, tell_sent<Event::sleep_command_sent>);
+      state_timer_.after(setting(kWakeTimeout));
+      [[fallthrough]];
+    case Event::packet_finished:
+      if (is_awaited(Event::sleep_command_sent)) serve();
+      break;
+    case Event::peer_sleeps:
+    case Event::sleep_command_sent:
+      if (has_come(event)) leave_for(State::asleep);
+      break;
+    case Event::time_is_up: leave_for(State::asleep); break;
+    case Event::quiesce: leave_for(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_peer_goes_to_sleep(Event event) {
+  switch (event) {
+    case Event::entered:
+      send_command(BasebandCommand::sleep, false, enter_when_sent<State::asleep>);
+      [[fallthrough]];
+    case Event::packet_finished: serve(); break;
+    case Event::quiesce: enter(State::quiesced); break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::when_quiesced(Event event) {
+  switch (event) {
+    case Event::entered:
+      shut_down();
+      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::off, Device::Pull::as_it_was);
+      stream_.device.setSubdomainPower(Device::kTransmitPin, Device::PinUse::low, Device::Pull::none);
+      break;
+    case Event::resume:
+      stream_.device.setSubdomainPower(Device::kTransmitPin, Device::PinUse::uart, Device::Pull::up);
+      enter(State::asleep);
+      break;
+    default: break;
+  }
+}
+
+void UartBasebandLink::await(std::initializer_list<Event> events) {
+  awaited_ = 0;
+  for (const Event event : events) awaited_ |= 1u << static_cast<u32>(event);
+}
+bool UartBasebandLink::has_come(Event event) {
+  const u32 before = awaited_;
+  awaited_ &= ~(1u << static_cast<u32>(event));
+  return before && !awaited_;
+}
+
+void UartBasebandLink::power_on() {
+  stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::uart, Device::Pull::as_it_was);
+  has_missed_bytes_ = true;
+  stream_.openTransmit();
+  stream_.openReceive();
+}
+
+// A link command that has not gone out yet would reach the peer at the wrong time.
+void UartBasebandLink::shut_down() {
+  if (command_) {
+    const InterruptsOff off;
+    queue_.remove(*command_);
+  }
+  stream_.closeTransmit();
+  stream_.closeReceive();
+  state_timer_.stop();
+  if (current_) finish(IoStatus::aborted);
+}
+
+void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
+                                    void (*sent)(void*, IoStatus, UartBasebandPacket&)) {
+  command_->buildLinkCommand(command, *prefix_, {sent, this});
+  {
+    const InterruptsOff off;
+    is_urgent ? queue_.put_first(*command_) : queue_.append(*command_);
+  }
+  serve();
+}
+
+// Unless the link was quiesced meanwhile, which is what ended the command.
+template <UartBasebandLink::State state>
+void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
+  UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);
+  if (!link.isQuiesced()) link.enter(state);
+}
+
+void UartBasebandLink::serve() {
+  if (!current_ && queue_.first()) start_next();
+}
+
+void UartBasebandLink::serve_or_sleep() {
+  if (current_) return;
+  if (HMX_get_time() > idle_deadline_) return leave_for(State::going_to_sleep);
+  if (!queue_.first()) return state_timer_.after(setting(idles_quickly_ ? kQuickIdleDelay : kIdleDelay));
+  state_timer_.stop();
+  start_next();
+}
+
+void UartBasebandLink::start_next() {
+  {
+    const InterruptsOff off;
+    current_ = queue_.take();
+  }
+  to_write_ = current_->frame();
+  idles_quickly_ = current_->is_flagged();
+  transmit_timer_.after(0);
+}
+
+void UartBasebandLink::abandon_first() {
+  count(kWakesAbandoned);
+  retries_left_ = setting(kWakeRetries);
+  UartBasebandPacket* packet;
+  {
+    const InterruptsOff off;
+    packet = queue_.take();
+  }
+  if (packet) packet->complete(IoStatus::aborted);
+}
+
+// The next step of the current packet: it waits for its time, is written, or has left.
+void UartBasebandLink::transmit(IoStatus status) {
+  if (!current_) return;
+  if (status != IoStatus::ok) return finish(status);
+  const u64 now = HMX_get_time();
+  if (next_transmission_ > now) return transmit_timer_.after(next_transmission_ - now);
+  if (to_write_.empty()) return finish(IoStatus::ok);
+  status = stream_.write(std::exchange(to_write_, {}));
+  if (status != IoStatus::ok) finish(status);
+}
+
+void UartBasebandLink::finish(IoStatus status) {
+  transmit_timer_.stop();
+  next_transmission_ = HMX_get_time() + setting(kTransmitGap);
+  std::exchange(current_, nullptr)->complete(status);
+  handle(Event::packet_finished);
+}
+
+void UartBasebandLink::receive(Bytes data) {
+  if (!received_) return;
+  if (std::exchange(has_missed_bytes_, false)) received_->clear();
+  while (!data.empty()) {
+    const std::span<std::byte> room = received_->rest();
+    const Bytes part = data.first(std::min(data.size(), room.size()));
+    std::ranges::copy(part, room.begin());
+    data = data.subspan(part.size());
+    received_->received(part.size());
+    if (part.empty()) received_->markInvalid();
+    take_frames();
+  }
+}
+
+void UartBasebandLink::take_frames() {
+  using Parsed = UartBasebandPacket::Parsed;
+  for (Parsed parsed; (parsed = received_->parse()) != Parsed::incomplete; received_->consume()) {
+    received_->complete(parsed == Parsed::complete ? IoStatus::ok : IoStatus::error);
+    if (parsed != Parsed::complete) continue;
+    const BasebandCommand command = received_->linkCommandResult();
+    if (command == BasebandCommand::wake) handle(Event::peer_wakes);
+    if (command == BasebandCommand::sleep) handle(Event::peer_sleeps);
+  }
+}

@@ -1,0 +1,157 @@
+// The wire to the baseband, which both sides switch off between bursts. Whoever has something to say wakes the other one
+// with a link command, which is answered; after a quiet time one of them sends both to sleep in the same way.
+//
+// It lives on the main run loop. Only `send` may be called from anywhere.
+#pragma once
+#include "hub/links/baseband/packet.h"
+#include "hub/links/baseband/uart_stream.h"
+
+class UartBasebandLink final : UartStreamClient {
+ public:
+  enum Option : u32 { kStartsQuiesced = 1 << 0, kHoldsNoPower = 1 << 1 };
+
+  // Others belong to the stream.
+  enum Property : u32 {
+    kWakeTimeout = 0x102'0000,  // these are microseconds
+    kPeerWakeDelay,             // from its first sign until it listens
+    kTransmitGap,               // between two packets
+    kPeerAwakeTime,
+    kAwakeWindow,     // after that the link sleeps, even if there is more to send
+    kQuickIdleDelay,  // behind a packet with a flag
+    kIdleDelay,
+    kWakeRetries,
+
+    kWakeAttempts = 0x102'0100,
+    kWakesCompleted,
+    kWakeTimeouts,
+    kWakesAbandoned,
+    kQuiescedWhileWaking,
+    kPeerWakes,
+  };
+  static constexpr u32 kSettings = 8, kCounters = 6;
+
+  constexpr UartBasebandLink(UartDevice& device, u32 options, u32 rate)
+      : options_(options), stream_(device, rate) {}
+
+  void start(RunLoop& run_loop);
+  // What arrives is collected in the first one, and completes it again and again; without them the link stays asleep.
+  // The prefix goes out with each wake command.
+  void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
+
+  void send(UartBasebandPacket& packet);  // a sealed one; it is completed when it has left, or never will
+
+  IoStatus setProperty(u32 key, u32 value);
+  IoStatus getProperty(u32 key, u32* value) const;
+  IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }  // no UART here has any
+  IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
+
+  void reset() { enter(State::asleep); }
+  void setQuiesced(bool on) { handle(on ? Event::quiesce : Event::resume); }
+  bool isQuiesced() const { return state_ == State::quiesced; }
+  std::span<const u32, kCounters> counters() const { return counters_; }
+
+ private:
+  enum class State : u32 {
+    asleep,
+    waking,
+    woken,
+    awake,
+    awake_for_peer,
+    going_to_sleep,
+    peer_goes_to_sleep,
+    quiesced
+  };
+  enum class Event : u32 {
+    entered,
+    packet_queued,
+    peer_wakes,
+    time_is_up,
+    peer_sleeps,
+    packet_finished,
+    resume,
+    quiesce,
+    wake_command_sent,
+    sleep_command_sent
+  };
+
+  class Queue {  // used with interrupts masked
+   public:
+    UartBasebandPacket* first() const { return first_; }
+    void append(UartBasebandPacket& packet);
+    void put_first(UartBasebandPacket& packet);
+    void remove(UartBasebandPacket& packet);  // if it is there
+    UartBasebandPacket* take();
+
+   private:
+    UartBasebandPacket* first_ = nullptr;
+    UartBasebandPacket** last_link_ = &first_;
+  };
+
+  void enter(State state);
+  void handle(Event event);
+  void when_asleep(Event event);
+  void when_waking(Event event);
+  void when_woken(Event event);
+  void when_awake(Event event);
+  void when_awake_for_peer(Event event);
+  void when_going_to_sleep(Event event);
+  void when_peer_goes_to_sleep(Event event);
+  void when_quiesced(Event event);
+  void leave_for(State state);  // nothing is awaited any more
+
+  u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
+  void count(Property key) { ++counters_[key - kWakeAttempts]; }
+  void await(std::initializer_list<Event> events);
+  bool has_come(Event event);  // and was the last one that is awaited
+  bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
+
+  void power_on();
+  void shut_down();
+  void send_command(BasebandCommand command, bool is_urgent,
+                    void (*sent)(void* link, IoStatus status, UartBasebandPacket& packet));
+  template <Event event>
+  static void tell_sent(void* link, IoStatus, UartBasebandPacket&) {
+    static_cast<UartBasebandLink*>(link)->handle(event);
+  }
+  template <State state>
+  static void enter_when_sent(void* link, IoStatus, UartBasebandPacket&);
+
+  void serve();
+  void serve_or_sleep();
+  void start_next();
+  void abandon_first();
+  void transmit(IoStatus status);
+  void continue_transmission() { transmit(IoStatus::ok); }
+  void finish(IoStatus status);
+
+  void transmitComplete(IoStatus status) override { transmit(status); }
+  void receive(Bytes data) override;
+  void take_frames();
+
+  template <Event event>
+  void tell() {
+    handle(event);
+  }
+
+  const u32 options_;
+  UartStream stream_;
+  UartBasebandPacket* received_ = nullptr;
+  UartBasebandPacket* command_ = nullptr;
+  const Bytes* prefix_ = nullptr;
+
+  State state_ = State::asleep;
+  u32 awaited_ = 0;  // events, a bit each
+  u32 retries_left_ = 0;
+  u64 idle_deadline_ = 0, next_transmission_ = 0;  // not before
+  std::array<u32, kSettings> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
+  std::array<u32, kCounters> counters_{};
+
+  Queue queue_;
+  UartBasebandPacket* current_ = nullptr;
+  Bytes to_write_;
+  bool idles_quickly_ = true;
+  bool has_missed_bytes_ = false;  // a frame that was cut off never ends
+
+  RunLoopEventSource queued_{}, peer_wakes_{};
+  TimerRunLoopEventSource transmit_timer_{}, state_timer_{};
+};

@@ -1,0 +1,215 @@
+// needs: hub/native hub/framework/run_loops kernel/threads
+#include "hub/links/baseband/link.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <vector>
+
+#include "hub/native/framework.h"
+#include "kernel/native/processor.h"
+#include "kernel/power/power.h"
+
+int power_holds = 0;
+void _ksq_power_hold_update(bool take) { power_holds += take ? 1 : -1; }
+
+namespace {
+constexpr u64 kByteTime = 7;  // microseconds
+
+// A wire with a peer that answers link commands at once, if at all.
+struct PlayedUart final : UartDevice {
+  struct Sent {
+    u8 type, first;  // byte of the payload
+    u64 time;
+  };
+
+  void init() override {}
+  void setPower(bool on) override { is_powered = on; }
+  void setSubdomainPower(Pin pin, PinUse use, Pull) override { uses[pin] = use; }
+  void configure(u32 rate, u32) override { this->rate = rate; }
+  void startTransmit() override { transmits = true; }
+  void stopTransmit() override { transmits = false; }
+  void startReceive() override { receives = true; }
+  void stopReceive() override { receives = false; }
+
+  u64 write(Bytes data, bool) override {
+    StoredPacket<256> packet;
+    std::ranges::copy(data, packet.rest().begin());
+    packet.received(data.size());
+    EXPECT_EQ(packet.parse(), UartBasebandPacket::Parsed::complete);
+    sent.push_back({packet.type(), std::to_integer<u8>(packet.payload()[0]), HMX_get_time()});
+    if (packet.type() == kBasebandLinkCommand && answers) arrives(data);
+    sent_.argument = this;
+    sent_.callback = [](void* uart) { static_cast<PlayedUart*>(uart)->call(kHasTransmitted); };
+    KSQ_timer_call_after(&sent_, kByteTime * data.size());
+    return data.size();
+  }
+  void arrives(Bytes data) {
+    arrived_.insert(arrived_.end(), data.begin(), data.end());
+    call(kHasReceived);
+  }
+  u64 read(std::span<std::byte> out) override {
+    const u64 count = std::min<u64>(out.size(), arrived_.size());
+    std::copy_n(arrived_.begin(), count, out.begin());
+    arrived_.erase(arrived_.begin(), arrived_.begin() + static_cast<s64>(count));
+    return count;
+  }
+  void call(Event event) { callbacks_[event](); }
+
+  std::vector<Sent> sent;
+  std::array<PinUse, kPins> uses{};
+  u32 rate = 0;
+  bool is_powered = false, transmits = false, receives = false, answers = true;
+
+ private:
+  std::deque<std::byte> arrived_;
+  _ksq_timer_call sent_{};
+};
+
+struct World {
+  PlayedUart uart;
+  UartBasebandLink link{uart, 0, 1'500'000};
+  StoredPacket<256> received, first, second;
+  StoredPacket<64> command;
+  Bytes prefix;
+};
+std::deque<World> worlds;  // the run loop keeps their sources
+
+struct BasebandLink : testing::Test {
+  BasebandLink() {
+    static bool is_first = true;
+    native_start_threads();
+    if (std::exchange(is_first, false)) HMX_main_runloop.init("main", nullptr, 256, kTestPriority - 1);
+    HMX_main_runloop.call([this] {
+      link.start(HMX_main_runloop);
+      link.attach(world.received, world.command, world.prefix);
+    });
+  }
+  // Nothing of it may stay behind for the next test.
+  ~BasebandLink() override {
+    act([this] { link.setQuiesced(true); });
+    EXPECT_FALSE(uart.is_powered);
+    EXPECT_EQ(power_holds, 0);
+  }
+
+  template <typename Action>
+  void act(Action action) {
+    HMX_main_runloop.call(action);
+  }
+
+  void send(UartBasebandPacket& packet, u8 number, bool is_flagged = false) {
+    ASSERT_TRUE(packet.claim());
+    packet.completion = {[](void* test, IoStatus status, UartBasebandPacket&) {
+                           static_cast<BasebandLink*>(test)->completions.push_back(status);
+                         },
+                         this};
+    packet.init(kBasebandMotion, is_flagged);
+    packet.append(bytes_of(number));
+    packet.seal(number);
+    link.send(packet);
+  }
+  std::vector<int> sent() const {  // link commands as negative numbers
+    std::vector<int> result;
+    for (const auto& [type, first, time] : uart.sent)
+      result.push_back(type == kBasebandLinkCommand ? -1 - first : first);
+    return result;
+  }
+  u32 count(UartBasebandLink::Property key) const {
+    u32 value = 0;
+    EXPECT_EQ(link.getProperty(key, &value), IoStatus::ok);
+    return value;
+  }
+
+  static constexpr int kWake = -1, kSleep = -2;
+  World& world = worlds.emplace_back();
+  PlayedUart& uart = world.uart;
+  UartBasebandLink& link = world.link;
+  UartBasebandPacket &first = world.first, &second = world.second;
+  std::vector<IoStatus> completions;
+};
+
+TEST_F(BasebandLink, WakesThePeerSendsEverythingAndSleepsAgain) {
+  send(first, 1);
+  send(second, 2);
+  native_run_for(4'000);
+  EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, 2}));
+  EXPECT_GE(uart.sent[2].time - uart.sent[1].time, 500u);
+  EXPECT_TRUE(uart.is_powered);
+  native_run_for(5'000);
+  EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, 2, kSleep}));
+  EXPECT_EQ(completions, (std::vector<IoStatus>{IoStatus::ok, IoStatus::ok}));
+  EXPECT_EQ(count(UartBasebandLink::kWakesCompleted), 1u);
+  EXPECT_FALSE(uart.is_powered);
+  EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::told_of_rise);
+}
+
+TEST_F(BasebandLink, SleepsAtOnceBehindAFlaggedPacket) {
+  send(first, 1, true);
+  native_run_for(2'000);
+  EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, kSleep}));
+}
+
+TEST_F(BasebandLink, GivesUpOnASilentPeerAfterItsRetries) {
+  uart.answers = false;
+  EXPECT_EQ(link.setProperty(UartBasebandLink::kWakeRetries, 2), IoStatus::ok);
+  send(first, 1);
+  native_run_for(149'000);
+  EXPECT_TRUE(completions.empty());
+  native_run_for(2'000);
+  EXPECT_EQ(completions, std::vector{IoStatus::aborted});
+  EXPECT_EQ(count(UartBasebandLink::kWakeTimeouts), 3u);
+  EXPECT_EQ(count(UartBasebandLink::kWakesAbandoned), 1u);
+  uart.answers = true;
+  send(first, 2);
+  native_run_for(3'000);
+  EXPECT_EQ(uart.sent.back().first, 2);
+}
+
+TEST_F(BasebandLink, ListensWhenThePeerWakesIt) {
+  uart.call(UartDevice::kPeerWakes);
+  native_run_for(1'900);
+  EXPECT_FALSE(uart.receives);
+  native_run_for(300);
+  EXPECT_TRUE(uart.receives);
+  EXPECT_EQ(sent(), std::vector{kWake});
+  StoredPacket<64> sleep;
+  sleep.buildLinkCommand(BasebandCommand::sleep, {}, {});
+  uart.arrives(sleep.frame());
+  native_run_for(1'000);
+  EXPECT_EQ(sent(), (std::vector<int>{kWake, kSleep}));
+  EXPECT_FALSE(uart.is_powered);
+  EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
+}
+
+TEST_F(BasebandLink, AfterItsWindowMoreToSendWaitsForTheNextWake) {
+  EXPECT_EQ(link.setProperty(UartBasebandLink::kAwakeWindow, 100), IoStatus::ok);
+  send(first, 1);
+  send(second, 2);
+  native_run_for(10'000);
+  EXPECT_EQ(completions.size(), 2u);
+  EXPECT_GE(count(UartBasebandLink::kWakeAttempts), 1u);
+  EXPECT_EQ(uart.sent.back().type, kBasebandLinkCommand);
+}
+
+// Whatever it is doing: nothing moves while it is quiesced, and what waited goes out afterwards.
+TEST_F(BasebandLink, CanBeQuiescedAtAnyMoment) {
+  for (u64 moment = 0; moment < 8'000; moment += 37) {
+    uart.sent.clear();
+    completions.clear();
+    if (moment % 2) uart.call(UartDevice::kPeerWakes);
+    send(first, 1);
+    send(second, 2);
+    native_run_for(moment);
+    act([this] { link.setQuiesced(true); });
+    ASSERT_FALSE(uart.is_powered) << moment;
+    const u64 before = uart.sent.size();
+    native_run_for(60'000);
+    ASSERT_TRUE(link.isQuiesced()) << moment;
+    ASSERT_EQ(uart.sent.size(), before) << moment;
+    act([this] { link.setQuiesced(false); });
+    native_run_for(60'000);
+    ASSERT_EQ(completions.size(), 2u) << moment;
+    ASSERT_FALSE(uart.is_powered) << moment;
+  }
+}
+}  // namespace

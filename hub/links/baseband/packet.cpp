@@ -1,0 +1,117 @@
+#include "hub/links/baseband/packet.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/bytes.h"
+#include "common/crc16.h"
+#include "hub/framework/log.h"
+
+void UartBasebandPacket::complete(IoStatus status) {
+  const Completion told = completion;
+  __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
+  if (told.function) told.function(told.context, status, *this);
+}
+
+void UartBasebandPacket::init(u8 type, bool is_flagged) {
+  clear();
+  type_ = type;
+  is_flagged_ = is_flagged;
+}
+
+// What does not fit is only counted.
+void UartBasebandPacket::append(Bytes data) {
+  const u64 at = sizeof(BasebandFrame) + payload_size_;
+  payload_size_ += data.size();
+  if (fits()) std::ranges::copy(data, buffer_.begin() + static_cast<s64>(at));
+}
+
+void UartBasebandPacket::seal(u8 sequence) {
+  if (!fits()) HMX_assert_fail(payload_size_);
+  sequence_ = sequence;
+  size_ = payload_size_ + kAround;
+  const BasebandFrame header{
+      .type = type_, .length = static_cast<u16>(size_), .flags = is_flagged_, .sequence = sequence};
+  std::ranges::copy(bytes_of(header), buffer_.begin());
+  const u16 check = check_value(size_);
+  std::memcpy(buffer_.data() + size_ - sizeof check, &check, sizeof check);
+}
+
+void UartBasebandPacket::buildLinkCommand(BasebandCommand command, Bytes prefix, Completion told) {
+  static u32 commands = 0;
+  init(kBasebandLinkCommand, false);
+  append(bytes_of(command));
+  if (command == BasebandCommand::wake) append(prefix);
+  seal(static_cast<u8>(__atomic_add_fetch(&commands, 1, __ATOMIC_RELAXED)));
+  completion = told;
+}
+
+BasebandCommand UartBasebandPacket::linkCommandResult() const {
+  if (type_ != kBasebandLinkCommand || payload().empty()) return BasebandCommand::none;
+  const BasebandCommand command{std::to_integer<u8>(payload()[0])};
+  return command <= BasebandCommand::sleep ? command : BasebandCommand::none;
+}
+
+BasebandFrame UartBasebandPacket::header() const {
+  BasebandFrame header;
+  std::memcpy(static_cast<void*>(&header), buffer_.data(), sizeof header);
+  return header;
+}
+
+u16 UartBasebandPacket::check_value(u64 frame_size) const {
+  u16 check = 0xFFFF;
+  HMX_crc16_update(buffer_.data(), frame_size - BasebandFrame::kCheckSize, &check);
+  return check;
+}
+
+// Brings the next frame to the front. Behind the last bytes its rest may still come.
+bool UartBasebandPacket::find_sync() {
+  constexpr u64 kSize = sizeof BasebandFrame::kSync;
+  if (size_ < kSize) return false;
+  const Bytes all = frame();
+  const auto found = std::ranges::search(all, std::as_bytes(std::span(BasebandFrame::kSync))).begin();
+  const u64 skipped = found == all.end() ? size_ - (kSize - 1) : static_cast<u64>(found - all.begin());
+  size_ -= skipped;
+  std::memmove(buffer_.data(), buffer_.data() + skipped, size_);
+  return found != all.end();
+}
+
+UartBasebandPacket::Parsed UartBasebandPacket::parse() {
+  if (state_ == State::hunting && find_sync()) state_ = State::collecting;
+  if (state_ == State::collecting && size_ >= sizeof(BasebandFrame)) look_at_frame(header());
+  switch (state_) {
+    case State::complete: return Parsed::complete;
+    case State::invalid: return Parsed::invalid;
+    default: return Parsed::incomplete;
+  }
+}
+
+void UartBasebandPacket::look_at_frame(const BasebandFrame& header) {
+  if (header.length < kAround || header.length > buffer_.size()) return markInvalid();
+  if (size_ < header.length) return;
+  u16 check;
+  std::memcpy(&check, buffer_.data() + header.length - sizeof check, sizeof check);
+  if (check != check_value(header.length)) return markInvalid();
+  type_ = header.type;
+  is_flagged_ = header.flags & 1;
+  sequence_ = header.sequence;
+  payload_size_ = header.length - kAround;
+  state_ = State::complete;
+}
+
+// Of a frame that is none only the header goes: another one may begin behind it.
+void UartBasebandPacket::consume() {
+  if (state_ != State::complete && state_ != State::invalid) HMX_assert_fail(static_cast<u64>(state_));
+  const u64 used = state_ == State::complete ? payload_size_ + kAround : sizeof(BasebandFrame);
+  if (used > size_) HMX_assert_fail(used);
+  size_ -= used;
+  std::memmove(buffer_.data(), buffer_.data() + used, size_);
+  forget_frame();
+}
+
+void UartBasebandPacket::forget_frame() {
+  state_ = State::hunting;
+  type_ = sequence_ = 0;
+  is_flagged_ = false;
+  payload_size_ = 0;
+}

@@ -1,0 +1,76 @@
+// A frame for the baseband that is being built, or what has arrived from it.
+#pragma once
+#include <array>
+#include <span>
+
+#include "hub/framework/services/command.h"
+#include "hub/links/baseband/protocol.h"
+
+class UartBasebandPacket {
+ public:
+  enum class Parsed : u32 { invalid = 0, complete = 1, incomplete = 2 };
+  struct Completion {
+    void (*function)(void* context, IoStatus status, UartBasebandPacket& packet) = nullptr;
+    void* context = nullptr;
+  };
+
+  constexpr explicit UartBasebandPacket(std::span<std::byte> storage) : buffer_(storage) {}
+  UartBasebandPacket(const UartBasebandPacket&) = delete;
+
+  // Who has claimed it builds it and hands it over, or collects frames in it; completing it lets it go.
+  [[nodiscard]] bool claim() { return !__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQUIRE); }
+  void complete(IoStatus status);
+
+  void init(u8 type, bool is_flagged);
+  void append(Bytes data);
+  bool fits() const { return payload_size_ + kAround <= buffer_.size(); }
+  void seal(u8 sequence);  // nothing can be appended any more
+  void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
+
+  // Bytes that arrive go into the rest and are counted by `received`. A frame stays until it is consumed; whatever else
+  // has arrived is looked at afterwards.
+  std::span<std::byte> rest() const { return buffer_.subspan(size_); }
+  void received(u64 size) { size_ += size; }
+  void clear() { forget_frame(), size_ = 0; }
+  Parsed parse();
+  void markInvalid() { state_ = State::invalid; }
+  void consume();
+
+  u8 type() const { return type_; }
+  bool is_flagged() const { return is_flagged_; }
+  u8 sequence() const { return sequence_; }
+  Bytes payload() const { return buffer_.subspan(sizeof(BasebandFrame), payload_size_); }
+  Bytes frame() const { return buffer_.first(size_); }
+  BasebandCommand linkCommandResult() const;
+
+  Completion completion;
+  UartBasebandPacket* next = nullptr;  // in the link's queue
+
+ private:
+  static constexpr u64 kAround = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;
+  enum class State { hunting, collecting, complete, invalid };
+
+  BasebandFrame header() const;
+  bool find_sync();
+  void look_at_frame(const BasebandFrame& header);
+  u16 check_value(u64 frame_size) const;
+  void forget_frame();
+
+  const std::span<std::byte> buffer_;
+  bool is_busy_ = false;
+  u8 type_ = 0, sequence_ = 0;
+  bool is_flagged_ = false;
+  u64 payload_size_ = 0;
+  u64 size_ = 0;  // of the frame; while it arrives, of everything that is there
+  State state_ = State::hunting;
+};
+
+template <u64 capacity>
+struct PacketStorage {
+  std::array<std::byte, capacity> storage_{};
+};
+template <u64 capacity>
+class StoredPacket : PacketStorage<capacity>, public UartBasebandPacket {
+ public:
+  constexpr StoredPacket() : UartBasebandPacket(this->storage_) {}
+};

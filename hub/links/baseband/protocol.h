@@ -1,0 +1,28 @@
+// What the always-on processor and the cellular baseband say to each other on their UART: frames of a header, a payload and
+// a check value (common/crc16.h, from 0xFFFF) over both.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] BasebandFrame {
+  static constexpr char kSync[] = {'O', 'C', 'P'};
+  static constexpr u32 kCheckSize = 2;
+
+  char sync[3] = {'O', 'C', 'P'};
+  u8 type = 0;
+  u16 length = 0;  // of the whole frame
+  u8 flags = 0;    // bit 0: as its sender wants it
+  u8 sequence = 0;
+};
+static_assert(sizeof(BasebandFrame) == 8);
+
+enum BasebandType : u8 {
+  kBasebandProbe = 0,  // answered with its inverted bytes
+  kBasebandMotion = 32,
+  kBasebandProbeAnswer = 128,
+  kBasebandMotionAnswer = 160,
+  kBasebandReport = 196,
+  kBasebandDiagnostics = 226,
+  kBasebandLinkCommand = 227,  // its first byte is a BasebandCommand; each is answered with the same one
+  kBasebandCoexistence = 228,
+};
+enum class BasebandCommand : u8 { wake = 0, sleep = 1, none = 4 };

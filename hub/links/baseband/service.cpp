@@ -1,0 +1,333 @@
+// "baseband": frames to and from the cellular baseband, for the services that speak with it and for tests of the link.
+#include <algorithm>
+#include <cstring>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/patches.h"
+#include "hub/framework/run_loops/pin_source.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/baseband/link.h"
+#include "hub/links/baseband/statistics.h"
+#include "kernel/exceptions/interrupts.h"
+
+namespace {
+constexpr u32 kFlagged = 4;  // in the flags of data and reports
+
+class UartBasebandService final : public HMXService {
+ public:
+  constexpr UartBasebandService(UartBasebandLink& link, u16 line)
+      : link_(link), has_line_(line != kNoLine), line_pin_(line), line_(line, kLineConfiguration) {}
+
+  IoStatus init(RunLoop& main) override;
+  IoStatus start(RunLoop& main) override;
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  IoStatus writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) override;
+
+ private:
+  static constexpr u16 kNoLine = 0xFFFF;
+  static constexpr u32 kLineConfiguration = KSQ_PIN_CHANGES | 4 << 9;
+  static constexpr u64 kLongestPrefix = 32, kLongestAnswer = 16;
+
+  enum Property : u32 {
+    kChannelData = 65,
+    kRate = 66,
+    kStatistics = 208,
+    kQuiesced = 209,
+    kPrefix = 210,
+    kWakeRetries = 212,
+    kWakeTimeout = 213,
+    kGyroscopeCoexistence = 214,
+  };
+  enum Command : u32 { kProbe = 0, kNothing = 29, kSend = 32, kTakeAnswer = 33 };
+  static constexpr u32 kChannelKey = 0x101'0000;
+
+  // A service that speaks with the baseband, and whom it wants to be told of the answer.
+  struct Partner {
+    ServiceRecord* service = nullptr;
+    WriteReply reply{};
+
+    bool is(Client client) const { return service && client == service->object; }
+    bool answer(const UartBasebandPacket& packet);
+  };
+
+  template <typename... Parts>
+  IoStatus sendPacket(u8 type, bool is_flagged, const Parts&... parts);
+  IoStatus ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
+  IoStatus sendForHost(u8 type, Bytes data);
+  IoStatus set_prefix(Bytes data);
+  IoStatus set_quiesced(bool on);
+  IoStatus set_coexistence(u32 setting);
+
+  void await_packet();
+  static void take_packet(void* service, IoStatus status, UartBasebandPacket& packet);
+  void dispatch(const UartBasebandPacket& packet);
+  static void forwardQvraReport(void* service, const HMX_report& report);
+  static void answerQvra(void* service, u64, Bytes answer, u32 flags);
+
+  bool is_line_high() const;
+  void lineChanged();
+  void quiesce();
+
+  UartBasebandLink& link_;
+  StoredPacket<256> received_;
+  StoredPacket<64> link_command_;
+  StoredPacket<256> sent_[2];
+  std::array<std::byte, kLongestPrefix> prefix_storage_{};
+  Bytes prefix_;
+
+  Partner motion_, ranging_;
+  BasebandStatistics statistics_{};  // those of packets are changed with interrupts masked
+
+  const bool has_line_;
+  const u16 line_pin_;
+  GpioRunLoopEventSource line_;
+
+  u32 packets_ = 0;
+  u32 gyroscope_coexistence_ = 0;
+  std::array<std::byte, kLongestAnswer> probe_answer_{};
+  u64 probe_answer_size_ = 0;
+};
+
+IoStatus UartBasebandService::init(RunLoop& main) {
+  const IoStatus status = HMXService::init(main);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  link_.start(main);
+  return status;
+}
+
+IoStatus UartBasebandService::start(RunLoop& main) {
+  const bool is_present = hub_patch_has_baseband.read();
+  HMX_log(kLogDebug, "UartBasebandService start: baseband %s present", is_present ? "is" : "isn't");
+  if (!is_present) return link_.setQuiesced(true), IoStatus::no_device;
+  if (has_line_) {
+    line_.init<&UartBasebandService::lineChanged>(this);
+    main.addEventSource(line_);
+    line_.enable();
+  }
+  return IoStatus::ok;
+}
+
+void UartBasebandService::systemReady(RunLoop&) {
+  await_packet();
+  link_.attach(received_, link_command_, prefix_);
+  ignore(HMX_service_unregister_data_callback(record, HMX_endpoint_forward_report, endpoint, endpoint));
+  motion_.service = HMX_service_find_by_name("qvra");
+  if (motion_.service &&
+      HMX_service_register_data_callback(motion_.service, forwardQvraReport, this, this) != IoStatus::ok)
+    HMX_assert_fail("qvra");
+  ranging_.service = HMX_service_find_by_name("rhune-supervisor");
+  if (has_line_ && is_line_high()) link_.setQuiesced(false);
+  HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
+}
+
+// The baseband switches itself off and on.
+void UartBasebandService::lineChanged() { is_line_high() ? link_.setQuiesced(false) : quiesce(); }
+bool UartBasebandService::is_line_high() const {
+  u8 level = 0;
+  ignore(pins.get_level(line_pin_, &level));
+  return level;
+}
+void UartBasebandService::quiesce() {
+  link_.setQuiesced(true);
+  ++statistics_.quiesces;
+  statistics_.last_quiesce = HMX_get_time();
+}
+
+IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
+  const auto of_link = [&](u32 link_key) {
+    u32 value = 0;
+    const IoStatus status = link_.getProperty(link_key, &value);
+    return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
+  };
+  switch (key) {
+    case kChannelData: return link_.getPropertyData(kChannelKey, out);
+    case kRate: return of_link(UartStream::kRate);
+    case kStatistics:
+      std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
+      return HMX_reply(out, statistics_);
+    case kQuiesced: return HMX_reply_u32(out, link_.isQuiesced());
+    case kPrefix: return out.write(prefix_.data(), prefix_.size()) ? IoStatus::ok : IoStatus::bad_argument;
+    case kWakeRetries: return of_link(UartBasebandLink::kWakeRetries);
+    case kWakeTimeout: return of_link(UartBasebandLink::kWakeTimeout);
+    case kGyroscopeCoexistence: return HMX_reply_u32(out, gyroscope_coexistence_);
+    default: return HMXService::getProperty(key, out, client);
+  }
+}
+
+IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
+  switch (key) {
+    case kChannelData: return link_.setPropertyData(kChannelKey, data);
+    case kStatistics:
+      statistics_ = {};
+      for (u32 i = 0; i < UartBasebandLink::kCounters; ++i)
+        ignore(link_.setProperty(UartBasebandLink::kWakeAttempts + i, 0));
+      return IoStatus::ok;
+    case kPrefix: return set_prefix(data);
+    case kRate:
+    case kQuiesced:
+    case kWakeRetries:
+    case kWakeTimeout:
+    case kGyroscopeCoexistence: break;
+    default: return HMXService::setProperty(key, data, client);
+  }
+  Reader reader(data);
+  const u32 value = reader.read<u32>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  switch (key) {
+    case kRate: return link_.setProperty(UartStream::kRate, value);
+    case kQuiesced: return set_quiesced(value);
+    case kWakeRetries: return link_.setProperty(UartBasebandLink::kWakeRetries, value);
+    case kWakeTimeout: return link_.setProperty(UartBasebandLink::kWakeTimeout, value);
+    default: return set_coexistence(value);
+  }
+}
+
+IoStatus UartBasebandService::set_prefix(Bytes data) {
+  if (data.size() > kLongestPrefix) return HMX_failure(IoStatus::bad_argument);
+  std::ranges::copy(data, prefix_storage_.begin());
+  prefix_ = Bytes(prefix_storage_).first(data.size());
+  return IoStatus::ok;
+}
+
+// With a line the baseband itself decides.
+IoStatus UartBasebandService::set_quiesced(bool on) {
+  if (has_line_) return IoStatus::ok;
+  on ? quiesce() : link_.setQuiesced(false);
+  HMX_log(kLogDebug, "UartBasebandService UartQuiesce %s", on ? "enabled" : "disabled");
+  return IoStatus::ok;
+}
+
+IoStatus UartBasebandService::set_coexistence(u32 setting) {
+  constexpr u32 kMotionProperty = 215;
+  gyroscope_coexistence_ = setting;
+  HMX_log(kLogDebug, "UartBasebandService BBGyroCoex %s", setting ? "enabled" : "disabled");
+  return HMX_service_set_property(motion_.service, kMotionProperty, bytes_of(setting), this);
+}
+
+IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) {
+  switch (code) {
+    case kProbe: return sendForHost(kBasebandProbe, data);
+    case kNothing: return IoStatus::ok;
+    case kSend:
+      if (data.size() < 2) return HMX_failure(IoStatus::bad_argument);
+      return sendForHost(std::to_integer<u8>(data[0]), data.subspan(1));
+    case kTakeAnswer:
+      if (!probe_answer_size_) return IoStatus::not_ready;
+      if (!out.write(probe_answer_.data(), probe_answer_size_)) return IoStatus::bad_argument;
+      probe_answer_size_ = 0;
+      return IoStatus::ok;
+    default: return HMXService::processCommand(code, data, out);
+  }
+}
+IoStatus UartBasebandService::sendForHost(u8 type, Bytes data) {
+  return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
+}
+
+// From any thread, without waiting.
+template <typename... Parts>
+IoStatus UartBasebandService::sendPacket(u8 type, bool is_flagged, const Parts&... parts) {
+  {
+    const InterruptsOff off;
+    ++statistics_.sent;
+    ++statistics_.sent_by_type[baseband_type_group(type)];
+    statistics_.last_sent = HMX_get_time();
+  }
+  const auto packet = std::ranges::find_if(sent_, [](UartBasebandPacket& each) { return each.claim(); });
+  if (packet == std::end(sent_)) return IoStatus::busy;
+  packet->completion = {};
+  packet->init(type, is_flagged);
+  (packet->append(parts), ...);
+  if (!packet->fits()) return packet->complete(IoStatus::bad_argument), HMX_failure(IoStatus::bad_argument);
+  packet->seal(static_cast<u8>(__atomic_add_fetch(&packets_, 1, __ATOMIC_RELAXED)));
+  link_.send(*packet);
+  return IoStatus::ok;
+}
+
+IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) {
+  if (motion_.is(client)) return ask(motion_, kBasebandMotion, flags, data, reply);
+  if (ranging_.is(client)) return ask(ranging_, kBasebandCoexistence, flags, data, reply);
+  return IoStatus::unsupported;
+}
+IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
+  if (partner.reply.function) return IoStatus::busy;
+  const IoStatus status = sendPacket(type, flags & kFlagged, data);
+  if (status == IoStatus::ok && reply) partner.reply = *reply;
+  return status;
+}
+
+bool UartBasebandService::Partner::answer(const UartBasebandPacket& packet) {
+  const WriteReply told = std::exchange(reply, {});
+  if (!told.function) return false;
+  told.function(told.context, told.argument, packet.payload(), packet.is_flagged() ? kFlagged : 0);
+  return true;
+}
+
+void UartBasebandService::await_packet() {
+  received_.completion = {take_packet, this};
+  if (!received_.claim()) HMX_assert_fail("busy");
+}
+void UartBasebandService::take_packet(void* context, IoStatus status, UartBasebandPacket& packet) {
+  UartBasebandService& service = *static_cast<UartBasebandService*>(context);
+  if (status == IoStatus::ok)
+    service.dispatch(packet);
+  else
+    ++service.statistics_.receive_errors;
+  service.await_packet();
+}
+
+void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
+  const u32 flags = packet.is_flagged() ? kFlagged : 0;
+  const Bytes payload = packet.payload();
+  ++statistics_.received;
+  ++statistics_.received_by_type[baseband_type_group(packet.type())];
+  statistics_.last_received = HMX_get_time();
+  switch (packet.type()) {
+    case kBasebandCoexistence:
+      if (!ranging_.answer(packet)) ignore(HMX_service_write_data(ranging_.service, flags, payload, this));
+      return;
+    case kBasebandMotion:
+      ignore(HMX_service_write_data_with_reply(motion_.service, flags, payload, this, {answerQvra, this}));
+      return;
+    case kBasebandMotionAnswer: motion_.answer(packet); return;
+    case kBasebandProbeAnswer:
+      probe_answer_size_ = std::min(payload.size(), kLongestAnswer);
+      std::ranges::copy(payload.first(probe_answer_size_), probe_answer_.begin());
+      return;
+    case kBasebandReport: return HMX_service_publish(record, kSideband, flags, HMX_get_time(), payload);
+    case kBasebandProbe: {
+      std::array<std::byte, 256> inverted;
+      std::ranges::transform(payload, inverted.begin(), [](std::byte byte) { return ~byte; });
+      ignore(
+          sendPacket(kBasebandProbeAnswer, false, bytes_of(u32{0}), Bytes(inverted).first(payload.size())));
+      return;
+    }
+    default: return;
+  }
+}
+
+// On the motion service's run loop.
+void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
+  if (report.header.type != kSideband) return;
+  ignore(static_cast<UartBasebandService*>(context)->sendPacket(kBasebandReport, report.flags & kFlagged,
+                                                                report.payload));
+}
+void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags) {
+  ignore(static_cast<UartBasebandService*>(context)->sendPacket(kBasebandMotionAnswer, flags & kFlagged,
+                                                                answer));
+}
+
+constexpr u32 kRate = 1'500'000;
+constexpr u16 kLine = 66;
+constinit ShimUartDevice device(baseband_uart, 1, baseband_transmitter, baseband_receiver, baseband_pins);
+constinit UartBasebandLink link(device, UartBasebandLink::kStartsQuiesced, kRate);
+constinit UartBasebandService baseband(link, kLine);
+}  // namespace
+
+SERVICE(baseband, baseband);

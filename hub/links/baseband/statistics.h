@@ -1,0 +1,16 @@
+// What the "baseband" service has counted, as its host reads it. Times are microseconds.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] BasebandStatistics {
+  u32 quiesces;
+  u64 last_quiesce;
+  u32 sent, sent_by_type[3];  // below 128, below 192, above
+  u64 last_sent;
+  u32 received, receive_errors, received_by_type[3];
+  u64 last_received;
+  u32 link[6];  // wakes: attempted, completed, timed out, abandoned, ended by a quiesce, of the peer
+};
+static_assert(sizeof(BasebandStatistics) == 88);
+
+constexpr u32 baseband_type_group(u8 type) { return type < 128 ? 0 : type < 192 ? 1 : 2; }

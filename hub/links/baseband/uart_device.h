@@ -1,0 +1,71 @@
+// A UART whose data others move, and whose pins change their use while nobody speaks.
+#pragma once
+#include <array>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/run_loops/run_loop.h"
+#include "hub/framework/services/command.h"
+
+class UartDevice {
+ public:
+  enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEvents };
+  enum Pin : u32 { kReceivePin, kTransmitPin, kPins };
+  enum class PinUse : u32 { off, uart, told_of_rise, told_of_fall, low, high };  // told: as an event
+  enum class Pull : u32 { none, up, down, as_it_was };
+
+  virtual void init() = 0;
+  virtual void setPower(bool on) = 0;
+  virtual void setSubdomainPower(Pin pin, PinUse use, Pull pull) = 0;
+  virtual void configure(u32 rate, u32 option) = 0;
+
+  virtual void startTransmit() = 0;
+  virtual void stopTransmit() = 0;  // when everything has left
+  // How many bytes it takes; the event tells that they are on their way. Repeated is a single one.
+  virtual u64 write(Bytes data, bool is_repeated) = 0;
+
+  virtual void startReceive() = 0;
+  virtual void stopReceive() = 0;
+  virtual u64 read(std::span<std::byte> out) = 0;
+
+  // Called in interrupt context.
+  void setCallback(Event event, void (*function)(void* context), void* context) {
+    callbacks_[event] = {function, context};
+  }
+  void signal_on(Event event, RunLoopEventSource& source) {
+    setCallback(
+        event, [](void* to) { static_cast<RunLoopEventSource*>(to)->signal(); }, &source);
+  }
+
+ protected:
+  ~UartDevice() = default;
+  std::array<Uart::Callback, kEvents> callbacks_{};
+};
+
+// A DMA shim moves the data.
+class ShimUartDevice final : public UartDevice {
+ public:
+  constexpr ShimUartDevice(Uart& uart, u32 power_device, DmaShimChannel& transmit, DmaShimChannel& receive,
+                           const std::array<PinSetting, kPins>& pins)
+      : uart_(uart), power_device_(power_device), transmit_(transmit), receive_(receive), pins_(pins) {}
+
+  void init() override;
+  void setPower(bool on) override;
+  void setSubdomainPower(Pin pin, PinUse use, Pull pull) override;
+  void configure(u32 rate, u32 option) override;
+  void startTransmit() override;
+  void stopTransmit() override;
+  u64 write(Bytes data, bool is_repeated) override;
+  void startReceive() override;
+  void stopReceive() override;
+  u64 read(std::span<std::byte> out) override;
+
+ private:
+  void set(std::initializer_list<u32> selectors, bool on);
+
+  Uart& uart_;
+  const u32 power_device_;
+  DmaShimChannel& transmit_;
+  DmaShimChannel& receive_;
+  const std::array<PinSetting, kPins>& pins_;  // as the UART uses them
+  bool was_powered_ = false;
+};

@@ -1,0 +1,109 @@
+#include "hub/links/baseband/uart_stream.h"
+
+#include <utility>
+
+#include "kernel/power/power.h"
+
+void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
+  client_ = &client;
+  transmit_.init<&UartStream::transmit>(this);
+  receive_.init<&UartStream::receive>(this);
+  for (RunLoopEventSource* const source : {&transmit_, &receive_}) run_loop.addEventSource(*source);
+  device.signal_on(UartDevice::kHasTransmitted, transmit_);
+  device.signal_on(UartDevice::kHasReceived, receive_);
+  device.setPower(true);
+  device.init();
+  device.setPower(false);
+}
+
+IoStatus UartStream::setProperty(u32 key, u32 value) {
+  switch (key) {
+    case kRate:
+      if (!value) return IoStatus::bad_argument;
+      return configure(value, 1), IoStatus::ok;
+    case kHoldsNoPower: holds_no_power_ = value; return IoStatus::ok;
+    default: return IoStatus::bad_argument;
+  }
+}
+IoStatus UartStream::getProperty(u32 key, u32* value) const {
+  switch (key) {
+    case kRate: *value = rate_; return IoStatus::ok;
+    case kHoldsNoPower: *value = holds_no_power_; return IoStatus::ok;
+    default: return IoStatus::bad_argument;
+  }
+}
+
+void UartStream::use_power(bool on) {
+  if (on && power_users_++ == 0) {
+    device.setPower(true);
+    device.configure(rate_, option_);
+  }
+  if (!on && --power_users_ == 0) device.setPower(false);
+}
+
+void UartStream::configure(u32 rate, u32 option) {
+  rate_ = rate;
+  option_ = option;
+  if (!power_users_) return;
+  if (transmits_.users) device.stopTransmit();
+  if (receives_.users) device.stopReceive();
+  device.configure(rate, option);
+  if (transmits_.users) device.startTransmit();
+  if (receives_.users) device.startReceive();
+}
+
+void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
+  use_power(true);
+  if (direction.users++) return;
+  (device.*start)();
+  direction.holds_power = !holds_no_power_;
+  if (direction.holds_power) _ksq_power_hold_update(true);
+}
+void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
+  if (!direction.users) return;
+  if (--direction.users == 0) {
+    (device.*stop)();
+    if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);
+  }
+  use_power(false);
+}
+
+void UartStream::openReceive() { open(receives_, &UartDevice::startReceive); }
+void UartStream::closeReceive() { close(receives_, &UartDevice::stopReceive); }
+void UartStream::openTransmit() { open(transmits_, &UartDevice::startTransmit); }
+void UartStream::closeTransmit() {
+  if (is_writing_) finish(IoStatus::aborted);
+  close(transmits_, &UartDevice::stopTransmit);
+}
+
+IoStatus UartStream::write(Bytes data, bool is_repeated) {
+  if (std::exchange(is_writing_, true)) return IoStatus::busy;
+  to_write_ = data;
+  is_repeated_ = is_repeated;
+  transmit_.signal();
+  return IoStatus::ok;
+}
+
+void UartStream::transmit() {
+  if (!is_writing_ || !transmits_.users) return;
+  if (to_write_.empty()) return finish(IoStatus::ok);
+  const u64 written = device.write(to_write_, is_repeated_);
+  to_write_ = is_repeated_ ? to_write_.first(to_write_.size() - written) : to_write_.subspan(written);
+}
+
+void UartStream::finish(IoStatus status) {
+  is_writing_ = false;
+  client_->transmitComplete(status);
+}
+
+// The client may wait for others, and meanwhile this is called again.
+void UartStream::receive() {
+  if (std::exchange(is_reading_, true)) return;
+  std::byte bytes[256];
+  while (receives_.users) {
+    const u64 count = device.read(bytes);
+    if (!count) break;
+    client_->receive({bytes, count});
+  }
+  is_reading_ = false;
+}

@@ -1,0 +1,58 @@
+// The bytes of a UART, which has power only while somebody sends or receives. It lives on the run loop of its client.
+#pragma once
+#include "hub/links/baseband/uart_device.h"
+
+class UartStreamClient {
+ public:
+  virtual void receive(Bytes data) = 0;
+  virtual void transmitComplete(IoStatus status) = 0;
+
+ protected:
+  ~UartStreamClient() = default;
+};
+
+class UartStream {
+ public:
+  enum Property : u32 { kRate = 0x200'0000, kHoldsNoPower = 0x200'0001 };
+
+  constexpr UartStream(UartDevice& device, u32 rate) : device(device), rate_(rate) {}
+
+  void init(RunLoop& run_loop, UartStreamClient& client);
+  IoStatus setProperty(u32 key, u32 value);
+  IoStatus getProperty(u32 key, u32* value) const;
+
+  // One write at a time; the data stay where they are until the client is told that they have left.
+  IoStatus write(Bytes data, bool is_repeated = false);
+
+  // These are counted. While a direction is open the image does not idle, unless that is switched off.
+  void openReceive();
+  void closeReceive();
+  void openTransmit();
+  void closeTransmit();  // what is being written is aborted
+
+  UartDevice& device;
+
+ private:
+  struct Direction {
+    u8 users = 0;
+    bool holds_power = false;
+  };
+
+  void open(Direction& direction, void (UartDevice::*start)());
+  void close(Direction& direction, void (UartDevice::*stop)());
+  void use_power(bool on);
+  void configure(u32 rate, u32 option);
+  void transmit();
+  void finish(IoStatus status);
+  void receive();
+
+  UartStreamClient* client_ = nullptr;
+  u32 rate_, option_ = 1;
+  u32 power_users_ = 0;
+  bool holds_no_power_ = false;
+  Direction transmits_, receives_;
+
+  RunLoopEventSource transmit_{}, receive_{};
+  bool is_writing_ = false, is_repeated_ = false, is_reading_ = false;
+  Bytes to_write_;
+};

@@ -1,0 +1,110 @@
+#include "soc/hub/baseband.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/crc16.h"
+#include "soc/hub/map.h"
+
+namespace soc {
+namespace {
+u16 check_of(const Baseband::Payload& frame, u64 size) {
+  u16 check = 0xFFFF;
+  HMX_crc16_update(reinterpret_cast<const std::byte*>(frame.data()), size, &check);
+  return check;
+}
+}  // namespace
+
+Baseband::Baseband(Surroundings& chip, Pins& pins, Uart& uart)
+    : chip_(chip),
+      pins_(pins),
+      uart_(uart),
+      answer_(chip,
+              [this] {
+                const u8 command = answers_.front();
+                answers_.pop_front();
+                send_frame(kBasebandLinkCommand, {command});
+                if (!answers_.empty()) answer_.set(answer_delay);
+                if (is_awake_) send_waiting();
+              }),
+      retry_(chip, [this] { send_waiting(); }) {
+  uart.on_byte = [this](u8 byte) { take(byte); };
+}
+
+void Baseband::switch_on(bool on) {
+  is_on_ = on;
+  is_awake_ = false;
+  received_.clear();
+  waiting_.clear();
+  answers_.clear();
+  answer_.cancel();
+  retry_.cancel();
+  pins_.drive(map::kBasebandLinePin, on);
+}
+
+void Baseband::say(u8 type, const Payload& payload, u8 flags) {
+  waiting_.push_back({type, payload, flags});
+  send_waiting();
+}
+
+// The other side hears nothing while it sleeps, but it sees the line move.
+void Baseband::send_waiting() {
+  if (!is_on_ || waiting_.empty()) return;
+  if (!is_awake_) {
+    send({0});
+    return retry_.set(kPatience);
+  }
+  for (; !waiting_.empty(); waiting_.pop_front())
+    send_frame(waiting_.front().type, waiting_.front().payload, waiting_.front().flags);
+}
+
+void Baseband::send(const Payload& bytes) {
+  uart_.send(bytes);
+  pins_.drive(map::kBasebandReceivePin, false);
+  pins_.drive(map::kBasebandReceivePin, true);
+}
+
+void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
+  const u16 length = static_cast<u16>(sizeof(BasebandFrame) + payload.size() + BasebandFrame::kCheckSize);
+  const BasebandFrame header{.type = type, .length = length, .flags = flags, .sequence = ++sequence_};
+  Payload frame(length);
+  std::memcpy(frame.data(), &header, sizeof header);
+  std::ranges::copy(payload, frame.begin() + sizeof header);
+  const u16 check = check_of(frame, length - sizeof check);
+  std::memcpy(frame.data() + length - sizeof check, &check, sizeof check);
+  send(frame);
+}
+
+// The firmware sends whole frames, with nothing in between.
+void Baseband::take(u8 byte) {
+  if (!is_on_) return;
+  if (received_.empty()) first_byte_at = chip_.now();
+  received_.push_back(byte);
+  if (received_.size() < sizeof(BasebandFrame)) return;
+  BasebandFrame header;
+  std::memcpy(static_cast<void*>(&header), received_.data(), sizeof header);
+  if (received_.size() < header.length) return;
+  u16 check;
+  std::memcpy(&check, received_.data() + received_.size() - sizeof check, sizeof check);
+  const bool is_good = std::ranges::equal(header.sync, BasebandFrame::kSync) &&
+                       check == check_of(received_, received_.size() - sizeof check);
+  const Payload frame = std::exchange(received_, {});
+  is_good ? take_frame(frame) : void(++damaged);
+}
+
+void Baseband::take_frame(const Payload& frame) {
+  const u8 type = frame[3];
+  const Payload payload(frame.begin() + sizeof(BasebandFrame), frame.end() - BasebandFrame::kCheckSize);
+  if (type == kBasebandLinkCommand) return take_command(payload.at(0));
+  if (on_frame) on_frame(type, payload);
+}
+
+void Baseband::take_command(u8 command) {
+  link_commands.push_back(command);
+  if (is_silent) return;
+  is_awake_ = command == 0;
+  answers_.push_back(command);
+  if (!answer_.is_set()) answer_.set(answer_delay);
+}
+
+}  // namespace soc

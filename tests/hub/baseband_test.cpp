@@ -1,0 +1,145 @@
+// The always-on image and the cellular baseband at the other end of its UART.
+#include "tests/hub/baseband.h"
+
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/links/baseband/statistics.h"
+
+namespace {
+using Payload = soc::Baseband::Payload;
+using Frame = std::pair<int, Payload>;
+
+constexpr u32 kProbe = 0, kSend = 32, kTakeAnswer = 33;
+constexpr u32 kRate = 66, kStatistics = 208, kQuiesced = 209, kPrefix = 210;
+
+struct Booted : host::HubMachine {
+  Booted() : HubMachine("tests/hub/baseband") {
+    session.image.patches().set('bbOn', 1);
+    board.baseband.switch_on();
+    session.boot();
+  }
+};
+
+struct BasebandTest : testing::Test {
+  BasebandTest() {
+    baseband.on_frame = [this](u8 type, const Payload& payload) { frames.emplace_back(type, payload); };
+  }
+  void run(u64 milliseconds) { session.run_for(milliseconds * soc::kMillisecond); }
+  static std::span<const std::byte> bytes(const Payload& data) { return std::as_bytes(std::span(data)); }
+  IoStatus send(u8 type, const Payload& payload) {
+    Payload data{type};
+    data.insert(data.end(), payload.begin(), payload.end());
+    return service.command(kSend, std::as_bytes(std::span(data))).status;
+  }
+  BasebandStatistics statistics() { return Reader(service.get(kStatistics).data).read<BasebandStatistics>(); }
+  template <typename T>
+  static Payload payload(const T& data) {
+    Payload result;
+    for (const std::byte byte : data) result.push_back(std::to_integer<u8>(byte));
+    return result;
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  soc::Baseband& baseband = machine.board.baseband;
+  host::HubService& service = machine.driver.service("baseband");
+  host::HubService& motion = machine.driver.service("qvra");
+  std::vector<Frame> frames;
+};
+
+TEST_F(BasebandTest, ProbesComeBackInBothDirections) {
+  EXPECT_EQ(machine.board.baseband_uart.baud_rate(), 1'500'000u);
+  EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandProbe, {1, 2, 3}}}));
+  baseband.say(kBasebandProbeAnswer, Payload(20, 5));
+  run(1);
+  EXPECT_EQ(payload(service.command(kTakeAnswer).data), Payload(16, 5));
+  EXPECT_EQ(service.command(kTakeAnswer).status, IoStatus::not_ready);
+
+  run(100);
+  EXPECT_FALSE(baseband.is_awake());
+  frames.clear();
+  baseband.say(kBasebandProbe, {1, 2});
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandProbeAnswer, {0, 0, 0, 0, 0xFE, 0xFD}}}));
+  run(100);
+  EXPECT_EQ(baseband.link_commands, (std::vector<u8>{0, 1, 0, 1}));
+}
+
+TEST_F(BasebandTest, SpeaksWithTheMotionService) {
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::busy);
+  EXPECT_EQ(motion.command(kTellBaseband, bytes({9})).status, IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {7, 8}}, {kBasebandReport, {9}}}));
+  motion.reports.clear();
+  baseband.say(kBasebandMotionAnswer, {4, 5, 6});
+  run(1);
+  ASSERT_EQ(motion.reports.size(), 1u);
+  EXPECT_EQ(payload(motion.reports[0].data), (Payload{4, 5, 6}));
+  baseband.say(kBasebandMotion, {1, 2, 3});
+  run(1);
+  EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
+}
+
+TEST_F(BasebandTest, ASilentPeerCostsOnePacketAndIsHeardAgain) {
+  baseband.is_silent = true;
+  EXPECT_EQ(send(50, {1}), IoStatus::ok);
+  run(60);
+  EXPECT_EQ(statistics().link[3], 1u) << "abandoned";
+  EXPECT_TRUE(frames.empty());
+  baseband.is_silent = false;
+  EXPECT_EQ(send(50, {2}), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
+}
+
+TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {
+  EXPECT_EQ(send(50, {1}), IoStatus::ok);
+  run(2);
+  baseband.disturb({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
+  baseband.disturb({'O', 'C', 'P', 50, 255, 255, 0, 1});
+  baseband.say(kBasebandProbe, Payload(245, 1));
+  run(5);
+  EXPECT_EQ(frames.back(), Frame(50, {1})) << "four bytes more than a frame can have";
+  baseband.say(kBasebandProbe, Payload(100, 1));
+  run(5);
+  EXPECT_EQ(frames.back().first, kBasebandProbeAnswer);
+  EXPECT_EQ(statistics().receive_errors, 2u);
+}
+
+TEST_F(BasebandTest, RefusesWhatItCannotSend) {
+  EXPECT_EQ(send(50, {}), IoStatus::bad_argument);
+  EXPECT_EQ(send(50, Payload(247, 1)), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kRate, u32{0}), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kQuiesced, u32{1}), IoStatus::ok);
+  EXPECT_EQ(send(50, {1}), IoStatus::ok) << "the line decides";
+  baseband.switch_on(false);
+  run(1);
+  EXPECT_EQ(send(50, {1}), IoStatus::offline);
+  EXPECT_EQ(statistics().quiesces, 1u);
+}
+
+// Whatever both are doing when the baseband leaves: it can be spoken to when it is back.
+TEST_F(BasebandTest, SurvivesABasebandThatLeavesAtAnyMoment) {
+  EXPECT_EQ(service.set(kPrefix, bytes(Payload(32, 1))), IoStatus::ok);
+  for (u64 moment = 0; moment < 10'000; moment += 190) {
+    ASSERT_EQ(send(50, {1}), IoStatus::ok) << moment;
+    if (moment % 4) baseband.say(kBasebandReport, Payload(100, 2));
+    session.run_for(moment * soc::kMicrosecond);
+    baseband.switch_on(false);
+    run(20);
+    baseband.switch_on();
+    run(100);
+    frames.clear();
+    ASSERT_EQ(send(51, {2}), IoStatus::ok) << moment;
+    run(100);
+    ASSERT_FALSE(frames.empty()) << moment;
+    ASSERT_EQ(frames.back(), Frame(51, {2})) << moment;
+  }
+}
+}  // namespace
