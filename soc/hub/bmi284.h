@@ -1,6 +1,6 @@
 // The inertial chip BMI284 on its SPI, or its variant BMI286.
 #pragma once
-#include "hub/sensors/inertial/bmi284_registers.h"
+#include "hub/sensors/inertial/bmi284/registers.h"
 #include "soc/hub/inertial_chip.h"
 
 namespace soc {

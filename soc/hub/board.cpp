@@ -17,6 +17,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband_uart(chip, map::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
       bmi284(chip, wrist),
+      bmi284tc(chip, wrist),
       package_temperature(chip),
       radio_temperature(chip),
       chip_(chip) {
@@ -44,6 +45,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     case Inertial::none: break;
     case Inertial::bmi284:
     case Inertial::bmi286: mount(bmi284, 0, {1, 5}, 31); break;
+    case Inertial::bmi284tc: mount(bmi284tc, 0, {1, 5}, 31); break;
   }
 }
 

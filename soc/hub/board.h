@@ -4,6 +4,7 @@
 #include "soc/command_bus.h"
 #include "soc/hub/baseband.h"
 #include "soc/hub/bmi284.h"
+#include "soc/hub/bmi284tc.h"
 #include "soc/hub/map.h"
 #include "soc/hub/tmp117.h"
 #include "soc/pins.h"
@@ -14,7 +15,7 @@ namespace soc {
 
 // Boards differ in the chips that they have. Each socket holds one, or none.
 struct HubBoardOptions {
-  enum class Inertial { none, bmi284, bmi286 };
+  enum class Inertial { none, bmi284, bmi286, bmi284tc };
 
   // By the name of a chip or a movement. Throws std::invalid_argument with all that there are.
   void choose(std::string_view name);
@@ -44,6 +45,7 @@ class HubBoard {
   Baseband baseband;  // off until a test switches it on
 
   Bmi284 bmi284;
+  Bmi284tc bmi284tc;
   InertialChip* imu = nullptr;  // the one that is mounted
   Tmp117 package_temperature, radio_temperature;
 

@@ -15,6 +15,7 @@ constexpr struct {
     {"no-imu", [](auto& options) { options.inertial = Inertial::none; }},
     {"bmi284", [](auto& options) { options.inertial = Inertial::bmi284; }},
     {"bmi286", [](auto& options) { options.inertial = Inertial::bmi286; }},
+    {"bmi284tc", [](auto& options) { options.inertial = Inertial::bmi284tc; }},
 
     {"still", [](auto& options) { options.movement = Wrist::still; }},
     {"walking", [](auto& options) { options.movement = Wrist::walking; }},

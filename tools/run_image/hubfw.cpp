@@ -70,7 +70,7 @@ void show_motion(host::HubMachine& machine) {
     auto& sensor = machine.driver.service(name);
     std::cout << print("  %s: %s %s\n", name, host::text_of(sensor.get(kVendor).data).c_str(),
                        host::text_of(sensor.get(kModel).data).c_str());
-    sensor.set(kReportInterval, kInterval);
+    ignore(sensor.set(kReportInterval, kInterval));
     rows[0].push_back(quantity);
   }
   machine.board.wear({{Wrist::still, 0.2}, {machine.board.options.movement, kSeconds}});

@@ -82,27 +82,34 @@ void FifoImu::switchParts(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
 }
 
-IoStatus FifoImu::switchPower(u32 parts) {
+IoStatus FifoImu::switch_power(u32 parts) {
   ImuPower power{registers_[model_.power]};
   switchParts(power, parts);
   if (const IoStatus status = registers_.write(model_.power, power.word); status != IoStatus::ok)
     return status;
   if (parts) {
-    if (!enabled_) fifo_.arm();
-    return IoStatus::ok;
+    if (powered_) return IoStatus::ok;
+    fifo_.arm();
+    return restartFifo();  // the chip may have collected samples that nobody wanted, and tells only once that it has
   }
   const IoStatus status = restartFifo();
   fifo_.disarm();
   return status;
 }
 
+IoStatus FifoImu::switchPart(u32 part, bool on) {
+  const u32 parts = on ? powered_ | 1u << part : powered_ & ~(1u << part);
+  if (parts != powered_)
+    if (const IoStatus status = switch_power(parts); status != IoStatus::ok) return HMX_failure(status);
+  tells_batch_period_ = true;
+  powered_ = parts;
+  return IoStatus::ok;
+}
+
 IoStatus FifoImu::setPartEnabled(u32 part, bool on) {
   if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
-  const u32 parts = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
-  if (parts != enabled_)
-    if (const IoStatus status = switchPower(parts); status != IoStatus::ok) return HMX_failure(status);
-  tells_batch_period_ = true;
-  enabled_ = parts;
+  if (const IoStatus status = switchPart(part, on); status != IoStatus::ok) return status;
+  enabled_ = powered_;
   return on ? IoStatus::ok : configureRates(part, 0, 0, 0, 0);
 }
 

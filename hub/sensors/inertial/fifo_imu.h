@@ -98,6 +98,7 @@ class FifoImu : public HMXImuDriver {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
   }
   bool is_on(u32 part) const { return enabled_ >> part & 1; }
+  bool is_powered(u32 part) const { return powered_ >> part & 1; }
   template <typename Use>
   void for_each_enabled(Use use) {
     for (u32 part = 0; part < kParts; ++part)
@@ -106,7 +107,7 @@ class FifoImu : public HMXImuDriver {
 
   void detachParts();  // the chip is not there, or not sound
   void attachFifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
-  IoStatus switchPower(u32 parts);  // bits
+  IoStatus switchPart(u32 part, bool on);
 
   // The steps of `configureRates`.
   template <typename SecondaryCounts>
@@ -144,7 +145,9 @@ class FifoImu : public HMXImuDriver {
   FifoReader fifo_;
   TimeBase time_base_;
 
-  u32 enabled_ = 0;  // a bit for each part
+  // A bit for each part.
+  u32 enabled_ = 0;
+  u32 powered_ = 0;  // where the chip needs time to switch, it follows later
   std::array<u32, kParts> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
   u32 base_interval_ = 0;
@@ -154,6 +157,7 @@ class FifoImu : public HMXImuDriver {
   bool has_lost_registers_ = false;
 
  private:
+  IoStatus switch_power(u32 parts);
   bool drainFifo();
   Drained drain();  // all frames that wait
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);

@@ -1,4 +1,4 @@
-#include "hub/sensors/inertial/bmi284.h"
+#include "hub/sensors/inertial/bmi284/bmi284.h"
 
 #include "hub/buses/board_ports.h"
 #include "hub/framework/log.h"
@@ -83,30 +83,10 @@ IoStatus Bmi284::readIdentity() {
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 
-IoStatus Bmi284::probe(u32&) {
-  const IoStatus status = readIdentity();
-  if (status == IoStatus::ok) {
-    HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", model(), manufacturer_,
-            chip_);
-  } else {
-    HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", "BMI284",
-            static_cast<u32>(status), manufacturer_, chip_);
-    detachParts();
-  }
-  return status;
-}
-
 IoStatus Bmi284::start(RunLoop& main) {
   constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 64'000, kGyroscopeScale = 4'000;
-  port_.configure(HMXRegisterPort::kAccess);
-  attachFifo(main, program_, results_);
-  accelerometer_.setRangeTable(kAccelerometerRanges);
-  if (const IoStatus status = boot(); status != IoStatus::ok) {
-    detachParts();
-    return HMX_failure(status);
-  }
+  if (const IoStatus status = wake(main, program_, results_); status != IoStatus::ok) return status;
   for (u32 each = 0; each < kParts; ++each) {
-    sensor(each).setDeviceInfo(static_cast<u8>(chip_), "Bosch", model(), "0");
     sensor(each).initPipeline(sizeof(SensorReport));
     sensor(each).setPipelineSink(deliver_event, &sensor(each));
     sensor(each).useSink(true);

@@ -1,7 +1,5 @@
 // How the chip is woken. It is only used if the words that its factory has written into it are sound.
-#include "hub/framework/log.h"
-#include "hub/sensors/inertial/bmi284.h"
-#include "hub/sensors/inertial/trim_check.h"
+#include "hub/sensors/inertial/bmi284/bmi284.h"
 #include "kernel/threads/thread.h"
 
 using namespace bmi284;
@@ -11,28 +9,13 @@ constexpr s64 kPowerTime = 100;  // microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
-void Bmi284::write(u32 number, u16 value) { ignore(HMX_register_write(port_, number, bytes_of(value))); }
-
-u16 Bmi284::read(u32 number) {
-  u16 value = 0;
-  ignore(HMX_register_read(port_, number, writable_bytes_of(value)));
-  return value;
-}
-
 void Bmi284::unlock(std::span<const u16> keys) {
   for (const u16 key : keys) write(kUnlock, key);
 }
 
-// Registers behind the lock answer with the second of two words.
-static u16 second_word(HMXRegisterPort& port, u32 number) {
-  std::array<u16, 2> words{};
-  ignore(HMX_register_read(port, number, writable_bytes_of(words)));
-  return words[1];
-}
-
 void Bmi284::wait_for_trim() {
   constexpr u32 kTries = 1000;
-  for (u32 i = 0; i < kTries && second_word(port_, kTrimReady) != 1; ++i) {
+  for (u32 i = 0; i < kTries && read_hidden(kTrimReady) != 1; ++i) {
   }
 }
 
@@ -43,10 +26,10 @@ u16 Bmi284::read_trim(u32 word) {
   write(kTrimStrobe, 1);
   _ksq_delay_ticks(kFetchTime);
   wait_for_trim();
-  return second_word(port_, kTrimData);
+  return read_hidden(kTrimData);
 }
 
-IoStatus Bmi284::check_trim() {
+IoStatus Bmi284::check_factory_words() {
   write(kPower, kPowered);
   KSQ_scheduler_pause(kPowerTime);
   const u16 expected = read(kTrimCheck);
@@ -57,10 +40,7 @@ IoStatus Bmi284::check_trim() {
   std::array<u16, kTrimWords> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim(word);
   for (const u32 number : {kTrimAccess, kTrimAddress, kTrimData, kPage, kPower}) write(number, 0);
-  const u16 check = trim_check(words);
-  HMX_log(kLogDebug, "%s::crc -> %s [crc_reg=%x crc_calc=%x]", model(),
-          check == expected ? "success" : "error", expected, check);
-  return check == expected ? IoStatus::ok : IoStatus::device_error;
+  return check_trim(words, expected);
 }
 
 // The first revision needs another setting, which lies in the register of the check sum on a page of its own.
@@ -78,7 +58,7 @@ void Bmi284::patch() {
 
 IoStatus Bmi284::boot() {
   constexpr u16 kGyroscopeSetting = 0x802;
-  if (const IoStatus status = check_trim(); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
   if ((chip_ & 0xFF) == kChipCode) patch();
   const std::pair<u32, u32> settings[] = {{bmi284::kAccelerometer, 0},
                                           {bmi284::kGyroscope, kGyroscopeSetting},

@@ -1,14 +1,13 @@
 // The inertial chip BMI284 and its variant BMI286.
 #pragma once
-#include "hub/sensors/inertial/bmi284_registers.h"
-#include "hub/sensors/inertial/fifo_imu.h"
+#include "hub/sensors/inertial/bmi284/family.h"
+#include "hub/sensors/inertial/bmi284/registers.h"
 
-class Bmi284 final : public FifoImu {
+class Bmi284 final : public Bmi284Family {
  public:
   constexpr Bmi284(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
-      : FifoImu(kModel, port, accelerometer, gyroscope, {}) {}
+      : Bmi284Family(kModel, port, accelerometer, gyroscope, {}) {}
 
-  IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
 
   IoStatus readIdentity() override;
@@ -22,30 +21,28 @@ class Bmi284 final : public FifoImu {
  private:
   static const ImuModel kModel;
 
-  const char* model() const;
+  const char* model() const override;
 
-  // Waking the chip (bmi284_boot.cpp). These speak to registers that nobody keeps in mind.
-  IoStatus boot();
-  IoStatus check_trim();
+  // Waking the chip (boot.cpp).
+  IoStatus boot() override;
+  IoStatus check_factory_words();
   u16 read_trim(u32 word);
   void wait_for_trim();
   void patch();
   void unlock(std::span<const u16> keys);
-  void write(u32 number, u16 value);
-  u16 read(u32 number);
 
   u32 entryInterval() const override { return fifo_divisor_ * base_interval_; }
   Entry decode(Bytes entry) const override;
   void deliver(const Entry& entry, u64 time, bool is_last) override;
 
-  // Testing it (bmi284_tests.cpp).
+  // Testing it (tests.cpp).
   IoStatus test_gyroscope();
   IoStatus test_accelerometer();
   std::array<s32, 3> read_acceleration();
   std::array<s32, 3> push(u16 test);
   void restart();
 
-  u16 manufacturer_ = 0, chip_ = 0, variant_ = 0;
+  u16 variant_ = 0;
   u32 interrupt_users_ = 0;  // a bit for each part
   alignas(64) std::array<std::byte, 1344> program_{};
   alignas(64) std::array<std::byte, 2624> results_{};

@@ -3,7 +3,7 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
-#include "hub/sensors/inertial/bmi284.h"
+#include "hub/sensors/inertial/bmi284/bmi284.h"
 #include "kernel/threads/thread.h"
 
 using namespace bmi284;

@@ -1,0 +1,53 @@
+#include "hub/sensors/inertial/bmi284/family.h"
+
+#include "hub/framework/log.h"
+#include "hub/sensors/inertial/trim_check.h"
+
+IoStatus Bmi284Family::probe(u32&) {
+  const IoStatus status = readIdentity();
+  if (status == IoStatus::ok) {
+    HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", model(), manufacturer_,
+            chip_);
+  } else {
+    HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", model(),
+            static_cast<u32>(status), manufacturer_, chip_);
+    detachParts();
+  }
+  return status;
+}
+
+IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results) {
+  port_.configure(HMXRegisterPort::kAccess);
+  attachFifo(main, program, results);
+  accelerometer_.setRangeTable(model_.parts[HMXImuDriver::kAccelerometer].range.codes);
+  if (const IoStatus status = boot(); status != IoStatus::ok) {
+    detachParts();
+    return HMX_failure(status);
+  }
+  for (u32 part = 0; part < kParts; ++part)
+    sensor(part).setDeviceInfo(static_cast<u8>(chip_), "Bosch", model(), "0");
+  return IoStatus::ok;
+}
+
+void Bmi284Family::write(u32 number, u16 value) {
+  ignore(HMX_register_write(port_, number, bytes_of(value)));
+}
+
+u16 Bmi284Family::read(u32 number) {
+  u16 value = 0;
+  ignore(HMX_register_read(port_, number, writable_bytes_of(value)));
+  return value;
+}
+
+u16 Bmi284Family::read_hidden(u32 number) {
+  std::array<u16, 2> words{};
+  ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
+  return words[1];
+}
+
+IoStatus Bmi284Family::check_trim(std::span<const u16> words, u16 expected) const {
+  const u16 check = trim_check(words);
+  HMX_log(kLogDebug, "%s::crc -> %s [crc_reg=%x crc_calc=%x]", model(),
+          check == expected ? "success" : "error", expected, check);
+  return check == expected ? IoStatus::ok : IoStatus::device_error;
+}

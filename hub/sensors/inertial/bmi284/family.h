@@ -1,0 +1,26 @@
+// What the revisions of the BMI284 share: registers of 16 bits, how the chip is found and how it is woken.
+#pragma once
+#include "hub/sensors/inertial/fifo_imu.h"
+
+class Bmi284Family : public FifoImu {
+ public:
+  IoStatus probe(u32& score) override;
+
+ protected:
+  using FifoImu::FifoImu;
+  ~Bmi284Family() = default;
+
+  virtual const char* model() const = 0;
+  virtual IoStatus boot() = 0;
+  IoStatus wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results);
+
+  // These speak to registers that nobody keeps in mind, or that hide.
+  void write(u32 number, u16 value);
+  u16 read(u32 number);
+  u16 read_hidden(u32 number);  // they answer with the second of two words
+
+  // Whether the words that the factory has written into the chip are sound.
+  IoStatus check_trim(std::span<const u16> words, u16 expected) const;
+
+  u16 manufacturer_ = 0, chip_ = 0;
+};

@@ -1,0 +1,183 @@
+#include "hub/sensors/inertial/bmi284tc/bmi284tc.h"
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi284tc;
+
+namespace {
+constexpr u16 kShadowed[] = {kWatermark,           kPower,      bmi284tc::kAccelerometer,
+                             bmi284tc::kGyroscope, kDecimation, kSetting118,
+                             kSetting11A};
+constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x118, 0x11A, 0x142, 0x1C4};
+
+constexpr ChipSetting kIntervalCodes[] = {{20000, 5}, {10000, 4}, {5000, 3}, {2500, 2}, {1250, 1}};
+constexpr u32 kHertz[] = {1600, 800, 400, 200, 100, 50};
+constexpr ChipSetting kAccelerometerRanges[] = {{16, 0x100}, {32, 0}};
+constexpr ChipSetting kGyroscopeRanges[] = {{250, 0x300}, {500, 0x200}, {1000, 0x100}, {2000, 0}};
+constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
+constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+
+constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
+  return {{number, range_mask, ranges}, {number, 0x17, kFilters}, {}};
+}
+
+constexpr u32 kEntrySize = 24;
+union EntryHeader {
+  u16 word = 0;
+  Field<u16, 8, 8> temperature;
+  Field<u16, 9, 9> rotation;
+  Field<u16, 10, 10> acceleration;
+  Field<u16, 12, 14> rate;
+};
+struct RawEntry {
+  u16 header, unused;
+  s16 temperature;
+  std::array<s16, 3> acceleration, unused_too, rotation;
+};
+static_assert(sizeof(RawEntry) == kEntrySize);
+}  // namespace
+
+constexpr ImuModel Bmi284tc::kModel{
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = 16},
+    .register_size = sizeof(u16),
+    .watermark = kWatermark,
+    .power = kPower,
+    .decimation = kDecimation,
+    .shadowed = kShadowed,
+    .dumped = kDumped,
+    .intervals = kIntervalCodes,
+    .rates = kHertz,
+    .divisors = kDivisors,
+    .parts = {part(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
+              part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
+};
+
+// Finding the chip.
+
+IoStatus Bmi284tc::readIdentity() {
+  constexpr s64 kPowerUp = 3000;
+  port_.configure(HMXRegisterPort::kAccess);
+  KSQ_scheduler_pause(kPowerUp);
+  manufacturer_ = read(kManufacturer);
+  chip_ = read(kChip);
+  port_.disable(HMXRegisterPort::kAccess);
+  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kChipOption) == kChipCode;
+  return is_there ? IoStatus::ok : IoStatus::no_device;
+}
+
+IoStatus Bmi284tc::start(RunLoop& main) {
+  constexpr u32 kWarmUp = 3'000, kAccelerometerScale = 64'000, kGyroscopeScale = 4'000;
+  gyroscope_switch_.init<&Bmi284tc::enter_gyroscope_state>(this, main);
+  if (const IoStatus status = wake(main, program_, results_); status != IoStatus::ok) return status;
+  ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
+  ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
+  return IoStatus::ok;
+}
+
+IoStatus Bmi284tc::readRegister(u32 number, std::span<std::byte> buffer) {
+  return FifoImu::readRegister(number & kNumbers, buffer);
+}
+IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
+  return FifoImu::writeRegister(number & kNumbers, data);
+}
+
+// Power.
+
+IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
+  enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
+  if (part != HMXImuDriver::kGyroscope) return switch_part(part, on);
+  gyroscope_switch_.want(on);
+  return IoStatus::ok;
+}
+
+IoStatus Bmi284tc::switch_part(u32 part, bool on) {
+  const IoStatus status = switchPart(part, on);
+  return status != IoStatus::ok || on ? status : configureRates(part, 0, 1, 0, 0);
+}
+
+bool Bmi284tc::has_rested() const {
+  constexpr u64 kRest = 40'000;
+  return waits_since_ && HMX_get_time() - waits_since_ > kRest;
+}
+
+void Bmi284tc::enter_gyroscope_state(u32 state) {
+  constexpr u64 kPause = 5'000;
+  const bool disturbs = !gyroscope_switch_.wanted() && is_powered(HMXImuDriver::kAccelerometer);
+  switch (state) {
+    case kIdle: waits_since_ = 0; return;
+    case kWanted: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
+    case kWaiting:
+      if (!waits_since_) waits_since_ = HMX_get_time();
+      if (gyroscope_switch_.wanted() || has_rested()) return gyroscope_switch_.request(kSwitching);
+      return gyroscope_switch_.request(kWaiting, kPause);
+    case kSwitching:
+      if (disturbs && !has_rested()) return gyroscope_switch_.request(kWaiting, kPause);
+      ignore(switch_part(HMXImuDriver::kGyroscope, gyroscope_switch_.wanted()));
+      return gyroscope_switch_.request(kIdle);
+    default: KSQ_abort("invalid state %d", state);
+  }
+}
+
+// Rates.
+
+IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
+  constexpr u32 kDecimated = 2;
+  const Wishes wished = wishes([](const InertialSensor&) { return true; });
+  if (!wished.interval) return IoStatus::ok;
+  updateIntervals(time_base_.values.a);
+  const ChipSetting& rate = accelerometer_.lookupInterval(std::max(wished.interval, wished.secondary));
+  base_interval_ = rate.value;
+  for (u32 each = 0; each < kParts; ++each)
+    divisors_[each] = sensor(each).mode_request() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
+  IoStatus status = writeRates(rate.code, divisors_);
+  if (status == IoStatus::ok) status = updateFifo(wished.latency);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  if (part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
+    accelerometer_.discardUntil(HMX_get_time() + 2 * u64{interval});
+  tellParts();
+  return IoStatus::ok;
+}
+
+// Samples.
+
+Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
+  const auto raw = Reader(entry).read<RawEntry>();
+  const EntryHeader header{raw.header};
+  return {.has_temperature = header.temperature != 0,
+          .temperature = raw.temperature,
+          .rate = header.rate,
+          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
+                       {header.rotation != 0, widened(raw.rotation)}}}};
+}
+
+void Bmi284tc::deliver(const Entry& entry, u64 time, bool) {
+  const auto& [acceleration, rotation] = entry.samples;
+  if (is_on(HMXImuDriver::kGyroscope) && rotation.is_valid)
+    gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_on(HMXImuDriver::kAccelerometer) && acceleration.is_valid)
+    accelerometer_.processSample(time, temperature_, acceleration.counts, false);
+}
+
+void Bmi284tc::tellSampleTime(const Drained& drained) {
+  if (is_powered(HMXImuDriver::kAccelerometer)) gyroscope_.notifySampleTime(drained.next);
+}
+
+void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
+  if (section != 0) return;
+  out << "fifo-ths=" << fifo_.watermark() << " en=" << powered_ << "raw-intvl=" << base_interval_ << "dc=["
+      << divisors_[0] << ", " << divisors_[1] << "]";
+}
+
+namespace {
+extern Bmi284tc bmi284tc_driver;
+constinit ImuAccelPart accelerometer(bmi284tc_driver);
+constinit ImuGyroPart gyroscope(bmi284tc_driver, 1250, 5000);
+constinit Bmi284tc bmi284tc_driver(bmi284tc_port, accelerometer, gyroscope);
+}  // namespace
+SERVICE(bmi284tc, bmi284tc_driver);
+SERVICE(bmi284tc_accelerometer, accelerometer);
+SERVICE(bmi284tc_gyroscope, gyroscope);

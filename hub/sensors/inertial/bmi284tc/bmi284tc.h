@@ -1,0 +1,57 @@
+// The inertial chip BMI284TC, which came before the BMI284. Its gyroscope disturbs the accelerometer when it is switched
+// off, so that waits for a while.
+#pragma once
+#include "hub/sensors/inertial/bmi284/family.h"
+#include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"
+#include "hub/sensors/inertial/bmi284tc/registers.h"
+
+class Bmi284tc final : public Bmi284Family {
+ public:
+  constexpr Bmi284tc(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
+      : Bmi284Family(kModel, port, accelerometer, gyroscope, {}) {}
+
+  IoStatus start(RunLoop& main) override;
+
+  IoStatus readIdentity() override;
+  IoStatus setPartEnabled(u32 part, bool on) override;
+  IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus setDataInterrupt(u32, bool) override { return IoStatus::ok; }
+  IoStatus restoreRegisters(u32, bool) override { return IoStatus::unsupported; }
+  IoStatus readRegister(u32 number, std::span<std::byte> buffer) override;
+  IoStatus writeRegister(u32 number, Bytes data) override;
+  void printStatus(u32 section, TaggedWriter& out) override;
+
+ private:
+  static const ImuModel kModel;
+
+  const char* model() const override { return "BMI284TC"; }
+
+  // Waking the chip (boot.cpp).
+  IoStatus boot() override;
+  void write_and_wait(u32 number, u16 value);
+  void unlock();
+  u16 change(u32 number, u16 mask, u32 value);
+  IoStatus identify_sample();
+  void adjust_trim();
+  u64 read_serial_number();
+  IoStatus check_factory_words();
+  void copy_temperature_coefficients();
+
+  Entry decode(Bytes entry) const override;
+  void deliver(const Entry& entry, u64 time, bool is_last) override;
+  void tellSampleTime(const Drained& drained) override;
+
+  // Switching its gyroscope.
+  enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
+  void enter_gyroscope_state(u32 state);
+  bool has_rested() const;
+  IoStatus switch_part(u32 part, bool on);
+
+  SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kWanted, .committing = kSwitching}};
+  u64 waits_since_ = 0;  // microseconds; 0: it does not
+
+  u32 sample_version_ = 0;
+  u64 serial_number_ = 0;
+  alignas(64) std::array<std::byte, 1600> program_{};
+  alignas(64) std::array<std::byte, 3136> results_{};
+};

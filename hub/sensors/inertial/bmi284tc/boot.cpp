@@ -1,0 +1,132 @@
+// How the chip is woken. It is only used if the words that its factory has written into it are sound; then it gets the
+// coefficients by which it corrects itself when its temperature changes.
+#include "hub/framework/log.h"
+#include "hub/sensors/inertial/bmi284tc/bmi284tc.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi284tc;
+
+namespace {
+constexpr s64 kSettling = 10'000;  // microseconds
+constexpr u16 kPowered = 0x10;
+}  // namespace
+
+void Bmi284tc::write_and_wait(u32 number, u16 value) {
+  write(number, value);
+  KSQ_scheduler_pause(kSettling);
+}
+
+void Bmi284tc::unlock() {
+  for (const u16 key : kKeys) write_and_wait(kUnlock, key);
+}
+
+// Changes some bits of a hidden register.
+u16 Bmi284tc::change(u32 number, u16 mask, u32 value) {
+  const u16 kept = static_cast<u16>(read_hidden(number) & ~mask);
+  write(number, static_cast<u16>(kept | (value & mask)));
+  return read_hidden(number);
+}
+
+void Bmi284tc::adjust_trim() {
+  change(0x06, 1, 0);
+  change(0x82, 0x1FE0, 0x1540);
+  change(0x8A, 0x40, 0);
+  change(0x206, 6, 6);
+}
+
+u64 Bmi284tc::read_serial_number() {
+  write(kSerialWord, 0);
+  write(kSerialAccess, 1);
+  write(kSerialMode, 3);
+  u64 number = 0;
+  for (const u16 word : {2, 1, 0}) {
+    write(kSerialWord, word);
+    write(kSerialAccess, 1);
+    read_hidden(kSerialStrobe);
+    number = number << 16 | read_hidden(kSerialData);
+    read_hidden(kSerialStrobe);
+  }
+  for (const u32 selector : {kSerialWord, kSerialAccess, kSerialMode}) write(selector, 0);
+  return number;
+}
+
+IoStatus Bmi284tc::identify_sample() {
+  constexpr s64 kRestartTime = 6'000;
+  write(kRestart, 1);
+  KSQ_scheduler_pause(kRestartTime);
+  HMX_log(kLogDebug, "POR pending: %x\n", read(kStartPending));
+  read(kChip);
+  write_and_wait(kPower, kPowered);
+  unlock();
+  write_and_wait(kPage, kPageOpen);
+  const bool is_open = read_hidden(kPage) == kPageOpen;
+  if (is_open) {
+    adjust_trim();
+    sample_version_ = read_hidden(kSampleVersion) & 7;
+    serial_number_ = read_serial_number();
+  }
+  write_and_wait(kPage, kPageClosed);
+  HMX_log(kLogDebug, "%s::boot -> %x [sample_version %x, snr=%llx]", model(), is_open ? 0 : ~0u,
+          sample_version_, static_cast<unsigned long long>(serial_number_));
+  return is_open ? IoStatus::ok : IoStatus::no_device;
+}
+
+IoStatus Bmi284tc::check_factory_words() {
+  const u16 expected = read(kTrimCheck);
+  unlock();
+  write_and_wait(kPage, kPageOpen);
+  std::array<u16, kTrimWords> words;
+  for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden(trim_register(word));
+  write_and_wait(kPage, kPageClosed);
+  words[kTrimOfSettings] |= trim_settings(read(kSetting16), read(kRestart));
+  return check_trim(words, expected);
+}
+
+void Bmi284tc::copy_temperature_coefficients() {
+  constexpr u16 kNineBits = 0x1FF;
+  // A slope is spread over two of four words.
+  const auto slope = [this](u32 number, u32 low_bits) {
+    std::array<u16, 4> words{};
+    ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
+    return (words[3] >> 6 & 0x3FC) | (words[1] >> low_bits & 3);
+  };
+  const auto copy = [this](u32 to, u32 from) { return change(to, kNineBits, read_hidden(from)); };
+
+  write_and_wait(kPage, kPageOpen);
+  read_hidden(kSampleVersion);
+  read_serial_number();
+  write_and_wait(kPage, kPageClosed);
+  write_and_wait(kPage, kPageOpen);
+  std::array<u16, 9> coefficients;
+  coefficients[0] = copy(0x12E, 0x124);
+  coefficients[1] = copy(0x162, 0x158);
+  coefficients[2] = copy(0x196, 0x18C);
+  coefficients[3] = change(0x122, 0x3FF, slope(0x124, 9));
+  coefficients[4] = change(0x156, 0x3FF, slope(0x158, 9));
+  coefficients[5] = change(0x18A, 0xFFFF, slope(0x18C, 8));
+  change(0x130, 0x1F, read_hidden(0x160) >> 9);
+  coefficients[6] = change(0x130, 0x1E0, read_hidden(0x194) >> 9 << 5);
+  coefficients[7] = copy(0x164, 0x160);
+  coefficients[8] = copy(0x198, 0x194);
+  write_and_wait(kPage, kPageClosed);
+
+  const auto low = [&](u32 which) { return static_cast<s8>(coefficients[which]); };
+  HMX_log(kLogDebug, "%s::tcocoef [tco_a2=%d %d %d] [tco_a2=%d %d %d] [tco_a2=%d %d %d]", model(), low(0),
+          low(1), low(2), low(3), low(4), low(5), low(6), low(7), low(8));
+}
+
+IoStatus Bmi284tc::boot() {
+  constexpr u16 kGyroscopeSetting = 0x803;
+  if (const IoStatus status = identify_sample(); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
+  copy_temperature_coefficients();
+  const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
+                                          {bmi284tc::kGyroscope, kGyroscopeSetting},
+                                          {kSetting118, 7},
+                                          {kSetting11A, 4},
+                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+  for (const auto& [number, value] : settings)
+    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok)
+      return HMX_failure(status);
+  return IoStatus::ok;
+}

@@ -1,0 +1,54 @@
+#include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"
+
+#include "hub/framework/log.h"
+
+void SFMergingStateMachine::want(u32 value) {
+  if (state_ == states_.idle) {
+    wanted_ = value;
+    if (std::exchange(requested_, kNone) != kNone) timer_.stop();
+    request(states_.start);
+  } else if (is_accepting_) {
+    wanted_ = value;
+  } else {
+    wanted_later_ = value;
+    has_later_ = true;
+  }
+}
+
+void SFMergingStateMachine::request(u32 state, u64 delay) {
+  if (requested_ != kNone) HMX_assert_fail(requested_);
+  const bool starts = state == states_.start;
+  if (starts && (state_ != states_.idle || delay)) HMX_assert_fail(state_);
+  requested_ = state;
+  deadline_ = starts ? last_change_ + hold_time : HMX_get_time() + delay;
+  if (!is_entering_) proceed();
+}
+
+void SFMergingStateMachine::onTimer() {
+  if (HMX_get_time() < deadline_) HMX_assert_fail(deadline_);
+  proceed();
+}
+
+void SFMergingStateMachine::proceed() {
+  u64 now = HMX_get_time();
+  for (; requested_ != kNone && deadline_ <= now; now = HMX_get_time())
+    enter(std::exchange(requested_, kNone), now);
+  if (requested_ != kNone) timer_.after(deadline_ - now);
+}
+
+void SFMergingStateMachine::enter(u32 state, u64 now) {
+  if (std::exchange(state_, state) != state) last_change_ = now;
+  if (state == states_.committing) is_accepting_ = false;
+  is_entering_ = true;
+  handler_(owner_, state);
+  if (state == states_.idle) {
+    is_accepting_ = true;
+    if (std::exchange(has_later_, false)) {
+      wanted_ = wanted_later_;
+      request(states_.start);
+    }
+  } else if (requested_ == kNone) {
+    HMX_assert_fail(state);  // it would stay there for ever
+  }
+  is_entering_ = false;
+}

@@ -1,0 +1,47 @@
+// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
+#include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/native/framework.h"
+
+namespace {
+enum State : u32 { kIdle, kPrepare, kWait, kCommit };
+
+// Prepares for 5 ms, and needs 10 ms to do what is wanted.
+struct Procedure {
+  void enter(u32 state) {
+    switch (state) {
+      case kPrepare: return machine.request(kWait, 5'000);
+      case kWait: return machine.request(kCommit);
+      case kCommit: done.push_back(machine.wanted()); return machine.request(kIdle, 10'000);
+      default: return;
+    }
+  }
+
+  SFMergingStateMachine machine{{.idle = kIdle, .start = kPrepare, .committing = kCommit}};
+  std::vector<u32> done;
+};
+
+TEST(MergingStateMachine, DoesWhatIsWantedLast) {
+  native_start_services();
+  static Procedure procedure;
+  procedure.machine.init<&Procedure::enter>(&procedure, HMX_main_runloop);
+  const auto want = [](u32 value) { HMX_main_runloop.call([value] { procedure.machine.want(value); }); };
+  using Done = std::vector<u32>;
+
+  want(1);
+  native_run_for(2'000);
+  want(2);
+  native_run_for(5'000);
+  EXPECT_EQ(procedure.done, Done({2}));
+  want(3);
+  want(4);
+  EXPECT_EQ(procedure.done, Done({2}));
+  native_run_for(30'000);
+  EXPECT_EQ(procedure.done, Done({2, 4}));
+  want(5);
+  native_run_for(7'000);
+  EXPECT_EQ(procedure.done, Done({2, 4, 5}));
+}
+}  // namespace

@@ -1,0 +1,48 @@
+// The registers of the BMI284TC, of 16 bits each. Many hide behind a page that keys open; while it is open, every register
+// answers with the second of two words.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+namespace bmi284tc {
+
+enum Register : u32 {
+  kManufacturer = 0x00,
+  kChip = 0x02,
+  kTrimCheck = 0x04,
+  kRestart = 0x12,
+  kSetting16 = 0x16,
+  kWatermark = 0x1C,
+  kPower = 0x1E,
+  kAccelerometer = 0x20,
+  kGyroscope = 0x22,
+  kDecimation = 0x24,
+  kSampleVersion = 0x9A,
+  kSetting118 = 0x118,
+  kSetting11A = 0x11A,
+  kStartPending = 0x142,
+  kFifo = 0x1C6,
+  kSerialWord = 0x480,
+  kSerialData = 0x482,
+  kSerialAccess = 0x484,
+  kSerialStrobe = 0x486,
+  kSerialMode = 0x488,
+  kUnlock = 0x7FC,
+  kPage = 0x7FE,
+};
+constexpr u32 kNumbers = 0x7FE;  // the bits that name a register
+constexpr u16 kManufacturerCode = 0xFF, kChipCode = 8, kChipOption = 4;
+
+constexpr u16 kKeys[] = {0x3B91, 0xA05E, 0x4C27, 0xD8F3};
+constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
+
+// The factory's words lie one behind the other.
+constexpr u32 kTrimWords = 63, kTrimOfSettings = 21;
+constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
+// One of them also covers what two other registers are set to.
+constexpr u16 trim_settings(u16 setting16, u16 restart) {
+  return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
+}
+
+}  // namespace bmi284tc

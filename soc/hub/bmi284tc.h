@@ -1,0 +1,35 @@
+// The inertial chip BMI284TC on its SPI.
+#pragma once
+#include "hub/sensors/inertial/bmi284tc/registers.h"
+#include "soc/hub/inertial_chip.h"
+
+namespace soc {
+
+class Bmi284tc : public InertialChip {
+ public:
+  Bmi284tc(Surroundings& chip, const Wrist& wrist);
+
+  void select() override;
+
+  std::array<u16, bmi284tc::kTrimWords> trim;  // by the factory
+  u16 trim_check;
+  std::array<u16, 3> serial_number{0x4321, 0x8765, 0x0CBA};  // the lowest word first
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override;
+  std::vector<u32> measure(Time now) override;
+
+  u16& at(u32 number) { return registers_[number / 2 % registers_.size()]; }
+  bool is_open() const { return registers_[bmi284tc::kPage / 2] == bmi284tc::kPageOpen; }
+  void reset();
+  void unlock(u16 key);
+  void update_power();
+
+  std::array<u16, 0x400> registers_{};  // by half their numbers
+  std::array<u16, 4> last_keys_{};
+  bool has_answered_ = false;  // in this transfer
+};
+
+}  // namespace soc
