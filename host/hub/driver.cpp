@@ -63,6 +63,17 @@ HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 lon
   return answer;
 }
 
+void HubService::receive(const Packet& packet) {
+  if (packet.category == PacketCategory::response) {
+    Reader reader(packet.payload);
+    const auto status = reader.read<IoStatus>();
+    answers[packet.sequence] = {status, join(reader.take(reader.left()))};
+    return;
+  }
+  const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload)};
+  on_report ? on_report(report) : reports.push_back(report);
+}
+
 HubDriver::HubDriver(Session& session) : session_(session) {
   for (u32 i = 0; i < kEndpoints; ++i) {
     LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
@@ -78,22 +89,13 @@ void HubDriver::receive(LinkEndpoint& link, const RingRecord& record) {
 }
 
 void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet) {
-  Reader reader(packet.payload);
   const std::pair place(link.number, connection);
   if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
-    const auto service = reader.read<ServiceDescriptor>();
+    const auto service = Reader(packet.payload).read<ServiceDescriptor>();
     services_.try_emplace(place, session_, link, connection, text_of(service.name), +service.id);
     return;
   }
-  HubService& service = services_.at(place);
-  if (packet.category == PacketCategory::response) {
-    const auto status = reader.read<IoStatus>();
-    const auto data = reader.take(reader.left());
-    service.answers[packet.sequence] = {status, {data.begin(), data.end()}};
-    return;
-  }
-  const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload)};
-  service.on_report ? service.on_report(report) : service.reports.push_back(report);
+  services_.at(place).receive(packet);
 }
 
 bool HubDriver::has(std::string_view name) const {

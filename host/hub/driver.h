@@ -51,6 +51,8 @@ class HubService {
   // Alone, for hosts that don't wait for the answer, which has the same tag.
   u16 send(u32 code, std::span<const std::byte> data = {});
 
+  void receive(const Packet& packet);
+
   std::vector<HubReport> reports;
   std::function<void(const HubReport&)> on_report;  // instead of keeping them
   std::map<u16, HubAnswer> answers;                 // not yet asked for, by tag

@@ -1,11 +1,14 @@
+// needs: images/hubfw
 // The always-on image and the coprocessors next to it, which are played here.
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <deque>
 
 #include "common/reader.h"
-#include "host/hub/machine.h"
+#include "host/hub/sensing_coprocessor.h"
+#include "hub/framework/services/protocol.h"
+#include "hub/links/sensing/protocol.h"
+#include "hub/sensors/samples.h"
 #include "tests/hub/display.h"
 
 namespace {
@@ -14,20 +17,51 @@ struct Peers : testing::Test {
   host::Session& session = machine.session;
 };
 
-// They come whenever they like, and find their rings in one region.
-TEST_F(Peers, TheSensingCoprocessorOpensItsLinks) {
-  session.boot();
-  host::Mailbox sensing(machine.chip.core, machine.chip.link(1).peer);
-  std::deque<host::LinkEndpoint> links;
-  for (const u32 number : {32, 33, 34})
-    links.emplace_back(session, sensing, number, LinkManner{LinkOpening::goes, LinkFlow::always});
-  for (host::LinkEndpoint& link : links) {
-    link.begin();
-    link.client_is_ready();
+struct Sensing : testing::Test {
+  Sensing() {
+    machine.session.boot();
+    sensing.start();
   }
-  EXPECT_TRUE(session.run_until([&] {
-    return std::ranges::all_of(links, [](auto& link) { return link.state() == LinkConversation::started; });
-  }));
+
+  host::HubMachine machine;
+  host::SensingCoprocessor sensing{machine};
+};
+
+TEST_F(Sensing, HearsTheAccelerometerAsOftenAsItWants) {
+  constexpr u32 kInterval = 10'000;
+  EXPECT_EQ(sensing.motion.set(kReportInterval, kInterval), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  sensing.motion.reports.clear();
+  machine.session.run_for(soc::kSecond);
+  const auto& reports = sensing.motion.reports;
+  ASSERT_NEAR(static_cast<double>(reports.size()), 100, 5);
+  for (u64 i = 0; i < reports.size(); ++i) {
+    const host::HubReport& report = reports[i];
+    const auto sample = Reader(report.data).read<HMX_motion_sample>();
+    EXPECT_NEAR(static_cast<double>(report.time - reports[0].time), static_cast<double>(i * kInterval), 100);
+    EXPECT_EQ(report.type, kAccelerationSample);
+    EXPECT_EQ(sample.event & 0xFFFF, 0xFF00u);
+    EXPECT_NEAR(from_q16(sample.z), -1, 0.01);
+  }
+}
+
+TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
+  constexpr u32 kLongest = 214, kStatistics = 215;
+  const auto now = [&] { return machine.chip.ticks() / 24; };
+  const auto turn = [&](bool on) {
+    const DmaSwitchRequest request{.time = now(), .unused = 0, .on = on};
+    return Reader(sensing.comm.command(kSwitchDma, bytes_of(request)).data).read<DmaSwitchRequest>();
+  };
+  const DmaSwitchRequest on = turn(true);
+  EXPECT_LT(on.unused - on.time, 50u);
+  machine.session.run_for(soc::kMillisecond);
+  const DmaSwitchRequest off = turn(false);
+  const auto statistics = Reader(sensing.comm.get(kStatistics).data).read<DmaStatistics>();
+  EXPECT_NEAR(static_cast<double>(statistics.last_on), static_cast<double>(off.unused - on.unused), 5);
+  EXPECT_EQ(statistics.users, 0u);
+  EXPECT_EQ(Reader(sensing.comm.get(kLongest).data).read<u64>(),
+            std::max(on.unused - on.time, off.unused - off.time));
+  EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(u64{1})).status, IoStatus::bad_argument);
 }
 
 // The display's coprocessor sleeps: it is woken before anything is said to it, and gets what waited together.

@@ -1,0 +1,29 @@
+// The sensing coprocessor as the always-on one knows it: three endpoints with a service behind each.
+#pragma once
+#include "host/hub/machine.h"
+
+namespace host {
+
+class SensingCoprocessor {
+ public:
+  explicit SensingCoprocessor(HubMachine& machine);
+
+  void start();  // returns when the endpoints are open
+
+ private:
+  struct Peer {
+    Peer(Session& session, Mailbox& mailbox, u32 endpoint, const char* name, u32 id);
+
+    LinkEndpoint link;
+    HubService service;
+  };
+
+  Session& session_;
+  Mailbox mailbox_;
+  Peer motion_, comm_, detent_;
+
+ public:
+  HubService &motion = motion_.service, &comm = comm_.service, &detent = detent_.service;
+};
+
+}  // namespace host

@@ -1,0 +1,319 @@
+#include "hub/haptics/manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "kernel/host/io_reporting.h"
+
+namespace {
+constexpr u32 kStackSize = 8192, kPriority = 19;
+alignas(16) constinit std::byte stack[kStackSize] = {};
+}  // namespace
+
+IoStatus HapticsManager::init(RunLoop&) {
+  loop_.init("haptics-manager", stack, sizeof stack, kPriority);
+  run_loop = &loop_;
+  update_.init<&HapticsManager::update_amplifiers>(this);
+  play_.init<&HapticsManager::play_next>(this);
+  for (RunLoopEventSource* const source : {&update_, &play_}) loop_.addEventSource(*source);
+  for (HapticsAmp& amplifier : amplifiers_) {
+    amplifier.power_down.init(power_down, &amplifier);
+    loop_.addEventSource(amplifier.power_down);
+  }
+  return IoStatus::ok;
+}
+
+void HapticsManager::systemReady(RunLoop&) {
+  audio_ = HMX_service_find_by_name("bev-audio");
+  if (!audio_) HMX_log(kLogDebug, "Missing bev-audio service!\n");
+  wake_hints_ = HMX_service_find_by_name("wakehint");
+  if (!wake_hints_) HMX_log(kLogDebug, "Missing wakehint service!\n");
+  register_counters();
+}
+
+void HapticsManager::register_counters() {
+  static constexpr struct {
+    Outcome outcome;
+    const char* name;
+  } kChannels[] = {{kReceived, "Req received"},
+                   {kQueueWasFull, "Dropped-QueFull"},
+                   {kRefused, "Dropped-Policy"},
+                   {kFailed, "Dropped-Error"}};
+  static constexpr const char* kClients[] = {"AP", "CVL"};
+  u64 id = reinterpret_cast<u64>(this) << 32;
+  for (const auto& [outcome, name] : kChannels) {
+    const KSQ_ioreport_channel channel{
+        .id = id,
+        .name = name,
+        .group = "BEV_Haptics",
+        .category = 2,
+        .unit = kUnitCount,
+        .count = std::size(kClients),
+        .kind = kIoReportArray,
+        .provider = {.array = [](void* counters, u32 client) { return static_cast<u64*>(counters)[client]; }},
+        .context = counters_[outcome],
+        .element_names = kClients,
+        .element_name_count = std::size(kClients)};
+    ignore(_ksq_ioreport_register_channel(&channel));
+    id += u64{1} << 32;
+  }
+}
+
+// The audio service says that it is there.
+void HapticsManager::notify(const Notification& notification) {
+  if (notification.kind != Notification::audio_haptics) return HMXService::notify(notification);
+  if (notification.code && audio_) is_active_ = true;
+  HMX_log(kLogDebug, "HapticsManager service Active!");
+}
+
+IoStatus HapticsManager::getProperty(u32 key, Writer& out, Client) {
+  switch (key) {
+    case kChannelSettings:
+      if (out.left() < sizeof settings_) return HMX_failure(IoStatus::bad_argument);
+      return is_configured_ ? HMX_reply(out, settings_) : IoStatus::not_ready;
+    case kAmplifiers: {
+      if (out.left() < 3 * sizeof(u32) * amplifiers_.size()) return HMX_failure(IoStatus::error);
+      for (const HapticsAmp& amplifier : amplifiers_)
+        for (const u32 word : {static_cast<u32>(amplifier.state), amplifier.pending, amplifier.channel})
+          out.write(word);
+      return IoStatus::ok;
+    }
+    case 210:
+    case 211:
+      if (out.write(key == 210 ? HapticsPolicy::kFirstValue : HapticsPolicy::kSecondValue))
+        return IoStatus::ok;
+      return HMX_failure(IoStatus::error);
+    default: return IoStatus::error;
+  }
+}
+
+IoStatus HapticsManager::setProperty(u32 key, Bytes data, Client) {
+  Reader reader(data);
+  switch (key) {
+    case kChannelSettings:
+      if (data.size() != sizeof settings_) return HMX_failure(IoStatus::bad_argument);
+      settings_ = reader.read<decltype(settings_)>();
+      is_configured_ = true;
+      return IoStatus::ok;
+    case kGainOverride:
+      if (data.size() != sizeof gain_) return HMX_failure(IoStatus::bad_argument);
+      gain_ = reader.read<s32>();
+      overrides_gain_ = true;
+      return IoStatus::ok;
+    case kPowerDownDelay: {
+      const u32 amplifier = reader.read<u32>(), delay = reader.read<u32>();
+      if (reader.failed() || reader.left() || amplifier >= amplifiers_.size())
+        return HMX_failure(IoStatus::bad_argument);
+      amplifiers_[amplifier].delay = delay;
+      return IoStatus::ok;
+    }
+    case kHapticsVerbose:
+      if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+      is_verbose_ = reader.read<u8>();
+      return IoStatus::ok;
+    default: return IoStatus::error;
+  }
+}
+
+IoStatus HapticsManager::processCommand(u32 code, Bytes data, Writer& out) {
+  switch (code) {
+    case kPlayDetent: return play_detent(data);
+    case kPlayAsset: return play_asset(data);
+    default: return HMXService::processCommand(code, data, out);
+  }
+}
+
+IoStatus HapticsManager::play_detent(Bytes data) {
+  if (data.size() != sizeof(PlayDetentRequest)) return HMX_failure(IoStatus::bad_argument);
+  const auto detent = Reader(data).read<PlayDetentRequest>();
+  if (!is_configured_) return IoStatus::not_ready;
+  if (detent.settings >= settings_.size()) return HMX_failure(IoStatus::bad_argument);
+  const HapticChannelSettings& settings = settings_[detent.settings];
+  PlayAssetRequest asset{
+      .client = detent.client, .id = detent.id, .time = detent.time, .priority = settings.priority};
+  for (u32 channel = 0; channel < kHapticChannels; ++channel) {
+    asset.gains[channel] = static_cast<s32>(s64{settings.gains[channel]} * detent.scales[channel] >> 16);
+    asset.assets[channel] = settings.assets[channel];
+    asset.silence[channel] = settings.silence[channel];
+  }
+  return play_asset(asset);
+}
+
+IoStatus HapticsManager::play_asset(Bytes data) {
+  if (data.size() != sizeof(PlayAssetRequest)) return HMX_failure(IoStatus::bad_argument);
+  return play_asset(Reader(data).read<PlayAssetRequest>());
+}
+
+IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
+  if (!is_active_) return IoStatus::not_ready;
+  if (is_verbose_)
+    HMX_log(kLogDebug,
+            "Received PlayAsset request: timestamp:%llu client:%d priority:%d requestID:%d index:%d,%d "
+            "gain:%d,%d presilence:%d,%d\n",
+            static_cast<unsigned long long>(asset.time), asset.client, asset.priority, asset.id,
+            asset.assets[0], asset.assets[1], asset.gains[0], asset.gains[1], asset.silence[0],
+            asset.silence[1]);
+  if (asset.client >= kHapticsClients) return HMX_failure(IoStatus::bad_argument);
+  const HapticsPlayRequest request = prepare(asset);
+  count(kReceived, asset.client);
+  if (!request.amplifier_count) return IoStatus::ok;
+  const IoStatus status = policy_.enqueue(request, is_playing_);
+  if (status == IoStatus::busy) count(kRefused, asset.client);
+  if (status == IoStatus::no_space) count(kQueueWasFull, asset.client);
+  if (status == IoStatus::ok) want_update();
+  return status;
+}
+
+HapticsPlayRequest HapticsManager::prepare(const PlayAssetRequest& asset) {
+  constexpr u32 kNumber = 28;  // bits
+  HapticsPlayRequest request{.client = asset.client,
+                             .word = (asset.id & ((1u << kNumber) - 1)) | asset.client << kNumber,
+                             .time = asset.time};
+  for (HapticsAmp& amplifier : amplifiers_) {
+    const u32 channel = amplifier.channel;
+    request.gains[channel] = overrides_gain_ ? gain_ : asset.gains[channel];
+    request.assets[channel] = asset.assets[channel];
+    request.silence[channel] = asset.silence[channel];
+    if (asset.assets[channel] != kNoAsset && asset.gains[channel] >= 1)
+      request.amplifiers[request.amplifier_count++] = &amplifier;
+  }
+  return request;
+}
+
+void HapticsManager::want_update() {
+  has_changed_ = true;
+  update_.signal();
+}
+
+// Nothing is played before all amplifiers know what is wanted of them.
+void HapticsManager::update_amplifiers() {
+  if (std::exchange(is_updating_, true)) return;
+  while (std::exchange(has_changed_, false))
+    for (HapticsAmp& amplifier : amplifiers_) update(amplifier);
+  is_updating_ = false;
+  play_.signal();
+}
+
+void HapticsManager::update(HapticsAmp& amplifier) {
+  constexpr u64 kMillisecond = 1000;
+  if (amplifier.pending && !amplifier.is_coming()) {
+    amplifier.power_down.stop();
+    send(amplifier, kPowerUp);
+  } else if (!amplifier.pending && amplifier.is_coming()) {
+    if (!amplifier.delay) return send(amplifier, kGoIdle);
+    amplifier.power_down.after(amplifier.delay * kMillisecond);
+    send(amplifier, HapticsPolicy::kHoldEvent);
+  }
+}
+
+u32 HapticsManager::power_down(void* context) {
+  HapticsAmp& amplifier = *static_cast<HapticsAmp*>(context);
+  if (!amplifier.pending) amplifier.manager.send(amplifier, kGoIdle);
+  return 0;
+}
+
+void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
+  using State = HapticsAmp::State;
+  amplifier.state = event == kGoIdle    ? State::going_idle
+                    : amplifier.pending ? State::powering
+                                        : State::holding;
+  const u32 sequence = amplifier.sequence = events_++;
+  const AudioAmplifierEvent message{
+      .sequence = sequence,
+      .time = HMX_get_time(),
+      .selector = amplifier.selector,
+      .event = event,
+      .completion =
+          [](u32 status, const AudioAmplifierEvent& answered) {
+            HapticsAmp& amplifier = *static_cast<HapticsAmp*>(answered.context);
+            amplifier.manager.loop_.run(
+                [&amplifier, status, sequence = answered.sequence, event = answered.event] {
+                  amplifier.manager.take_answer(amplifier, sequence, event, status);
+                });
+          },
+      .context = &amplifier};
+  Writer reply({});
+  const IoStatus status = HMX_service_call(audio_, kAudioAmplifierEvent, bytes_of(message), reply);
+  if (status == IoStatus::ok) return;
+  if (is_verbose_)
+    HMX_log(kLogDebug, "Amp request error: ID:%d; result:%d; amp:%d\n", sequence, static_cast<int>(status),
+            amplifier.selector);
+  take_answer(amplifier, sequence, event, static_cast<u32>(status));
+}
+
+// Who waits for an amplifier that does not come has to hear of it, too.
+void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status) {
+  using State = HapticsAmp::State;
+  if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
+  if (sequence == amplifier.sequence) {
+    if (status || event == kGoIdle)
+      amplifier.state = State::off;
+    else if (amplifier.state == State::powering)
+      amplifier.state = State::powered;
+    play_.signal();
+  }
+  constexpr u32 kAmplifierIsIdle = 9;
+  if (event == kGoIdle) hint(kAmplifierIsIdle);
+}
+
+void HapticsManager::play_next() {
+  const HapticsPlayRequest* const next = policy_.peek();
+  if (!next || is_playing_ || has_changed_ || is_updating_) return;
+  const std::span amplifiers = std::span(next->amplifiers).first(next->amplifier_count);
+  const bool are_powered = std::ranges::all_of(
+      amplifiers, [](auto* amplifier) { return amplifier->state == HapticsAmp::State::powered; });
+  if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_coming)) return;
+  if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
+  const u32 client = next->client;
+  is_playing_ = true;
+  if (are_powered && start_play(*next) == IoStatus::ok) return;
+  if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
+  finish_play();
+  count(kFailed, client);
+}
+
+IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
+  AudioPlay message{.request = request.word,
+                    .time = request.time,
+                    .completion =
+                        [](u32, const AudioPlay& played) {
+                          HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
+                          manager.loop_.run([&manager] { manager.finish_play(); });
+                        },
+                    .context = this};
+  for (const HapticsAmp* const amplifier : std::span(request.amplifiers).first(request.amplifier_count)) {
+    const u32 channel = amplifier->channel;
+    message.entries[message.count++] = {amplifier->selector, request.assets[channel],
+                                        request.silence[channel], request.gains[channel]};
+  }
+  Writer reply({});
+  return HMX_service_call(audio_, kAudioPlay, bytes_of(message).first(AudioPlay::size(message.count)), reply);
+}
+
+void HapticsManager::finish_play() {
+  if (!std::exchange(is_playing_, false)) return;
+  policy_.pop();
+  want_update();
+}
+
+void HapticsManager::count(Outcome outcome, u32 client) {
+  constexpr u32 kCount = 23, kFirstHint = 57;
+  ++counters_[outcome][client];
+  const u32 kind = client < 2 ? kFirstHint + 2 * outcome + client : 0;
+  const u32 message[] = {kind, 1};
+  hint(kCount, bytes_of(message));
+}
+
+void HapticsManager::hint(u32 code, Bytes data) {
+  Writer reply({});
+  if (wake_hints_) ignore(HMX_service_call(wake_hints_, code, data, reply));
+}
+
+namespace {
+constinit HapticsManager manager;
+}  // namespace
+
+SERVICE(haptics_manager, manager);

@@ -1,0 +1,64 @@
+// "bev-haptics-manager": plays clicks and taps on the haptic motor, for the host and for the rotary input. The audio service
+// drives the amplifiers. It lives on its own run loop, and whenever it asks another service, its other events go on.
+#pragma once
+#include "hub/framework/services/registry.h"
+#include "hub/haptics/amplifier.h"
+#include "hub/haptics/policy.h"
+
+class HapticsManager final : public HMXService {
+ public:
+  constexpr HapticsManager()
+      : amplifiers_{
+            {{.channel = 0, .selector = 16, .manager = *this, .delay = HapticsPolicy::kPowerDownDelay},
+             {.channel = 1, .selector = 1, .manager = *this, .delay = HapticsPolicy::kPowerDownDelay}}} {}
+
+  IoStatus init(RunLoop& main) override;
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  void notify(const Notification& notification) override;
+
+ private:
+  // By client; they are also the host's hints about what has kept the image awake.
+  enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomes };
+
+  IoStatus play_detent(Bytes data);
+  IoStatus play_asset(Bytes data);
+  IoStatus play_asset(const PlayAssetRequest& asset);
+  HapticsPlayRequest prepare(const PlayAssetRequest& asset);
+
+  void want_update();
+  void update_amplifiers();
+  void update(HapticsAmp& amplifier);
+  static u32 power_down(void* amplifier);
+  void send(HapticsAmp& amplifier, AmplifierEvent event);
+  void take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status);
+
+  void play_next();
+  IoStatus start_play(const HapticsPlayRequest& request);
+  void finish_play();
+
+  void count(Outcome outcome, u32 client);
+  void hint(u32 code, Bytes data = {});
+  void register_counters();
+
+  std::array<HapticsAmp, kHapticChannels> amplifiers_;
+  HapticsPolicy policy_;
+  bool is_playing_ = false;
+  bool has_changed_ = false, is_updating_ = false;  // what the amplifiers are wanted for
+  u32 events_ = 0;                                  // that the audio service was sent
+
+  ServiceRecord* audio_ = nullptr;
+  ServiceRecord* wake_hints_ = nullptr;
+  bool is_active_ = false, is_verbose_ = false;
+
+  bool is_configured_ = false;
+  std::array<HapticChannelSettings, 2> settings_{};
+  bool overrides_gain_ = false;
+  s32 gain_ = 0;
+
+  u64 counters_[kOutcomes][kHapticsClients]{};
+  RunLoop loop_;
+  RunLoopEventSource update_{}, play_{};
+};

@@ -1,0 +1,82 @@
+// "cvl_comm": the sensing coprocessor switches the DMA that it shares with this one.
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/log.h"
+#include "hub/framework/power_state_manager.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/sensing/protocol.h"
+
+namespace {
+class CVLComm final : public HMXService {
+ public:
+  IoStatus getProperty(u32 key, Writer& out, Client) override {
+    const auto reply = [&](const auto& value) {
+      return out.write(value) ? IoStatus::ok : HMX_failure(IoStatus::error);
+    };
+    switch (key) {
+      case kLongestLatency: return reply(longest_latency_);
+      case kStatistics: return reply(read_statistics());
+      case kHistory: return reply(history_);
+      default: return IoStatus::error;
+    }
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client) override {
+    if (data.empty()) return HMX_failure(IoStatus::error);
+    if (key != kSwitchOn && key != kSwitchOff) return IoStatus::error;
+    const bool on = key == kSwitchOn;
+    HMX_log(kLogDebug, "TEST COMMAND: Turning %s GP DMA for CVL at time %llu: ", on ? "On" : "Off",
+            static_cast<unsigned long long>(HMX_get_time()));
+    return dma_power.setClientActive(PowerStateManager::sensing, on);
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    if (code != kSwitchDma) return HMXService::processCommand(code, data, out);
+    if (data.size() != sizeof(DmaSwitchRequest)) return IoStatus::bad_argument;
+    auto request = Reader(data).read<DmaSwitchRequest>();
+    const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
+    const u64 now = request.unused = HMX_get_time();
+    const u64 latency = now - request.time;
+    history_[next_++ % history_.size()] = {request.on, latency, now};
+    longest_latency_ = std::max(longest_latency_, latency);
+    out.write(request);
+    return status;
+  }
+
+ private:
+  enum Property : u32 {
+    kLongestLatency = 214,
+    kStatistics = 215,
+    kHistory = 216,
+    kSwitchOn = 217,  // these test it
+    kSwitchOff = 219,
+  };
+
+  static DmaStatistics read_statistics() {
+    const auto [on, off] = dma_power.durations();
+    const DmaStatistics statistics{.last_on = on,
+                                   .last_off = off,
+                                   .users = dma_power.count(),
+                                   .sensing = dma_power.clientCount(PowerStateManager::sensing),
+                                   .audio = dma_power.clientCount(PowerStateManager::audio),
+                                   .uart = dma_power.clientCount(PowerStateManager::uart)};
+    HMX_log(kLogDebug, "=====DMA Power State Stats DUMP=====");
+    HMX_log(kLogDebug, "data->lastOnDuration:%llu", static_cast<unsigned long long>(on));
+    HMX_log(kLogDebug, "data->lastOffDuration:%llu", static_cast<unsigned long long>(off));
+    HMX_log(kLogDebug, "data->refCountNet:%hhu", statistics.users);
+    HMX_log(kLogDebug, "data->refCountCVL:%hhu", statistics.sensing);
+    HMX_log(kLogDebug, "data->refCountUART:%hhu", statistics.uart);
+    HMX_log(kLogDebug, "data->refCountAUDIO:%hhu", statistics.audio);
+    return statistics;
+  }
+
+  std::array<DmaSwitch, 8> history_{};
+  u32 next_ = 0;
+  u64 longest_latency_ = 0;
+};
+
+constinit CVLComm comm;
+}  // namespace
+
+SERVICE(sensing_comm, comm);

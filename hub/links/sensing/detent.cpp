@@ -1,0 +1,140 @@
+#include "hub/links/sensing/detent.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "hub/framework/log.h"
+#include "hub/framework/services/registry.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/samples.h"
+
+void CVLDetent::systemReady(RunLoop&) {
+  haptics_ = HMX_service_find_by_name("bev-haptics-manager");
+  use_filter();
+}
+
+IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
+  if (!haptics_) return IoStatus::offline;
+  switch (key) {
+    case kSteps: return HMX_reply(out, steps_);
+    case kLastStep: return HMX_reply(out, last_step_);
+    case kLastClick: return HMX_reply(out, last_click_);
+    case kSmoothing:
+    case kIsSmoothing: return HMX_reply(out, is_smoothing_);
+    case kGetFilter: return get_filter(out);
+    case kSetting216: return HMX_reply(out, setting216_);
+    case kSetting217: return HMX_reply(out, setting217_);
+    default: return HMXService::getProperty(key, out, client);
+  }
+}
+
+IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
+  if (!haptics_) return IoStatus::offline;
+  Reader reader(data);
+  const auto take = [&]<typename T>(T& setting) {
+    const T value = reader.read<T>();
+    if (reader.failed()) return IoStatus::bad_argument;
+    return setting = value, IoStatus::ok;
+  };
+  switch (key) {
+    case kCurve: return set_curve(reader);
+    case kSmoothing:
+      if (data.empty()) return IoStatus::bad_argument;
+      return set_smoothing(reader.read<u8>()), IoStatus::ok;
+    case kSetFilter: return set_filter(reader);
+    case kSetting216: return take(setting216_);
+    case kSetting217: return take(setting217_);
+    default: return HMXService::setProperty(key, data, client);
+  }
+}
+
+IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
+  if (!haptics_) return IoStatus::offline;
+  Reader reader(data);
+  switch (code) {
+    case kDetentStep:
+    case kDetentStepToo: {
+      const auto step = reader.read<DetentEvent>();
+      if (reader.failed()) return IoStatus::bad_argument;
+      return take_step(step), IoStatus::ok;
+    }
+    case kGetDetentCurve: return get_curve(reader, out);
+    default: return HMXService::processCommand(code, data, out);
+  }
+}
+
+IoStatus CVLDetent::set_curve(Reader data) {
+  const auto [curve, channel, direction] = data.read<DetentCurveSetting>();
+  if (data.failed() || channel >= kHapticChannels || direction >= kDirections) return IoStatus::bad_argument;
+  curves_[channel][direction] = curve;
+  return IoStatus::ok;
+}
+IoStatus CVLDetent::get_curve(Reader place, Writer& out) const {
+  const auto [curve, channel, direction] = place.read<DetentCurveSetting>();
+  if (place.failed() || channel >= kHapticChannels || direction >= kDirections) return IoStatus::bad_argument;
+  return HMX_reply(out, curves_[channel][direction]);
+}
+
+IoStatus CVLDetent::set_filter(Reader data) {
+  const u32 order = data.read<u32>();
+  if (data.failed() || order > denominator_.size()) return IoStatus::bad_argument;
+  auto numerator = numerator_;
+  auto denominator = denominator_;
+  for (u32 i = 0; i <= order; ++i) numerator[i] = from_q16(data.read<s32>());
+  for (u32 i = 0; i < order; ++i) denominator[i] = from_q16(data.read<s32>());
+  if (data.failed()) return IoStatus::bad_argument;
+  order_ = order;
+  numerator_ = numerator;
+  denominator_ = denominator;
+  use_filter();
+  return IoStatus::ok;
+}
+IoStatus CVLDetent::get_filter(Writer& out) const {
+  if (out.left() < (2 + 2 * order_) * sizeof(u32)) return IoStatus::bad_argument;
+  out.write(order_);
+  for (u32 i = 0; i <= order_; ++i) out.write(to_q16(numerator_[i]));
+  for (u32 i = 0; i < order_; ++i) out.write(to_q16(denominator_[i]));
+  return IoStatus::ok;
+}
+void CVLDetent::use_filter() {
+  constexpr u32 kSettling = 2;
+  filter_.init({std::span(numerator_).first(order_ + 1), std::span(denominator_).first(order_), kSettling});
+}
+
+void CVLDetent::set_smoothing(bool on) {
+  if (!is_smoothing_) filter_.reset();
+  is_smoothing_ = on;
+}
+
+void CVLDetent::take_step(const DetentEvent& step) {
+  constexpr u64 kSecond = 1'000'000;
+  ++steps_;
+  last_step_ = step;
+  if (!step.steps || !step.duration) return;
+  u32 speed = static_cast<u32>(std::min<u64>(std::abs(step.steps) * kSecond / step.duration, 0x7FFF'FFFF));
+  if (is_smoothing_) speed = static_cast<u32>(std::max(filter_.step(static_cast<s32>(speed)), 0));
+  const Direction direction = step.steps > 0 ? forwards : backwards;
+  const PlayDetentRequest click{
+      .client = kHapticsDetent,
+      .id = clicks_++,
+      .time = HMX_get_time(),
+      .settings = direction,
+      .scales = {scale_for(speed, 0, direction), scale_for(speed, 1, direction)},
+  };
+  Writer reply({});
+  if (HMX_service_call(haptics_, kPlayDetent, bytes_of(click), reply) == IoStatus::ok) last_click_ = click;
+}
+
+u32 CVLDetent::scale_for(u32 speed, u32 channel, Direction direction) const {
+  const auto& [slope, base, low, high] = curves_[channel][direction];
+  const u32 beyond = speed < low ? 0 : std::min(speed, high) - low;
+  constexpr float kMost = 32767;
+  return static_cast<u32>(to_q16(std::min(std::max(0.0f, base + slope * static_cast<float>(beyond)), kMost)));
+}
+
+namespace {
+constinit CVLDetent detent;
+}  // namespace
+
+SERVICE(sensing_detent, detent);

@@ -1,0 +1,59 @@
+// "cvl_detent": whoever turns the rotary input feels a click for each step, weaker ones when he turns faster.
+#pragma once
+#include <array>
+
+#include "hub/framework/services/service.h"
+#include "hub/haptics/protocol.h"
+#include "hub/links/sensing/protocol.h"
+#include "hub/sensors/iir_filter.h"
+
+class CVLDetent final : public HMXService {
+ public:
+  void systemReady(RunLoop&) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+
+ private:
+  enum Property : u32 {
+    kCurve = 208,
+    kSteps = 209,
+    kLastStep = 210,
+    kLastClick = 211,
+    kSmoothing = 212,
+    kIsSmoothing = 213,
+    kSetFilter = 214,
+    kGetFilter = 215,
+    kSetting216 = 216,  // only kept
+    kSetting217 = 217,
+  };
+  enum Direction : u32 { forwards, backwards, kDirections };
+
+  IoStatus set_curve(Reader data);
+  IoStatus get_curve(Reader place, Writer& out) const;
+  IoStatus set_filter(Reader data);
+  IoStatus get_filter(Writer& out) const;
+  void set_smoothing(bool on);
+  void use_filter();
+
+  void take_step(const DetentEvent& step);
+  u32 scale_for(u32 speed, u32 channel, Direction direction) const;
+
+  ServiceRecord* haptics_ = nullptr;
+  u32 steps_ = 0;
+  u16 clicks_ = 0;
+  DetentEvent last_step_{};
+  PlayDetentRequest last_click_{};
+  u64 setting217_ = 1'000'000;
+  u8 setting216_ = 1;
+
+  bool is_smoothing_ = false;
+  u32 order_ = 1;
+  std::array<float, 3> numerator_{0.7f};
+  std::array<float, 2> denominator_{-0.3f};
+  IIRFilter filter_;
+
+  using Curves = std::array<DetentCurve, kDirections>;
+  static constexpr DetentCurve kFirst{-5.71e-6f, 0.01f, 300, 1000}, kSecond{-1e-4f, 0.32f, 300, 1000};
+  std::array<Curves, kHapticChannels> curves_{Curves{kFirst, kFirst}, Curves{kSecond, kSecond}};
+};

@@ -1,0 +1,46 @@
+// What the always-on processor and the sensing coprocessor say to each other as services. Times are microseconds.
+#pragma once
+#include "common/types.h"
+
+// "cvl_detent": a step of the rotary input.
+enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStepToo = 246 };
+
+struct [[gnu::packed]] DetentEvent {
+  u64 time;
+  u32 duration;
+  s16 steps;
+};
+static_assert(sizeof(DetentEvent) == 14);
+
+// How strongly a click is played, by the speed in steps per second.
+struct [[gnu::packed]] DetentCurve {
+  float slope, base;
+  u32 low, high;
+};
+struct [[gnu::packed]] DetentCurveSetting {
+  DetentCurve curve;
+  u32 channel, direction;
+};
+static_assert(sizeof(DetentCurveSetting) == 24);
+
+// "cvl_comm": the DMA is to be switched on or off.
+constexpr u32 kSwitchDma = 32;
+struct [[gnu::packed]] DmaSwitchRequest {
+  u64 time;
+  u64 unused;  // in the answer: when it was switched
+  u8 on;
+};
+static_assert(sizeof(DmaSwitchRequest) == 17);
+
+struct DmaStatistics {
+  u64 last_on, last_off;  // durations
+  u8 users, sensing, audio, uart;
+  u32 unused;
+};
+static_assert(sizeof(DmaStatistics) == 24);
+
+struct DmaSwitch {
+  u64 on;
+  u64 latency;
+  u64 time;
+};
