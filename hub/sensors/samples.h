@@ -8,6 +8,7 @@ constexpr u32 kSensorPage = 0xFF00;  // of usages, by which a sensor is found
 enum SensorUsage : u32 {
   kAccelerometerUsage = 3,
   kLightUsage = 4,
+  kTemperatureUsage = 5,
   kGyroscopeUsage = 9,
   kCompassUsage = 10,
   kTemperatureBatchUsage = 85,

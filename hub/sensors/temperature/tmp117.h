@@ -1,0 +1,56 @@
+// The temperature sensor TMP117. It converts once for each report, and sleeps between.
+#pragma once
+#include "common/fields.h"
+#include "hub/sensors/base/port_sensor.h"
+#include "hub/sensors/base/sensor.h"
+
+class Tmp117 final : public PortSensor<FervonSensor, u16> {
+ public:
+  static constexpr u32 kCalibration = 11;  // a property
+  struct Calibration {
+    u32 version;  // 1
+    s16 offset;   // what the chip shows too much: 1/128 degree
+    u16 unused;
+  };
+
+  constexpr explicit Tmp117(HMXRegisterPort& port)
+      : PortSensor(port, controller_, sizeof(HMX_report_header) + sizeof(HMX_temperature_sample)) {}
+
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+
+  IoStatus setEnabled(bool on) override;
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus readChipInterval(u32& interval) override;
+  IoStatus readChipState(Writer& out) override;
+  RegisterList getRegisterList() override;
+
+ private:
+  union Configuration {
+    u16 word = 0;
+    Field<u16, 1, 1> soft_reset;
+    Field<u16, 5, 6> averaging;
+    Field<u16, 10, 11> mode;
+    Field<u16, 13, 13> ready;
+  };
+
+  IoStatus reset();
+  IoStatus read_configuration() { return read(kConfiguration, configuration_.word); }
+  IoStatus set_mode(u16 mode);
+  IoStatus calibrate(Bytes data);
+  void collect();
+  void publish(s16 counts, u64 time);
+
+  enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kIdentity = 0x0F };
+  enum Mode : u16 { kShutdown = 1, kOneShot = 3 };
+
+  ControllerFor<SensorController, 8> controller_{*this};
+  Configuration configuration_;  // as last read or written
+  Calibration calibration_{};
+  TimerRunLoopEventSource timer_{};
+  bool is_armed_ = false;
+};
