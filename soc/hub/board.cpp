@@ -18,6 +18,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband(chip, pins, baseband_uart),
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
+      bmi262(chip, wrist),
       package_temperature(chip),
       radio_temperature(chip),
       chip_(chip) {
@@ -41,11 +42,14 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   connect(empty_socket, 0, {1, 5});
   connect(empty_socket, 2, {2, 1});
   bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
+  bmi262.is_bmi282 = options.inertial == Inertial::bmi282;
   switch (options.inertial) {
     case Inertial::none: break;
     case Inertial::bmi284:
     case Inertial::bmi286: mount(bmi284, 0, {1, 5}, 31); break;
     case Inertial::bmi284tc: mount(bmi284tc, 0, {1, 5}, 31); break;
+    case Inertial::bmi262:
+    case Inertial::bmi282: mount(bmi262, 2, {2, 1}, 122); break;
   }
 }
 

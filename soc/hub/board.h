@@ -3,6 +3,7 @@
 #include "soc/chip.h"
 #include "soc/command_bus.h"
 #include "soc/hub/baseband.h"
+#include "soc/hub/bmi262.h"
 #include "soc/hub/bmi284.h"
 #include "soc/hub/bmi284tc.h"
 #include "soc/hub/map.h"
@@ -15,7 +16,7 @@ namespace soc {
 
 // Boards differ in the chips that they have. Each socket holds one, or none.
 struct HubBoardOptions {
-  enum class Inertial { none, bmi284, bmi286, bmi284tc };
+  enum class Inertial { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
 
   // By the name of a chip or a movement. Throws std::invalid_argument with all that there are.
   void choose(std::string_view name);
@@ -46,6 +47,7 @@ class HubBoard {
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;
+  Bmi262 bmi262;
   InertialChip* imu = nullptr;  // the one that is mounted
   Tmp117 package_temperature, radio_temperature;
 

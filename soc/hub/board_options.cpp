@@ -16,6 +16,8 @@ constexpr struct {
     {"bmi284", [](auto& options) { options.inertial = Inertial::bmi284; }},
     {"bmi286", [](auto& options) { options.inertial = Inertial::bmi286; }},
     {"bmi284tc", [](auto& options) { options.inertial = Inertial::bmi284tc; }},
+    {"bmi262", [](auto& options) { options.inertial = Inertial::bmi262; }},
+    {"bmi282", [](auto& options) { options.inertial = Inertial::bmi282; }},
 
     {"still", [](auto& options) { options.movement = Wrist::still; }},
     {"walking", [](auto& options) { options.movement = Wrist::walking; }},

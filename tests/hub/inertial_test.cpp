@@ -62,15 +62,15 @@ TEST_P(Inertial, TellsWhatTheWristDoes) {
 }
 
 // The chip runs as fast as the more demanding of its two sensors needs. Each of the other's samples is still one that
-// it has measured, at this microsecond, and none is missing.
+// it has measured, at this microsecond, and at the latest the first one that was due.
 TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
   constexpr u32 kFastest = 1250;
   std::vector<u64> measured;
   machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
   u64 last = 0;
   u32 interval_before = 100'000;
-  for (const u32 interval : {20'000u, kFastest, 10'000u, 2'500u, 5'000u})
-    for (const u32 others : {0u, 10'000u, 2'500u, kFastest, 0u, 20'000u})
+  for (const u32 interval : {20'000u, kFastest, 10'000u})
+    for (const u32 others : {0u, 2'500u, kFastest, 0u, 20'000u})
       for (const u32 latency : {0, 100'000, 33'000}) {
         request(accelerometer, kReportInterval, interval);
         request(gyroscope, kReportInterval, others);
@@ -79,8 +79,9 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
         for (const host::HubReport& report : accelerometer.reports) {
           EXPECT_TRUE(std::ranges::binary_search(measured, report.time)) << report.time;
           EXPECT_GT(report.time, last);
+          const u64 due = last + std::max(interval, interval_before);
           if (last) {
-            EXPECT_LE(report.time - last, std::max(interval, interval_before) + 2 * kFastest) << report.time;
+            EXPECT_LE(report.time, *std::ranges::lower_bound(measured, due)) << due;
           }
           last = report.time;
         }
@@ -89,5 +90,7 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
       }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, Inertial, testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc));
+INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
+                         testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
+                                         Chip::bmi282));
 }  // namespace

@@ -256,13 +256,15 @@ bool FervonSensor::shouldEmit(u64 time) {
   return starts_after_ < time && discard_until_ < time;
 }
 
-void FervonSensor::submitReport(const SensorReport& report) {
+void FervonSensor::submitReport(const SensorReport& report) { run_pipeline(report.whole()); }
+
+void FervonSensor::run_pipeline(Bytes report) {
   constexpr u32 kLongestEvent = 256;
   if (!is_pipeline_ready_) HMX_assert_fail("pipeline");
   const HMX_buffer_geometry& geometry = pipeline_.event_geometry();
   alignas(PipelineEvent::Entry) std::byte buffer[kLongestEvent];
   if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);
   PipelineEvent event(geometry, std::span(buffer).first(geometry.size));
-  event.put(report.whole());
+  if (!report.empty()) event.put(report);
   pipeline_.run(event);
 }

@@ -94,6 +94,7 @@ class FervonSensor : public HMXService {
   void initPipeline(u32 report_size);  // of a sensor that was made without
   void setPipelineSink(PipelineManager::Sink sink, void* context) { pipeline_.setSink(sink, context); }
   void submitReport(const SensorReport& report);
+  void submitNothing() { run_pipeline({}); }  // has the stages go on with what they keep
 
   AttachmentList<SensorFollower> followers, raw_followers;  // when it is ready; with each frame of the chip
   AttachmentList<PipelineConsumer> stages;
@@ -138,6 +139,7 @@ class FervonSensor : public HMXService {
     bool sensor, host;
   };
 
+  void run_pipeline(Bytes report);
   IoStatus run();
   IoStatus stop();
   IoStatus configure();

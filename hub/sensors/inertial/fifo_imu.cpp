@@ -41,10 +41,12 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
   return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Calibrations are made for a range.
+// Calibrations are made for a range, which is the one that the chip has chosen.
 IoStatus FifoImu::setRange(u32 part, u32 range) {
-  const IoStatus status = set(part, model_.parts[part].range, range);
-  if (status == IoStatus::ok) sensor(part).calibration_full_scale = range;
+  const ImuModel::Setting& setting = model_.parts[part].range;
+  const IoStatus status = set(part, setting, range);
+  if (status == IoStatus::ok)
+    sensor(part).calibration_full_scale = HMX_interval_table_ceil(setting.codes, range).value;
   return status;
 }
 
@@ -111,6 +113,14 @@ IoStatus FifoImu::setPartEnabled(u32 part, bool on) {
   if (const IoStatus status = switchPart(part, on); status != IoStatus::ok) return status;
   enabled_ = powered_;
   return on ? IoStatus::ok : configureRates(part, 0, 0, 0, 0);
+}
+
+IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
+  constexpr u32 kInterrupts = 4;
+  if (!model_.data_interrupt) return IoStatus::ok;
+  interrupt_users_ = on ? interrupt_users_ | 1u << part : interrupt_users_ & ~(1u << part);
+  const IoStatus status = registers_.writeChanged(model_.data_interrupt, interrupt_users_ ? kInterrupts : 0);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 // Rates.

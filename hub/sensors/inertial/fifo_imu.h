@@ -25,6 +25,7 @@ struct ImuModel {
   FifoReader::Layout fifo;
   u32 register_size;                 // bytes
   u32 watermark, power, decimation;  // registers
+  u32 data_interrupt = 0;            // 0: it has none
   std::span<const u16> shadowed, dumped;
   ChipSettings intervals;
   std::span<const u32> rates;  // hertz, by the codes that entries carry; all others are like the first
@@ -41,6 +42,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus setSuspended(bool on) override;
 
   IoStatus setPartEnabled(u32 part, bool on) override;
+  IoStatus setDataInterrupt(u32 part, bool on) override;
   IoStatus getInterval(u32 part, u32& interval) override;
   IoStatus readChipState(u32 part, Writer& out) override;
   u32 scaleSample(u32 part, u32 counts) override;
@@ -66,6 +68,7 @@ class FifoImu : public HMXImuDriver {
       Axes counts;
     };
     bool is_padding = false;
+    bool is_doubtful = false;
     bool has_temperature = false;
     s16 temperature = 0;
     u32 rate = 0;  // code
@@ -150,6 +153,7 @@ class FifoImu : public HMXImuDriver {
   u32 powered_ = 0;  // where the chip needs time to switch, it follows later
   std::array<u32, kParts> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
+  u32 interrupt_users_ = 0;
   u32 base_interval_ = 0;
   std::array<u32, 8> intervals_{};  // by the code that each entry carries
   u32 temperature_ = 0;             // degrees, with 16 bits of fraction

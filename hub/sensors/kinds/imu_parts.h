@@ -97,21 +97,32 @@ class ImuPart : public Kind {
 
 class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
  public:
-  constexpr explicit ImuAccelPart(HMXImuDriver& driver) : ImuPart(driver, controller_) {}
+  constexpr explicit ImuAccelPart(HMXImuDriver& driver,
+                                  AccelController::Filters filters = AccelController::kSelectableFilters)
+      : ImuPart(driver, controller_), controller_(*this, filters) {}
 
  private:
-  ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+  ControllerFor<AccelController, 18> controller_;
 };
 
-class ImuGyroPart final : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
+class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
  public:
-  constexpr ImuGyroPart(HMXImuDriver& driver, u32 secondary_interval, u32 longest_interval)
-      : ImuPart(driver, controller_), controller_(*this, secondary_interval, longest_interval) {}
-
   IoStatus getRangeTable(Writer& out) override {
     return ask([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
   }
 
+ protected:
+  using ImuPart::ImuPart;
+  ~ImuGyroPart() = default;
+};
+
+template <typename Controller>
+class ImuGyroPartWith final : public ImuGyroPart {
+ public:
+  template <typename... Arguments>
+  constexpr explicit ImuGyroPartWith(HMXImuDriver& driver, Arguments... arguments)
+      : ImuGyroPart(driver, controller_), controller_(*this, arguments...) {}
+
  private:
-  ControllerFor<ImuGyroController, 8> controller_;
+  ControllerFor<Controller, 8> controller_;
 };

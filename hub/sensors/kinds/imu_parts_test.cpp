@@ -45,8 +45,8 @@ class PlayedDriver final : public HMXImuDriver {
 };
 constinit PlayedDriver driver, other_driver;
 constinit ImuAccelPart accel(driver);
-constinit ImuGyroPart gyro(driver, 1'250, 5'000);
-constinit ImuGyroPart lost_gyro(other_driver, 0, 0);
+constinit ImuGyroPartWith<ImuGyroController> gyro(driver, 1'250, 5'000);
+constinit ImuGyroPartWith<ImuGyroController> lost_gyro(other_driver, 0, 0);
 
 IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32 secondary) {
   asked[part] = {interval, mode, secondary};

@@ -58,6 +58,7 @@ constexpr ImuModel Bmi284::kModel{
     .watermark = kWatermark,
     .power = kPower,
     .decimation = kDecimation,
+    .data_interrupt = kDataInterrupt,
     .shadowed = kShadowed,
     .dumped = kDumped,
     .intervals = kIntervalCodes,
@@ -119,14 +120,6 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   return IoStatus::ok;
 }
 
-IoStatus Bmi284::setDataInterrupt(u32 part, bool on) {
-  constexpr u16 kInterrupts = 4;
-  interrupt_users_ = on ? interrupt_users_ | 1u << part : interrupt_users_ & ~(1u << part);
-  const u16 value = interrupt_users_ ? registers_[kDataInterrupt] | kInterrupts : 0;
-  const IoStatus status = registers_.write(kDataInterrupt, value);
-  return status == IoStatus::ok ? status : HMX_failure(status);
-}
-
 IoStatus Bmi284::restoreRegisters(u32, bool on) {
   return on && std::exchange(has_lost_registers_, false) ? registers_.restore() : IoStatus::ok;
 }
@@ -162,7 +155,7 @@ void Bmi284::printStatus(u32 section, TaggedWriter& out) {
 namespace {
 extern Bmi284 bmi284_driver;
 constinit ImuAccelPart accelerometer(bmi284_driver);
-constinit ImuGyroPart gyroscope(bmi284_driver, 0, 1250);
+constinit ImuGyroPartWith<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
 constinit Bmi284 bmi284_driver(bmi284_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284, bmi284_driver);

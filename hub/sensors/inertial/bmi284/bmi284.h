@@ -12,7 +12,6 @@ class Bmi284 final : public Bmi284Family {
 
   IoStatus readIdentity() override;
   IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
-  IoStatus setDataInterrupt(u32 part, bool on) override;
   IoStatus restoreRegisters(u32 part, bool on) override;
   IoStatus runSelfTest(u32 part, SensorTestMode from, u32 to, Bytes configuration) override;
   bool canChangeOperatingMode(u32 part, u32 feature) override;
@@ -43,7 +42,6 @@ class Bmi284 final : public Bmi284Family {
   void restart();
 
   u16 variant_ = 0;
-  u32 interrupt_users_ = 0;  // a bit for each part
   alignas(64) std::array<std::byte, 1344> program_{};
   alignas(64) std::array<std::byte, 2624> results_{};
 };

@@ -175,7 +175,7 @@ void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
 namespace {
 extern Bmi284tc bmi284tc_driver;
 constinit ImuAccelPart accelerometer(bmi284tc_driver);
-constinit ImuGyroPart gyroscope(bmi284tc_driver, 1250, 5000);
+constinit ImuGyroPartWith<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
 constinit Bmi284tc bmi284tc_driver(bmi284tc_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284tc, bmi284tc_driver);

@@ -1,0 +1,321 @@
+#include "hub/sensors/inertial/bmi262/bmi262.h"
+
+#include <algorithm>
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/board/wake_line.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "kernel/host/io_reporting.h"
+#include "kernel/threads/thread.h"
+
+using namespace bmi262;
+
+namespace {
+constexpr s64 kPowerUp = 10'000;  // microseconds
+
+enum Property : u32 {
+  kFilterBank = 224,
+  kClientTest = 240,  // u32 part, u32 interval, for each of them
+};
+constexpr u32 kControllersFilterBank = 0x1000'0000;
+
+constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
+                             kGyroscopeFilter, kGyroscopeRange, kDecimation,          kWatermark};
+constexpr u16 kDumped[] = {0x00, 0x01, 0x15, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x1B, 0x1C, 0x1D, 0x2C};
+
+constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
+constexpr u32 kHertz[] = {800, 400, 200, 100, 50};
+constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
+constexpr ChipSetting kGyroscopeRanges[] = {{250, 3}, {500, 2}, {1000, 1}, {2000, 0}};
+constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+
+constexpr ChipSetting kFirstRanges[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
+constexpr ChipSetting kUsualRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
+constexpr ChipSetting kDoubleRanges[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
+
+constexpr u32 kEntrySize = 20, kMostEntries = 32;
+union EntryHeader {
+  u8 word = 0;
+  Field<u8, 0, 0> temperature;
+  Field<u8, 1, 1> acceleration;
+  Field<u8, 2, 2> rotation;
+  Field<u8, 4, 6> rate;
+};
+struct RawEntry {
+  u8 mark, header;
+  std::array<u8, 4> unused;
+  s16 temperature;
+  std::array<s16, 3> acceleration, rotation;
+};
+static_assert(sizeof(RawEntry) == kEntrySize);
+
+constexpr ImuModel kModel{
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = kMostEntries},
+    .register_size = 1,
+    .watermark = kWatermark,
+    .power = kPower,
+    .decimation = kDecimation,
+    .data_interrupt = kDataInterrupt,
+    .shadowed = kShadowed,
+    .dumped = kDumped,
+    .intervals = kIntervalCodes,
+    .rates = kHertz,
+    .divisors = kDivisors,
+    .parts = {{{kAccelerometerRange, 3, kDoubleRanges}, {kAccelerometerFilter, 0x17, kFilters}, {}},
+              {{kGyroscopeRange, 3, kGyroscopeRanges}, {kGyroscopeFilter, 0x17, kFilters}, {}}},
+};
+}  // namespace
+
+// Finding the chip.
+
+IoStatus Bmi262::readIdentity() {
+  constexpr u8 kVariant = 4;
+  port_.configure(HMXRegisterPort::kAccess);
+  KSQ_scheduler_pause(kPowerUp);
+  const std::pair<u32, u8&> identity[] = {
+      {kChip, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
+  for (const auto& [number, value] : identity)
+    if (const IoStatus status = readRegister(number, writable_bytes_of(value)); status != IoStatus::ok)
+      return status;
+  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kVariant) == kBmi262;
+  return is_there ? IoStatus::ok : IoStatus::no_device;
+}
+
+IoStatus Bmi262::probe(u32& score) {
+  constexpr u32 kFirstChoice = 110;
+  const IoStatus status = readIdentity();
+  if (status != IoStatus::ok) {
+    HMX_log(kLogDebug, "%s::probe -- Probe error=%x, ID=0x%x", name(), static_cast<u32>(status), chip_);
+    detachParts();
+    return status;
+  }
+  HMX_log(kLogDebug, "%s::probe -- Found device with ID: 0x%x, Manufacture ID: 0x%x, Revision ID: 0x%x",
+          name(), chip_, manufacturer_, revision_);
+  score = kFirstChoice;
+  for (u32 part = 0; part < kParts; ++part) {
+    sensor(part).record->score = kFirstChoice;
+    sensor(part).keepAttachmentsOf(this);
+  }
+  return IoStatus::ok;
+}
+
+ChipSettings Bmi262::accelerometer_ranges() const {
+  if (chip_ == kBmi282 || revision_ == kDoubledRanges || revision_ == kDoubledRangesToo) return kDoubleRanges;
+  return revision_ == kWideRanges ? kFirstRanges : ChipSettings(kUsualRanges);
+}
+
+IoStatus Bmi262::start(RunLoop& main) {
+  constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 16'000, kGyroscopeScale = 3'997;
+  port_.configure(HMXRegisterPort::kAccess);
+  attachFifo(main, program_, results_);
+  KSQ_scheduler_pause(kPowerUp);
+  own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
+  accelerometer_.setRangeTable(accelerometer_ranges());
+  if (boot() != IoStatus::ok) {
+    detachParts();
+    return HMX_failure(IoStatus::error);
+  }
+  for (u32 part = 0; part < kParts; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
+  ignore(accelerometer_.setDriverDefaults(8, kWarmUp, kAccelerometerScale, 0));
+  ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
+  gyroscope_.onHoldChanged([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
+  report_counters();
+  return IoStatus::ok;
+}
+
+// What nobody changes later.
+IoStatus Bmi262::write_fixed_settings() {
+  constexpr std::pair<u32, u8> kSettings[] = {{kSetting11, 0x10}, {kSetting14, 7}};
+  for (const auto& [number, value] : kSettings)
+    if (const IoStatus status = writeRegister(number, bytes_of(value)); status != IoStatus::ok)
+      return HMX_failure(status);
+  return IoStatus::ok;
+}
+
+IoStatus Bmi262::boot() {
+  const std::pair<u32, u32> settings[] = {{kAccelerometerFilter, 3},
+                                          {kGyroscopeFilter, 2},
+                                          {kGyroscopeRange, 0},
+                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+  if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
+  for (const auto& [number, value] : settings)
+    if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok)
+      return HMX_failure(status);
+  return IoStatus::ok;
+}
+
+IoStatus Bmi262::restoreRegisters(u32, bool on) {
+  if (!on || !std::exchange(has_lost_registers_, false)) return IoStatus::ok;
+  const IoStatus status = write_fixed_settings();
+  return status == IoStatus::ok ? registers_.restore() : status;
+}
+
+// Properties.
+
+IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
+  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllersFilterBank, out);
+  return FifoImu::getProperty(key, out, client);
+}
+
+IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
+  switch (key) {
+    case kFilterBank: return accelerometer_.controller->setProperty(kControllersFilterBank, data);
+    case kClientTest: return test_clients(Reader(data));
+    default: return FifoImu::setProperty(key, data, client);
+  }
+}
+
+// Plays a client of each sensor.
+IoStatus Bmi262::test_clients(Reader requests) {
+  do {
+    const u32 part = requests.read<u32>(), interval = requests.read<u32>();
+    if (requests.failed() || part >= kParts) return HMX_failure(IoStatus::bad_argument);
+    HMX_log(kLogDebug, "Client test: component=%d interval=%d", part, interval);
+    ignore(sensor(part).updateReportState(interval, this));
+  } while (requests.left() >= 2 * sizeof(u32));
+  return IoStatus::ok;
+}
+
+bool Bmi262::acceptsTimeBase(const TimeBase::Values& values) const {
+  constexpr u32 kLeast = 800'100, kMost = 1'199'999;  // hundredths of a microsecond, of 10 ms
+  const auto is_likely = [&](u64 value) {
+    const u64 product = value * values.percentage;
+    return product >= kLeast && product <= kMost;
+  };
+  return is_likely(values.a) && is_likely(values.c);
+}
+
+void Bmi262::timeBaseChanged() {
+  constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
+  FifoImu::timeBaseChanged();
+  u32 range = 0;
+  if (accelerometer_.isCalibrated() || accelerometer_.getFullScale(range) != IoStatus::ok) return;
+  ignore(accelerometer_.setFullScale(time_base_.version == kVersionForWideRange ? kWideRange : range));
+}
+
+// Power and rates.
+
+void Bmi262::switchParts(ImuPower& power, u32 parts) const {
+  power.gyroscope = parts >> kGyroscope & 1;
+  power.on = parts && !power.gyroscope;
+}
+
+// The accelerometer alone has a clock of its own.
+u32 Bmi262::period() const { return is_on(kGyroscope) ? time_base_.values.b : time_base_.values.c; }
+
+IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
+  const IoStatus status = FifoImu::setPartEnabled(part, on);
+  if (status == IoStatus::ok) accelerometer_.setScaleFactors(period(), time_base_.values.percentage);
+  return status;
+}
+
+IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
+  constexpr u32 kDecimated = 2;
+  const Wishes wished = wishes([](const InertialSensor&) { return false; });
+  if (!wished.interval) return IoStatus::ok;
+  updateIntervals(period());
+  const ChipSetting& rate = accelerometer_.lookupInterval(wished.interval);
+  base_interval_ = rate.value;
+  for (u32 part = 0; part < kParts; ++part) {
+    const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
+    divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
+  }
+  IoStatus status = writeRates(rate.code, divisors_);
+  if (status == IoStatus::ok)
+    status = updateFifo(wished.latency ? wished.latency : kMostEntries * base_interval_);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  tellParts();
+  return IoStatus::ok;
+}
+
+IoStatus Bmi262::readChipState(u32, Writer& out) {
+  const ImuPower power{registers_[kPower]};
+  const ImuDecimation decimation{registers_[kDecimation]};
+  const auto divisor = [](bool is_decimated, u32 code) { return is_decimated ? 2u << code : 0; };
+  const std::array<u32, 3> state{power.accelerometer_decimated || power.gyroscope_decimated ? 2u : 1u,
+                                 divisor(power.accelerometer_decimated, decimation.accelerometer),
+                                 divisor(power.gyroscope_decimated, decimation.gyroscope)};
+  return out.left() >= sizeof state ? HMX_reply(out, state) : HMX_reply_u32(out, state[0]);
+}
+
+u32 Bmi262::scaleSample(u32 part, u32 counts) {
+  constexpr std::pair<u32, u32> kScales[] = {{250, 499}, {500, 999}, {1000, 1998}};
+  constexpr u32 kLargestScale = 3997;
+  if (part != kGyroscope) return FifoImu::scaleSample(part, counts);
+  const auto found =
+      std::ranges::find(kScales, gyroscope_.calibration_full_scale, &std::pair<u32, u32>::first);
+  return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kLargestScale : found->second) >> 16);
+}
+
+// Samples.
+
+Bmi262::Entry Bmi262::decode(Bytes entry) const {
+  const auto raw = Reader(entry).read<RawEntry>();
+  const EntryHeader header{raw.header};
+  return {.is_padding = raw.mark == kNoEntry && raw.header == kNoEntry,
+          .is_doubtful = raw.mark == kNoEntry,
+          .has_temperature = header.temperature != 0,
+          .temperature = raw.temperature,
+          .rate = header.rate,
+          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
+                       {header.rotation != 0, widened(raw.rotation)}}}};
+}
+
+void Bmi262::deliver(const Entry& entry, u64 time, bool is_last) {
+  const u32 rate = entry.rate < std::size(kHertz) ? entry.rate : 0;
+  if (entry.is_doubtful)
+    ++invalid_entries_;
+  else if (rate != ImuPower{registers_[kPower]}.rate)
+    ++surprising_rates_;
+  const auto& [acceleration, rotation] = entry.samples;
+  if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
+  if (is_on(kAccelerometer) && acceleration.is_valid) {
+    accelerometer_.processSample(time, temperature_, acceleration.counts, is_last);
+    accelerometer_.submitNothing();
+  }
+}
+
+void Bmi262::tellSampleTime(const Drained& drained) {
+  for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
+}
+
+// For whoever examines a watch.
+
+void Bmi262::report_counters() {
+  const auto add = [](const char* name, u64& counter) {
+    const KSQ_ioreport_channel channel{.id = reinterpret_cast<u64>(&counter),
+                                       .name = name,
+                                       .group = "Carbex_BMI262",
+                                       .category = 2,
+                                       .unit = 0,
+                                       .count = 1,
+                                       .kind = kIoReportSimple,
+                                       .provider = {},
+                                       .context = nullptr};
+    ignore(_ksq_ioreport_add_simple(
+        &channel, [](void* value) { return *static_cast<u64*>(value); }, &counter));
+  };
+  add("Mismatch_ODR_Packet_Count", surprising_rates_);
+  add("Invalid_Packet_Count", invalid_entries_);
+}
+
+void Bmi262::printStatus(u32 section, TaggedWriter& out) {
+  if (section != 0) return;
+  const auto& [a, b, c, percentage] = time_base_.values;
+  out << "cal: v" << time_base_.version << " rate=" << percentage << " accel=" << c << " combo=" << b;
+  out.end();
+  const ImuPower power{registers_[kPower]};
+  out << "power-mode=[accel: pm=" << (power.accelerometer_decimated ? 2u : 1u) << ", dc=" << divisors_[0]
+      << "], [gyro: pm=" << (power.gyroscope_decimated ? 2u : 1u) << ", dc=" << divisors_[1] << "]";
+}
+
+namespace {
+extern Bmi262 bmi262_driver;
+constinit ImuAccelPart accelerometer(bmi262_driver, AccelController::kFixedFilter);
+constinit ImuGyroPartWith<DefaultModeController> gyroscope(bmi262_driver);
+constinit Bmi262 bmi262_driver(kModel, bmi262_port, accelerometer, gyroscope);
+}  // namespace
+SERVICE(bmi262, bmi262_driver);
+SERVICE(bmi262_accelerometer, accelerometer);
+SERVICE(bmi262_gyroscope, gyroscope);

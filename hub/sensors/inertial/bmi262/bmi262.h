@@ -1,0 +1,54 @@
+// The inertial chip BMI262 and its variant BMI282. If it is there, it serves "accel" and "gyro" whichever others are.
+#pragma once
+#include "hub/sensors/inertial/bmi262/registers.h"
+#include "hub/sensors/inertial/fifo_imu.h"
+
+// The accelerometer's ranges depend on the chip that is found.
+struct Bmi262Model {
+  ImuModel own_model;
+};
+
+class Bmi262 final : private Bmi262Model, public FifoImu {
+ public:
+  constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
+                   ImuGyroPart& gyroscope)
+      : Bmi262Model{model}, FifoImu(own_model, port, accelerometer, gyroscope, kTimeBaseAtFirst) {}
+
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+
+  IoStatus readIdentity() override;
+  IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus setPartEnabled(u32 part, bool on) override;
+  IoStatus getInterval(u32, u32&) override { return IoStatus::unsupported; }
+  IoStatus readChipState(u32 part, Writer& out) override;
+  IoStatus restoreRegisters(u32 part, bool on) override;
+  u32 scaleSample(u32 part, u32 counts) override;
+  void printStatus(u32 section, TaggedWriter& out) override;
+
+ private:
+  static constexpr TimeBase::Values kTimeBaseAtFirst{5000, 5000, 5000, 200};
+
+  const char* name() const { return chip_ == bmi262::kBmi282 ? "BMI282" : "BMI262"; }
+  ChipSettings accelerometer_ranges() const;
+  IoStatus write_fixed_settings();
+  IoStatus boot();
+  u32 period() const;  // of its clock, which depends on what is on
+
+  void switchParts(ImuPower& power, u32 parts) const override;
+  bool acceptsTimeBase(const TimeBase::Values& values) const override;
+  void timeBaseChanged() override;
+  Entry decode(Bytes entry) const override;
+  void deliver(const Entry& entry, u64 time, bool is_last) override;
+  void tellSampleTime(const Drained& drained) override;
+
+  IoStatus test_clients(Reader requests);
+  void report_counters();
+
+  u8 manufacturer_ = 0, chip_ = 0, revision_ = 0;
+  u64 surprising_rates_ = 0, invalid_entries_ = 0;
+  alignas(64) std::array<std::byte, 2624> program_{};
+  alignas(64) std::array<std::byte, 5184> results_{};
+};

@@ -1,0 +1,30 @@
+// The registers of the BMI262 and the BMI282, of 8 bits each.
+#pragma once
+#include "common/fields.h"
+
+namespace bmi262 {
+
+enum Register : u32 {
+  kManufacturer = 0x00,
+  kChip = 0x01,
+  kRevision = 0x02,
+  kSetting11 = 0x11,
+  kSetting14 = 0x14,
+  kDataInterrupt = 0x15,
+  kWatermark = 0x16,
+  kPower = 0x17,
+  kAccelerometerFilter = 0x18,
+  kAccelerometerRange = 0x19,
+  kGyroscopeFilter = 0x1A,
+  kGyroscopeRange = 0x1B,
+  kDecimation = 0x1C,
+  kFifo = 0x2D,
+};
+constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
+
+// Which range the codes of the accelerometer mean has changed over time.
+enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRangesToo = 49 };
+
+constexpr u8 kNoEntry = 0x7F;  // instead of one; twice: nothing was missed
+
+}  // namespace bmi262

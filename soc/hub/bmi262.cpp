@@ -1,0 +1,68 @@
+#include "soc/hub/bmi262.h"
+
+namespace soc {
+using namespace bmi262;
+namespace {
+constexpr Time kBaseInterval = 1250 * kMicrosecond;
+constexpr u32 kRates = 5;
+
+union Header {
+  u32 word = 0;
+  Bit32<0> temperature;
+  Bit32<1> acceleration;
+  Bit32<2> rotation;
+  Field32<4, 6> rate;
+};
+}  // namespace
+
+u32 Bmi262::read_register(u32 number) {
+  switch (number) {
+    case kManufacturer: return kManufacturerCode;
+    case kChip: return is_bmi282 ? kBmi282 : kBmi262;
+    case kRevision: return revision;
+    case kFifo: return take(kNoEntry);
+    default: return registers_[number % registers_.size()];
+  }
+}
+
+void Bmi262::write_register(u32 number, u32 value) {
+  registers_[number % registers_.size()] = static_cast<u8>(value);
+  if (number == kWatermark) set_watermark_register(value);
+  if (number == kPower || number == kDecimation) update_power();
+}
+
+void Bmi262::update_power() {
+  const ImuPower power{registers_[kPower]};
+  const u32 rate = power.rate < kRates ? +power.rate : 0;
+  set_power(power, {registers_[kDecimation]}, kBaseInterval << rate);
+}
+
+double Bmi262::acceleration_range() const {
+  const u32 code = registers_[kAccelerometerRange] & 3;
+  const bool is_doubled = is_bmi282 || revision == kDoubledRanges || revision == kDoubledRangesToo;
+  return (is_doubled ? 32.0 : revision == kWideRanges ? 26.0 : 16.0) / (1u << code);
+}
+
+std::vector<u32> Bmi262::measure(Time now) {
+  constexpr double kRotationRange = 1998.5;
+  const auto [has_acceleration, has_rotation] = next();
+  if (!has_acceleration && !has_rotation) return {};
+  const Sample sample =
+      feel(now, acceleration_range(), kRotationRange / (1u << (registers_[kGyroscopeRange] & 3)));
+  Header header;
+  header.temperature = 1;
+  header.acceleration = has_acceleration;
+  header.rotation = has_rotation;
+  header.rate = ImuPower{registers_[kPower]}.rate;
+  std::vector<u32> entry{0, header.word, 0, 0, 0, 0};
+  const auto add = [&](s16 value) {
+    entry.push_back(static_cast<u8>(value));
+    entry.push_back(static_cast<u8>(value >> 8));
+  };
+  add(sample.temperature);
+  for (const auto& axes : {sample.acceleration, sample.rotation})
+    for (const s16 value : axes) add(value);
+  return entry;
+}
+
+}  // namespace soc

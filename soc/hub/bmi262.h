@@ -1,0 +1,30 @@
+// The inertial chip BMI262 on its SPI, or its variant BMI282.
+#pragma once
+#include "hub/sensors/inertial/bmi262/registers.h"
+#include "soc/hub/inertial_chip.h"
+
+namespace soc {
+
+class Bmi262 : public InertialChip {
+ public:
+  Bmi262(Surroundings& chip, const Wrist& wrist)
+      : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
+
+  bool is_bmi282 = false;
+  u8 revision = bmi262::kDoubledRanges;
+
+ private:
+  static constexpr u32 kEntryBytes = 20;
+
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override { return number == bmi262::kFifo ? number : number + 1; }
+  std::vector<u32> measure(Time now) override;
+
+  double acceleration_range() const;
+  void update_power();
+
+  std::array<u8, 0x80> registers_{};
+};
+
+}  // namespace soc
