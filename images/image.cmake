@@ -20,6 +20,22 @@ foreach(configuration debug release)
   endforeach()
 endforeach()
 
+# A folder of an application is compiled once for each configuration of the kernel that its images ask for.
+function(application_folder folder kernel result)
+  string(REPLACE "/" "." name "${folder}.${kernel}")
+  if(NOT TARGET ${name})
+    file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+    list(FILTER modules EXCLUDE REGEX "_test\\.cpp$|/native/")
+    if(modules)
+      add_library(${name} OBJECT EXCLUDE_FROM_ALL ${modules})
+      target_link_libraries(${name} PRIVATE ${kernel}_defaults)
+    else()
+      add_library(${name} INTERFACE)  # only headers, so far
+    endif()
+  endif()
+  set(${result} ${name} PARENT_SCOPE)
+endfunction()
+
 # Linker-script text that collects each table into a section of SEGMENT, between __start_TABLE and __stop_TABLE.
 function(table_sections segment tables result)
   set(text)
@@ -56,7 +72,7 @@ macro(place_image)
 endmacro()
 
 # firmware_image(NAME name DESCRIPTION text SOURCES file... APPLICATION folder...
-#   APPLICATION            folders of the tree: all modules below them
+#   APPLICATION            folders of the tree: all modules below them. Images that differ name different ones
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
 #   INIT_STACK, IRQ_STACK, EXC_STACK, HEAP bytes
@@ -102,16 +118,17 @@ function(firmware_image)
   endif()
   configure_file(${image_script} ${script} @ONLY)
 
+  set(kernel kernel_${KERNEL}_${PAGE_SIZE})
+  set(application)
   foreach(folder ${GIVEN_APPLICATION})
-    file(GLOB_RECURSE modules CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
-    list(APPEND GIVEN_SOURCES ${modules})
+    application_folder(${folder} ${kernel} library)
+    list(APPEND application ${library})
   endforeach()
-  list(FILTER GIVEN_SOURCES EXCLUDE REGEX "_test\\.cpp$|/native/")
   set(version ${CMAKE_CURRENT_BINARY_DIR}/${target}.version.cpp)
   file(CONFIGURE OUTPUT ${version}
     CONTENT "extern \"C\" {\nextern const char KSQ_client_version_string[] = \"${GIVEN_NAME}\";\n}\n")
   add_executable(${target}.elf ${GIVEN_SOURCES} ${version})
-  target_link_libraries(${target}.elf kernel_${KERNEL}_${PAGE_SIZE} ${image_libraries})
+  target_link_libraries(${target}.elf ${application} ${kernel} ${image_libraries})
   target_link_options(${target}.elf PRIVATE -nostdlib -static
     -Wl,--gc-sections,--build-id=md5,--no-warn-rwx-segments,-z,max-page-size=4096,-T,${script})
   cmake_path(GET image PARENT_PATH folder)

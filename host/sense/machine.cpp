@@ -27,13 +27,19 @@ extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_")
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, sensing_chip(map_for(image))),
       dma(chip, map_for(image).dma_line),
-      always_on(session) {
+      sequencer(chip, {map_for(image).sequencer_line, map_for(image).sequencer_line + 2, map_for(image).sequencer_line + 4},
+                &serial_interface),
+      always_on(session),
+      host(session, dock) {
   const soc::map::Sensing& map = map_for(image);
   chip.core.add_device(map.power_gates, soc::map::kPowerGatesSize, gates);
   chip.core.add_device(soc::map::kPoweredDomains, 4, gates.powered);
   chip.core.add_device(map.dock, soc::map::kDockSize, dock.block);
   chip.core.add_device(map.dock + soc::map::kDockFifo, soc::map::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
+  chip.core.add_device(soc::map::kSensingPins, soc::Pins::kSize, pins);
+  chip.core.add_device(map.serial_interface, 0x100, serial_interface);
+  chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

@@ -2,10 +2,13 @@
 #pragma once
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
+#include "host/sense/sensing_host.h"
 #include "soc/dma.h"
+#include "soc/pins.h"
 #include "soc/power_gates.h"
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
+#include "soc/sequencer.h"
 
 namespace host {
 
@@ -16,7 +19,11 @@ class SensingMachine : public Machine {
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
   soc::Dock dock{chip, soc::map::kDockLine};
   soc::DmaController dma;
+  soc::Pins pins{chip, soc::map::kSensingPinLine};
+  soc::Storage serial_interface;
+  soc::Sequencer sequencer;
   AlwaysOnProcessor always_on;
+  SensingHost host;
 };
 
 }  // namespace host

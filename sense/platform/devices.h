@@ -1,9 +1,11 @@
 // The sensing coprocessor's devices, besides those that every image has.
 #pragma once
 #include "kernel/devices/dev_dma.h"
+#include "kernel/devices/dev_pins.h"
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/dev_power_domain.h"
 #include "kernel/devices/mailbox.h"
+#include "kernel/devices/scm/sequencer.h"
 #include "sense/platform/dock/dock_fifo.h"
 
 // From and to the system management controller.
@@ -16,3 +18,7 @@ extern PowerDomain power_domains[kPowerDomains];
 extern DockChannel dock_channel;
 extern DockFifo dock_fifo;  // to the host
 extern DmaController general_purpose_dma;
+
+extern PinController always_on_pins;
+extern SerialInterface serial_interface;
+extern Sequencer sequencer;  // to the touch controller and the optical front ends

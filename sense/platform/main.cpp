@@ -11,9 +11,8 @@
 #include "sense/model.h"
 #include "sense/platform/chip_settings.h"
 #include "sense/platform/devices.h"
-#include "sense/platform/links/mbox_ll.h"
-#include "sense/platform/links/smc.h"
 #include "sense/platform/power_hooks.h"
+#include "sense/platform/startup.h"
 
 namespace {
 void start_event_trace() {
@@ -65,28 +64,20 @@ void become_thread() {
   KSQ_thread_yield();
 }
 
-bool start_always_on_link() {
-  static constexpr u32 kEndpoints[] = {32, 33, 34};  // motion, power of shared blocks, detents
-  return mbox_ll_init(
-      {.thread_name = "mbox_incoming_hid", .priority = 20, .stack_size = 2048, .endpoints = kEndpoints});
-}
-
 void require(bool started, const char* failure) {
   if (!started) KSQ_abort("%s", failure);
 }
 }  // namespace
 
 int main() {
-  if constexpr (kModel.generation == 1) start_event_trace();
+  if (sensing_model.traces_start) start_event_trace();
   require(start_processor(), "[app]: cpu initialization failure");
   route_interrupts();
   require(start_power_manager(), "[app]: pmgr initialization failure");
   start_power_machine();
   start_context_trace();
   become_thread();
-  require(scm_comm_init(), "scm_comm_init failed");
-  require(start_always_on_link(), "[app]: mbox initialization failure");
-  mbox_ll_client_ready();
+  start_modules();
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
   return 0;
 }

@@ -13,6 +13,8 @@ struct Sensing {
   u64 dock;         // the block that serves the FIFO to the host
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
+  u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
+  u32 sequencer_line;               // done; threshold and error are two and four further
   Window settings;  // registers of another block that the firmware sets when it starts
 };
 constexpr Sensing kSensing[] = {
@@ -26,6 +28,9 @@ constexpr Sensing kSensing[] = {
      0x280,
      0x1'0034,
      4,
+     0x2'4502'4000,
+     0x2'4503'4000,
+     0x1'0019,
      {"always-on block", 0x2'4500'0000, 0x1'1000}},
     {0x2'4C40'0000,
      0x2'4C00'0000,
@@ -37,12 +42,17 @@ constexpr Sensing kSensing[] = {
      0x1000,
      0x1'0032,
      15,
+     0x2'4D02'8000,
+     0x2'4D04'8000,
+     0x1'0009,
      {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000, kDockFifo = 0x2'8000,
               kDockFifoSize = 0x1'0000;  // the FIFO lies behind the block
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
+constexpr u64 kSensingPins = 0x2'4D00'8000;  // of the always-on block
+constexpr u32 kSensingPinLine = 0x1'002D;
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
 // In the system management controller's block, next to the display's link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};

@@ -83,8 +83,14 @@ TEST(SensingStart, StopsWhenItsPeerIsOutOfStep) {
     SCOPED_TRACE(c.message ? c.message : "");
     host::SensingMachine machine("sensefw_wx72");
     machine.session.mailbox[32].on_message([&](u64 word) {
-      if (word == 0xA0'0000'0000'0000)
-        for (const u64 answer : c.words) machine.session.mailbox[32].send(answer);
+      constexpr u64 kGreets = 0xA0'0000'0000'0000, kIsReady = 0xA5'0000'0000'0000;
+      constexpr std::size_t kSetUpWords = 4;
+      const std::span words(c.words);
+      const auto first = words.first(std::min(words.size(), kSetUpWords));
+      for (const u64 answer : word == kGreets    ? first
+                              : word == kIsReady ? words.subspan(first.size())
+                                                 : words.first(0))
+        machine.session.mailbox[32].send(answer);
     });
     machine.session.start();
     const auto code = machine.session.run_until_stopped();

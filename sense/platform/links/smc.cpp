@@ -2,6 +2,7 @@
 
 #include "kernel/host/endpoint.h"
 #include "sense/platform/devices.h"
+#include "sense/platform/startup.h"
 
 namespace {
 constexpr KSQ_endpoint_record kEndpoints[] = {{34, 4, 0, "cvl_smc"}, {}};
@@ -15,3 +16,5 @@ bool scm_comm_init() {
          _ksq_mbi_route_set_enabled(route, true) == KSQ_ST_OK && KSQ_mbi_log_create(route) == KSQ_ST_OK &&
          _ksq_mbi_route_set_started(route, true) == KSQ_ST_OK;
 }
+
+START(management_link, scm_comm_init);

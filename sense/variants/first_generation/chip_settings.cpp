@@ -2,8 +2,6 @@
 
 #include "sense/model.h"
 
-static_assert(kModel.generation == 1);
-
 namespace {
 constexpr RegisterPatch kPatches[] = {
     {0x2'4440'0000, 0x4104, 0x40, 4, 0xFFFF'00FF, 0x400},
@@ -31,14 +29,12 @@ constexpr RegisterPatch kRouting[] = {
     {0x2'4501'1000, 0x2C, 0x18, 4, 0, 0xFFCF'E3FF},
     {0x2'4501'1000, 0x2C, 0x1C, 4, 0, 0xFFFF'FEFF},
 };
-constexpr RegisterPatch kSecondRouting[] = {
-    {0x2'4500'0400, 12, 0x4, 4, 0, kModel.number == 73 ? 0x4'0000 : 0},
-};
 }  // namespace
 
 const std::span<const RegisterPatch> soc_reg_patches = kPatches;
 
 void route_interrupts() {
   ignore(apply_register_patches(kRouting));
-  ignore(apply_register_patches(kSecondRouting));
+  const RegisterPatch second[] = {{0x2'4500'0400, 12, 0x4, 4, 0, sensing_model.second_routing}};
+  ignore(apply_register_patches(second));
 }

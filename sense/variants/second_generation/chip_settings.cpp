@@ -1,9 +1,6 @@
 #include "sense/platform/chip_settings.h"
 
 #include "kernel/boot/patches.h"
-#include "sense/model.h"
-
-static_assert(kModel.generation == 2);
 
 namespace {
 constexpr RegisterPatch kPatches[] = {{0x2'4D08'0000, 4, 0, 4, 0xFFFF'FFFF, 0x11}};

@@ -1,0 +1,125 @@
+#include "host/sense/sensing_host.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "sense/platform/dock/packet.h"
+
+namespace host {
+namespace {
+template <typename T>
+void append(std::vector<u8>& bytes, const T& value) {
+  const u8* const first = reinterpret_cast<const u8*>(&value);
+  bytes.insert(bytes.end(), first, first + sizeof value);
+}
+std::vector<u8> to_vector(std::span<const std::byte> bytes) {
+  const u8* const first = reinterpret_cast<const u8*>(bytes.data());
+  return {first, first + bytes.size()};
+}
+std::string name_in(const auto& characters) { return {characters, strnlen(characters, sizeof characters)}; }
+}  // namespace
+
+SensingHost::SensingHost(Session& session, soc::Dock& dock) : session_(session), dock_(dock) {
+  dock.on_data = [this] { session_.chip.core.after(Mailbox::kLatency, [this] { receive(); }); };
+}
+
+void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage) {
+  Bytes packet;
+  append(packet, DockHeader{.type = static_cast<DockPacketType>(type),
+                            .length = static_cast<u16>(dock_padded(static_cast<u32>(payload.size()))),
+                            .tag = tag,
+                            .interface = interface});
+  packet.insert(packet.end(), payload.begin(), payload.end());
+  packet.resize(dock_padded(static_cast<u32>(packet.size())));
+  DockChecksum sum;
+  sum.add(packet);
+  append(packet, sum.value() ^ damage);
+  dock_.send(packet);
+}
+
+SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes data) {
+  data.insert(data.begin(), report);
+  return ask(interface, kHidSet, data);
+}
+
+SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType type, const Bytes& report) {
+  Bytes message;
+  append(message, HidHeader{.type = type, .length = static_cast<u16>(report.size())});
+  message.insert(message.end(), report.begin(), report.end());
+  const u8 tag = ++last_tag_;
+  send_packet(kDockRequest, interface, tag, message);
+  if (!session_.run_until([&] { return answers_.contains(tag); }))
+    throw std::runtime_error("the sensing firmware does not answer");
+  return answers_.extract(tag).mapped();
+}
+
+IoStatus SensingHost::set_property(CommInterface interface, const std::string& name, const Bytes& value) {
+  Bytes data{interface};
+  append(data, devices.at(interface).properties.at(name));
+  data.insert(data.end(), value.begin(), value.end());
+  return set(kComm, 0xB2, data).status;
+}
+
+IoStatus SensingHost::set_property(CommInterface interface, const std::string& name, u32 value) {
+  Bytes bytes;
+  append(bytes, value);
+  return set_property(interface, name, bytes);
+}
+
+void SensingHost::receive() {
+  const Bytes bytes = dock_.take();
+  received_.insert(received_.end(), bytes.begin(), bytes.end());
+  while (take_packet()) {
+  }
+}
+
+bool SensingHost::take_packet() {
+  Reader reader(std::as_bytes(std::span(received_)));
+  const auto header = reader.read<DockHeader>();
+  const auto payload = reader.take(header.length);
+  const u32 checksum = reader.read<u32>();
+  if (reader.failed()) return false;
+  DockChecksum sum;
+  sum.add(std::span(received_).first(sizeof header + header.length));
+  if (header.size != sizeof header || checksum != sum.value())
+    throw std::runtime_error("the sensing firmware sends a damaged packet");
+
+  if (header.type != kDockNotice) {
+    Reader message(payload);
+    const auto head = message.read<HidHeader>();
+    Bytes report = to_vector(message.take(head.length));
+    if (message.failed() || report.empty()) throw std::runtime_error("a message without a whole report");
+    if (header.type == kDockReport)
+      take_report(
+          {session_.chip.core.now(), static_cast<CommInterface>(header.interface), std::move(report)});
+    else
+      answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
+  }
+  received_.erase(received_.begin(), received_.end() - static_cast<std::ptrdiff_t>(reader.left()));
+  return true;
+}
+
+void SensingHost::take_report(SensingReport report) {
+  if (report.interface == kComm && report.bytes[0] == kAnnouncement) add_device(report.bytes);
+  reports.push_back(std::move(report));
+  if (on_report) on_report(reports.back());
+}
+
+void SensingHost::add_device(Bytes announcement) {
+  Reader reader(std::as_bytes(std::span(announcement)));
+  const auto head = reader.read<AnnouncedDevice>();
+  SensingDevice& device = devices[CommInterface{head.interface}] = {.name = name_in(head.name)};
+  while (reader.left()) {
+    const auto block = reader.read<AnnouncedBlock>();
+    const auto bytes = reader.take(block.length);
+    if (block.kind == AnnouncedBlock::descriptor) device.report_descriptor = to_vector(bytes);
+    if (block.kind != AnnouncedBlock::properties) continue;
+    for (Reader properties(bytes); properties.left() && !properties.failed();) {
+      const auto property = properties.read<hid_prop>();
+      device.properties[name_in(property.name)] = property.id;
+    }
+  }
+  if (reader.failed()) throw std::runtime_error("a damaged announcement");
+}
+
+}  // namespace host

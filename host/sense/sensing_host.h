@@ -1,0 +1,70 @@
+// The host's driver of the sensing firmware: it knows the devices that were announced, asks them for reports, sets them
+// and keeps what they send by themselves.
+//
+//   const auto version = host.get(kComm, 0xD0);
+//   host.set_property(kOptical, "board-rev", u32{7});
+//   host.on_report = [](const host::SensingReport& report) { ... };
+#pragma once
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "host/session.h"
+#include "sense/platform/interfaces/hid_message.h"
+#include "soc/sense/dock.h"
+
+namespace host {
+
+struct SensingReport {
+  soc::Time time;
+  CommInterface interface;
+  std::vector<u8> bytes;  // the first one is the report's number
+};
+
+struct SensingDevice {
+  std::string name;
+  std::vector<u8> report_descriptor;
+  std::map<std::string, u16> properties;
+};
+
+class SensingHost {
+ public:
+  SensingHost(Session& session, soc::Dock& dock);
+  SensingHost(const SensingHost&) = delete;
+
+  using Bytes = std::vector<u8>;
+  struct Answer {
+    IoStatus status;
+    Bytes data;  // behind the report's number
+    bool operator==(const Answer&) const = default;
+  };
+  Answer get(CommInterface interface, u8 report) { return ask(interface, kHidGet, {report}); }
+  Answer set(CommInterface interface, u8 report, Bytes data);
+  Answer ask(CommInterface interface, HidMessageType type, const Bytes& report);
+
+  IoStatus set_property(CommInterface interface, const std::string& name, const Bytes& value);
+  IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
+  IoStatus trigger(CommInterface interface) { return set(kComm, 0xB4, {interface}).status; }
+
+  std::map<CommInterface, SensingDevice> devices;  // announced
+  std::vector<SensingReport> reports;
+  std::function<void(const SensingReport& report)> on_report;
+
+  // Any packet, sensible or not. Its checksum is changed by `damage`.
+  void send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage = 0);
+
+ private:
+  void receive();
+  bool take_packet();
+  void take_report(SensingReport report);
+  void add_device(Bytes announcement);
+
+  Session& session_;
+  soc::Dock& dock_;
+  Bytes received_;
+  std::map<u8, Answer> answers_;  // by tag
+  u8 last_tag_ = 0;
+};
+
+}  // namespace host

@@ -1,0 +1,24 @@
+// What the lists of devices of both generations have in common.
+#pragma once
+#include "images/devices.h"
+#include "sense/platform/devices.h"
+#include "soc/sense/map.h"
+
+constexpr RegisterWindow power_gates(const soc::map::Sensing& map) {
+  return {map.power_gates, soc::map::kPowerGatesSize};
+}
+constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
+  return {.on_mask = on_mask,
+          .status_window = {soc::map::kPoweredDomains, 4},
+          .status_mask = status_mask,
+          .ready_value = 1,
+          .poll_interval = poll_interval};
+}
+constexpr SequencerSettings sequencer_settings(const soc::map::Sensing& map, u32 channels, u32 configuration) {
+  return {.parent = &serial_interface,
+          .channels = channels,
+          .done_line = map.sequencer_line,
+          .threshold_line = map.sequencer_line + 2,
+          .error_line = map.sequencer_line + 4,
+          .configuration = configuration};
+}

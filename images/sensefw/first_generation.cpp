@@ -1,0 +1,37 @@
+// The first generation's devices.
+#include "images/sensefw/devices.h"
+
+namespace {
+constexpr const soc::map::Sensing& kMap = soc::map::kSensing[0];
+constexpr RegisterWindow kGates = power_gates(kMap);
+
+constexpr PowerDevice kPowerDevices[] = {
+    {.id = 0x49, .power_state = 0x8'C000},
+    {.id = 0x4A, .power_state = 0x8'C008},
+    {.id = 0x4B, .power_state = 0x8'C010},
+    {.id = 0x4C, .power_state = 0x8'C018},
+    {.id = 0x4D, .power_state = 0x8'C030},
+    {.id = 0x4E, .power_state = 0x8'C048},
+    {.id = 0x4F, .power_state = 0x8'C050},
+    {.id = 0x50, .power_state = 0x8'C060},
+    {},
+};
+}  // namespace
+
+constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);
+constinit PowerManager KSQ_dev_pmgr({kMap.power_manager, kMap.power_manager_size}, kPowerDevices);
+
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kMap.wrapper, soc::map::kSensingManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(soc::map::kSensingManagementLink);
+
+constinit PowerDomain power_domains[kPowerDomains] = {{kGates, {.on_mask = 0x8}},
+                                                      {kGates, {.on_mask = 0x100}},
+                                                      {kGates, powered_domain(0x1, 0x1, 10)},
+                                                      {kGates, powered_domain(0x2000, 0x2, 1000)}};
+
+constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::kDockLine, soc::map::kDockInstance);
+constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFifoSize}, 0);
+constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
+constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
+constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
+constinit Sequencer sequencer({kMap.sequencer, 0x1000}, sequencer_settings(kMap, 13, 0x0124'9F00));

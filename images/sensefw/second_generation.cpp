@@ -1,0 +1,30 @@
+// The second generation's devices.
+#include "images/sensefw/devices.h"
+#include "sense/model.h"
+
+constinit const SensingModel sensing_model{};
+
+namespace {
+constexpr const soc::map::Sensing& kMap = soc::map::kSensing[1];
+constexpr RegisterWindow kGates = power_gates(kMap);
+
+constexpr PowerDevice kPowerDevices[] = {{}};  // others switch the devices on
+}  // namespace
+
+constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);
+constinit PowerManager KSQ_dev_pmgr({kMap.power_manager, kMap.power_manager_size}, kPowerDevices);
+
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kMap.wrapper, soc::map::kSensingManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(soc::map::kSensingManagementLink);
+
+constinit PowerDomain power_domains[kPowerDomains] = {{kGates, {.on_mask = 0x8}},
+                                                      {kGates, {.on_mask = 0x100}},
+                                                      {kGates, powered_domain(0x1, 0x1, 10)},
+                                                      {kGates, powered_domain(0x2000, 0x2, 1000)}};
+
+constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::kDockLine, soc::map::kDockInstance);
+constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFifoSize}, 0);
+constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
+constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
+constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
+constinit Sequencer sequencer({kMap.sequencer, 0x1000}, sequencer_settings(kMap, 16, 0));

@@ -1,0 +1,85 @@
+#include "sense/platform/dock/host_ring.h"
+
+#include <algorithm>
+
+#include "kernel/memory/cache.h"
+#include "kernel/memory/vm.h"
+#include "kernel/threads/semaphore.h"
+#include "kernel/threads/thread.h"
+#include "sense/platform/dock/packet.h"
+#include "sense/platform/gp_dma.h"
+#include "sense/platform/votes.h"
+
+bool _comm_dock_ch_override;
+
+namespace {
+constexpr u32 kIndices = 8;
+
+struct alignas(64) Indices {
+  u32 write, read;
+} indices;
+
+HostRingPlace place;
+gp_dma_chan* dma;
+_ksq_semaphore done;
+
+u32 data_size() { return place.size - kIndices; }
+
+void copy_to_host(const void* from, u32 offset, u32 length) {
+  KSQ_cache_clean(from, length);
+  gp_dma_add_desc(dma, KSQ_vm_virt_to_phys(from), place.base + offset, length);
+}
+void fetch_read_index() {
+  gp_dma_add_desc(dma, place.base + sizeof(u32), KSQ_vm_virt_to_phys(&indices.read), sizeof(u32));
+}
+void run() {
+  const DramHold hold(kDramDock);
+  if (gp_dma_program(dma) == 0) ignore(KSQ_semaphore_wait(&done));
+}
+void exchange_indices() {
+  copy_to_host(&indices.write, 0, sizeof indices.write);
+  fetch_read_index();
+  run();
+  KSQ_dcache_invalidate(&indices, sizeof indices);
+}
+}  // namespace
+
+void tl_scm_remote_start() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
+void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
+
+void tl_scm_remote_configure(u64 base, u32 size) {
+  indices = {};
+  place = {base, size, 3 * (size / 4)};
+}
+HostRingPlace tl_scm_remote_place() { return place; }
+bool tl_scm_remote_is_used() { return place.size && !_comm_dock_ch_override; }
+
+u32 tl_scm_remote_used() {
+  return indices.write >= indices.read ? indices.write - indices.read
+                                       : indices.write + data_size() - indices.read;
+}
+u32 tl_scm_remote_free() { return data_size() - 1 - tl_scm_remote_used(); }
+
+bool tl_scm_remote_wait_space(u32 bytes) {
+  if (tl_scm_remote_free() < bytes) exchange_indices();
+  return tl_scm_remote_free() >= bytes;
+}
+
+// The bytes are there before they leave the ring that they come from. A host that reads slowly is waited for.
+u32 tl_scm_remote_write(std::span<const u8> bytes) {
+  constexpr u64 kPause = 1000;
+  while (!tl_scm_remote_wait_space(kDockGranule)) KSQ_scheduler_pause(kPause);
+  const u32 length =
+      std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
+  const u32 first = std::min(length, data_size() - indices.write);
+  copy_to_host(bytes.data(), kIndices + indices.write, first);
+  if (length > first) copy_to_host(bytes.data() + first, kIndices, length - first);
+  run();
+  indices.write = (indices.write + length) % data_size();
+  return length;
+}
+
+bool tl_scm_remote_finish() {
+  exchange_indices();
+  return tl_scm_remote_used() >= place.threshold;
+}

@@ -1,0 +1,26 @@
+// A ring in the host's memory, into which packets go by DMA once the host has said where it is. It begins with two
+// indices, the firmware's and the host's; the bytes lie behind them.
+#pragma once
+#include <span>
+
+#include "common/types.h"
+
+void tl_scm_remote_start();  // once
+struct HostRingPlace {
+  u64 base;
+  u32 size;       // with the indices
+  u32 threshold;  // so much in it is worth a notice
+};
+void tl_scm_remote_configure(u64 base, u32 size);
+HostRingPlace tl_scm_remote_place();
+
+extern bool _comm_dock_ch_override;  // the FIFO is used nevertheless
+bool tl_scm_remote_is_used();
+
+// These are for the thread that sends.
+u32 tl_scm_remote_write(std::span<const u8> bytes);  // waits for room; how many there was room for
+bool tl_scm_remote_finish();                         // shows the host what was written; true: it deserves a notice
+u32 tl_scm_remote_used();
+u32 tl_scm_remote_free();
+bool tl_scm_remote_wait_space(u32 bytes);  // looks once where the host reads
+void tl_scm_dma_done();

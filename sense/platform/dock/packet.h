@@ -1,0 +1,42 @@
+// What goes over the dock channel, in both directions: a header, a payload of whole words, and a checksum over both.
+#pragma once
+#include <cstring>
+#include <span>
+
+#include "common/types.h"
+
+enum DockPacketType : u8 {
+  kDockNotice = 0,      // empty: there is something to fetch
+  kDockRequest = 0x11,  // from the host, and the reply to it
+  kDockReport = 0x12,   // the firmware's own
+};
+
+struct DockHeader {
+  u8 size = sizeof(DockHeader);
+  DockPacketType type;
+  u16 length;  // of the payload
+  u8 tag;      // a reply has its request's, a report a running number
+  u8 interface;
+  u8 echo = 0;  // a reply has its request's
+  u8 reserved = 0;
+};
+static_assert(sizeof(DockHeader) == 8);
+
+constexpr u32 kDockGranule = 4, kLargestDockRequest = 1688;  // bytes of payload
+constexpr u32 dock_padded(u32 size) { return (size + kDockGranule - 1) & ~(kDockGranule - 1); }
+
+// Over whole words; a rest does not count.
+class DockChecksum {
+ public:
+  void add(std::span<const u8> bytes) {
+    for (; bytes.size() >= sizeof(u32); bytes = bytes.subspan(sizeof(u32))) {
+      u32 word;
+      std::memcpy(&word, bytes.data(), sizeof word);
+      sum_ += word;
+    }
+  }
+  u32 value() const { return ~sum_; }
+
+ private:
+  u32 sum_ = 0;
+};

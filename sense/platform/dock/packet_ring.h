@@ -1,0 +1,42 @@
+// Packets on their way to the host. One writer at a time adds whole packets, and one reader takes bytes, also in the
+// middle of a packet's writing.
+#pragma once
+#include <atomic>
+
+#include "common/saturating.h"
+#include "sense/platform/dock/packet.h"
+
+// A stretch of a message that lies in pieces.
+struct comm_iovec {
+  const void* bytes;
+  u32 length;
+};
+
+class PacketRing {
+ public:
+  // In whole words. `enough` bytes are worth a journey.
+  constexpr explicit PacketRing(std::span<u8> space, u32 enough = 0) : enough_(enough), space_(space) {}
+
+  // The payload's length in the header is filled in. False: there is no room.
+  bool add(DockHeader header, std::span<const comm_iovec> payload);
+
+  std::span<const u8> next() const;  // up to the end of the space
+  void remove(u32 bytes) { read_ = advance(read_, bytes); }
+
+  u32 used() const { return distance(read_, committed_); }
+  bool has_enough() const { return used() >= enough_; }
+  u32 size() const { return static_cast<u32>(space_.size()); }
+
+  u32 most_used = 0;
+  Saturating overflows;
+
+ private:
+  u32 advance(u32 index, u32 bytes) const { return (index + bytes) % size(); }
+  u32 distance(u32 from, u32 to) const { return to >= from ? to - from : to + size() - from; }
+  u32 put(u32 at, const void* bytes, u32 length);
+  u32 checksum(u32 from, u32 to) const;
+
+  const u32 enough_;
+  const std::span<u8> space_;
+  std::atomic<u32> read_ = 0, committed_ = 0;
+};

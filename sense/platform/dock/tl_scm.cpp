@@ -1,0 +1,263 @@
+#include "sense/platform/dock/tl_scm.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "common/io_status.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/exceptions/context.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/semaphore.h"
+#include "kernel/threads/thread.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/dock/host_ring.h"
+#include "sense/platform/interfaces/hid_device.h"
+
+tl_scm_errors tl_scm_link_errors;
+
+namespace {
+constexpr u32 kEndpoints = 10;
+
+alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
+constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space), bulk(bulk_space, 24576);
+_ksq_lock writing;  // into `urgent` and `bulk`
+_ksq_semaphore to_send;
+std::atomic<u32> host_wakes;
+bool has_notices;
+
+tl_scm_endpoint endpoints[kEndpoints];
+u32 endpoint_count;
+tl_scm_stats stats;
+
+u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> payload, u32 flags) {
+  if (!ring.add(header, payload)) {
+    ++tl_scm_link_errors.overflows;
+    return 1;
+  }
+  const bool wakes = flags & kTlUrgent || (flags & kTlBulk && ring.has_enough());
+  if (wakes || has_notices) ignore(KSQ_semaphore_signal(&to_send));
+  return 0;
+}
+
+void transmit(std::span<const u8> bytes, const char* failure) {
+  u32 length = static_cast<u32>(bytes.size());
+  if (dock_fifo.transfer(KSQ_XFER_MEM_TO_DEV | DockFifo::kWaits, const_cast<u8*>(bytes.data()), &length) !=
+      KSQ_ST_OK)
+    KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
+}
+
+// Whatever there is room for, at least a word.
+bool drain(PacketRing& ring) {
+  const bool had_data = ring.used();
+  while (ring.used()) {
+    auto part = ring.next();
+    if (tl_scm_remote_is_used()) {
+      part = part.first(tl_scm_remote_write(part));
+    } else {
+      const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
+      part = part.first(std::min<std::size_t>(part.size(), room));
+      transmit(part, "%s: send failed, size[%d]");
+    }
+    ring.remove(static_cast<u32>(part.size()));
+  }
+  return had_data;
+}
+
+// An empty packet makes a host look that sleeps. One that has not read everything yet looks anyway.
+void tl_scm_hal_send_dummy_pkt() {
+  struct {
+    DockHeader header{.type = kDockNotice};
+    u32 checksum;
+  } notice;
+  const comm_iovec header{&notice.header, sizeof notice.header};
+  notice.checksum = tl_scm_checksum(&header, 1);
+  if (dock_fifo.room() != dock_fifo.largest_transfer()) return;
+  u32 length = sizeof notice;
+  if (dock_fifo.transfer(KSQ_XFER_MEM_TO_DEV, reinterpret_cast<u8*>(&notice), &length) != KSQ_ST_OK)
+    KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
+}
+
+void tl_scm_tx_main(void*) {
+  for (;;) {
+    ignore(KSQ_semaphore_wait(&to_send));
+    const bool tells_of_all = has_notices;
+    const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
+    const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
+    const bool is_full = is_remote && tl_scm_remote_finish();
+    const bool wakes = host_wakes.load() > 0;
+    if (!is_urgent && !is_full && !wakes && !(is_remote && tells_of_all)) continue;
+    tl_scm_hal_send_dummy_pkt();
+    if (wakes) --host_wakes;
+  }
+}
+
+void tl_scm_read(std::span<u8> bytes) {
+  if (bytes.size() % kDockGranule)
+    KSQ_abort("%s: invalid read_size[%d]", "tl_scm_read", static_cast<int>(bytes.size()));
+  while (!bytes.empty()) {
+    u32 length = std::min(static_cast<u32>(bytes.size()), dock_fifo.largest_transfer());
+    if (dock_fifo.transfer(KSQ_XFER_DEV_TO_MEM | DockFifo::kWaits, bytes.data(), &length) != KSQ_ST_OK)
+      KSQ_abort("%s: rcv failed, size[%d]", "tl_scm_read", length);
+    bytes = bytes.subspan(length);
+  }
+}
+
+struct Request {
+  DockHeader header;
+  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // the checksum behind it
+};
+
+void receive(Request& request) {
+  constexpr u8 kNothing = 0xA7;
+  std::ranges::fill(request.payload, kNothing);
+  tl_scm_read({reinterpret_cast<u8*>(&request.header), sizeof request.header});
+  const u32 length = request.header.length;
+  if (length > kLargestDockRequest) KSQ_abort("%s: invalid rx pld_sz[%d]", "tl_scm_rx_main", length);
+  tl_scm_read(std::span(request.payload).first(length + sizeof(u32)));
+  ++stats.received;
+
+  const comm_iovec parts[] = {{&request.header, sizeof request.header}, {request.payload, length}};
+  const u32 computed = tl_scm_checksum(parts, 2);
+  u32 sent;
+  std::memcpy(&sent, &request.payload[length], sizeof sent);
+  if (computed != sent) KSQ_abort("[dock ch tl]: xsum err [comp=%#x; rcvd=%#x]", computed, sent);
+  if (request.header.size != sizeof request.header)
+    KSQ_abort("[dock ch tl]: hdr sz err [sz=%#x]", request.header.size);
+}
+
+void drop(Saturating& reason) {
+  ++reason;
+  ++tl_scm_link_errors.dropped;
+}
+
+void answer(Request& request) {
+  const DockHeader& header = request.header;
+  if (header.type != kDockRequest) return drop(stats.unknown_types);
+  const tl_scm_endpoint* const endpoint = tl_scm_ep_lookup(header.interface);
+  if (!endpoint) return drop(stats.unknown_interfaces);
+  const u32 length =
+      dock_padded(hid_req_dispatch(request.payload, header.length, endpoint->requests, header.interface));
+  if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
+  const comm_iovec reply{request.payload, length};
+  const u16 echo = header.echo;
+  if (const u32 error =
+          tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
+    KSQ_abort("[dock ch tl]: cr wr err [err=%d]", error);
+  ++stats.replied;
+}
+
+void tl_scm_rx_main(void*) {
+  static Request request;
+  for (;;) {
+    receive(request);
+    answer(request);
+  }
+}
+
+void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 priority) {
+  if (!KSQ_thread_create(name, entry, nullptr, nullptr, stack_size, priority))
+    KSQ_abort("Unable to create %s thread", name);
+}
+}  // namespace
+
+bool tl_scm_start() {
+  if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;
+  if (general_purpose_dma.start() == KSQ_ST_OK) general_purpose_dma.enable(true);
+  tl_scm_remote_start();
+  create_thread("tl_scm_tx", tl_scm_tx_main, 2048, 25);
+  create_thread("tl_scm_rx", tl_scm_rx_main, 5120, 20);
+  return true;
+}
+
+tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests) {
+  if (tl_scm_ep_lookup(endpoint)) return kTlRegisteredAlready;
+  if (endpoint_count == kEndpoints) return kTlTableFull;
+  endpoints[endpoint_count] = {endpoint, 0, requests};
+  ++endpoint_count;
+  return kTlRegistered;
+}
+
+tl_scm_endpoint* tl_scm_ep_lookup(u8 endpoint) {
+  const std::span used(endpoints, endpoint_count);
+  const auto found = std::ranges::find(used, endpoint, &tl_scm_endpoint::id);
+  return found == used.end() ? nullptr : &*found;
+}
+
+u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags) {
+  tl_scm_endpoint* const sender = tl_scm_ep_lookup(endpoint);
+  if (!sender) return 1;
+  constexpr u16 kNoEcho = 0;
+  if (tl_scm_pkt_send(kDockReport, static_cast<u8>(sender->reports), endpoint, &kNoEcho, parts, count,
+                      flags)) {
+    ++stats.failed_sends;
+    ++tl_scm_link_errors.failed_sends;
+    return 1;
+  }
+  ++sender->reports;
+  return 0;
+}
+
+u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_iovec* parts, u32 count,
+                    u32 flags) {
+  const DockHeader header{.type = DockPacketType{type},
+                          .tag = tag,
+                          .interface = endpoint,
+                          .echo = static_cast<u8>(*echo),
+                          .reserved = static_cast<u8>(*echo >> 8)};
+  const std::span payload(parts, count);
+  if (!KSQ_arch_in_thread_context()) return add(from_interrupts, header, payload, flags);
+  const LockGuard guard(writing);
+  return add(flags & kTlUrgent ? urgent : bulk, header, payload, flags);
+}
+
+u32 tl_scm_checksum(const comm_iovec* parts, u32 count) {
+  DockChecksum sum;
+  for (const comm_iovec& part : std::span(parts, count))
+    sum.add({static_cast<const u8*>(part.bytes), part.length});
+  return sum.value();
+}
+
+void tl_scm_wake_host() {
+  ++host_wakes;
+  ignore(KSQ_semaphore_signal(&to_send));
+}
+
+void tl_scm_set_notices(bool on) {
+  has_notices = on;
+  if (on) ignore(KSQ_semaphore_signal(&to_send));
+}
+bool tl_scm_get_notices() { return has_notices; }
+
+tl_scm_stats tl_scm_get_stats() {
+  tl_scm_stats all = stats;
+  const auto levels = [](const PacketRing& ring) { return tl_scm_stats::Ring{ring.most_used, ring.size()}; };
+  all.urgent = levels(urgent);
+  all.interrupt = levels(from_interrupts);
+  all.bulk = levels(bulk);
+  all.urgent_overflows = urgent.overflows;
+  all.interrupt_overflows = from_interrupts.overflows;
+  all.bulk_overflows = bulk.overflows;
+  return all;
+}
+
+void tl_scm_stats_reset() {
+  stats = {};
+  for (PacketRing* ring : {&urgent, &from_interrupts, &bulk}) {
+    ring->most_used = 0;
+    ring->overflows = {};
+  }
+}
+
+u32 comm_status_to_hid_status(u32 status) {
+  const auto translated = [&] {
+    switch (status) {
+      case 0: return IoStatus::ok;
+      case 4: return IoStatus::not_permitted;
+      case 5: return IoStatus::not_ready;
+      case 11: return IoStatus::unsupported;
+      default: return IoStatus::bad_argument;
+    }
+  }();
+  return static_cast<u32>(translated);
+}

@@ -1,0 +1,55 @@
+// The channel to the host: requests come in, replies and reports go out, as packets through the dock FIFO or, once the
+// host has set one up, through a ring in its own memory.
+#pragma once
+#include "common/saturating.h"
+#include "sense/platform/dock/packet_ring.h"
+
+struct HidRequests;
+
+// An interface that the host may address. Requests are answered on the thread that receives them.
+struct tl_scm_endpoint {
+  u8 id;
+  u32 reports;  // sent
+  const HidRequests* requests;
+};
+enum tl_scm_registration : u32 { kTlRegistered = 0, kTlTableFull = 3, kTlRegisteredAlready = 4 };
+
+bool tl_scm_start();  // false: the channel's devices do not start
+tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests);
+tl_scm_endpoint* tl_scm_ep_lookup(u8 endpoint);
+
+// How soon something goes out. In interrupt handlers it is always at once.
+enum tl_scm_flags : u32 {
+  kTlUrgent = 1,  // at once; otherwise it waits until something else wakes the sender
+  kTlBulk = 2,    // or until there is enough of it
+};
+u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // 1: it has failed
+u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_iovec* parts, u32 count,
+                    u32 flags);
+u32 tl_scm_checksum(const comm_iovec* parts, u32 count);
+void tl_scm_wake_host();
+
+// Whether the host wants a notice for every report, so that nothing waits.
+void tl_scm_set_notices(bool on);
+bool tl_scm_get_notices();
+
+// As the host reads it.
+struct tl_scm_stats {
+  Saturating received, replied;
+  struct Ring {
+    u32 most_used, size;
+  } urgent, interrupt, bulk;
+  Saturating failed_sends;
+  Saturating urgent_overflows, interrupt_overflows, bulk_overflows;
+  Saturating unknown_types, unknown_interfaces;
+};
+static_assert(sizeof(tl_scm_stats) == 56);
+tl_scm_stats tl_scm_get_stats();
+void tl_scm_stats_reset();
+
+struct tl_scm_errors {
+  Saturating failed_sends, overflows, dropped;
+};
+extern tl_scm_errors tl_scm_link_errors;
+
+u32 comm_status_to_hid_status(u32 status);  // of the transport, to one of IoStatus

@@ -1,0 +1,117 @@
+#include "sense/platform/interfaces/comm_device.h"
+
+#include "sense/platform/dock/host_ring.h"
+#include "sense/platform/dock/tl_scm.h"
+#include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/interfaces/relayed_operations.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/links/mbox_ll.h"
+#include "sense/platform/votes.h"
+
+namespace {
+struct [[gnu::packed]] HostRing {
+  u16 zero;
+  u64 base;
+  u32 size;
+};
+IoStatus set_host_ring(const HostRing& ring) {
+  if (ring.zero) return IoStatus::bad_argument;
+  constexpr u32 kSmallest = 16;  // the indices and some words
+  if (ring.size < kSmallest) return IoStatus::error;
+  tl_scm_remote_configure(ring.base, ring.size);
+  return IoStatus::ok;
+}
+IoStatus get_host_ring(Writer& answer) {
+  const auto [base, size, threshold] = tl_scm_remote_place();
+  answer.write(base);
+  answer.write(size);
+  answer.write(threshold);
+  return IoStatus::ok;
+}
+
+IoStatus use_fifo(const u8& on) {
+  _comm_dock_ch_override = on;
+  return IoStatus::ok;
+}
+IoStatus set_notices(const u8& on) {
+  tl_scm_set_notices(on);
+  return IoStatus::ok;
+}
+
+struct [[gnu::packed]] StatisticsPlace {
+  u8 interface = kCommInterfaces;  // none
+  u32 offset = 0;
+} statistics_place;
+IoStatus choose_statistics(const StatisticsPlace& wanted) {
+  if (!comm_iface_known(wanted.interface)) return IoStatus::bad_argument;
+  statistics_place = wanted;
+  return IoStatus::ok;
+}
+IoStatus read_statistics(Writer& answer) {
+  constexpr u32 kMost = 512;
+  if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
+  answer.write(statistics_place);
+  answer.skip(comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
+  return IoStatus::ok;
+}
+struct Clearing {
+  u8 interface, confirmation;
+};
+IoStatus clear_statistics(const Clearing& wanted) {
+  if (wanted.confirmation != kClear) return IoStatus::bad_argument;
+  if (!comm_iface_known(wanted.interface)) return IoStatus::error;
+  comm_stats_clear(wanted.interface);
+  return IoStatus::ok;
+}
+IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
+
+struct Levels {
+  u8 highest, second_highest;
+};
+struct LevelOverride {
+  u8 is_on;
+  Levels levels;
+} level_override;
+Levels levels() {
+  if (level_override.is_on) return level_override.levels;
+  const ClientLevels maxima = client_level_maxima();
+  return {static_cast<u8>(maxima.highest), static_cast<u8>(maxima.second_highest)};
+}
+IoStatus override_levels(const LevelOverride& wanted) {
+  if (wanted.is_on)
+    level_override = wanted;
+  else
+    level_override.is_on = false;
+  return IoStatus::ok;
+}
+
+struct LinkStatus {
+  u8 wake_mode, is_dram_awake, zeros[36];
+};
+LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
+
+constexpr HidRequest kRows[] = {
+    {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
+    {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
+    {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
+    {0x92, alone(reads<tl_scm_get_notices>()), writes<set_notices>()},
+    {0x95, {}, writes<transfer_from_host>()},
+    {0xA0, reads<read_statistics>(), writes<choose_statistics>(), nullptr, kAllKeepLength},
+    {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr, kAllKeepLength},
+    {0xB0, {}, writes<set_device_value>()},
+    {0xB1, alone(reads<get_device_value>()), writes(chosen_value)},
+    {0xB2, {}, writes<write_device_data>()},
+    {0xB3, alone(reads<read_device_data>()), writes(chosen_data)},
+    {0xB4, {}, writes<trigger_device>()},
+    {0xC0, reads<levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2)},
+};
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests}, .reports = {}};
+}  // namespace
+
+bool start_comm_device() {
+  start_host_transfers();
+  comm_stats_add(kComm, tl_scm_link_errors);
+  return comm_iface_register(kComm, &kDevice) == 0;
+}

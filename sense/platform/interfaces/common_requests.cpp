@@ -1,0 +1,73 @@
+// What every device answers.
+#include "kernel/boot/version.h"
+#include "kernel/exceptions/context.h"
+#include "kernel/power/power.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/peer_text.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/timebase.h"
+#include "sense/platform/votes.h"
+
+char peer_text_info[829];
+
+namespace {
+IoStatus answer_text(Writer& answer, std::string_view text) {
+  constexpr u16 kReserved = 0;
+  constexpr std::size_t kLongest = sizeof peer_text_info - 1;
+  answer.write(kReserved);
+  answer.write_part(text.data(), std::min(text.size(), kLongest));
+  answer.write('\0');
+  return IoStatus::ok;
+}
+IoStatus firmware_version(Writer& answer) { return answer_text(answer, KSQ_client_version_string); }
+IoStatus text_info(Writer& answer) { return answer_text(answer, peer_text_info); }
+
+template <u32 size>
+std::array<u8, size> zeros() {
+  return {};
+}
+
+struct [[gnu::packed]] Timebase {
+  u64 ticks;
+  u32 frequency;
+};
+Timebase timebase() { return {_ksq_timebase_now(), kTicksPerSecond}; }
+
+struct [[gnu::packed]] PowerStatistics {
+  u8 percent_awake;
+  u32 wakes, sleeps;
+};
+PowerStatistics power_statistics() {
+  return {static_cast<u8>(std::min(KSQ_power_get_duty_cycle(), 100u)), _ksq_power_wake_count(),
+          _ksq_power_sleep_count()};
+}
+
+u8 power_hold;
+IoStatus set_power_hold(const u8& wanted) {
+  if (wanted > 1 || !KSQ_arch_in_thread_context()) return IoStatus::error;
+  const LockGuard guard(power_hold_lock);
+  if (wanted != power_hold) _ksq_power_hold_update(wanted);
+  power_hold = wanted;
+  return IoStatus::ok;
+}
+
+struct ProbeSwitch {
+  u8 on, probe;
+};
+IoStatus switch_probe(const ProbeSwitch& wanted) {
+  return perf_probe_enable(wanted.probe, wanted.on) ? IoStatus::ok : IoStatus::error;
+}
+
+constexpr HidRequest kRows[] = {
+    {0xD0, alone(reads<firmware_version>())},
+    {0xD1, alone(reads<zeros<5>>())},
+    {0xD2, alone(reads<zeros<12>>())},
+    {0xD5, alone(reads(power_hold)), writes<set_power_hold>()},
+    {0xD6, alone(reads<timebase>())},
+    {0xD7, alone(reads<power_statistics>())},
+    {0xD8, {}, writes<switch_probe>(), nullptr, kSetKeepsLength},
+    {0xD9, alone(reads<text_info>())},
+};
+}  // namespace
+
+constinit const HidRequests kCommonRequests{kRows};

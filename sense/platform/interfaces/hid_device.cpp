@@ -1,0 +1,122 @@
+#include "sense/platform/interfaces/hid_device.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "sense/platform/timebase.h"
+#include "sense/platform/dock/tl_scm.h"
+
+u8 comm_wake_mode = kWakeByReport;
+struct hid_req_trace hid_req_trace;
+
+namespace {
+constexpr const char* comm_iface_table[kCommInterfaces] = {"comm",    "multi-touch", "merva",   "ferrane",
+                                                           "telurix", "kelsund",     "optical", "vandrel"};
+const hid_device* comm_devices[kCommInterfaces];
+
+hid_prop described(const HidProperty& property) {
+  hid_prop record{hid_prop::property, property.id, {}};
+  std::strncpy(record.name, property.name, sizeof record.name - 1);
+  return record;
+}
+
+template <typename Block>
+u16 size_of(const Block& block) {
+  return static_cast<u16>(std::span(block).size_bytes());
+}
+
+u32 announce(u8 interface, const hid_device& device) {
+  AnnouncedDevice head{.interface = interface, .name = {}};
+  std::strncpy(head.name, comm_iface_table[interface], sizeof head.name - 1);
+  static hid_prop all[kMostProperties];
+  hid_prop* end = std::ranges::transform(device.properties.rows, all, described).out;
+  end = std::ranges::copy(device.more, end).out;
+  const std::span properties(all, end);
+  const AnnouncedBlock reports_head{AnnouncedBlock::descriptor, size_of(device.reports)},
+      properties_head{AnnouncedBlock::properties, size_of(properties)};
+  constexpr struct {
+    AnnouncedBlock head{AnnouncedBlock::end, 6};
+    u8 zeros[6] = {};
+  } kEnd;
+  const u32 has_reports = !device.reports.empty(), has_properties = !properties.empty();
+  const comm_iovec parts[] = {{&head, sizeof head},
+                              {&reports_head, has_reports * u32{sizeof reports_head}},
+                              {device.reports.data(), size_of(device.reports)},
+                              {&properties_head, has_properties * u32{sizeof properties_head}},
+                              {properties.data(), size_of(properties)},
+                              {&kEnd, sizeof kEnd}};
+  return comm_iface_sendv(kComm, parts, std::size(parts), kSendNotice);
+}
+}  // namespace
+
+bool comm_iface_known(u8 interface) { return interface < kCommInterfaces; }
+const char* comm_iface_name(u8 interface) { return comm_iface_table[interface]; }
+const hid_device* comm_iface_device(u8 interface) {
+  return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
+}
+
+// The host knows its own interface, so that one is not announced.
+u32 comm_iface_register(u8 interface, const hid_device* device) {
+  if (!comm_iface_known(interface)) return 2;
+  comm_devices[interface] = device;
+  if (tl_scm_ep_register(interface, &device->requests) != kTlRegistered) return 1;
+  return interface == kComm ? 0 : announce(interface, *device);
+}
+
+u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  hid_req_record& record = hid_req_trace.records[hid_req_trace.next];
+  record = {.report = message[sizeof header],
+            .type = header.type,
+            .status = {},
+            .start = microseconds_now(),
+            .end = 0,
+            .interface = interface};
+  const u32 answered = answer_hid_request(*requests, message, length);
+  std::memcpy(&header, message.data(), sizeof header);
+  record.status = header.status;
+  record.end = microseconds_now();
+  constexpr u32 kRecords = std::size(decltype(hid_req_trace.records){});
+  hid_req_trace.next = (hid_req_trace.next + 1) % kRecords;
+  hid_req_trace.count = std::min(hid_req_trace.count + 1, kRecords);
+  return answered;
+}
+
+u32 comm_iface_sendv(u8 interface, const comm_iovec* report, u8 count, u32 flags) {
+  constexpr u32 kMostParts = 8, kUrgent = 7;
+  HidHeader header;
+  comm_iovec parts[kMostParts + 1] = {{&header, sizeof header}};
+  std::copy_n(report, count, parts + 1);
+  for (u32 i = 0; i < count; ++i) header.length = static_cast<u16>(header.length + report[i].length);
+  const u32 kind = flags & kUrgent ? kTlUrgent : kTlBulk;
+  comm_publish_wake_reason(kind, interface);
+  if (tl_scm_send(interface, parts, count + 1u, kind)) return 1;
+  if (flags & kSendWithWake && comm_wake_mode == kWakeByNotice) comm_wake_host(interface);
+  return 0;
+}
+
+u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags) {
+  const comm_iovec part{report, length};
+  return comm_iface_sendv(interface, &part, 1, flags);
+}
+
+u32 comm_iface_notify_state(u8 interface, u16 state) {
+  if (!comm_iface_known(interface)) return 2;
+  const StateChange change{.interface = interface, .state = state};
+  return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
+}
+
+void comm_publish_wake_reason(u32 kind, u8 interface) {
+  if (kind != kTlUrgent || comm_wake_mode == kWakeByNotice) return;
+  const WakeReason reason{.interface = interface, .time = microseconds_now()};
+  const HidHeader header{.length = sizeof reason};
+  const comm_iovec parts[] = {{&header, sizeof header}, {&reason, sizeof reason}};
+  if (tl_scm_send(kComm, parts, std::size(parts), kTlBulk)) KSQ_abort("publish wake reason failed");
+}
+
+void comm_wake_host(u8 interface) {
+  comm_publish_wake_reason(kTlUrgent, interface);
+  tl_scm_wake_host();
+}

@@ -1,0 +1,93 @@
+// The devices that the firmware offers the host, each on an interface of its own. A device is constant data: the reports
+// that it sends, the properties that the host hands to it, and the requests that it answers:
+//
+//   constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+//                                .reports = kReports,
+//                                .properties = {kProperties, &property_status},
+//                                .trigger = begin};
+//   comm_iface_register(kOptical, &kDevice);
+//   comm_iface_send(kOptical, &report, sizeof report, kSendPlain);
+#pragma once
+#include <array>
+
+#include "sense/platform/dock/packet_ring.h"
+#include "sense/platform/interfaces/hid_requests.h"
+#include "sense/platform/interfaces/properties.h"
+
+// What a device does on the host's behalf besides its requests. Absent ones are refused.
+enum HidResult : u32 { kHidDone = 0, kHidFailed = 1, kHidBadArgument = 2 };
+
+struct hid_device {
+  HidRequests requests;
+  std::span<const u8> reports;         // made by report_descriptor()
+  HidProperties properties = {};       // also what the host is told about
+  std::span<const hid_prop> more = {};  // that it is told about: reports and values by name
+
+  u32 (*write_data)(u16 selector, comm_iovec* value) = nullptr;  // for properties that are not plain variables
+  u32 (*read_data)(u16 selector, comm_iovec* value) = nullptr;
+  u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // from the host's memory
+  u32 (*set_value)(u16 selector, u32* value) = nullptr;
+  u32 (*get_value)(u16 selector, u32* value) = nullptr;
+  void (*trigger)() = nullptr;  // the host wants it to work
+};
+
+constexpr u32 kMostProperties = 36;
+
+bool comm_iface_known(u8 interface);
+const char* comm_iface_name(u8 interface);
+const hid_device* comm_iface_device(u8 interface);  // null: none is there
+
+// 0: registered and announced; 1: the channel has refused it; 2: there is no such interface.
+u32 comm_iface_register(u8 interface, const hid_device* device);
+
+enum comm_send_flags : u32 {
+  kSendInBulk = 0,     // with whatever goes out next
+  kSendNotice = 1,     // at once, as the next
+  kSendPlain = 2,
+  kSendWithWake = 8,  // in bulk, unless the host asks for notices: then it is woken
+};
+u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: it has failed
+u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
+u32 comm_iface_notify_state(u8 interface, u16 state);  // 2: there is no such interface
+void comm_publish_wake_reason(u32 kind, u8 interface);
+void comm_wake_host(u8 interface);
+
+// How the host learns that it should wake up. 0 is as good as 1.
+enum WakeMode : u8 { kWakeByReport = 1, kWakeByNotice = 2 };
+extern u8 comm_wake_mode;
+
+// Answers a request in its place; the result is the answer's length.
+u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface);
+
+struct hid_req_record {
+  u32 report, type;
+  IoStatus status;
+  u64 start, end;
+  u32 interface;
+};
+extern struct hid_req_trace {  // for the developer with a debugger
+  hid_req_record records[20];
+  u32 next, count;
+} hid_req_trace;
+
+extern const HidRequests kCommonRequests;  // of every device
+
+// The description of a device's reports in the host's format: vendor's usages, with a size for each report's data.
+struct HidReportSize {
+  u8 id;
+  u16 size;
+};
+template <std::size_t n>
+consteval std::array<u8, 15 + 10 * n> report_descriptor(u8 usage_page, u8 usage,
+                                                        const HidReportSize (&reports)[n]) {
+  std::array<u8, 15 + 10 * n> bytes{};
+  std::size_t at = 0;
+  const auto put = [&](std::initializer_list<unsigned> items) {
+    for (const unsigned item : items) bytes[at++] = static_cast<u8>(item);
+  };
+  put({0x06, usage_page, 0xFF, 0x95, 1, 0x15, 0, 0x26, 0xFF, 0, 0x09, usage, 0xA1, 1});
+  for (const auto [id, size] : reports)
+    put({0x09, id, 0x85, id, 0x76, 8u * size & 0xFF, 8u * size >> 8, 0x82, 0x22, 1});
+  put({0xC0});
+  return bytes;
+}

@@ -1,0 +1,61 @@
+#include "sense/platform/interfaces/hid_requests.h"
+
+#include <algorithm>
+
+const HidRequest* HidRequests::find(u8 id) const {
+  for (const HidRequests* table = this; table; table = table->rest)
+    if (const auto row = std::ranges::find(table->rows, id, &HidRequest::id); row != table->rows.end())
+      return &*row;
+  return nullptr;
+}
+
+namespace {
+struct Answer {
+  IoStatus status;
+  u32 length = 1;  // of the report
+};
+
+Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
+  const u32 refused = request.length == kAllKeepLength ? length : 1;
+  if (!request.get.run) return {IoStatus::not_permitted, refused};
+  if (request.get.refuses_data && length != 1) return {IoStatus::bad_argument, refused};
+  Writer writer(space);
+  const IoStatus status = request.get.run(request.get, writer);
+  return {status, status == IoStatus::ok ? 1 + static_cast<u32>(writer.used()) : refused};
+}
+
+IoStatus set(const HidRequest& request, std::span<const u8> data) {
+  const HidWriter& set = request.set;
+  if (!set.run) return IoStatus::not_permitted;
+  if (data.size() < set.least || data.size() > set.most) return IoStatus::bad_argument;
+  const IoStatus status = request.may_set ? request.may_set() : IoStatus::ok;
+  return status == IoStatus::ok ? set.run(set, data) : status;
+}
+
+// `report` is the number and the data.
+Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> report, std::span<u8> space) {
+  const u32 length = static_cast<u32>(report.size());
+  if (type == kHidGet) return get(request, length, space);
+  return {set(request, report.subspan(1)), request.length == kShortAnswers ? 1 : length};
+}
+}  // namespace
+
+u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  const auto report = message.subspan(sizeof header);
+  const auto finish = [&](const Answer& answer) {
+    header.status = answer.status;
+    header.length = static_cast<u16>(answer.length);
+    std::memcpy(message.data(), &header, sizeof header);
+    return static_cast<u32>(sizeof header) + answer.length;
+  };
+  if (header.type != kHidGet && header.type != kHidSet) return finish({IoStatus::unsupported});
+  if (!header.length || length < sizeof header + header.length) return finish({IoStatus::bad_argument});
+
+  const HidRequest* const request = requests.find(report[0]);
+  if (!request && requests.otherwise) return requests.otherwise(message, length);
+  if (!request || request->is_missing) return finish({IoStatus::unsupported});
+  return finish(answer(*request, header.type, report.first(header.length),
+                       report.first(kLargestHidAnswer).subspan(1)));
+}

@@ -1,0 +1,51 @@
+#include "sense/platform/interfaces/host_transfer.h"
+
+#include "kernel/memory/cache.h"
+#include "kernel/memory/vm.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/platform/gp_dma.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/relayed_operations.h"
+#include "sense/platform/votes.h"
+
+namespace {
+gp_dma_chan* dma;
+_ksq_semaphore done;
+
+struct Header {
+  u8 ignored, interface;
+  u16 value;
+};
+
+struct [[gnu::packed]] Notice {
+  u32 report = kTransferNotice;
+  u64 address;
+  u32 length;
+};
+static_assert(sizeof(Notice) == 16);
+}  // namespace
+
+void gp_dma_ch1_done() { ignore(KSQ_semaphore_signal(&done)); }
+void start_host_transfers() { dma = gp_dma_channel_init(1, gp_dma_ch1_done); }
+
+bool read_host_memory(u64 address, void* to, u32 length) {
+  const DramHold hold(kDramTransfers);
+  KSQ_cache_clean_invalidate(to, length);
+  gp_dma_add_desc(dma, address, KSQ_vm_virt_to_phys(to), length);
+  if (gp_dma_program(dma) != 0) return false;
+  ignore(KSQ_semaphore_wait(&done));
+  KSQ_dcache_invalidate(to, length);
+  return true;
+}
+
+IoStatus transfer_from_host(const HostTransfer& transfer) {
+  alignas(64) static Header header;
+  if (transfer.length < sizeof header || !read_host_memory(transfer.address, &header, sizeof header))
+    return IoStatus::error;
+  const hid_device* const device = comm_iface_device(header.interface);
+  if (!device || !device->host_transfer) return IoStatus::bad_argument;
+  const IoStatus status = to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
+  if (transfer.kind == HostTransfer::kWithoutNotice) return status;
+  const Notice notice{.address = transfer.address, .length = transfer.length};
+  return comm_iface_send(kComm, &notice, sizeof notice, kSendInBulk) ? IoStatus::error : status;
+}

@@ -1,0 +1,33 @@
+// Stretches of work that the host may have measured: each reports how long it took.
+#pragma once
+#include "common/types.h"
+
+enum PerfProbe : u32 {
+  kArbiterProbe = 2,  // an algorithm's step; the next ones, too, by algorithm
+  kVarianceProbe = 3,
+  kTachogramProbe = 4,
+  kBandPassProbe = 5,
+  kTouchThreadProbe = 6,
+  kTouchFrameProbe = 7,
+  kDrosselProbe = 8,
+  kGainControlProbe = 9,
+  kSkinContactProbe = 10,
+  kVandrelProbe = 11,
+  kOpticalThreadProbe = 12,
+  kAccelerometerProbe = 13,
+  kPerfProbes = 14,  // the number of them; nothing is measured for it
+};
+
+void perf_probe_begin(u32 probe);
+void perf_probe_end(u32 probe);
+bool perf_probe_enable(u32 probe, bool on);
+
+class ProbedScope {
+ public:
+  explicit ProbedScope(u32 probe) : probe_(probe) { perf_probe_begin(probe); }
+  ~ProbedScope() { perf_probe_end(probe_); }
+  ProbedScope(const ProbedScope&) = delete;
+
+ private:
+  const u32 probe_;
+};

@@ -1,0 +1,43 @@
+#include "sense/platform/interfaces/properties.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+constexpr u16 kCalibration = 0x8000;
+
+struct CalibrationHeader {
+  u8 magic, version;
+  u16 size;
+};
+
+bool is_sound(const HidProperty& property, std::span<const u8> value) {
+  if (value.size() != property.size) return false;
+  if (!(property.id & kCalibration)) return true;
+  CalibrationHeader header;
+  std::memcpy(&header, value.data(), sizeof header);
+  return header.magic == 0xA5 && header.size == property.size && header.version >= property.first_version &&
+         header.version <= property.last_version;
+}
+}  // namespace
+
+const HidProperty* HidProperties::find(u16 id) const {
+  const auto found = std::ranges::find(rows, id, &HidProperty::id);
+  return found == rows.end() ? nullptr : &*found;
+}
+
+// A calibration that is refused leaves the one before it in use.
+IoStatus HidProperties::set(u16 id, std::span<const u8> value) const {
+  const HidProperty* const property = find(id);
+  if (!property) return IoStatus::error;
+  const bool accepted = is_sound(*property, value);
+  const u32 bit = 1u << (id & 31);
+  if (id & kCalibration) {
+    status->requested &= ~bit;
+    status->invalid = accepted ? status->invalid & ~bit : status->invalid | bit;
+  }
+  if (!accepted) return IoStatus::error;
+  (id & kCalibration ? status->pending : status->missing) &= ~bit;
+  std::memcpy(property->place, value.data(), value.size());
+  return IoStatus::ok;
+}

@@ -1,0 +1,37 @@
+// Values that the host keeps for a device and hands to it: numbers, and calibrations, which begin with a header and
+// come whole or not at all.
+#pragma once
+#include <span>
+
+#include "common/io_status.h"
+
+struct HidProperty {
+  u16 id;  // calibrations count from 0x8000
+  const char* name;
+  void* place;
+  u16 size;
+  u8 first_version = 0, last_version = 0;  // of a calibration
+};
+template <typename T>
+constexpr HidProperty property(u16 id, const char* name, T& variable) {
+  return {id, name, &variable, sizeof(T)};
+}
+template <std::size_t size>
+constexpr HidProperty calibration(u16 id, const char* name, u8 (&bytes)[size], u8 first_version,
+                                  u8 last_version) {
+  return {id, name, bytes, size, first_version, last_version};
+}
+
+// What has not come yet, a bit for each id; as the host reads it.
+struct HidPropertyStatus {
+  u32 missing = ~0u;                                  // numbers
+  u32 requested = ~0u, invalid = ~0u, pending = ~0u;  // calibrations
+};
+
+struct HidProperties {
+  std::span<const HidProperty> rows;
+  HidPropertyStatus* status = nullptr;
+
+  const HidProperty* find(u16 id) const;
+  IoStatus set(u16 id, std::span<const u8> value) const;
+};

@@ -1,0 +1,62 @@
+#include "sense/platform/interfaces/relayed_operations.h"
+
+DeviceSelector chosen_value, chosen_data;
+
+IoStatus to_io_status(u32 hid_result) {
+  switch (hid_result) {
+    case kHidDone: return IoStatus::ok;
+    case kHidBadArgument: return IoStatus::bad_argument;
+    default: return IoStatus::error;
+  }
+}
+
+IoStatus set_device_value(const DeviceValue& wanted) {
+  const hid_device* const device = comm_iface_device(wanted.interface);
+  if (!device || !device->set_value) return IoStatus::bad_argument;
+  u32 value = wanted.value;
+  return to_io_status(device->set_value(wanted.selector, &value));
+}
+
+IoStatus get_device_value(Writer& answer) {
+  const hid_device* const device = comm_iface_device(chosen_value.interface);
+  u32 value = 0;
+  if (!device || !device->get_value || device->get_value(chosen_value.selector, &value) != kHidDone)
+    return IoStatus::error;
+  answer.write(DeviceValue{chosen_value, value});
+  return IoStatus::ok;
+}
+
+IoStatus write_device_data(std::span<const u8> selector_and_data) {
+  DeviceSelector to;
+  if (selector_and_data.size() <= sizeof to) return IoStatus::bad_argument;
+  std::memcpy(&to, selector_and_data.data(), sizeof to);
+  const auto data = selector_and_data.subspan(sizeof to);
+  const hid_device* const device = comm_iface_device(to.interface);
+  if (!device || (!device->write_data && device->properties.rows.empty())) return IoStatus::bad_argument;
+  comm_iovec value{data.data(), static_cast<u32>(data.size())};
+  return device->write_data ? to_io_status(device->write_data(to.selector, &value))
+                            : device->properties.set(to.selector, data);
+}
+
+IoStatus read_device_data(Writer& answer) {
+  const hid_device* const device = comm_iface_device(chosen_data.interface);
+  if (!device) return IoStatus::error;
+  comm_iovec value{};
+  if (device->read_data) {
+    if (device->read_data(chosen_data.selector, &value) != kHidDone) return IoStatus::error;
+  } else {
+    const HidProperty* const property = device->properties.find(chosen_data.selector);
+    if (!property) return IoStatus::error;
+    value = {property->place, property->size};
+  }
+  answer.write(chosen_data);
+  answer.write_part(value.bytes, value.length);
+  return IoStatus::ok;
+}
+
+IoStatus trigger_device(const u8& interface) {
+  if (!comm_iface_known(interface)) return IoStatus::bad_argument;
+  const hid_device* const device = comm_iface_device(interface);
+  if (device && device->trigger) device->trigger();
+  return IoStatus::ok;
+}

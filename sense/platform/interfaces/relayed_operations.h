@@ -1,0 +1,22 @@
+// What the host has a device do through the firmware's own one, which names the device and one of its selectors.
+#pragma once
+#include "sense/platform/interfaces/hid_device.h"
+
+#pragma pack(push, 1)
+struct DeviceSelector {
+  u8 interface;
+  u16 selector;
+};
+struct DeviceValue : DeviceSelector {
+  u32 value;
+};
+#pragma pack(pop)
+extern DeviceSelector chosen_value, chosen_data;  // what is read next
+
+IoStatus set_device_value(const DeviceValue& wanted);
+IoStatus get_device_value(Writer& answer);
+IoStatus write_device_data(std::span<const u8> selector_and_data);
+IoStatus read_device_data(Writer& answer);
+IoStatus trigger_device(const u8& interface);
+
+IoStatus to_io_status(u32 hid_result);

@@ -1,0 +1,16 @@
+// Counters that the host reads and clears by interface. Whoever has some adds them when he starts, in the order in which
+// the host expects them:
+//
+//   comm_stats_add(kTouch, &statistics, sizeof statistics);
+#pragma once
+#include <span>
+
+#include "common/types.h"
+
+void comm_stats_add(u8 interface, void* region, u32 length);  // a null region reads as zeros
+template <typename T>
+void comm_stats_add(u8 interface, T& region) {
+  comm_stats_add(interface, &region, sizeof region);
+}
+u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
+void comm_stats_clear(u8 interface);

@@ -1,0 +1,40 @@
+// What starts behind the kernel and the coprocessor's own devices, in its order. A file that has something to start says
+// so for its place here:
+//
+//   bool start_optical_device() { ... }  // false: it cannot
+//   START(optical, start_optical_device);
+//
+// A place for which an image has no file is skipped, so an image is made of the folders that it names.
+#pragma once
+
+using SensingStart = bool();
+#define START(place, function) constinit SensingStart* const start_of_##place = &(function)
+
+// place, what the image stops with if it does not start (null: it goes on without)
+#define ALL_STARTS(PLACE)                                               \
+  PLACE(watchdog, "[app]: watchdog intialization failure")              \
+  PLACE(pins, "[app]: agpio initialization failure")                    \
+  PLACE(coprocessor_link, "wqn_comm_init failed")                       \
+  PLACE(coprocessor_crash_log, "wqn_crashlog_init failed")              \
+  PLACE(coprocessor_power, "pwr_wqn_init failed")                       \
+  PLACE(coprocessor_control, "wqn_control_init failed")                 \
+  PLACE(management_link, "scm_comm_init failed")                        \
+  PLACE(always_on_link, "[app]: mbox initialization failure")           \
+  PLACE(host_channel, "[app]: comm initialization failure")             \
+  PLACE(sequencer, nullptr)                                             \
+  PLACE(touch, "[app]: tulvo initialization failure")                   \
+  PLACE(bridged_device, nullptr)                                        \
+  PLACE(merva, nullptr)                                                 \
+  PLACE(accelerometer, "[app]: accel_svc initialization failure")       \
+  PLACE(heart_rate, nullptr)                                            \
+  PLACE(ferrane, nullptr)                                               \
+  PLACE(kelsund, nullptr)                                               \
+  PLACE(vandrel, "[vandrel] vd iface register failed")                  \
+  PLACE(front_end, "[optical]: orvane_pri initialization failure")      \
+  PLACE(optical, nullptr)
+
+#define DECLARE_START(place, ...) extern SensingStart* const start_of_##place;
+ALL_STARTS(DECLARE_START)
+#undef DECLARE_START
+
+void start_modules();

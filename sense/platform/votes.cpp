@@ -1,0 +1,57 @@
+#include "sense/platform/votes.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "sense/platform/devices.h"
+
+_ksq_lock power_hold_lock;
+
+namespace {
+constexpr u32 kDramDevice = 0x4C;
+
+struct {
+  u32 votes[kDramClients];
+  bool is_on;
+  _ksq_lock lock;
+} dram;
+
+struct {
+  u32 votes[kDramClients];
+  u32 count;
+} wakes;
+
+ClientLevels levels[kLevelClients], maxima;
+}  // namespace
+
+// One flag for all: the first vote switches it on, and whoever takes his back switches it off.
+void dram_vote(u32 client, u32 on) {
+  constexpr u32 kRequest = 0xF'0000, kRequested = 0x4'0000, kBit13 = 0x2000;
+  const LockGuard guard(dram.lock);
+  if (dram.votes[client] == on) return;
+  if (dram.is_on != bool(on))
+    ignore(KSQ_dev_pmgr.change(kDramDevice, &PowerDevice::power_state, on ? kRequest | kBit13 : kRequest,
+                               on ? kRequested | kBit13 : 0));
+  dram.is_on = on;
+  dram.votes[client] = on;
+}
+
+void dram_wake_vote(u32 client, u32 on) {
+  if (wakes.votes[client] == on) return;
+  const LockGuard guard(power_hold_lock);
+  PowerDomain& domain = power_domains[kDramDomain];
+  if (on && wakes.count++ == 0 && domain.control(KSQ_DOMAIN_ENABLE_AND_WAIT, 0, nullptr) != KSQ_ST_OK)
+    KSQ_abort("DRAM wakeup failed");
+  if (!on && --wakes.count == 0 && domain.control(KSQ_DOMAIN_RELEASE, 0, nullptr) != KSQ_ST_OK)
+    KSQ_abort("DRAM sleep failed");
+  wakes.votes[client] = on;
+}
+
+bool is_dram_awake() { return wakes.count; }
+
+void client_level_vote(u32 client, u32 level) {
+  levels[client] = {level, 0};
+  maxima = {std::ranges::max(levels, {}, &ClientLevels::highest).highest,
+            std::ranges::max(levels, {}, &ClientLevels::second_highest).second_highest};
+}
+ClientLevels client_level_maxima() { return maxima; }

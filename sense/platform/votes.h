@@ -1,0 +1,33 @@
+// What several of our modules want at once: memory of the host within reach, and how busy each of them is.
+#pragma once
+#include "common/types.h"
+#include "kernel/threads/lock.h"
+
+// Whoever moves data from or to the host's memory holds both votes of his meanwhile.
+enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
+void dram_vote(u32 client, u32 on);
+void dram_wake_vote(u32 client, u32 on);
+bool is_dram_awake();
+
+class DramHold {
+ public:
+  explicit DramHold(DramClient client) : client_(client) { vote(1); }
+  ~DramHold() { vote(0); }
+  DramHold(const DramHold&) = delete;
+
+ private:
+  void vote(u32 on) {
+    dram_vote(client_, on);
+    dram_wake_vote(client_, on);
+  }
+  const DramClient client_;
+};
+
+extern _ksq_lock power_hold_lock;  // guards wake votes and the host's hold
+
+enum LevelClient : u32 { kTouchLevel = 0, kFerraneLevel = 2, kHeartRateLevel = 3, kKelsundLevel = 5, kLevelClients };
+void client_level_vote(u32 client, u32 level);
+struct ClientLevels {
+  u32 highest, second_highest;
+};
+ClientLevels client_level_maxima();

@@ -1,0 +1,61 @@
+// needs: images/sensefw_wx72 images/sensefw_wx74
+// The sensing firmware and its host over the dock channel.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+struct SensingHostTest : testing::Test {
+  SensingHostTest() { machine.session.boot(); }
+
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+};
+
+TEST_F(SensingHostTest, StopsAtADamagedPacketAndDropsAnUnknownOne) {
+  host.send_packet(0x13, kComm, 1, {1, 2, 3, 4});
+  host.send_packet(0x11, 9, 1, {1, 2, 3, 4});
+  const Bytes statistics = host.get(kComm, 0x61).data;
+  EXPECT_EQ(statistics[48], 1);
+  EXPECT_EQ(statistics[52], 1);
+  host.send_packet(0x11, kComm, 1, {1, 2, 3, 4}, 0x10);
+  ASSERT_TRUE(machine.session.run_until_stopped());
+  EXPECT_TRUE(machine.session.crash_logs.logs.at(0).message.starts_with("[dock ch tl]: xsum err [comp="));
+}
+
+// Reports that exist are asked for more often, with any data and any length that fits.
+TEST_F(SensingHostTest, AnswersWhateverItIsAsked) {
+  std::mt19937 random(3);
+  std::vector<std::pair<CommInterface, u8>> known;
+  std::map<IoStatus, u32> answers;
+  std::vector<CommInterface> interfaces{kComm};
+  for (const auto& [interface, device] : host.devices) interfaces.push_back(interface);
+  for (u32 i = 0; i < 2000; ++i) {
+    std::pair asked{interfaces[random() % interfaces.size()], static_cast<u8>(random())};
+    if (!known.empty() && random() % 4) asked = known[random() % known.size()];
+    Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));
+    for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
+    report[0] = asked.second;
+    constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // they need sensible addresses
+    if (asked.first == kComm && (asked.second == kHostRing || asked.second == kTransfer)) continue;
+    const auto answer = host.ask(asked.first, random() % 2 ? kHidGet : kHidSet, report);
+    if (answer.status != IoStatus::unsupported) known.push_back(asked);
+    ++answers[answer.status];
+  }
+  EXPECT_GT(answers[IoStatus::ok], 200u);
+  EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
+}
+
+TEST(SensingImages, TellTheirHostWhoTheyAre) {
+  for (const std::string image : {"sensefw_wx72", "sensefw_wx74"}) {
+    host::SensingMachine machine(image);
+    machine.session.boot();
+    const Bytes version = machine.host.get(kComm, 0xD0).data;
+    EXPECT_EQ(std::string(version.begin() + 2, version.end()), image + '\0');
+  }
+}
+}  // namespace
