@@ -1,0 +1,96 @@
+// An algorithm that lives on optical frames. It stands in a table, says which measurements and how much motion it needs,
+// and is called with each frame while it runs:
+//
+//   constinit optical_alg_desc drossel{.alg_id = 19, .process = process, .configure = configure,
+//                                      .start = start, .stop = stop};
+//   optical_alg_register(kHeartRateGroup, kPrimaryList, &drossel);
+//
+// The arithmetic stays in modules of its own, which know no frames: `process` hands them samples and sends their results.
+#pragma once
+#include <span>
+
+#include "sense/optical/frame.h"
+
+// What an algorithm sees of a frame, whichever chip it comes from.
+struct AlgorithmInput {
+  const FrameSection& head;             // time and number
+  std::span<const OpticalSample> samples;
+  std::span<const u16> codes;           // of each of them
+  std::span<const MotionSample> motion;  // the latest is the last one
+  u64 requests;
+  FrameContext& context;
+
+  u16 status() const { return samples[0].status; }  // FrameStatus
+};
+
+constexpr u16 sample_code(u32 measurement, u32 photodiode) { return static_cast<u16>(4 * measurement + photodiode); }
+
+// The sample with this code; null where the frame has none.
+const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
+u16 optical_slot_value(const AlgorithmInput& input, u16 code);  // its rate; 0: there is none
+struct SampleValues {
+  float first, second;  // without the light and with it, scaled to what the photodiode has seen
+  u16 flags;            // SampleStatus
+};
+SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);
+
+// What an algorithm needs.
+struct optical_alg_requirement {
+  u32 accelerometer_period = 0;  // microseconds; 0: no motion
+  u8 accelerometer_option = 4;
+  u64 requests = 0;  // bits by which the arbiter finds a pattern that serves everybody
+};
+
+enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOpticalGroups };
+enum OpticalList : u8 {
+  kPrimaryList,    // one of them runs, as the group's mode says
+  kCompanionList,  // runs beside a primary one
+  kAuxiliaryList,  // runs beside everything
+  kOpticalLists
+};
+enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRuns };
+constexpr u8 kNoAlgorithm = 255;
+
+struct optical_alg_desc {
+  u8 list = 0;
+  OpticalState state = kAlgorithmIdle;
+  u8 alg_id;
+  u8 param = 0;  // the algorithm that runs beside it, or how it is to work
+  u32 flags = 0;
+  u16 frame_seq = 0;      // of the frames that it gets
+  u32 pending_flags = 0;  // of those that it did not get
+
+  // Absent ones do nothing. The first is for the primary list, the second for the others.
+  u32 (*process)(const AlgorithmInput& input) = nullptr;
+  u32 (*process_companion)(const AlgorithmInput& input) = nullptr;
+  u32 (*configure)(optical_alg_requirement* needs, u8 mode_key) = nullptr;
+  u32 (*start)() = nullptr;
+  u32 (*stop)() = nullptr;
+
+  u64 requests = 0;  // what the arbiter has granted it
+};
+
+// The table. A group without the list has none of its algorithms.
+u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // how many there are
+std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list);
+u32 optical_alg_count(u8 group, u8 list);
+u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);            // 1: none
+u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none
+u32 optical_alg_running_mask(u8 group, u8 list);
+u32 optical_alg_running_mask_all();
+u32 optical_alg_enabled_mask_all();
+
+// A group's modes, by the key that its device is told.
+struct optical_alg_mode {
+  u8 key, enabled, primary_id, companion_id = kNoAlgorithm;
+};
+std::span<optical_alg_mode> optical_alg_modes(u8 group);
+void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: none
+
+// Asks for another algorithm in the place of one that runs; kNoAlgorithm for either. 0: accepted, 4: the host drives the
+// front end itself, 5: another switch is under way.
+u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id);
+
+// Gain control looks after the measurements of its clients.
+void agc_client_enable(u32 client, u32 on);
+u16 optical_shared_rate();  // of the measurements that several clients share

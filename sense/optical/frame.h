@@ -1,0 +1,140 @@
+// An optical frame: what the front end has measured at one moment, with the wrist's motion and what is behind it. Gain
+// control and algorithms read it, and the host gets it as it is: sections, each with a head and records of one kind.
+#pragma once
+#include "common/types.h"
+
+enum FrameSectionKind : u8 {
+  kSampleSection = 0,
+  kMotionSection = 1,
+  kTemperatureSection = 4,
+  kLightPowerSection = 6,
+  kSecondKeySection = 7,  // of the second generation
+  kKeySection = 8,
+  kContextSection = 9,
+};
+
+// Bits of the first sample's status: what is special about the frame.
+enum FrameStatus : u16 {
+  kFrameConfigured = 0x0001,  // the front end has taken a new configuration over
+  kFrameRestarted = 0x0002,   // it has lost what it knew
+  kFrameUnstable = 0x0004,
+  kFrameBeginsHeartRate = 0x0008,  // the first one of a mode
+  kFrameEndsHeartRate = 0x0010,
+  kFrameHasMotion = 0x0020,
+  kFrameIsReplayed = 0x0040,
+  kFrameIsSampled = 0x0080,  // besides, an algorithm gets only those that it needs
+  kFrameIsMotionSample = 0x0100,
+  kFrameBeginsFerrane = 0x0400,
+  kFrameEndsFerrane = 0x0800,
+  kFrameBeginsVandrel = 0x1000,
+  kFrameEndsVandrel = 0x2000,
+};
+
+enum SampleStatus : u16 {
+  kSampleValid = 0x0000,
+  kSampleDoubtful = 0x0001,
+  kSampleMissing = 0x0002,  // the pattern has fewer of them
+  kSampleSaturated = 0x0004,
+  kSampleClipped = 0x0008,
+};
+
+// Bits by which the algorithms tell the frame handler how they are.
+enum FrameOutcome : u16 {
+  kOutcomeSpot = 0x0004,
+  kOutcomeWaits = 0x0008,
+  kOutcomeReset = 0x0010,
+  kOutcomeRuns = 0x0020,
+  kOutcomeForgets = 0x0040,
+  kOutcomeSkips = 0x0200,
+};
+
+#pragma pack(push, 1)
+struct FrameSection {
+  u8 kind;
+  u32 number;  // of the frame
+  u64 time;
+  u32 length;  // bytes behind the head
+  u8 tag = 0;  // the host's
+  u8 count;    // of records
+};
+static_assert(sizeof(FrameSection) == 19);
+
+struct OpticalSample {
+  u16 status = 0;                   // FrameStatus
+  u16 flags = kSampleMissing;       // SampleStatus
+  u8 slot = 0;                      // of the chip
+  u16 light = 0, photodiodes = 0;   // a bit for each
+  u16 current = 0;                  // of the light
+  u8 pair = 0, mark = 0;            // how the chip was set
+  u8 gain = 0;                      // a factor
+  s32 offset = 0;
+  u8 type = 0;
+  s32 value = 0;
+  u8 second_type = 0;
+  s32 second_value = 0;
+  u16 rate = 0;  // such samples a second
+};
+static_assert(sizeof(OpticalSample) == 30);
+
+enum MotionStatus : u16 { kMotionValid = 0, kMotionNotWanted = 2, kMotionMissing = 4 };
+struct MotionSample {
+  u8 present = 0;
+  u16 status = 0;
+  u16 rate = 0;
+  s32 x = 0, y = 0, z = 0;  // in 1/65536 g
+};
+static_assert(sizeof(MotionSample) == 17);
+
+struct FrameContext {
+  u16 outcome = 0;             // FrameOutcome
+  u32 running = 0, enabled = 0;  // a bit for each algorithm, and for each mode's key
+  u8 flags = 0;
+  u32 gain_state = 0;  // GainState
+  u8 missing[3] = {};  // what each group of algorithms lacks; 0: nothing
+  u16 rates[3] = {};
+  u8 reserved[3] = {};
+};
+static_assert(sizeof(FrameContext) == 27);
+enum GainState : u32 { kGainSettles = 1 << 22, kLightCheckChanges = 3 << 24 };
+
+template <u32 samples>
+struct FrameKeys {
+  u8 zero = 0, one = 1;
+  u64 requests = 0;  // what the algorithms have asked for
+  u8 count = 0;
+  u16 codes[samples];  // of each sample: measurement and photodiode
+};
+constexpr u16 kNoSampleCode = 0xFFFF;
+
+template <u32 samples, u32 motions>
+struct FrameOf {
+  static constexpr u32 kSamples = samples, kMotions = motions;
+
+  FrameSection sample_section;
+  OpticalSample sample[samples];
+  FrameSection motion_section;
+  MotionSample motion[motions];
+  FrameSection context_section;
+  FrameContext context;
+  FrameSection key_section;
+  FrameKeys<samples> keys;
+};
+
+struct LightPower {
+  u32 power[6];  // in 1/128
+  u16 measurement[6];
+  u16 count;
+};
+
+// Of the first generation
+struct OpticalFrame : FrameOf<36, 9> {
+  FrameSection temperature_section;
+  s32 temperature;  // in 1/128 degree
+  FrameSection power_section;
+  LightPower power;
+};
+static_assert(sizeof(OpticalFrame) == 1499);
+
+using SecondOpticalFrame = FrameOf<20, 2>;
+static_assert(sizeof(SecondOpticalFrame) == 788);
+#pragma pack(pop)

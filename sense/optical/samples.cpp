@@ -1,0 +1,26 @@
+#include <algorithm>
+
+#include "sense/optical/algorithm.h"
+
+namespace {
+// What a photodiode's current makes of one count at gain 1.
+constexpr float kCount = 2.5123e-5f;
+
+float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kCount / gain : 0; }
+}  // namespace
+
+const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code) {
+  const auto found = std::ranges::find(input.codes, code);
+  return found == input.codes.end() ? nullptr : &input.samples[static_cast<u32>(found - input.codes.begin())];
+}
+
+u16 optical_slot_value(const AlgorithmInput& input, u16 code) {
+  const OpticalSample* const sample = optical_slot_find(input, code);
+  return sample ? sample->rate : 0;
+}
+
+SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code) {
+  const OpticalSample* const sample = optical_slot_find(input, code);
+  if (!sample) return {0, 0, kSampleMissing};
+  return {scaled(sample->value, sample->gain), scaled(sample->second_value, sample->gain), sample->flags};
+}
