@@ -1,0 +1,26 @@
+// Functions that layers put their results through.
+#pragma once
+#include "common/types.h"
+
+struct nn_act {
+  enum Kind : u32 {
+    scaled_tanh = 0,
+    rectifier = 1,
+    logistic = 2,
+    hard_logistic = 3,
+    scaled_tanh_too = 4,
+    threshold = 5,  // beta below alpha
+    linear = 6,
+  };
+  u32 kind;  // others leave the destination as it was
+  float alpha, beta;
+};
+
+// In all of these the source may be the destination.
+void nn_activation_by_kind(const float* src, float* dst, u64 n, const nn_act& act);
+void nn_max_floor(const float* src, const float* floor, float* dst, u64 n);  // not a number becomes the floor
+void nn_tanh(float* values, u64 n, float alpha = 1, float beta = 1);
+void nn_rectify(float* values, u64 n);
+
+float nn_logistic(float x);
+float nn_hard_logistic(float x);

@@ -1,0 +1,65 @@
+// What the layers of the network hand to each other: blobs of floats with five extents, and the memory that they lie in.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct nn_extents {
+  u32 width, height, channels, n_batch, seq_len;
+};
+
+// The value at (w, h, c, n, s) is number (((s * n_batch + n) * channels + c) * height + h) * width + w.
+struct nn_blob {
+  u32 width, height, channels, items;  // as the layers read it; items are all steps of all batches
+  float* data;                         // of somebody else; none if one of the extents is 0
+  nn_extents shape;
+  s32 rank;
+};
+
+struct nn_blob_list {
+  std::array<nn_blob*, 4> blobs;
+  u64 count;
+
+  nn_blob& operator[](u32 index) const { return *blobs[index]; }
+};
+
+// A constant table. Who holds it knows the type of its elements.
+template <typename Element>
+struct nn_view {
+  const Element* data = nullptr;
+  u64 count = 0;
+};
+
+void nn_blob_set(nn_blob* blob, u32 width, u32 height, u32 channels, u32 n_batch, u32 seq_len, float* data);
+void nn_blob_clear(nn_blob* blob);
+u64 nn_blob_count(const nn_blob* blob);
+u64 nn_blob_bytes(const nn_blob* blob);
+
+// Hands out a region from its start to its end, in blocks of 128 bytes.
+struct nn_arena {
+  u64 capacity, used;
+  u8* base;
+};
+constexpr u64 nn_arena_rounded(u64 bytes) { return (bytes + 127) & ~u64{127}; }
+// Stops the image if the arena has no region or not enough of it.
+void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape);
+
+struct nn_shape {
+  nn_extents extents;
+  s32 rank = -1;  // 4, or 5 for a sequence of several steps
+};
+struct nn_dimensions {
+  std::array<u32, 5> d;  // the outermost first
+  s32 rank;
+};
+// Extents beyond the rank should be 1; those that are not are told on the console.
+nn_dimensions nn_shape_resolve(const nn_shape& shape);
+
+// A blob seen as rows: an item with all its features, or each line of it.
+struct nn_rows {
+  u64 outer, inner;
+};
+nn_rows nn_outer_inner(const nn_dimensions& dimensions, bool by_last_axis);
+inline nn_rows nn_rows_of(const nn_blob& blob, bool by_last_axis) {
+  return nn_outer_inner(nn_shape_resolve({blob.shape}), by_last_axis);
+}

@@ -1,0 +1,32 @@
+// Convolution along the width.
+#pragma once
+#include "sense/network/layer.h"
+#include "sense/network/padding.h"
+#include "sense/network/vectors.h"
+
+struct nn_convolution_parameters {
+  bool relu = false, tanh = false;  // of the sum; tanh first
+  u32 kernel_w = 3, kernel_h = 3;
+  nn_padding padding;
+  s16 stride_w = 1, stride_h = 1, dilation = 1;
+};
+
+class nn_convolution : public nn_layer {
+ public:
+  explicit nn_convolution(const nn_convolution_parameters& parameters = {}) : parameters_(parameters) {}
+
+  // Tables of [output channel][input channel][tap]; the first one counts if both have data. The bias may be missing.
+  nn_view<float> weights_f32;
+  nn_view<half> weights_f16;
+  nn_view<float> bias;
+
+  // Writes nothing if there is a height, or a dilation.
+  void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
+
+ private:
+  template <typename Weight>
+  void convolve(const Weight* weights, const nn_blob& output, const nn_blob& input) const;
+  void finish(const nn_blob& output) const;
+
+  const nn_convolution_parameters parameters_;
+};

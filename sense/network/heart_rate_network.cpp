@@ -1,0 +1,227 @@
+#include "sense/network/heart_rate_network.h"
+
+#include <cstdlib>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "sense/network/convolution.h"
+#include "sense/network/dense.h"
+#include "sense/network/heart_rate_weights.h"
+#include "sense/network/normalisation.h"
+#include "sense/network/pooling.h"
+#include "sense/network/rearranging.h"
+#include "sense/network/recurrent.h"
+
+using namespace heart_rate_network;
+
+namespace {
+
+constexpr u32 size_of_layer(Step::Kind kind) {
+  switch (kind) {
+    case Step::kPermute: return sizeof(nn_permute);
+    case Step::kJoin: return sizeof(nn_concatenation);
+    case Step::kKeepLast: return sizeof(nn_slice);
+    case Step::kConvolve: return sizeof(nn_convolution);
+    case Step::kAverage: return sizeof(nn_pooling);
+    case Step::kCrop: return sizeof(nn_crop);
+    case Step::kAdd: return sizeof(nn_residual_addition);
+    case Step::kNormalise: return sizeof(nn_batch_normalization);
+    case Step::kJoinChannels: return sizeof(nn_channel_concatenation);
+    case Step::kRemember: return sizeof(nn_recurrent);
+    case Step::kConnect: return sizeof(nn_dense);
+    case Step::kShareOut: return sizeof(nn_softmax);
+  }
+  return 0;
+}
+constexpr u32 kLayerBytes = [] {
+  u32 sum = 0;
+  for (const Step& step : kSteps) sum += size_of_layer(step.kind);
+  return sum;
+}();
+
+constexpr u32 kBuffers = kFirstState + 33;
+constexpr std::array<u32, kBuffers + 1> kBufferOffsets = [] {
+  std::array<u32, kBuffers + 1> offsets{};
+  for (u32 i = 0; i < kFirstState; ++i) offsets[i + 1] = offsets[i] + kSharedBuffers[i];
+  for (const BlobPlace& blob : kBlobs) {
+    if (blob.buffer >= kFirstState)
+      offsets[blob.buffer + 1] = offsets[blob.buffer] + (blob.width * blob.channels * 4 + 63) / 64 * 64;
+  }
+  return offsets;
+}();
+constexpr u32 kDataBytes = kBufferOffsets.back();
+static_assert(kDataBytes == 18816);
+
+constexpr std::array<u8, kNamedBlobs> kBlobNumbers = [] {
+  std::array<u8, kNamedBlobs> numbers{};
+  const auto name = [&](u32 first, u32 count, u8 blob) {
+    for (u32 i = 0; i < count; ++i) numbers[first + i] = static_cast<u8>(blob + i);
+  };
+  name(kLightInput, 1, 0);
+  name(kFirstConvolutionStates, 25, 104);
+  name(kMotionInput, 1, 62);
+  name(kMoreConvolutionStates, 8, 129);
+  for (u32 i = 0; i < 3; ++i) name(kRecurrentStates + 2 * i, 2, static_cast<u8>(92 + 3 * i));
+  name(kConvolutionStatesAgain, 33, 104);
+  name(kNewRecurrentStates, kRecurrentStateCount, 137);
+  name(kHeartRateShares, 1, 143);
+  return numbers;
+}();
+
+nn_network* current;
+}  // namespace
+
+struct nn_network {
+  alignas(64) u8 data_area[kDataBytes];
+  alignas(16) u8 layer_memory[kLayerBytes];
+  std::array<nn_layer*, kStepCount> layers;
+  std::array<nn_blob, kBlobCount> blobs;
+  std::array<nn_blob_list, kStepCount> tops, bottoms;
+};
+
+namespace {
+// Places the layers one after the other and gives each the next weights.
+class Builder {
+ public:
+  explicit Builder(nn_network& network) : network_(network), place_(network.layer_memory) {}
+
+  void build_blobs() {
+    for (u32 i = 0; i < kBlobCount; ++i) {
+      const auto& [width, channels, buffer, steps] = kBlobs[i];
+      float* const data = reinterpret_cast<float*>(network_.data_area + kBufferOffsets[buffer]);
+      nn_blob_clear(&network_.blobs[i]);
+      nn_blob_set(&network_.blobs[i], width, 1, channels, 1, steps, data);
+    }
+  }
+  void build_layers() {
+    for (u32 i = 0; i < kStepCount; ++i) {
+      network_.tops[i] = list(kSteps[i].tops);
+      network_.bottoms[i] = list(kSteps[i].bottoms);
+      network_.layers[i] = layer(kSteps[i], network_.tops[i][0], network_.bottoms[i][0]);
+    }
+  }
+
+ private:
+  nn_blob_list list(const Blobs& blobs) const {
+    nn_blob_list result{{}, blobs.count};
+    for (u32 i = 0; i < blobs.count; ++i) result.blobs[i] = &network_.blobs[blobs.numbers[i]];
+    return result;
+  }
+
+  template <typename Layer, typename... Arguments>
+  Layer* place(const Arguments&... arguments) {
+    Layer* const layer = new (place_) Layer(arguments...);
+    place_ += sizeof(Layer);
+    return layer;
+  }
+  nn_view<half> take_weights(u32 count) { return {std::exchange(weights_, weights_ + count), count}; }
+  nn_view<float> take_parameters(u32 count) {
+    return {std::exchange(parameters_, parameters_ + count), count};
+  }
+
+  nn_layer* layer(const Step& step, const nn_blob& output, const nn_blob& input) {
+    switch (step.kind) {
+      case Step::kPermute:
+        return place<nn_permute>(std::array<s32, 5>{kSequence, kHeight, kChannels, kBatch, kWidth});
+      case Step::kJoin: return place<nn_concatenation>(kWidth);
+      case Step::kKeepLast: return place<nn_slice>(kWidth, -static_cast<s32>(output.width));
+      case Step::kConvolve: return convolution(step);
+      case Step::kAverage: return average(step.kernel);
+      case Step::kCrop: return place<nn_crop>(2);
+      case Step::kAdd: return place<nn_residual_addition>();
+      case Step::kNormalise: return normalisation(output.channels);
+      case Step::kJoinChannels: return place<nn_channel_concatenation>();
+      case Step::kRemember: return recurrent(output.channels, input.channels);
+      case Step::kConnect: return dense(output.channels, input.channels);
+      case Step::kShareOut: return place<nn_softmax>();
+    }
+    return nullptr;
+  }
+
+  nn_layer* convolution(const Step& step) {
+    auto* const layer =
+        place<nn_convolution>(nn_convolution_parameters{.relu = (step.options & kRectified) != 0,
+                                                        .kernel_w = step.kernel,
+                                                        .kernel_h = 1,
+                                                        .padding = {.pad_mode = nn_padding::none}});
+    const auto [weights, parameters] = needs_of(step);
+    layer->weights_f16 = take_weights(weights);
+    if (parameters) layer->bias = take_parameters(parameters);
+    return layer;
+  }
+  nn_layer* average(u32 kernel) {
+    return place<nn_pooling>(nn_pooling_parameters{.kernel_w = kernel,
+                                                   .kernel_h = 1,
+                                                   .stride_w = kernel,
+                                                   .exclude_pad = true,
+                                                   .padding = {.pad_mode = nn_padding::none}});
+  }
+  nn_layer* normalisation(u32 channels) {
+    using Coefficients = nn_batch_normalization::Coefficients;
+    auto* const layer = place<nn_batch_normalization>(channels);
+    layer->batchnorm_coefs = {reinterpret_cast<const Coefficients*>(take_parameters(4 * channels).data),
+                              channels};
+    return layer;
+  }
+  nn_layer* recurrent(u32 hidden, u32 inputs) {
+    auto* const layer = place<nn_recurrent>(
+        nn_recurrent_parameters{.hidden = hidden, .input_size = inputs, .stack_count = 1, .all_steps = true});
+    layer->input_side[nn_recurrent::forward].weights_f16 = take_weights(4 * hidden * inputs);
+    layer->input_side[nn_recurrent::forward].bias = take_parameters(4 * hidden);
+    layer->hidden_side[nn_recurrent::forward].weights_f16 = take_weights(4 * hidden * hidden);
+    return layer;
+  }
+  nn_layer* dense(u32 outputs, u32 inputs) {
+    auto* const layer = place<nn_dense>(
+        nn_dense_parameters{.out_features = outputs, .in_features = inputs, .has_bias = false});
+    layer->weights_f16 = take_weights(outputs * inputs);
+    return layer;
+  }
+
+  nn_network& network_;
+  u8* place_;
+  const half* weights_ = kHeartRateWeights.weights;
+  const float* parameters_ = kHeartRateWeights.parameters;
+};
+}  // namespace
+
+u64 nn_network_size() { return sizeof(nn_network); }
+
+nn_network* nn_network_build(void* memory) {
+  nn_network* const network = static_cast<nn_network*>(memory);
+  Builder builder(*network);
+  builder.build_blobs();
+  builder.build_layers();
+  return network;
+}
+
+nn_network* nn_instance_create(void* memory) {
+  if (!memory) memory = std::malloc(sizeof(nn_network));
+  if (!memory) return nullptr;
+  return current = nn_network_build(memory);
+}
+
+nn_network* nn_instance_get() { return current; }
+
+void nn_instance_destroy() {
+  for (u32 i = 0; i < kStepCount; ++i)
+    if (kSteps[i].kind == Step::kRemember) std::destroy_at(static_cast<nn_recurrent*>(current->layers[i]));
+}
+
+void nn_layers_run(nn_network* network) {
+  for (u32 i = 0; i < kStepCount; ++i) {
+    u64 context = 0;
+    network->layers[i]->run(&context, network->tops[i], network->bottoms[i]);
+  }
+}
+
+std::span<float> nn_blob_by_index(const nn_network* network, u32 index) {
+  if (index >= kNamedBlobs) return {};
+  const nn_blob& blob = network->blobs[kBlobNumbers[index]];
+  return {blob.data, nn_blob_count(&blob)};
+}
+float* nn_blob_data(const nn_network* network, u32 index) { return nn_blob_by_index(network, index).data(); }
+u32 nn_blob_size(const nn_network* network, u32 index) {
+  return static_cast<u32>(nn_blob_by_index(network, index).size_bytes());
+}

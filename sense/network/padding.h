@@ -1,0 +1,23 @@
+// How far the windows of convolution and pooling reach over the edges of their input.
+#pragma once
+#include "common/types.h"
+
+struct nn_padding {
+  enum Mode : s16 {
+    none_given = 0,
+    same = 1,  // what the output's size asks for, half on each side, an odd one at the end
+    none = 2,
+    same_early = 4,  // an odd one at the beginning
+  };
+  s16 pad_mode = same;  // all others take the pads that stand here
+  s16 pad_w_begin = 0, pad_w_end = 0, pad_h_begin = 0, pad_h_end = 0;
+};
+
+struct nn_pads {
+  s32 begin, end;
+};
+struct nn_pads_of_axes {
+  nn_pads w, h;
+};
+nn_pads_of_axes nn_padding_compute(const nn_padding& padding, s32 in_w, s32 in_h, s32 out_w, s32 out_h,
+                                   s32 stride_w, s32 stride_h, s32 kernel_w, s32 kernel_h);

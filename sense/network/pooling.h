@@ -1,0 +1,25 @@
+// Pooling over width and height: the average, the largest or the length of all values in a window.
+#pragma once
+#include "sense/network/layer.h"
+#include "sense/network/padding.h"
+
+struct nn_pooling_parameters {
+  enum Type : u32 { average, maximum, l2 } pool_type = average;  // others write nothing
+  u32 kernel_w = 3, kernel_h = 3, stride_w = 1, stride_h = 1;
+  bool exclude_pad = false;  // the average is that of the values there are
+  nn_padding padding;
+  u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;  // 0: all of the output
+};
+
+class nn_pooling : public nn_layer {
+ public:
+  explicit nn_pooling(const nn_pooling_parameters& parameters = {}) : parameters_(parameters) {}
+  void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
+
+ private:
+  struct Window;
+  float pool(const Window& window) const;
+  float average(const Window& window) const;
+
+  const nn_pooling_parameters parameters_;
+};

@@ -1,0 +1,52 @@
+// A long short-term memory that steps over a sequence.
+#pragma once
+#include "sense/network/activation.h"
+#include "sense/network/dense.h"
+
+struct nn_recurrent_parameters {
+  u32 cell_type = 0;  // the only one that there is; others stop the image
+  nn_act act_cell{nn_act::scaled_tanh, 1, 1}, act_gate{nn_act::logistic, 1, 1};
+  u32 hidden = 512, input_size = 0;
+  float forget_bias = 1;
+  bool halt_flag = false;  // of an option that there isn't: stops the image
+  bool forget_bias_on = false;
+  u32 stack_count = 0;     // has to be 1
+  bool all_steps = false;  // the output gets the states of all steps, not only of the last one
+  bool bidirectional = false;
+  bool layout =
+      false;  // features, batches and steps lie along width, height and channels; else as blobs name them
+};
+
+// Bottoms: the sequence, and the hidden and cell state to begin with. Tops: the hidden states, and the final states.
+// With a single top it begins from zeros.
+//
+// What it needs for a run lies behind the data of its output, see kScratch.
+class nn_recurrent : public nn_layer {
+ public:
+  enum Direction { forward, backward };
+
+  explicit nn_recurrent(const nn_recurrent_parameters& parameters = {});
+  void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
+
+  // Gates are the rows of their tables: those for input, forgetting and output, then the candidates.
+  std::array<nn_dense, 2> input_side, hidden_side;
+
+ private:
+  void prepare_scratch(const nn_blob& output);
+  void take_states(const nn_blob_list& tops, const nn_blob_list& bottoms);
+  nn_blob allocate(u32 features, u32 batches);
+  void clear_states();
+  void step(u64* context, Direction direction, u32 time, nn_blob& output, const nn_blob& input);
+  void update_cell(u32 batch);
+  void write_hidden_state(nn_blob& output, u32 position, u32 offset) const;
+
+  struct Steps {
+    u32 features, batches, count;
+    u32 size() const { return features * batches; }
+  };
+  Steps steps_of(const nn_blob& blob) const;
+
+  const nn_recurrent_parameters parameters_;
+  nn_arena scratch_{};
+  nn_blob gates_x_{}, gates_h_{}, step_input_{}, hidden_state_{}, cell_state_{};
+};

@@ -1,0 +1,5 @@
+// What the image of the heart-rate network tells its test.
+#pragma once
+#include "common/types.h"
+
+enum NetworkWord : u32 { kWrongSums = 0x08, kRunStarts = 0x10, kRunEnds = 0x18, kShareOfFirstRate = 0x20 };

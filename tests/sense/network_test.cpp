@@ -1,0 +1,20 @@
+#include "tests/sense/network.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/machine.h"
+
+TEST(HeartRateNetwork, IsExactAndFastOnTheCore) {
+  ProbedMachine machine("tests/sense/network");
+  machine.load();
+  machine.run();
+  ASSERT_TRUE(machine.run_until(kShareOfFirstRate));
+  EXPECT_EQ(machine.reported(kWrongSums), std::vector<u64>{0});
+  EXPECT_EQ(machine.reported(kShareOfFirstRate), std::vector<u64>{1'000'000 / 163});  // nothing learnt yet
+  soc::Time begin = 0, end = 0;
+  for (const auto& word : machine.chip.probe.words) {
+    if (word.offset == kRunStarts) begin = word.time;
+    if (word.offset == kRunEnds) end = word.time;
+  }
+  EXPECT_LT(end - begin, 900'000);  // instructions, once a second
+}
