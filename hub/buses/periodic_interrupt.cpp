@@ -8,10 +8,10 @@ void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   source_.enable();
 }
 
-void IOPeriodicIntr::arm(HMXSequence sequence, u32 frames) {
+void IOPeriodicIntr::arm(HMXSequence sequence, u32 frames, u32 trigger) {
   disarm();
   sequence_ = sequence;
-  port_->startTriggered(HMXRegisterPort::kStream, sequence, frames, source_);
+  port_->startTriggered(HMXRegisterPort::kStream, sequence, frames, source_, trigger);
   is_armed_ = true;
 }
 

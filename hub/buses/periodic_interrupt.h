@@ -24,7 +24,7 @@ class IOPeriodicIntr {
   }
   void attach(RunLoop& run_loop, HMXRegisterPort& port);
 
-  void arm(HMXSequence sequence, u32 frames = kFrames);  // which stays where it is
+  void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // the sequence stays where it is
   void disarm();
   bool fetch(std::span<std::byte> frame, u64& time);
 

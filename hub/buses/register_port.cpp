@@ -67,6 +67,13 @@ void HMXRegisterPort::recover(u32 channel) {
   if (HMXBusChannel* const found = find(channel)) controller_.recover(*found);
 }
 
+bool HMXRegisterPort::isPinHigh(u32 channel) {
+  const HMXBusChannel* const found = find(channel);
+  u8 level = 0;
+  if (found && found->pin_controller) ignore(found->pin_controller->get_level(found->pin, &level));
+  return level;
+}
+
 void HMXRegisterPort::startOneShot(HMXSequence sequence, RunLoopEventSource& source) {
   if (HMXBusChannel* const found = find(kStream))
     controller_.startOneShot(*found, sequence, {HMX_register_port_complete, &source});

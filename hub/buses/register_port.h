@@ -53,6 +53,7 @@ class HMXRegisterPort {
                       u32 trigger = 1);
   void stop(u32 channel);
   void recover(u32 channel);
+  bool isPinHigh(u32 channel);  // with which the chip starts runs
 
   // On the streaming channel.
   void startOneShot(HMXSequence sequence, RunLoopEventSource& source);

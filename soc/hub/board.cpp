@@ -19,8 +19,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
       bmi262(chip, wrist),
-      package_temperature(chip),
-      radio_temperature(chip),
+      environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
   chip.core.add_device(map::kPins, Pins::kSize, pins);
   for (u32 number = 0; number < map::kSequencers; ++number) add_sequencer(number);
@@ -28,8 +27,6 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
   chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
   baseband_uart.connect(shim, map::kBasebandShimChannel);
-  buses[1].connect(0x4A, package_temperature);
-  buses[1].connect(0x48, radio_temperature);
 
   // The chips' pins start runs of the sequencers that read them.
   connect_trigger(31, 0, 1);

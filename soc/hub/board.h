@@ -6,8 +6,8 @@
 #include "soc/hub/bmi262.h"
 #include "soc/hub/bmi284.h"
 #include "soc/hub/bmi284tc.h"
+#include "soc/hub/environment.h"
 #include "soc/hub/map.h"
-#include "soc/hub/tmp117.h"
 #include "soc/pins.h"
 #include "soc/sequencer.h"
 #include "soc/two_wire_interface.h"
@@ -22,6 +22,7 @@ struct HubBoardOptions {
   void choose(std::string_view name);
 
   Inertial inertial = Inertial::bmi284;
+  Environment::Options environment = {};
   Wrist::Movement movement = Wrist::still;  // for whoever shows it
 };
 
@@ -49,7 +50,7 @@ class HubBoard {
   Bmi284tc bmi284tc;
   Bmi262 bmi262;
   InertialChip* imu = nullptr;  // the one that is mounted
-  Tmp117 package_temperature, radio_temperature;
+  Environment environment;
 
  private:
   void add_sequencer(u32 number);

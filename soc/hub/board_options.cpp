@@ -7,6 +7,7 @@
 namespace soc {
 namespace {
 using Inertial = HubBoardOptions::Inertial;
+using Pressure = Environment::Options::Pressure;
 
 constexpr struct {
   std::string_view name;
@@ -18,6 +19,10 @@ constexpr struct {
     {"bmi284tc", [](auto& options) { options.inertial = Inertial::bmi284tc; }},
     {"bmi262", [](auto& options) { options.inertial = Inertial::bmi262; }},
     {"bmi282", [](auto& options) { options.inertial = Inertial::bmi282; }},
+
+    {"no-barometer", [](auto& options) { options.environment.pressure = Pressure::none; }},
+    {"bap482", [](auto& options) { options.environment.pressure = Pressure::bap482; }},
+    {"early-bap482", [](auto& options) { options.environment.pressure = Pressure::early_bap482; }},
 
     {"still", [](auto& options) { options.movement = Wrist::still; }},
     {"walking", [](auto& options) { options.movement = Wrist::walking; }},

@@ -24,17 +24,17 @@ TEST_F(Temperature, ComesThroughSequencerAndBus) {
   EXPECT_EQ(next_temperature(), 25 * 128);
   EXPECT_EQ(reported(kIdentity), (std::vector<u64>{0x117}));
   for (const double celsius : {-10.5, 36.6015625}) {
-    board.package_temperature.temperature = celsius;
+    board.environment.package_temperature.temperature = celsius;
     EXPECT_EQ(next_temperature(), celsius * 128);
   }
 }
 
 TEST_F(Temperature, IsMissedWhileItsSensorHasNoPower) {
   next_temperature();
-  board.package_temperature.answers = false;
+  board.environment.package_temperature.answers = false;
   EXPECT_EQ(next_temperature(), 0x7FFF);
   EXPECT_EQ(reported(kStatus).back(), KSQ_ST_NOT_FOUND);
-  board.package_temperature.answers = true;
+  board.environment.package_temperature.answers = true;
   EXPECT_EQ(next_temperature(), 25 * 128);
 }
 

@@ -31,8 +31,8 @@ struct Temperature : testing::Test {
 };
 
 TEST_F(Temperature, ArrivesInDegreesFromEachChip) {
-  machine.board.package_temperature.temperature = -12.5;
-  machine.board.radio_temperature.temperature = 41;
+  machine.board.environment.package_temperature.temperature = -12.5;
+  machine.board.environment.radio_temperature.temperature = 41;
   for (host::HubService* sensor : {&package, &radio})
     EXPECT_EQ(sensor->set(kReportInterval, u32{500'000}), IoStatus::ok);
   EXPECT_EQ(measure(package, 2), std::vector(4, -12.5));
@@ -57,9 +57,9 @@ TEST_F(Temperature, IsCorrectedByWhatTheFactoryFound) {
 TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
   constexpr SensorRegisters kResult{0, 2};
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
-  machine.board.package_temperature.answers = false;
+  machine.board.environment.package_temperature.answers = false;
   EXPECT_EQ(measure(package, 1).size(), 0u);
-  machine.board.package_temperature.answers = true;
+  machine.board.environment.package_temperature.answers = true;
   session.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(measure(package, 1), std::vector(10, 25.0));
   session.run_for(50 * soc::kMillisecond);
@@ -69,7 +69,7 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
 
 TEST(TemperatureStart, LeavesOutAChipThatIsNotThere) {
   host::HubMachine machine;
-  machine.board.radio_temperature.answers = false;
+  machine.board.environment.radio_temperature.answers = false;
   machine.session.boot();
   EXPECT_TRUE(machine.driver.has("sip-temp"));
   EXPECT_FALSE(machine.driver.has("bcm-temp"));

@@ -1,0 +1,124 @@
+#include "hub/sensors/pressure/bap482_family.h"
+
+#include <algorithm>
+
+namespace {
+constexpr u64 kRetryTime = 4000;  // microseconds
+}
+
+void Bap482Family::attach(RunLoop& run_loop) {
+  frames_.init<&Bap482Family::drain>(this);
+  frames_.attach(run_loop, port_);
+  retry_.init<&Bap482Family::retry>(this);
+  run_loop.addEventSource(retry_);
+}
+
+// Settings.
+
+IoStatus Bap482Family::setEnabled(bool on) {
+  if (on) return state_ == kResting ? wake() : IoStatus::ok;
+  return state_ == kResting ? IoStatus::ok : configure({});
+}
+
+IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
+  if (!interval) return configure({});
+  const ChipSetting& rate = lookupInterval(interval);
+  return configure({rate.value, latency, rate.code});
+}
+
+IoStatus Bap482Family::configure(const Request& request) {
+  note(request);
+  if (state_ == kStopping) return pending_ = request, IoStatus::ok;
+  if (state_ == kRunning) {
+    if (request.interval == current_.interval && watermark(request) == watermark(current_))
+      return announce(request), IoStatus::ok;
+    drain();
+    frames_.disarm();
+    if (!has_stopped()) {
+      state_ = kStopping;
+      pending_ = request;
+      retry_.after(kRetryTime);
+      return IoStatus::ok;
+    }
+  }
+  return apply(request);
+}
+
+// A chip that does not answer is not waited for.
+bool Bap482Family::has_stopped() {
+  const IoStatus status = stop_measuring(measurement_);
+  if (status != IoStatus::ok) ignore(HMX_failure(status));
+  return status != IoStatus::ok || !measurement_;
+}
+
+void Bap482Family::retry() {
+  if (state_ != kStopping) return;
+  if (!has_stopped()) return retry_.after(kRetryTime);
+  ignore(apply(pending_));
+}
+
+IoStatus Bap482Family::apply(const Request& request) {
+  state_ = kResting;
+  current_ = {};
+  if (request.interval) {
+    if (const IoStatus status = start_measuring(request); status != IoStatus::ok) {
+      frames_.disarm();
+      return HMX_failure(status);
+    }
+    state_ = kRunning;
+  }
+  announce(request);
+  return IoStatus::ok;
+}
+
+void Bap482Family::announce(const Request& request) {
+  current_ = request;
+  notifyStateChange(request.interval, request.interval, kSingleSamples);
+  const u32 period = request.interval ? batch_period(request) : 0;
+  setBatchPeriod(period);
+  announceBatchPeriod(period);
+}
+
+void Bap482Family::note(const Request& request) {
+  changes_[next_change_++ % changes_.size()] = {.batch_period = rates.batch_period,
+                                                .time = HMX_get_time(),
+                                                .interval = request.interval,
+                                                .latency = request.latency,
+                                                .watermark = static_cast<u8>(watermark(current_)),
+                                                .measurement = measurement_,
+                                                .unused = {},
+                                                .state = state_};
+}
+
+IoStatus Bap482Family::setCalibrationRecord(Bytes record) {
+  constexpr u32 kFirstType = 9, kLastType = 10, kSize = 80, kOffset = 12;
+  const u32 type = Reader(record).read<u32>();
+  if (record.size() < sizeof type) return HMX_failure(IoStatus::bad_argument);
+  if (type < kFirstType || type > kLastType) return IoStatus::ok;
+  if (record.size() < kSize) return HMX_failure(IoStatus::bad_argument);
+  offset_ = Reader(record.subspan(kOffset)).read<s32>() / 256.0;
+  return IoStatus::ok;
+}
+
+IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
+  if (key != kVendorNumber && key != kProductNumber) return Pressure::getProperty(key, out, client);
+  const u16 number = key == kVendorNumber ? vendor_ : product_;
+  return out.write(number) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
+}
+
+// Samples.
+
+bool Bap482Family::drain() {
+  take_frames();
+  return true;
+}
+
+void Bap482Family::emit(u64 time, s32 temperature, u32 pressure) {
+  constexpr u32 kIsNone = 1 << 23;
+  if (pressure & kIsNone) {
+    HMX_log(kLogError, "%s : failed to decide sample", "Kraxel");
+    return;
+  }
+  const double kilopascals = std::max(pressure / 64.0 - offset_, 0.0) / 1000;
+  emitSample(time, temperature, static_cast<u32>(kilopascals * 65536));
+}

@@ -1,0 +1,74 @@
+// What the drivers of the BAP482 and of its early samples have in common. The chip takes new settings only while it rests,
+// and it may take a while until it does; then the last of the requests that came meanwhile counts.
+#pragma once
+#include <array>
+
+#include "hub/buses/periodic_interrupt.h"
+#include "hub/sensors/base/port_sensor.h"
+#include "hub/sensors/kinds/pressure.h"
+
+class Bap482Family : public PortSensor<Pressure, u8> {
+ public:
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setEnabled(bool on) override;
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  IoStatus setCalibrationRecord(Bytes record) override;
+  IoStatus getChipValue209(u32& value) override { return value = 24, IoStatus::ok; }
+  IoStatus getChipValue4(u32& value) override { return value = 0, IoStatus::ok; }
+
+ protected:
+  enum State : u32 { kResting, kRunning, kStopping };
+  struct Request {
+    u32 interval = 0;  // 0: to rest
+    u32 latency = 0;
+    u32 code = 0;  // of the interval
+  };
+  struct Change {  // of the settings, for the crash log
+    u64 batch_period, time;
+    u32 interval, latency;
+    u8 watermark, measurement, unused[2];
+    State state;
+  };
+  static_assert(sizeof(Change) == 32);
+
+  constexpr Bap482Family(HMXRegisterPort& port, u16 vendor, u16 product)
+      : PortSensor(port, controller_), vendor_(vendor), product_(product) {}
+  ~Bap482Family() = default;
+
+  // The chip's own.
+  virtual IoStatus wake() = 0;
+  virtual IoStatus stop_measuring(u8& measurement) = 0;  // not 0: it still runs
+  virtual IoStatus start_measuring(const Request& request) = 0;
+  virtual u32 watermark(const Request&) const { return 1; }
+  virtual u32 batch_period(const Request& request) const = 0;
+  virtual void take_frames() = 0;
+
+  void attach(RunLoop& run_loop);
+  void emit(u64 time, s32 temperature, u32 pressure);  // pascals with 6 bits of fraction
+
+  static u32 number_of(std::span<const u8, 3> bytes) {
+    return bytes[0] | u32{bytes[1]} << 8 | u32{bytes[2]} << 16;
+  }
+
+  State state_ = kResting;
+  Request current_;  // while it runs
+  IOPeriodicIntr frames_;
+  std::array<Change, 10> changes_{};
+
+ private:
+  IoStatus configure(const Request& request);
+  IoStatus apply(const Request& request);
+  void announce(const Request& request);
+  bool has_stopped();
+  void retry();
+  bool drain();
+  void note(const Request& request);
+
+  const u16 vendor_, product_;
+  ControllerFor<PressureController, 8> controller_{*this};
+  TimerRunLoopEventSource retry_{};
+  Request pending_;
+  double offset_ = 0;  // pascals that the chip shows too much
+  u32 next_change_ = 0;
+  u8 measurement_ = 0;  // as last read
+};

@@ -1,0 +1,56 @@
+// The registers of the BAP482, of a byte each, and those of its early samples.
+#pragma once
+#include "common/fields.h"
+
+namespace bap482 {
+
+enum Register : u32 {
+  kChip = 0x00,
+  kVariant = 0x01,
+  kRevision = 0x02,
+  kSettings = 0x13,
+  kInterruptPin = 0x14,
+  kInterruptSource = 0x15,
+  kFifoControl = 0x16,
+  kRate = 0x17,
+  kMeasurement = 0x18,
+  kHeaterLines = 0x1A,
+  kHeater = 0x1B,
+  kHeaterTrim = 0x1C,
+  kFifo = 0x29,
+};
+constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
+
+constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;  // while it has no source
+constexpr u8 kDataReady = 4;                 // a source
+constexpr u8 kRuns = 1;  // of the measurement; it still reads so until the chip has stopped
+constexpr u8 kFifoOn = 0x40;
+
+union Heater {
+  u8 word = 0;
+  Field<u8, 0, 0> enabled;
+  Field<u8, 1, 3> b;
+  Field<u8, 4, 6> a;
+};
+
+constexpr u32 kSampleSize = 6;  // temperature, then pressure: three bytes each
+
+}  // namespace bap482
+
+namespace early_bap482 {
+
+enum Register : u32 {
+  kChip = 0x00,
+  kSample = 0x04,  // and the registers behind it
+  kSetting19 = 0x19,
+  kRate = 0x1B,
+  kFilter = 0x1C,
+  kMeasurement = 0x1D,
+  kInterrupt = 0x67,
+};
+constexpr u8 kChipCodes[] = {0x55, 0x57, 0x5D};
+constexpr u8 kRun = 0x1B, kStop = 0x03, kIsRunning = 0x18;
+constexpr u32 kSampleSize = 10;
+constexpr u8 kIsNew = 1 << 3;  // in its last byte
+
+}  // namespace early_bap482

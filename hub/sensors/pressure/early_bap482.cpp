@@ -1,0 +1,112 @@
+#include "hub/sensors/pressure/early_bap482.h"
+
+#include <algorithm>
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/pressure/bap482_registers.h"
+#include "kernel/threads/thread.h"
+
+using namespace early_bap482;
+
+namespace {
+constexpr const char *kName = "KraxelTC (A-Sample)", *kMaker = "Bosch";
+constexpr u32 kLongestSample = 16;
+
+constexpr ChipSetting kIntervalCodes[] = {
+    {81'920'000, 14}, {40'960'000, 13}, {20'480'000, 12}, {10'240'000, 11}, {5'120'000, 10}, {2'560'000, 9},
+    {1'280'000, 8},   {640'000, 7},     {320'000, 6},     {160'000, 5},     {80'000, 4},     {40'000, 3}};
+}  // namespace
+
+// Registers.
+
+IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
+  if (!manner_.has_dummy_byte) return Bap482Family::readRegisters(address, out);
+  for (std::byte& value : out) {
+    std::array<std::byte, 2> bytes{};
+    if (const IoStatus status = HMX_register_read(port_, address++, bytes); status != IoStatus::ok)
+      return status;
+    value = bytes[1];
+  }
+  return IoStatus::ok;
+}
+
+IoStatus EarlyBap482::write_slowly(u32 number, u8 value) {
+  constexpr s64 kSettling = 1000;
+  const IoStatus status = write(number, value);
+  KSQ_scheduler_pause(kSettling);
+  return status;
+}
+
+IoStatus EarlyBap482::write_checked(u32 number, u8 value) {
+  IoStatus status = write_slowly(number, value);
+  u8 written = 0;
+  if (status == IoStatus::ok) status = readRegisters(number, writable_bytes_of(written));
+  return status == IoStatus::ok && written != value ? IoStatus::device_error : status;
+}
+
+// Finding the chip.
+
+IoStatus EarlyBap482::probe(u32&) {
+  constexpr u32 kTries = 6;
+  HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kMaker);
+  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kStream);
+  port_.enable(HMXRegisterPort::kStream, manner_.trigger);
+  bool is_there = false;
+  for (u32 i = 0; i < kTries && !is_there; ++i)
+    is_there = readRegisters(kChip, writable_bytes_of(chip_)) == IoStatus::ok &&
+               std::ranges::find(kChipCodes, chip_) != std::end(kChipCodes);
+  HMX_log(kLogDebug, "%s device %sfound", kName, is_there ? "" : "NOT ");
+  if (!is_there) return HMX_failure(IoStatus::unsupported);
+  HMX_log(kLogDebug, "%s device # chipID=0x%x, valid=%d", kName, chip_, chip_);
+  return IoStatus::ok;
+}
+
+IoStatus EarlyBap482::start(RunLoop& main) {
+  attach(main);
+  setIntervals(kIntervalCodes);
+  setDeviceInfo(chip_, kMaker, kName, "BAP482");
+  return IoStatus::ok;
+}
+
+// Running it.
+
+IoStatus EarlyBap482::wake() {
+  constexpr u8 kSetting = 0x40, kInterruptOn = 12, kOtherInterruptOn = 14;
+  const IoStatus status = write_checked(kInterrupt, manner_.trigger ? kOtherInterruptOn : kInterruptOn);
+  return status == IoStatus::ok ? write_checked(kSetting19, kSetting) : status;
+}
+
+IoStatus EarlyBap482::stop_measuring(u8& measurement) {
+  if (const IoStatus status = write_slowly(kMeasurement, kStop); status != IoStatus::ok) return status;
+  const IoStatus status = readRegisters(kMeasurement, writable_bytes_of(measurement));
+  measurement &= kIsRunning;
+  return status;
+}
+
+IoStatus EarlyBap482::start_measuring(const Request& request) {
+  constexpr u32 kLongestWait = 100'000;
+  IoStatus status = write_checked(kFilter, static_cast<u8>(request.code));
+  if (status == IoStatus::ok) status = write_checked(early_bap482::kRate, 0);
+  read_sample_[0] = address_to_read(kSample);
+  read_sample_[1] = read_bytes(manner_.sample_size);
+  frames_.arm(read_sample_, (kLongestWait + request.interval - 1) / request.interval, manner_.trigger);
+  return status == IoStatus::ok ? write_slowly(kMeasurement, kRun) : status;
+}
+
+void EarlyBap482::take_frames() {
+  std::array<u8, kLongestSample> frame{};
+  const auto bytes = std::as_writable_bytes(std::span(frame)).first(manner_.sample_size);
+  for (u64 time; frames_.fetch(bytes, time);) {
+    const std::span<const u8> sample = std::span(frame).subspan(manner_.has_dummy_byte);
+    if (state_ != kRunning || !(sample[kSampleSize - 1] & kIsNew)) continue;
+    const s16 temperature = static_cast<s16>(sample[3] | sample[4] << 8);
+    emit(time, temperature * 256, number_of(sample.first<3>()));
+  }
+}
+
+namespace {
+constinit EarlyBap482 barometer(early_pressure_port, {});
+}
+SERVICE(bap482_early_pressure, barometer);

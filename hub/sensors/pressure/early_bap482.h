@@ -1,0 +1,34 @@
+// An early sample of the BAP482, which has other registers and gives each sample at once.
+#pragma once
+#include "hub/sensors/pressure/bap482_family.h"
+
+class EarlyBap482 final : public Bap482Family {
+ public:
+  struct Manner {                 // samples differ
+    bool has_dummy_byte = false;  // before what is read
+    u8 sample_size = 10;
+    u8 trigger = 0;
+  };
+
+  constexpr EarlyBap482(HMXRegisterPort& port, const Manner& manner)
+      : Bap482Family(port, 255, 255), manner_(manner) {}
+
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  IoStatus readRegisters(u32 address, std::span<std::byte> out) override;
+  IoStatus getChipValue210(u32& value) override { return value = 16, IoStatus::ok; }
+
+ private:
+  IoStatus write_slowly(u32 number, u8 value);
+  IoStatus write_checked(u32 number, u8 value);
+
+  IoStatus wake() override;
+  IoStatus stop_measuring(u8& measurement) override;
+  IoStatus start_measuring(const Request& request) override;
+  u32 batch_period(const Request& request) const override { return request.latency; }
+  void take_frames() override;
+
+  const Manner manner_;
+  u8 chip_ = 0;
+  HMXSequenceItem read_sample_[2]{};
+};

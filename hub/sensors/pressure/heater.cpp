@@ -1,0 +1,32 @@
+#include "hub/sensors/pressure/heater.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace {
+constexpr u32 kMostLines = 42, kLargestRegister = 255;
+constexpr float kTrims[] = {1.00f, 1.04f, 1.08f, 1.12f, 1.15f, 1.19f, 1.23f, 1.27f,
+                            0.69f, 0.73f, 0.77f, 0.81f, 0.85f, 0.88f, 0.92f, 0.96f};
+
+u32 most_lines(u32 target, float trim) {
+  constexpr float kLineResistance = 420, kLoss = 0.02f;
+  const float lines = (trim - kLoss) * kLineResistance * 1000 / static_cast<float>(std::max(target, 1u));
+  return static_cast<u32>(std::min<float>(lines, kLargestRegister));
+}
+}  // namespace
+
+float heater_trim(u8 code) { return code < std::size(kTrims) ? kTrims[code] : 1; }
+
+u32 heater_lines(u32 requested, std::optional<u32> target, float trim) {
+  const u32 most = target ? most_lines(*target, trim) : kMostLines;
+  if (requested == 0) return 0;
+  if (requested == kAllHeaterLines) return target ? most : 0;
+  const float factor = target ? trim : 1, wanted = 1 / static_cast<float>(requested);
+  const float exact = factor * static_cast<float>(requested);
+  if (exact < 1) return std::min(1u, most);
+  if (exact > static_cast<float>(most)) return most;
+  const float below = std::floor(exact), above = std::ceil(exact);
+  const bool is_below = std::fabs(wanted - factor / below) < std::fabs(wanted - factor / above);
+  return std::min(static_cast<u32>(is_below ? below : above), most);
+}

@@ -1,0 +1,71 @@
+#include "soc/hub/bap482.h"
+
+#include <cmath>
+
+#include "hub/sensors/pressure/bap482_registers.h"
+
+namespace soc {
+using namespace bap482;
+namespace {
+constexpr u32 kSamples = 64;
+constexpr double kHertz[] = {0.012, 0.023, 0.047, 0.094, 1.88, 3.75,
+                             7.5,   15,    30,    60,    120,  240};  // from code 1 on
+
+std::vector<u32> bytes_of_number(double number) {
+  const u32 value = static_cast<u32>(std::lround(number));
+  return {value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF};
+}
+}  // namespace
+
+Bap482::Bap482(Surroundings& chip, const Wrist& wrist)
+    : FifoChip(chip, {}, kSamples * kSampleSize), wrist_(wrist), stop_(chip, [this] {
+        set_period(0);
+        registers_[kMeasurement] &= static_cast<u8>(~kRuns);
+      }) {
+  registers_[kChip] = kChipCode;
+  registers_[kVariant] = kVariantCode;
+  registers_[kRevision] = 1;
+}
+
+u32 Bap482::behind(u32 number) const { return number == kFifo ? number : number + 1; }
+
+u32 Bap482::read_register(u32 number) {
+  if (number == kFifo) return take(0xFF);
+  return number == kHeaterTrim ? heater_trim : registers_[number % registers_.size()];
+}
+
+void Bap482::write_register(u32 number, u32 value) {
+  const bool runs = registers_[kMeasurement] & kRuns;
+  if (number == kMeasurement && runs && !(value & kRuns) && !stop_.is_set()) stop_.set(kConversion);
+  if (number == kMeasurement && runs) return;
+  if (number > kRevision) registers_[number % registers_.size()] = static_cast<u8>(value);
+  switch (number) {
+    case kInterruptPin:
+    case kInterruptSource: return update_pin();
+    case kFifoControl:
+      flush();
+      set_watermark(registers_[kInterruptSource] ? value % kFifoOn * kSampleSize : 0);
+      return keep_samples(value & kFifoOn);
+    case kMeasurement: {
+      const u32 rate = registers_[kRate] - 1u;
+      if (value & kRuns && rate < std::size(kHertz)) set_period(static_cast<Time>(kSecond / kHertz[rate]));
+      return;
+    }
+    default: return;
+  }
+}
+
+// Until it tells of samples, its pin can be moved by hand.
+void Bap482::update_pin() {
+  const bool by_hand = !registers_[kInterruptSource];
+  if (data_ready) data_ready(by_hand && registers_[kInterruptPin] == kPinIsHigh);
+}
+
+std::vector<u32> Bap482::measure(Time now) {
+  const double pressure = wrist_.feel(static_cast<double>(now) / kSecond).pressure;
+  std::vector<u32> sample = bytes_of_number(temperature * 65536);
+  for (const u32 byte : bytes_of_number(pressure * 64)) sample.push_back(byte);
+  return sample;
+}
+
+}  // namespace soc

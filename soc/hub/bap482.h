@@ -1,0 +1,31 @@
+// The barometer BAP482 on its two wires.
+#pragma once
+#include <array>
+
+#include "soc/fifo_chip.h"
+#include "soc/hub/wrist.h"
+
+namespace soc {
+
+class Bap482 : public FifoChip {
+ public:
+  static constexpr Time kConversion = kMillisecond;  // which it ends before it rests
+
+  Bap482(Surroundings& chip, const Wrist& wrist);
+
+  double temperature = 25;  // around it, in degrees Celsius
+  u8 heater_trim = 0;       // by the factory
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override;
+  std::vector<u32> measure(Time now) override;
+  void update_pin();
+
+  const Wrist& wrist_;
+  Alarm stop_;
+  std::array<u8, 0x40> registers_{};
+};
+
+}  // namespace soc

@@ -1,0 +1,51 @@
+#include "soc/hub/early_bap482.h"
+
+#include <cmath>
+
+#include "hub/sensors/pressure/bap482_registers.h"
+
+namespace soc {
+using namespace early_bap482;
+namespace {
+constexpr Time kShortestPeriod = 40 * kMillisecond;
+constexpr u32 kCodeOfShortest = 3, kCodes = 32;
+}  // namespace
+
+EarlyBap482::EarlyBap482(Surroundings& chip, const Wrist& wrist)
+    : FifoChip(chip, {}, kSampleSize), wrist_(wrist) {
+  registers_[kChip] = kChipCodes[0];
+}
+
+u32 EarlyBap482::read_register(u32 number) {
+  const bool is_sample = number >= kSample && number < kSample + kSampleSize;
+  return is_sample ? take() : registers_[number % registers_.size()];
+}
+
+void EarlyBap482::write_register(u32 number, u32 value) {
+  if (number == kChip) return;
+  registers_[number % registers_.size()] = static_cast<u8>(value);
+  if (number != kMeasurement) return;
+  const u32 code = registers_[kFilter] % kCodes;
+  const bool runs = value & kIsRunning && code >= kCodeOfShortest;
+  set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
+  set_period(runs ? kShortestPeriod << (code - kCodeOfShortest) : 0);
+}
+
+std::vector<u32> EarlyBap482::measure(Time now) {
+  flush();  // nobody has taken the last one
+  const u32 pressure =
+      static_cast<u32>(std::lround(wrist_.feel(static_cast<double>(now) / kSecond).pressure * 64));
+  const u32 warmth = static_cast<u32>(std::lround(temperature * 256));
+  return {pressure & 0xFF,
+          pressure >> 8 & 0xFF,
+          pressure >> 16,
+          warmth & 0xFF,
+          warmth >> 8 & 0xFF,
+          0,
+          0,
+          0,
+          0,
+          early_bap482::kIsNew};
+}
+
+}  // namespace soc

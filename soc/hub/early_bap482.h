@@ -1,0 +1,25 @@
+// An early sample of the barometer BAP482: with other registers, and without a FIFO.
+#pragma once
+#include <array>
+
+#include "soc/fifo_chip.h"
+#include "soc/hub/wrist.h"
+
+namespace soc {
+
+class EarlyBap482 : public FifoChip {
+ public:
+  EarlyBap482(Surroundings& chip, const Wrist& wrist);
+
+  double temperature = 25;  // around it, in degrees Celsius
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  std::vector<u32> measure(Time now) override;
+
+  const Wrist& wrist_;
+  std::array<u8, 0x80> registers_{};
+};
+
+}  // namespace soc

@@ -1,0 +1,26 @@
+#include "soc/hub/environment.h"
+
+namespace soc {
+
+Environment::Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
+                         const Options& options)
+    : bap482(chip, wrist),
+      early_bap482(chip, wrist),
+      package_temperature(chip),
+      radio_temperature(chip),
+      pins_(pins) {
+  buses[1].connect(0x4A, package_temperature);
+  buses[1].connect(0x48, radio_temperature);
+  switch (options.pressure) {
+    case Options::Pressure::none: break;
+    case Options::Pressure::bap482: mount(bap482, buses[0], 0x76, 38); break;
+    case Options::Pressure::early_bap482: mount(early_bap482, buses[0], 0x76, 38); break;
+  }
+}
+
+void Environment::mount(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin) {
+  chip.data_ready = [this, pin](bool level) { pins_.drive(pin, level); };
+  bus.connect(address, chip);
+}
+
+}  // namespace soc

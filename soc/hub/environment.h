@@ -1,0 +1,31 @@
+// The chips that feel what is around the wrist, on the always-on processor's buses of two wires.
+#pragma once
+#include "soc/hub/bap482.h"
+#include "soc/hub/early_bap482.h"
+#include "soc/hub/tmp117.h"
+#include "soc/pins.h"
+
+namespace soc {
+
+class Environment {
+ public:
+  struct Options {  // each socket holds one chip, or none
+    enum class Pressure { none, bap482, early_bap482 };
+
+    Pressure pressure = Pressure::bap482;
+  };
+
+  Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
+              const Options& options);
+
+  Bap482 bap482;
+  EarlyBap482 early_bap482;
+  Tmp117 package_temperature, radio_temperature;
+
+ private:
+  void mount(FifoChip& chip, TwoWireBus& bus, u32 address, u32 pin);
+
+  Pins& pins_;
+};
+
+}  // namespace soc
