@@ -241,6 +241,12 @@ void LinkConversation::shut_down() {
   if (state_ == started) say(link_word(kLinkShutDown));
 }
 
+void LinkConversation::give_up() {
+  forget();
+  drop_memory();
+  note(LinkActivity::shut_down);
+}
+
 bool LinkConversation::answer(LinkActivity first, LinkCommand word, LinkActivity then) {
   note(first);
   say(link_word(word));

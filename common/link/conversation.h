@@ -97,6 +97,7 @@ class LinkConversation {
   void start();
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);  // false: has_stopped() tells later
   void shut_down();                                      // while it is started
+  void give_up();  // the other side is gone without a word; it may greet again
 
   State state() const { return state_; }
   bool is_open() const { return state_ >= waits_for_start; }

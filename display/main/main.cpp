@@ -1,4 +1,5 @@
 // Start-up of the display coprocessor: the kernel's services, then the threads that the application works on.
+#include <cstdio>
 #include <cstdlib>
 
 #include "display/main/boot_args.h"
@@ -7,20 +8,22 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/power/platform.h"
-#include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
+#include "kit/log.h"
+#include "kit/services/registry.h"
+#include "kit/work/shared_workloops.h"
 
 namespace {
 constexpr u64 kBackgroundStack = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
 constexpr u32 kLoggedMessages = 128;
 constexpr u32 kEventStart = 0x3156'F001;
+constexpr const char* kKitVersion = "1.0";
 
 KSQ_workloop background, main_workloop;
 
@@ -58,10 +61,23 @@ void start_context_trace() {
     if (control >> flag & 1) _ksq_pulvo_set_filter_flag(flag);
 }
 
+// What the kit tells in the log, which the host can change for each image by its name.
+void choose_log() {
+  char name[32];
+  std::snprintf(name, sizeof name, "%.16s-zlk-log", display_patch_name.value.data());
+  if (u8 mask; parse_boot_arg(name, &mask, sizeof mask)) zlk_log_mask = mask;
+}
+
 void start_devices() {
   for (KSQ_dev_handle* const device : std::initializer_list<KSQ_dev_handle*>{
            &KSQ_dev_pmgr, &KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
     KSQ_require(_ksq_dev_control(device, KSQ_DEV_INIT));
+}
+void start_services() {
+  const auto workloop = make<ZLKWorkloop>(main_workloop);
+  share_workloop("main", workloop);
+  zlk_log(kLogStart, "ZLKSystem init version '%s'", kKitVersion);
+  ZLK_ASSERT(ZLKRootService::create(workloop), "r");
 }
 }  // namespace
 
@@ -76,6 +92,7 @@ int main() {
   start_context_trace();
   _ksq_kdebug_set_default_filter();
   KSQ_require(KSQ_terminator_thread_init());
+  choose_log();
   start_devices();
   _ksq_kdebug_record(kEventStart, 0);
   _ksq_scheduler_init();
@@ -83,8 +100,7 @@ int main() {
 
   // From here on this is a thread.
   KSQ_require(KSQ_workloop_create(&main_workloop, "main", nullptr, 0, kMainPriority));
-  KSQ_require(KSQ_power_enable());
-  KSQ_mgmt_wait_for_services();
+  start_services();
   _ksq_workloop_run(&main_workloop, false);
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
   return 0;

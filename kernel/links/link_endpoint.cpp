@@ -40,7 +40,6 @@ void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change)
   if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->look_again();
 }
 
-// From any context.
 void LinkEndpoint::look_again() {
   __atomic_store_n(&has_records_, true, __ATOMIC_RELEASE);
   ignore(_ksq_event_source_signal(&words_));
@@ -76,7 +75,8 @@ void LinkEndpoint::serve() {
 
 void LinkEndpoint::read_ring() {
   const LockGuard lock(receiving_);
-  for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_))
+  for (RingRecord record; wants_records() && iop_ringbuffer_read(&receive_, &record);
+       iop_ringbuffer_release(&receive_))
     deliver(record);
 }
 

@@ -44,7 +44,9 @@ class LinkEndpoint : public LinkConversation {
 
   // The payload lies in shared memory: what is judged is to be copied before.
   virtual void deliver(const RingRecord& record) = 0;
-  virtual void hear(LinkWord) {}  // in interrupt context, before any thread takes the word
+  virtual bool wants_records() const { return true; }  // false: they stay in the ring until look_again()
+  void look_again();                                   // from any context
+  virtual void hear(LinkWord) {}                       // in interrupt context, before any thread takes the word
   virtual LinkCommand doorbell() const {
     return manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
   }
@@ -68,7 +70,6 @@ class LinkEndpoint : public LinkConversation {
   static bool take_word(void* endpoint, u64 word);
   static void power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
-  void look_again();
   void serve();
   RingAnswer write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
   void ring_bell(RingDoorbell::Reasons reasons);

@@ -10,11 +10,11 @@ struct Memory {
   u64 total, free;
 };
 
-Memory memory_after_start(std::string_view boot_arguments, bool with_more_memory = true) {
+Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20) {
   host::Machine machine("dispfw");
   host::Session& session = machine.session;
   session.image.patches().set('bArg', boot_arguments);
-  if (!with_more_memory) session.image.patches().set('RHB1', 0);
+  session.image.patches().set('RHS1', added);
   session.boot();
   if (!session.refresh_reports()) throw std::runtime_error("no reports");
   const auto value = [&](const char* id) {
@@ -44,7 +44,6 @@ TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
 }
 
 TEST(DisplayStart, TakesTheMemoryThatTheHostGives) {
-  const u64 own = memory_after_start("", false).total;
-  EXPECT_EQ(memory_after_start("").total, own + (16 << 20));
+  EXPECT_EQ(memory_after_start("").total, memory_after_start("", 8 << 20).total + (8 << 20));
 }
 }  // namespace

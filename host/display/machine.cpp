@@ -1,0 +1,16 @@
+#include "host/display/machine.h"
+
+#include "host/machines.h"
+
+namespace host {
+
+extern const MachineKind display_machine = machine_for<DisplayMachine>("dispfw");
+
+DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
+    : Machine(image, options) {}
+
+DisplaySessions& DisplayMachine::sessions(u32 endpoint) {
+  return sessions_.try_emplace(endpoint, session, endpoint).first->second;
+}
+
+}  // namespace host

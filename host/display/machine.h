@@ -1,0 +1,21 @@
+// The display's coprocessor with its host.
+#pragma once
+#include "host/display/sessions.h"
+#include "host/machine.h"
+
+namespace host {
+
+class DisplayMachine : public Machine {
+ public:
+  explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
+
+  DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
+
+ private:
+  std::map<u32, DisplaySessions> sessions_;
+
+ public:
+  DisplaySessions& system = sessions(32);
+};
+
+}  // namespace host

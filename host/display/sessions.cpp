@@ -1,0 +1,156 @@
+#include "host/display/sessions.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "host/text.h"
+#include "kit/endpoints/packet_types.h"
+
+namespace host {
+
+DisplaySessions::DisplaySessions(Session& session, u32 number)
+    : session(session), link(session, number, {}, {.tag = kDisplayTag}) {
+  link.on_record = [this](const RingRecord& record) { receive(record); };
+}
+
+void DisplaySessions::connect() {
+  sessions_.clear();
+  link.begin();
+  if (!session.run_until([this] { return is_connected(); }))
+    throw std::runtime_error(print("endpoint %u does not connect", link.number));
+}
+
+void DisplaySessions::disconnect() {
+  link.shut_down();
+  if (!session.run_until([this] { return link.activity() == LinkActivity::shut_down; }))
+    throw std::runtime_error(print("endpoint %u does not disconnect", link.number));
+  sessions_.clear();
+}
+
+void DisplaySessions::receive(const RingRecord& record) {
+  for (PacketReader packets(record.payload); const auto packet = packets.next();)
+    receive(record.interface, *packet);
+}
+
+void DisplaySessions::receive(u32 interface, const Packet& packet) {
+  const DisplayBytes payload = packet.payload;
+  const auto all = [](DisplayBytes bytes) { return std::vector<std::byte>(bytes.begin(), bytes.end()); };
+  if (packet.category == PacketCategory::response) {
+    if (on_answer) return on_answer(packet);
+    Reader reader(payload);
+    const auto status = reader.read<IoStatus>();
+    if (!answers.try_emplace(packet.sequence, status, all(reader.take(reader.left()))).second)
+      throw std::runtime_error(print("command %u is answered twice", packet.sequence));
+    return;
+  }
+  if (packet.category == PacketCategory::command) {
+    const DisplayAnswer answer =
+        on_command ? on_command(interface, packet) : DisplayAnswer{IoStatus::unsupported, {}};
+    std::vector<std::byte> data = all(bytes_of(answer.status));
+    data.insert(data.end(), answer.data.begin(), answer.data.end());
+    send(interface, {.category = PacketCategory::response,
+                     .type = packet.type,
+                     .sequence = packet.sequence,
+                     .payload = data});
+    return;
+  }
+  if (packet.type == kPacketPublished && payload.size() >= kPublishedNameSize) {
+    const DisplayBytes more = payload.subspan(kPublishedNameSize);
+    sessions_.try_emplace(interface, *this, interface, text_of(payload.first(kPublishedNameSize)),
+                          more.empty() ? Property{kPropertyDictionary} : read_property(more));
+  } else if (packet.type == kPacketTerminated) {
+    sessions_.erase(interface);
+  } else if (const auto known = sessions_.find(interface); known != sessions_.end()) {
+    known->second.reports.push_back({packet.type, packet.time, all(payload)});
+  }
+}
+
+const DisplaySession* DisplaySessions::find(std::string_view name) const {
+  const auto found = std::ranges::find(sessions_, name, [](auto& entry) { return entry.second.name; });
+  return found == sessions_.end() ? nullptr : &found->second;
+}
+
+const DisplaySession& DisplaySessions::operator[](std::string_view name) {
+  if (!session.run_until([&] { return has(name); }))
+    throw std::runtime_error("there is no session " + std::string(name));
+  return *find(name);
+}
+
+u16 DisplaySessions::send(u32 interface, Packet packet) {
+  if (packet.category != PacketCategory::response) packet.sequence = ++commands_;
+  const PacketHeaders headers(packet, packet.payload.size(), ++messages_, 0, PacketVersion::display);
+  const std::array parts{headers.bytes(), packet.payload};
+  const auto is_sent = [&] { return link.send(parts, interface) == RingAnswer::written; };
+  if (!is_sent() && !session.run_until(is_sent))
+    throw std::runtime_error(print("endpoint %u takes no more packets", link.number));
+  return packet.sequence;
+}
+
+DisplayAnswer DisplaySessions::await(u16 number) {
+  if (!session.run_until([&] { return answers.contains(number); }))
+    throw std::runtime_error(print("endpoint %u does not answer command %u", link.number, number));
+  return std::move(answers.extract(number).mapped());
+}
+
+namespace {
+std::vector<std::byte> command_payload(DisplayBytes start, DisplayBytes data = {}) {
+  std::vector<std::byte> payload(sizeof(u32));  // without meaning
+  payload.insert(payload.end(), start.begin(), start.end());
+  payload.insert(payload.end(), data.begin(), data.end());
+  return payload;
+}
+}  // namespace
+
+DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_size) const {
+  const auto payload = command_payload(data);
+  return sessions_.await(sessions_.send(interface, {.category = PacketCategory::command,
+                                                    .type = type,
+                                                    .response_size = response_size,
+                                                    .payload = payload}));
+}
+
+DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 longest_answer) const {
+  SharedMemory& memory = sessions_.session.memory;
+  const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
+               output = memory.allocate(longest_answer);
+  std::ranges::copy(data, input.bytes.begin());
+  const OutOfLinePlaces places{.output = output.address,
+                               .input = input.address,
+                               .output_size = longest_answer,
+                               .input_size = static_cast<u32>(data.size())};
+  const auto payload = command_payload(bytes_of(places));
+  DisplayAnswer answer = sessions_.await(sessions_.send(
+      interface, {.category = PacketCategory::command_with_buffers, .type = type, .payload = payload}));
+  const auto written = output.bytes.first(Reader(answer.data).read<OutOfLinePlaces>().output_size);
+  answer.data.assign(written.begin(), written.end());
+  memory.release(input);
+  memory.release(output);
+  return answer;
+}
+
+Property DisplaySession::ask(u16 type, DisplayBytes data) const {
+  constexpr u32 kRoom = 256 << 10;
+  const DisplayAnswer answer = long_command(type, data, kRoom);
+  if (answer.status != IoStatus::ok)
+    throw std::runtime_error(
+        print("%s refuses command %u: %#x", name.c_str(), type, static_cast<u32>(answer.status)));
+  return read_property(answer.data);
+}
+
+Property DisplaySession::property(std::string_view key) const {
+  return ask(kGetPropertyObject, display_bytes(key));
+}
+
+IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {
+  const u32 length = static_cast<u32>(key.size());
+  std::vector<std::byte> payload;
+  for (const DisplayBytes part : {bytes_of(length), display_bytes(key), data})
+    payload.insert(payload.end(), part.begin(), part.end());
+  return command(kSetProperty, payload).status;
+}
+
+void DisplaySession::report(u16 type, DisplayBytes data) const {
+  sessions_.send(interface, {.category = PacketCategory::report, .type = type, .payload = data});
+}
+
+}  // namespace host

@@ -1,0 +1,187 @@
+#include "kit/endpoints/client.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "kit/endpoints/endpoint.h"
+#include "kit/log.h"
+#include "kit/objects/serialize.h"
+#include "kit/objects/unserialize.h"
+
+namespace {
+constexpr std::size_t kLongestKey = 63;
+
+// Up to the first zero, if there is one.
+Ref<ZLKString> key_of(Bytes text) {
+  const auto length = static_cast<std::size_t>(std::ranges::find(text, std::byte{}) - text.begin());
+  if (length == 0 || length > kLongestKey) return nullptr;
+  return ZLKString::withCStringLength(reinterpret_cast<const char*>(text.data()), length);
+}
+
+void reply_value(const ZLKCommand& command, const Ref<ZLKObject>& value) {
+  if (const auto data = _ZLKDynamicCast<ZLKData>(value)) return command.reply(IoStatus::ok, data->bytes());
+  if (const auto text = _ZLKDynamicCast<ZLKString>(value))
+    return command.reply(IoStatus::ok,
+                         std::as_bytes(std::span(text->getCStringNoCopy(), text->getLength() + 1)));
+  if (const auto number = _ZLKDynamicCast<ZLKNumber>(value)) {
+    const u64 word = number->getValue();
+    return command.reply(IoStatus::ok, bytes_of(word));
+  }
+  command.reply(IoStatus::unsupported);
+}
+
+void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
+  if (!value) return command.reply(IoStatus::bad_argument);
+  ZLKSerialize output;
+  const bool is_whole =
+      value->serialize(output) && (!command.response_size || output.bytes().size() <= command.response_size);
+  is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
+}
+
+// A key and what is to be set: null if there is not both.
+struct Setting {
+  Ref<ZLKObject> key, value;
+};
+Setting read_setting(u16 type, Bytes payload) {
+  Reader reader(payload);
+  const u32 number = reader.read<u32>();
+  Ref<ZLKObject> key;
+  if (type == kSetNumbered)
+    key = ZLKNumber::withNumber(number);
+  else
+    key = key_of(reader.take(number));
+  const Bytes data = reader.take(reader.left());
+  if (reader.failed() || data.empty()) return {};
+  if (type == kSetPropertyObject) return {key, ZLKUnserializeBinary(data)};
+  return {key, ZLKData::withBytes(data)};
+}
+}  // namespace
+
+bool ZLKEndpointInterfaceClientBase::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  const auto wanted = ZLKDictionary::create();
+  if (const auto name = _ZLKDynamicCast<ZLKString>(searchProperty(ZLKString("endpoint-name"))))
+    wanted->setObject("name", name);
+  else if (const auto node = _ZLKDynamicCast<ZLKNumber>(searchProperty(ZLKString("endpoint"))))
+    wanted->setObject("VLKO,phandle", node);
+  createInterface(wanted);
+  return true;
+}
+
+void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching_properties) {
+  ZLK_ASSERT(matching_properties, "matching_properties", "matching props is null");
+  wanted_ = std::move(matching_properties);
+  endpoints_ = addNotification(ZLKServiceNotification::registers,
+                               [this](ZLKService& service) { use_endpoint(service); });
+}
+
+void ZLKEndpointInterfaceClientBase::willTerminate(ZLKService*) {
+  if (endpoints_) endpoints_->remove();
+}
+
+void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
+  if (!_ZLKDynamicCast<ZLKEndpoint>(&service) || wanted_->getCount() == 0) return;
+  for (const auto& [key, value] : *wanted_) {
+    const auto its = service.getProperty(*key);
+    if (!its || !its->isEqualTo(*value)) return;
+  }
+  // An endpoint that registers while this client starts is told to it twice.
+  if (__atomic_exchange_n(&has_session_, true, __ATOMIC_ACQ_REL)) return;
+  if (openInterface(service, _ZLKDynamicCast<ZLKDictionary>(searchProperty(ZLKString("ep-if-properties")))) ==
+      IoStatus::ok)
+    return;
+  __atomic_store_n(&has_session_, false, __ATOMIC_RELEASE);
+  zlk_log(kLogErrors, "[%s:#%u] Failed to init EP interface", class_name(), getInstanceNumber());
+}
+
+IoStatus ZLKEndpointInterfaceClientBase::openInterface(ZLKService& service, Ref<ZLKDictionary> properties) {
+  auto& endpoint = static_cast<ZLKEndpoint&>(service);
+  const auto created = endpoint.createInterface(properties);
+  if (!created) return zlk_log_error("Failed to create EP interface", 0), IoStatus::error;
+  {
+    const LockGuard lock(lock_);
+    session_ = created;
+  }
+  if (created->open(*this, properties.get())) return IoStatus::ok;
+  zlk_log_error("Failed to open EP interface", 0);
+  endpoint.destroyInterface(*created);
+  const LockGuard lock(lock_);
+  session_ = nullptr;
+  return IoStatus::error;
+}
+
+Ref<ZLKEndpointInterface> ZLKEndpointInterfaceClientBase::session() const {
+  const LockGuard lock(lock_);
+  return session_;
+}
+
+void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterface& session) {
+  const Ref<ZLKEndpointInterface> held(&session);
+  session.close(*this);
+  const auto endpoint = _ZLKDynamicCast<ZLKEndpoint>(session.getProvider());
+  ZLK_ASSERT(endpoint, "endpoint", "ep interface provider error");
+  endpoint->destroyInterface(session);
+  {
+    const LockGuard lock(lock_);
+    session_ = nullptr;
+  }
+  __atomic_store_n(&has_session_, false, __ATOMIC_RELEASE);
+}
+
+void ZLKEndpointInterfaceClientBase::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
+  zlk_log(kLogLife, "[%s:%u] handleNotification %#x", class_name(), getInstanceNumber(),
+          static_cast<u32>(event));
+  if (event == SessionEvent::terminated) destroyEndpointInterface(session);
+}
+
+Ref<ZLKObject> ZLKEndpointInterfaceClientBase::getProperty(const ZLKObject& key,
+                                                           const ZLKService* requester) const {
+  return requester == this ? getProvider()->getProperty(key, requester)
+                           : ZLKService::getProperty(key, requester);
+}
+
+IoStatus ZLKEndpointInterfaceClientBase::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,
+                                                     const ZLKService* requester) {
+  if (requester == this) return getProvider()->setProperty(std::move(key), std::move(value), requester);
+  return ZLKService::setProperty(std::move(key), std::move(value), requester);
+}
+
+void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const ZLKCommand& command,
+                                                   Bytes payload) {
+  switch (command.type) {
+    case kGetNumbered: {
+      if (payload.size() != sizeof(u32)) return command.reply(IoStatus::bad_argument);
+      const auto value = _ZLKDynamicCast<ZLKData>(getProperty(ZLKNumber(Reader(payload).read<u32>()), this));
+      return value ? command.reply(IoStatus::ok, value->bytes()) : command.reply(IoStatus::unsupported);
+    }
+    case kGetProperty:
+    case kGetPropertyObject: {
+      const auto key = key_of(payload);
+      if (!key) return command.reply(IoStatus::bad_argument);
+      const auto value = getProperty(*key, this);
+      return command.type == kGetProperty ? reply_value(command, value) : reply_object(command, value);
+    }
+    case kSetNumbered:
+    case kSetProperty:
+    case kSetPropertyObject: {
+      const auto [key, value] = read_setting(command.type, payload);
+      return command.reply(key && value ? setProperty(key, value, this) : IoStatus::bad_argument);
+    }
+    default: return answer_otherwise(command, payload);
+  }
+}
+
+void ZLKEndpointInterfaceClientBase::answer_otherwise(const ZLKCommand& command, Bytes payload) {
+  constexpr std::size_t kUsualAnswer = 512, kLongestAnswer = 1 << 20;
+  std::size_t length = command.response_size ? command.response_size : kUsualAnswer;
+  if (length > kLongestAnswer) return command.reply(IoStatus::no_memory);
+  std::vector<std::byte> answer(length);
+  const IoStatus status = handleCommandWithResponse(command.type, payload, answer.data(), length);
+  command.reply(status, Bytes(answer).first(std::min(length, answer.size())));
+}
+
+IoStatus ZLKEndpointInterfaceClientBase::handleCommandWithResponse(u32, Bytes, std::byte*,
+                                                                   std::size_t& length) {
+  length = 0;
+  return IoStatus::unsupported;
+}

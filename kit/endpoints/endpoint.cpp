@@ -1,0 +1,173 @@
+#include "kit/endpoints/endpoint.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/reader.h"
+#include "kit/endpoints/out_of_line.h"
+#include "kit/endpoints/packet_types.h"
+#include "kit/log.h"
+#include "kit/objects/unserialize.h"
+#include "kit/work/time.h"
+
+bool ZLKEndpointImplBase::handleStart(ZLKService* provider) {
+  const auto* const route = _ZLKDynamicCast<ZLKMBIRoute>(provider);
+  ZLK_ASSERT(route, "route");
+  setPropertyByName("ep-connected", ZLKFalse());
+  if (transport_.startAsync(getWorkloop(), endpoint_handle(route->route, number)) != KSQ_ST_OK)
+    zlk_log(kLogErrors, "[%s:%u] failed to start endpoint", class_name(), getInstanceNumber());
+  return true;
+}
+
+Ref<ZLKEndpointInterface> ZLKEndpointImplBase::createInterface(Ref<ZLKDictionary> properties) {
+  properties = properties ? ZLKDictionary::withDictionary(*properties) : ZLKDictionary::create();
+  if (!_ZLKDynamicCast<ZLKNumber>(properties->getObject("interface-id")))
+    properties->setObject("interface-id",
+                          ZLKNumber::withNumber(__atomic_fetch_add(&next_interface_, 1, __ATOMIC_RELAXED)));
+  const Ref<ZLKEndpointInterface> interface = make<ZLKMailboxSharedMemoryEndpointInterface>();
+  if (!attachAndStart(*this, interface, properties)) return nullptr;
+  const LockGuard lock(lock_);
+  interfaces_.push_back(interface);
+  return interface;
+}
+
+// It stays until all its commands are answered, but gets no more.
+void ZLKEndpointImplBase::destroyInterface(ZLKEndpointInterface& interface) {
+  const Ref<ZLKEndpointInterface> held(&interface);
+  {
+    const LockGuard lock(lock_);
+    std::erase_if(interfaces_, [&](const auto& other) { return other.get() == &interface; });
+  }
+  interface.terminate();
+}
+
+Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
+  const LockGuard lock(lock_);
+  const auto found = std::ranges::find(interfaces_, interface, [](const auto& other) { return other->id(); });
+  return found == interfaces_.end() ? nullptr : *found;
+}
+
+void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
+  std::vector<Ref<ZLKEndpointInterface>> interfaces;
+  {
+    const LockGuard lock(lock_);
+    interfaces = interfaces_;  // each may go when it hears of the change
+  }
+  for (const auto& interface : interfaces) interface->handleEndpointEvent(event);
+  if (event == SessionEvent::set_up) registerService();
+  if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
+  if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
+    setPropertyByName("ep-connected", ZLKFalse());
+}
+
+bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
+                                                 void*) {
+  const auto is_reached = [&](const char* threshold) {
+    const u64 state = getNumber(threshold, 0);
+    return state != 0 && state >= states.next;
+  };
+  const auto is_left = [&](const char* threshold) {
+    const u64 state = getNumber(threshold, 0);
+    return state != 0 && state < states.next;
+  };
+  if (states.current == states.next) return true;
+  const bool is_local = source.kind == ZLKPowerSource::local;
+  getWorkloop()->runAction([&] {
+    if (is_left(is_local ? "local_stop_state" : "remote_stop_state"))
+      transport_.start();
+    else if (is_local && is_reached("local_shtdn_state"))
+      transport_.shut_down();
+    else if (is_reached(is_local ? "local_stop_state" : "remote_stop_state"))
+      (void)transport_.stop();
+  });
+  return true;
+}
+
+// The other side can change the record at any time.
+void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
+  const std::vector<std::byte> message(record.payload.begin(), record.payload.end());
+  PacketReader packets(message);
+  if (message.size() < sizeof(TransportHeader))
+    return zlk_log(kLogErrors, "%s: invalid TL packet", "handleMessage");
+  const auto interface = find(record.interface);
+  if (!interface) {
+    if (const auto packet = packets.next()) return take_offer(record.interface, *packet);
+    return zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage",
+                   record.interface);
+  }
+  if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
+  if (!packets.has_headers()) return;
+  const bool is_hub = packets.version() == static_cast<u8>(PacketVersion::hub);
+  if (is_hub != (version_ == PacketVersion::hub)) ZLKPanic("unsupported subpacket version");
+  while (const auto packet = packets.next()) {
+    take_packet(*interface, *packet);
+    if (version_ == PacketVersion::hub) return;  // which sends one with each message
+  }
+  if (packets.left())
+    zlk_log(kLogErrors, "%s: too small for payload (%zu)", "handleSubPacketV3", packets.left());
+}
+
+void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
+  if (packet.category == PacketCategory::report)
+    if (const auto properties = read_offer(packet)) {
+      properties->setObject("interface-id", ZLKNumber::withNumber(interface));
+      properties->setObject("interface-remote", ZLKTrue());
+      if (createInterface(properties)) return;
+    }
+  zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
+  const bool is_command =
+      packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers;
+  if (!is_command || !answers_strangers()) return;
+  const IoStatus status = IoStatus::no_device;
+  ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
+}
+
+void ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet) {
+  switch (packet.category) {
+    case PacketCategory::report: return interface.handleReport(packet);
+    case PacketCategory::response: return interface.handleResponse(packet);
+    case PacketCategory::command:
+    case PacketCategory::command_with_buffers: return take_command(interface, packet);
+  }
+  zlk_log(kLogErrors, "%s: un-supported category", "handleSubPacketV3");
+}
+
+void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet) {
+  constexpr std::size_t kCommandHeader = sizeof(u32);
+  if (packet.payload.size() < kCommandHeader) return interface.handleCommand({interface, packet}, {}, false);
+  Bytes payload = packet.payload.subspan(kCommandHeader);
+  if (packet.category == PacketCategory::command)
+    return interface.handleCommand({interface, packet}, payload, true);
+  const auto buffers = OutOfLineBuffers::map(payload);
+  if (buffers && buffers->has_input()) payload = buffers->input();
+  interface.handleCommand({interface, packet, buffers}, payload, static_cast<bool>(buffers));
+}
+
+IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::initializer_list<Bytes> payload) {
+  u64 size = 0;
+  for (const Bytes part : payload) size += part.size();
+  packet.time = pyx_time_now_ticks();
+  const auto message = static_cast<u16>(__atomic_add_fetch(&messages_, 1, __ATOMIC_RELAXED));
+  const PacketHeaders headers(packet, size, message, packet.time, version_);
+  std::array<Bytes, 4> parts{headers.bytes()};
+  ZLK_ASSERT(payload.size() < parts.size(), "payload.size() < parts.size()");
+  std::ranges::copy(payload, &parts[1]);
+  const auto all = std::span(parts).first(1 + payload.size());
+  return packet.category == PacketCategory::response ? transport_.send_surely(all, interface)
+                                                     : transport_.send(all, interface);
+}
+
+Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {
+  std::array<char, kPublishedNameSize + 1> text{};
+  std::memcpy(text.data(), report.data(), std::min(report.size(), kPublishedNameSize));
+  return ZLKString::withCString(text.data());
+}
+
+Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_offer(const Packet& report) const {
+  if (report.type != kPacketPublished || report.payload.size() < kPublishedNameSize) return nullptr;
+  const Bytes rest = report.payload.subspan(kPublishedNameSize);
+  auto properties = rest.empty() ? nullptr : _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(rest));
+  if (!properties) properties = ZLKDictionary::create();
+  if (!properties->getObject("name")) properties->setObject("name", published_name(report.payload));
+  return properties;
+}

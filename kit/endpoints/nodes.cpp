@@ -1,0 +1,46 @@
+// The host's route with its endpoints, and which of them sessions may use.
+#include "kernel/protocol/system_endpoints.h"
+#include "kit/endpoints/endpoint.h"
+#include "kit/services/driver.h"
+
+namespace {
+constexpr Property kOnMain[] = {{"use-workloop-thread", "main"}};
+constexpr Property kRoute[] = {{"generate-route-config", Bytes()}};
+constexpr Property kEndpoint[] = {
+    {"local_stop_state", 0}, {"remote_stop_state", 0}, {"local_shtdn_state", 0}, {"version", "1"}};
+
+constinit ZLKDTService endpoints;
+constinit ZLKMBIRoute host_route(0);
+
+constinit ZLKBuiltinAPMailboxEndpoint management(KSQ_EP_MANAGEMENT), crashlog(KSQ_EP_CRASHLOG),
+    syslog(KSQ_EP_SYSLOG), kdebug(KSQ_EP_KDEBUG), reports(KSQ_EP_REPORT), framebuffer_link(55);
+constinit ZLKMailboxRemoteSharedMemoryEndpoint system_endpoint(32), test(33), expert(34), display(35),
+    av_controller(36), av_power(37), av_sac(38), av_device(39), av_service(40), av_interface(41), ltq(42);
+
+constexpr ZLKDriverRecord on_route(ZLKEndpoint& endpoint, Node node, const char* name) {
+  return static_service(endpoint, node, name, Node::host_route, kEndpoint);
+}
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord zlk_endpoint_drivers[] = {
+    static_service(endpoints, Node::endpoints, "endpoints", Node::platform_expert, kOnMain),
+    static_service(host_route, Node::host_route, "ap-route", Node::endpoints, kRoute),
+    on_route(management, Node::management_endpoint, "management-ep"),
+    on_route(crashlog, Node::crashlog_endpoint, "crashlog-ep"),
+    on_route(syslog, Node::syslog_endpoint, "syslog-ep"),
+    on_route(kdebug, Node::kdebug_endpoint, "kdebug-ep"),
+    on_route(reports, Node::report_endpoint, "report-ep"),
+    on_route(framebuffer_link, Node::framebuffer_link, "gxv-link"),
+    on_route(system_endpoint, Node::system_endpoint, "system-ep"),
+    on_route(test, Node::test_endpoint, "test-ep"),
+    on_route(expert, Node::platform_expert_endpoint, "pyxexpert-ep"),
+    on_route(display, Node::display_endpoint, "disp0-ep"),
+    on_route(av_controller, Node::av_controller_endpoint, "pyxav-controller-ep"),
+    on_route(av_power, Node::av_power_endpoint, "pyxav-power-ep"),
+    on_route(av_sac, Node::av_sac_endpoint, "pyxav-sac-ep"),
+    on_route(av_device, Node::av_device_endpoint, "pyxav-device-ep"),
+    on_route(av_service, Node::av_service_endpoint, "pyxav-service-ep"),
+    on_route(av_interface, Node::av_interface_endpoint, "pyxav-interface-ep"),
+    on_route(ltq, Node::ltq_endpoint, "ltqservice-ep"),
+};

@@ -1,0 +1,22 @@
+// Packets that sessions exchange about themselves. All other types belong to their clients.
+#pragma once
+#include "common/types.h"
+
+enum PacketType : u16 {
+  kPacketOpened = 18,  // a session that this side has published: by a client with that number
+  kPacketClosed = 19,
+  kPacketLendMemory = 26,
+  kPacketReturnMemory = 27,
+  kPacketPublished = 0x30,   // a session: its name, and perhaps its properties
+  kPacketTerminated = 0x32,  // it is gone
+};
+constexpr std::size_t kPublishedNameSize = 32;
+
+// In a command with buffers: where its data lies, and where the answer goes to. Both are named from the image's side.
+struct [[gnu::packed]] OutOfLinePlaces {
+  u64 output = 0, input = 0;            // addresses
+  u32 output_size = 0, input_size = 0;  // 0: there is none; the input then follows in the packet
+  u8 unused = 0;
+  u8 input_is_cookie = 0;  // of memory that the image has lent
+};
+static_assert(sizeof(OutOfLinePlaces) == 26);

@@ -1,0 +1,261 @@
+#include "kit/endpoints/session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <limits>
+
+#include "kit/endpoints/endpoint.h"
+#include "kit/endpoints/out_of_line.h"
+#include "kit/endpoints/packet_types.h"
+#include "kit/log.h"
+#include "kit/objects/serialize.h"
+#include "kit/work/time.h"
+
+bool ZLKEndpointInterface::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  endpoint_ = _ZLKDynamicCast<ZLKEndpointImplBase>(provider);
+  ZLK_ASSERT(endpoint_, "_provider");
+  id_ = static_cast<u32>(getNumber("interface-id", 0));
+  is_remote_ = getPropertyByName("interface-remote").get() == ZLKTrue();
+  if (const auto role = provider->getPropertyByName("role")) setPropertyByName("role", role);
+  setPropertyByName("remote-open", ZLKFalse());
+  // Its property must not hold it, and does not outlive it.
+  setPropertyByName("DebugState", ZLKSerializer::withCallback(
+                                      [this](ZLKSerialize& output) { return write_debug_state(output); }));
+  return true;
+}
+
+void ZLKEndpointInterface::stop(ZLKService* provider) {
+  const Statistics& seen = statistics_;
+  ZLK_ASSERT(!has_unanswered(), "inResp == inCmd");
+  zlk_log(kLogStart, "[%s] if:%u inCmd:%u inResp:%u outRepErr:%u outCmdErr:%u t:%llu",
+          name()->getCStringNoCopy(), id_, seen.commands_in, seen.responses_out, seen.failed_reports,
+          seen.failed_commands, static_cast<unsigned long long>(pyx_time_now_ticks()));
+  setPropertyByName("DebugState", nullptr);
+  ZLKService::stop(provider);
+}
+
+bool ZLKEndpointInterface::write_debug_state(ZLKSerialize& output) const {
+  const auto state = ZLKDictionary::create();
+  char text[64];
+  {
+    const LockGuard lock(lock_);
+    const Statistics& seen = statistics_;
+    std::snprintf(text, sizeof text, "%u,%u,%u,%u,%u,%u", seen.commands_in, seen.responses_out,
+                  seen.reports_in, seen.commands_out, seen.responses_in, seen.reports_out);
+    state->setObject("state", ZLKNumber::withNumber(phase_));
+  }
+  state->setObject("stats", ZLKString::withCString(text));
+  return state->serialize(output);
+}
+
+void ZLKEndpointInterface::didTerminate(ZLKService* provider, bool* defer) {
+  withdraw();
+  {
+    const LockGuard lock(lock_);
+    *defer = waits_for_answers_ = has_unanswered();
+  }
+  ZLKService::didTerminate(provider, defer);
+}
+
+IoStatus ZLKEndpointInterface::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,
+                                           const ZLKService* requester) {
+  if (!key->isEqualTo(ZLKString("SessionStart")))
+    return ZLKService::setProperty(std::move(key), std::move(value), requester);
+  const LockGuard lock(lock_);
+  if (value.get() == ZLKTrue() && starts_ < std::numeric_limits<u32>::max()) return ++starts_, IoStatus::ok;
+  if (value.get() == ZLKFalse() && starts_ > 0) return --starts_, IoStatus::ok;
+  return IoStatus::bad_argument;
+}
+
+// What the other end has published learns who uses it.
+bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
+  const u64 number = client.getInstanceNumber();
+  if (is_remote_ && send_report(kPacketOpened, {bytes_of(number)}) != IoStatus::ok)
+    zlk_log(kLogErrors, "[%s:#%u] %s", class_name(), getInstanceNumber(), "kIOPPacketTypeOpenInterface");
+  return true;
+}
+void ZLKEndpointInterface::handleClose(ZLKService& client) {
+  const u64 number = client.getInstanceNumber();
+  if (is_remote_ && send_report(kPacketClosed, {bytes_of(number)}) != IoStatus::ok)
+    zlk_log(kLogErrors, "[%s:#%u] %s", class_name(), getInstanceNumber(), "kIOPPacketTypeCloseInterface");
+}
+
+Ref<ZLKEndpointInterfaceClient> ZLKEndpointInterface::client() const {
+  const LockGuard lock(lock_);
+  return client_;
+}
+
+bool ZLKEndpointInterface::open(ZLKEndpointInterfaceClient& client, const ZLKDictionary* properties) {
+  return getWorkloop()->runAction([&] {
+    if (!open(client)) return false;
+    const bool is_connected = endpoint_->getPropertyByName("ep-connected").get() == ZLKTrue();
+    {
+      const LockGuard lock(lock_);
+      client_ = &client;
+      if (is_connected) phase_ = connected;
+    }
+    const IoStatus status = endpoint_->open(*this) ? publish(properties) : IoStatus::error;
+    if (status == IoStatus::ok) {
+      if (is_connected) client.handleNotification(*this, SessionEvent::connected);
+      return true;
+    }
+    zlk_log(kLogErrors, "[%s:#%u] _sendPublishReport:0x%x", class_name(), getInstanceNumber(),
+            static_cast<u32>(status));
+    close(client);
+    return false;
+  });
+}
+
+void ZLKEndpointInterface::close(ZLKService& client) {
+  getWorkloop()->runAction([&] {
+    if (const auto own = this->client(); own.get() == &client) {
+      own->handleNotification(*this, SessionEvent::will_disconnect);
+      withdraw();
+      own->handleNotification(*this, SessionEvent::did_disconnect);
+      endpoint_->close(*this);
+      const LockGuard lock(lock_);
+      client_ = nullptr;
+    }
+    ZLKService::close(client);
+  });
+}
+
+IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
+  if (is_remote_) return IoStatus::ok;
+  std::array<char, kPublishedNameSize> name{};
+  const auto provider = client()->getProvider();
+  const auto text = (provider ? *provider : *endpoint_).name();
+  std::snprintf(name.data(), name.size(), "%s", text->getCStringNoCopy());
+  ZLKSerialize output;
+  if (properties && !output.addObject(const_cast<ZLKDictionary&>(*properties))) return IoStatus::error;
+  const IoStatus status = send_report(kPacketPublished, {bytes_of(name), output.bytes()});
+  is_published_ = status == IoStatus::ok;
+  return status;
+}
+
+void ZLKEndpointInterface::withdraw() {
+  constexpr u32 kNothing = 0;
+  if (__atomic_exchange_n(&is_published_, false, __ATOMIC_ACQ_REL))
+    ignore(send_report(kPacketTerminated, {bytes_of(kNothing)}));
+}
+
+IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes> payload) {
+  return state() & kInactive ? IoStatus::offline : send_report(type, payload);
+}
+
+IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
+  const LockGuard lock(lock_);
+  const IoStatus status =
+      phase_ >= disconnecting
+          ? IoStatus::offline
+          : endpoint_->sendPacket(id_, {PacketCategory::report, type, ++sequence_}, payload);
+  ++(status == IoStatus::ok ? statistics_.reports_out : statistics_.failed_reports);
+  return status;
+}
+
+IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 response_size) {
+  constexpr u32 kCommandHeader = 0;
+  const bool is_ending = state() & kInactive;
+  const LockGuard lock(lock_);
+  if (is_ending || phase_ >= disconnecting) return ++statistics_.failed_commands, IoStatus::offline;
+  const Packet packet{.category = PacketCategory::command,
+                      .type = type,
+                      .sequence = ++sequence_,
+                      .response_size = response_size};
+  pending_.push_back({packet.sequence, id});
+  const IoStatus status = endpoint_->sendPacket(id_, packet, {bytes_of(kCommandHeader), payload});
+  if (status != IoStatus::ok) pending_.pop_back();
+  ++(status == IoStatus::ok ? statistics_.commands_out : statistics_.failed_commands);
+  return status;
+}
+
+void ZLKEndpointInterface::handleResponse(const Packet& packet) {
+  IoStatus status;
+  if (packet.payload.size() < sizeof status) return;
+  u64 id;
+  {
+    const LockGuard lock(lock_);
+    const auto found = std::ranges::find(pending_, packet.sequence, &Pending::sequence);
+    if (found == pending_.end())
+      return zlk_log(kLogErrors, "%s: dropping response for command seq:%x", "handleResponseSubPacket",
+                     packet.sequence);
+    id = found->id;
+    pending_.erase(found);
+    ++statistics_.responses_in;
+  }
+  std::memcpy(&status, packet.payload.data(), sizeof status);
+  if (const auto client = this->client())
+    client->handleResponse(*this, id, status, packet.payload.subspan(sizeof status));
+}
+
+void ZLKEndpointInterface::handleReport(const Packet& packet) {
+  const auto client = this->client();
+  if (!client) return zlk_log(kLogErrors, "Endpoint client not evailable");
+  {
+    const LockGuard lock(lock_);
+    ++statistics_.reports_in;
+  }
+  if (packet.type != kPacketOpened && packet.type != kPacketClosed)
+    return client->handleReport(*this, packet.type, packet.time, packet.payload);
+  const bool is_open = packet.type == kPacketOpened;
+  client->handleNotification(*this, is_open ? SessionEvent::opened : SessionEvent::closed);
+  setPropertyByName("remote-open", zlk_boolean(is_open));
+}
+
+void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payload, bool is_valid) {
+  {
+    const LockGuard lock(lock_);
+    ++statistics_.commands_in;
+  }
+  const auto client = this->client();
+  if (!is_valid) return command.reply(IoStatus::bad_argument);
+  // There is no memory to lend.
+  if (command.type == kPacketLendMemory) return command.reply(IoStatus::no_resources);
+  if (!client) return command.reply(IoStatus::offline);
+  client->handleCommand(*this, command, payload);
+}
+
+void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
+  ZLK_ASSERT(!getWorkloop()->onThread(), "!getWorkloop()->onThread()");
+  const auto enter = [&] {
+    const LockGuard lock(lock_);
+    if (event != SessionEvent::has_room) phase_ = Phase{static_cast<u32>(event)};
+    if (event == SessionEvent::terminated) pending_.clear();
+  };
+  const bool can_still_send = event == SessionEvent::will_disconnect;
+  if (!can_still_send) enter();
+  if (const auto client = this->client()) client->handleNotification(*this, event);
+  if (can_still_send) enter();
+}
+
+void ZLKEndpointInterface::send_response(const Packet& packet, std::initializer_list<Bytes> data) {
+  if (endpoint_->sendPacket(id_, packet, data) == IoStatus::no_space) {  // never without an answer
+    const IoStatus status = IoStatus::no_space;
+    ignore(endpoint_->sendPacket(id_, packet, {bytes_of(status)}));
+  }
+  bool is_last = false;
+  {
+    const LockGuard lock(lock_);
+    ZLK_ASSERT(has_unanswered(), "inResp < inCmd");
+    ++statistics_.responses_out;
+    is_last = waits_for_answers_ && !has_unanswered();
+  }
+  bool defers = false;
+  if (is_last) ZLKService::didTerminate(endpoint_, &defers);
+}
+
+ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<OutOfLineBuffers> buffers)
+    : type(packet.type),
+      response_size(buffers && buffers->has_output() ? buffers->output_size() : packet.response_size),
+      session_(&session),
+      buffers_(std::move(buffers)),
+      sequence_(packet.sequence) {}
+
+void ZLKCommand::reply(IoStatus status, Bytes data) const {
+  const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
+  if (!buffers_ || !buffers_->has_output()) return session_->send_response(packet, {bytes_of(status), data});
+  const OutOfLinePlaces written = status == IoStatus::ok ? buffers_->write_output(data) : OutOfLinePlaces{};
+  session_->send_response(packet, {bytes_of(status), bytes_of(written)});
+}

@@ -1,0 +1,170 @@
+#include "kit/endpoints/transport.h"
+
+#include "kit/log.h"
+#include "kit/work/dispatch_queue.h"
+
+namespace {
+constexpr u64 kUntilNextTry = 1000;  // microseconds
+
+ZLKDispatchQueue& endpoint_queue() {
+  static constinit Ref<ZLKDispatchQueue>
+      queue;  // made by the first endpoint, while only `main` starts services
+  if (!queue) queue = make<ZLKDispatchQueue>("q");
+  return *queue;
+}
+
+IoStatus io_status(RingAnswer answer) {
+  switch (answer) {
+    case RingAnswer::written: return IoStatus::ok;
+    case RingAnswer::no_room: return IoStatus::overrun;
+    case RingAnswer::too_large: return IoStatus::no_space;
+    case RingAnswer::refused: return IoStatus::bad_argument;
+    case RingAnswer::broken: return IoStatus::error;
+  }
+  return IoStatus::error;
+}
+}  // namespace
+
+KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle) {
+  endpoint_queue();
+  workloop_ = std::move(workloop);
+  next_try_ = make<ZLKTimerEventSource>([this] {
+    const LockGuard lock(answers_);
+    if (keeps_answers_) ask_for_room(kept_answers_[0].message.size());
+  });
+  if (const IoStatus status = workloop_->addEventSource(next_try_); status != IoStatus::ok)
+    return KSQ_ST_NO_MEMORY;
+  return attach(handle, workloop_->getKernelWorkloop());
+}
+
+// Records belong to the workloop.
+void MailboxSharedMemoryEndpoint::read_ring() {
+  if (!workloop_->onThread()) return look_again();
+  if (__atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
+    say(link_word(doorbell(), kNewRecords));
+    const LockGuard lock(answers_);
+    if (asked_for_room_) say(link_word(kLinkIsFull));
+  }
+  LinkEndpoint::read_ring();
+}
+
+// What the endpoint's users hear of is for "q", and so is what comes after it.
+void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
+  if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
+  if (word.command == kLinkShutDown) LinkEndpoint::read_ring();  // what was written before still counts
+  __atomic_fetch_add(&tasks_, 1, __ATOMIC_RELAXED);
+  endpoint_queue().enqueue([this, word] {
+    take(word);
+    __atomic_fetch_sub(&tasks_, 1, __ATOMIC_RELEASE);
+  });
+}
+
+bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
+  switch (word.command) {
+    case kLinkStart:
+    case kLinkStarted:
+    case kLinkStop:
+    case kLinkStopped:
+    case kLinkShutDown:
+    case kLinkIsShutDown:
+    case kLinkHasRoom: return true;
+    case kLinkReady: return activity() != LinkActivity::shut_down;
+    default: return false;
+  }
+}
+
+void MailboxSharedMemoryEndpoint::take(LinkWord word) {
+  // Somebody who greets in the middle has been started anew.
+  if (word.command == kLinkReady && manner.opening == LinkOpening::is_greeted &&
+      state() != waits_for_greeting)
+    give_up();
+  if (!receive(word))
+    zlk_log(kLogStart, "unexpected: msg=%016llx cmd: %x %s", static_cast<unsigned long long>(word.word),
+            static_cast<u32>(+word.command), link_command_name(word.command));
+}
+
+void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
+  switch (activity) {
+    case LinkActivity::running:
+      if (!std::exchange(was_connected_, true)) client_.endpointStateChanged(SessionEvent::set_up);
+      return client_.endpointStateChanged(SessionEvent::connected);
+    case LinkActivity::stopping:
+    case LinkActivity::shutting_down: return client_.endpointStateChanged(SessionEvent::will_disconnect);
+    case LinkActivity::shut_down:
+      was_connected_ = false;
+      return client_.endpointStateChanged(SessionEvent::terminated);
+    default: return;
+  }
+}
+
+// While the other side sleeps its endpoint is stopped, and no sender of records waits for it.
+void MailboxSharedMemoryEndpoint::say(LinkWord word) {
+  const bool is_senders = word.command == doorbell() || word.command == kLinkIsFull;
+  if (is_senders && !_ksq_mbi_endpoint_is_started(handle()))
+    __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
+  else
+    LinkEndpoint::say(word);
+}
+
+void MailboxSharedMemoryEndpoint::drop_memory() {
+  {
+    const LockGuard lock(answers_);
+    kept_answers_.clear();
+    keeps_answers_ = asked_for_room_ = false;
+  }
+  LinkEndpoint::drop_memory();
+}
+
+IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, u32 interface) {
+  if (activity() == LinkActivity::shut_down) return IoStatus::offline;
+  return io_status(LinkEndpoint::send(parts, interface));
+}
+
+IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 interface) {
+  const IoStatus status = try_to_send(parts, interface);
+  if (status == IoStatus::overrun) {
+    const LockGuard lock(answers_);
+    ask_for_room(parts[0].size());
+  }
+  return status;
+}
+
+IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, u32 interface) {
+  const LockGuard lock(answers_);
+  if (!keeps_answers_)
+    if (const IoStatus status = try_to_send(parts, interface); status != IoStatus::overrun) return status;
+  Kept kept{interface, {}};
+  for (const Bytes part : parts) kept.message.insert(kept.message.end(), part.begin(), part.end());
+  kept_answers_.push_back(std::move(kept));
+  __atomic_store_n(&keeps_answers_, true, __ATOMIC_RELEASE);
+  ask_for_room(kept_answers_.back().message.size());
+  return IoStatus::ok;
+}
+
+void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
+  if (std::exchange(asked_for_room_, true)) return;
+  LinkWord request = link_word(kLinkIsFull);
+  request.length = length;
+  say(request);
+}
+
+void MailboxSharedMemoryEndpoint::has_room() {
+  {
+    const LockGuard lock(answers_);
+    asked_for_room_ = false;
+    send_kept();
+    if (keeps_answers_) return next_try_->setInterval(kUntilNextTry, false);
+  }
+  look_again();
+  client_.endpointStateChanged(SessionEvent::has_room);
+}
+
+void MailboxSharedMemoryEndpoint::send_kept() {
+  auto kept = kept_answers_.begin();
+  for (; kept != kept_answers_.end(); ++kept) {
+    const Bytes message = kept->message;
+    if (try_to_send({&message, 1}, kept->interface) == IoStatus::overrun) break;
+  }
+  kept_answers_.erase(kept_answers_.begin(), kept);
+  __atomic_store_n(&keeps_answers_, !kept_answers_.empty(), __ATOMIC_RELEASE);
+}

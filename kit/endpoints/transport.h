@@ -1,0 +1,64 @@
+// A link for the kit's endpoints.
+//
+// Three kinds of threads meet here. The endpoint's workloop agrees on the memory and delivers records. The queue "q",
+// which all endpoints share, tells of changes; it may wait for workloops, so no workloop may wait for it. Any thread may
+// send, and none ever waits for a reader: answers are kept until he has room, and meanwhile no more is taken from him.
+#pragma once
+#include <vector>
+
+#include "common/io_status.h"
+#include "kernel/links/link_endpoint.h"
+#include "kit/endpoints/session.h"
+#include "kit/work/event_source.h"
+
+class MailboxSharedMemoryEndpoint : public LinkEndpoint {
+ public:
+  class Client {
+   public:
+    virtual void handleMessage(const RingRecord& record) = 0;   // on the workloop
+    virtual void endpointStateChanged(SessionEvent event) = 0;  // on "q"
+
+   protected:
+    ~Client() = default;
+  };
+
+  constexpr MailboxSharedMemoryEndpoint(Client& client, const LinkManner& manner)
+      : LinkEndpoint(manner, {.tag = kDisplayTag}), client_(client) {}
+
+  KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
+  IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
+  IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later
+
+ private:
+  struct Kept {
+    u32 interface;
+    std::vector<std::byte> message;
+  };
+
+  void deliver(const RingRecord& record) override { client_.handleMessage(record); }
+  bool wants_records() const override { return !__atomic_load_n(&keeps_answers_, __ATOMIC_ACQUIRE); }
+  void read_ring() override;
+  void follow(LinkWord word) override;
+  void take(LinkWord word);
+  bool concerns_clients(LinkWord word) const;
+  void changed(LinkActivity activity) override;
+  void say(LinkWord word) override;
+  void drop_memory() override;
+
+  void has_room() override;
+  void ask_for_room(std::size_t length);
+  void send_kept();
+  IoStatus try_to_send(std::span<const Bytes> parts, u32 interface);
+
+  Client& client_;
+  Ref<ZLKWorkloop> workloop_;
+  Ref<ZLKTimerEventSource> next_try_;
+  u32 tasks_ = 0;  // words that "q" has not yet followed
+  bool was_connected_ = false;
+  bool rings_later_ = false;  // the endpoint was stopped
+
+  _ksq_lock answers_;  // guards the rest
+  std::vector<Kept> kept_answers_;
+  bool keeps_answers_ = false;
+  bool asked_for_room_ = false;
+};

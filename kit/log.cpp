@@ -1,0 +1,69 @@
+#include "kit/log.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/host/syslog.h"
+#include "kernel/module_name.h"
+
+constinit u32 zlk_log_mask = kLogErrors | kLogStart;
+
+namespace {
+constexpr u32 severity(KitLog kind) {
+  switch (kind) {
+    case kLogLife: return 7;
+    case kLogTree: return 5;
+    case kLogErrors: return 3;
+    case kLogStart: return 1;
+  }
+  return 7;
+}
+}  // namespace
+
+void zlk_log(KitLog kind, const char* format, ...) {
+  if (!(zlk_log_mask & kind)) return;
+  char text[128];  // what the log keeps of a line
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  ignore(KSQ_syslog(severity(kind) | KSQ_SYSLOG_DO_NOT_WAIT, "ZLK", 0, "[ZLK]%s", text));
+}
+
+void zlk_log_error(const char* what, u32 status) {
+  zlk_log(kLogErrors, "AssertMacros: %s error: %#x", what, status);
+}
+
+void ZLKPanic(const char* message) { KSQ_abort("%s", message); }
+
+void zlk_assertion_failed(const char* file, u32 line, const char* condition, const char* more) {
+  const ModuleName module(file);
+  if (more)
+    KSQ_abort("ASSERT: %s:%d: [%s]\nASSERT: %s", module.text, static_cast<int>(line), condition, more);
+  KSQ_abort("ASSERT: %s:%d: [%s]", module.text, static_cast<int>(line), condition);
+}
+
+void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix) {
+  constexpr std::size_t kColumns = 16;
+  if (!(zlk_log_mask & kLogStart)) return;
+  const u8* const data = static_cast<const u8*>(bytes);
+  for (std::size_t start = 0; start < length; start += kColumns) {
+    const std::size_t count = std::min(length - start, kColumns);
+    char line[96];
+    char* to = line + std::snprintf(line, sizeof line, "%08x: ", static_cast<u32>(start));
+    for (std::size_t i = 0; i < kColumns; ++i) {
+      to += i < count ? std::sprintf(to, "%02x ", data[start + i]) : std::sprintf(to, "   ");
+      if (i == 7) *to++ = ' ';
+    }
+    to += std::sprintf(to, " | ");
+    for (std::size_t i = 0; i < count; ++i) {
+      const u8 byte = data[start + i];
+      *to++ = byte > 0x20 && byte < 0x7F ? static_cast<char>(byte) : '.';
+      if (i == 7) *to++ = ' ';
+    }
+    *to = 0;
+    zlk_log(kLogStart, "%s%s%s", prefix ? prefix : "", prefix ? " " : "", line);
+  }
+}

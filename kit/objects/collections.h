@@ -1,0 +1,73 @@
+// Arrays and dictionaries hold their objects. Both keep the order in which objects came. One thread changes them at a
+// time.
+#pragma once
+#include <initializer_list>
+#include <vector>
+
+#include "kit/objects/values.h"
+
+class ZLKArray : public ZLKObject {
+  KIT_CLASS(ZLKArray, ZLKObject);
+
+ public:
+  static Ref<ZLKArray> create() { return make<ZLKArray>(); }
+  static Ref<ZLKArray> withCapacity(std::size_t capacity);
+  static Ref<ZLKArray> withArray(const ZLKArray& array);  // the same objects
+
+  std::size_t getCount() const { return objects_.size(); }
+  // Indices behind the last object give null and change nothing.
+  ZLKObject* getObject(std::size_t index) const;
+  void replaceObject(std::size_t index, Ref<ZLKObject> object);
+  void removeObjectAtIndex(std::size_t index);
+  void setObject(Ref<ZLKObject> object) { objects_.push_back(std::move(object)); }  // behind the others
+  void prependObject(Ref<ZLKObject> object) { objects_.insert(objects_.begin(), std::move(object)); }
+  void removeObject(const ZLKObject& object);          // this very one
+  bool containsObject(const ZLKObject& object) const;  // an equal one
+  bool isEqualTo(const ZLKObject& other) const override;
+
+  template <typename Function>
+  void iterateObjects(Function function) const {  // until it returns true
+    for (const auto& object : objects_)
+      if (function(*object)) return;
+  }
+  auto begin() const { return objects_.begin(); }
+  auto end() const { return objects_.end(); }
+
+ private:
+  std::vector<Ref<ZLKObject>> objects_;
+};
+
+class ZLKDictionary : public ZLKObject {
+  KIT_CLASS(ZLKDictionary, ZLKObject);
+
+ public:
+  struct Entry {
+    Ref<ZLKObject> key, value;
+  };
+
+  static Ref<ZLKDictionary> create() { return make<ZLKDictionary>(); }
+  static Ref<ZLKDictionary> withCapacity(std::size_t capacity);
+  static Ref<ZLKDictionary> withObjects(std::initializer_list<Entry> entries);
+  static Ref<ZLKDictionary> withDictionary(const ZLKDictionary& dictionary);  // the same objects
+
+  std::size_t getCount() const { return entries_.size(); }
+  void setObject(Ref<ZLKObject> key, Ref<ZLKObject> value);  // instead of the value of an equal key
+  void setObject(const char* key, Ref<ZLKObject> value);     // the text outlives the dictionary
+  ZLKObject* findValue(const ZLKObject& key) const;
+  ZLKObject* getObject(const char* key) const;
+  Ref<ZLKObject> copyObject(const ZLKObject& key) const { return findValue(key); }  // for who keeps it
+  void removeObject(const ZLKObject& key);
+  void flushCollection() { std::exchange(entries_, {}); }
+  bool isEqualTo(const ZLKObject& other) const override;  // in any order
+
+  template <typename Function>
+  void iterateObjects(Function function) const {  // until it returns true
+    for (const auto& [key, value] : entries_)
+      if (function(*key, *value)) return;
+  }
+  auto begin() const { return entries_.begin(); }
+  auto end() const { return entries_.end(); }
+
+ private:
+  std::vector<Entry> entries_;
+};

@@ -1,0 +1,86 @@
+#include "kit/objects/serialize.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "common/bytes.h"
+
+bool ZLKSerialize::append(std::span<const std::byte> data) {
+  if (data.size() > limit_ - bytes_.size()) return false;
+  bytes_.insert(bytes_.end(), data.begin(), data.end());
+  return true;
+}
+
+bool ZLKSerialize::addObject(ZLKObject& object) {
+  if (bytes_.empty()) {
+    if (!append(bytes_of(kPropertySignature))) return false;
+    is_last_ = true;
+  }
+  return write(object);
+}
+
+bool ZLKSerialize::write_tag(PropertyType type, std::size_t size, std::span<const std::byte> data) {
+  constexpr std::byte kPadding[3] = {};
+  PropertyTag tag;
+  tag.type = type;
+  tag.size = static_cast<u32>(size);
+  tag.is_last = std::exchange(is_last_, false);
+  if (!append(bytes_of(tag)) || !append(data)) return false;
+  const std::size_t odd = bytes_.size() % sizeof tag;
+  const auto told = std::byte(odd);  // the first of the padding bytes
+  return odd == 0 || (append({&told, 1}) && append(std::span(kPadding).first(3 - odd)));
+}
+
+bool ZLKSerialize::write_placeholder(const ZLKObject& object) {
+  char text[128];
+  std::snprintf(text, sizeof text, "%s is not serializable", object.class_name());
+  return write_tag(kPropertyString, std::strlen(text), std::as_bytes(std::span(text, std::strlen(text))));
+}
+
+bool ZLKSerialize::write_member(ZLKObject& object, bool is_last) {
+  is_last_ = is_last;
+  return object.serialize(*this) || (options_ & kPlaceholders && write_placeholder(object));
+}
+
+bool ZLKSerialize::write_key(ZLKObject& key) {
+  if (options_ & (kPlaceholders | kTextKeys) && !_ZLKDynamicCast<ZLKString>(&key))
+    return options_ & kPlaceholders && write_placeholder(key);
+  return write_member(key, false);
+}
+
+bool ZLKSerialize::write(ZLKObject& object) {
+  if (options_ & kReferences) {
+    const auto known = std::ranges::find(written_, &object, [](const auto& other) { return other.get(); });
+    if (known != written_.end())
+      return write_tag(kPropertyReference, static_cast<std::size_t>(known - written_.begin()));
+    written_.push_back(&object);
+  }
+  if (auto* const dictionary = _ZLKDynamicCast<ZLKDictionary>(&object)) {
+    if (!write_tag(kPropertyDictionary, dictionary->getCount())) return false;
+    std::size_t left = dictionary->getCount();
+    for (const auto& [key, value] : *dictionary)
+      if (!write_key(*key) || !write_member(*value, --left == 0)) return false;
+    return true;
+  }
+  if (auto* const array = _ZLKDynamicCast<ZLKArray>(&object)) {
+    if (!write_tag(kPropertyArray, array->getCount())) return false;
+    std::size_t left = array->getCount();
+    for (const auto& member : *array)
+      if (!write_member(*member, --left == 0)) return false;
+    return true;
+  }
+  if (&object == ZLKTrue() || &object == ZLKFalse()) return write_tag(kPropertyBoolean, &object == ZLKTrue());
+  if (auto* const number = _ZLKDynamicCast<ZLKNumber>(&object)) {
+    const u64 value = number->getValue();
+    return write_tag(kPropertyNumber, 64, bytes_of(value));
+  }
+  if (auto* const string = _ZLKDynamicCast<ZLKString>(&object)) {
+    const std::size_t length = string->getLength();
+    return write_tag(kPropertyString, length, std::as_bytes(std::span(string->getCStringNoCopy(), length)));
+  }
+  if (auto* const data = _ZLKDynamicCast<ZLKData>(&object))
+    return write_tag(kPropertyData, data->getLength(), data->bytes());
+  if (options_ & kReferences) written_.pop_back();
+  return false;
+}

@@ -1,0 +1,88 @@
+// Texts, numbers and bytes as objects.
+#pragma once
+#include <span>
+
+#include "kit/objects/object.h"
+
+class ZLKString : public ZLKObject {
+  KIT_CLASS(ZLKString, ZLKObject);
+
+ public:
+  constexpr explicit ZLKString(const char* text) : text_(text) {}  // which outlives the object
+  ~ZLKString() override { delete[] own_; }
+
+  static Ref<ZLKString> withCStringNoCopy(const char* text);
+  static Ref<ZLKString> withCString(const char* text);
+  static Ref<ZLKString> withCStringLength(const char* text, std::size_t length);  // 0: all of it
+
+  const char* getCStringNoCopy() const { return text_; }
+  std::size_t getLength() const;
+  bool isEqualToCString(const char* text) const;
+  bool isEqualTo(const ZLKObject& other) const override;
+
+ private:
+  const char* text_;
+  char* own_ = nullptr;
+};
+
+class ZLKNumber : public ZLKObject {
+  KIT_CLASS(ZLKNumber, ZLKObject);
+
+ public:
+  constexpr explicit ZLKNumber(u64 value) : value_(value) {}
+  static Ref<ZLKNumber> withNumber(u64 value) { return make<ZLKNumber>(value); }
+
+  u64 getValue() const { return value_; }
+  bool isEqualTo(const ZLKObject& other) const override;
+
+ private:
+  u64 value_;
+};
+
+// The two booleans: numbers that are told from others by their address.
+extern Constant<ZLKNumber> zlk_true, zlk_false;
+inline ZLKNumber* ZLKTrue() { return &zlk_true; }
+inline ZLKNumber* ZLKFalse() { return &zlk_false; }
+inline ZLKNumber* zlk_boolean(bool value) { return value ? ZLKTrue() : ZLKFalse(); }
+
+class ZLKData : public ZLKObject {
+  KIT_CLASS(ZLKData, ZLKObject);
+
+ public:
+  constexpr explicit ZLKData(std::span<const std::byte> bytes)  // which outlive the object
+      : bytes_(bytes.data()), length_(static_cast<u32>(bytes.size())) {}
+  ~ZLKData() override;
+
+  static Ref<ZLKData> withCapacity(u32 capacity);
+  static Ref<ZLKData> withBytes(std::span<const std::byte> bytes);
+  static Ref<ZLKData> withBytesNoCopy(std::span<const std::byte> bytes) { return make<ZLKData>(bytes); }
+
+  const std::byte* getBytesNoCopy() const { return bytes_; }
+  u32 getLength() const { return length_; }
+  std::span<const std::byte> bytes() const { return {bytes_, length_}; }
+  bool isEqualTo(const ZLKObject& other) const override;
+
+ protected:
+  const std::byte* bytes_;
+  u32 length_;
+  u32 capacity_ = 0;  // of what the object owns
+};
+
+// Data that grows.
+class ZLKMutableData : public ZLKData {
+  KIT_CLASS(ZLKMutableData, ZLKData);
+
+ public:
+  explicit ZLKMutableData(u32 capacity);
+  static Ref<ZLKMutableData> create() { return make<ZLKMutableData>(64); }
+
+  u32 ensureCapacity(u64 capacity);  // gives what there is then, which is less if there is no memory
+  // False, and nothing has changed: it would be too long.
+  [[nodiscard]] bool appendBytes(std::span<const std::byte> bytes);
+  [[nodiscard]] bool appendByte(std::byte value) { return appendBytes({&value, 1}); }
+
+  std::span<std::byte> writable() { return {const_cast<std::byte*>(bytes_), length_}; }
+
+ private:
+  const u32 increment_;
+};

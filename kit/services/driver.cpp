@@ -1,0 +1,96 @@
+#include "kit/services/driver.h"
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+#include "kit/log.h"
+#include "kit/services/registry.h"
+
+extern "C" ZLKDriverRecord __start__zlk_sys_drv[], __stop__zlk_sys_drv[];
+
+namespace {
+// The linker has collected them in any order.
+std::span<const ZLKDriverRecord> drivers() {
+  static constinit bool are_in_order =
+      false;  // set by the root's registration, before there are other threads
+  const std::span<ZLKDriverRecord> all(__start__zlk_sys_drv, __stop__zlk_sys_drv);
+  if (!std::exchange(are_in_order, true)) {
+    std::ranges::sort(all, {}, &ZLKDriverRecord::place);
+    const auto twice = std::ranges::adjacent_find(all, {}, &ZLKDriverRecord::place);
+    ZLK_ASSERT(twice == all.end(), "driver.place", twice->category);
+  }
+  return all;
+}
+
+// Providers are told by what they are, not by a name or number that a service of the host's could have as well.
+const ZLKService* static_service_at(Node place) {
+  if (place == Node::root) return ZLKRootService::getRoot().get();
+  const auto driver = std::ranges::lower_bound(drivers(), place, {}, &ZLKDriverRecord::place);
+  return driver != drivers().end() && driver->place == place ? driver->service : nullptr;
+}
+
+struct Candidate {
+  const ZLKDriverRecord* driver;
+  u32 score;
+};
+
+std::vector<Candidate> find_drivers(ZLKService& service) {
+  std::vector<Candidate> found;
+  for (const ZLKDriverRecord& driver : drivers())
+    if (const u32 score = driver.match(service, driver)) found.push_back({&driver, score});
+  return found;
+}
+
+bool start_driver(ZLKService& provider, const Candidate& candidate) {
+  const ZLKDriverRecord& driver = *candidate.driver;
+  const auto started = driver.start(provider, driver);
+  if (!started) return false;
+  started->setNumberProperty("score", candidate.score);
+  started->setPropertyByName("category", ZLKString::withCStringNoCopy(driver.category));
+  return true;
+}
+}  // namespace
+
+void matchDrivers(ZLKService& service) {
+  const Ref<ZLKService> held(&service);
+  notify(ZLKServiceNotification::registers, service);
+  for (auto candidates = find_drivers(service); !candidates.empty();) {
+    const std::string_view category = candidates[0].driver->category;
+    const auto is_rival = [&](const Candidate& other) { return other.driver->category == category; };
+    const auto best = std::ranges::max_element(
+        candidates, {}, [&](const Candidate& other) { return is_rival(other) ? other.score : 0; });
+    const Candidate candidate = *best;
+    candidates.erase(best);
+    if (start_driver(service, candidate)) std::erase_if(candidates, is_rival);
+  }
+}
+
+u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record) {
+  return static_service_at(record.provider) == &provider &&
+         provider.getPropertyByName("re-registered").get() != ZLKTrue();
+}
+
+Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record) {
+  const auto properties = make_dictionary(record.properties);
+  properties->setObject("VLKO,phandle", ZLKNumber::withNumber(static_cast<u64>(record.place)));
+  properties->setObject("name", ZLKString::withCStringNoCopy(record.category));
+  record.service->count_as_alive();
+  return ZLKService::attachAndStart(provider, record.service, properties);
+}
+
+Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties) {
+  const auto value_of = [](const Property& property) -> Ref<ZLKObject> {
+    switch (property.kind) {
+      case Property::kNumber: return ZLKNumber::withNumber(property.value);
+      case Property::kBoolean: return zlk_boolean(property.value);
+      case Property::kText: return ZLKString::withCStringNoCopy(property.text);
+      case Property::kData: return ZLKData::withBytesNoCopy(property.data);
+      case Property::kTable: return make_dictionary(property.table);
+    }
+    return nullptr;
+  };
+  const auto dictionary = ZLKDictionary::withCapacity(properties.size() + 2);
+  for (const Property& property : properties) dictionary->setObject(property.key, value_of(property));
+  return dictionary;
+}

@@ -1,0 +1,27 @@
+#include "kernel/protocol/power_state.h"
+#include "kit/log.h"
+#include "kit/services/service.h"
+
+void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context) {
+  zlk_log(kLogLife, "[%s:%u] powerStateChange:%d,%u,%u", class_name(), instance_, source.kind, states.current,
+          states.next);
+  const auto tell_children = [&] {
+    const auto all = children();
+    for (const auto& child : *all) static_cast<ZLKService&>(*child).powerStateChange(source, states, context);
+  };
+  const bool goes_up = states.next == KSQ_POWER_ON;
+  if (!goes_up) tell_children();
+  __atomic_store_n(&has_changed_power_, false, __ATOMIC_RELEASE);
+  if (!handlePowerStateChange(source, states, context)) {
+    const auto workloop = getWorkloop();
+    workloop->runAction([&] {
+      while (!has_changed_power_) ignore(workloop->sleep(&has_changed_power_));
+    });
+  }
+  if (goes_up) tell_children();
+}
+
+void ZLKService::powerStateChangeDone() {
+  getWorkloop()->runAction([this] { has_changed_power_ = true; });
+  ZLKWorkloop::wakeup(&has_changed_power_);
+}

@@ -1,0 +1,119 @@
+#include "kit/services/registry.h"
+
+#include "kernel/threads/c11.h"
+#include "kit/log.h"
+
+namespace {
+constinit _ksq_lock registry_lock;
+constinit Ref<ZLKArray> services,
+    notifications[2];                // guarded by registry_lock, and replaced when they change
+constinit Ref<ZLKRootService> root;  // set once
+
+template <typename Change>
+void change(Ref<ZLKArray>& array, Change change) {
+  Ref<ZLKArray> old;  // objects may end with it, which must not happen under the lock
+  const LockGuard lock(registry_lock);
+  auto changed = array ? ZLKArray::withArray(*array) : ZLKArray::create();
+  change(*changed);
+  old = std::exchange(array, changed);
+}
+
+Ref<ZLKArray> snapshot(const Ref<ZLKArray>& array) {
+  const LockGuard lock(registry_lock);
+  return array ? array : ZLKArray::create();
+}
+
+void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& service) {
+  const auto name = service.name();
+  zlk_log(kLogTree, "%s+-o %s:%u '%s' <state:0x%x retain:%u>", prefix, service.class_name(),
+          service.getInstanceNumber(), name->getCStringNoCopy(), service.state(), service.holders());
+  const std::size_t deeper = indent + 2 < sizeof prefix ? indent + 2 : indent;
+  for (std::size_t i = indent; i < deeper; ++i) prefix[i] = ' ';
+  prefix[deeper] = 0;
+  const auto children = service.children();
+  for (const auto& child : *children) print_tree(prefix, deeper, static_cast<ZLKService&>(*child));
+  prefix[indent] = 0;
+}
+
+ZLKDispatchQueue& queue_named(const char* name, Ref<ZLKDispatchQueue>& queue) {
+  static constinit _ksq_lock lock;
+  const LockGuard guard(lock);
+  if (!queue) queue = make<ZLKDispatchQueue>(name);
+  return *queue;
+}
+}  // namespace
+
+void add_to_registry(ZLKService& service) {
+  change(services, [&](ZLKArray& all) {
+    if (!all.containsObject(service)) all.setObject(&service);
+  });
+}
+
+void remove_from_registry(ZLKService& service) {
+  zlk_log(kLogLife, "[%s:%u] unregisterService", service.class_name(), service.getInstanceNumber());
+  change(services, [&](ZLKArray& all) { all.removeObject(service); });
+}
+
+Ref<ZLKArray> registered_services() { return snapshot(services); }
+
+Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
+                                            ZLKServiceNotification::Handler handler) {
+  const auto notification = make<ZLKServiceNotification>(type, std::move(handler));
+  Ref<ZLKArray> registered;
+  change(notifications[type], [&](ZLKArray& all) {
+    all.setObject(notification);
+    registered = services;
+  });
+  if (type == ZLKServiceNotification::registers && registered)
+    for (const auto& object : *registered) {
+      ZLKService& service = static_cast<ZLKService&>(*object);
+      if (!(service.state() & ZLKService::kInactive)) notification->invoke(service);
+    }
+  return notification;
+}
+
+void notify(ZLKServiceNotification::Type type, ZLKService& service) {
+  const auto handlers = snapshot(notifications[type]);
+  for (const auto& handler : *handlers) static_cast<ZLKServiceNotification&>(*handler).invoke(service);
+}
+
+void ZLKServiceNotification::invoke(ZLKService& service) {
+  const Ref<ZLKServiceNotification> held(this);
+  if (__atomic_load_n(&is_enabled_, __ATOMIC_ACQUIRE)) handler_(service);
+}
+
+void ZLKServiceNotification::remove() {
+  if (__atomic_exchange_n(&is_enabled_, false, __ATOMIC_ACQ_REL))
+    change(notifications[type], [this](ZLKArray& all) { all.removeObject(*this); });
+}
+
+bool ZLKRootService::create(Ref<ZLKWorkloop> workloop) {
+  ZLK_ASSERT(!root, "ZLKService::gRoot == __null", "gRoot");
+  root = make<ZLKRootService>();
+  ZLK_ASSERT(root->init(nullptr), "self && self->init()");
+  root->setWorkloop(std::move(workloop));
+  return root->start(nullptr);
+}
+
+bool ZLKRootService::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  registerService();
+  return true;
+}
+
+Ref<ZLKService> ZLKRootService::getRoot() { return root; }
+
+ZLKDispatchQueue& getGlobalQueue() {
+  static constinit Ref<ZLKDispatchQueue> queue;
+  return queue_named("global", queue);
+}
+ZLKDispatchQueue& getTerminationQueue() {
+  static constinit Ref<ZLKDispatchQueue> queue;
+  return queue_named("termination", queue);
+}
+
+void printTree() {
+  char prefix[64] = "";
+  zlk_log(kLogTree, "Services:%zu", registered_services()->getCount());
+  if (root) print_tree(prefix, 0, *root);
+}

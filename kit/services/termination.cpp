@@ -1,0 +1,109 @@
+// How services end: `terminate` marks all that go, and one job on the queue "termination" takes them through three passes.
+#include "kit/log.h"
+#include "kit/services/registry.h"
+
+struct ZLKService::Termination {
+  // What somebody else than its provider has open stays, with all below it.
+  static void collect(ZLKService& service, ZLKArray& set) {
+    {
+      const LockGuard lock(service.lock_);
+      if (service.state_ & kInactive || !is_free_to_go(service)) return;
+      service.state_ |= kInactive | kTerminationRequested;
+    }
+    set.setObject(&service);
+    notify(ZLKServiceNotification::terminates, service);
+    const auto children = service.children();
+    for (const auto& child : *children) collect(static_cast<ZLKService&>(*child), set);
+  }
+
+  static bool is_free_to_go(const ZLKService& service) {
+    const auto parents = service.relation(kParents);
+    if (parents->getCount() == 0) return true;
+    bool is_free = false;
+    parents->iterateObjects([&](ZLKObject& parent) {
+      return is_free = service.isExclusiveOpen(static_cast<ZLKService&>(parent));
+    });
+    return is_free;
+  }
+
+  // The hooks of a service run on its provider's workloop.
+  template <typename Action>
+  static void run_in_gate(ZLKService& service, Action action) {
+    const auto provider = service.getProvider();
+    const auto workloop = provider ? provider->getWorkloop() : service.getWorkloop();
+    ZLK_ASSERT(workloop, "workloop", service.class_name());
+    workloop->runAction([&] { action(provider.get()); });
+  }
+
+  template <typename Action>
+  static void deepest_first(const ZLKArray& set, Action action) {
+    for (std::size_t i = set.getCount(); i-- > 0;) action(static_cast<ZLKService&>(*set.getObject(i)));
+  }
+
+  static void handle(const ZLKArray& set) {
+    for (const auto& object : set) {
+      ZLKService& service = static_cast<ZLKService&>(*object);
+      run_in_gate(service, [&](ZLKService* provider) { service.willTerminate(provider); });
+    }
+    deepest_first(set, tell);
+    deepest_first(set, finalize);
+  }
+
+  static void tell(ZLKService& service) {
+    const auto clients = service.clients();
+    for (const auto& client : *clients)
+      static_cast<ZLKService&>(*client).message(kProviderTerminates, 0, service);
+    service.change_state(kDeferred, 0);  // what it defers for may be over before it has said so
+    bool defers = false;
+    run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });
+    if (defers) zlk_log(kLogLife, "[%s:%u] deferred termination", service.class_name(), service.instance_);
+    service.change_state(kTerminationHandled, defers ? 0u : kDeferred);
+  }
+
+  static void finalize(ZLKService& service) {
+    const Ref<ZLKService> held(&service);
+    {
+      const LockGuard lock(service.lock_);
+      if (!service.is_ready_to_end()) return;
+      service.state_ |= kFinalized;
+    }
+    run_in_gate(service, [&](ZLKService* provider) {
+      service.stop(provider);
+      if (provider) service.detach(*provider);
+    });
+    remove_from_registry(service);
+  }
+};
+
+void ZLKService::change_state(u32 set, u32 clear) {
+  const LockGuard lock(lock_);
+  state_ = (state_ | set) & ~clear;
+}
+
+bool ZLKService::is_ready_to_end() const {
+  constexpr u32 kEnd = kTerminationRequested | kTerminationHandled;
+  return (state_ & (kEnd | kDeferred | kFinalized)) == kEnd && relations_[kClients]->getCount() == 0;
+}
+
+void ZLKService::finalize_later() {
+  getTerminationQueue().enqueue([held = Ref<ZLKService>(this)] { Termination::finalize(*held); });
+}
+
+void ZLKService::terminate(u32) {
+  zlk_log(kLogLife, "[%s:%u] terminate [state:%x]", class_name(), instance_, state());
+  const auto set = ZLKArray::create();
+  Termination::collect(*this, *set);
+  if (set->getCount()) getTerminationQueue().enqueue([set] { Termination::handle(*set); });
+}
+
+void ZLKService::didTerminate(ZLKService*, bool* defer) {
+  if (*defer) return;
+  bool ends_deferral = false;
+  {
+    const LockGuard lock(lock_);
+    ends_deferral = state_ & kDeferred;
+    state_ &= ~kDeferred;
+    ends_deferral &= is_ready_to_end();
+  }
+  if (ends_deferral) finalize_later();
+}

@@ -1,0 +1,64 @@
+#include "kit/system/platform_expert.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kernel/assert.h"
+#include "kit/log.h"
+#include "kit/work/shared_workloops.h"
+
+u32 power_state_bit(u32 state) {
+  constexpr u32 kStates[] = {1, 2, 3, 4, 7, 8, 16, 32, 33};
+  if (state == KSQ_POWER_DEEP_SLEEP) state = 7;
+  return 1u << (std::ranges::find(kStates, state) - std::begin(kStates));  // all others share the last bit
+}
+
+bool ZLKPlatformExpert::start(ZLKService* provider) {
+  zlk_log(kLogStart, "%s::%s", class_name(), "start");
+  if (!ZLKService::start(provider) || !handleStart(provider)) return false;
+  local_mask_ = static_cast<u32>(getNumber("power_state_msg_mask", 0));
+  const auto remote = getPropertyByName("remote_power_msg_mask");
+  remote_masks_ = _ZLKDynamicCast<ZLKDictionary>(remote);
+  if (const auto mask = _ZLKDynamicCast<ZLKNumber>(remote))
+    remote_masks_ = ZLKDictionary::withObjects({{ZLKNumber::withNumber(0), mask}});
+  register_for_power();
+  if (const auto workloops = getPropertyByName("workloops")) {
+    const auto definitions = _ZLKDynamicCast<ZLKArray>(workloops);
+    ZLK_ASSERT(definitions, "nullptr != workloops");
+    define_workloops(definitions);
+  }
+  registerService();
+  return true;
+}
+
+// On the thread "power", which acknowledges the new state when this returns.
+template <ZLKPowerSource::Kind kind>
+void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
+  auto* const expert = static_cast<ZLKPlatformExpert*>(context);
+  const ZLKPowerSource source{kind, change.route};
+  const u32 states = power_state_bit(change.from) | power_state_bit(change.to);
+  if ((expert->mask(source) & states) == states)
+    expert->powerStateChange(source, {change.from, change.to}, expert);
+}
+
+void ZLKPlatformExpert::register_for_power() {
+  if (getPropertyByName("register_local_power").get() != ZLKFalse())
+    KSQ_require(KSQ_power_register_callback(power_changed<ZLKPowerSource::local>, this));
+  const auto remote = getPropertyByName("register_remote_power");
+  if (remote.get() == ZLKFalse()) return;
+  const auto routes = _ZLKDynamicCast<ZLKArray>(remote);
+  const auto callback = power_changed<ZLKPowerSource::remote>;
+  if (!routes) return KSQ_require(_ksq_power_register_route_callback(0, callback, this));
+  for (const auto& route : *routes)
+    if (const auto* const number = _ZLKDynamicCast<ZLKNumber>(route.get()))
+      KSQ_require(_ksq_power_register_route_callback(static_cast<u32>(number->getValue()), callback, this));
+    else
+      zlk_log(kLogErrors, "%s remotePowerCB, invalid parameter", class_name());
+}
+
+u32 ZLKPlatformExpert::mask(const ZLKPowerSource& source) const {
+  if (source.kind == ZLKPowerSource::local) return local_mask_;
+  if (!remote_masks_) return 0;
+  const auto* const mask = _ZLKDynamicCast<ZLKNumber>(remote_masks_->findValue(ZLKNumber(source.route)));
+  return mask ? static_cast<u32>(mask->getValue()) : 0;
+}

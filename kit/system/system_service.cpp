@@ -1,0 +1,85 @@
+// What the host can learn of the kit itself: how many objects there are of each class, and the graph of services.
+#include "kit/endpoints/client.h"
+#include "kit/log.h"
+#include "kit/objects/serialize.h"
+#include "kit/objects/unserialize.h"
+#include "kit/services/driver.h"
+#include "kit/system/commands.h"
+
+class ZLKSystemService : public ZLKService {
+  KIT_CLASS(ZLKSystemService, ZLKService);
+
+ public:
+  constexpr ZLKSystemService() = default;
+
+  bool start(ZLKService* provider) override {
+    ZLKService::start(provider);
+    setPropertyByName("ZLKDiagnostics", ZLKSerializer::withCallback(write_classes));
+    registerService();
+    return true;
+  }
+
+  IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) override {
+    if (!key->isEqualTo(ZLKString("gZLKConfigLogMask")))
+      return ZLKService::setProperty(key, value, requester);
+    if (const auto mask = _ZLKDynamicCast<ZLKNumber>(value))
+      zlk_log_mask = static_cast<u32>(mask->getValue());
+    return IoStatus::ok;
+  }
+
+ private:
+  static bool write_classes(ZLKSerialize& output) {
+    const auto classes = ZLKArray::withCapacity(kClasses);
+    for (const ZLKMeta& record : zlk_classes) {
+      const auto entry = ZLKDictionary::withCapacity(3);
+      entry->setObject("name", ZLKString::withCStringNoCopy(record.name));
+      entry->setObject("count", ZLKNumber::withNumber(record.live));
+      entry->setObject("totalAllocCount", ZLKNumber::withNumber(record.total));
+      classes->setObject(entry);
+    }
+    return classes->serialize(output);
+  }
+};
+
+class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(ZLKSystemServiceClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  constexpr ZLKSystemServiceClient() = default;
+
+  bool start(ZLKService* provider) override {
+    ZLKEndpointInterfaceClientBase::start(provider);
+    registerService();
+    return true;
+  }
+
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
+    switch (command.type) {
+      case kGetServices: return getGlobalQueue().enqueue([command] { answer_with_services(command); });
+      case kPrintServices: return printTree(), command.reply(IoStatus::ok);
+      default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    }
+  }
+
+ private:
+  static void answer_with_services(const ZLKCommand& command) {
+    ZLKSerialize output(ZLKSerialize::kPlaceholders);
+    const bool is_whole = ZLKRootService::getRoot()->serialize(output);
+    is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
+  }
+};
+
+namespace {
+constinit ZLKSystemService service;
+constinit ZLKSystemServiceClient client;
+
+constexpr Property kSession[] = {{"reg-chunk", 0}};
+constexpr Property kClient[] = {{"endpoint", Node::system_endpoint},
+                                {"ep-if-properties", std::span(kSession)}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord zlk_system_drivers[] = {
+    static_service(service, Node::system, "system", Node::platform_expert),
+    static_service(client, Node::system_client, "system-zorc", Node::system, kClient),
+};

@@ -1,0 +1,30 @@
+// Work for later, one piece after the other on a thread of its own, where it may wait for workloops.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "kernel/threads/lock.h"
+#include "kernel/threads/thread.h"
+#include "kit/work/workloop.h"
+
+class ZLKDispatchQueue : public ZLKObject {
+  KIT_CLASS(ZLKDispatchQueue, ZLKObject);
+
+ public:
+  using Work = std::function<void()>;
+  explicit ZLKDispatchQueue(const char* name, u64 stack_size = kKitStack);
+  ~ZLKDispatchQueue() override;  // waits for what is queued
+
+  void enqueue(Work work) { add(std::move(work), false); }
+  void enqueueAndClose(Work work = nullptr) { add(std::move(work), true); }  // nothing is taken after it
+
+ private:
+  void add(Work work, bool closes);
+  void run();
+
+  _ksq_lock lock_;
+  std::vector<Work> work_;  // guarded by lock_, as is the next one
+  bool is_closed_ = false;
+  bool has_news_ = false;
+  _ksq_thread* thread_;
+};

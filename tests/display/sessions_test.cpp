@@ -1,0 +1,151 @@
+// needs: images/dispfw
+// The host finds the services of the display image and asks them for their properties; it comes and goes as it likes.
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+#include "host/text.h"
+#include "kit/endpoints/packet_types.h"
+#include "kit/system/commands.h"
+
+namespace {
+using host::display_bytes;
+using host::DisplaySession;
+
+struct Display : host::DisplayMachine {
+  Display() {
+    session.boot();
+    system.connect();
+  }
+
+  u64 objects() {
+    u64 count = 0;
+    for (const auto& record : system["system"].property("ZLKDiagnostics").members)
+      count += record["count"].number;
+    return count;
+  }
+};
+
+TEST(Sessions, TellTheirServicesProperties) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  EXPECT_EQ(to_text(system.properties), "{reg-chunk: 0}");
+  EXPECT_EQ(system.property("name").text, "system");
+  EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
+
+  EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
+  EXPECT_EQ(system.property("gain").text, "\1\2");
+
+  const auto root = system.ask(kGetServices);
+  const auto& expert = root["children"].members.at(0);
+  std::string names;
+  for (const auto& child : expert["children"].members) names += child["properties"]["name"].text + ' ';
+  EXPECT_EQ(names.substr(0, 7), "system ");
+}
+
+TEST(Sessions, RefuseWhatMakesNoSense) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  const std::string long_name(64, 'x');
+  const struct {
+    u16 type;
+    std::string_view payload;
+    IoStatus status;
+  } cases[] = {
+      {kGetNumbered, "12345", IoStatus::bad_argument},
+      {kGetNumbered, "1234", IoStatus::unsupported},
+      {kGetProperty, "", IoStatus::bad_argument},
+      {kGetProperty, long_name, IoStatus::bad_argument},
+      {kGetProperty, "nothing", IoStatus::unsupported},
+      {kGetProperty, "ZLKDiagnostics", IoStatus::unsupported},
+      {kGetPropertyObject, "nothing", IoStatus::bad_argument},
+      {kSetProperty, {"\4\0\0\0gain", 8}, IoStatus::bad_argument},
+      {kSetProperty, {"\xFF\xFF\xFF\xFFgain", 8}, IoStatus::bad_argument},
+      {kSetPropertyObject, {"\4\0\0\0gain\xD3\0\0\0\0\0\0\5", 16}, IoStatus::bad_argument},
+      {999, "", IoStatus::unsupported},
+  };
+  for (const auto& [type, payload, status] : cases)
+    EXPECT_EQ(system.command(type, display_bytes(payload)).status, status) << type << ' ' << payload;
+  const DisplaySession nobody(display.system, 77, "nobody", {});
+  EXPECT_EQ(nobody.command(kGetProperty, display_bytes("name")).status, IoStatus::no_device);
+}
+
+TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
+  Display display;
+  const auto reconnect_and_count = [&](bool says_goodbye) {
+    if (says_goodbye) display.system.disconnect();
+    display.system.connect();
+    return display.objects();
+  };
+  const u64 objects = reconnect_and_count(true);
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(reconnect_and_count(i % 2), objects) << i;
+
+  // The host has taken the service's name away.
+  EXPECT_EQ(display.system["system"].set("name", display_bytes("?")), IoStatus::ok);
+  display.system.disconnect();
+  display.system.connect();
+  EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
+}
+
+TEST(Sessions, OutliveTheImagesSleep) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  for (int i = 0; i < 3; ++i) {
+    display.session.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
+    display.session.run_for(soc::kSecond);
+    display.chip.start(soc::map::kRam);
+    ASSERT_TRUE(display.session.run_until(display.session.is_up));
+    EXPECT_EQ(system.property("name").text, "system");
+  }
+}
+
+// The image starts its services while the host connects.
+TEST(Sessions, OpenWheneverTheHostComes) {
+  for (soc::Time delay = 0; delay < 400 * soc::kMicrosecond; delay += 37 * soc::kMicrosecond) {
+    host::DisplayMachine display;
+    display.session.boot();
+    display.session.run_for(delay);
+    display.system.connect();
+    EXPECT_EQ(display.system["system"].property("name").text, "system") << delay;
+  }
+}
+
+// It sends commands, but does not read their answers until both rings are full.
+class SilentHost : public testing::Test {
+ protected:
+  SilentHost() {
+    display.system["system"];
+    display.sessions(33).connect();
+    display.system.on_answer = [this](const Packet& packet) { answered.push_back(packet.sequence); };
+    display.system.link.set_reading(false);
+    constexpr u32 kNothing = 0;
+    const Packet command{.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)};
+    try {
+      while (sent < 2000) sent = display.system.send(0, command);
+    } catch (const std::runtime_error&) {  // no more room
+    }
+    EXPECT_GT(sent, 200);
+    EXPECT_LT(sent, 2000);
+    EXPECT_TRUE(answered.empty());
+  }
+
+  Display display;
+  u16 sent = 0;
+  std::vector<u16> answered;
+};
+
+TEST_F(SilentHost, GetsEveryAnswerOnceWhenItReads) {
+  display.sessions(33).disconnect();  // nobody else is kept waiting
+  display.system.link.set_reading(true);
+  display.session.run_until([&] { return answered.size() == sent; });
+  ASSERT_EQ(answered.size(), sent);
+  for (u16 i = 0; i < sent; ++i) ASSERT_EQ(answered[i], i + 1);
+}
+
+TEST_F(SilentHost, MayDieAndComeBack) {
+  display.system.on_answer = nullptr;
+  display.system.link.set_reading(true);
+  display.system.connect();
+  EXPECT_EQ(display.system["system"].property("name").text, "system");
+}
+}  // namespace
