@@ -4,6 +4,7 @@
 
 enum class [[nodiscard]] IoStatus : u32{
     ok = 0,
+    unknown = 0xE000'0001,
     error = 0xE000'02BC,
     no_memory = 0xE000'02BD,
     no_resources = 0xE000'02BE,
@@ -19,9 +20,11 @@ enum class [[nodiscard]] IoStatus : u32{
     not_ready = 0xE000'02D8,
     no_space = 0xE000'02DB,
     not_permitted = 0xE000'02E2,
+    underrun = 0xE000'02E7,
     overrun = 0xE000'02E8,
     device_error = 0xE000'02E9,
     aborted = 0xE000'02EB,
+    not_responding = 0xE000'02ED,
     not_found = 0xE000'02F0,
 };
 

@@ -22,6 +22,8 @@ constexpr Channels channels(u16 access, u16 stream, u16 pin, u32 pin_function, u
 constexpr HMXBusSetup kBmi284Bus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 16, .is_inverted = 0};
 constexpr HMXBusSetup kBmi262Bus{.frequency = 8'000'000, .mode = 0, .bits_per_word = 8, .is_inverted = 0};
 
+constexpr HMXBusSetup kRadioBus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 32, .is_inverted = 0};
+
 constexpr Channels kBmi284Channels = channels(1, 5, 31, KSQ_PIN_FUNCTION_1, 4, kBmi284Bus);
 constexpr Channels kPressureChannels = channels(0, 1, 38, KSQ_PIN_FUNCTION_1, 0x76);
 constexpr Channels kCompassChannels = channels(7, 5, 34, KSQ_PIN_FUNCTION_2, 0x0E);
@@ -32,12 +34,18 @@ constinit Channels pressure = kPressureChannels, early_pressure = kPressureChann
 constinit Channels hscdtd602a = kCompassChannels, tld3170 = kCompassChannels;
 constinit Channels adc = channels(0, 1, 78, KSQ_PIN_FUNCTION_2, 0x49);
 constinit Channels light = channels(3, 2, 39, KSQ_PIN_FUNCTION_1, 0x29);
+constinit Channels ranging_radio = channels(2, 1, 117, KSQ_PIN_FUNCTION_1, 0, kRadioBus);
 constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0x4A}};
 constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};
 
 constexpr HMXRegisterPortConfig kBmi284{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
 constexpr HMXRegisterPortConfig kBmi262{.read_bits = 0x80};
 constexpr HMXRegisterPortConfig kBytes{}, kPressure{.big_endian = true};
+constexpr HMXRegisterPortConfig kRadio{.address_bytes = 4,
+                                       .value_bytes = 4,
+                                       .write_bits = 0xC000'0000,
+                                       .read_bits = 0x4000'0000,
+                                       .zero_fill = true};
 constexpr HMXRegisterPortConfig kWords{.value_bytes = 2, .big_endian = true};
 }  // namespace
 
@@ -57,3 +65,4 @@ constinit HMXRegisterPort adc_port(i2c_controllers[1], adc, kWords);
 constinit HMXRegisterPort light_port(i2c_controllers[0], light, kBytes);
 constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature, kWords);
 constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWords);
+constinit HMXRegisterPort ranging_radio_port(spi_controllers[1], ranging_radio, kRadio);

@@ -14,3 +14,4 @@ extern HMXRegisterDevice hscdtd602a_port, tld3170_port;  // the compass
 extern HMXRegisterPort adc_port;
 extern HMXRegisterPort light_port;
 extern HMXRegisterPort package_temperature_port, radio_temperature_port;
+extern HMXRegisterPort ranging_radio_port;

@@ -16,6 +16,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
            Shim::kAlwaysOnGroup),
       baseband_uart(chip, map::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
+      ranging_radio(chip, pins),
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
       bmi262(chip, wrist),
@@ -30,6 +31,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
 
   // The chips' pins start runs of the sequencers that read them.
   connect_trigger(31, 0, 1);
+  connect_trigger(117, 1, 1);
   connect_trigger(122, 2, 1);
   for (const auto& [pin, channel] : {std::pair(38u, 1u), {34u, 5u}, {39u, 2u}})
     connect_trigger(pin, 3, channel);
@@ -38,6 +40,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   using Inertial = HubBoardOptions::Inertial;
   connect(empty_socket, 0, {1, 5});
   connect(empty_socket, 2, {2, 1});
+  connect(ranging_radio.frames, 1, {1});
+  connect(ranging_radio.commands, 1, {2});
+  connect(ranging_radio.data, 1, {3});
   bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
   bmi262.is_bmi282 = options.inertial == Inertial::bmi282;
   switch (options.inertial) {

@@ -8,6 +8,7 @@
 #include "soc/hub/bmi284tc.h"
 #include "soc/hub/environment.h"
 #include "soc/hub/map.h"
+#include "soc/hub/ranging_radio.h"
 #include "soc/pins.h"
 #include "soc/sequencer.h"
 #include "soc/two_wire_interface.h"
@@ -44,7 +45,8 @@ class HubBoard {
   CommandBus command_bus;
   Shim shim;
   Uart baseband_uart;
-  Baseband baseband;  // off until a test switches it on
+  Baseband baseband;  // these two are off until they are switched on
+  RangingRadio ranging_radio;
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;

@@ -1,0 +1,164 @@
+// How the radio gets its firmware: in three segments, for each of which it asks by its status. It pulls the host-wake line
+// whenever that changes.
+#include "hub/ranging/link/service.h"
+#include "hub/ranging/log.h"
+
+IoStatus RhuneService::readRegister(u16 index, u32& value) {
+  return client_.read(index, writable_bytes_of(value));
+}
+IoStatus RhuneService::writeRegister(u16 index, u32 value) { return client_.write(index, bytes_of(value)); }
+
+IoStatus RhuneService::readStatus(RadioStatusWord& status) {
+  const IoStatus answer = readRegister(kStatusRegister, status.word);
+  status.word &= 0xFFFF;
+  return answer;
+}
+
+void RhuneService::send_boot_command(RadioBoot command, u32 parameter) {
+  RadioBootCommand word;
+  word.command = static_cast<u32>(command);
+  word.parameter = parameter;
+  if (const IoStatus status = writeRegister(kBootRegister, word.word); status != IoStatus::ok)
+    ignore(HMX_failure(status));
+}
+
+void RhuneService::_handleHostWakeInterruptEvent() {
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
+    return RHUNE_ERROR("%s: failed to read rhune status register (%d)\n", __func__, static_cast<int>(answer));
+  HMX_log(kLogDebug, "[host wake irq] (0x%x) st:%d,drd:%d,crd:%d,mrx:%d,pok:%d, ap(drd:%d,crd:%d,appok:%d)",
+          status.word, +status.stage, +status.wants_data, +status.checked, +status.has_received,
+          +status.is_proven, +status.application_wants_data, +status.application_checked,
+          +status.application_works);
+  _fsmHandleEvent(Cause::host_wake, status);
+}
+
+void RhuneService::_handleInternalFSMTransition() {
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
+    return RHUNE_ERROR("%s: failed to read rhune status register (%d)\n", __func__, static_cast<int>(answer));
+  _fsmHandleEvent(Cause::internal, status);
+}
+
+void RhuneService::_fsmHandleEvent(Cause cause, RadioStatusWord status) {
+  if (cause == Cause::host_wake && status.has_reset()) {
+    HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
+    return handleReset();
+  }
+  if (status.has_nonce && !std::exchange(has_told_nonce_, true)) {
+    HMX_log(kLogDebug, "nonce has been generated");
+    publish(kRadioNonce, 0, bytes_of(u8{1}));
+  }
+  HMX_log(kLogDebug, "[%s]rhune current state: %d", __func__, static_cast<int>(state_));
+  const auto go_on = [&](bool is_time) {
+    if (is_time) _fsmEnterState(State(static_cast<u8>(state_) + 1), status);
+  };
+  const bool is_told = cause == Cause::host_wake;
+  switch (state_) {
+    case State::off: return go_on(is_told && status.stage == 0);
+    case State::waits_for_radio: return go_on(is_told && status.stage == 1);
+    case State::waits_for_firmware: return go_on(cause == Cause::firmware_offered);
+    case State::first_segment:
+      if (status.wants_data) download(0);
+      return go_on(status.wants_data);
+    case State::first_segment_sent: return go_on(status.has_received);
+    case State::first_segment_taken: return go_on(true);
+    case State::second_segment:
+      if (status.wants_data) download(1);
+      return go_on(status.wants_data);
+    case State::second_segment_sent: return go_on(status.is_proven);
+    case State::proven: return go_on(status.checked);
+    case State::starts: return go_on(is_told && status.stage == 2 && status.application_checked);
+    case State::third_segment:
+      if (status.application_wants_data) download(2);
+      return go_on(status.application_wants_data);
+    case State::third_segment_sent: return go_on(status.application_works);
+    case State::works: return;
+  }
+}
+
+void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
+  state_ = state;
+  HMX_log(kLogDebug, "[%s]rhune current state: %d", __func__, static_cast<int>(state));
+  const auto& segments = firmware_.segments;
+  switch (state) {
+    case State::waits_for_firmware:
+      if (!status.has_received) publish_state(kRadioWantsFirmware);
+      return;
+    case State::first_segment: return send_boot_command(RadioBoot::first_segment, segments[0].parameter);
+    case State::first_segment_taken:
+    case State::proven: return internal_.signal();
+    case State::second_segment: return send_boot_command(RadioBoot::second_segment, segments[1].parameter);
+    case State::starts: return send_boot_command(RadioBoot::start);
+    case State::third_segment:
+      publish_state(kRadioLoads);
+      return send_boot_command(RadioBoot::third_segment, segments[2].parameter);
+    case State::works: return begin_packets();
+    default: return;
+  }
+}
+
+void RhuneService::download(u32 segment) {
+  client_.downloadSegment(firmware_.segments[segment], chunk_done_);
+}
+void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
+
+// From now on the line that told of a new status starts the transfer of a frame.
+void RhuneService::begin_packets() {
+  host_wake_.disable();
+  client_.startReceiving(receive_);
+  publish_state(kRadioWorks);
+}
+
+bool RhuneService::detectReset() {
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
+    HMX_assert_fail(static_cast<u32>(answer));
+  if (status.has_reset()) HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
+  return status.has_reset();
+}
+
+// The radio has forgotten everything, and the host has to load it again.
+void RhuneService::handleReset() {
+  HMX_log(kLogDebug, "rhune reset");
+  host_wake_.disable();
+  client_.stopDownload();
+  if (state_ == State::works) client_.stopReceiving();
+  state_ = State::waits_for_radio;
+  counters_ = {};
+  expected_ = 0;
+  forget_commands();
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
+    ignore(HMX_failure(answer));
+  else if (status.stage == 1) {
+    state_ = State::waits_for_firmware;
+    publish_state(kRadioWantsFirmware, kWakeFlags);
+  }
+  host_wake_.enable();
+}
+
+IoStatus RhuneService::load(Bytes data) {
+  Reader reader(data);
+  const auto firmware = reader.read<RadioFirmware>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  for (const RadioSegment& segment : firmware.segments)
+    if (!segment.unit_size || segment.unit_size % sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
+  if (state_ != State::waits_for_firmware) return HMX_failure(IoStatus::unsupported);
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
+  firmware_ = firmware;
+  HMX_log(kLogDebug, "download rhune firmware...");
+  _fsmHandleEvent(Cause::firmware_offered, status);
+  return IoStatus::ok;
+}
+
+IoStatus RhuneService::begin_boot() {
+  RadioStatusWord status;
+  if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
+  if (status.stage != 1 || status.has_received || status.application_works)
+    return HMX_failure(IoStatus::busy);
+  has_told_nonce_ = false;
+  send_boot_command(RadioBoot::begin);
+  return IoStatus::ok;
+}

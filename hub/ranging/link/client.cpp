@@ -1,0 +1,104 @@
+#include "hub/ranging/link/client.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/devices.h"
+#include "hub/framework/log.h"
+
+namespace {
+constexpr u32 kLongestTransfer = 256 / sizeof(u32), kFrames = 8, kTime = 2;
+constexpr u32 kFrameWords = sizeof(RadioFrame) / sizeof(u32);
+// Memory that the sequencer shares, in whole cache lines.
+template <u32 words>
+struct alignas(64) SharedWords {
+  std::span<std::byte> bytes() { return writable_bytes_of(*this); }
+  u32 content[words];
+};
+SharedWords<kLongestTransfer> program;
+SharedWords<kLongestTransfer + kTime> results;
+SharedWords<kFrameWords> frame_program;
+SharedWords<kFrames*(kFrameWords + kTime)> frames;
+
+constexpr HMXSequenceItem kFrameSequence[] = {read_bytes(sizeof(RadioFrame))};
+constexpr u32 register_address(u16 index) { return u32{index} << 8; }
+
+constexpr u32 kFirmwareChannel = 3, kFrequency = 12'000'000;
+Sequencer& sequencer = sequencers[1];
+
+void require(KSQ_status status, u32 line = __builtin_LINE()) {
+  if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, __FILE__, line);
+}
+}  // namespace
+
+void KessaOSClientHmxScm::init() {
+  using Port = HMXRegisterPort;
+  HMXRegisterPort& port = ranging_radio_port;
+  port.setBuffers(Port::kAccess, program.bytes(), results.bytes());
+  port.setBuffers(Port::kStream, frame_program.bytes(), frames.bytes());
+  port.configure(Port::kAccess);
+}
+
+IoStatus KessaOSClientHmxScm::read(u16 index, std::span<std::byte> registers) {
+  return HMX_register_read(ranging_radio_port, register_address(index), registers);
+}
+IoStatus KessaOSClientHmxScm::write(u16 index, Bytes registers) {
+  return HMX_register_write(ranging_radio_port, register_address(index), registers);
+}
+
+KSQ_status KessaOSClientHmxScm::sendPacket(const KessaOSPacket& packet) {
+  struct {
+    RadioAccessHeader header{.access = RadioAccess::packet};
+    KessaOSPacket packet;
+  } transfer{.packet = packet};
+  const HMXSequenceItem sequence[] = {
+      write_bytes(bytes_of(transfer).first(sizeof(RadioAccessHeader) + packet.length))};
+  return ranging_radio_port.transfer(sequence, {});
+}
+
+void KessaOSClientHmxScm::startReceiving(RunLoopEventSource& has_frames) {
+  ranging_radio_port.startTriggered(HMXRegisterPort::kStream, kFrameSequence, kFrames, has_frames);
+}
+bool KessaOSClientHmxScm::receive(RadioFrame& frame, u64* time) {
+  return ranging_radio_port.fetchResult(kFrameSequence, writable_bytes_of(frame), time);
+}
+void KessaOSClientHmxScm::listen() { ranging_radio_port.recover(HMXRegisterPort::kStream); }
+void KessaOSClientHmxScm::stopReceiving() {
+  ranging_radio_port.disable(HMXRegisterPort::kStream);
+  ranging_radio_port.stop(HMXRegisterPort::kStream);
+}
+
+void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done) {
+  segment_ = segment;
+  is_loading_ = true;
+  scm_channel_config configuration{};
+  scm_trigger_defaults(&configuration.trigger[0]);
+  scm_serial_defaults(&configuration.serial);
+  configuration.serial.frequency = kFrequency;
+  require(_ksq_scm_configure_channel(&sequencer, kFirmwareChannel, &configuration));
+  const auto tell = [](Sequencer*, u32, void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
+  require(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, tell, &chunk_done));
+  if (!programNextChunk()) chunk_done.signal();
+}
+
+// A run is over before the bus takes it for a stalled one.
+bool KessaOSClientHmxScm::programNextChunk() {
+  constexpr u32 kMostUnits = 255, kMostWords = 2048;
+  if (!is_loading_ || !segment_.units) return is_loading_ = false;
+  const u32 unit_words = segment_.unit_size / sizeof(u32);
+  const u32 units = std::clamp(std::min(segment_.units, kMostWords / unit_words), 1u, kMostUnits);
+  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
+  require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, segment_.address, units * unit_words, 0));
+  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));
+  require(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannel, KSQ_SCM_DONE));
+  require(_ksq_scm_run(&sequencer, kFirmwareChannel));
+  segment_.units -= units;
+  segment_.address += u64{units} * segment_.unit_size;
+  return true;
+}
+void KessaOSClientHmxScm::stopDownload() {
+  if (!std::exchange(is_loading_, false)) return;
+  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
+  require(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannel));
+}

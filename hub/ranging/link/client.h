@@ -1,0 +1,31 @@
+// The radio's bus: its registers, packets to it, the frames that it pushes, and its firmware.
+#pragma once
+#include "hub/buses/register_port.h"
+#include "hub/ranging/link/packet.h"
+#include "hub/ranging/link/transport.h"
+
+class KessaOSClientHmxScm {
+ public:
+  void init();
+
+  // Whole registers of 32 bits, one after the other from the index on.
+  IoStatus read(u16 index, std::span<std::byte> registers);
+  IoStatus write(u16 index, Bytes registers);
+
+  KSQ_status sendPacket(const KessaOSPacket& packet);
+
+  // From now on the radio starts the transfer of each frame itself.
+  void startReceiving(RunLoopEventSource& has_frames);
+  bool receive(RadioFrame& frame, u64* time);  // microseconds; false: there is none
+  void listen();                               // the source is signalled again
+  void stopReceiving();
+
+  // The source is signalled when a part has arrived; then comes the next one.
+  void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
+  bool programNextChunk();  // false: it was the last one
+  void stopDownload();
+
+ private:
+  RadioSegment segment_{};  // the rest of it
+  bool is_loading_ = false;
+};

@@ -1,0 +1,12 @@
+#include "hub/ranging/link/packet.h"
+
+RadioPacketError check(const KessaOSPacket& packet) {
+  using enum RadioPacketError;
+  if (packet.magic != KessaOSPacket::kMagic) return magic;
+  if (packet.length > KessaOSPacket::kLongest) return too_long;
+  if (packet.check != packet.checksum()) return checksum;
+  if (packet.length < KessaOSPacket::kHeader) return too_short;
+  if (packet.type != RadioPacketType::response && packet.type != RadioPacketType::event) return type;
+  if (packet.is_response != (packet.type == RadioPacketType::response)) return response_flag;
+  return packet.endpoint < KessaOSPacket::kEndpoints ? none : endpoint;
+}

@@ -1,0 +1,79 @@
+// How messages travel between the hub and the radio: numbered and checked, each hub's command answered by one response.
+#pragma once
+#include <cstring>
+#include <span>
+
+#include "common/crc16.h"
+
+enum class RadioPacketType : u8 { command = 1, response = 2, event = 3 };
+
+struct [[gnu::packed]] KessaOSPacket {
+  static constexpr u16 kMagic = 0xABCD;
+  static constexpr u32 kHeader = 16, kLongest = 128;
+  static constexpr u32 kEndpoints = 6;  // of the radio
+
+  u16 magic = kMagic;
+  u8 endpoint = 0;
+  RadioPacketType type{};
+  u8 length = kHeader;
+  u16 sequence = 0;
+  u16 check = 0;
+  u8 is_response = 0;
+  u16 answers = 0;  // the sequence of the command
+  u32 reserved = 0;
+  std::byte payload[kLongest - kHeader] = {};
+
+  KessaOSPacket() = default;
+  KessaOSPacket(u8 endpoint, RadioPacketType type, u16 sequence, std::span<const std::byte> message,
+                u16 answers = 0)
+      : endpoint(endpoint),
+        type(type),
+        length(static_cast<u8>(kHeader + message.size())),
+        sequence(sequence),
+        is_response(type == RadioPacketType::response),
+        answers(answers) {
+    std::memcpy(payload, message.data(), message.size());
+    check = checksum();
+  }
+
+  std::span<const std::byte> bytes() const { return std::as_bytes(std::span(this, 1)).first(length); }
+  std::span<const std::byte> message() const { return std::span(payload).first(length - kHeader); }
+  u16 checksum() const {  // of a length that is possible
+    KessaOSPacket copy = *this;
+    copy.check = 0;
+    u16 check = 0;
+    HMX_crc16_update(copy.bytes().data(), copy.length, &check);
+    return check;
+  }
+};
+static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kLongest);
+
+enum class RadioPacketError : u8 {
+  none,
+  gap,  // the packet itself is good
+  magic,
+  too_long,
+  response_flag,
+  checksum,
+  wrong_answer,
+  type,
+  endpoint,
+  other,
+  too_short,
+};
+RadioPacketError check(const KessaOSPacket& packet);
+
+// An operation of the hub's on the radio's bus: this, then the data, in either direction.
+enum class RadioAccess : u8 { read = 0x40, packet = 0x80, write = 0xC0 };
+struct [[gnu::packed]] RadioAccessHeader {
+  u8 reserved = 0;
+  u16 index = 0;  // of the first register
+  RadioAccess access{};
+};
+
+// What the radio pushes.
+struct RadioFrame {
+  u32 reserved = 0;
+  KessaOSPacket packet;
+};
+static_assert(sizeof(RadioFrame) == 132);

@@ -1,0 +1,160 @@
+// The packets that the radio and its clients exchange.
+#include <algorithm>
+#include <utility>
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/ranging/link/service.h"
+#include "hub/ranging/log.h"
+
+namespace {
+enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
+constexpr u32 kMostErrors = 7;  // in one go
+}  // namespace
+
+IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
+  if (state_ != State::works) return HMX_failure(IoStatus::not_ready);
+  Reader reader(data);
+  RadioTransportRequest request;
+  request.endpoint = reader.read<u8>();
+  request.route = has_route ? reader.read<u8>() : 0;
+  request.patience = reader.read<u16>();
+  request.length = reader.read<u8>();
+  if (reader.failed()) return HMX_failure(IoStatus::underrun);
+  if (request.endpoint >= kEndpoints) return HMX_failure(IoStatus::not_permitted);
+  if (request.length > kLongestRadioMessage) return HMX_failure(IoStatus::no_space);
+  if (has_route && request.route != kToHost && request.route != kToHub)
+    return HMX_failure(IoStatus::unsupported);
+  const Bytes message = reader.take(request.length);
+  if (reader.failed()) return HMX_failure(IoStatus::underrun);
+  std::ranges::copy(message, request.message);
+  if (!commands_.push(request, false)) return HMX_failure(IoStatus::no_space);
+  transmit_.signal();
+  return IoStatus::ok;
+}
+
+void RhuneService::sendPacket() {
+  constexpr u64 kMillisecond = 1000, kUsualPatience = 500;
+  if (is_waiting_ || commands_.is_empty()) return;
+  const RadioTransportRequest command = commands_[0];
+  const KessaOSPacket packet(command.endpoint, RadioPacketType::command, ++sent_,
+                             Bytes(command.message).first(command.length));
+  is_waiting_ = true;
+  response_timer_.after((command.patience ? command.patience : kUsualPatience) * kMillisecond);
+  if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
+  publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
+  ++counters_.sent[command.endpoint];
+}
+
+void RhuneService::finish_command() {
+  commands_.take_oldest();
+  is_waiting_ = false;
+  response_timer_.stop();
+  transmit_.signal();
+}
+void RhuneService::handleResponseTimeout() {
+  if (!is_waiting_) return;
+  ++counters_.timeouts;
+  finish_command();
+}
+void RhuneService::forget_commands() {
+  commands_.clear();
+  is_waiting_ = false;
+  response_timer_.stop();
+}
+
+// A radio that says nothing but nonsense is left alone until it has restarted.
+void RhuneService::handleReceivedFrames() {
+  u32 errors = 0;
+  bool has_reset = false;
+  u64 time;
+  for (RadioFrame frame; state_ == State::works && client_.receive(frame, &time);) {
+    const RadioPacketError error = take(frame, time);
+    if (error == RadioPacketError::none) continue;
+    reject(error, frame, time);
+    if (++errors >= kMostErrors) host_wake_.enable();
+    if (error == RadioPacketError::magic) has_reset |= detectReset();
+  }
+  if (state_ != State::works) return;
+  if (errors >= kMostErrors) {
+    publish_state(kRadioWantsFirmware, kWakeFlags);
+    HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
+  } else if (has_reset) {
+    handleReset();
+  } else {
+    client_.listen();
+  }
+}
+
+RadioPacketError RhuneService::take(const RadioFrame& frame, u64 time) {
+  const KessaOSPacket& packet = frame.packet;
+  const RadioPacketError error = check(packet);
+  if (error == RadioPacketError::response_flag) ++expected_;
+  if (error != RadioPacketError::none) return error;
+  if (packet.sequence != expected_) publishErrorRecord(RadioPacketError::gap, expected_, frame);
+  expected_ = static_cast<u16>(packet.sequence + 1);
+  u8 route = routes_[packet.endpoint];
+  const bool is_response = packet.type == RadioPacketType::response;
+  if (is_response) {
+    if (!is_waiting_ || packet.answers != sent_) {
+      HMX_log(kLogDebug, "seq check failed %d != %d", sent_, packet.answers);
+      ++counters_.wrong_answers;
+      return RadioPacketError::wrong_answer;
+    }
+    if (const u8 wanted = commands_[0].route; wanted == kToHost || wanted == kToHub) route = wanted;
+    finish_command();
+  }
+  publishMonitorRecord(packet.endpoint, false, time, packet.bytes());
+  counters_.empty += packet.message().empty();
+  ++(is_response ? counters_.responses : counters_.events)[packet.endpoint];
+  deliver(packet, route);
+  return RadioPacketError::none;
+}
+
+void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
+  const RadioReport type = packet.type == RadioPacketType::response ? kRadioAnswer : kRadioNews;
+  const u32 flags = packet.endpoint == kWaking ? kWakeFlags : 0;
+  const Bytes message = packet.message();
+  if (!route && packet.endpoint == kLog && log_.append(message)) flush_log_.request();
+  if (route & kToHub && packet.endpoint == kTimeSync && time_sync_.handleTimesyncPacket(message))
+    publish(kRadioTimeSync, 0, bytes_of(time_sync_.last()));
+  if (route & kToHub && packet.endpoint == kSupervisor)
+    HMX_service_publish_filtered(record, type, flags, HMX_get_time(), message,
+                                 [](HMXService& service, Client owner) { return owner != service.endpoint; });
+  if (!(route & kToHost)) return;
+  const u8 prefix[] = {packet.endpoint, static_cast<u8>(message.size())};
+  send_to_host(type, flags, HMX_get_time(), std::array{RingPart(std::as_bytes(std::span(prefix))), message});
+}
+
+void RhuneService::reject(RadioPacketError error, const RadioFrame& frame, u64 time) {
+  constexpr u8 kNoEndpoint = 6;
+  ignore(HMX_failure(IoStatus::io_error));
+  ++counters_.errors[static_cast<u32>(error)];
+  publishErrorRecord(error, 0, frame);
+  publishMonitorRecord(kNoEndpoint, false, time, bytes_of(frame.packet));
+}
+
+void RhuneService::publishErrorRecord(RadioPacketError kind, u64 value, const RadioFrame& frame) {
+  const struct [[gnu::packed]] {
+    RadioPacketError kind;
+    u8 length = sizeof(KessaOSPacket);
+    u64 value;
+  } head{.kind = kind, .value = value};
+  send_to_host(kRadioError, 0, HMX_get_time(), std::array{bytes_of(head), bytes_of(frame.packet)});
+}
+
+void RhuneService::publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet) {
+  if (!(monitored_ >> endpoint & 1)) return;
+  const u8 route = endpoint < kEndpoints ? routes_[endpoint] : 0;
+  const u8 head[] = {is_sent, route, static_cast<u8>(packet.size())};
+  send_to_host(kRadioMonitor, 0, time, std::array{RingPart(std::as_bytes(std::span(head))), packet});
+}
+
+void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload) {
+  if (!endpoint) return;
+  u64 size = 0;
+  for (const RingPart part : payload) size += part.size();
+  HMX_report_header header = HMX_report_header_init(type, size);
+  header.time = time;
+  endpoint->adapter.sendReport(*record, flags >> 16, flags,
+                               std::array{bytes_of(header), payload[0], payload[1]});
+}

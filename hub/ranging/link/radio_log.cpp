@@ -1,0 +1,65 @@
+#include "hub/ranging/link/radio_log.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/framework/log.h"
+#include "kernel/assert.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/page.h"
+
+namespace {
+std::byte* place(void* log_memory, u32 offset) { return static_cast<std::byte*>(log_memory) + offset; }
+
+constexpr iop_ringbuffer_callbacks kCallbacks{
+    .invalidate = [](void* memory, u32 offset,
+                     u32 size) { KSQ_dcache_invalidate(place(memory, offset), size); },
+    .clean = [](void* memory, u32 offset, u32 size) { KSQ_cache_clean(place(memory, offset), size); },
+    .abort = [](void*, const char* source,
+                u32 line) { HMX_log(kLogError, "ringbuffer abort at %s:%d", source, line); },
+};
+}  // namespace
+
+bool RadioLog::append(Bytes text) {
+  if (!is_captured) return false;
+  const u32 size = static_cast<u32>(text.size());
+  if (kept + size >= buffer_.size()) {
+    dropped += size;
+    return false;
+  }
+  std::ranges::copy(text, buffer_.begin() + kept);
+  kept += size;
+  return kept >= kThreshold;
+}
+
+void RadioLog::flush() {
+  if (!kept) return;
+  if (has_ring_) write(Bytes(buffer_).first(kept));
+  flushed += std::exchange(kept, 0);
+}
+
+// The oldest records make room. One that finds none in an empty ring is lost.
+void RadioLog::write(Bytes record) {
+  const RingPart parts[] = {record};
+  RingRecord oldest;
+  while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingAnswer::no_room &&
+         iop_ringbuffer_read(&ring_, &oldest))
+    iop_ringbuffer_release(&ring_);
+}
+
+IoStatus RadioLog::set_memory(const RadioLogMemory& memory) {
+  release_memory();
+  if (!memory.size) return IoStatus::ok;
+  void* address;
+  if (memory.size > ~u32{0} || memory.address % kPageSize ||
+      KSQ_mc_register_remote(memory.address, round_up(memory.size, kPageSize), &address, &cookie_,
+                             KSQ_MC_CACHED) != KSQ_ST_OK)
+    return HMX_failure(IoStatus::bad_argument);
+  iop_ringbuffer_init(&ring_, address, address, static_cast<u32>(memory.size), &kCallbacks, false);
+  has_ring_ = true;
+  return IoStatus::ok;
+}
+
+void RadioLog::release_memory() {
+  if (std::exchange(has_ring_, false)) KSQ_require(KSQ_mc_destroy(cookie_));
+}

@@ -1,0 +1,104 @@
+// The service "rhune": loads the ultra-wideband radio and then carries its packets. One command at a time is with the radio;
+// what it says is published to the host, to the supervisor in this image, or to both, as the route of its endpoint says.
+#pragma once
+#include "hub/framework/circular_buffer.h"
+#include "hub/framework/dram/event_source.h"
+#include "hub/framework/run_loops/pin_source.h"
+#include "hub/framework/services/reports.h"
+#include "hub/ranging/link/client.h"
+#include "hub/ranging/link/radio_log.h"
+#include "hub/ranging/link/status.h"
+#include "hub/ranging/link/time_sync.h"
+
+class RhuneService final : public HMXService {
+ public:
+  IoStatus init(RunLoop& run_loop) override;
+  IoStatus start(RunLoop& run_loop) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
+
+ private:
+  // boot.cpp: how the radio gets its firmware.
+  enum class State : u8 {
+    off,
+    waits_for_radio,
+    waits_for_firmware,
+    first_segment,
+    first_segment_sent,
+    first_segment_taken,
+    second_segment,
+    second_segment_sent,
+    proven,
+    starts,
+    third_segment,
+    third_segment_sent,
+    works
+  };
+  enum class Cause { firmware_offered, host_wake, internal };
+
+  IoStatus readStatus(RadioStatusWord& status);
+  IoStatus readRegister(u16 index, u32& value);
+  IoStatus writeRegister(u16 index, u32 value);
+  void _fsmHandleEvent(Cause cause, RadioStatusWord status);
+  void _fsmEnterState(State state, RadioStatusWord status);
+  void send_boot_command(RadioBoot command, u32 parameter = 0);
+  void download(u32 segment);
+  void downloadChunkDone();
+  void begin_packets();
+  void _handleHostWakeInterruptEvent();
+  void _handleInternalFSMTransition();
+  bool detectReset();
+  void handleReset();
+  IoStatus load(Bytes firmware);
+  IoStatus begin_boot();
+
+  // packets.cpp
+  IoStatus queueCommand(Bytes request, bool has_route);
+  void sendPacket();
+  void finish_command();
+  void handleResponseTimeout();
+  void handleReceivedFrames();
+  RadioPacketError take(const RadioFrame& frame, u64 time);
+  void reject(RadioPacketError error, const RadioFrame& frame, u64 time);
+  void deliver(const KessaOSPacket& packet, u8 route);
+  void publishErrorRecord(RadioPacketError kind, u64 value, const RadioFrame& frame);
+  void publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet);
+  void forget_commands();
+
+  IoStatus read_fields(u32 key, Writer& out);
+  void register_counters();
+
+  void publish(RadioReport type, u32 flags, Bytes payload);
+  void publish_state(RadioState state, u32 flags = 0);
+  void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload);
+
+  static constexpr u32 kWakeFlags = wake_host_for(0x1C);
+  static constexpr u32 kEndpoints = KessaOSPacket::kEndpoints;
+
+  KessaOSClientHmxScm client_;
+  RhuneTimesync time_sync_;
+  RadioLog log_;
+  RadioFirmware firmware_{};
+  State state_ = State::off;
+  bool has_told_nonce_ = false;
+
+  u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
+  u16 monitored_ = 0;                                  // endpoints, a bit each
+  CircularBuffer<RadioTransportRequest, 4> commands_;  // the first one is with the radio
+  bool is_waiting_ = false;                            // for its answer
+  u16 sent_ = 0, expected_ = 0;                        // sequences
+
+  struct Counters {
+    u32 sent[kEndpoints], responses[kEndpoints], events[kEndpoints];
+    u8 errors[11];  // by RadioPacketError
+    u8 empty, timeouts, wrong_answers;
+  };
+  Counters counters_{};
+  u8 client_status_ = 0;
+
+  GpioRunLoopEventSource host_wake_{117, KSQ_PIN_RISES | 4 << 9};
+  RunLoopEventSource internal_{}, chunk_done_{}, receive_{}, transmit_{};
+  TimerRunLoopEventSource response_timer_{};
+  DRAMRunLoopEventSource2 flush_log_;
+};

@@ -1,0 +1,221 @@
+#include "soc/hub/ranging_radio.h"
+
+#include <stdexcept>
+
+#include "common/bytes.h"
+#include "common/reader.h"
+
+namespace soc {
+namespace {
+constexpr Time kInterval = 100 * kMillisecond;  // between the measurements of a session
+constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
+constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
+constexpr u64 kStartTicks = 1'000'000;  // it was on before the hub
+
+// What it shows while it gets its firmware.
+enum Status : u32 {
+  kReady = 0x001,
+  kWantsData = 0x009,
+  kHasReceived = 0x011,
+  kProven = 0x021,
+  kChecked = 0x025,
+  kStarted = 0x082,
+  kWantsLast = 0x182,
+  kWorks = 0x202,
+  kHasReset = 0x005,
+};
+
+struct Kind {
+  u8 session_type;
+  u32 start;  // where a range enable says when to begin
+};
+const std::map<u32, Kind> kKinds = {
+    {kRangeEnablePeerToPeer, {17, 26}},    {kRangeEnablePointToShare, {20, 26}},
+    {kRangeEnableKeyBased, {16, 40}},      {kRangeEnableGeneralized, {22, 56}},
+    {kRangeEnableGeneralizedND, {23, 56}}, {kRangeEnableFira, {24, 62}},
+};
+}  // namespace
+
+RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
+    : chip_(chip),
+      pins_(pins),
+      commands_(*this, &RangingRadio::exchange_command, &RangingRadio::end_command),
+      frames_(*this, &RangingRadio::exchange_frame, &RangingRadio::end_frame),
+      data_(*this, &RangingRadio::exchange_data),
+      wake_(chip, [this] { pulse(); }),
+      next_frame_(chip, [this] { offer_frame(); }) {
+  pins.output(kTimeSyncPin) = [this](bool level) {
+    if (level) synchronise();
+  };
+}
+
+u64 RangingRadio::ticks() const {
+  const double now = static_cast<double>(chip_.now()) / kMicrosecond;
+  return kStartTicks + static_cast<u64>(now * kRadioTicksPerMicrosecond * (1 + drift / 1e6));
+}
+
+void RangingRadio::power_on() { set_status(kReady); }
+
+void RangingRadio::restart() {
+  sessions_.clear();
+  unfinished_.clear();
+  to_send_.clear();
+  next_frame_.cancel();
+  sent_ = 0;
+  ++restarts_;
+  set_status(kHasReset);
+}
+
+void RangingRadio::set_status(u32 status) {
+  status_ = status;
+  wake_.set(kReactionTime);
+}
+void RangingRadio::pulse() {
+  pins_.drive(kHostWakePin, true);
+  pins_.drive(kHostWakePin, false);
+}
+
+// Registers and packets.
+u32 RangingRadio::exchange_command(u32 word) {
+  words_.push_back(word);
+  const RadioAccessHeader header = Reader(bytes_of(words_[0])).read<RadioAccessHeader>();
+  if (words_.size() == 1 || header.access != RadioAccess::read) return 0;
+  const u16 index = static_cast<u16>(header.index + words_.size() - 2);
+  return index == kStatusRegister ? status_ : registers_[index];
+}
+
+void RangingRadio::end_command() {
+  const RadioAccessHeader header = Reader(bytes_of(words_.at(0))).read<RadioAccessHeader>();
+  const std::span content = std::span(words_).subspan(1);
+  if (header.access == RadioAccess::write) {
+    for (u16 i = 0; i < content.size(); ++i) registers_[static_cast<u16>(header.index + i)] = content[i];
+    if (header.index == kBootRegister) boot({content[0]});
+  }
+  if (header.access != RadioAccess::packet) return;
+  KessaOSPacket packet;
+  std::memcpy(static_cast<void*>(&packet), content.data(), std::min(content.size_bytes(), sizeof packet));
+  chip_.after(kReactionTime, [this, packet, life = restarts_] {
+    if (life == restarts_) take(packet);
+  });
+}
+
+// The command's parameter is the size of the segment that follows.
+void RangingRadio::boot(RadioBootCommand command) {
+  const auto await = [&](u32 segment, u32 status) {
+    segment_ = segment;
+    segment_size_ = command.parameter;
+    firmware[segment].clear();
+    set_status(status);
+  };
+  switch (RadioBoot{+command.command}) {
+    case RadioBoot::begin: return set_status(kReady | 1 << 6);
+    case RadioBoot::first_segment: return await(0, kWantsData);
+    case RadioBoot::second_segment: return await(1, kWantsData);
+    case RadioBoot::start: return set_status(kStarted);
+    case RadioBoot::third_segment: return await(2, kWantsLast);
+  }
+}
+
+u32 RangingRadio::exchange_data(u32 word) {
+  std::vector<u8>& received = firmware[segment_];
+  for (int i = 0; i < 4; ++i) received.push_back(static_cast<u8>(word >> 8 * i));
+  if (received.size() == segment_size_) {
+    constexpr u32 kNext[] = {kHasReceived, kProven, kWorks};
+    set_status(kNext[segment_]);
+    if (segment_ == 1) chip_.after(2 * kReactionTime, [this] { set_status(kChecked); });
+  }
+  return 0;
+}
+
+// The host-wake line starts the transfer of a frame, unless the hub does not listen.
+void RangingRadio::offer_frame() {
+  if (to_send_.empty()) return;
+  next_frame_.set(kPatience);
+  pulse();
+}
+u32 RangingRadio::exchange_frame(u32 word) {
+  words_.push_back(word);
+  if (to_send_.empty()) return 0;
+  RadioFrame frame{.packet = to_send_.front()};
+  u32 answer;
+  std::memcpy(&answer, bytes_of(frame).data() + sizeof answer * (words_.size() - 1), sizeof answer);
+  return answer;
+}
+void RangingRadio::end_frame() {
+  constexpr Time kDuration = sizeof(RadioFrame) * 8 * kMicrosecond / 12;
+  if (!to_send_.empty()) to_send_.pop_front();
+  next_frame_.set(kDuration + kFrameGap);
+}
+
+void RangingRadio::take(const KessaOSPacket& packet) {
+  if (packet.magic != KessaOSPacket::kMagic || packet.length > KessaOSPacket::kLongest ||
+      packet.check != packet.checksum())
+    throw std::runtime_error("the ranging radio gets a damaged packet");
+  const Message part = packet.message();
+  const RhuneRadioMessageHeader header{Reader(part).read<u32>()};
+  if (header.begins()) unfinished_.clear();
+  const Message content = header.begins() ? part : part.subspan(sizeof header);
+  unfinished_.insert(unfinished_.end(), content.begin(), content.end());
+  if (header.ends()) return obey(unfinished_, packet.sequence);
+  const RadioTransportMessage answer{.header = 0x9000 | kFragmentAnswer, .status = 0, .about = header.word};
+  say(RadioPacketType::response, bytes_of(answer), packet.sequence);
+}
+
+void RangingRadio::obey(Message message, u16 sequence) {
+  Reader reader(message);
+  const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
+  const bool is_start = kKinds.contains(id);
+  const struct [[gnu::packed]] {
+    u32 header;
+    u16 status, session;
+    u8 more[8] = {};
+  } answer{radio_message(kRadioResponse, id), is_start ? refuses_with : u16{kRadioOk}, reader.read<u16>()};
+  say(RadioPacketType::response, bytes_of(answer), sequence);
+  if (is_start && !refuses_with) start(id, message);
+  if (id == kRangeDisable) stop(answer.session);
+}
+
+void RangingRadio::start(u32 id, Message message) {
+  const auto& [type, start] = kKinds.at(id);
+  Reader reader(message);
+  reader.read<u32>();
+  const u16 session = reader.read<u16>();
+  const u64 when = Reader(message.subspan(start)).read<u64>(), now = ticks();
+  const u32 run = ++runs_;
+  sessions_[session] = {type, run};
+  chip_.after(when > now ? (when - now) * 10'000 / 384 : 0, [=, this] { measure(session, run); });
+}
+
+void RangingRadio::stop(u16 session) {
+  if (!sessions_.erase(session)) return;
+  const RangeCompleteEvent event{.session = session, .reason = kRadioCompleted};
+  say(RadioPacketType::event, bytes_of(event));
+}
+
+void RangingRadio::measure(u16 session, u32 run) {
+  const auto found = sessions_.find(session);
+  if (found == sessions_.end() || found->second.run != run) return;
+  const RangeResultEvent event{.session = session,
+                               .session_type = found->second.type,
+                               .time = ticks(),
+                               .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
+  say(RadioPacketType::event, bytes_of(event));
+  chip_.after(kInterval, [=, this] { measure(session, run); });
+}
+
+// The hub has changed the line that both share.
+void RangingRadio::synchronise() {
+  constexpr u8 kEndpoint = 3;
+  const u64 event[] = {0, ticks()};
+  if (status_ == kWorks) say(RadioPacketType::event, bytes_of(event), 0, kEndpoint);
+}
+
+void RangingRadio::say(RadioPacketType type, Message message, u16 answers, u8 endpoint) {
+  if (is_silent) return;
+  KessaOSPacket packet(endpoint, type, sent_++, message, answers);
+  if (damages && damages--) ++packet.check;
+  to_send_.push_back(packet);
+  if (!next_frame_.is_set()) next_frame_.set(kFrameGap);
+}
+
+}  // namespace soc

@@ -1,0 +1,91 @@
+// The ultra-wideband radio on a bus of the always-on processor. Its firmware comes from there; then it measures how far away
+// other devices are, in as many sessions as it is asked for, and numbers and checks every packet as its own firmware does.
+#pragma once
+#include <deque>
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "hub/ranging/link/packet.h"
+#include "hub/ranging/link/status.h"
+#include "hub/ranging/radio_message.h"
+#include "soc/alarm.h"
+#include "soc/pins.h"
+#include "soc/spi_chip.h"
+
+namespace soc {
+
+class RangingRadio {
+ public:
+  RangingRadio(Surroundings& chip, Pins& pins);
+
+  double distance = 1;     // metres to the other device of every session
+  double drift = 0;        // of its clock, in parts of a million
+  bool is_silent = false;  // hears everything and says nothing
+  u32 damages = 0;         // so many of the next packets are damaged on their way
+  u16 refuses_with = 0;    // status of its answers to commands for sessions
+  u64 ticks() const;       // its own clock
+  void power_on();         // it wants its firmware
+  void restart();          // and forget everything
+  u32 sessions() const { return static_cast<u32>(sessions_.size()); }
+  std::vector<u8> firmware[3];  // as it has arrived
+
+  // Its three ways to the sequencer, each a chip of its own to it.
+  SpiChip &commands = commands_, &frames = frames_, &data = data_;
+
+ private:
+  using Message = std::span<const std::byte>;
+  struct Session {
+    u8 type;
+    u32 run;  // tells it from earlier ones with the same number
+  };
+  struct Link : SpiChip {
+    Link(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word), void (RangingRadio::*end)() = nullptr)
+        : radio(radio), answer(exchange), end(end) {}
+    void select() override { radio.words_.clear(); }
+    u32 exchange(u32 word, u32) override { return (radio.*answer)(word); }
+    void deselect() override {
+      if (end) (radio.*end)();
+    }
+    RangingRadio& radio;
+    u32 (RangingRadio::*answer)(u32 word);
+    void (RangingRadio::*end)();
+  };
+
+  u32 exchange_command(u32 word);
+  void end_command();
+  u32 exchange_frame(u32 word);
+  void end_frame();
+  u32 exchange_data(u32 word);
+
+  void set_status(u32 status);
+  void pulse();
+  void boot(RadioBootCommand command);
+  void take(const KessaOSPacket& packet);
+  void obey(Message message, u16 sequence);
+  void start(u32 id, Message message);
+  void stop(u16 session);
+  void measure(u16 session, u32 run);
+  void synchronise();
+  void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
+  void offer_frame();
+
+  Surroundings& chip_;
+  Pins& pins_;
+  Link commands_, frames_, data_;
+  std::vector<u32> words_;  // of the transfer so far
+
+  u32 status_ = 0;
+  u32 segment_ = 0, segment_size_ = 0;  // that it waits for
+  std::map<u16, u32> registers_;
+  Alarm wake_;
+
+  std::deque<KessaOSPacket> to_send_;
+  Alarm next_frame_;
+  std::vector<std::byte> unfinished_;  // the fragments so far
+  std::map<u16, Session> sessions_;
+  u32 runs_ = 0, restarts_ = 0;
+  u16 sent_ = 0;
+};
+
+}  // namespace soc

@@ -1,0 +1,122 @@
+// needs: images/hubfw
+// The way to the ranging radio: its firmware, and the packets that travel to it and back.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/ranging/link/transport.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct RangingLink : testing::Test {
+  void run(u64 milliseconds) { session.run_for(milliseconds * soc::kMillisecond); }
+  std::vector<u32> states() {
+    std::vector<u32> states;
+    for (const auto& report : transport.reports)
+      if (report.type == kRadioState) states.push_back(Reader(report.data).read<u32>());
+    return states;
+  }
+  u32 count(RadioReport type) const {
+    return static_cast<u32>(std::ranges::count(transport.reports, u16{type}, &host::HubReport::type));
+  }
+
+  IoStatus load() {
+    RadioFirmware descriptor{};
+    for (u32 i = 0; i < 3; ++i) {
+      if (!memory[i].address) memory[i] = session.memory.allocate(kSizes[i]);
+      for (u32 at = 0; at < kSizes[i]; ++at) memory[i].bytes[at] = std::byte(at * 7 + i);
+      descriptor.segments[i] = {memory[i].address, 64, kSizes[i] / 64, kSizes[i], 0};
+    }
+    return transport.command(kLoadRadio, bytes_of(descriptor)).status;
+  }
+  void start_radio() {
+    radio.power_on();
+    run(1);
+    ASSERT_EQ(load(), IoStatus::ok);
+    run(500);
+    ASSERT_EQ(states().back(), u32{kRadioWorks});
+  }
+  IoStatus say_hello() {
+    RadioTransportRequest request{.route = kToHost, .length = 8};
+    const u32 header = radio_message(kRadioCommand, kRadioHello);
+    std::memcpy(request.message, &header, sizeof header);
+    return transport.command(kSendToRadio, bytes_of(request).first(request.size())).status;
+  }
+
+  static constexpr u32 kSizes[] = {4096, 100'032, 64'000};
+  Booted machine;
+  host::Session& session = machine.session;
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+  host::HubService& transport = machine.driver.service("rhune");
+  host::Buffer memory[3]{};
+};
+
+TEST_F(RangingLink, LoadsTheRadio) {
+  EXPECT_EQ(load(), IoStatus::unsupported) << "the radio has not asked for it";
+  start_radio();
+  EXPECT_EQ(states(), (std::vector<u32>{kRadioWantsFirmware, kRadioLoads, kRadioWorks}));
+  for (u32 i = 0; i < 3; ++i)
+    EXPECT_TRUE(
+        std::ranges::equal(std::as_bytes(std::span(radio.firmware[i])), memory[i].bytes.first(kSizes[i])))
+        << i;
+}
+
+TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
+  EXPECT_EQ(say_hello(), IoStatus::not_ready);
+  start_radio();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(count(kRadioAnswer), 3u);
+  EXPECT_EQ(count(kRadioError), 0u);
+  radio.is_silent = true;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
+  EXPECT_EQ(say_hello(), IoStatus::no_space);
+  run(1600);
+  radio.is_silent = false;
+  EXPECT_EQ(say_hello(), IoStatus::ok) << "nobody waits for a silent radio for ever";
+  run(10);
+  EXPECT_EQ(count(kRadioAnswer), 4u);
+}
+
+TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
+  start_radio();
+  radio.damages = 3;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
+  run(1600);
+  EXPECT_EQ(count(kRadioError), 3u);
+  EXPECT_EQ(say_hello(), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(count(kRadioAnswer), 1u);
+  EXPECT_EQ(count(kRadioError), 4u) << "the gap";
+}
+
+TEST_F(RangingLink, ARadioThatHasRestartedIsLoadedAgain) {
+  start_radio();
+  for (int i = 0; i < 3; ++i) {
+    transport.reports.clear();
+    radio.restart();
+    run(1);
+    start_radio();
+    EXPECT_EQ(say_hello(), IoStatus::ok);
+    run(10);
+    EXPECT_EQ(count(kRadioAnswer), 1u);
+  }
+}
+
+TEST_F(RangingLink, BothClocksAreReadAtTheSameMoment) {
+  start_radio();
+  EXPECT_EQ(transport.command(kSynchroniseRadio).status, IoStatus::ok);
+  EXPECT_EQ(transport.command(kSynchroniseRadio).status, IoStatus::busy);
+  run(20);
+  const auto found = std::ranges::find(transport.reports, u16{kRadioTimeSync}, &host::HubReport::type);
+  ASSERT_NE(found, transport.reports.end());
+  const auto pair = Reader(found->data).read<RadioTimeSync>();
+  EXPECT_NEAR(static_cast<double>(pair.radio - 1'000'000) / 38.4, static_cast<double>(pair.hub), 2);
+  EXPECT_EQ(Reader(transport.get(kLastTimeSync).data).read<RadioTimeSync>().hub, pair.hub);
+}
+}  // namespace
