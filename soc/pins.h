@@ -15,6 +15,7 @@ namespace soc {
 class Pins : public Storage {
  public:
   static constexpr u64 kSize = 0x1000;
+  static constexpr u32 kDriven = 1 << 1;  // what its register holds while the firmware drives a pin low
   using Listener = std::function<void(bool level)>;
 
   Pins(Surroundings& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}

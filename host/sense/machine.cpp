@@ -6,6 +6,9 @@
 
 namespace host {
 namespace {
+constexpr u32 kOpticalCommands = 3, kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
+constexpr u32 kOpticalPower = 71;                        // pin
+
 const soc::map::Sensing& map_for(std::string_view image) {
   const bool is_first_generation = image == "sensefw_wx72" || image == "sensefw_wx73";
   return soc::map::kSensing[is_first_generation ? 0 : 1];
@@ -40,6 +43,12 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(soc::map::kSensingPins, soc::Pins::kSize, pins);
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
+  chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
+  sequencer.connect(kOpticalCommands, optical_link_);
+  sequencer.connect(kOpticalFrames, optical_link_);
+  optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
+  pins.set(sizeof(u32) * kOpticalPower, soc::Pins::kDriven);  // by whoever starts this processor
+  pins.output(kOpticalPower) = [this](bool on) { optical_front_end.set_power(on); };
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

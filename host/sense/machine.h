@@ -8,6 +8,8 @@
 #include "soc/power_gates.h"
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
+#include "soc/sense/orvane.h"
+#include "soc/sense/watchdog_timer.h"
 #include "soc/sequencer.h"
 
 namespace host {
@@ -22,8 +24,14 @@ class SensingMachine : public Machine {
   soc::Pins pins{chip, soc::map::kSensingPinLine};
   soc::Storage serial_interface;
   soc::Sequencer sequencer;
+  soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
+  soc::Skin skin;
+  soc::OrvanePrimary optical_front_end{chip, skin};
   AlwaysOnProcessor always_on;
   SensingHost host;
+
+ private:
+  soc::SpiLink optical_link_{optical_front_end};
 };
 
 }  // namespace host

@@ -2,6 +2,7 @@
 #pragma once
 #include "images/devices.h"
 #include "sense/platform/devices.h"
+#include "sense/platform/watchdog.h"
 #include "soc/sense/map.h"
 
 constexpr RegisterWindow power_gates(const soc::map::Sensing& map) {

@@ -29,7 +29,7 @@ constexpr u16 sample_code(u32 measurement, u32 photodiode) { return static_cast<
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);  // its rate; 0: there is none
 struct SampleValues {
-  float first, second;  // without the light and with it, scaled to what the photodiode has seen
+  float lit, dark;  // with our light and without, scaled to what the photodiode has seen
   u16 flags;            // SampleStatus
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);

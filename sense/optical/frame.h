@@ -69,9 +69,9 @@ struct OpticalSample {
   u8 gain = 0;                      // a factor
   s32 offset = 0;
   u8 type = 0;
-  s32 value = 0;
+  s32 value = 0;  // without our light
   u8 second_type = 0;
-  s32 second_value = 0;
+  s32 second_value = 0;  // with it
   u16 rate = 0;  // such samples a second
 };
 static_assert(sizeof(OpticalSample) == 30);

@@ -53,6 +53,9 @@ constexpr u64 kDockSize = 0x1'4000, kDockFifo = 0x2'8000,
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kSensingPins = 0x2'4D00'8000;  // of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
+// Of the watchdog's timer only its registers are known. The second generation's lies where its other blocks do.
+constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
+constexpr u32 kWatchdogLine = 0x1'002A;
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
 // In the system management controller's block, next to the display's link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};

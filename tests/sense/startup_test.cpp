@@ -42,7 +42,8 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
     machine.session.start();
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.mailbox.transcript.empty(); }));
     EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain) << "it has just sent a word";
-    machine.session.run_for(soc::kSecond);
+    constexpr soc::Time kBetweenTicks = soc::kSecond + 50 * soc::kMillisecond;  // of the watchdog's timer
+    machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
 
     machine.session.crash_logs.request();  // the one endpoint that stays open while the core idles

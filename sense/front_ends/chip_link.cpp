@@ -1,0 +1,114 @@
+#include "sense/front_ends/chip_link.h"
+
+#include <algorithm>
+
+#include "kernel/memory/cache.h"
+
+bool ChipLink::start() {
+  scm_channel_config config{.parameter = 0, .serial = {}};
+  scm_trigger_defaults(&config.trigger[0]);
+  scm_serial_defaults(&config.serial);
+  const auto finished = [](Sequencer*, u32, void* self) {
+    ignore(KSQ_semaphore_signal(&static_cast<ChipLink*>(self)->finished_));
+  };
+  return _ksq_scm_configure_channel(&sequencer_, channel_, &config) == KSQ_ST_OK &&
+         _ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, finished, this) == KSQ_ST_OK;
+}
+
+// A transfer takes less than two milliseconds.
+bool ChipLink::transfer(u32 words) {
+  constexpr s64 kPatience = 20'000;
+  const u32 units = words / 2;
+  u32* const program = reinterpret_cast<u32*>(sent_);
+  KSQ_cache_clean(sent_, words * sizeof(u16));
+  if (_ksq_scm_set_result_ring(&sequencer_, channel_, reinterpret_cast<u32*>(received_), units, units, 1, 0) !=
+          KSQ_ST_OK ||
+      _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||
+      _ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_DONE) != KSQ_ST_OK ||
+      _ksq_scm_run(&sequencer_, channel_) != KSQ_ST_OK ||
+      KSQ_semaphore_wait_timeout(&finished_, kPatience) != KSQ_ST_OK)
+    return false;
+  KSQ_dcache_invalidate(received_, words * sizeof(u16));
+  return true;
+}
+
+bool ChipLink::finish(u32 words) {
+  const u32 end = (words + 1) & ~1u, size = end + 6;
+  std::fill(sent_ + words, sent_ + size, u16{0});
+  sent_[end] = kEndOfList;
+  return transfer(size) && is_answered(std::span(sent_).first(size), std::span(received_).first(size));
+}
+
+bool ChipLink::send(std::span<const u16> words) {
+  if (words.empty() || words.size() > kMostWords) return false;
+  const LockGuard guard(lock_);
+  std::ranges::copy(words, sent_);
+  return finish(static_cast<u32>(words.size()));
+}
+
+bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> behind_them) {
+  const LockGuard guard(lock_);
+  const auto words = registers.write_changes(std::span(sent_).first(kMostWords));
+  const std::size_t count = words.size() + behind_them.size();
+  if (count > kMostWords) return false;
+  std::ranges::copy(behind_them, sent_ + words.size());
+  return !count || finish(static_cast<u32>(count));
+}
+
+bool ChipLink::send_alone(u16 command, std::span<const u16> words) {
+  if (words.size() >= kMostWords) return false;
+  sent_[0] = command;
+  *std::ranges::copy(words, sent_ + 1).out = 0;
+  return transfer((static_cast<u32>(words.size()) + 2) & ~1u);
+}
+
+bool ChipLink::send_data(u16 command, std::span<const u16> words) {
+  const LockGuard guard(lock_);
+  return send_alone(command, words);
+}
+
+bool ChipLink::exchange(u16 command, std::span<u16> words) {
+  const LockGuard guard(lock_);
+  if (!send_alone(command, words)) return false;
+  std::copy_n(received_ + 1, words.size(), words.begin());
+  return true;
+}
+
+// The number of words that choose the page.
+u32 ChipLink::begin(u32 place) {
+  sent_[0] = select_page(place >> 8);
+  return has_pages_;
+}
+
+bool ChipLink::write(u32 place, u16 value) {
+  const LockGuard guard(lock_);
+  const u32 at = begin(place);
+  sent_[at] = chip_command(kWriteRegisters, place & 0xFF);
+  sent_[at + 1] = value;
+  return finish(at + 2);
+}
+
+// The next command goes out while the last value comes in.
+bool ChipLink::read(u32 place, std::span<u16> values) {
+  const LockGuard guard(lock_);
+  const u32 first = begin(place), count = static_cast<u32>(values.size());
+  if (!count || first + count >= kMostWords) return false;
+  std::fill_n(sent_ + first, count + 1, u16{0});
+  for (u32 done = 0; done < count; done += kLongestBurst)
+    sent_[first + done] =
+        chip_command(kReadRegisters, (place & 0xFF) + done, std::min(count - done, kLongestBurst));
+  if (!finish(first + count + 1)) return false;
+  std::copy_n(received_ + first + 1, count, values.begin());
+  return true;
+}
+
+bool ChipLink::read_port(u32 place, std::span<u16> values) {
+  const LockGuard guard(lock_);
+  const u32 first = begin(place), count = static_cast<u32>(values.size());
+  if (!count || first + count >= kMostWords) return false;
+  std::fill_n(sent_ + first, count + 1, u16{0});
+  sent_[first] = chip_command(kStreamPort, place & 0xFF);
+  if (!finish(first + count + 1)) return false;
+  std::copy_n(received_ + first + 1, count, values.begin());
+  return true;
+}

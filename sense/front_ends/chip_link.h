@@ -1,0 +1,44 @@
+// Lists of command words to a front-end chip, by a channel of the sequencer.
+#pragma once
+#include "kernel/devices/scm/sequencer.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/front_ends/chip_registers.h"
+#include "sense/front_ends/command_words.h"
+
+class ChipLink {
+ public:
+  static constexpr u32 kMostWords = 850;
+
+  constexpr ChipLink(Sequencer& sequencer, u32 channel, bool has_pages)
+      : sequencer_(sequencer), channel_(channel), has_pages_(has_pages) {}
+
+  bool start();
+  bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
+
+  // False: the chip has not understood.
+  bool send(std::span<const u16> words);
+  bool send_changes(ChipRegisters& registers, std::span<const u16> behind_them = {});
+  bool write(u32 place, u16 value);  // a register, as ChipRegister::place() numbers them
+  bool read(u32 place, std::span<u16> values);
+  bool read_port(u32 place, std::span<u16> values);
+
+  // A single command without an end and checksums. What comes back takes the place of the words.
+  bool send_data(u16 command, std::span<const u16> words);
+  bool exchange(u16 command, std::span<u16> words);
+
+ private:
+  static constexpr u32 kWords = kMostWords + 6;  // with the end of the list and the checksums
+
+  // With the lock held.
+  bool transfer(u32 words);
+  bool send_alone(u16 command, std::span<const u16> words);
+  bool finish(u32 words);
+  u32 begin(u32 place);
+
+  Sequencer& sequencer_;
+  const u32 channel_;
+  const bool has_pages_;
+  _ksq_lock lock_;  // guards the words
+  _ksq_semaphore finished_;
+  alignas(64) u16 sent_[kWords] = {}, received_[kWords] = {};
+};

@@ -1,0 +1,80 @@
+#include "sense/front_ends/chip_registers.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "sense/front_ends/command_words.h"
+
+namespace {
+constexpr u32 mask(const ChipField& field) { return (1u << field.width) - 1; }
+}  // namespace
+
+void ChipRegisters::load_defaults() {
+  const LockGuard guard(lock_);
+  std::ranges::transform(map_, values_.begin(), &ChipRegister::initial);
+  std::ranges::fill(changed_, true);
+  has_changes_ = true;
+  ++version_;
+}
+
+void ChipRegisters::touch_all() {
+  const LockGuard guard(lock_);
+  std::ranges::fill(changed_, true);
+  has_changes_ = true;
+}
+
+u32 ChipRegisters::index(const ChipField& field, u32 block) const {
+  const u32 place = (u32{field.page} << 8 | field.address) + block * field.block_size;
+  const auto found = std::ranges::lower_bound(map_, place, {}, &ChipRegister::place);
+  if (found == map_.end() || found->place() != place) KSQ_abort("no chip register %#x", place);
+  return static_cast<u32>(found - map_.begin());
+}
+
+u16 ChipRegisters::get(const ChipField& field, u32 block) const {
+  return static_cast<u16>(values_[index(field, block)] >> field.first & mask(field));
+}
+
+void ChipRegisters::put(u32 at, const ChipField& field, u32 value) {
+  const u32 others = values_[at] & ~(mask(field) << field.first);
+  values_[at] = static_cast<u16>(others | (value & mask(field)) << field.first);
+}
+
+void ChipRegisters::set(const ChipField& field, u32 value, u32 block) {
+  const u32 at = index(field, block);
+  const LockGuard guard(lock_);
+  put(at, field, value);
+  changed_[at] = has_changes_ = true;
+  ++version_;
+}
+
+void ChipRegisters::note(const ChipField& field, u32 value) {
+  const LockGuard guard(lock_);
+  put(index(field, 0), field, value);
+}
+
+std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
+  const LockGuard guard(lock_);
+  if (!has_changes_) return {};
+  const bool has_pages = map_.back().page;
+  std::size_t used = 0;
+  u16* header = nullptr;  // of the burst that may go on
+  u32 length = 0;
+  const ChipRegister* last = nullptr;
+  for (std::size_t i = 0; i < map_.size(); ++i) {
+    if (!changed_[i]) continue;
+    const ChipRegister& next = map_[i];
+    if (used + 3 > list.size()) return {};
+    if (has_pages && (!last || next.page != last->page)) list[used++] = select_page(next.page);
+    if (!last || next.place() != last->place() + 1 || length == kLongestBurst) {
+      header = &list[used++];
+      length = 0;
+    }
+    list[used++] = values_[i];
+    *header = chip_command(kWriteRegisters, next.address - length, length + 1);
+    ++length;
+    last = &next;
+  }
+  std::ranges::fill(changed_, false);
+  has_changes_ = false;
+  return list.first(used);
+}

@@ -1,0 +1,33 @@
+// The language of the optical front-end chips: lists of 16-bit words that go out while as many come in. A command may be
+// followed by values for the chip; what the chip answers stands at the same places of the received list.
+#pragma once
+#include <span>
+
+#include "common/types.h"
+
+enum ChipOperation : u16 {
+  kWritePort = 1,
+  kReadRegisters = 2,
+  kWriteRegisters = 4,
+  kControl = 5,
+  kStreamPort = 6
+};
+
+constexpr u16 chip_command(ChipOperation operation, u32 address, u32 count = 1) {
+  return static_cast<u16>(operation | (count - 1) << 3 | address << 8);
+}
+constexpr u16 select_page(u32 page) { return static_cast<u16>(0x85 | page << 3); }
+constexpr u16 kEndOfList = 0x000D;
+constexpr u32 kLongestBurst = 32;
+
+// The chip ends each list with two of them: over all that it has received, and over all that it has sent.
+inline u16 chip_checksum(std::span<const u16> words) {
+  u32 sum = 0;
+  for (const u16 word : words) sum += word;
+  return static_cast<u16>(~sum);
+}
+inline bool is_answered(std::span<const u16> sent, std::span<const u16> received) {
+  const std::size_t last = sent.size() - 1;
+  return received[last - 1] == chip_checksum(sent.first(last - 1)) &&
+         received[last] == chip_checksum(received.first(last));
+}

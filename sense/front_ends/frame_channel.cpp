@@ -1,0 +1,53 @@
+#include "sense/front_ends/frame_channel.h"
+
+#include <algorithm>
+
+#include "kernel/memory/cache.h"
+#include "kernel/trace/pulvo.h"
+
+bool FrameChannel::start(u32 most_queued) {
+  const u32 units = static_cast<u32>(commands_.size() / 2);
+  scm_channel_config config{.timestamps = 1, .serial = {}};
+  scm_trigger_defaults(&config.trigger[0]);
+  scm_serial_defaults(&config.serial);
+  config.trigger[0].line = settings_.trigger;
+  KSQ_cache_clean(commands_.data(), commands_.size_bytes());
+  const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
+  return succeeds(KSQ_queue_init(&frames_, most_queued, static_cast<u32>(ring_.size_bytes()))) &&
+         succeeds(_ksq_scm_configure_channel(&sequencer_, channel_, &config)) &&
+         succeeds(_ksq_dev_attach_buffer(&sequencer_, channel_, reinterpret_cast<u32*>(commands_.data()), units)) &&
+         succeeds(_ksq_scm_set_result_ring(&sequencer_, channel_, ring_.data(), static_cast<u32>(ring_.size()),
+                                           units, 1, 0)) &&
+         succeeds(_ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, done, this)) &&
+         succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, false));
+}
+
+void FrameChannel::fetched() {
+  KSQ_pulvo_trace_buffer_add_user_string(settings_.name);
+  const auto entry = scm_next_result(&sequencer_, channel_);
+  if (KSQ_queue_try_add(&frames_, entry.data()) != KSQ_ST_OK && !has_overflown_) {
+    ++overflows_;
+    has_overflown_ = settings_.stops_when_full;
+    if (has_overflown_) enable(false);
+  }
+  most_queued_ = std::max(u32{most_queued_}, KSQ_queue_count(&frames_));
+  ignore(_ksq_scm_result_consume(&sequencer_, channel_, 1));
+  ignore(_ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_DONE));
+}
+
+bool FrameChannel::wait(_ksq_semaphore& request) {
+  _ksq_semaphore* const events[] = {&request, &frames_.entries, nullptr};
+  _ksq_semaphore* event;
+  return KSQ_semaphore_wait_multiple(&event, events) == KSQ_ST_OK && event == &request;
+}
+
+void FrameChannel::drain() {
+  while (take(nullptr)) {
+  }
+}
+
+void FrameChannel::recover() {
+  drain();
+  has_overflown_ = false;
+  enable(true);
+}

@@ -1,0 +1,103 @@
+#include "sense/platform/watchdog.h"
+
+#include <algorithm>
+
+#include "kernel/devices/device.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/host/crashlog.h"
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+
+namespace {
+constexpr u32 kTimerLine = 0x1'002A;
+
+union TimerControl {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Field32<0, 11> rate;
+  Bit32<16> runs;
+};
+union TimerAcknowledge {
+  static constexpr u64 offset = 4;
+  u32 word = 0;
+};
+
+struct Record {
+  u32 limit;
+  bool is_armed;
+  volatile u32 count;
+  char name[9];
+  void (*expired)(u32 id);
+};
+constexpr u32 kRecords = 4;
+Record records[kRecords];
+u32 registered;
+bool is_ready;
+
+struct {
+  u32 expiries, refusals;
+} totals;
+struct {
+  u32 expiries[kRecords], reserved[12];
+} statistics;
+static_assert(sizeof totals == 8 && sizeof statistics == 64);
+
+bool start() {
+  if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
+  comm_stats_add(kComm, totals);
+  comm_stats_add(kComm, statistics);
+  KSQ_interrupt_attach(kTimerLine, [](void*) { wdg_check_timer(); }, nullptr);
+  modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
+  ignore(KSQ_interrupt_enable(kTimerLine));
+  modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.runs = 1; });
+  is_ready = true;
+  return true;
+}
+}  // namespace
+
+START(watchdog, start);
+
+u32 wdg_register(const wdg_config* config) {
+  if (!is_ready || registered == kRecords) {
+    ++totals.refusals;
+    return kNoWatchdog;
+  }
+  Record& record = records[registered];
+  record = {.limit = config->limit,
+            .is_armed = false,
+            .count = 0,
+            .name = {},
+            .expired = config->expired ? config->expired : wdg_timeout_default};
+  std::ranges::copy(config->name, record.name);
+  return registered++;
+}
+
+void wdg_set_active(u32 id, u32 on) {
+  if (id >= registered || records[id].is_armed == bool(on)) return;
+  records[id].count = 0;
+  records[id].is_armed = on;
+}
+
+void wdg_kick(u32 id) {
+  if (id < registered) records[id].count = 0;
+}
+
+void wdg_check_timer() {
+  write(watchdog_timer, TimerAcknowledge{1});
+  for (u32 id = 0; id < registered; ++id) {
+    Record& record = records[id];
+    if (!record.is_armed) continue;
+    record.count = record.count + 1;
+    if (record.count < record.limit) continue;
+    record.count = 0;
+    ++statistics.expiries[id];
+    ++totals.expiries;
+    record.expired(id);
+  }
+}
+
+void wdg_timeout_default(u32 id) {
+  if (id >= registered) KSQ_abort("[wdg]: non used or illegal watchdog[id=%d] triggered!", id);
+  KSQ_abort("[wdg]: watchdog[id=%d, name = %s] time_out!", id, records[id].name);
+}

@@ -1,0 +1,77 @@
+// What the primary optical front end delivers whenever it has measured, and what becomes of it on the way to those who
+// use it.
+#pragma once
+#include "common/fields.h"
+
+#pragma pack(push, 4)
+struct OrvaneSample {
+  u64 value;
+  u32 tag;  // OrvaneTag
+};
+#pragma pack(pop)
+static_assert(sizeof(OrvaneSample) == 12);
+constexpr u32 kOrvaneSamples = 36;
+
+union OrvaneTag {
+  u32 word = 0;
+  Bit32<8> error8;
+  Bit32<9> error9;
+  Field32<10, 14> position;  // in the sequence
+  Bit32<20> configured;      // in the first sample after a change
+  Field32<22, 23> sub;       // measurement of the slot
+  Field32<24, 27> entry;     // of the pattern
+  Bit32<28> error28;
+  Bit32<29> error29;
+  Bit32<30> saturated;
+  Bit32<31> valid;
+};
+
+constexpr u32 kOrvaneFrameUnits = 116;  // of two words, in both directions
+
+// Words of a received frame.
+constexpr u32 kFrameCounter = 2, kFrameSamples = 3, kFrameStatus = 219, kFrameMonitors = 224;
+enum OrvaneStatus : u16 { kOrvaneStarted = 1 };
+
+#pragma pack(push, 1)
+constexpr u8 kRawFrameReport = 0x32;
+struct OrvaneRawFrame {
+  u8 report = kRawFrameReport;
+  u16 counter;
+  u64 time;  // of the chip's counter
+  u8 zero = 0;
+  u16 status[2];
+  OrvaneSample samples[kOrvaneSamples];
+  u8 zeros[768 - sizeof samples] = {};
+  u16 monitors[3];
+};
+static_assert(sizeof(OrvaneRawFrame) == 790);
+
+// A sample with the settings that it was measured with.
+struct OrvaneMeasuredSample {
+  u8 type, kind, current, gain, flag, value5, slot, photodiodes, mode;
+  u64 value;
+  u32 tag;
+};
+static_assert(sizeof(OrvaneMeasuredSample) == 21);
+
+enum OrvaneFrameFlags : u32 {
+  kOrvaneRestarted = 1,
+  kOrvaneConfigured = 2,    // this is the first frame of a new configuration
+  kOrvaneChanged = 4,       // what was written last is not in force yet
+  kOrvaneWithoutFrame = 8,  // somebody has asked for something between two frames
+};
+constexpr u8 kFrameRecordReport = 0x34;
+struct OrvaneFrame {
+  u8 report = kFrameRecordReport;
+  u64 time;
+  u32 flags;
+  u16 reserved = 0;
+  u16 period;
+  u8 slots;
+  u16 temperature;
+  u16 monitor;
+  u8 pattern;
+  OrvaneMeasuredSample samples[64];
+};
+static_assert(sizeof(OrvaneFrame) == 1367);
+#pragma pack(pop)

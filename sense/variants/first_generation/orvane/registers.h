@@ -1,0 +1,38 @@
+// The registers of the primary optical front end: a sequence of up to 32 positions, each with one of 8 patterns, which
+// are lists of up to 16 measurement slots.
+#pragma once
+#include <array>
+
+#include "sense/front_ends/chip_registers.h"
+
+constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOrvaneEntries = 16,
+              kOrvaneSubMeasurements = 4;
+
+// Page, address, first bit, width; and the size of the blocks that have it each.
+constexpr ChipField kOrvaneStatus{0, 0x00, 0, 16}, kOrvaneSecondStatus{0, 0x01, 0, 16}, kOrvaneRun{0, 0x10, 0, 1},
+    kOrvaneSequenceLength{0, 0x11, 0, 5}, kOrvanePeriod{0, 0x12, 0, 16}, kOrvaneSampleMode{0, 0x19, 3, 2},
+    kOrvaneMonitoring{0, 0x24, 0, 1}, kOrvaneLockOut{0, 0x2A, 5, 1};
+constexpr ChipField kOrvanePatternLength{0, 0x58, 0, 4, 8}, kOrvanePatternFlag{0, 0x58, 4, 1, 8};
+constexpr ChipField orvane_position(u32 position) {
+  return {0, static_cast<u8>(0x50 + position / 4), static_cast<u8>(4 * (position % 4)), 3};
+}
+constexpr ChipField orvane_pattern_slot(u32 entry) {
+  return {0, static_cast<u8>(0xA0 + entry / 4), static_cast<u8>(4 * (entry % 4)), 4, 4};
+}
+constexpr ChipField orvane_pattern_enable(u32 entry) { return {0, 0x5F, static_cast<u8>(entry), 1, 8}; }
+
+constexpr ChipField kOrvaneSlotMode{1, 0, 0, 4, 12}, kOrvaneSlotBit{1, 2, 0, 1, 12},
+    kOrvaneSlotBits10{1, 2, 10, 2, 12}, kOrvaneSlotValue{1, 3, 5, 5, 12};
+constexpr ChipField orvane_slot_flag(u32 which) { return {1, 0, static_cast<u8>(4 + which), 1, 12}; }
+constexpr ChipField orvane_slot_byte(u32 which) { return {1, 1, static_cast<u8>(8 * which), 8, 12}; }
+constexpr ChipField orvane_slot_type(u32 which) { return {1, 7, static_cast<u8>(4 * which), 4, 12}; }
+// Of a slot's four sub-measurements
+constexpr ChipField orvane_slot_gain(u32 sub) {
+  return {1, static_cast<u8>(4 + sub / 2), static_cast<u8>(8 * (sub % 2)), 3, 12};
+}
+constexpr ChipField orvane_slot_photodiodes(u32 sub) {
+  return {1, static_cast<u8>(4 + sub / 2), static_cast<u8>(8 * (sub % 2) + 4), 4, 12};
+}
+
+extern const std::array<ChipRegister, 285> kOrvaneRegisters;
+extern ChipRegisters orvane_pri_registers;

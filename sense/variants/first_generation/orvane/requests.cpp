@@ -1,0 +1,384 @@
+// With these requests the host tests the front end and programs it directly.
+#include <algorithm>
+#include <utility>
+
+#include "kernel/devices/dev_pins.h"
+#include "sense/front_ends/command_words.h"
+#include "sense/optical/front_end.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/variants/first_generation/orvane/acquisition.h"
+#include "sense/variants/first_generation/orvane/orvane_pri.h"
+#include "sense/variants/first_generation/orvane/registers.h"
+#include "sense/variants/first_generation/orvane/saturation.h"
+#include "sense/variants/first_generation/orvane/settings.h"
+
+namespace {
+constexpr u16 kWindowPort = 0xF1;
+constexpr u32 kWindowWords = 256;
+
+IoStatus in_direct_mode() { return orvane_pri_overrides.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus done_if(bool success) { return success ? IoStatus::ok : IoStatus::error; }
+IoStatus done(u32 result) { return done_if(result == 0); }
+
+// Bytes one after the other out of a request.
+class Bytes {
+ public:
+  explicit Bytes(std::span<const u8> bytes) : bytes_(bytes) {}
+  bool has(std::size_t count) const { return bytes_.size() >= count; }
+  u8 next() {
+    const u8 byte = bytes_[0];
+    bytes_ = bytes_.subspan(1);
+    return byte;
+  }
+
+ private:
+  std::span<const u8> bytes_;
+};
+
+IoStatus set_direct(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  bool& is_direct = orvane_pri_overrides.is_direct;
+  if (is_direct == bool(on)) return IoStatus::ok;
+  if (on) {
+    is_direct = true;
+    orvane_pri_wdg_set(0);
+    return IoStatus::ok;
+  }
+  if (_orvane_pri_state != kOrvaneIdle) return IoStatus::error;
+  is_direct = false;
+  orvane_pri_defaults_load();
+  return done(orvane_pri_apply());
+}
+
+IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri_apply()) : IoStatus::bad_argument; }
+
+u8 measuring() {
+  constexpr u8 kNeither = 255;
+  return _orvane_pri_state == kOrvaneIdle ? 0 : _orvane_pri_state == kOrvaneRunning ? 1 : kNeither;
+}
+IoStatus measure(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  orvane_pri_overrides.apply_pending = true;
+  const u32 result = on ? orvane_pri_request_start() : orvane_pri_request_stop();
+  if (result) orvane_pri_overrides.apply_pending = false;
+  return done(result);
+}
+
+u16 period() { return static_cast<u16>(orvane_pri_registers.get(kOrvanePeriod) + 1); }
+IoStatus set_period(const u16& period) {
+  if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
+  return done(orvane_pri_period_set(period));
+}
+
+IoStatus window(Writer& answer) {
+  static u16 words[kWindowWords];
+  if (orvane_pri_port_read(words, kWindowPort, kWindowWords)) return IoStatus::error;
+  answer.write(words);
+  return IoStatus::ok;
+}
+IoStatus set_window(std::span<const u8> data) {
+  constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
+  if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
+  OrvaneBatch& batch = orvane_pri_batch;
+  if (batch.room() <= kWindowWords + 2) return IoStatus::error;
+  batch.add(select_page(0));
+  batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
+  std::memcpy(&batch.words[batch.count], data.data(), kBytes);
+  batch.count += kWindowWords;
+  batch.is_pending = true;
+  return IoStatus::ok;
+}
+
+struct Pair {
+  u8 first, second;
+};
+Pair monitoring() {
+  return {orvane_pri_overrides.monitoring, static_cast<u8>(orvane_pri_registers.get(kOrvaneMonitoring))};
+}
+IoStatus override_monitoring(const Pair& wanted) {
+  if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
+  orvane_pri_overrides.monitoring = wanted.first;
+  if (wanted.first) orvane_pri_registers.set(kOrvaneMonitoring, wanted.second);
+  return IoStatus::ok;
+}
+
+template <u32 pin>
+IoStatus level(Writer& answer) {
+  u8 level;
+  if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
+  answer.write(level);
+  return IoStatus::ok;
+}
+constexpr u32 kTestPin = 97, kPowerPin = 71;
+IoStatus set_test_pin(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  return done_if(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
+                 always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
+}
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri_power_set(on)); }
+
+IoStatus patterns(Writer& answer) {
+  answer.write(static_cast<u8>(kOrvanePatterns));
+  for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
+    const u32 entries = orvane_pri_registers.get(kOrvanePatternLength, pattern) + 1u;
+    answer.write(Pair{static_cast<u8>(pattern), static_cast<u8>(entries)});
+    for (u32 entry = 0; entry < entries; ++entry)
+      answer.write(static_cast<u8>(orvane_pri_registers.get(orvane_pattern_slot(entry), pattern)));
+  }
+  return IoStatus::ok;
+}
+// What was right before the first mistake stays set.
+IoStatus set_patterns(std::span<const u8> data) {
+  constexpr u32 kMostEntries = 9, kMostBytes = 145;
+  if (data.size() > kMostBytes) return IoStatus::bad_argument;
+  Bytes bytes(data);
+  if (!bytes.has(4)) return IoStatus::error;
+  const u32 count = bytes.next();
+  if (count > kOrvanePatterns) return IoStatus::error;
+  for (u32 i = 0; i < count; ++i) {
+    if (!bytes.has(2)) return IoStatus::error;
+    const u32 pattern = bytes.next(), entries = bytes.next();
+    if (entries > kMostEntries || !bytes.has(entries) || orvane_pri_pattern_length_set(pattern, entries))
+      return IoStatus::error;
+    for (u32 entry = 0; entry < entries; ++entry)
+      if (orvane_pri_pattern_slot_set(pattern, entry, bytes.next())) return IoStatus::error;
+  }
+  return IoStatus::ok;
+}
+
+IoStatus sequence(Writer& answer) {
+  const u32 length = orvane_pri_registers.get(kOrvaneSequenceLength) + 1u;
+  answer.write(static_cast<u8>(length));
+  for (u32 position = 0; position < length; ++position)
+    answer.write(Pair{static_cast<u8>(position),
+                      static_cast<u8>(orvane_pri_registers.get(orvane_position(position)))});
+  return IoStatus::ok;
+}
+IoStatus set_sequence(std::span<const u8> data) {
+  constexpr u32 kMostBytes = 65;
+  if (data.size() > kMostBytes) return IoStatus::bad_argument;
+  Bytes bytes(data);
+  if (!bytes.has(2)) return IoStatus::error;
+  const u32 length = bytes.next();
+  if (orvane_pri_seq_length_set(length)) return IoStatus::error;
+  for (u32 i = 0; i < length; ++i) {
+    if (!bytes.has(2)) return IoStatus::error;
+    const u32 position = bytes.next(), pattern = bytes.next();
+    if (orvane_pri_seq_pattern_set(position, pattern)) return IoStatus::error;
+  }
+  return IoStatus::ok;
+}
+
+// A setting that every slot has: pairs of slot and value.
+template <OrvaneSlotGetter getter, u32 which>
+IoStatus slots(Writer& answer) {
+  u8 pairs[2 * kOrvaneSlots];
+  answer.write(pairs, orvane_pri_slots_get(getter, which, pairs));
+  return IoStatus::ok;
+}
+template <OrvaneSlotSetter setter, u32 which>
+IoStatus set_slots(std::span<const u8> pairs) {
+  if (pairs.size() > 2 * kOrvaneSlots) return IoStatus::bad_argument;
+  return done(orvane_pri_slots_set(setter, which, pairs));
+}
+template <OrvaneSlotGetter getter, OrvaneSlotSetter setter, u32 which = 0>
+constexpr HidRequest per_slot(u8 id) {
+  return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
+}
+template <const ChipField& field>
+u32 get_field(u32 slot, u32, u8* value) {
+  *value = static_cast<u8>(orvane_pri_registers.get(field, slot));
+  return 0;
+}
+template <const ChipField& field>
+u32 set_field(u32 slot, u32, u32 value) {
+  if (slot >= kOrvaneSlots || value >> field.width) return 1;
+  orvane_pri_registers.set(field, value, slot);
+  return 0;
+}
+
+IoStatus pattern_enables(Writer& answer) {
+  if (!orvane_pri_overrides.pattern_enables) return IoStatus::ok;
+  for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
+    answer.write(Pair{static_cast<u8>(pattern),
+                      static_cast<u8>(orvane_pri_registers.get(kOrvanePatternFlag, pattern))});
+    for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
+      answer.write(static_cast<u8>(orvane_pri_registers.get(orvane_pattern_enable(entry), pattern)));
+  }
+  return IoStatus::ok;
+}
+struct PatternEnables {
+  u8 pattern, flag, entries[kOrvaneEntries];
+};
+IoStatus set_pattern_enables(const PatternEnables& wanted) {
+  if (!orvane_pri_overrides.pattern_enables) return IoStatus::error;
+  if (wanted.pattern >= kOrvanePatterns || wanted.flag > 1) return IoStatus::bad_argument;
+  orvane_pri_registers.set(kOrvanePatternFlag, wanted.flag, wanted.pattern);
+  for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
+    if (orvane_pri_pattern_enable_set(wanted.pattern, entry, wanted.entries[entry])) return IoStatus::error;
+  return IoStatus::ok;
+}
+
+struct RegisterRange {
+  u8 page, first;
+  u16 count;
+};
+IoStatus write_registers(std::span<const u8> data) {
+  RegisterRange range;
+  if (data.size() < sizeof range) return IoStatus::bad_argument;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto values = data.subspan(sizeof range);
+  constexpr u32 kRegisters = 256, kPages = 7;
+  if (range.first + range.count >= kRegisters || values.size() != range.count * sizeof(u16))
+    return IoStatus::bad_argument;
+  OrvaneBatch& batch = orvane_pri_batch;
+  const u32 bursts = (range.count + kLongestBurst - 1) / kLongestBurst;
+  if (!range.count || range.page >= kPages || batch.room() < range.count + bursts + 1) return IoStatus::error;
+  batch.add(select_page(range.page));
+  for (u32 done = 0; done < range.count; done += kLongestBurst) {
+    const u32 length = std::min(range.count - done, kLongestBurst);
+    batch.add(chip_command(kWriteRegisters, range.first + done, length));
+    std::memcpy(&batch.words[batch.count], &values[done * sizeof(u16)], length * sizeof(u16));
+    batch.count += length;
+  }
+  batch.is_pending = true;
+  return IoStatus::ok;
+}
+
+struct {
+  u16 words[256];
+  u32 count;
+} read_back;
+IoStatus take_read_back(Writer& answer) {
+  answer.write(read_back.words, read_back.count * sizeof(u16));
+  read_back = {};
+  return IoStatus::ok;
+}
+IoStatus read_registers(const RegisterRange& range) {
+  if (range.count > std::size(read_back.words)) return IoStatus::bad_argument;
+  if (orvane_pri_batch.is_pending || orvane_pri_overrides.apply_pending) return IoStatus::not_ready;
+  if (read_back.count + range.count > std::size(read_back.words) ||
+      orvane_pri_reg_read(&read_back.words[read_back.count], range.page, range.first, range.count))
+    return IoStatus::error;
+  read_back.count += range.count;
+  return IoStatus::ok;
+}
+
+// One or two fields of registers that only the host knows.
+template <const ChipField& field>
+u8 read_field() {
+  return static_cast<u8>(orvane_pri_registers.get(field));
+}
+template <const ChipField& field, u32 largest>
+IoStatus write_field(const u8& value) {
+  if (value > largest) return IoStatus::error;
+  orvane_pri_registers.set(field, value);
+  return IoStatus::ok;
+}
+template <const ChipField& first, const ChipField& second>
+Pair read_fields() {
+  return {read_field<first>(), read_field<second>()};
+}
+template <const ChipField& first, const ChipField& second, u32 largest, IoStatus refusal = IoStatus::error>
+IoStatus write_fields(const Pair& wanted) {
+  if (wanted.first > 1 || wanted.second > largest) return refusal;
+  orvane_pri_registers.set(first, wanted.first);
+  orvane_pri_registers.set(second, wanted.second);
+  return IoStatus::ok;
+}
+constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2}, k23Bit4{0, 0x23, 4, 1},
+    k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1}, kEE{0, 0xEE, 0, 16};
+
+IoStatus saturation(Writer& answer) {
+  const OrvaneSaturation& saturation = orvane_pri_saturation;
+  answer.write(saturation.window);
+  answer.write(saturation.limit);
+  answer.write(static_cast<u8>(orvane_pri_overrides.lock_out_blocked));
+  answer.write(static_cast<u8>(orvane_pri_registers.get(kOrvaneLockOut)));
+  answer.write(u32{saturation.lock_out_mode});
+  return IoStatus::ok;
+}
+IoStatus set_saturation(std::span<const u8> data) {
+  if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
+  constexpr u32 kLeast = 128, kMost = 4096;
+  OrvaneSaturation& saturation = orvane_pri_saturation;
+  const u32 window = data[0] | u32{data[1]} << 8;
+  const bool is_sound = window >= kLeast && window <= kMost;
+  saturation.window = static_cast<u16>(is_sound ? window : kLeast);
+  if (!is_sound) return IoStatus::error;
+  saturation.limit = std::max<u8>(data[2], 1);
+  if (!data[2]) return IoStatus::error;
+  if (data.size() == 3) return IoStatus::ok;
+  if (data[3] > 1) return IoStatus::error;
+  orvane_pri_overrides.lock_out_blocked = data[3];
+  if (!data[3])
+    orvane_pri_registers.set(kOrvaneLockOut, 1);
+  else if (data.size() == 5)
+    orvane_pri_lockout_mode_set(data[4]);
+  return IoStatus::ok;
+}
+
+IoStatus inject(const OrvaneInjections& wanted) {
+  OrvaneInjections& injections = orvane_pri_injections;
+  if (injections.status12 || injections.saturation || injections.tag8) return IoStatus::error;
+  injections = wanted;
+  return IoStatus::ok;
+}
+
+void clear_errors() { std::ranges::fill(_orvane_pri_error_log, Saturating()); }
+
+constexpr HidRequest kRows[] = {
+    {0x30, reads(orvane_pri_overrides.is_direct), writes<set_direct>()},
+    {0x31, {}, writes<apply>(), in_direct_mode},
+    {0x32, reads<measuring>(), writes<measure>(), in_direct_mode},
+    {0x33, reads<period>(), writes<set_period>(), in_direct_mode},
+    {0x42, reads<window>(), writes<set_window>()},
+    {0x48, reads<monitoring>(), writes<override_monitoring>()},
+    {0x4B, reads<level<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
+    {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
+    {0x51, reads<sequence>(), writes<set_sequence>(), in_direct_mode},
+    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
+    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
+    per_slot<get_field<kOrvaneSlotMode>, set_field<kOrvaneSlotMode>>(0x54),
+    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 0>(0x55),
+    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 1>(0x56),
+    per_slot<get_field<kOrvaneSlotBit>, set_field<kOrvaneSlotBit>>(0x57),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 0>(0x58),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 1>(0x59),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 2>(0x5A),
+    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 3>(0x5B),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 0>(0x5C),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 1>(0x5D),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 2>(0x5E),
+    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
+    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
+    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
+    per_slot<get_field<kOrvaneSlotBits10>, set_field<kOrvaneSlotBits10>>(0x62),
+    {0x63, reads(orvane_pri_overrides.pattern_enables),
+     writes(orvane_pri_overrides.pattern_enables, 1, IoStatus::bad_argument)},
+    {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},
+    {0x65, {}, writes<write_registers>(), in_direct_mode},
+    {0x66, reads<take_read_back>(), writes<read_registers>(), in_direct_mode},
+    {0x67, reads<level<kPowerPin>>(), writes<set_power>()},
+    {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
+    {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(), in_direct_mode},
+    {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(), in_direct_mode},
+    {0x6B, reads(orvane_pri_reports.raw_frames),
+     writes(orvane_pri_reports.raw_frames, 1, IoStatus::bad_argument)},
+    {0x6C, reads(_orvane_pri_error_log), clears<clear_errors>()},
+    {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
+     writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
+    {0x6E, reads<read_field<kEE>>(), writes<write_field<kEE, 15>>()},
+    {0x6F, reads<saturation>(), writes<set_saturation>()},
+    {0x70, {}, writes<inject>()},
+};
+}  // namespace
+
+constinit const HidRequests kFrontEndRequests{kRows, &kCommonRequests};
+
+FrontEndState front_end_state() {
+  if (_orvane_pri_state == kOrvaneOff) return FrontEndState::off;
+  return _orvane_pri_state == kOrvaneIdle ? FrontEndState::idle : FrontEndState::busy;
+}
+bool front_end_is_direct() { return orvane_pri_overrides.is_direct; }

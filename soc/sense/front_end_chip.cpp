@@ -1,0 +1,127 @@
+#include "soc/sense/front_end_chip.h"
+
+#include <utility>
+
+#include "sense/front_ends/command_words.h"
+
+namespace soc {
+namespace {
+constexpr Time kStartTime = kMillisecond;
+constexpr u32 kChecksumBehindEnd = 4;  // words
+}  // namespace
+
+FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
+    : chip_(chip),
+      skin_(skin),
+      start_(chip, [this] { frame_is_ready(true); }),
+      frame_(chip, [this] {
+        has_measured();
+        if (!is_silent) frame_is_ready(true);
+        if (runs_) frame_.set(period());
+      }) {}
+
+u16 FrontEndChip::get(u32 page, u32 address) const {
+  const auto found = registers_.find(page << 8 | address);
+  return found == registers_.end() ? u16{0} : found->second;
+}
+
+void FrontEndChip::set_power(bool on) {
+  if (on == has_power_) return;
+  has_power_ = on;
+  runs_ = configured_ = false;
+  frame_.cancel();
+  frame_is_ready(false);
+  registers_ = first_registers();
+  on ? start_.set(kStartTime) : start_.cancel();
+}
+
+void FrontEndChip::select() {
+  page_ = writes_left_ = since_end_ = sum_sent_ = sum_answered_ = 0;
+  answers_.clear();
+  answered_ = 0;
+  takes_data_ = was_fetched_ = is_told_ = false;
+}
+
+u32 FrontEndChip::exchange(u32 word, u32) {
+  if (!has_power_) return 0;
+  const u32 low = exchange_half(static_cast<u16>(word));
+  return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
+}
+
+// A list takes effect as a whole.
+void FrontEndChip::deselect() {
+  if (!has_power_) return;
+  if (was_fetched_) frame_is_ready(false);
+  apply();
+}
+
+u16 FrontEndChip::exchange_half(u16 sent) {
+  const u16 answered = answer();
+  sum_answered_ = static_cast<u16>(sum_answered_ + answered);
+  take(sent);
+  sum_sent_ = static_cast<u16>(sum_sent_ + sent);
+  return answered;
+}
+
+u16 FrontEndChip::answer() {
+  if (since_end_ == kChecksumBehindEnd) {
+    const bool is_wrong = wrong_answers && wrong_answers--;
+    return static_cast<u16>(~sum_sent_ ^ is_wrong);
+  }
+  if (since_end_ == kChecksumBehindEnd + 1) return static_cast<u16>(~sum_answered_);
+  return answered_ < answers_.size() ? answers_[answered_++] : u16{0};
+}
+
+// The next command comes while the last value goes out.
+void FrontEndChip::take(u16 sent) {
+  if (since_end_) {
+    ++since_end_;
+  } else if (writes_left_) {
+    const u32 place = page_ << 8 | address_++;
+    --writes_left_;
+    is_told_ |= is_setting(place);
+    write(registers_[place], place, sent);
+  } else if (!takes_data_ && answered_ == answers_.size()) {
+    obey(sent);
+  }
+}
+
+void FrontEndChip::obey(u16 command) {
+  const u32 count = (command >> 3 & 31) + 1u;
+  address_ = command >> 8;
+  answers_.clear();
+  answered_ = 0;
+  switch (command & 7) {
+    case kControl:
+      if (command == kEndOfList)
+        since_end_ = 1;
+      else
+        page_ = command >> 3 & 15;
+      break;
+    case kWritePort: takes_data_ = true; break;
+    case kWriteRegisters: writes_left_ = count; break;
+    case kReadRegisters:
+      for (u32 i = 0; i < count; ++i) answers_.push_back(get(page_, address_ + i));
+      break;
+    case kStreamPort:
+      answers_ = measure(std::exchange(configured_, false));
+      was_fetched_ = true;
+      break;
+    default: break;
+  }
+}
+
+// After the last frame of a run there is another, which says so.
+void FrontEndChip::apply() {
+  configured_ |= is_told_;
+  const bool runs = is_told_to_run();
+  if (runs == std::exchange(runs_, runs)) return;
+  frame_.set(period());
+}
+
+FrontEndChip::Light FrontEndChip::light(double sent) {
+  const double seconds = static_cast<double>(chip_.now()) / kSecond;
+  return {skin_.daylight, skin_.daylight + sent * skin_.returned(seconds)};
+}
+
+}  // namespace soc

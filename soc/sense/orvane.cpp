@@ -1,0 +1,100 @@
+#include "soc/sense/orvane.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/variants/first_generation/orvane/frame.h"
+
+namespace soc {
+namespace {
+enum Register : u32 {
+  kStatus = 0x00,
+  kRun = 0x10,
+  kSequenceLength = 0x11,
+  kPeriod = 0x12,
+  kFrameCounterRegister = 0x13,
+  kBringUp = 0x2E,
+  kIndirectData = 0x31,
+  kIndirectResult = 0x32,
+  kTemperature = 0x48,
+  kMonitor = 0x49,
+  kSecondMonitor = 0x4A,
+  kPatterns = 0x50,
+  kPatternLength = 0x58,
+  kPatternSlots = 0xA0,
+  kRevision = 0xE9,
+  kSlotCurrent = 1,  // of each slot's registers on page 1
+  kSlotPhotodiodes = 4,
+};
+constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
+constexpr u16 kIndirectDone = 4, kHealthy = 1, kRoomTemperature = 1850;
+constexpr u64 kPeriodUnit = 32768;  // a second of them
+constexpr s32 kLargest = 0x7F'FFFF;
+constexpr double kFullLight = 1'500'000;  // counts at gain 1, of all the light that there is
+constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
+
+u64 counts(double share, double gain) {
+  return static_cast<u64>(std::min<s64>(std::llround(share * kFullLight * gain), kLargest));
+}
+}  // namespace
+
+FrontEndChip::Registers OrvanePrimary::first_registers() const {
+  return {{kRevision, 2},           {kTemperature, kRoomTemperature}, {kMonitor, kHealthy},
+          {kSecondMonitor, kHealthy}, {kStatus, kOrvaneStarted}};
+}
+
+void OrvanePrimary::write(u16& stored, u32 place, u16 value) {
+  if (place <= kStatus + 1) {  // a written 1 clears
+    stored = static_cast<u16>(stored & ~value);
+    return;
+  }
+  if (place == kFrameCounterRegister || (place >= kTemperature && place <= kSecondMonitor)) return;
+  stored = place == kIndirectResult ? u16{0} : value;
+  if (place == kIndirectData) registers_[kIndirectResult] = kIndirectDone;
+}
+
+bool OrvanePrimary::is_setting(u32 place) const {
+  return place > kStatus + 1 && place != kFrameCounterRegister && (place < kBringUp || place > kIndirectResult);
+}
+
+bool OrvanePrimary::is_told_to_run() const { return get(0, kRun) & 1; }
+Time OrvanePrimary::period() const { return kSecond * (get(0, kPeriod) + u64{1}) / kPeriodUnit; }
+
+void OrvanePrimary::has_measured() {
+  ++registers_[kFrameCounterRegister];
+  position_ = (position_ + 1) % ((get(0, kSequenceLength) & 31) + 1);
+}
+
+std::vector<u16> OrvanePrimary::measure(bool is_configured) {
+  if (is_configured) position_ = 0;
+  OrvaneSample samples[kOrvaneSamples] = {};
+  const u32 pattern = get(0, kPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
+  const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
+  u32 count = 0;
+  for (u32 entry = 0; entry < entries; ++entry) {
+    const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
+    const Light light = this->light((get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0);
+    for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSamples; ++sub) {
+      const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
+      if ((setting >> 4 & 15) == kNoPhotodiode) continue;
+      const double gain = kGains[setting & 7];
+      const u64 dark = counts(light.dark, gain), lit = counts(light.lit, gain);
+      OrvaneTag tag;
+      tag.position = position_;
+      tag.sub = sub;
+      tag.entry = entry;
+      tag.valid = 1;
+      tag.saturated = lit == kLargest;
+      samples[count++] = {dark << 16 | lit << 40, tag.word};
+    }
+  }
+  OrvaneTag first{samples[0].tag};
+  first.position = position_;
+  first.configured = is_configured;
+  samples[0].tag = first.word;
+  std::vector<u16> words(sizeof samples / (sizeof(u16)));
+  std::memcpy(words.data(), samples, sizeof samples);
+  return words;
+}
+
+}  // namespace soc

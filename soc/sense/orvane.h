@@ -1,0 +1,24 @@
+// The first generation's primary front end. It runs through a sequence of patterns, each a list of slots in which up to
+// four groups of photodiodes measure.
+#pragma once
+#include "soc/sense/front_end_chip.h"
+
+namespace soc {
+
+class OrvanePrimary : public FrontEndChip {
+ public:
+  using FrontEndChip::FrontEndChip;
+
+ private:
+  Registers first_registers() const override;
+  void write(u16& stored, u32 place, u16 value) override;
+  bool is_setting(u32 place) const override;
+  bool is_told_to_run() const override;
+  Time period() const override;
+  void has_measured() override;
+  std::vector<u16> measure(bool is_configured) override;
+
+  u32 position_ = 0;  // in the sequence
+};
+
+}  // namespace soc

@@ -1,0 +1,31 @@
+// The timer behind the sensing firmware's watchdogs: it interrupts ten times a second until it is acknowledged.
+#pragma once
+#include "soc/alarm.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class WatchdogTimer : public Storage {
+ public:
+  WatchdogTimer(Surroundings& chip, u32 line) : chip_(chip), line_(line) {}
+
+  void write(u64 offset, int width, u64 value) override {
+    Storage::write(offset, width, value);
+    if (offset == kAcknowledge) chip_.set_line(line_, false);
+    if (offset == kControl && value & kRuns && !tick_.is_set()) tick_.set(kPeriod);
+  }
+
+ private:
+  static constexpr u64 kControl = 0, kAcknowledge = 4, kRuns = 1 << 16;
+  static constexpr Time kPeriod = 100 * kMillisecond;
+
+  Surroundings& chip_;
+  const u32 line_;
+  Alarm tick_{chip_, [this] {
+                if (!(get(kControl) & kRuns)) return;
+                chip_.set_line(line_, true);
+                tick_.set(kPeriod);
+              }};
+};
+
+}  // namespace soc

@@ -1,0 +1,103 @@
+// needs: images/sensefw_wx72
+// The optical front end as the host drives it directly.
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+#include "sense/variants/first_generation/orvane/frame.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+struct FrontEndTest : testing::Test {
+  FrontEndTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+    set(0x30, {1});
+    set(0x6B, {1});
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(get(0x32), Bytes{0}) << "it is up and rests";
+  }
+
+  void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kOptical, report, data).status, wanted) << int{report};
+  }
+  Bytes get(u8 report) { return host.get(kOptical, report).data; }
+  u32 error(u32 number) {
+    u32 count;
+    std::memcpy(&count, &get(0x6C).at(4 * number), sizeof count);
+    return count;
+  }
+
+  // A frame of one slot, 64 times a second.
+  void measure() {
+    set(0x33, {0, 2});
+    set(0x52, {0, 255});
+    set(0x32, {1});
+  }
+  std::vector<OrvaneRawFrame> frames() const {
+    std::vector<OrvaneRawFrame> frames;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kOptical && report.bytes[0] == kRawFrameReport &&
+          report.bytes.size() == sizeof frames[0])
+        std::memcpy(&frames.emplace_back(), report.bytes.data(), sizeof frames[0]);
+    return frames;
+  }
+
+  static constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+};
+
+TEST_F(FrontEndTest, MeasuresLight) {
+  constexpr double kFullLight = 9'000'000;  // at the gain that the slot begins with
+  machine.skin.pulse_depth = 0;
+  measure();
+  machine.session.run_for(20 * kPeriod + kPeriod / 2);
+  const auto all = frames();
+  ASSERT_EQ(all.size(), 20u);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    EXPECT_EQ(all[i].counter, i + 1);
+    EXPECT_EQ(all[i].time - all[0].time, i * 24'000'000 * 512 / 32768);
+    const u64 dark = all[i].samples[0].value >> 16 & 0xFF'FFFF, lit = all[i].samples[0].value >> 40;
+    EXPECT_NEAR(static_cast<double>(dark), 0.02 * kFullLight, 2);
+    EXPECT_NEAR(static_cast<double>(lit - dark), 0.5 * kFullLight, 2);
+  }
+  set(0x32, {0});
+  machine.session.run_for(2 * kPeriod);
+  EXPECT_EQ(get(0x32), Bytes{0});
+  EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
+}
+
+TEST_F(FrontEndTest, ComesUpAgainWhateverHappensToIt) {
+  const auto recovers = [&](u32 number) {
+    machine.session.run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(error(number), 1u) << number;
+    EXPECT_NE(get(0x32), Bytes{255}) << number;
+  };
+  machine.optical_front_end.set_power(false);
+  machine.optical_front_end.set_power(true);
+  recovers(13);  // it has restarted by itself
+  measure();
+  machine.session.run_for(5 * kPeriod);
+  machine.optical_front_end.wrong_answers = 1;
+  recovers(11);
+  set(0x30, {0}, get(0x32) == Bytes{0} ? IoStatus::ok : IoStatus::error);
+}
+
+TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
+  set(0x50, {1, 2, 3, 4, 5, 6});
+  set(0x51, {2, 0, 2, 1, 0});
+  EXPECT_EQ(get(0x51), (Bytes{2, 0, 2, 1, 0}));
+  set(0x50, {1, 2, 10, 4, 5, 6}, IoStatus::error);
+  set(0x51, {3, 0, 1, 1, 2}, IoStatus::error);
+  EXPECT_EQ(get(0x51), (Bytes{3, 0, 1, 1, 2, 2, 0})) << "what was right stays";
+  set(0x65, {1, 0x20, 2, 0, 0x34, 0x12, 0x78, 0x56});
+  set(0x66, {1, 0x20, 2, 0}, IoStatus::not_ready);
+  set(0x31, {1});
+  set(0x66, {1, 0x20, 2, 0});
+  EXPECT_EQ(get(0x66), (Bytes{0x34, 0x12, 0x78, 0x56}));
+  EXPECT_EQ(machine.optical_front_end.get(0, 0x5A + 8), 5u);
+  EXPECT_EQ(machine.optical_front_end.get(0, 0xA0 + 8) & 0xFFF, 0x654u);
+}
+}  // namespace
