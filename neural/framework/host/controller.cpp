@@ -30,6 +30,7 @@ void CController::End() {
 }
 
 void CController::CmdInternal(u32 code) {
+  if (!task()) return;
   internal_code_ = code;
   ignore(KSQ_semaphore_signal(internal_));
   wait_for_signal(internal_done_);
@@ -37,9 +38,10 @@ void CController::CmdInternal(u32 code) {
 
 void CController::signalled(_ksq_semaphore* semaphore) {
   if (semaphore == internal_) {
-    CmdInternalProcessor(internal_code_);
+    const bool stops = internal_code_ == kStopCode;
+    stops ? leave() : CmdInternalProcessor(internal_code_);
     ignore(KSQ_semaphore_signal(internal_done_));
-    if (std::exchange(waits_for_internal_command_, false)) CmdProcess();
+    if (!stops && std::exchange(waits_for_internal_command_, false)) CmdProcess();
   } else if (semaphore == commanded_) {
     if (!waits_for_internal_command_) CmdProcess();
   } else {

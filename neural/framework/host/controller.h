@@ -23,7 +23,9 @@ class CController : public CObject, SignalledTask {
               Channel& commands, Channel* output = nullptr);
   ~CController() override;
 
-  void CmdInternal(u32 code);  // from any other task; returns when it has been handled
+  // From any other task; returns when it has been handled. The last one ends the controller's task.
+  static constexpr u32 kStopCode = 0xDEAD'DEAD;
+  void CmdInternal(u32 code);
   void Info(Outputter out) const override;
 
  protected:

@@ -36,47 +36,27 @@ CIOObject::CIOObject(const char* name, CObject* parent, int priority, u64 max_in
 CIOObject::~CIOObject() { End(); }
 
 void CIOObject::Spawn(u64 stack_size, std::initializer_list<_ksq_semaphore*> semaphores) {
-  wait_list_.reset(new _ksq_semaphore*[1 + semaphores.size() + max_inputs_ + 1]);
-  _ksq_semaphore** next = wait_list_.get();
-  *next++ = commanded_;
-  next = std::copy(semaphores.begin(), semaphores.end(), next);
+  const u64 count = 1 + semaphores.size() + max_inputs_;
+  const std::unique_ptr<_ksq_semaphore*[]> signals(new _ksq_semaphore*[count]);
+  signals[0] = commanded_;
+  _ksq_semaphore** next = std::copy(semaphores.begin(), semaphores.end(), &signals[1]);
   for (u64 i = 0; i < max_inputs_; ++i) *next++ = inputs_[i].signal;
-  *next = nullptr;
-  task_ =
-      CTaskPool::instance->Spawn(name(), static_cast<u64>(priority_), stack_size, TaskWrapper, this, true);
-  ZQM_ASSERT(task_);
+  spawn(name(), priority_, stack_size, std::span(signals.get(), count));
 }
 
 void CIOObject::End() {
-  if (!task_) return;
+  if (!task()) return;
   send(kEnd);
-  task_ = nullptr;
+  end();
 }
 
-void CIOObject::TaskWrapper() {
-  static_cast<CIOObject*>(CTaskPool::instance->InqTaskArg(nullptr))->Task();
-  CTaskPool::instance->Terminate(nullptr);
-}
-
-void CIOObject::Task() {
-  while (!is_ending_) {
-    _ksq_semaphore* signalled = nullptr;
-    if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&signalled, wait_list_.get()))) continue;
-    if (signalled == commanded_) {
-      CmdProcess();
-      continue;
-    }
-    u64 index = 0;
-    while (index < max_inputs_ && inputs_[index].signal != signalled) ++index;
-    if (index < max_inputs_) {
-      serve(index);
-    } else if (!is_stopped_ || is_stop_deferred_) {
-      SignalProcessor(signalled);
-      ++counts_.signals;
-    }
-  }
-  if (deferred_) CmdAcknowledge();
-  CmdAcknowledge();  // the object may be gone from here on
+void CIOObject::signalled(_ksq_semaphore* semaphore) {
+  if (semaphore == commanded_) return CmdProcess();
+  for (u64 i = 0; i < max_inputs_; ++i)
+    if (inputs_[i].signal == semaphore) return serve(i);
+  if (is_stopped_ && !is_stop_deferred_) return;
+  SignalProcessor(semaphore);
+  ++counts_.signals;
 }
 
 void CIOObject::serve(u64 index) {
@@ -122,7 +102,7 @@ void CIOObject::CmdProcess() {
     current_ = static_cast<sCIOObjectCmd*>(record);
     log_[commands_processed_++ % kLog] = current_->code;
     execute(*current_);
-    if (current_ && !is_ending_) acknowledge(*std::exchange(current_, nullptr));
+    if (current_) acknowledge(*std::exchange(current_, nullptr));
   }
   is_processing_ = false;
 }
@@ -133,7 +113,7 @@ void CIOObject::execute(sCIOObjectCmd& command) {
   switch (static_cast<s32>(command.code)) {
     case kEnd:
       for (u64 i = 0; i < max_inputs_; ++i) Sources(i, nullptr);
-      is_ending_ = true;
+      if (deferred_) CmdAcknowledge();  // nobody else will
       return;
     case kTearDown: return TearDownExecute();
     case kSetup: return SetupExecute();

@@ -15,10 +15,11 @@
 #include <span>
 
 #include "neural/framework/tasks/pipe.h"
+#include "neural/framework/tasks/signalled_task.h"
 
 class CBufferPool;
 
-class CIOObject : public CObject {
+class CIOObject : public CObject, SignalledTask {
  public:
   CIOObject(const char* name, CObject* parent, int priority, u64 max_inputs, u64 max_outputs,
             u64 max_buffer_pools);
@@ -102,8 +103,7 @@ class CIOObject : public CObject {
   };
   static constexpr u64 kLog = 8;
 
-  static void TaskWrapper();
-  void Task();
+  void signalled(_ksq_semaphore* semaphore) override;
   void CmdProcess();
   void execute(sCIOObjectCmd& command);
   void stop();
@@ -121,12 +121,10 @@ class CIOObject : public CObject {
   const std::unique_ptr<CBufferPool*[]> pools_;
   const Pooled<CSemaphorePool> commanded_;
   const Pooled<CMailboxPool> mailbox_;
-  std::unique_ptr<_ksq_semaphore*[]> wait_list_;  // commands, signals, inputs, null
-  _ksq_thread* task_ = nullptr;
 
   sCIOObjectCmd* current_ = nullptr;   // not yet acknowledged
   sCIOObjectCmd* deferred_ = nullptr;  // the same, but no longer current
-  bool is_ending_ = false, is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
+  bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
   u32 log_[kLog] = {};  // codes
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
   Counts counts_{};

@@ -17,7 +17,7 @@ void tell_pins(Outputter out, const char* title, const char* format, u64 max, Bo
 
 void CIOObject::Info(Outputter out) const {
   CObject::Info(out);
-  if (task_) tell_task(out);
+  if (task()) tell_task(out);
   constexpr const char* kPipe = "    pin [%02d] - pipe = %p (%s)\n";
   const auto source = [this](u64 i) { return inputs_[i].pipe; };
   const auto consumer = [this](u64 i) { return outputs_[i]; };
@@ -31,12 +31,14 @@ void CIOObject::Info(Outputter out) const {
 }
 
 void CIOObject::tell_task(Outputter out) const {
-  CTaskPool::tell_thread(out, task_);
-  out("  Command Mailbox semaphore = %#04x [%s]\n", short_address(commanded_),
-      CSemaphorePool::SemaStatus(commanded_));
+  CTaskPool::tell_thread(out, task());
+  const auto tell = [out](const char* format, const _ksq_semaphore* semaphore) {
+    out(format, short_address(semaphore), CSemaphorePool::SemaStatus(semaphore));
+  };
+  tell("  Command Mailbox semaphore = %#04x [%s]\n", commanded_);
+  tell("  Command reply semaphore = %#04x [%s]\n", ended_signal());
   out("  Semaphores\n");
-  for (_ksq_semaphore* const* i = wait_list_.get(); *i; ++i)
-    out("    %#04x [%s]\n", short_address(*i), CSemaphorePool::SemaStatus(*i));
+  for (const _ksq_semaphore* const each : signals()) tell("    %#04x [%s]\n", each);
   out("  Started = %s\n", is_stopped_ ? "NO" : "YES");
   out("  Commands issued = %zu, processed = %zu %s\n", std::size_t{commands_issued_},
       std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");

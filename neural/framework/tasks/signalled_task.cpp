@@ -20,7 +20,7 @@ void SignalledTask::body() {
 }
 
 void SignalledTask::run() {
-  for (;;) {
+  while (!is_leaving_) {
     _ksq_semaphore* which = nullptr;
     if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&which, signals_.get()))) continue;
     if (which == end_) break;

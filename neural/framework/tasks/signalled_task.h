@@ -27,9 +27,11 @@ class SignalledTask {
   void spawn(const char* name, int priority, u64 stack_size, std::initializer_list<_ksq_semaphore*> signals) {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));
   }
-  void end();                                  // after what it is doing; by another task
-  _ksq_thread* task() const { return task_; }  // null: there is none
+  void end();                           // after what it is doing; by another task
+  void leave() { is_leaving_ = true; }  // the same, by the task itself
+  _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: there is none
   _ksq_semaphore* end_signal() const { return end_; }
+  _ksq_semaphore* ended_signal() const { return ended_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
 
  private:
@@ -40,5 +42,6 @@ class SignalledTask {
   _ksq_thread* task_ = nullptr;
   std::unique_ptr<_ksq_semaphore*[]> signals_;  // the first ends it, null is the last
   u64 signal_count_ = 0;
+  bool is_leaving_ = false;
   const Pooled<CSemaphorePool> end_, ended_;
 };

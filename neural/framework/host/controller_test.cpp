@@ -1,0 +1,52 @@
+// needs: kernel/threads neural/framework/objects neural/framework/tasks neural/framework/host/channel_manager.cpp
+// needs: neural/framework/host/channel.cpp neural/framework/memory/mmu_logger.cpp neural/framework/memory/wiring.cpp
+// needs: neural/framework/memory/host_memory.cpp neural/framework/memory/mmu.cpp
+// needs: neural/framework/platform/isr_manager.cpp neural/framework/platform/platform_isr_manager.cpp
+// needs: neural/framework/platform/platform_ipi_manager.cpp kernel/devices/device.cpp
+#include "neural/framework/host/controller.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "neural/framework/memory/memory_layout.h"
+#include "neural/framework/platform/devices.h"
+#include "neural/framework/tasks/test_tasks.h"
+
+constinit const RegisterWindow neural_doorbell_registers{0x8000, 0x4004};
+constinit const u32 neural_doorbell_line = 0;
+const u64 sys_shared_base = 0x50'0000, sys_shared_size = 0x100'0000;
+
+namespace {
+struct Bells : CChannelManager {
+  explicit Bells(std::span<ChannelEntry> entries) : CChannelManager("bells", nullptr, 1) {
+    Init(0, {"commands", kHostAsks, 0, entries});
+  }
+  ~Bells() override { close(); }
+  void SignalManage() override {}
+};
+
+struct Keeper : CController {
+  Keeper(Channel& commands, std::string& log)
+      : CController("keeper", nullptr, TaskTest::kAboveTest, false, commands), log(log) {
+    Spawn(1024);
+  }
+  ~Keeper() override { End(); }
+  void CmdInternalProcessor(u32 code) override { log += std::to_string(code) + ' '; }
+  std::string& log;
+};
+
+struct Controller : TaskTest {
+  ChannelEntry entries[2] = {};
+  Bells bells{entries};
+  std::string log;
+};
+
+TEST_F(Controller, StopsWhenItIsToldTo) {
+  Keeper keeper(bells.channel(0), log);
+  keeper.CmdInternal(3);
+  keeper.CmdInternal(CController::kStopCode);
+  keeper.CmdInternal(4);  // returns, though nobody is there
+  EXPECT_EQ(log, "3 ");
+}
+}  // namespace
