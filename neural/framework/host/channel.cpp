@@ -20,7 +20,7 @@ bool Channel::send(const Message& message) {
     ++sent_;
   }
   finish_register_accesses();  // the host finds the message when the bell rings
-  manager_.DoorBellRing();
+  manager_.ring_host();
   return true;
 }
 

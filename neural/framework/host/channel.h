@@ -13,7 +13,7 @@ class Channel {
       : manager_(manager), index_(index), ring_(entries, direction, Ring::kFirmware) {}
   Channel(const Channel&) = delete;
 
-  const CChannelManager& manager() const { return manager_; }
+  CChannelManager& manager() const { return manager_; }
   u64 index() const { return index_; }  // in the manager
   u32 size() const { return ring_.size(); }
   bool has_room();  // or the host has not given any entry back

@@ -26,7 +26,7 @@ void CChannelManager::Init(u64 index, const ChannelPlan& plan) {
 void CChannelManager::Spawn(int priority, int interrupt) {
   constexpr u64 kStackSize = 384;
   interrupt_ = interrupt;
-  spawn(name(), priority, kStackSize, {rung_});
+  spawn(name(), priority, kStackSize, {rung_, due_});
   if (interrupt_ < 0) return;
   handler_ = CISRManager::instance->Register(static_cast<u32>(interrupt_), Signal, this);
   ZQM_ASSERT(handler_);
@@ -52,7 +52,8 @@ int CChannelManager::Signal(void* argument) {
   return 1;
 }
 
-void CChannelManager::signalled(_ksq_semaphore*) {
+void CChannelManager::signalled(_ksq_semaphore* semaphore) {
+  if (semaphore == due_) return DoorBellCoalesce();
   for (u64 i = 0; i < count_; ++i) call_back(entries_[i]);
 }
 
@@ -98,7 +99,7 @@ void CChannelManager::Info(Outputter out) const {
   if (task()) out("  Thread priority = %d\n", framework_priority(task()));
   out("  Signal semaphore = %#x\n", short_address(rung_));
   out("  Die request semaphore = %#x\n", short_address(end_signal()));
-  out("  Doorbell cadence = %d us\n", 0);
+  out("  Doorbell cadence = %d us\n", static_cast<int>(cadence_));
   for (u64 i = 0; i < count_; ++i) {
     const Entry& entry = entries_[i];
     if (!entry.channel) continue;

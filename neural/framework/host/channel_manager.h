@@ -9,10 +9,12 @@
 class CChannelManager : public CObject, SignalledTask {
  public:
   using Callback = void (*)(void* argument);  // by the manager's task; takes all messages that there are
+  using DoorBell = void (*)(CChannelManager& manager);  // rings the host's, by whoever sends
 
   CChannelManager(const char* name, CObject* parent, u64 channels);
   ~CChannelManager() override;
 
+  void DoorBellSet(DoorBell doorbell) { doorbell_ = doorbell; }
   void Init(u64 index, const ChannelPlan& plan);
   void Spawn(int priority, int interrupt);  // -1: there is none
   void Start();                             // hears the host's doorbell
@@ -27,9 +29,10 @@ class CChannelManager : public CObject, SignalledTask {
 
  protected:
   friend class Channel;
-  void close();                     // first in the destructor of whoever overrides the next one
-  virtual void DoorBellRing() = 0;  // the host's
-  virtual void SignalManage() = 0;  // acknowledges ours
+  void close();                       // first in the destructor of whoever overrides the next one
+  virtual void SignalManage() = 0;    // acknowledges our doorbell
+  virtual void DoorBellCoalesce() {}  // rings the host's once for all messages that it was not rung for
+  u32 cadence() const { return cadence_; }
 
  private:
   struct Entry {
@@ -42,12 +45,15 @@ class CChannelManager : public CObject, SignalledTask {
     void* signal = nullptr;
   };
   static int Signal(void* manager);
-  void signalled(_ksq_semaphore*) override;
+  void signalled(_ksq_semaphore* semaphore) override;
+  void ring_host() { doorbell_(*this); }
   void call_back(const Entry& entry) const;
 
   const u64 count_;
   const std::unique_ptr<Entry[]> entries_;
+  DoorBell doorbell_ = nullptr;
+  const u32 cadence_ = 0;  // microseconds between two rings; 0: every message rings
   int interrupt_ = -1;
   u32 handler_ = 0;
-  const Pooled<CSemaphorePool> rung_;
+  const Pooled<CSemaphorePool> rung_, due_;  // the latter: the host's doorbell, when there is a cadence
 };

@@ -30,6 +30,11 @@ const Channels::Place* Channels::find(const char* name) const {
   return nullptr;
 }
 
+std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority) {
+  const std::unique_ptr<ChannelPlan[]> plans(new ChannelPlan[rows]);
+  for (u32 i = 0; i < rows; ++i) plans[i] = channel_plan(table, i);
+  return std::make_unique<Channels>(parent, std::span(plans.get(), rows), priority);
+}
 int RealChannelGet(const char* name, CChannelManager** manager, u64* index) {
   const Channels::Place* const place = Channels::instance->find(name);
   if (!place) return -1;

@@ -28,6 +28,7 @@ class Channels {
   u32 manager_count_ = 0;
 };
 
+std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority);
 int RealChannelGet(const char* name, CChannelManager** manager, u64* index);  // 0, or -1: unknown
 CChannelManager* RealChannelManagerTargetGet(const char* name);               // null: unknown
 u64 RealChannelIndexTargetGet(const char* name);                              // the same: 0

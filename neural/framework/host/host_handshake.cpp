@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "neural/framework/host/channel_table.h"
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/memory/memory_layout.h"
 
@@ -23,13 +22,8 @@ void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag) {
   scratch.Write(kScratchFlag, flag);
   scratch.Write(kScratchStep, kHandshake);
 }
-}  // namespace
 
-HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag,
-                      std::span<u32> arguments) {
-  announce(scratch, least_extra_heap, flag);
-  wait_for(scratch, kScratchStep, ~kHandshake);
-
+HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> arguments) {
   constexpr u64 kFixed = offsetof(BootRecord, arguments);
   const u64 address = scratch.Read(kScratchChannels);
   const HostMemory memory(address, kFixed + arguments.size_bytes());
@@ -41,10 +35,28 @@ HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 f
   return {record.channel_table, record.extra_heap, record.extra_heap_size, record.platform, count};
 }
 
-void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table) {
-  finish_register_accesses();  // the host reads it next
+ChannelRow* lay_out_channels(u64 memory) {
+  u32 channels;
+  if (!keep_host_memory(memory, ChannelTableSizeGet(&channels)))
+    KSQ_abort("no memory for the channels: %zx", std::size_t{memory});
+  return ChannelTableCreate(memory);
+}
+}  // namespace
+
+std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 least_extra_heap,
+                                                  u32 flag, std::span<u32> arguments,
+                                                  HostSettings* settings) {
+  CPlatformGPIOManager& scratch = *CPlatformGPIOManager::instance;
+  announce(scratch, least_extra_heap, flag);
+  wait_for(scratch, kScratchStep, ~kHandshake);
+  *settings = read_settings(scratch, arguments);
+  ChannelRow* const table = lay_out_channels(settings->channel_table);
+  auto channels = RealChannelCreate(parent, kChannels, table, priority);
+
+  finish_register_accesses();  // the host reads the table next
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
   scratch.Write(kScratchStep, kHandshake);
+  return channels;
 }
 
 void wait_for_go(CPlatformGPIOManager& scratch) { wait_for(scratch, kScratchGo, kHandshake); }

@@ -1,7 +1,6 @@
 // The first exchange with the host: it learns where the channels are, and we learn what it has for us.
 #pragma once
-#include <span>
-
+#include "neural/framework/host/channels.h"
 #include "neural/framework/platform/platform_gpio_manager.h"
 #include "neural/protocol/boot.h"
 
@@ -12,8 +11,8 @@ struct HostSettings {
   u32 argument_count;  // of those that there was room for
 };
 
-HostSettings ask_host(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag,
-                      std::span<u32> arguments);
-void hand_over_channels(CPlatformGPIOManager& scratch, const ChannelRow* table);
+// All of it, up to where the host knows the channels.
+std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 least_extra_heap,
+                                                  u32 flag, std::span<u32> arguments, HostSettings* settings);
 void wait_for_go(CPlatformGPIOManager& scratch);
 void acknowledge_go(CPlatformGPIOManager& scratch);

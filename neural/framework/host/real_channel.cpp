@@ -5,6 +5,7 @@
 CRealChannel::CRealChannel(const char* name, CObject* parent, int priority, u32 doorbell,
                            std::span<const ChannelPlan> channels)
     : CChannelManager(name, parent, channels.size()), doorbell_(doorbell) {
+  DoorBellSet(DoorBellRingThrottled);
   for (u64 i = 0; i < channels.size(); ++i) Init(i, channels[i]);
   Spawn(priority, static_cast<int>(CPlatformISRManager::kFirstDoorbell + doorbell));
   Start();
@@ -12,5 +13,14 @@ CRealChannel::CRealChannel(const char* name, CObject* parent, int priority, u32 
 
 CRealChannel::~CRealChannel() { close(); }
 
-void CRealChannel::DoorBellRing() { CPlatformIPIManager::instance->Set(doorbell_); }
+void CRealChannel::DoorBellRing(CChannelManager& channels) {
+  CPlatformIPIManager::instance->Set(static_cast<CRealChannel&>(channels).doorbell_);
+}
+void CRealChannel::DoorBellRingThrottled(CChannelManager& channels) {
+  auto& self = static_cast<CRealChannel&>(channels);
+  self.cadence() ? void(++self.pending_) : DoorBellRing(channels);
+}
+void CRealChannel::DoorBellCoalesce() {
+  if (pending_.exchange(0)) DoorBellRing(*this);
+}
 void CRealChannel::SignalManage() { CPlatformIPIManager::instance->Clear(doorbell_); }

@@ -5,23 +5,25 @@
 
 CSharedMemory::CSharedMemory(Channel& channel, CObject* parent)
     : CObject("SharedMemoryManager", parent), channel_(channel) {
+  instance = this;
   channel_.notify(&answered_);
 }
 
-Message CSharedMemory::ask(const Message& question) {
+Message CSharedMemory::ask(const Message& question, Waiting how) {
   const LockGuard guard(asking_);
   if (!channel_.send(question)) return {};
   for (;;) {
     if (const auto answer = channel_.receive()) return *answer;
-    ignore(KSQ_semaphore_wait(&answered_));
+    if (how == kSleeps) ignore(KSQ_semaphore_wait(&answered_));
   }
 }
 
-u64 CSharedMemory::Malloc(u64 size, u32 word) {
-  const u64 address = ask({0, size, word}).address;
+u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
+  size = round_up(size, kPageSize);
+  const u64 address = ask({0, size, word}, how).address;
   if (!address) return 0;
   if (address % kPageSize || !keep_host_memory(address, size, word)) {
-    ask({address, 0, 0});
+    ask({address, 0, 0}, how);
     return 0;
   }
   ++successful_;
@@ -29,9 +31,9 @@ u64 CSharedMemory::Malloc(u64 size, u32 word) {
   return address;
 }
 
-void CSharedMemory::Free(u64 address) {
+void CSharedMemory::release(u64 address, Waiting how) {
   give_back_host_memory(address);
-  ask({address, 0, 0});
+  ask({address, 0, 0}, how);
   --outstanding_;
 }
 
@@ -44,9 +46,8 @@ void CSharedMemory::Info(Outputter out) const {
 LentMemory::LentMemory(CSharedMemory& host, u64 size, u32 tag, eCacheMode mode) : host_(host) {
   u32 word;
   mode == kPackedTag ? Encode5bPacking(tag, &word, mode) : EncodeLegacy(tag, &word, mode);
-  const u64 whole = round_up(size, kPageSize);
-  address_ = host_.Malloc(whole, word);
-  if (address_) size_ = whole;
+  address_ = host_.Malloc(size, word);
+  if (address_) size_ = round_up(size, kPageSize);
 }
 
 LentMemory::~LentMemory() {

@@ -14,14 +14,24 @@ int Encode5bPacking(u32 tag, u32* word, u32 mode);
 
 class CSharedMemory : public CObject {
  public:
+  static inline CSharedMemory* instance = nullptr;
+
   CSharedMemory(Channel& channel, CObject* parent);
+  ~CSharedMemory() override { instance = nullptr; }
+
+  // Where whole pages for that size begin, or 0. The word tells what for.
+  u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
+  void Free(u64 address) { release(address, kSleeps); }
+  // For who cannot wait for a signal.
+  static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPolls); }
+  static void FreeSynchronous(u64 address) { instance->release(address, kPolls); }
   void Info(Outputter out) const override;
 
  private:
-  friend class LentMemory;
-  u64 Malloc(u64 size, u32 word);  // the address, or 0
-  void Free(u64 address);
-  Message ask(const Message& question);
+  enum Waiting { kSleeps, kPolls };
+  u64 allocate(u64 size, u32 word, Waiting how);
+  void release(u64 address, Waiting how);
+  Message ask(const Message& question, Waiting how);
 
   Channel& channel_;
   _ksq_lock asking_;

@@ -14,12 +14,14 @@ int Prepare4Coredump(bool is_verbose, void* context, bool has_asserted, bool rin
 CLogger* CLogger::instance = nullptr;
 CLogger::VPrinter CLogger::vprint = nullptr;
 CLogger::VFormatter CLogger::vsnprint = nullptr;
+CLogger::Methods CLogger::methods{};
 bool CLogger::printEnabled = false, CLogger::debugEnabled = false, CLogger::errorEnabled = false,
      CLogger::assertEnabled = false;
 
 CLogger::CLogger(VPrinter vprint, VFormatter vsnprint) {
   CLogger::vprint = vprint;
   CLogger::vsnprint = vsnprint;
+  methods = {vprint, vprint, OutputMessage, OutputMessage, OutputMessage};
   printEnabled = debugEnabled = errorEnabled = assertEnabled = true;
   gCLoggerAsserted = 0;
   instance = this;
@@ -41,29 +43,28 @@ bool may_tell(const CLogger* logger, bool enabled) {
 }  // namespace
 
 int CLogger::VPrint(const char* format, std::va_list arguments) {
-  return may_tell(instance, printEnabled) ? instance->tell(kPrinted, format, arguments) : 0;
+  return may_tell(instance, printEnabled) ? methods.print(format, arguments) : 0;
 }
 int CLogger::Print(const char* format, ...) { WITH_ARGUMENTS(format, VPrint(format, arguments)); }
 int CLogger::Log(const char* format, ...) {
   if (!may_tell(instance, printEnabled)) return 0;
-  WITH_ARGUMENTS(format, instance->tell(kLogged, format, arguments));
+  WITH_ARGUMENTS(format, methods.log(format, arguments));
 }
 int CLogger::Error(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
   if (!may_tell(instance, errorEnabled)) return 0;
-  WITH_ARGUMENTS(format, instance->tell(kErrorText, prefix, {file, line}, format, arguments));
+  WITH_ARGUMENTS(format, methods.error(prefix, {file, line}, format, arguments));
 }
 int CLogger::Assert(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
   gCLoggerAsserted = 1;
   Prepare4Coredump(false, nullptr, true, true);
   if (!may_tell(instance, assertEnabled)) return 0;
-  WITH_ARGUMENTS(format, instance->tell(kAssertionText, prefix, {file, line}, format, arguments));
+  WITH_ARGUMENTS(format, methods.assertion(prefix, {file, line}, format, arguments));
 }
 
 int CLogger::printInternal(const char* format, ...) { WITH_ARGUMENTS(format, vprint(format, arguments)); }
 
-int CLogger::tell(TextKind, const char* format, std::va_list arguments) { return vprint(format, arguments); }
-
-int CLogger::tell(TextKind, const char* prefix, Place place, const char* format, std::va_list arguments) {
+int CLogger::OutputMessage(const char* prefix, Place place, const char* format, std::va_list arguments) {
+  if (!vprint) return 0;
   const int head = place.file ? printInternal("%s%s, %zu: ", prefix, place.file, place.line)
                               : printInternal("%s: ", prefix);
   const int text = vprint(format, arguments);

@@ -41,15 +41,21 @@ class CLogger {
   [[gnu::format(printf, 4, 5)]] static int Assert(const char* prefix, const char* file, std::size_t line,
                                                   const char* format, ...);
 
-  // Prefix, place, text and a line's end. Gives what it takes with its terminator, which always fits.
+  // A message: prefix, place, text and a line's end. The second one gives what it takes with its terminator, which
+  // always fits.
+  static int OutputMessage(const char* prefix, Place place, const char* format, std::va_list arguments);
   static int BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
                                 const char* format, std::va_list arguments);
 
  protected:
-  // What is told as it stands, and what is a message.
-  virtual int tell(TextKind kind, const char* format, std::va_list arguments);
-  virtual int tell(TextKind kind, const char* prefix, Place place, const char* format,
-                   std::va_list arguments);
+  // Where each kind of text goes: what is told as it stands, and messages.
+  using TextMethod = int (*)(const char* format, std::va_list arguments);
+  using MessageMethod = int (*)(const char* prefix, Place place, const char* format, std::va_list arguments);
+  struct Methods {
+    TextMethod print, log;
+    MessageMethod debug, error, assertion;
+  };
+  static Methods methods;
 
   static CLogger* instance;
   static VPrinter vprint;

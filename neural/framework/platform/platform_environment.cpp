@@ -15,19 +15,6 @@
 #include "neural/framework/platform/crash_report.h"
 
 namespace {
-ChannelRow* lay_out_channels(u64 memory) {
-  u32 channels;
-  if (!keep_host_memory(memory, ChannelTableSizeGet(&channels)))
-    KSQ_abort("no memory for the channels: %zx", std::size_t{memory});
-  return ChannelTableCreate(memory);
-}
-
-std::array<ChannelPlan, kChannels> plan_channels(ChannelRow* table) {
-  std::array<ChannelPlan, kChannels> plans;
-  for (u32 i = 0; i < kChannels; ++i) plans[i] = channel_plan(table, i);
-  return plans;
-}
-
 constexpr int kChannelPriority = 32, kDebugPriority = 36;
 constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // nanoseconds
 }  // namespace
@@ -42,6 +29,9 @@ CPlatformEnvironment::Kernel::Kernel() {
   KSQ_require(KSQ_thread_preallocate_thread_lists(kThreads));
   KSQ_require(KSQ_semaphore_preallocate(kSemaphoreWaiters, 1));
   KSQ_thread_create("System Thread", nullptr, nullptr, nullptr, 0, 1);
+}
+
+CPlatformEnvironment::Heap::Heap() {
   const u64 start = link_value(__ksq_data_end);
   u64 size = sys_shared_base - start;
   void* const heap = CMMU::WireHeap(reinterpret_cast<void*>(start), &size);
@@ -65,21 +55,19 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
       interrupts_("ISRManager", nullptr, doorbells_),
       clock_("RTOSTimer", nullptr, kShortestPeriod, kLongestPeriod, true),
       timer_("GPTimer0", this, kShortestPeriod, kLongestPeriod, false),
-      host_(ask_host(scratch_, sys_extra_heap_size_min, options.handshake_flag, arguments_)),
-      table_(lay_out_channels(host_.channel_table)),
-      channels(this, plan_channels(table_), kChannelPriority),
+      link_(RealChannelCreateTarget(this, kChannelPriority, sys_extra_heap_size_min, options.handshake_flag,
+                                    arguments_, &host_)),
       shared_memory(channels[kMemoryChannel], this),
       state_machines("FSMMan", this) {
   instance = this;
   infoOutputterDefault = CLogger::Print;
   excPrintRtn = CLoggerInterProcessor::ExcPrintInterProcessor;
-  hand_over_channels(scratch_, table_);
   wait_for_go(scratch_);
   debug_agent_.emplace("DEBUG AGENT", this, kDebugPriority, *ChannelManagerGet("DEBUG"),
                        ChannelIndexGet("DEBUG"));
   token_.emplace("IPSynchro", this, true);
   acknowledge_go(scratch_);
-  logger_.Channel(channels[kTerminalChannel], shared_memory);
+  logger_.Channel(channels[kTerminalChannel]);
   add_extra_heap();
   Configuration(CLogger::Print, true);
   CLogger::Print("(%s@%s) Kessa Version: %u.%u.%u\n", GetLinkDate(), GetLinkTime(), KSQ_VERSION_MAJOR,

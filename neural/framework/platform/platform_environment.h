@@ -80,6 +80,9 @@ class CPlatformEnvironment : public CObject {
     Kernel();
   } kernel_;
   CMMU mmu_;
+  struct Heap {  // from here on, `new` takes from it
+    Heap();
+  } heap_;
   CLoggerInterProcessor logger_;
   CPlatformGPIOManager scratch_;
 
@@ -96,11 +99,11 @@ class CPlatformEnvironment : public CObject {
   CPlatformISRManager interrupts_;
   CTimerManager clock_, timer_;
   std::array<u32, kBootArguments> arguments_{};
-  const HostSettings host_;
-  ChannelRow* const table_;
+  HostSettings host_{};
+  const std::unique_ptr<Channels> link_;
 
  public:
-  Channels channels;
+  Channels& channels = *link_;
   CSharedMemory shared_memory;
 
  private:
