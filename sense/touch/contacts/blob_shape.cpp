@@ -1,0 +1,98 @@
+#include "sense/touch/contacts/blob_shape.h"
+
+#include <algorithm>
+
+#include "sense/touch/contacts/geometry.h"
+
+namespace {
+// The nodes that count, with their weights.
+template <typename Visit>
+void for_each_touched(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob, Visit visit) {
+  blob.nodes.for_each([&](Node node) {
+    if (image[node] > 0) visit(grid.place(node), image[node]);
+  });
+}
+
+TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
+  const s32 sum = xx + yy;
+  const s64 square = s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy);
+  const s32 root = static_cast<s32>(square < s64{1} << 31 ? isqrt_u32(static_cast<u32>(square))
+                                                          : isqrt_u32(static_cast<u32>(square >> 8)) * 16);
+  const auto extent = [](s32 moment) { return static_cast<s16>(isqrt_u32(static_cast<u32>(moment) << 9)); };
+  const s16 major = extent(sum + root), minor = extent(sum - root);
+  return {.orientation = static_cast<u16>(tulvo_atan2_approx((sum + root) / 2 - xx, xy)),
+          .major = major,
+          .minor = minor,
+          .aspect = static_cast<s16>(minor > 0 ? major * 256 / minor : 256)};
+}
+
+u32 touched_edges(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob) {
+  const s16 least = grid.rows < 8 ? 300 : 200;
+  bool top = false, bottom = false, left = false, right = false;
+  blob.nodes.for_each([&](Node node) {
+    if (image[node] <= least) return;
+    top |= node.row == 1;
+    bottom |= node.row == grid.rows;
+    left |= node.column == 1;
+    right |= node.column == grid.columns;
+  });
+  return u32{top} + bottom + left + right;
+}
+
+s32 weak_score(const TouchGrid& grid, const TouchBlob& blob) {
+  const s32 faint = (fade(blob.density, 76, 102) + fade(blob.strength, 64, 128)) / 2;
+  return share(faint, fade(tulvo_edge_flags(grid, blob.position), 0, 400));
+}
+
+s32 wide_score(const TouchBlob& blob) {
+  if (blob.edges < 2) return 0;
+  if (blob.edges > 2) return 256;
+  const s32 area = (blob.last_row - blob.first_row + 1) * (blob.last_column - blob.first_column + 1);
+  const s32 fill = blob.weight * 256 / area / 3;
+  const s32 flat = fade(blob.density, share(89, blob.strength), share(307, blob.strength));
+  return std::max(flat, std::clamp((fill - 179) * 256 / 25, 0, 256));
+}
+}  // namespace
+
+void locate_blob(const TouchGrid& grid, const TouchImage& image, TouchBlob& blob) {
+  s32 sum = 0;
+  s64 x = 0, y = 0;
+  for_each_touched(grid, image, blob, [&](TouchPosition place, s32 value) {
+    sum += value;
+    x += s64{place.x} * value;
+    y += s64{place.y} * value;
+  });
+  blob.position = sum ? TouchPosition{static_cast<s16>(x / sum), static_cast<s16>(y / sum)} : TouchPosition{};
+  blob.strength = static_cast<s16>(sum * 65 / 1024);
+  blob.quarter_sum = sum / 4;
+}
+
+TouchShape tulvo_blob_moments(const TouchGrid& grid, const TouchImage& image, TouchBlob& blob) {
+  constexpr s32 kUnit = 16;  // keeps the products small
+  s32 sum = 0;
+  s64 xx = 0, xy = 0, yy = 0;
+  for_each_touched(grid, image, blob, [&](TouchPosition place, s32 value) {
+    const s64 x = static_cast<s16>((place.x - blob.position.x) / kUnit);
+    const s64 y = static_cast<s16>((place.y - blob.position.y) / kUnit);
+    sum += value;
+    xx += x * x * value;
+    xy += x * y * value;
+    yy += y * y * value;
+  });
+  blob.weight = sum / 256;
+  return ellipse(tulvo_div_scaled(xx, sum), tulvo_div_scaled(xy, sum), tulvo_div_scaled(yy, sum));
+}
+
+void measure_blobs(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
+  constexpr s32 kSmallest = 660, kBase = 440;
+  for (TouchBlob& blob : contacts.live_blobs()) {
+    if (!blob.size) continue;
+    locate_blob(grid, image, blob);
+    blob.shape = tulvo_blob_moments(grid, image, blob);
+    const s32 extent = static_cast<s16>(isqrt_u32(static_cast<u32>(blob.shape.minor * blob.shape.major)));
+    blob.density = static_cast<s16>(blob.strength * 400 / (std::max(extent, kSmallest) - kBase));
+    blob.edges = touched_edges(grid, image, blob);
+    blob.weak_score = weak_score(grid, blob);
+    blob.wide_score = wide_score(blob);
+  }
+}

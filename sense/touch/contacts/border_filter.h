@@ -1,0 +1,80 @@
+// What the imagined nodes around the sensor would measure follows from what their neighbours inside respond to. But imagined
+// nodes influence each other, too: each response is a node's value, as often as `weight` says, less those of the nodes
+// beside it. This solves the equations, once for each size of sensor, when the firmware is compiled.
+#pragma once
+#include <array>
+
+#include "sense/touch/contacts/border_walk.h"
+
+struct BorderWeights {
+  double straight, along_ends;  // along the sides, and along the first and the last row
+  double beside_top_corner, beside_bottom_corner, corner;
+};
+constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14};
+
+constexpr u32 kFilterReach = 4;  // nodes to either side
+using BorderFilterRow = std::array<float, 2 * kFilterReach + 1>;
+
+template <std::size_t kLength>
+using BorderEquations = std::array<std::array<double, kLength>, kLength>;
+
+template <s32 kRows, s32 kColumns>
+constexpr auto border_equations(const BorderWeights& weights) {
+  constexpr std::size_t kLength = border_length(kRows, kColumns);
+  BorderEquations<kLength> equations{};
+  walk_border(kRows, kColumns, [&](u32 i, BorderNode node) {
+    const bool is_top = node.at.row <= 1, is_side = node.along.row != 0;
+    const auto influence = [&](s32 steps, double weight) {
+      equations[i][(i + kLength + static_cast<std::size_t>(steps)) % kLength] = -weight;
+    };
+    influence(-1, node.place == BorderNode::corner ? 4 : 2);
+    influence(1, node.place == BorderNode::corner ? 4 : 2);
+    switch (node.place) {
+      case BorderNode::straight: equations[i][i] = is_side ? weights.straight : weights.along_ends; break;
+      case BorderNode::corner: equations[i][i] = weights.corner; break;
+      case BorderNode::before_corner: influence(-2, 2); [[fallthrough]];
+      case BorderNode::after_corner:
+        equations[i][i] = is_top ? weights.beside_top_corner : weights.beside_bottom_corner;
+    }
+    if (node.place == BorderNode::after_corner) influence(2, 2);
+  });
+  return equations;
+}
+
+// Gauss and Jordan. The diagonal prevails, so that no row has to change its place.
+template <std::size_t kLength>
+constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
+  BorderEquations<kLength> result{};
+  for (u32 i = 0; i < kLength; ++i) result[i][i] = 1;
+  for (u32 pivot = 0; pivot < kLength; ++pivot) {
+    const double scale = 1 / equations[pivot][pivot];
+    for (u32 column = 0; column < kLength; ++column) {
+      equations[pivot][column] *= scale;
+      result[pivot][column] *= scale;
+    }
+    for (u32 row = 0; row < kLength; ++row) {
+      const double factor = equations[row][pivot];
+      if (row == pivot || factor == 0) continue;
+      for (u32 column = 0; column < kLength; ++column) {
+        equations[row][column] -= factor * equations[pivot][column];
+        result[row][column] -= factor * result[pivot][column];
+      }
+    }
+  }
+  return result;
+}
+
+// For each node, what the responses around it count. Far ones count nothing.
+template <s32 kRows, s32 kColumns>
+constexpr auto border_filter(const BorderWeights& weights) {
+  constexpr double kNothing = 0.0005;
+  constexpr std::size_t kLength = border_length(kRows, kColumns);
+  const auto solved = inverse(border_equations<kRows, kColumns>(weights));
+  std::array<BorderFilterRow, kLength> filter{};
+  for (u32 i = 0; i < kLength; ++i)
+    for (u32 j = 0; j < filter[i].size(); ++j) {
+      const double weight = solved[i][(i + kLength + j - kFilterReach) % kLength];
+      filter[i][j] = static_cast<float>(weight < kNothing ? 0 : weight);
+    }
+  return filter;
+}

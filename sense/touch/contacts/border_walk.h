@@ -1,0 +1,37 @@
+// Clockwise around the ring of imagined nodes.
+#pragma once
+#include "sense/touch/contacts/grid.h"
+
+constexpr u32 kMostBorderNodes = 2 * (kGridRows + kGridColumns) - 4;
+
+struct BorderNode {
+  enum Place : u8 { straight, before_corner, corner, after_corner };
+
+  Node at, along;  // `along` is the direction of the walk
+  Place place;
+
+  // Towards the sensor.
+  constexpr Node inward() const {
+    const Node straight_in{along.column, -along.row};
+    return place == corner ? straight_in + -along : straight_in;
+  }
+};
+
+constexpr u32 border_length(s32 rows, s32 columns) { return 2 * static_cast<u32>(rows + columns) + 4; }
+
+template <typename Visit>
+constexpr void walk_border(s32 rows, s32 columns, Visit visit) {
+  const auto is_corner = [&](Node node) {
+    return (node.row == 0 || node.row == rows + 1) && (node.column == 0 || node.column == columns + 1);
+  };
+  BorderNode node{.at = {0, 3}, .along = {0, 1}, .place = BorderNode::straight};
+  for (u32 i = 0; i < border_length(rows, columns); ++i) {
+    node.place = is_corner(node.at)                 ? BorderNode::corner
+                 : is_corner(node.at + node.along)  ? BorderNode::before_corner
+                 : is_corner(node.at + -node.along) ? BorderNode::after_corner
+                                                    : BorderNode::straight;
+    visit(i, node);
+    if (node.place == BorderNode::corner) node.along = {node.along.column, -node.along.row};
+    node.at = node.at + node.along;
+  }
+}

@@ -1,0 +1,183 @@
+#include "sense/touch/contacts/classes.h"
+
+#include <algorithm>
+
+#include "sense/touch/contacts/edge_origin.h"
+#include "sense/touch/contacts/geometry.h"
+
+namespace {
+u32 bit(const TouchTrack& track) { return 1u << track.id; }
+
+FrameSummary after(const FrameSummary& before) {
+  FrameSummary summary{};
+  summary.previous_live = before.live;
+  summary.previous_reported = before.reported;
+  summary.previous_strength = before.strength;
+  summary.previous_largest_strength = before.largest_strength;
+  return summary;
+}
+
+void begin(u32 now, TouchTrack& track) {
+  track.touch_time = now;
+  track.accepted_at = track.start = track.slow_position = track.most = track.least = track.position;
+  track.largest_strength = track.largest_major = 0;
+  track.most_tracks = track.edge_latch = 0;
+  track.reserved5 = track.reserved7 = 0;
+  track.reserved8 = 32767;
+}
+
+void move_slowly(TouchTrack& track) {
+  constexpr s32 kWeight = 20;
+  track.slow_position = {static_cast<s16>(blend(kWeight, track.position.x, track.slow_position.x)),
+                         static_cast<s16>(blend(kWeight, track.position.y, track.slow_position.y))};
+}
+
+void keep_extremes(s32 live, TouchTrack& track) {
+  const TouchPosition at = track.position;
+  track.most = {std::max(track.most.x, at.x), std::max(track.most.y, at.y)};
+  track.least = {std::min(track.least.x, at.x), std::min(track.least.y, at.y)};
+  track.largest_strength = std::max(track.largest_strength, track.strength);
+  track.largest_major = std::max(track.largest_major, track.shape.major);
+  track.most_tracks = std::max(track.most_tracks, static_cast<u8>(live));
+}
+
+void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack& track) {
+  if (track.frames > 1 && track.accept_time > track.release_time) {
+    if (!rules.is_fading(track)) return;
+    track.release_time = now;
+    summary.tracks.released |= bit(track);
+  } else if (rules.is_settled(track)) {
+    track.accept_time = now;
+    track.accepted_at = track.position;
+    if (track.frames > 1) move_slowly(track);
+    summary.tracks.accepted |= bit(track);
+  }
+}
+
+void take_live(const FrameTiming& timing, const ContactRules& rules, FrameSummary& summary,
+               TouchTrack& track) {
+  summary.strength += track.strength;
+  summary.largest_strength = std::max<s32>(summary.largest_strength, track.strength);
+  if (track.frames == 1) {
+    begin(timing.time, track);
+    track.first_span = timing.span;
+    summary.tracks.begun |= bit(track);
+  }
+  if (track.frames == 2) track.second_span = timing.span;
+  if (track.strength > track.largest_strength) summary.tracks.grown |= bit(track);
+  move_slowly(track);
+  keep_extremes(summary.live, track);
+  judge(timing.time, rules, summary, track);
+}
+
+void take_lifted(u32 now, FrameSummary& summary, TouchTrack& track) {
+  if (track.accept_time >= track.touch_time && track.release_time < track.accept_time) {
+    track.release_time = now;
+    summary.tracks.released |= bit(track);
+  }
+  if (track.lift_time <= track.touch_time) {
+    track.lift_time = now;
+    summary.tracks.lifted |= bit(track);
+  }
+  track.shape.major = track.shape.minor = 0;
+  track.edge_time = track.wide_time = 0;
+}
+
+void count(FrameSummary& summary, const TouchTrack& track) {
+  const bool is_lifted = !track.frames && track.age == 1;
+  summary.reported += tulvo_track_is_reported(track);
+  summary.in_second_frame += track.frames == 2;
+  summary.lifted += is_lifted;
+  summary.changed += is_lifted || track.frames == 1;
+}
+
+ContactClass class_of(u32 now, const TouchTrack& track) {
+  using enum ContactClass;
+  if (track.touch_time <= track.lift_time) return track.lift_time == now ? lifted : none;
+  if (track.touch_time == now) return track.accept_time == now ? now_accepted : touched_down;
+  if (track.accept_time < track.touch_time) return touching;
+  if (track.accept_time == now) return now_accepted;
+  if (track.release_time < track.accept_time) return accepted;
+  if (track.release_time == now) return now_released;
+  return track.lift_time < track.release_time ? released : none;
+}
+
+// A finger is narrow. What stays wide for long is something else.
+ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& track) {
+  using enum ContactStatus;
+  constexpr s32 kWide = 192;
+  constexpr u32 kLong = 5001;
+  if (is_held_back || track.wide_score < kWide) {
+    if (track.wide_frames) {
+      --track.wide_frames;
+      track.wide_time = 0;
+    }
+    return is_held_back ? held_back : fingers ? further_finger : first_finger;
+  }
+  ++track.wide_frames;
+  if (track.status == wide_for_long) return wide_for_long;
+  if (!track.wide_time) track.wide_time = now;
+  return now - track.wide_time >= kLong ? wide_for_long : wide;
+}
+
+void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
+  using enum ContactStatus;
+  constexpr s16 kVeryStrong = 1547;
+  const bool is_held_back = contacts.screening.options & kHoldBack;
+  u32 fingers = 0;
+  for (TouchTrack& track : contacts.live_tracks()) {
+    if (track.status == unused) continue;
+    if (tulvo_track_is_reported(track)) {
+      track.status = status_of(now, is_held_back, fingers, track);
+      fingers += track.status < wide;
+    }
+    if (track.merged) track.status = merged;
+    if (track.is_weak) track.status = weak;
+    if (track.contact_class < ContactClass::now_released) continue;
+    if (track.status == wide) track.status = wide_for_long;
+    if (is_touch_active && track.largest_peak >= kVeryStrong) track.status = held_back;
+  }
+  if (fingers < 2) return;
+  for (TouchTrack& track : contacts.live_tracks())
+    if (track.status == wide) track.status = wide_for_long;
+}
+
+u16 flags_of(const TouchTrack& track) {
+  using enum ContactStatus;
+  if (!track.frames) return 0;
+  if (!tulvo_track_is_reported(track)) return kNewContact;
+  switch (track.status) {
+    case none: return kNewContact;
+    case large_object: return kLargeObject;
+    case under_large_object: return kUnderLargeObject;
+    case rejected:
+    case held_back: return kRejectedContact;
+    default: break;
+  }
+  if (track.status > wide) return 0;
+  if (track.frames == 1) return kNewContact | kFinger;
+  const bool is_accepted = track.accept_time >= track.touch_time && track.lift_time < track.accept_time;
+  return is_accepted ? kFinger : kUnacceptedFinger;
+}
+}  // namespace
+
+void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const FrameTiming& timing,
+                     bool is_touch_active, TouchContacts& contacts) {
+  FrameSummary& summary = contacts.summary = after(contacts.summary);
+  const auto tracks = contacts.live_tracks();
+  summary.live = static_cast<s32>(
+      std::ranges::count_if(tracks, [](const TouchTrack& track) { return track.strength > 0; }));
+  for (TouchTrack& track : tracks) {
+    if (track.strength > 0)
+      take_live(timing, rules, summary, track);
+    else if (track.age == 1)
+      take_lifted(timing.time, summary, track);
+    count(summary, track);
+    track.contact_class = class_of(timing.time, track);
+  }
+  if (summary.reported || summary.lifted) set_statuses(timing.time, is_touch_active, contacts);
+  for (const TouchTrack& track : tracks) contacts.flags |= flags_of(track);
+  if (contacts.flags & kLargeObject) contacts.screening.large_time = timing.time;
+  for (TouchTrack& track : tracks)
+    if (track.frames) judge_edge(grid, timing.time, contacts.screening.is_busy, track);
+}

@@ -1,0 +1,79 @@
+#include "sense/touch/contacts/edge_origin.h"
+
+#include <utility>
+
+#include "sense/touch/contacts/geometry.h"
+
+namespace {
+enum TrackFlags : u16 { kAtEdge = 1, kHasLeftEdge = 0x10, kCameOverEdge = 0x4000 };
+
+// Where the finger was before it was first seen, if it moved as it did afterwards.
+TouchPosition before_touch(const TouchTrack& track) {
+  const s64 span = s64{48} * track.second_span;
+  const auto back = [&](s16 from, s16 step) {
+    return static_cast<s16>(span ? from - s64{track.first_span} * step / span : from);
+  };
+  return {back(track.start.x, track.first_step.x), back(track.start.y, track.first_step.y)};
+}
+
+// From one of the sides.
+void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
+  constexpr s16 kOutside = -40, kNearlyOutside = -11;
+  if (track.flags & kHasLeftEdge) return;
+  u16 start_edges = 0, edges = 0;
+  const s16 start = tulvo_edge_flags(grid, track.start, &start_edges);
+  const s16 here = tulvo_edge_flags(grid, track.position, &edges);
+  u32 flags = track.flags;
+  if (start <= kOutside)
+    flags |= kAtEdge | (here < start ? edges : start_edges);
+  else if (track.frames == 1 && start <= kNearlyOutside)
+    flags |= kAtEdge | start_edges;
+  else if (track.frames == 2 && tulvo_edge_flags(grid, before_touch(track)) >= kOutside)
+    flags &= ~u32{kAtEdge};
+  const u32 accepted_for = track.accept_time >= track.touch_time ? now - track.accept_time : 0;
+  const s16 way = accepted_for ? tulvo_vec_magnitude(track.position, track.accepted_at) : s16{0};
+  if (flags & kAtEdge && (here > 100 || way >= 150 || (accepted_for && here >= 50) || accepted_for > 99))
+    flags |= kHasLeftEdge;
+  track.flags = static_cast<u16>(flags);
+}
+
+// Through the first or the last row: such a contact counts as accepted for a while.
+void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
+  using enum ContactClass;
+  constexpr u32 kLongestEntry = 4999;
+  const bool is_above = track.position.y <= grid.least.y, is_below = track.position.y >= grid.most.y;
+  ContactClass& state = track.contact_class;
+  if (track.frames == 1 && state != now_accepted) {
+    const bool comes_over_edge = (is_above || is_below) && !is_busy;
+    track.flags =
+        static_cast<u16>(comes_over_edge ? track.flags | kCameOverEdge : track.flags & ~kCameOverEdge);
+    if (comes_over_edge) track.edge_time = now;
+    return;
+  }
+  if (!(track.flags & kCameOverEdge)) {
+    if (!track.edge_latch) return;
+    if (state == now_accepted) track.edge_latch = 0;
+    if (state == touching) state = released;
+    return;
+  }
+  const bool is_at_edge = (is_above && track.flags & kNearTop) || (is_below && track.flags & kNearBottom);
+  if (is_at_edge && !is_busy && now - track.edge_time <= kLongestEntry) {
+    const ContactClass before = std::exchange(state, track.frames == 2 ? now_accepted : accepted);
+    if (before == touching) {
+      track.status = ContactStatus::came_over_edge;
+      return;
+    }
+  } else if (state == touching && track.frames > 2) {
+    state = now_released;
+    track.edge_latch = 1;
+  } else if (state == now_accepted) {
+    state = accepted;
+  }
+  track.flags = static_cast<u16>(track.flags & ~kCameOverEdge);
+}
+}  // namespace
+
+void judge_edge(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
+  judge_contact_at_edge(grid, now, track);
+  judge_entry(grid, now, is_busy, track);
+}

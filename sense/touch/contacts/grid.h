@@ -1,0 +1,77 @@
+// The glass as a grid of nodes, each of which measures how close a finger is. Around the sensor's nodes lies a ring of
+// imagined ones, row and column 0 and the ones behind the last.
+#pragma once
+#include <bit>
+
+#include "common/types.h"
+
+constexpr u32 kGridRows = 10, kGridColumns = 8;  // at most, with the ring
+
+struct Node {
+  s32 row, column;
+
+  constexpr Node operator+(Node by) const { return {row + by.row, column + by.column}; }
+  constexpr Node operator-() const { return {-row, -column}; }
+  bool operator==(const Node&) const = default;
+};
+constexpr Node kLeft{0, -1}, kRight{0, 1}, kUp{-1, 0}, kDown{1, 0};
+
+// What the nodes have measured.
+struct TouchImage {
+  s16 values[kGridRows][kGridColumns] = {};
+
+  s16& operator[](Node node) { return values[node.row][node.column]; }
+  s16 operator[](Node node) const { return values[node.row][node.column]; }
+};
+
+struct NodeSet {
+  u16 rows[kGridRows];  // a bit for each column
+
+  bool has(Node node) const { return rows[node.row] >> node.column & 1; }
+  void add(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] | 1 << node.column); }
+  void remove(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] & ~(1 << node.column)); }
+
+  // Row by row. `visit` may remove the node.
+  template <typename Visit>
+  void for_each(Visit visit) const {
+    for (Node node{0, 0}; node.row < static_cast<s32>(kGridRows); ++node.row)
+      for (u32 columns = rows[node.row]; columns; columns &= columns - 1) {
+        node.column = std::countr_zero(columns);
+        visit(node);
+      }
+  }
+};
+
+// From the first node, in hundredths of a millimetre.
+struct TouchPosition {
+  s16 x, y;
+  bool operator==(const TouchPosition&) const = default;
+};
+
+struct TouchGrid {
+  s32 rows = 0, columns = 0;  // of the sensor
+  TouchPosition places[kGridRows][kGridColumns] = {};
+  TouchPosition least = {}, most = {};  // that are reported
+
+  TouchPosition place(Node node) const { return places[node.row][node.column]; }
+  bool is_outermost(Node node) const {
+    return node.row <= 1 || node.row >= rows || node.column <= 1 || node.column >= columns;
+  }
+  bool is_corner(Node node) const {
+    return (node.row == 1 || node.row == rows) && (node.column == 1 || node.column == columns);
+  }
+
+  // Of the sensor, row by row.
+  template <typename Visit>
+  void for_each_node(Visit visit) const {
+    for (Node node{1, 1}; node.row <= rows; ++node.row)
+      for (node.column = 1; node.column <= columns; ++node.column) visit(node);
+  }
+};
+
+// Of values that come row by row.
+inline TouchImage image_of(const TouchGrid& grid, const s16* values) {
+  TouchImage image;
+  grid.for_each_node([&](Node node) { image[node] = *values++; });
+  return image;
+}

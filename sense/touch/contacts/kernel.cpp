@@ -1,0 +1,66 @@
+#include "sense/touch/contacts/kernel.h"
+
+#include <utility>
+
+#include "sense/touch/contacts/blob_shape.h"
+#include "sense/touch/contacts/blobs.h"
+#include "sense/touch/contacts/border.h"
+#include "sense/touch/contacts/edge_contacts.h"
+#include "sense/touch/contacts/thresholds.h"
+
+namespace {
+void score_tracks(const ContactRules& rules, const TouchFrame& frame, TouchContacts& contacts) {
+  constexpr float kStoredLess = 100;
+  if (!rules.score) return;
+  for (TouchTrack& track : contacts.live_tracks())
+    if (track.slot) track.score = rules.score(frame, contacts.blobs[track.slot]) - kStoredLess;
+}
+}  // namespace
+
+void reset_contacts(FrameTiming& timing, TouchContacts& contacts) {
+  constexpr u32 kFirstSpan = 200;
+  timing.span = timing.previous_span = kFirstSpan;
+  timing.time_step = 1;
+  tulvo_contacts_reset(contacts);
+  tulvo_tracks_reset(contacts);
+}
+
+// Frames that follow each other too closely for their times to tell count as regular.
+void begin_frame(u32 time, FrameTiming& timing, TouchContacts& contacts) {
+  constexpr u32 kShortest = 5;
+  timing.previous_number = timing.number++;
+  timing.step = timing.number - timing.previous_number;
+  timing.previous_time = std::exchange(timing.time, time);
+  const u32 passed = time - timing.previous_time;
+  const bool is_regular = !timing.previous_number || passed < kShortest;
+  timing.span = is_regular ? timing.previous_span * timing.step : 12 * passed;
+  timing.time_step = is_regular ? timing.previous_span / 192 : 16 * passed;
+  contacts.previous_flags = std::exchange(contacts.flags, u16{0});
+}
+
+void tulvo_hysteresis_update(const FrameTiming& timing, bool flag, EdgeHysteresis& record) {
+  constexpr u32 kLongOn = 160, kLongOff = 641;
+  const u32 passed = timing.time - timing.previous_time;
+  record.on_time = flag ? record.on_time + passed : 0;
+  record.off_time = flag ? 0 : record.off_time + passed;
+  record.is_on = record.is_on ? flag || record.off_time < kLongOff : record.on_time > kLongOn;
+}
+
+s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts) {
+  const s16 now = contacts.screening.is_busy ? kLeastBusyPeak : rules.least_peak;
+  contacts.threshold_dropped = std::exchange(last, now) > now;
+  return now;
+}
+
+void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
+                   const FrameTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
+  find_blobs(grid, rules, frame.signal, contacts);
+  if (!(contacts.screening.options & kNoBorder)) imagine_border(grid, frame.signal, contacts);
+  assign_border(grid, frame.signal, contacts);
+  measure_blobs(grid, frame.signal, contacts);
+  find_edge_contacts(grid, rules, frame.signal, contacts);
+  bind_blobs(grid, previous, contacts);
+  update_tracks(grid, timing, least_peak, contacts);
+  score_tracks(rules, frame, contacts);
+  classify_tracks(grid, rules, timing, frame.is_touch_active, contacts);
+}

@@ -1,0 +1,36 @@
+// From a frame's measurements to contacts.
+#pragma once
+#include "sense/touch/contacts/classes.h"
+#include "sense/touch/contacts/tracks.h"
+
+// From one frame to the next. The host sees the record.
+template <u32 kRows>
+struct TouchMemory {
+  TouchRecord<kRows> record = {};
+  s16 least_peak = 0;
+};
+
+void reset_contacts(FrameTiming& timing, TouchContacts& contacts);
+
+template <u32 kRows>
+void tulvo_state_reset(TouchMemory<kRows>& memory) {
+  memory.record = {};
+  reset_contacts(memory.record.timing, memory.record.contacts);
+}
+
+void begin_frame(u32 time, FrameTiming& timing, TouchContacts& contacts);  // milliseconds
+void tulvo_hysteresis_update(const FrameTiming& timing, bool flag, EdgeHysteresis& record);
+
+// How high a hill must be. Where that has just dropped, contacts appear that were there before.
+s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts);
+
+void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
+                   const FrameTiming& timing, TouchFrame& frame, TouchContacts& contacts);
+
+template <u32 kRows>
+void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, TouchFrame& frame,
+                         TouchMemory<kRows>& memory) {
+  TouchRecord<kRows>& record = memory.record;
+  const s16 least_peak = tulvo_peak_threshold(rules, memory.least_peak, record.contacts);
+  find_contacts(grid, rules, least_peak, record.previous(), record.timing, frame, record.contacts);
+}

@@ -1,0 +1,178 @@
+// needs: sense/touch/contacts soc/sense/touch_glass.cpp
+// Fingers are drawn on a glass; the contacts must be where they are.
+#include "sense/touch/contacts/kernel.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "soc/sense/touch_glass.h"
+
+namespace {
+constexpr ContactRules kRules{.least_peak = 120,
+                              .least_edge_peak = 120,
+                              .score = nullptr,
+                              .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
+                              .is_fading = [](const TouchTrack&) { return false; }};
+
+struct ContactsTest : testing::Test {
+  ContactsTest() {
+    for (s32 row = 0; row < static_cast<s32>(kGridRows); ++row)
+      for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
+        grid.places[row][column] = {static_cast<s16>(452 * (column - 1)), static_cast<s16>(452 * (row - 1))};
+    grid.most = {5 * 452, 7 * 452};
+    tulvo_state_reset(memory);
+  }
+
+  void see(const std::vector<soc::Finger>& fingers) {
+    const auto values = glass.measure(fingers);
+    TouchFrame frame{image_of(grid, values.data()), {}};
+    begin_frame(time += 16, memory.record.timing, contacts);
+    tulvo_signal_kernel(grid, kRules, frame, memory);
+  }
+  std::vector<const TouchTrack*> touching() {
+    std::vector<const TouchTrack*> tracks;
+    for (const TouchTrack& track : contacts.live_tracks())
+      if (track.frames) tracks.push_back(&track);
+    return tracks;
+  }
+  double distance(const TouchTrack& track, const soc::Finger& finger) const {
+    return std::hypot(track.position.x / 100.0 - finger.x, track.position.y / 100.0 - finger.y);
+  }
+
+  TouchGrid grid{.rows = 8, .columns = 6};
+  soc::TouchGlass glass{.rows = 8, .columns = 6};
+  TouchMemory<10> memory;
+  TouchContacts& contacts = memory.record.contacts;
+  u32 time = 1000;
+};
+
+TEST_F(ContactsTest, FindsAFingerWhereverItIsPut) {
+  double worst = 0;
+  for (double force : {0.2, 1.0, 2.0})
+    for (double y = 5; y < 27; y += 0.7)
+      for (double x = 5; x < 18; x += 0.7) {
+        const soc::Finger finger{x, y, force};
+        see({finger});
+        ASSERT_EQ(touching().size(), 1u) << x << ' ' << y << ' ' << force;
+        worst = std::max(worst, distance(*touching()[0], finger));
+        for (u32 i = 0; i < 4; ++i) see({});
+        ASSERT_TRUE(touching().empty());
+      }
+  EXPECT_LT(worst, 0.9);
+}
+
+TEST_F(ContactsTest, TellsTwoFingersApartWhileTheyPassEachOther) {
+  for (double way = 0; way <= 1; way += 0.02) {
+    const soc::Finger down{4, 4 + 24 * way}, up{18, 28 - 24 * way};
+    see({down, up});
+    if (way < 0.1) continue;
+    const auto tracks = touching();
+    ASSERT_EQ(tracks.size(), 2u) << way;
+    EXPECT_LT(distance(*tracks[0], down), 2) << way;
+    EXPECT_LT(distance(*tracks[1], up), 2) << way;
+    EXPECT_EQ(tracks[0]->contact_class, ContactClass::accepted);
+    EXPECT_EQ(tracks[1]->status, ContactStatus::further_finger);
+  }
+}
+
+TEST_F(ContactsTest, TellsALifeFromTouchToLift) {
+  std::vector<ContactClass> life;
+  const TouchTrack& track = contacts.tracks[1];
+  for (const bool touches : {false, true, true, false, false, false, false, true}) {
+    see(touches ? std::vector<soc::Finger>{{10, 10}} : std::vector<soc::Finger>{});
+    life.push_back(track.contact_class);
+  }
+  using enum ContactClass;
+  EXPECT_EQ(life, (std::vector{none, now_accepted, accepted, lifted, none, none, none, now_accepted}));
+  EXPECT_EQ(contacts.summary.tracks.begun, 1u << 1);
+  EXPECT_EQ(contacts.flags, 0x110);
+}
+
+// The outermost nodes lie on the glass's edge, half of a finger there is beyond the sensor.
+TEST_F(ContactsTest, FindsAFingerAtTheEdge) {
+  const auto worst = [&](u32 options) {
+    double farthest = 0;
+    for (const soc::Finger& finger : std::vector<soc::Finger>{
+             {0, 15}, {22.6, 15}, {11, 0}, {11, 31.6}, {1, 8}, {8, 1}, {14, 31}, {21.6, 23}}) {
+      tulvo_state_reset(memory);
+      contacts.screening.options = options;
+      for (u32 i = 0; i < 3; ++i) see({finger});
+      if (touching().size() != 1) return 100.0;
+      farthest = std::max(farthest, distance(*touching()[0], finger));
+    }
+    return farthest;
+  };
+  const double with = worst(0), without = worst(kNoBorder);
+  EXPECT_LT(with, 0.9);
+  EXPECT_GT(without, with + 0.3);
+}
+
+TEST_F(ContactsTest, FindsAFingerBeyondTheLastRow) {
+  TouchFrame frame;
+  const s16 row[] = {20, 60, 150, 70, 15, 0};
+  for (s32 column = 1; column <= 6; ++column) frame.signal[{8, column}] = row[column - 1];
+  contacts.screening.options = kNoBorder;
+  begin_frame(time, memory.record.timing, contacts);
+  tulvo_signal_kernel(grid, kRules, frame, memory);
+  ASSERT_EQ(touching().size(), 1u);
+  EXPECT_EQ(touching()[0]->position.y, grid.most.y + 45);
+  EXPECT_EQ(touching()[0]->strength, 25);
+}
+
+TEST_F(ContactsTest, NeedsStrongTouchesWhileTheGlassIsBusy) {
+  contacts.screening.is_busy = 1;
+  see({{10, 15, 0.1}});
+  EXPECT_TRUE(touching().empty());
+  see({{10, 15, 1}});
+  EXPECT_EQ(touching().size(), 1u);
+  contacts.screening.is_busy = 0;
+  see({{10, 15, 1}, {20, 28, 0.2}});
+  ASSERT_EQ(touching().size(), 2u);
+  EXPECT_TRUE(touching()[1]->threshold_dropped) << "it may have been there before";
+}
+
+// A blob has grown by another one, which is gone. Its strength is that of one finger, or it would be denser than before.
+TEST_F(ContactsTest, SeesThatAContactMergedIntoAnother) {
+  const auto bind = [&](u32 track, u32 slot, s16 major) {
+    contacts.blobs[slot] = {
+        .strength = 100, .density = 100, .shape = {16384, major, 400, 512}, .slot = static_cast<u8>(slot)};
+    contacts.tracks[track].slot = static_cast<u8>(slot);
+  };
+  for (const auto& [stays, ends] : {std::pair{1u, 2u}, {2u, 1u}})
+    for (const s16 grown : {1600, 1400}) {
+      tulvo_state_reset(memory);
+      bind(stays, kFirstBlob, 800);
+      bind(ends, kFirstBlob + 1, 800);
+      for (u32 i = 0; i < 3; ++i) {
+        begin_frame(time += 16, memory.record.timing, contacts);
+        update_tracks(grid, memory.record.timing, 0, contacts);
+      }
+      bind(stays, kFirstBlob, grown);
+      contacts.tracks[ends].slot = 0;
+      update_tracks(grid, memory.record.timing, 0, contacts);
+      EXPECT_EQ(contacts.tracks[ends].merged, grown == 1600) << "into track " << stays;
+    }
+}
+
+TEST_F(ContactsTest, LeavesAFifthFingerAlone) {
+  const std::vector<soc::Finger> fingers{
+      {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};
+  for (u32 i = 0; i < 5; ++i) see(fingers);
+  EXPECT_EQ(touching().size(), 4u);
+  EXPECT_EQ(contacts.blob_count, 7);
+}
+
+TEST_F(ContactsTest, StaysInBoundsWhateverItSees) {
+  std::uniform_int_distribution<int> any(-32768, 32767), some(-200, 1500);
+  for (u32 i = 0; i < 20000; ++i) {
+    TouchFrame frame;
+    grid.for_each_node(
+        [&](Node node) { frame.signal[node] = static_cast<s16>((i % 4 ? some : any)(glass.random)); });
+    if (i == 1) std::ranges::fill(std::span(&frame.signal.values[1][1], 62), s16{32767});
+    begin_frame(time += i % 1000 ? i % 40 : 1u << 30, memory.record.timing, contacts);
+    tulvo_signal_kernel(grid, kRules, frame, memory);
+    for (const TouchTrack* const track : touching()) ASSERT_GE(track->slot, kFirstBlob);
+  }
+}
+}  // namespace

@@ -1,0 +1,255 @@
+// What the firmware remembers of touches from one frame to the next. The host can read and write these records whole,
+// so every byte has its place.
+#pragma once
+#include <span>
+
+#include "sense/touch/contacts/grid.h"
+
+// A group of touched nodes in one frame.
+struct TouchShape {
+  u16 orientation;   // of the long axis; 65536 are a full turn
+  s16 major, minor;  // extents
+  s16 aspect;        // their ratio in 256ths
+};
+struct TouchBlob {
+  TouchPosition position;
+  s16 strength;
+  s16 density;  // strength for its size
+  s32 quarter_sum;
+  TouchShape shape;
+  u8 first_row, last_row, first_column, last_column;
+  s32 weak_score, wide_score;  // 0 to 256
+  u32 edges;                   // of the sensor that it touches
+  s32 weight;
+  u8 peak_row, peak_column;
+  u8 slot;
+  u8 track;  // 0: none
+  NodeSet nodes;
+  s32 size;  // in nodes; 0: there is no blob
+  s16 peak;
+  u16 reserved;
+
+  Node peak_node() const { return {peak_row, peak_column}; }
+};
+static_assert(sizeof(TouchBlob) == 72 && offsetof(TouchBlob, nodes) == 44 && offsetof(TouchBlob, size) == 64);
+
+// Not every slot is a blob: two have the nodes that none of them has.
+enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlots = 8 };
+
+enum class ContactClass : u32 {
+  none,
+  touched_down,  // in this frame
+  touching,      // not accepted
+  now_accepted,
+  accepted,
+  now_released,
+  released,  // but still there
+  lifted,    // in this frame
+};
+enum class ContactStatus : u8 {
+  none = 0,
+  first_finger = 1,
+  further_finger = 2,
+  came_over_edge = 4,
+  wide = 5,
+  large_object = 6,
+  unused = 7,
+  under_large_object = 8,
+  merged = 9,  // into a neighbour
+  weak = 10,
+  wide_for_long = 11,
+  rejected = 12,
+  held_back = 13,
+};
+
+// What screening and gestures know about a contact.
+struct TrackScreening {
+  u8 is_held, countdown, is_latched, is_held_for_good;  // at an edge
+  u8 may_be_swipe;
+  u8 gesture, direction, reserved;
+  TouchPosition reference, largest_offset, smallest_offset;
+};
+
+// A contact's life, from one frame to the next.
+struct TouchTrack {
+  // This part begins anew with each touch.
+  TouchPosition position;  // smooth
+  s16 strength, density;
+  s32 weak_score, wide_score;
+  u32 weak_frames;
+  TouchPosition touched_down;
+  u16 host_value, reserved0;
+  s32 velocity_x, velocity_y;
+  s32 strength_rate;
+  u32 speed;
+  u16 heading, reserved1;
+
+  TouchPosition previous_position;
+  u32 previous_speed;
+  s16 largest_density;
+  u8 id;
+  u8 slot;  // of its blob in this frame; 0: it has none
+  ContactStatus status;
+  u8 reserved2[3];
+  ContactClass contact_class;
+  u16 flags, reserved3;
+  u32 age;     // frames since it had a blob
+  u32 frames;  // in a row that it has had one
+  TouchShape shape;
+  u8 shape_jumped, reserved4[3];
+  u32 touch_time;
+  u32 first_span, second_span;
+  u32 accept_time, release_time, lift_time;
+  u32 reserved5;  // 0 from the touch on, and so is the next one; the one behind is 32767
+  s16 largest_strength;
+  TouchPosition accepted_at;
+  TouchPosition most, least;
+  u16 reserved6;
+  u32 reserved7;
+  s16 reserved8;
+  u8 reserved9[10];
+  TouchPosition start, slow_position;
+  u8 edge_latch, reserved10;
+  s16 largest_major;
+  u8 most_tracks, reserved11[3];
+  u32 is_begun;
+  struct Point {
+    float x, y;  // in millimetres
+  } measured, filtered, filtered_before;
+  s16 previous_strength, previous_blob_density;
+  TouchPosition first_step;
+  u32 wide_frames;
+  u8 merged, reserved12;
+  s16 previous_major, previous_minor, previous_density;
+  u8 is_weak, threshold_dropped;
+  s16 largest_peak;
+  u32 edge_time, wide_time;
+  TrackScreening screening;
+  float score;  // less 100
+};
+static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_position) == 48 &&
+              offsetof(TouchTrack, age) == 72 && offsetof(TouchTrack, shape) == 80 &&
+              offsetof(TouchTrack, touch_time) == 92 && offsetof(TouchTrack, accepted_at) == 122 &&
+              offsetof(TouchTrack, start) == 152 && offsetof(TouchTrack, measured) == 172 &&
+              offsetof(TouchTrack, merged) == 208 && offsetof(TouchTrack, edge_time) == 220 &&
+              offsetof(TouchTrack, score) == 248);
+
+constexpr u32 kTracks = 5;                   // the first one stays empty
+constexpr u32 kLongAgo = 5000, kRested = 2;  // a track of a higher age may be taken
+
+struct FrameSummary {
+  s32 live, previous_live;
+  s32 in_second_frame;
+  s32 reported, previous_reported;
+  s32 lifted, changed;
+  s32 strength, previous_strength;
+  s32 largest_strength, previous_largest_strength;
+  u32 reserved;
+  struct {
+    u32 begun, accepted, grown, released, lifted;  // a bit for each track
+  } tracks;
+};
+
+// Says when something has been so for long enough.
+struct EdgeHysteresis {
+  u8 is_on, reserved[3];
+  u32 on_time, off_time;
+};
+
+struct PalmRecord {
+  s32 least_border_difference;
+  u8 most_touched, most_on_border;
+  s16 largest;
+  u8 side_hits, reserved;
+  u16 frames;
+};
+
+// Three kinds of touch, and how probable each is.
+struct ClassEstimate {
+  float previous[3], probabilities[3];
+  s16 countdown_b, countdown_a, chosen, reserved;
+  float confidence;
+};
+
+// What the stages around the kernel remember.
+struct ScreeningRecord {
+  u8 large_frames, reserved0[3];
+  u32 large_time, large_duration;
+  s32 activity_level;
+  u32 quiet_since, busy_since;
+  u8 is_busy, reserved1[3];  // much of the glass is active: only strong touches count
+  s32 activity, previous_activity;
+  u32 removed_tracks, reserved2[3];
+  PalmRecord palms[4];
+  EdgeHysteresis left_edge, right_edge;
+  ClassEstimate estimate;
+  u32 options;
+  u8 touch_flags, reserved3[3];
+  u32 stable_time;
+  s32 watchdog_level;
+  u32 reserved4;
+  s32 press_total;
+  u32 press_time, check_time, moving_time;
+  u8 lacks_baselines, reserved5[3];
+  u8 window[16];
+  u32 window_filled, window_length, window_index, reserved6;
+};
+static_assert(sizeof(ScreeningRecord) == 232 && offsetof(ScreeningRecord, palms) == 52 &&
+              offsetof(ScreeningRecord, estimate) == 124 && offsetof(ScreeningRecord, options) == 160 &&
+              offsetof(ScreeningRecord, window) == 200);
+
+// Set by the host.
+enum TouchOptions : u32 {
+  kNoBorder = 1 << 0,  // nothing is imagined around the sensor
+  kHoldBack = 1 << 2,  // every contact
+  kAlwaysBusy = 1 << 4,
+  kNoSmoothing = 1 << 7,
+};
+
+struct FrameTiming {
+  u32 previous_number, number, step;
+  u32 time, previous_time;  // milliseconds
+  u32 span, previous_span;  // twelfths of them
+  u32 time_step;
+};
+
+struct TouchContacts {
+  s32 blob_count, previous_blob_count;  // slots in use
+  TouchBlob blobs[kBlobSlots];
+  u8 threshold_dropped, reserved[3];
+  TouchTrack tracks[kTracks];
+  u16 flags, previous_flags;
+  FrameSummary summary;
+  ScreeningRecord screening;
+
+  std::span<TouchBlob> live_blobs() {
+    return std::span(blobs).subspan(kFirstBlob, static_cast<u32>(blob_count) - kFirstBlob);
+  }
+  std::span<TouchTrack> live_tracks() { return std::span(tracks).subspan(1); }
+};
+
+// Where the blobs of the frame before were, each grown by a node, and whose they were.
+struct PreviousBlobs {
+  std::span<u8, kBlobSlots> tracks;
+  std::span<u16> rows;  // of one slot after the other
+
+  std::span<u16> nodes(u32 slot) const {
+    const std::size_t count = rows.size() / kBlobSlots;
+    return rows.subspan(slot * count, count);
+  }
+};
+
+// The two kinds of glass differ in how many rows are kept.
+template <u32 kRows>
+struct TouchRecord {
+  FrameTiming timing;
+  u8 previous_tracks[kBlobSlots];
+  u16 previous_rows[kBlobSlots * kRows];
+  TouchContacts contacts;
+
+  PreviousBlobs previous() { return {std::span(previous_tracks), std::span(previous_rows)}; }
+};
+static_assert(sizeof(TouchRecord<10>) == 2352 && offsetof(TouchRecord<10>, contacts.tracks) == 788 &&
+              offsetof(TouchRecord<10>, contacts.summary) == 2052);
+static_assert(sizeof(TouchRecord<9>) == 2336 && offsetof(TouchRecord<9>, contacts.tracks) == 772 &&
+              offsetof(TouchRecord<9>, contacts.flags) == 2032);

@@ -1,0 +1,15 @@
+// How high the signal must be.
+#pragma once
+#include "sense/touch/contacts/rules.h"
+
+constexpr s16 kLeastBusyPeak = 550;
+
+// While the glass is busy, less is enough at the border, which sees only half of a finger; otherwise a corner, where noise
+// meets, needs more.
+inline s16 tulvo_node_threshold(const TouchGrid& grid, bool is_busy, Node node, s16 threshold) {
+  constexpr s16 kMoreInCorner = 30;
+  const bool is_corner = grid.is_corner(node);
+  if (!is_busy) return static_cast<s16>(threshold + (is_corner ? kMoreInCorner : 0));
+  if (is_corner) return static_cast<s16>(static_cast<u16>(threshold) * 2 / 3);
+  return static_cast<s16>(grid.is_outermost(node) ? static_cast<u16>(threshold) / 2 : threshold);
+}

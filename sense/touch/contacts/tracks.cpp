@@ -1,0 +1,97 @@
+#include "sense/touch/contacts/tracks.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+constexpr s16 kFaint = 12, kFaintest = 6;  // strengths: begins no contact, keeps none
+
+struct Overlaps {
+  u32 nodes[kBlobSlots][kBlobSlots] = {};  // that a blob now shares with one before
+
+  Overlaps(PreviousBlobs previous, const TouchContacts& contacts) {
+    for (u32 now = kFirstBlob; now < static_cast<u32>(contacts.blob_count); ++now)
+      for (u32 before = kFirstBlob; before < kBlobSlots; ++before)
+        for (u32 row = 0; const u16 nodes_before : previous.nodes(before))
+          nodes[now][before] += static_cast<u32>(
+              std::popcount(static_cast<u16>(nodes_before & contacts.blobs[now].nodes.rows[row++])));
+  }
+  // Slots; 0: there is none.
+  u32 before(u32 now) const {
+    u32 best = 0;
+    for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot)
+      if (nodes[now][slot] > nodes[now][best]) best = slot;
+    return best;
+  }
+  u32 now(u32 before) const {
+    u32 best = 0;
+    for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot)
+      if (nodes[slot][before] > nodes[best][before]) best = slot;
+    return best;
+  }
+};
+
+void bind(TouchBlob& blob, TouchTrack& track) {
+  blob.track = track.id;
+  track.slot = blob.slot;
+}
+
+// A blob that is too faint holds up a track and does not get it.
+void begin_track(TouchBlob& blob, TouchContacts& contacts) {
+  const auto tracks = contacts.live_tracks();
+  const auto track = std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kRested; });
+  if (track == tracks.end()) return;
+  track->age = track->frames = track->flags = track->slot = 0;
+  track->status = ContactStatus::none;
+  track->threshold_dropped = contacts.threshold_dropped;
+  if (blob.strength >= kFaint) bind(blob, *track);
+}
+
+void remember(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
+  for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot) {
+    const TouchBlob& blob = contacts.blobs[slot];
+    previous.tracks[slot] = blob.track;
+    for (s32 row = 0; row < grid.rows + 2; ++row) {
+      const u32 here = blob.nodes.rows[row], above = row ? blob.nodes.rows[row - 1] : 0u;
+      const u32 below = row <= grid.rows ? blob.nodes.rows[row + 1] : 0u;
+      previous.nodes(slot)[static_cast<u32>(row)] =
+          static_cast<u16>(here | here << 1 | here >> 1 | above | below);
+    }
+  }
+}
+}  // namespace
+
+bool tulvo_track_confirm(TouchBlob& blob, TouchTrack& track) {
+  if (track.age > 1 || blob.strength < (track.frames > 1 ? kFaintest : kFaint)) return false;
+  bind(blob, track);
+  return true;
+}
+
+void tulvo_tracks_reset(TouchContacts& contacts) {
+  for (u32 id = 0; id < kTracks; ++id) {
+    contacts.tracks[id] = {};
+    contacts.tracks[id].id = static_cast<u8>(id);
+    contacts.tracks[id].age = kLongAgo;
+  }
+  contacts.flags = 0;
+  contacts.summary = {};
+}
+
+void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts) {
+  const Overlaps overlaps(previous, contacts);
+  const auto track_before = [&](const TouchBlob& blob) -> TouchTrack* {
+    const u32 before = overlaps.before(blob.slot), track = before ? previous.tracks[before] : 0u;
+    return track && track < kTracks ? &contacts.tracks[track] : nullptr;  // the host may have written it
+  };
+  for (TouchTrack& track : contacts.live_tracks()) track.slot = 0;
+  for (TouchBlob& blob : contacts.live_blobs())
+    if (TouchTrack* const track = track_before(blob);
+        track && overlaps.now(overlaps.before(blob.slot)) == blob.slot)
+      tulvo_track_confirm(blob, *track);
+  for (TouchBlob& blob : contacts.live_blobs()) {
+    if (!blob.size || blob.track) continue;
+    TouchTrack* const track = track_before(blob);
+    if (!track || track->slot || !tulvo_track_confirm(blob, *track)) begin_track(blob, contacts);
+  }
+  remember(grid, contacts, previous);
+}
