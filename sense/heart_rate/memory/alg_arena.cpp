@@ -1,0 +1,134 @@
+#include "sense/heart_rate/memory/alg_arena.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+alg_arena_faults alg_arena_fault_counts;
+
+namespace {
+// In front of every block. Sizes count the header too.
+struct Header {
+  s32 size;  // negative: freed
+  u32 prev_size;
+  u32 seq;
+  u32 unused;
+};
+constexpr u32 kHeader = sizeof(Header);
+static_assert(kHeader == 16);
+
+alignas(16) u8 storage[kAlgArenaSize];
+struct Arena {
+  u8 *base, *cursor;
+  u64 capacity;  // 0 until the first block
+  u32 bytes_in_use, bytes_in_holes, last_block_size, sequence, peak_use;
+} arena;
+
+bool lies_inside(const u8* place) { return place >= arena.base && place < arena.base + arena.capacity; }
+u64 left_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
+Header* header_of(void* p) { return reinterpret_cast<Header*>(static_cast<u8*>(p) - kHeader); }
+u32 size_of(const Header* header) {
+  return static_cast<u32>(header->size < 0 ? -header->size : header->size);
+}
+
+// Takes the free blocks below the cursor, whose top is `above`.
+void merge_holes(u8* above) {
+  while (arena.last_block_size) {
+    u8* const place = above - arena.last_block_size;
+    Header* const header = reinterpret_cast<Header*>(place);
+    if (!lies_inside(place) || size_of(header) != arena.last_block_size) {
+      ++alg_arena_fault_counts.corrupt_chain;
+      return;
+    }
+    if (header->size > 0) return;
+    arena.bytes_in_use -= arena.last_block_size;
+    arena.bytes_in_holes -= arena.last_block_size;
+    arena.last_block_size = header->prev_size;
+    arena.cursor = above = place;
+  }
+}
+}  // namespace
+
+void alg_arena_reset() {
+  const auto [sequence, peak_use] = std::pair{arena.sequence, arena.peak_use};
+  arena = {.base = storage, .cursor = storage, .sequence = sequence, .peak_use = peak_use};
+}
+
+void* alg_arena_alloc(u64 n) {
+  if (!arena.cursor) return nullptr;
+  if (n) arena.capacity = kAlgArenaSize;
+  const u64 size = n <= kAlgArenaSize ? (n + kHeader + 15) & ~u64{15} : n;
+  if (size > left_at_top()) {
+    ++alg_arena_fault_counts.exhausted;
+    return nullptr;
+  }
+  u8* const place = arena.cursor;
+  *reinterpret_cast<Header*>(place) = {static_cast<s32>(size), arena.last_block_size, arena.sequence++, 0};
+  arena.last_block_size = static_cast<u32>(size);
+  arena.bytes_in_use += arena.last_block_size;
+  arena.cursor += size;
+  arena.peak_use = std::max(arena.peak_use, static_cast<u32>(arena.cursor - arena.base));
+  return place + kHeader;
+}
+
+void* alg_arena_calloc(u64 count, u64 elem_size) {
+  u64 size;
+  if (__builtin_mul_overflow(count, elem_size, &size)) size = ~u64{0};
+  void* const block = alg_arena_alloc(size);
+  if (block) std::memset(block, 0, size);
+  return block;
+}
+
+void alg_arena_free(void* p) {
+  if (!lies_inside(static_cast<u8*>(p))) {
+    ++alg_arena_fault_counts.foreign_pointer;
+    return;
+  }
+  Header* const header = header_of(p);
+  const s32 size = header->size;
+  if (size < 1) {
+    ++alg_arena_fault_counts.double_free;
+    return;
+  }
+  u8* const place = reinterpret_cast<u8*>(header);
+  header->size = -size;
+  if (place + size != arena.cursor) {
+    arena.bytes_in_holes += static_cast<u32>(size);
+    return;
+  }
+  arena.bytes_in_use -= static_cast<u32>(size);
+  arena.cursor = place;
+  arena.last_block_size = header->prev_size;
+  merge_holes(place);
+}
+
+void* alg_arena_realloc(void* p, u64 n) {
+  if (!p) return alg_arena_alloc(n);
+  if (!n) {
+    alg_arena_free(p);
+    return nullptr;
+  }
+  Header* const header = header_of(p);
+  const u32 size = size_of(header);
+  if (n + kHeader <= size) return p;
+  const bool is_top = reinterpret_cast<u8*>(header) + size == arena.cursor;
+  if (n > kAlgArenaSize || n + kHeader > left_at_top() + (is_top ? size : 0)) {
+    ++alg_arena_fault_counts.exhausted;
+    return nullptr;
+  }
+  // Freed blocks keep their contents; the new one lies at the same place, or below, or behind.
+  alg_arena_free(p);
+  void* const moved = alg_arena_alloc(n);
+  std::memmove(moved, p, size - kHeader);
+  return moved;
+}
+
+AlgArenaStatistics alg_arena_statistics() {
+  const auto low = [](const void* place) { return static_cast<u32>(reinterpret_cast<u64>(place)); };
+  return {low(arena.base),
+          static_cast<u32>(arena.capacity),
+          static_cast<u32>(left_at_top()),
+          arena.bytes_in_holes,
+          low(arena.cursor),
+          arena.peak_use};
+}

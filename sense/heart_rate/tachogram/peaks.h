@@ -1,0 +1,100 @@
+// Maxima of a signal: found, kept in rings, and thinned out until none stands too near to a larger one.
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "sense/heart_rate/memory/sort.h"
+
+struct Peak {
+  u32 index;  // of the sample behind it
+  float value;
+  float weight = 1;    // 0: nobody confirms it
+  float level = 0;     // of a maximum: how bright the light is; of a minimum: the noise's power
+  float raw_mean = 0;  // of the light that came back
+};
+
+class PeakTracker {
+ public:
+  bool track(float x, Peak* peak) {  // whether there is one
+    const bool has_last = count_ > 0;
+    const s32 direction = has_last ? (x > last_) - (x < last_) : 0;
+    const bool is_peak = count_ >= 2 && direction && direction < direction_;
+    if (is_peak) *peak = {.index = count_, .value = x};
+    if (direction) direction_ = direction;
+    last_ = x;
+    ++count_;
+    return is_peak;
+  }
+  void skip(u32 samples) { count_ += samples; }
+  u32 count() const { return count_; }
+
+ private:
+  u32 count_ = 0;
+  float last_ = 0;
+  s32 direction_ = 0;
+};
+
+// Forgets the oldest one when it is full.
+template <u32 kLimit>
+class PeakRing {
+ public:
+  void push(const Peak& peak) {
+    if (count_ == kLimit) {
+      ++head_;
+      --count_;
+    }
+    (*this)[count_++] = peak;
+  }
+  void cut(u32 count) { count_ = count; }
+  void clear() { count_ = 0; }
+  u32 size() const { return count_; }
+  Peak& operator[](u32 i) { return peaks_[(head_ + i) % kSize]; }
+  const Peak& operator[](u32 i) const { return peaks_[(head_ + i) % kSize]; }
+
+  u32 first_from(u32 index) const {  // of those that are not before it; size() if there is none
+    u32 i = 0;
+    while (i < count_ && (*this)[i].index < index) ++i;
+    return i;
+  }
+
+ private:
+  static constexpr u32 kSize = kLimit < 16 ? 16 : 64;
+  std::array<Peak, kSize> peaks_{};
+  u32 head_ = 0, count_ = 0;
+};
+
+constexpr u32 kMostPeaks = 50;
+struct PeakRange {  // of a ring
+  u32 begin = 0, end = 0;
+};
+
+// Of the peaks from `first` on, only those stay that have no larger one within the window. The result are the ones of
+// them that lie before `upper`; those before `lower` go.
+template <u32 kLimit>
+PeakRange tachogram_beat_merge(PeakRing<kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
+  const u32 count = ring.size() - first;
+  const auto peak = [&](u32 position) -> Peak& { return ring[first + position]; };
+  std::array<u8, kLimit> by_value;
+  std::array<bool, kLimit> stays;
+  for (u32 i = 0; i < count; ++i) by_value[i] = static_cast<u8>(i);
+  stays.fill(true);
+  sort_recursive_f32(std::span(by_value).first(count),
+                     [&](u8 a, u8 b) { return peak(a).value > peak(b).value; });
+
+  for (u32 i = 0; i < count; ++i) {
+    const u32 at = by_value[i], index = peak(at).index;
+    if (!stays[at]) continue;
+    for (u32 k = at; k-- && peak(k).index + window >= index;) stays[k] = false;
+    for (u32 k = at + 1; k < count && peak(k).index <= index + window; ++k) stays[k] = false;
+  }
+
+  PeakRange merged{first, first};
+  u32 kept = first;
+  for (u32 i = 0; i < count; ++i) {
+    if (!stays[i] || peak(i).index < lower) continue;
+    if (peak(i).index < upper) merged.end = kept + 1;
+    ring[kept++] = peak(i);
+  }
+  ring.cut(kept);
+  return merged;
+}

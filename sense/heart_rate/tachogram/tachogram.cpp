@@ -1,0 +1,305 @@
+#include "sense/heart_rate/tachogram/tachogram.h"
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace {
+constexpr float kTicksPerSecond = 24'000'000;
+constexpr u32 kTicksPerSample = 93'750;
+constexpr u32 kHalfSecond = kTachogramRate / 2;
+constexpr float kNoiseDecay = 0.99707466f;  // of a sample: e^(-0.75 / 256)
+constexpr float kLargestRateDifference = 10;
+constexpr float kMinute = 60;
+
+float mean(TachogramValues values) {
+  return (values[0] + values[1] + values[2] + values[3]) / kTachogramChannels;
+}
+
+float rate_between(const Peak& before, const Peak& peak) {
+  return kMinute / (static_cast<float>(peak.index - before.index) / kTachogramRate);
+}
+}  // namespace
+
+TachogramInput TachogramInput::towards(const TachogramInput& next, u32 quarters) const {
+  const float share = static_cast<float>(quarters) / 4;
+  const auto between = [&](auto from, auto to) { return from + (to - from) * share; };
+  TachogramInput result = next;
+  result.lacks_motion |= lacks_motion;
+  result.has_bad_sample |= has_bad_sample;
+  result.saturated |= saturated;
+  result.number = number + (next.number - number) * quarters / 4;
+  result.time = time + (next.time - time) * quarters / 4;
+  for (u32 i = 0; i < 3; ++i) result.acceleration[i] = between(acceleration[i], next.acceleration[i]);
+  result.dark = between(dark, next.dark);
+  result.lit = between(lit, next.lit);
+  return result;
+}
+
+Tachogram::Filters::Filters(bool is_slow) {
+  static constexpr float kSlow[4][5] = {{1, 2, 1, -1.860774517f, 0.866980731f},
+                                        {1, 2, 1, -1.93169415f, 0.9406569f},
+                                        {1, -2, 1, -1.979399204f, 0.979537487f},
+                                        {1, -2, 1, -1.993533492f, 0.993633687f}};
+  static constexpr float kFast[4][5] = {{1, 2, 1, -1.824895024f, 0.834406018f},
+                                        {1, 2, 1, -1.913230658f, 0.926281273f},
+                                        {1, -2, 1, -1.979774237f, 0.979903638f},
+                                        {1, -2, 1, -1.993335724f, 0.993435442f}};
+  coefficients_ = is_slow ? kSlow : kFast;
+  gain_ = is_slow ? -3.4027055e-6f : -7.629534e-6f;
+  reset();
+}
+
+void Tachogram::Filters::reset() {
+  for (State& state : states_) state = State();
+  has_first_ = false;
+}
+
+TachogramValues Tachogram::Filters::step(TachogramValues x) {
+  if (!has_first_) first_ = x;
+  has_first_ = true;
+  x -= first_;
+  for (u32 i = 0; i < 4; ++i) {
+    const auto& [b0, b1, b2, a1, a2] = coefficients_[i];
+    auto& [s1, s2] = states_[i];
+    const TachogramValues y = s1 + b0 * x;
+    s1 = s2 + b1 * x - a1 * y;
+    s2 = b2 * x - a2 * y;
+    x = y;
+  }
+  return x * gain_;
+}
+
+Tachogram::Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver,
+                     const AxisMedians& medians)
+    : receiver_(receiver),
+      report_period_(1 / static_cast<float>(settings.reports_per_second)),
+      window_(static_cast<u32>(
+          std::lround(kTachogramRate * kMinute / static_cast<float>(settings.most_beats_per_minute)))),
+      takes_medians_(settings.takes_medians == 1),
+      medians_(medians),
+      light_(settings.most_beats_per_minute < 180),
+      darkness_(settings.most_beats_per_minute < 180) {}
+
+void Tachogram::restart_timebase(float offset) {
+  result_ = {.elapsed = result_.elapsed, .restart_offset = offset};
+  level_ = 0;
+  gap_ = 0;
+  is_saturated_ = false;
+  reset_peaks(offset);
+  light_.reset();
+  darkness_.reset();
+  medians_.clear();
+}
+
+void Tachogram::reset_peaks(float offset) {
+  for (Ring& ring : channel_peaks_) ring.clear();
+  peaks_.clear();
+  const u32 seconds = offset > 0 ? static_cast<u32>(offset) : 0;
+  for (PeakTracker& tracker : channel_trackers_) tracker.skip(seconds * kTachogramRate);
+  rising_.skip(seconds * kTachogramRate);
+  falling_.skip(seconds * kTachogramRate);
+  selected_ = rising_.count();
+}
+
+void Tachogram::follow(u32 number) {
+  last_number_ = number - 1;
+  number_before_ = number - 2;
+}
+
+void Tachogram::detect(const TachogramInput& input) {
+  if (is_first_ && input.has_bad_sample) return;
+  const float elapsed = advance_time(input);
+  sum_motion(input);
+  if (input.has_bad_sample) {
+    count_missing(1);
+  } else {
+    take_light(input);
+    if (!is_saturated_) {
+      filter(input);
+      find_peaks();
+    }
+  }
+  if (elapsed < report_period_) return;
+  result_.elapsed = static_cast<float>(input.time - start_) / kTicksPerSecond;
+  receiver_.result(result_);
+  result_ = {.elapsed = result_.elapsed};
+}
+
+// The seconds since the last result.
+float Tachogram::advance_time(const TachogramInput& input) {
+  if (is_first_) {
+    is_first_ = false;
+    start_ = input.time - kTicksPerSample;
+    result_.elapsed = 0;
+    last_number_ = input.number;
+    number_before_ = input.number - 1;
+    return 0;
+  }
+  const float elapsed = static_cast<float>(input.time - start_) / kTicksPerSecond - result_.elapsed;
+  const u32 unseen = input.number - number_before_ + gap_ - 1;
+  if (!input.has_bad_sample && unseen >= kTachogramRate) restart_timebase(elapsed);
+  number_before_ = last_number_;
+  last_number_ = input.number;
+  last_difference_ = difference_;
+  return elapsed;
+}
+
+void Tachogram::sum_motion(const TachogramInput& input) {
+  if (input.lacks_motion || input.number % 8) return;
+  float axes[3];
+  std::copy_n(input.acceleration, 3, axes);
+  if (takes_medians_) {
+    medians_.push(axes);
+    if (!medians_.full()) return;
+    for (u32 i = 0; i < 3; ++i) axes[i] = medians_.value(i);
+  }
+  for (u32 i = 0; i < 3; ++i) {
+    result_.sums[i] += axes[i];
+    result_.squares[i] += axes[i] * axes[i];
+  }
+  ++result_.motion_count;
+}
+
+void Tachogram::count_missing(u32 samples) {
+  gap_ += samples;
+  result_.missing = static_cast<u16>(result_.missing + samples);
+}
+
+void Tachogram::take_light(const TachogramInput& input) {
+  count_missing(static_cast<u16>(input.number - number_before_ - 1));
+  difference_ = input.lit - input.dark;
+  level_ = mean(difference_ / input.drive);
+  is_saturated_ = input.saturated != 0;
+  if (!is_saturated_) return;
+  count_missing(1);
+  ++result_.saturated;
+}
+
+void Tachogram::filter(const TachogramInput& input) {
+  for (u32 i = 0; i < gap_; ++i) light_.step(last_difference_);
+  filtered_ = light_.step(difference_);
+  const float noise = mean(darkness_.step(input.dark));
+  noise_power_ = kNoiseDecay * noise_power_ + (1 - kNoiseDecay) * (noise * noise);
+}
+
+void Tachogram::skip_samples() {
+  for (PeakTracker& tracker : channel_trackers_) tracker.skip(gap_);
+  rising_.skip(gap_);
+  falling_.skip(gap_);
+  gap_ = 0;
+}
+
+void Tachogram::find_peaks() {
+  if (gap_) skip_samples();
+  Peak peak;
+  for (u32 i = 0; i < kTachogramChannels; ++i)
+    if (channel_trackers_[i].track(filtered_[i], &peak)) channel_peaks_[i].push(peak);
+
+  const float average = mean(filtered_), raw_mean = mean(difference_);
+  if (rising_.track(average, &peak)) {
+    peak.level = level_;
+    peak.raw_mean = raw_mean;
+    peaks_.push(peak);
+  }
+  if (falling_.track(-average, &peak)) {
+    peak.level = noise_power_;
+    peak.raw_mean = raw_mean;
+    troughs_.push(peak);
+  }
+  if (rising_.count() >= selected_ + kTachogramRate) select_beats();
+}
+
+// Decides about everything until half a second ago, since what follows may still outdo the latest ones.
+void Tachogram::select_beats() {
+  const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
+            lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
+  for (u32 i = 0; i < kTachogramChannels; ++i) {
+    Ring& ring = channel_peaks_[i];
+    const PeakRange merged = tachogram_beat_merge(ring, ring.first_from(lower), window_, kHalfSecond, upper);
+    if (!*receiver_.is_logged || merged.begin == merged.end) continue;
+    log_peaks(7, static_cast<u8>(11 + i), ring, merged);
+  }
+  const u32 undecided = peaks_.first_from(last_beat_.index + 1);
+  const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window_, kHalfSecond, upper);
+  for (u32 i = 1; i < peaks_.size(); ++i) {
+    Peak& peak = peaks_[i];
+    if (peak.index <= lower) continue;
+    peak.weight = 1;
+    if (peak.index >= upper) break;
+    weigh(peak, peaks_[i - 1], upper);
+  }
+  report_beats(beats);
+  selected_ = count;
+}
+
+// Every channel that has a peak near the beat must have the same rate there, and one of them has to have one.
+void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
+  const float rate = rate_between(before, beat);
+  bool is_confirmed = false;
+  for (const Ring& ring : channel_peaks_) {
+    u32 nearest = 0, least = kHalfSecond;
+    for (u32 i = 1; i < ring.size() && ring[i].index < upper; ++i) {
+      const u32 distance =
+          ring[i].index > beat.index ? ring[i].index - beat.index : beat.index - ring[i].index;
+      if (distance >= least) continue;
+      least = distance;
+      nearest = i;
+    }
+    if (!nearest) continue;
+    is_confirmed = std::fabs(rate_between(ring[nearest - 1], ring[nearest]) - rate) <= kLargestRateDifference;
+    if (!is_confirmed) break;
+  }
+  beat.weight = is_confirmed;
+}
+
+void Tachogram::report_beats(const PeakRange& beats) {
+  for (u32 i = beats.begin; i < beats.end; ++i) {
+    const Peak& beat = peaks_[i];
+    if (has_last_beat_ && beat.index <= last_beat_.index) continue;
+    receiver_.beat(quality(beat));
+    if (*receiver_.is_logged) log_peaks(6, 4, peaks_, {i, i + 1});
+    last_beat_ = beat;
+    has_last_beat_ = true;
+  }
+}
+
+TachogramBeat Tachogram::quality(const Peak& beat) const {
+  float lowest = std::numeric_limits<float>::infinity(), noise_power = 0;
+  for (u32 i = 0; i < troughs_.size(); ++i) {
+    const Peak& trough = troughs_[i];
+    if (trough.index < last_beat_.index || trough.index >= beat.index || -trough.value >= lowest) continue;
+    lowest = -trough.value;
+    noise_power = trough.level;
+  }
+  const auto percent = [](float value, float of) { return value * 100 / of; };
+  const double noise = 2 * std::sqrt(2.0) * std::sqrt(double{noise_power}) / double{beat.raw_mean} * 100;
+  return {.time = static_cast<float>(beat.index) / kTachogramRate,
+          .last_amplitude = has_last_beat_ ? percent(last_beat_.value - lowest, last_beat_.raw_mean) : 0,
+          .amplitude = percent(beat.value - lowest, beat.raw_mean),
+          .level = beat.level * 100,
+          .noise = has_last_beat_ ? static_cast<float>(noise) : 0,
+          .weight = beat.weight,
+          .is_confirmed = beat.weight > 0};
+}
+
+void Tachogram::log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const {
+#pragma pack(push, 1)
+  struct Record {
+    u8 rows = 1;
+    u32 count;
+    u8 kind, stream;
+    struct {
+      u32 index;
+      float value, weight;
+    } entries[kMostPeaks];
+  };
+#pragma pack(pop)
+  const u32 count = range.end - range.begin;
+  Record record{.count = count, .kind = kind, .stream = stream};
+  for (u32 i = 0; i < count; ++i) {
+    const Peak& peak = ring[range.begin + i];
+    record.entries[i] = {peak.index, peak.value, peak.weight};
+  }
+  receiver_.log(&record, 7 + 12 * count);
+}

@@ -1,0 +1,119 @@
+// Finds heart beats in the light that comes back from the wrist: 256 samples a second of four channels go in, beats and
+// regular results come out.
+//
+// The light is darkest when the blood comes, so the filters turn it upside down and beats are maxima. Once a second it
+// is decided which maxima of all channels' mean were beats; the single channels have to confirm their rates.
+#pragma once
+#include <span>
+
+#include "sense/heart_rate/memory/median_ring.h"
+#include "sense/heart_rate/tachogram/peaks.h"
+
+constexpr u32 kTachogramChannels = 4, kTachogramRate = 256;
+using TachogramValues = float __attribute__((vector_size(4 * kTachogramChannels)));  // of all channels
+
+struct TachogramInput {
+  bool lacks_motion = false, has_bad_sample = false;
+  u8 saturated = 0;  // a bit for each channel
+  u32 number = 0;
+  u64 time = 0;
+  float acceleration[3] = {};
+  TachogramValues dark{}, lit{};
+  TachogramValues drive{};  // how much light goes out
+
+  // What would have been measured in between, at a share of the way to the next one.
+  TachogramInput towards(const TachogramInput& next, u32 quarters) const;
+};
+
+struct TachogramResult {
+  float elapsed = 0;  // seconds since the start
+  u16 motion_count = 0;
+  float sums[3] = {}, squares[3] = {};
+  float restart_offset = 0;  // when the time base was restarted
+  u16 missing = 0, saturated = 0;
+};
+
+struct TachogramBeat {
+  float time;                                     // in seconds on the samples' axis
+  float last_amplitude, amplitude, level, noise;  // in percent of the light
+  float weight;
+  bool is_confirmed;
+};
+
+struct TachogramReceiver {
+  void (*beat)(const TachogramBeat& beat);
+  void (*result)(const TachogramResult& result);
+  void (*log)(const void* record, u32 length);
+  const u8* is_logged;
+};
+
+struct TachogramSettings {
+  u8 reports_per_second = 1, most_beats_per_minute = 150, takes_medians = 1;
+};
+
+class Tachogram {
+ public:
+  Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
+
+  void detect(const TachogramInput& input);
+  void restart_timebase(float offset);         // in seconds, at a break in the samples
+  void follow(u32 number);                     // the next sample has it
+  AxisMedians& medians() { return medians_; }  // whoever has made them frees them
+
+ private:
+  using Ring = PeakRing<kMostPeaks>;
+
+  // Band-pass filters for all channels. They begin at the first value, so that they need not settle from zero.
+  class Filters {
+   public:
+    explicit Filters(bool is_slow);
+    void reset();
+    TachogramValues step(TachogramValues values);
+
+   private:
+    struct State {
+      TachogramValues s1, s2;
+    };
+    const float (*coefficients_)[5];
+    float gain_;
+    State states_[4];
+    TachogramValues first_;
+    bool has_first_;
+  };
+
+  float advance_time(const TachogramInput& input);
+  void sum_motion(const TachogramInput& input);
+  void take_light(const TachogramInput& input);
+  void count_missing(u32 samples);
+  void filter(const TachogramInput& input);
+  void find_peaks();
+  void skip_samples();
+  void select_beats();
+  void weigh(Peak& beat, const Peak& before, u32 upper) const;
+  void report_beats(const PeakRange& beats);
+  TachogramBeat quality(const Peak& beat) const;
+  void reset_peaks(float offset);
+  void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const;
+
+  const TachogramReceiver receiver_;
+  const float report_period_;
+  const u32 window_;  // samples between beats
+  const bool takes_medians_;
+  AxisMedians medians_;
+
+  u64 start_ = 0;
+  bool is_first_ = true, is_saturated_ = false;
+  u32 last_number_ = 0, number_before_ = 0;
+  u32 gap_ = 0;  // samples that the filters have not seen
+  TachogramValues difference_{}, last_difference_{}, filtered_{};
+  float level_ = 0, noise_power_ = 0;
+  TachogramResult result_;
+  Filters light_, darkness_;
+
+  PeakTracker channel_trackers_[kTachogramChannels], rising_, falling_;
+  Ring channel_peaks_[kTachogramChannels], peaks_;
+  PeakRing<15> troughs_;
+  Peak last_beat_{};
+  bool has_last_beat_ = false;
+  u32 selected_ = 0;  // the count at the last selection
+};

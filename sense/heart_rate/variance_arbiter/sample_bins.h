@@ -1,0 +1,44 @@
+// How many samples of the last eight seconds were missing, and how many of each channel were flagged.
+#pragma once
+#include <array>
+#include <numeric>
+
+#include "common/types.h"
+
+// More of them than a result can bear.
+enum SampleBinFlags : u32 { kMissesTooMany = 0x80000, kFlagsTooMany = 0x400000 };
+
+template <u32 kChannels>
+class SampleBins {
+ public:
+  void add_missing() { ++missing_[bin_]; }
+  void add_flagged(u32 channel, u32 count) {
+    flagged_[channel][bin_] = static_cast<u16>(flagged_[channel][bin_] + count);
+  }
+
+  // True once a second, at the given rate: then it is judged anew.
+  bool count_frame(u32 rate) {
+    if (++frames_ < rate) return false;
+    frames_ = 0;
+    const u32 most = (rate * 80 + 512) / 1024;
+    missing_total_ = sum(missing_);
+    flags_ = missing_total_ > most ? u32{kMissesTooMany} : 0;
+    for (const Bins& bins : flagged_)
+      if (sum(bins) > most) flags_ |= kFlagsTooMany;
+    bin_ = (bin_ + 1) % kBins;
+    missing_[bin_] = 0;
+    for (Bins& bins : flagged_) bins[bin_] = 0;
+    return true;
+  }
+  u32 flags() const { return flags_; }  // SampleBinFlags
+  u32 missing() const { return missing_total_; }
+
+ private:
+  static constexpr u32 kBins = 8;
+  using Bins = std::array<u16, kBins>;
+  static u32 sum(const Bins& bins) { return std::accumulate(bins.begin(), bins.end(), 0u); }
+
+  Bins missing_{};
+  std::array<Bins, kChannels> flagged_{};
+  u32 bin_ = 0, frames_ = 0, missing_total_ = 0, flags_ = 0;
+};

@@ -1,0 +1,44 @@
+// Whether the light that comes back from the wrist varies more than the darkness around it.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class SignalQuality {
+ public:
+  explicit SignalQuality(u32 period) : period_(period) {}  // frames a second
+
+  void add(float light, float darkness);
+  bool is_strong() const;
+
+ private:
+  // A band-pass filter that begins where its signal does.
+  class Filter {
+   public:
+    float step(float x);
+
+   private:
+    float s0_ = 0, s1_ = 0, first_ = 0;
+    bool has_first_ = false;
+  };
+  // The variance of fifteen seconds, from three windows of five.
+  class Variance {
+   public:
+    void add(float x, u32 window, bool is_settled);
+    float value() const { return variance_; }
+
+   private:
+    struct Window {
+      float mean = 0, squares = 0;  // of the distances from the mean
+      u32 count = 0;
+    };
+    std::array<Window, 3> windows_{};
+    u32 current_ = 0;
+    float variance_ = 0;
+  };
+
+  u32 period_;
+  u32 frames_ = 0;
+  Filter light_filter_, darkness_filter_;
+  Variance light_, darkness_;
+};

@@ -1,0 +1,172 @@
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+constexpr float kHighPass[] = {0.95166707f, -1.903334141f, 0.95166707f, -1.900996685f, 0.905671597f};
+constexpr float kLowPass[] = {0.000168582f,
+                              0.000337164f,
+                              0.000168582f,
+                              -0.466459364f,
+                              0,  //
+                              1,
+                              2,
+                              1,
+                              -0.970518291f,
+                              0.266656846f,  //
+                              1,
+                              2,
+                              1,
+                              -1.09406805f,
+                              0.427905947f,  //
+                              1,
+                              1,
+                              0,
+                              -1.340700746f,
+                              0.749794722f};
+constexpr u64 kTicksPerHalfPeriod = 12'000'000, kLongestGap = 7'200'000'000;
+constexpr float kLightScale = 20000, kMotion = 0.001f;
+constexpr u32 kWearInterval = 20;  // frames with a sample for it
+constexpr u8 kWorn = 205, kSure = 21;
+}  // namespace
+
+VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLowPass) {}
+
+VarianceArbiter::VarianceArbiter(nn_network* network) : network_(network) {}
+
+void VarianceArbiter::reset() {
+  state_ = State();
+  rows_ = 0;
+}
+
+void VarianceArbiter::reset_tracker() {
+  state_.tracker = VarianceTracker();
+  state_.motion_count = 0;
+}
+
+u32 VarianceArbiter::add(const ArbiterFrame& frame) {
+  const u32 jump = static_cast<u16>(frame.number - current_.number);
+  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kPeriod) : 0;
+  for (u32 i = 0; i < ArbiterFrame::kChannels; ++i) {
+    const u32 before = current_.channels[i].is_flagged ? missing : 0;
+    state_.bins.add_flagged(i, frame.channels[i].is_flagged + before);
+  }
+  const ArbiterFrame last = std::exchange(current_, frame);
+  result_.reset();
+  for (u32 i = 0; i < missing; ++i) {
+    state_.bins.add_missing();
+    std::copy(std::begin(last.channels), std::end(last.channels), current_.channels);
+    std::fill(std::begin(current_.motion), std::end(current_.motion),
+              last.motion[ArbiterFrame::kMotionRows - 1]);
+    advance();
+  }
+  current_ = frame;
+  advance();
+  state_.has_last = true;
+  return missing;
+}
+
+// One frame further, with what is known of it.
+void VarianceArbiter::advance() {
+  if (!current_.network_rests) ++state_.warm_up;
+  state_.bins.count_frame(kPeriod);
+  if (current_.time - last_time_ > kLongestGap) reset_tracker();
+  last_time_ = current_.time;
+
+  const auto& [x, y, z] = current_.activity;
+  flags_ = state_.tracker.step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
+  has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearInterval == 0;
+  if (has_used_wear_sample_) wear_.push(y);
+
+  is_strong_ = false;
+  if (!current_.network_rests) {
+    feed_network();
+    judge_signal();
+  }
+  if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kRest) ++state_.motion_count;
+  if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
+}
+
+// The network wants four rows a frame: the light's are the same.
+void VarianceArbiter::feed_network() {
+  for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i, ++rows_) {
+    for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
+      const auto& [dark, lit, is_flagged] = current_.channels[channel];
+      light_[rows_][channel] = (lit - dark) / kLightScale;
+    }
+    axes_[rows_] = current_.motion[i];
+  }
+  if (rows_ < kRows) return;
+  rows_ = 0;
+  for (auto& row : light_)
+    for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
+      LightFilter& filter = light_filters_[channel];
+      row[channel] = filter.low_pass.step(filter.high_pass.step(row[channel]));
+    }
+  run_network();
+}
+
+void VarianceArbiter::run_network() {
+  std::memcpy(nn_blob_data(network_, kLightInput), light_, sizeof light_);
+  std::memcpy(nn_blob_data(network_, kMotionInput), axes_, sizeof axes_);
+  if (state_.warm_up == kWarmUp) {
+    for (u32 i = 0; i < kRecurrentStateCount; ++i)
+      std::ranges::fill(nn_blob_by_index(network_, kRecurrentStates + i), 0);
+  } else if (state_.warm_up > kWarmUp) {
+    carry_states();
+  }
+  nn_layers_run(network_);
+  if (state_.warm_up < kWarmUp) return;
+  const std::span<float> shares = nn_blob_by_index(network_, kHeartRateShares);
+  const auto largest = std::max_element(shares.begin(), shares.end());
+  estimate_ = {.heart_rate = kLowestHeartRate + static_cast<u32>(largest - shares.begin()),
+               .confidence = static_cast<s32>(*largest * 100)};
+}
+
+// New states lie where old ones of other layers do, so all are taken before one is written.
+void VarianceArbiter::carry_states() {
+  float* kept = recurrent_states_;
+  for (u32 i = 0; i < kRecurrentStateCount; ++i)
+    kept = std::ranges::copy(nn_blob_by_index(network_, kNewRecurrentStates + i), kept).out;
+  kept = recurrent_states_;
+  for (u32 i = 0; i < kRecurrentStateCount; ++i) {
+    const std::span<float> state = nn_blob_by_index(network_, kRecurrentStates + i);
+    std::copy_n(kept, state.size(), state.begin());
+    kept += state.size();
+  }
+}
+
+void VarianceArbiter::judge_signal() {
+  float light = 0, darkness = 0;
+  for (const auto& [dark, lit, is_flagged] : current_.channels) {
+    light += 0.5f * (lit - dark);
+    darkness += 0.5f * dark;
+  }
+  state_.quality.add(light, darkness);
+  is_strong_ = state_.quality.is_strong();
+}
+
+ArbiterResult VarianceArbiter::make_result() {
+  const bool has_best = flags_ & VarianceTracker::kWindowHasBest && !current_.network_rests;
+  const HeartRateEstimate& chosen = has_best ? state_.tracker.best() : estimate_;
+  const u64 age = has_best ? VarianceTracker::age_of_best(flags_) * kTicksPerHalfPeriod : 0;
+
+  ArbiterResult result{.kind = ArbiterResult::kResult, .time = current_.time - age};
+  result.elapsed = result.time - start_;
+  result.heart_rate = static_cast<u8>(chosen.heart_rate);
+  result.flags = state_.bins.flags();
+  if (!result.flags) {
+    result.valid = has_best;
+    result.best = has_best ? 255 : 0;
+    result.confidence = static_cast<u8>(std::max(chosen.confidence, 0) * 255 / 100);
+  }
+  if (!is_strong_) result.flags |= ArbiterResult::kWeakSignal;
+  if (state_.tracker.longer_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
+  result.spread = float_to_uq_sat(24, state_.tracker.longer_motion());
+  result.motion_count = std::exchange(state_.motion_count, u8{0});
+  result.wear_score = wear_.value();
+  if (result.wear_score >= kWorn && result.confidence >= kSure) result.kind = ArbiterResult::kWornResult;
+  return result;
+}

@@ -1,0 +1,108 @@
+// Tells the heart rate all the time: the network estimates it from light and motion once a second, and every five
+// seconds the surest estimate becomes a result.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "common/numeric.h"
+#include "sense/heart_rate/variance_arbiter/sample_bins.h"
+#include "sense/heart_rate/variance_arbiter/signal_quality.h"
+#include "sense/heart_rate/variance_arbiter/variance_tracker.h"
+#include "sense/heart_rate/variance_arbiter/wear_score.h"
+#include "sense/network/heart_rate_network.h"
+
+// As the scheduler reads it, and the host.
+#pragma pack(push, 1)
+struct ArbiterResult {
+  enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
+  enum Flags : u32 { kWeakSignal = 0x100, kMotion = 0x200 };  // besides SampleBinFlags
+
+  u8 kind = kNone;
+  u64 time = 0, elapsed = 0;  // ticks
+  u8 heart_rate = 0;
+  u8 best = 0;        // 255: the best of its window
+  u8 confidence = 0;  // of 255
+  u8 valid = 0;
+  u32 flags = 0;
+  u16 variability = 0;  // nobody measures it
+  u32 spread = 0;       // the most motion, in 1/2^24
+  u8 motion_count = 0;  // half seconds with motion
+  u8 wear_score = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(ArbiterResult) == 33);
+
+struct ArbiterFrame {
+  static constexpr u32 kChannels = 2, kMotionRows = 4;
+  struct Channel {
+    float dark, lit;
+    bool is_flagged;
+  };
+  struct Axes {
+    float x, y, z;
+  };
+
+  u16 number;  // of the algorithm's frames
+  u64 time;
+  bool has_wear_sample, network_rests;
+  Channel channels[kChannels];
+  Axes activity;             // how much the wrist moves
+  Axes motion[kMotionRows];  // since the last frame
+};
+
+class VarianceArbiter {
+ public:
+  explicit VarianceArbiter(nn_network* network);
+
+  void begin(u64 time) { start_ = time; }
+  void reset();                        // the next frame doesn't continue the last one
+  u32 add(const ArbiterFrame& frame);  // the number of frames missing before it
+
+  // What the last frame has led to.
+  const std::optional<ArbiterResult>& result() const { return result_; }
+  bool is_before_tick() const { return flags_ & VarianceTracker::kBeforeHalfPeriod; }
+  bool has_used_wear_sample() const { return has_used_wear_sample_; }
+  bool has_new_second() const { return flags_ & VarianceTracker::kPeriodPassed; }
+  const HeartRateEstimate& estimate() const { return estimate_; }
+  float motion() const { return state_.tracker.motion(); }
+  u64 last_time() const { return last_time_; }
+  void reset_tracker();
+
+ private:
+  static constexpr u32 kPeriod = VarianceTracker::kPeriod, kRows = 32, kWarmUp = 17 * kPeriod;
+
+  void advance();
+  void feed_network();
+  void run_network();
+  void carry_states();
+  void judge_signal();
+  ArbiterResult make_result();
+
+  nn_network* const network_;
+  u64 start_ = 0, last_time_ = 0;
+  HeartRateEstimate estimate_;
+  WearScore wear_;
+  u32 wear_frames_ = 0;
+  struct LightFilter {
+    Biquads<1> high_pass;
+    Biquads<4> low_pass;
+    LightFilter();
+  } light_filters_[ArbiterFrame::kChannels];
+
+  struct State {  // that a reset forgets
+    u32 warm_up = 0;
+    SampleBins<ArbiterFrame::kChannels> bins;
+    SignalQuality quality{kPeriod};
+    VarianceTracker tracker;
+    u8 motion_count = 0;
+    bool has_last = false;
+  } state_;
+  float light_[kRows][ArbiterFrame::kChannels] = {};
+  ArbiterFrame::Axes axes_[kRows] = {};
+  u32 rows_ = 0;
+  float recurrent_states_[2 * (62 + 51 + 24)];
+  ArbiterFrame current_{};
+  bool is_strong_ = false, has_used_wear_sample_ = false;
+  u32 flags_ = 0;
+  std::optional<ArbiterResult> result_;
+};

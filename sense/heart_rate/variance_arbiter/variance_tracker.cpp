@@ -1,0 +1,63 @@
+#include "sense/heart_rate/variance_arbiter/variance_tracker.h"
+
+#include <algorithm>
+
+namespace {
+constexpr u32 kHalf = VarianceTracker::kPeriod / 2, kWindow = 5 * VarianceTracker::kPeriod,
+              kLongWindow = 300 * VarianceTracker::kPeriod, kSuppression = 62 * VarianceTracker::kPeriod;
+constexpr s32 kLeastConfidence = 6;
+}  // namespace
+
+u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
+  half_period_ = 0;
+  std::copy_backward(history_.begin(), history_.end() - 1, history_.end());
+  history_[0] = motion;
+  motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
+  longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
+  if (!is_suppressed && motion_ < kRest && estimate.confidence >= kLeastConfidence &&
+      estimate.confidence > window_.best.confidence) {
+    window_.best = estimate;
+    window_.frame = frame_;
+  }
+  return kHalfPeriod;
+}
+
+u32 VarianceTracker::close_window() {
+  window_.frames = 0;
+  if (window_.best.confidence < 1) return kWindowClosed;
+  if (window_.best.confidence > long_window_.best.confidence) {
+    long_window_.best = window_.best;
+    long_window_.frame = window_.frame;
+  }
+  return kWindowClosed | kWindowHasBest | age(window_) / kHalf << 12;
+}
+
+u32 VarianceTracker::close_long_window() {
+  long_window_.frames = 0;
+  if (long_window_.best.confidence < 1) return kLongWindowClosed;
+  const u32 frames = age(long_window_);
+  suppressed_ = kSuppression > frames ? kSuppression - frames : 0;
+  return kLongWindowClosed | kLongWindowHasBest | frames / kHalf << 16;
+}
+
+u32 VarianceTracker::step(float motion, const HeartRateEstimate& estimate) {
+  ++frame_;
+  ++half_period_;
+  const bool is_suppressed = suppressed_ > 0;
+  suppressed_ -= is_suppressed;
+  u32 flags = is_suppressed ? u32{kSuppressed} : 0;
+  if (half_period_ == kHalf - 1) flags |= kBeforeHalfPeriod;
+  if (half_period_ == kHalf) flags |= take_half_period(motion, estimate, is_suppressed);
+  if (frame_ - marked_ >= kPeriod) {
+    marked_ = frame_;
+    flags |= kPeriodPassed;
+  }
+  if (++window_.frames == 1) {
+    window_.best.confidence = -1;
+    window_.frame = frame_;
+  }
+  if (++long_window_.frames == 1) long_window_.best.confidence = -1;
+  if (window_.frames == kWindow) flags |= close_window();
+  if (long_window_.frames == kLongWindow) flags |= close_long_window();
+  return flags;
+}

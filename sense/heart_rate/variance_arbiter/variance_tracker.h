@@ -1,0 +1,50 @@
+// Keeps the time of the heart-rate results: of the estimates of five seconds it chooses the surest that was made at rest,
+// and of five minutes the surest of those.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct HeartRateEstimate {
+  u32 heart_rate = 72;
+  s32 confidence = -1;  // percent; below 0: none yet
+};
+
+class VarianceTracker {
+ public:
+  static constexpr u32 kPeriod = 8;       // frames
+  static constexpr float kRest = 0.004f;  // motion below it doesn't disturb
+
+  enum Flags : u32 {
+    kSuppressed = 0x02,  // the best of a long time has just been told
+    kBeforeHalfPeriod = 0x04,
+    kWindowClosed = 0x08,
+    kWindowHasBest = 0x10,
+    kLongWindowClosed = 0x20,
+    kLongWindowHasBest = 0x40,
+    kHalfPeriod = 0x80,
+    kPeriodPassed = 0x100,
+  };
+  static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }  // in half periods
+
+  u32 step(float motion, const HeartRateEstimate& estimate);  // Flags
+  const HeartRateEstimate& best() const { return window_.best; }
+  float motion() const { return motion_; }                // the most of the last ten seconds
+  float longer_motion() const { return longer_motion_; }  // of fifteen
+
+ private:
+  struct Window {
+    HeartRateEstimate best;
+    u32 frame = 0;  // of the best
+    u32 frames = 0;
+  };
+  u32 take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed);
+  u32 close_window();
+  u32 close_long_window();
+  u32 age(const Window& window) const { return frame_ - window.frame; }
+
+  std::array<float, 31> history_{};
+  float motion_ = 0, longer_motion_ = 0;
+  u32 frame_ = 0, half_period_ = 0, marked_ = 0, suppressed_ = 0;
+  Window window_, long_window_;
+};
