@@ -1,0 +1,153 @@
+#include "sense/heart_rate/device/reports.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/optical/algorithm.h"
+#include "sense/platform/interfaces/hid_device.h"
+
+u8 report_tag;
+
+u32 telurix_iface_send(const void* report, u32 length) {
+  return comm_iface_send(kTelurix, report, length, kSendPlain);
+}
+u32 telurix_iface_send_wake(const void* report, u32 length) {
+  return comm_iface_send(kTelurix, report, length, kSendWithWake);
+}
+
+namespace {
+bool wakes_host(u8 report) {
+  if (heart_rate_mode.key != kContinuousMode) return false;
+  const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
+  const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
+  switch (report) {
+    case 0x80: return runs(kVarianceArbiter) || running & 1;
+    case 0x88:
+    case 0x89: return runs(kTachogram);
+    case 0x92:
+    case 0x93:
+    case 0x96:
+    case 0x97: return true;
+    case 0x9B: return runs(kDrossel);
+    default: return false;
+  }
+}
+}  // namespace
+
+u32 telurix_report_route(const void* report, u32 length) {
+  const bool wakes = wakes_host(*static_cast<const u8*>(report));
+  return (wakes ? telurix_iface_send_wake : telurix_iface_send)(report, length);
+}
+
+#pragma pack(push, 1)
+namespace {
+template <u8 number, u32 size>
+struct BulkReport {
+  u8 id = number;
+  u32 type;
+  u16 sequence;
+  u64 time;
+  u8 tag;
+  u16 length;  // of the whole record
+};
+struct ShortBulk : BulkReport<0x91, 16> {
+  u8 data[16];
+};
+static_assert(sizeof(ShortBulk) == 34);
+struct LongBulk : BulkReport<0x90, 512> {
+  u16 offset, size;
+  u8 data[512];
+};
+static_assert(sizeof(LongBulk) == 534);
+u16 bulk_sequence;
+
+template <typename Report>
+u32 send_bulk(BulkRecord type, u64 time, u32 length, const u8* data, u32 offset) {
+  Report report{};
+  report.type = type;
+  report.sequence = bulk_sequence++;
+  report.time = time;
+  report.tag = report_tag;
+  report.length = static_cast<u16>(length);
+  const u32 size = std::min<u32>(length - offset, sizeof report.data);
+  if constexpr (requires { report.offset; }) {
+    report.offset = static_cast<u16>(offset);
+    report.size = static_cast<u16>(size);
+  }
+  std::memcpy(report.data, data + offset, size);
+  return telurix_report_route(&report, sizeof report);
+}
+
+struct ResultReport {
+  u8 id = 0x80;
+  u16 sequence;
+  u64 time;
+  u8 tag, kind;
+  u64 elapsed;
+  u8 heart_rate, best, valid, confidence;
+  u32 flags;
+  u16 variability;
+  u32 spread;
+  u8 motion_count, wear_score;
+};
+static_assert(sizeof(ResultReport) == 37);
+
+struct EpisodeStartReport {
+  u8 id = 0x92;
+  u16 sequence;
+  u8 tag;
+  u16 is_without_reading;
+  u64 time;
+  u32 code, duration;
+};
+static_assert(sizeof(EpisodeStartReport) == 22);
+
+struct EpisodeEndReport {
+  u8 id = 0x93;
+  u16 sequence;
+  u8 tag;
+  u64 duration;
+  u32 code;
+};
+static_assert(sizeof(EpisodeEndReport) == 16);
+}  // namespace
+#pragma pack(pop)
+
+u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length) {
+  const u8* const bytes = static_cast<const u8*>(data);
+  if (length <= sizeof ShortBulk::data) return send_bulk<ShortBulk>(type, time, length, bytes, 0);
+  u32 result = 0;
+  for (u32 offset = 0; offset < length; offset += sizeof LongBulk::data)
+    result = send_bulk<LongBulk>(type, time, length, bytes, offset);
+  return result;
+}
+
+u32 telurix_result_report_send(const ArbiterResult& r) {
+  return telurix_send(ResultReport{.time = r.time,
+                                   .kind = r.kind,
+                                   .elapsed = r.elapsed,
+                                   .heart_rate = r.heart_rate,
+                                   .best = r.best,
+                                   .valid = r.valid != 0,
+                                   .confidence = r.confidence,
+                                   .flags = r.flags,
+                                   .variability = r.variability,
+                                   .spread = r.spread,
+                                   .motion_count = r.motion_count,
+                                   .wear_score = r.wear_score});
+}
+
+void telurix_episode_start_report(const EpisodeStart& start) {
+  constexpr u32 kWithoutReading = 4;
+  telurix_send(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
+                                  .time = start.time,
+                                  .code = start.code,
+                                  .duration = start.duration});
+}
+
+void telurix_episode_end_report(const EpisodeEnd& end) {
+  if (telurix_send(EpisodeEndReport{.duration = end.duration, .code = end.code}) == 0)
+    comm_wake_host(kTelurix);
+}

@@ -1,0 +1,66 @@
+// What the heart-rate device tells the host by itself. Each report has its number, then a count of its kind and somewhere
+// the tag that the host has chosen:
+//
+//   struct Verdict { u8 id = 0x94; u16 sequence; u8 tag; u8 verdict; };
+//   telurix_send(Verdict{.verdict = 1});
+#pragma once
+#include "common/types.h"
+
+extern u8 report_tag;
+
+u32 telurix_iface_send(const void* report, u32 length);
+u32 telurix_iface_send_wake(const void* report, u32 length);
+// Wakes the host if the running algorithms make it worth it.
+u32 telurix_report_route(const void* report, u32 length);
+
+template <typename Report>
+Report telurix_numbered(Report report) {
+  static u16 sequence;
+  report.sequence = sequence++;
+  if constexpr (requires { report.tag; }) report.tag = report_tag;
+  return report;
+}
+template <typename Report>
+u32 telurix_send(const Report& report) {
+  const Report numbered = telurix_numbered(report);
+  return telurix_report_route(&numbered, sizeof numbered);
+}
+
+// Records of any length for whoever looks into the algorithms.
+enum BulkRecord : u32 {
+  kBandPassRecord = 33,
+  kChannelRecord = 38,
+  kSkipRecord = 39,  // why a frame was not used
+  kTachogramRecord = 40,
+  kEpisodeRecord = 50,
+  kSpotRecord = 51,
+  kBudgetRecord = 52,
+  kMotionRecord = 54,
+  kSnapshotRecord = 55,
+  kWearRecord = 56,
+  kVerdictRecord = 57,
+  kEventRecord = 58,
+  kCheckRecord = 59,
+  kCheckBudgetRecord = 63,
+  kEstimateRecord = 126,
+};
+u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length);
+template <typename T>
+u32 telurix_bulk_send(BulkRecord type, u64 time, const T& record) {
+  return telurix_bulk_send(type, time, &record, sizeof record);
+}
+
+struct ArbiterResult;
+u32 telurix_result_report_send(const ArbiterResult& result);
+
+// A measurement of another kind than usual begins and ends.
+struct EpisodeStart {
+  u64 time;
+  u32 code, duration;
+};
+void telurix_episode_start_report(const EpisodeStart& start);
+struct EpisodeEnd {
+  u64 duration;
+  u32 code;
+};
+void telurix_episode_end_report(const EpisodeEnd& end);

@@ -1,0 +1,14 @@
+// Keeps the reports that a test's module sends to the host.
+#pragma once
+#include <vector>
+
+#include "sense/heart_rate/device/reports.h"
+
+std::vector<std::vector<u8>> reports;
+u8 report_tag = 0x77;
+
+u32 telurix_report_route(const void* report, u32 length) {
+  const u8* const bytes = static_cast<const u8*>(report);
+  reports.emplace_back(bytes, bytes + length);
+  return 0;
+}

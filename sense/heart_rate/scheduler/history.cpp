@@ -1,0 +1,386 @@
+#include "sense/heart_rate/scheduler/history.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/memory/sort.h"
+
+HeartRateHistory heart_rate_history;
+
+namespace {
+constexpr u8 kWornScore = 204, kLeastPattern = 4, kFarMargin = 3, kLeastSpan = 96, kLargestGap = 60,
+             kLeastWorn = 108, kLeastStrong = 84;
+constexpr u32 kLookBack = 2;  // entries
+constexpr u64 kStatusHoldOff = 600 * u64{24'000'000};
+
+#pragma pack(push, 1)
+struct StatusReport {
+  u8 id = 0x97;
+  u16 sequence;
+  u8 tag;
+  u8 channel, is_confirmed, threshold, leading_count, pattern_count, far_count, check_count;
+  u8 worn_counts[4];
+  u16 status;
+  u64 check_span, duration, newest_time;
+};
+static_assert(sizeof(StatusReport) == 41);
+
+struct ConfirmationReport {
+  u8 id = 0x94;
+  u16 sequence;
+  u8 tag;
+  u64 newest_time;
+  u8 threshold;
+  u8 ages[kHistoryLength / 8];
+  u8 channel;
+};
+static_assert(sizeof(ConfirmationReport) == 29);
+#pragma pack(pop)
+}  // namespace
+
+template <typename Use>
+void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const {
+  for (u32 i = 0; i < kHistoryLength; ++i)
+    if (is_leading(block.flags[slot(i)], kBeyond, kBesideExcursion)) use(i, entries_[slot(i)].heart_rate);
+}
+
+void HeartRateHistory::begin() {
+  for (Block& block : blocks_) block = Block();
+  constexpr u8 kThresholds[] = {120, 40, 40};
+  for (u32 i = 0; i < kHistoryChannels; ++i) {
+    std::fill(std::begin(memory_[i].hold_offs), std::end(memory_[i].hold_offs), 0);
+    memory_[i].threshold = kThresholds[i];
+    memory_[i].has_snapshot = false;
+  }
+  clear();
+}
+
+void HeartRateHistory::clear() {
+  for (Block& block : blocks_) {
+    std::fill(std::begin(block.flags), std::end(block.flags), 0);
+    block.counts = {};
+  }
+  entries_ = {};
+  next_ = 0;
+  is_full_ = has_event_ = false;
+}
+
+bool HeartRateHistory::is_any_on() const {
+  return std::ranges::any_of(channels, [](const HistoryChannel& channel) { return channel.is_on; });
+}
+
+void HeartRateHistory::switch_on(u32 channel, bool on) {
+  clear_event();
+  if (on) {
+    for (u32 other = 0; other < kHistoryChannels; ++other) {
+      if (!channels[other].is_on || other == channel) continue;
+      reevaluate(other, channel, channels[channel].threshold);
+      break;
+    }
+  }
+  channels[channel].is_on = on;
+}
+
+u8 HeartRateHistory::side_of_threshold(u32 channel, u8 heart_rate) const {
+  // The distance beyond the threshold
+  const s32 above = heart_rate - memory_[channel].threshold, beyond = channel == 0 ? above : -above;
+  if (beyond > 0) return kBeyond;
+  return -beyond > channels[channel].tolerance ? kFar : 0;
+}
+
+u8 HeartRateHistory::flags_of(u32 channel, const ArbiterResult& result) const {
+  u8 flags = result.flags & ArbiterResult::kWeakSignal ? 0 : kStrong;
+  if (result.wear_score < kWornScore) return flags;
+  flags |= kWorn;
+  const bool is_clean = !(result.flags & (ArbiterResult::kWeakSignal | ArbiterResult::kMotion));
+  if (result.valid && is_clean) flags |= kReading | side_of_threshold(channel, result.heart_rate);
+  return flags;
+}
+
+void HeartRateHistory::reevaluate(u32 source, u32 target, u8 threshold) {
+  memory_[target].threshold = threshold;
+  const Block& from = block(source);
+  Block& to = block(target);
+  for (u32 i = 0; i < kHistoryLength; ++i) {
+    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyond | kBesideExcursion | kFar | kBesideFar));
+    if (flags & kReading) flags |= side_of_threshold(target, entries_[i].heart_rate);
+    to.flags[i] = flags;
+  }
+  evaluate(target);
+}
+
+// Whether an entry between these positions has a flag that another one doesn't cancel.
+bool HeartRateHistory::has_leading(const Block& block, u32 from, u32 to, HistoryFlags what,
+                                   HistoryFlags but) const {
+  for (u32 i = from; i < to; ++i)
+    if (is_leading(block.flags[slot(i)], what, but)) return true;
+  return false;
+}
+
+void HeartRateHistory::judge_neighbours(Block& block, u32 position) const {
+  u8& flags = block.flags[slot(position)];
+  const u32 before = position > kLookBack ? position - kLookBack : 0,
+            behind = std::min(position + 1 + kLookBack, kHistoryLength);
+  const auto set = [&](HistoryFlags flag, bool on) {
+    flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
+  };
+  set(kBesideFar, flags & kFar && has_leading(block, before, position, kFar, kBesideFar));
+  set(kFollowsReading, has_leading(block, before, position, kReading, kFollowsReading));
+  set(kBesideExcursion, flags & kBeyond && (has_leading(block, before, position, kFar, kBesideFar) ||
+                                            has_leading(block, before, position, kBeyond, kBesideExcursion) ||
+                                            has_leading(block, position + 1, behind, kFar, kBesideFar)));
+}
+
+// A rate of twice a normal one is that one, with its beats counted twice.
+bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
+  for (u32 i = 0; i < kHistoryLength; ++i) {
+    const float normal = entries_[i].heart_rate;
+    if (is_leading(block.flags[i], kFar, kBesideFar) && 1.9f * normal <= heart_rate &&
+        heart_rate <= 2.1f * normal)
+      return true;
+  }
+  return false;
+}
+
+void HeartRateHistory::evaluate(u32 channel) {
+  Block& block = this->block(channel);
+  Counts counts;
+  u32 first = 0, last = 0;
+  for (u32 i = 0; i < kHistoryLength; ++i) {
+    u8& flags = block.flags[slot(i)];
+    counts.quality += (flags & kWorn) != 0;
+    counts.unflagged += (flags & kStrong) != 0;
+    if (!(flags & kReading)) continue;
+    judge_neighbours(block, i);
+    counts.leading += is_leading(flags, kReading, kFollowsReading);
+    counts.far += is_leading(flags, kFar, kBesideFar);
+    if (!is_leading(flags, kBeyond, kBesideExcursion)) continue;
+    if (is_doubled(block, entries_[slot(i)].heart_rate)) {
+      flags &= static_cast<u8>(~kBeyond);
+      continue;
+    }
+    if (counts.pattern++ == 0)
+      first = i;
+    else
+      counts.max_gap = std::max(counts.max_gap, static_cast<u8>(i - last));
+    last = i;
+  }
+  counts.pattern_span = static_cast<u8>(last - first);
+  block.counts = counts;
+}
+
+void HeartRateHistory::take_snapshot(u32 channel) {
+  Block& from = block(channel);
+  HistorySnapshot& to = from.snapshot;
+  to = {.time = newest_time_,
+        .pattern_count = from.counts.pattern,
+        .far_count = from.counts.far,
+        .quality_count = from.counts.quality,
+        .channel = static_cast<u8>(channel)};
+  for (u32 i = 0; i < kHistoryLength; ++i) {
+    to.flags[i] = from.flags[slot(i)];
+    to.heart_rates[i] = entries_[slot(i)].heart_rate;
+    to.confidences[i] = entries_[slot(i)].confidence;
+  }
+  memory_[channel].has_snapshot = true;
+}
+
+const HistorySnapshot* HeartRateHistory::snapshot(u32 channel) const {
+  return memory_[channel].has_snapshot ? &block(channel).snapshot : nullptr;
+}
+
+bool HeartRateHistory::watch(u32 channel) {
+  enum SnapshotMode : u8 { kWithEvents = 1, kAlways = 2 };
+  enum AlertMode : u8 { kSilent, kSometimes, kEveryTime };
+  evaluate(channel);
+  if (channels[channel].snapshot_mode == kAlways) take_snapshot(channel);
+
+  Block& block = this->block(channel);
+  const auto& [pattern, far, span, gap, worn, leading, strong] = block.counts;
+  const bool is_known = is_full_ && worn >= kLeastWorn && strong >= kLeastStrong;
+  const bool has_pattern = pattern >= kLeastPattern && far + kFarMargin <= pattern && far < kLeastPattern &&
+                           span >= kLeastSpan && gap <= kLargestGap;
+  if (!is_known || !has_pattern) {
+    const u8 mode = channels[channel].alert_mode;
+    if (mode == kEveryTime || (mode == kSometimes && is_known && leading >= kLeastPattern))
+      report_status(channel, kNoPattern);
+    return false;
+  }
+  u32 sum = 0, count = 0;
+  for_each_pattern_entry(block, [&](u32, u8 heart_rate) {
+    sum += heart_rate;
+    ++count;
+  });
+  block.pattern_mean = static_cast<u16>((2 * sum + count) / (2 * count));
+  block.counts.pattern = static_cast<u8>(count);
+  if (channels[channel].snapshot_mode == kWithEvents) take_snapshot(channel);
+  return true;
+}
+
+void HeartRateHistory::step(const ArbiterResult& result) {
+  clear_event();
+  entries_[next_] = {result.heart_rate, result.confidence, result.wear_score};
+  newest_time_ = result.time;
+  for (u32 i = 0; i < kHistoryChannels; ++i) {
+    memory_[i].has_snapshot = false;
+    if (!channels[i].is_on) continue;
+    if (channels[i].threshold != memory_[i].threshold) reevaluate(i, i, channels[i].threshold);
+    block(i).flags[next_] = flags_of(i, result);
+  }
+  next_ = (next_ + 1) % kHistoryLength;
+  is_full_ |= next_ == 0;
+  for (u32 i = 0; i < kHistoryChannels && !has_event_; ++i) {
+    has_event_ = channels[i].is_on && watch(i);
+    event_channel_ = static_cast<u8>(i);
+  }
+}
+
+void HeartRateHistory::report_status(u32 channel, u16 status, u64 duration, bool is_confirmed) {
+  Block& block = this->block(channel);
+  block.status = status;
+  u64* const hold_offs = memory_[channel].hold_offs;
+  bool is_held_off = false;
+  for (u32 bit = 0; bit < 16; ++bit) is_held_off |= (status >> bit & 1) && hold_offs[bit] >= newest_time_;
+  const u8 mode = channels[channel].alert_mode;
+  if (mode == 0 || (mode == 1 && is_held_off)) return;
+
+  StatusReport report{.channel = static_cast<u8>(channel),
+                      .is_confirmed = is_confirmed,
+                      .threshold = memory_[channel].threshold,
+                      .leading_count = block.counts.leading,
+                      .pattern_count = block.counts.pattern,
+                      .far_count = block.counts.far,
+                      .check_count = block.check_count,
+                      .status = status,
+                      .check_span = block.check_span,
+                      .duration = duration,
+                      .newest_time = newest_time_};
+  constexpr u8 kWornClasses[] = {204, 216, 229, 242};
+  for (const Entry& entry : entries_)
+    for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
+  if (status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff;
+  telurix_send(report);
+}
+
+// The pattern entries that the verdict speaks of; for high rates all of them.
+void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
+  Block& block = this->block(channel);
+  u32 first = 0, last = 0;
+  block.check_count = 0;
+  for_each_pattern_entry(block, [&](u32 position, u8 rate) {
+    if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
+    if (block.check_count++ == 0) first = position;
+    last = position;
+  });
+  block.check_span = static_cast<u8>(last - first);
+}
+
+// The result is the status.
+u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
+  const Block& block = this->block(channel);
+  const auto& [margin, tolerance, least_count, least_span] = channels[channel].rule;
+  const s32 threshold = memory_[channel].threshold, mean = block.pattern_mean;
+  const bool is_in_band = channel == 0 ? threshold - margin < heart_rate : heart_rate < threshold + margin,
+             is_close =
+                 channel == 0 ? mean - tolerance < heart_rate : std::abs(heart_rate - mean) < tolerance;
+  if (is_in_band && is_close) {
+    *is_confirmed = channel == 0 || (block.check_count >= least_count && block.check_span >= least_span);
+    return 0;
+  }
+  return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
+}
+
+// Marks the ages of some pattern entries: both ends, what is nearest to their middle, then the highest rates.
+void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
+  struct Candidate {
+    u8 age, heart_rate;
+  };
+  std::array<Candidate, kHistoryLength / (kLookBack + 1) + 1> list;
+  u32 count = 0;
+  for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
+    if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
+    if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rate};
+  });
+  ConfirmationReport report{.newest_time = newest_time_,
+                            .threshold = memory_[channel].threshold,
+                            .channel = static_cast<u8>(channel)};
+  const auto is_marked = [&](u8 age) { return report.ages[age / 8] >> age % 8 & 1; };
+  const auto mark = [&](u8 age) { report.ages[age / 8] |= static_cast<u8>(1 << age % 8); };
+  if (count) {
+    const s32 oldest = list[0].age, youngest = list[count - 1].age;
+    const std::span candidates = std::span(list).first(count);
+    sort_recursive_f32(candidates, [](const Candidate& a, const Candidate& b) {
+      return a.heart_rate != b.heart_rate ? a.heart_rate > b.heart_rate : a.age <= b.age;
+    });
+    mark(static_cast<u8>(oldest));
+    mark(static_cast<u8>(youngest));
+    const auto distance = [=](const Candidate& c) { return std::abs(2 * c.age - oldest - youngest); };
+    mark(std::ranges::min_element(candidates, {}, distance)->age);
+    s32 left = std::min<s32>(channels[channel].mark_count, block(channel).check_count) - 3;
+    for (const Candidate& candidate : candidates) {
+      if (left <= 0) break;
+      if (is_marked(candidate.age)) continue;
+      mark(candidate.age);
+      --left;
+    }
+  }
+  telurix_send(report);
+}
+
+CheckOutcome HeartRateHistory::confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
+                                       CheckRecord* record) {
+  Block& block = this->block(channel);
+  Memory& memory = memory_[channel];
+  const u8 rate = verdict.heart_rate;
+  const u64 time = verdict.time;
+  CheckOutcome outcome{};
+  u16 status;
+  if (!rate) {
+    status = time ? kNoHeartRate : kNoVerdict;
+    if (time && !memory.had_verdict && time < memory.last_check + hold_off) outcome.rearm = time + hold_off;
+  } else {
+    if (!reuses_counts_) count_matches(channel, rate);
+    status = judge(channel, rate, &outcome.is_confirmed);
+    if (outcome.is_confirmed)
+      report_confirmation(channel, rate);
+    else
+      outcome.rearm = time + hold_off;
+  }
+  checked_channel_ = static_cast<u8>(channel);
+  memory.had_verdict = rate != 0;
+  if (time) memory.last_check = time;
+  report_status(channel, status, duration, outcome.is_confirmed);
+
+  const u8 has_verdict = rate != 0, all_ones = rate ? 0xFF : 0;
+  *record = {.verdict = rate,
+             .has_verdict = all_ones,
+             .mean = static_cast<u8>(block.pattern_mean),
+             .threshold = memory.threshold,
+             .had_verdict = has_verdict,
+             .had_verdict_too = has_verdict,
+             .has_verdict_too = all_ones,
+             .is_rearmed = outcome.rearm != 0,
+             .result = static_cast<u8>(outcome.is_confirmed ? 1 : 2),
+             .check_count = block.check_count,
+             .status = static_cast<u8>(status),
+             .check_span = block.check_span,
+             .duration = duration,
+             .channel = static_cast<u8>(channel)};
+  block.status = 0;
+  return outcome;
+}
+
+HeartRateHistory::CheckCounts HeartRateHistory::check_counts() const {
+  const Block& block = this->block(checked_channel_);
+  return {checked_channel_, reuses_counts_, block.check_span, block.check_count, block.pattern_mean};
+}
+
+void HeartRateHistory::set_check_counts(const CheckCounts& counts) {
+  checked_channel_ = counts.channel;
+  reuses_counts_ = counts.reuses_counts;
+  Block& block = this->block(counts.channel);
+  block.check_span = counts.span;
+  block.check_count = counts.count;
+  block.pattern_mean = counts.mean;
+}

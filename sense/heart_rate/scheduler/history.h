@@ -1,0 +1,155 @@
+// The heart rates of the last ten minutes, and who watches them: channel 0 for rates above a threshold, channels 1 and 2
+// for rates below theirs. When the worn watch has shown such rates again and again, with hardly a normal one between
+// them, that is an event, and the scheduler has it checked by another measurement.
+#pragma once
+#include <array>
+
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+
+constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
+
+enum HistoryFlags : u8 {  // of an entry, for a channel
+  kReading = 0x01,
+  kFollowsReading = 0x02,  // another one shortly before it
+  kBeyond = 0x04,          // the threshold
+  kBesideExcursion = 0x08,
+  kFar = 0x10,  // on the normal side
+  kBesideFar = 0x20,
+  kWorn = 0x40,
+  kStrong = 0x80,
+};
+
+enum HistoryStatus : u16 {  // why an event had no check, or a check no confirmation
+  kBudgetIsSpent = 0x01,
+  kInHoldOff = 0x02,
+  kNotAllowed = 0x04,
+  kNoHeartRate = 0x08,
+  kOutsideBand = 0x10,
+  kNoMatch = 0x20,
+  kNoPattern = 0x40,
+  kNoVerdict = 0x80,
+};
+
+#pragma pack(push, 1)
+struct CheckRule {  // as the host sets it
+  s16 confirm_margin, match_tolerance;
+  u8 min_count, min_span;
+};
+struct CheckVerdict {  // the host's
+  u8 heart_rate;
+  u64 time;
+};
+struct HistorySnapshot {
+  u64 time;
+  u8 flags[kHistoryLength], heart_rates[kHistoryLength], confidences[kHistoryLength];
+  u8 pattern_count, far_count, quality_count, channel;
+};
+static_assert(sizeof(HistorySnapshot) == 372);
+struct CheckRecord {
+  u8 verdict, has_verdict, mean, threshold, had_verdict, had_verdict_too, has_verdict_too, zero, is_rearmed,
+      result;
+  u8 check_count;
+  u16 status;
+  u64 check_span, duration;
+  u8 channel;
+};
+static_assert(sizeof(CheckRecord) == 30);
+#pragma pack(pop)
+
+struct HistoryChannel {
+  u8 is_on, threshold;  // as the host wants it
+  s8 tolerance;
+  u8 mark_count, snapshot_mode;  // 0: none, 1: with events, 2: always
+  CheckRule rule;
+  u8 alert_mode;  // 0: silent, 1: each reason once in ten minutes, 2: always
+};
+
+struct CheckOutcome {
+  bool is_confirmed;
+  u64 rearm;  // no check before this time
+};
+
+class HeartRateHistory {
+ public:
+  std::array<HistoryChannel, kHistoryChannels> channels{{
+      {0, 120, 20, 4, 1, {10, 15, 0, 0}, 1},
+      {0, 40, 5, 4, 1, {5, 8, 4, 84}, 1},
+      {1, 40, 5, 3, 1, {5, 8, 3, 84}, 1},
+  }};
+
+  void begin();  // forgets everything, also who was told what
+  void clear();
+  void clear_event() { has_event_ = false; }
+  void step(const ArbiterResult& result);
+  void switch_on(u32 channel, bool on);
+  bool is_any_on() const;
+
+  bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
+  const HistorySnapshot* snapshot(u32 channel) const;  // null: there is none to tell
+
+  // Tells the host why something was done or not, as the channel's alert mode wants it.
+  void report_status(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
+
+  // After a check: whether the host's verdict says the same as the history.
+  CheckOutcome confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
+                       CheckRecord* record);
+
+  struct [[gnu::packed]] CheckCounts {  // as the host reads and replaces them
+    u8 channel, reuses_counts, span, count;
+    u16 mean;
+  };
+  CheckCounts check_counts() const;
+  void set_check_counts(const CheckCounts& counts);
+
+ private:
+  struct Entry {
+    u8 heart_rate, confidence, wear_score;
+  };
+  struct Counts {
+    u8 pattern = 0, far = 0, pattern_span = 0, max_gap = 0, quality = 0, leading = 0, unflagged = 0;
+  };
+  struct Block {  // channels 1 and 2 are never on together
+    u8 flags[kHistoryLength] = {};
+    Counts counts;
+    u16 pattern_mean = 0, status = 0;
+    u8 check_count = 0, check_span = 0;
+    HistorySnapshot snapshot{};
+  };
+  Block& block(u32 channel) { return blocks_[channel != 0]; }
+  const Block& block(u32 channel) const { return blocks_[channel != 0]; }
+
+  // Entries are known by their position: 0 is the oldest.
+  u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
+  static bool is_leading(u8 flags, HistoryFlags what, HistoryFlags but) {
+    return (flags & (what | but)) == what;
+  }
+  bool has_leading(const Block& block, u32 from, u32 to, HistoryFlags what, HistoryFlags but) const;
+  template <typename Use>
+  void for_each_pattern_entry(const Block& block, Use use) const;
+
+  u8 side_of_threshold(u32 channel, u8 heart_rate) const;
+  u8 flags_of(u32 channel, const ArbiterResult& result) const;
+  void reevaluate(u32 source, u32 target, u8 threshold);
+  void evaluate(u32 channel);
+  void judge_neighbours(Block& block, u32 position) const;
+  bool is_doubled(const Block& block, u8 heart_rate) const;
+  void take_snapshot(u32 channel);
+  bool watch(u32 channel);  // true: there is an event
+  void count_matches(u32 channel, u8 heart_rate);
+  u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;
+  void report_confirmation(u32 channel, u8 heart_rate);
+
+  std::array<Entry, kHistoryLength> entries_{};
+  u32 next_ = 0;
+  bool is_full_ = false, has_event_ = false, reuses_counts_ = false;
+  u8 event_channel_ = 0, checked_channel_ = 0;
+  u64 newest_time_ = 0;
+  Block blocks_[2];
+  struct Memory {
+    u8 threshold;  // by which its entries were judged
+    bool has_snapshot, had_verdict;
+    u64 last_check;
+    u64 hold_offs[16];  // for each reason: it isn't told again before
+  } memory_[kHistoryChannels] = {{120}, {40}, {40}};
+};
+extern HeartRateHistory heart_rate_history;
