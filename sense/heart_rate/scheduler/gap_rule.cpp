@@ -1,0 +1,33 @@
+#include "sense/heart_rate/scheduler/gap_rule.h"
+
+#include <algorithm>
+
+namespace {
+constexpr u8 kSure = 21, kMinutesWithoutSure = 3;
+constexpr u64 kMinute = 60 * u64{24'000'000};
+}  // namespace
+
+bool GapRule::allows_reading(bool uses_second_state) const {
+  constexpr float kLeastSecondState = 30, kLeastFirstState = 5;
+  constexpr u16 kLowCounter = 30, kHighCounter = 120;
+  const auto& [first, latest, last_confident, count, seconds, difference] = wear_;
+  if (uses_second_state) return seconds >= kLeastSecondState;
+  return seconds >= kLeastFirstState && difference > kLowCounter && difference < kHighCounter;
+}
+
+bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
+  if (!has_first_) wear_ = {.first = result.time, .last_confident = result.time};
+  has_first_ = true;
+  wear_.latest = result.time;
+  if (result.valid && result.confidence >= kSure) {
+    wear_.last_confident = result.time;
+    wear_.unconfident_count = 0;
+  } else {
+    ++wear_.unconfident_count;
+  }
+  wear_.state_seconds = motion.seconds_in_state(uses_second_state);
+  wear_.counter_difference = motion.counter_difference();
+  return result.time - wear_.first > minutes_since_first * kMinute &&
+         result.time - wear_.last_confident > std::min(kMinutesWithoutSure, minutes_since_first) * kMinute &&
+         allows_reading(uses_second_state);
+}

@@ -1,0 +1,31 @@
+// When it has been too long since the last heart rate that could be trusted, although the wearer does what should allow
+// one.
+#pragma once
+#include "sense/heart_rate/scheduler/motion_context.h"
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+
+class GapRule {
+ public:
+  static constexpr u8 kPatient = 3, kImpatient = 2;
+  u8 minutes_since_first = kPatient;  // the host's verdict on the last gap changes it
+
+#pragma pack(push, 1)
+  struct Wear {
+    u64 first, latest, last_confident;
+    u16 unconfident_count;
+    float state_seconds;
+    u16 counter_difference;
+  };
+#pragma pack(pop)
+  static_assert(sizeof(Wear) == 32);
+
+  bool judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state);
+  const Wear& wear() const { return wear_; }
+  void restart() { has_first_ = false; }
+
+ private:
+  bool allows_reading(bool uses_second_state) const;
+
+  Wear wear_{};
+  bool has_first_ = false;
+};

@@ -1,0 +1,51 @@
+// What the always-on processor tells about the wearer: what state of motion he is in, and a counter of his activity.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+#pragma pack(push, 1)
+struct MotionEvent {
+  enum Kind : u8 { kState = 0, kCounter = 1 } kind;
+  u64 time;  // ticks
+  u32 value;
+};
+static_assert(sizeof(MotionEvent) == 13);
+
+// With these the host replaces what the processor says.
+struct MotionOverride {
+  u64 last_event;
+  u32 state;
+  u8 is_on;
+};
+struct CounterOverride {
+  u16 value;
+  u8 is_on;
+};
+#pragma pack(pop)
+
+class MotionContext {
+ public:
+  MotionOverride state_override{};
+  CounterOverride counter_override{};
+
+  void push(const MotionEvent& event);
+  float seconds_in_state(bool second) const { return seconds_[second]; }  // of the last half minute
+  u16 counter_difference() const { return counter_difference_; }
+
+ private:
+  void take_counter(u32 value);
+  void take_state(const MotionEvent& event);
+
+  std::array<u32, 13> counters_{};
+  u32 next_counter_ = 0;
+  bool has_all_counters_ = false;
+  u16 counter_difference_ = 0;
+  struct Stretch {
+    float seconds;
+    u8 bits;
+  };
+  std::array<Stretch, 16> stretches_{};
+  u32 next_stretch_ = 0;
+  float seconds_[2] = {};
+};

@@ -1,0 +1,430 @@
+#include "sense/heart_rate/scheduler/scheduler.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/heart_rate/algorithms.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/reports.h"
+#include "sense/optical/algorithm.h"
+
+HeartRateScheduler heart_rate_scheduler;
+
+namespace {
+constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
+constexpr u64 kSettled = 66 * kSecond;  // the arbiter has to have run so long before an episode
+
+constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
+                                                           kDrossel,         kDrossel,   kDrossel};
+
+bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
+bool is_check(EpisodeKind kind) { return kind >= kFirstCheck && kind < kDrosselSpot; }
+EpisodeKind check_of(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
+
+template <typename T>
+void spend(T& budget, u32 amount) {
+  budget = static_cast<T>(budget - std::min<u32>(budget, amount));
+}
+}  // namespace
+
+// Starting and stopping
+
+void HeartRateScheduler::start() {
+  last_result_ = last_budget_report_ = 0;
+  kind_ = next_ = kContinuous;
+  elapsed_ = last_elapsed_ = 0;
+  is_spot_due_ = is_budget_due_ = is_check_budget_due_ = has_check_record_ = false;
+  if (!state.is_first_spot) spots_.period_minutes = static_cast<u8>(spot_period / 60);
+  gaps_.minutes_since_first = GapRule::kPatient;
+  forget_wear();
+  heart_rate_history.begin();
+  motion.state_override = {};
+  motion.counter_override = {};
+  gap_verdict = kNoVerdict;
+  check = {};
+  accel_svc_post(1);
+}
+
+void HeartRateScheduler::stop() {
+  if (kind_ != kContinuous && kind_ == next_) {
+    const u64 unit = kind_ == kTachogramSpot ? kSecond / kTachogramRate : kSecond;
+    telurix_episode_end_report({.duration = elapsed_ * unit, .code = 0});
+  }
+  tachogram_configure_params(kUsualTachogram);
+  accel_svc_post(0);
+}
+
+void HeartRateScheduler::forget_wear() {
+  gaps_.restart();
+  has_wear_ = is_gap_ = false;
+}
+
+// Episodes
+
+HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
+  time_ = source.result ? +source.result->elapsed : source.frame_time;
+  if (source.result) last_result_ = source.result->time;
+  elapsed_ = source.elapsed;
+  has_spot_ = false;
+  const EpisodeKind kind = kind_;
+  bool is_used = true;
+  if (is_spot(kind))
+    is_used = step_spot(source);
+  else if (kind == kGapEpisode)
+    step_gap(source);
+  else if (is_check(kind))
+    step_check(source);
+  else
+    is_used = step_continuous(source.result);
+
+  const Outcome outcome = is_used ? kStepped : kNotUsed;
+  if (kind_ != next_) switch_algorithm();
+  send_records(outcome, kind);
+  return outcome;
+}
+
+void HeartRateScheduler::end_episode(u64 duration, u32 code) {
+  next_ = kContinuous;
+  spots_.clear();
+  forget_wear();
+  telurix_episode_end_report({.duration = duration, .code = code});
+}
+
+void HeartRateScheduler::clear_history_unless_checking() {
+  if (check.is_armed || check.buffered) return;
+  heart_rate_history.clear();
+  check = {};
+}
+
+bool HeartRateScheduler::step_spot(const Source& source) {
+  if (source.kind != kind_) return false;
+  const u32 units = kind_ == kTachogramSpot ? kTachogramRate : 1;  // in a second
+  state.spot_measured = static_cast<u16>(state.spot_measured + elapsed_ - last_elapsed_);
+  last_elapsed_ = elapsed_;
+  is_spot_due_ = true;
+  if (elapsed_ / units < spot_timing.duration) return true;
+
+  spots_.last_end = time_;
+  gaps_.minutes_since_first = GapRule::kPatient;
+  clear_history_unless_checking();
+  if (kind_ == kTachogramSpot)
+    tachogram_configure_params(kUsualTachogram);
+  else
+    drossel_clear_seconds();
+  end_episode(elapsed_ * (kSecond / units), 1);
+  if (state.spot_measured) advance_next_spot((state.spot_measured + units / 2) / units);
+  return true;
+}
+
+void HeartRateScheduler::step_gap(const Source& source) {
+  if (!is_gap_running_) {
+    is_gap_running_ = true;
+    gap_start_ = source.frame_time - source.sample_period;
+    gap_seconds_ = 0;
+  }
+  const u32 seconds = static_cast<u32>((source.frame_time - gap_start_ + kSecond / 2) / kSecond);
+  spend(state.gap_budget, seconds - gap_seconds_);
+  spend(state.gap_hour_budget, seconds - gap_seconds_);
+  gap_seconds_ = seconds;
+  is_budget_due_ = true;
+  if (gap_verdict == kNoVerdict) return;
+
+  gaps_.minutes_since_first = gap_verdict == 1 ? GapRule::kImpatient : GapRule::kPatient;
+  clear_history_unless_checking();
+  end_episode(source.frame_time - gap_start_, gap_verdict != 1);
+  is_gap_running_ = false;
+  gap_verdict = kNoVerdict;
+}
+
+void HeartRateScheduler::step_check(const Source& source) {
+  const u8 channel = static_cast<u8>(kind_ - kFirstCheck);
+  if (!check.is_running) {
+    check_start_ = source.frame_time - source.sample_period;
+    check = {.is_armed = 1, .channel = channel, .is_running = 1};
+    verdict = {};
+    check_duration_ = 0;
+  } else if (elapsed_ >= check_timing.durations[channel]) {
+    check_duration_ = time_ - check_start_;
+    drossel_clear_seconds();
+    gaps_.minutes_since_first = GapRule::kPatient;
+    end_episode(check_duration_, 0);
+  }
+}
+
+bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
+  if (!result) return false;
+  if (forced.kind && !forced_since_) forced_since_ = time_;
+  if (state.has_tachogram_spots || state.has_drossel_spots) {
+    if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, last_result_);
+    state.resyncs_spots = 0;
+    spot_ = spots_.judge(result->time, result->motion_count, state.is_first_spot);
+    has_spot_ = true;
+  }
+  if (state.watches_gaps) judge_gap(*result);
+  keep_result(*result);
+  if (kind_ == next_) choose_episode(*result);
+  return true;
+}
+
+// What follows from continuous results
+
+void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
+  is_gap_ = gaps_.judge(result, motion, state.uses_second_state);
+  wear_ = gaps_.wear();
+  has_wear_ = true;
+  if (!state.reports_wear) return;
+  struct [[gnu::packed]] WearReport {
+    u8 id = 0x96;
+    u16 sequence;
+    u8 tag;
+    u64 time;
+    u16 since_first, since_confident, state_seconds, counter_difference, budget, hour_budget;
+  };
+  static_assert(sizeof(WearReport) == 24);
+  const auto seconds_since = [&](u64 time) { return static_cast<u16>((result.time - time) / kSecond); };
+  telurix_send(WearReport{.time = result.time,
+                          .since_first = seconds_since(wear_.first),
+                          .since_confident = seconds_since(wear_.last_confident),
+                          .state_seconds = static_cast<u16>(wear_.state_seconds),
+                          .counter_difference = wear_.counter_difference,
+                          .budget = state.gap_budget,
+                          .hour_budget = state.gap_hour_budget});
+}
+
+// While a check is open the history stands still: results wait until it is decided.
+void HeartRateScheduler::keep_result(const ArbiterResult& result) {
+  if (check.is_armed) {
+    if (check.buffered < kMostBuffered) buffer_[check.buffered++] = result;
+    if (verdict.time || check.buffered == kMostBuffered) finish_check();
+    return;
+  }
+  if (check.buffered) {
+    heart_rate_history.clear();
+    for (u32 i = 0; i < check.buffered; ++i) heart_rate_history.step(buffer_[i]);
+    check = {};
+  }
+  heart_rate_history.step(result);
+}
+
+void HeartRateScheduler::finish_check() {
+  const u32 channel = check.channel % kHistoryChannels;
+  const CheckOutcome outcome = heart_rate_history.confirm(
+      channel, verdict, check_duration_, check_timing.hold_offs[channel] * kSecond, &check_record_);
+  has_check_record_ = true;
+  state.check_rearm[channel] = outcome.rearm;
+  check.is_armed = 0;
+  if (channel != 2) return;
+  spend(state.check_budget, static_cast<u32>((check_duration_ + kSecond / 2) / kSecond));
+  is_check_budget_due_ = true;
+}
+
+bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
+  return forced.kind == kind && time_ - forced_since_ >= forced.delay * kSecond;
+}
+
+void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
+  const auto wants_check = [&](u32 channel) {
+    return (heart_rate_history.has_event(channel) && !check.is_armed) || is_forced(check_of(channel));
+  };
+  if (wants_check(0))
+    request_check(0, result);
+  else if (wants_check(1))
+    request_check(1, result);
+  else if (wants_spot(result))
+    next_ = state.has_tachogram_spots ? kTachogramSpot : state.has_drossel_spots ? kDrosselSpot : kContinuous;
+  else if (is_forced(kGapEpisode) || (is_gap_ && time_ >= kSettled))
+    request_gap_episode(result);
+  else if (wants_check(2))
+    request_check(2, result);
+}
+
+void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result) {
+  u16 status = 0;
+  if (!state.allows_checks) status |= kNotAllowed;
+  if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
+  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
+  if (status) heart_rate_history.report_status(channel, status);
+  if (!status || is_forced(check_of(channel))) next_ = check_of(channel);
+}
+
+bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
+  if (is_forced(kTachogramSpot)) return true;
+  if (!has_spot_ || time_ < kSettled) return false;
+  if (spot_.trigger == SpotRule::kFirst) return true;
+  return spot_.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
+         result.time >= state.spot_slot_end;
+}
+
+void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
+  const bool forced_to = is_forced(kGapEpisode);
+  if (state.gap_budget >= gap_budgets.least) {
+    if (!state.gap_hour_start || result.time >= state.gap_hour_start + kHour) {
+      state.gap_hour_start = result.time;
+      state.gap_hour_budget = gap_budgets.reload;
+    }
+    if (state.gap_hour_budget < gap_budgets.least) {
+      ++state.gap_refusals;
+      if (!forced_to) return;
+    }
+  } else if (!forced_to) {
+    return;
+  }
+  next_ = kGapEpisode;
+  last_budget_report_ = 0;
+}
+
+// The longer it has been measured, the later it is due again.
+void HeartRateScheduler::advance_next_spot(u32 measured_seconds) {
+  const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
+  state.next_spot += static_cast<u64>(hours * kHour);
+  if (state.was_not_first_spot) {
+    const u64 slot = spot_timing.slot_period * kSecond;
+    state.spot_slot_end = slot ? (last_result_ / slot + 1) * slot : last_result_;
+  }
+  state.spot_measured = 0;
+  is_spot_due_ = true;
+}
+
+// Switching
+
+void HeartRateScheduler::switch_algorithm() {
+  if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[next_], kAlgorithms[kind_]) != 0)
+    return;  // later
+  kind_ = next_;
+  begin_episode();
+}
+
+void HeartRateScheduler::begin_episode() {
+  if (kind_ == kContinuous) return;
+  if (forced.kind == (kind_ == kDrosselSpot ? kTachogramSpot : kind_)) force({});
+  if (is_spot(kind_)) {
+    const bool is_tachogram = kind_ == kTachogramSpot;
+    if (is_tachogram) tachogram_configure_params(kSpotTachogram);
+    const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot != 0);
+    telurix_episode_start_report({.time = last_result_, .code = code, .duration = spot_timing.duration});
+    last_elapsed_ = 0;
+    state.was_not_first_spot = !state.is_first_spot;
+    state.is_first_spot = 0;
+  } else if (kind_ == kGapEpisode) {
+    telurix_episode_start_report({.time = last_result_, .code = 4, .duration = gap_budgets.least});
+    is_gap_running_ = false;
+    gap_verdict = kNoVerdict;
+  } else {
+    const u32 channel = kind_ - kFirstCheck;
+    telurix_episode_start_report(
+        {.time = last_result_, .code = 8u << channel, .duration = check_timing.durations[channel]});
+    check = {};
+  }
+}
+
+// For the host
+
+void HeartRateScheduler::push(const MotionEvent& event) {
+  motion.push(event);
+  if (reports[kMotionEvents]) telurix_bulk_send(kEventRecord, event.time, event);
+}
+
+SchedulerState HeartRateScheduler::persistent_state() const {
+  SchedulerState result = state;
+  for (u32 i = 0; i < kHistoryChannels; ++i) {
+    result.channels_on[i] = heart_rate_history.channels[i].is_on;
+    result.alert_modes[i] = heart_rate_history.channels[i].alert_mode;
+  }
+  return result;
+}
+
+void HeartRateScheduler::reset() {
+  select_spots(0);
+  switch_channel(2, true);
+  switch_channel(0, false);
+  switch_channel(1, false);
+  heart_rate_history.clear();
+  for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
+  state = {};
+}
+
+void HeartRateScheduler::select_spots(u8 kind) {
+  state.has_tachogram_spots = kind == 1;
+  state.has_drossel_spots = kind == 2;
+  if (kind) return;
+  spots_.clear();
+  spot_ = {};
+  has_spot_ = false;
+  state.is_first_spot = 0;
+  state.was_not_first_spot = 1;
+}
+
+void HeartRateScheduler::switch_channel(u32 channel, bool on) {
+  heart_rate_history.switch_on(channel, on);
+  if (!heart_rate_history.is_any_on()) heart_rate_history.clear();
+  check = {};
+}
+
+void HeartRateScheduler::set_spot_period(u16 seconds) {
+  spot_period = seconds;
+  state.is_first_spot = 1;
+  spots_.period_minutes = static_cast<u8>(seconds / 60);
+  spots_.clear();
+}
+
+void HeartRateScheduler::watch_gaps(bool on) {
+  state.watches_gaps = on;
+  if (on) return;
+  gaps_.minutes_since_first = GapRule::kPatient;
+  forget_wear();
+}
+
+void HeartRateScheduler::force(const ForcedEpisode& episode) {
+  forced = episode;
+  forced_since_ = 0;
+}
+
+namespace {
+#pragma pack(push, 1)
+struct EpisodeRecord {
+  float outcome, kind, next;
+};
+struct SpotRecord {
+  u16 measured;
+  u64 next, slot_end;
+};
+struct BudgetRecord {
+  u16 budget, hour_budget;
+  u64 hour_start;
+};
+#pragma pack(pop)
+}  // namespace
+
+// `kind` is what the step began with.
+void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
+  enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
+  const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, time_, record); };
+  const auto is_wanted = [&](SchedulerReports report, bool matters) {
+    return reports[report] == kAlways || (reports[report] == kWhenItMatters && matters);
+  };
+  if (reports[kEpisodes])
+    send(kEpisodeRecord,
+         EpisodeRecord{static_cast<float>(outcome), static_cast<float>(kind_), static_cast<float>(next_)});
+  if (reports[kSpots] && std::exchange(is_spot_due_, false)) {
+    const u32 units = state.has_tachogram_spots ? kTachogramRate : 1;
+    const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
+    send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
+  }
+  if (reports[kBudgets] && is_budget_due_ && time_ - last_budget_report_ >= kSecond) {
+    send(kBudgetRecord, BudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
+    is_budget_due_ = false;
+    last_budget_report_ = time_;
+  }
+  if (std::exchange(is_check_budget_due_, false)) send(kCheckBudgetRecord, state.check_budget);
+  if (std::exchange(has_check_record_, false) && reports[kChecks + check_record_.channel])
+    send(kCheckRecord, check_record_);
+  if (kind == kGapEpisode && state.watches_gaps && reports[kVerdicts]) send(kVerdictRecord, gap_verdict);
+  if (kind != kContinuous || outcome != kStepped) return;
+
+  if (has_spot_ && is_wanted(kSpotMotion, spot_.trigger && is_spot(next_))) send(kMotionRecord, spot_);
+  for (u32 i = 0; i < kHistoryChannels; ++i)
+    if (const HistorySnapshot* const snapshot = heart_rate_history.snapshot(i))
+      send(kSnapshotRecord, *snapshot);
+  if (has_wear_ && is_wanted(kWear, is_gap_ && next_ == kGapEpisode)) send(kWearRecord, wear_);
+}

@@ -1,0 +1,154 @@
+// Decides what measures the heart rate: usually the Variance Arbiter does all the time. From its results follows when
+// another algorithm takes over for a while, an episode: to look longer, to bridge a gap, or to check a suspicion.
+#pragma once
+#include <array>
+
+#include "sense/heart_rate/scheduler/gap_rule.h"
+#include "sense/heart_rate/scheduler/history.h"
+#include "sense/heart_rate/scheduler/spot_rule.h"
+
+enum EpisodeKind : u8 {
+  kContinuous,
+  kTachogramSpot,
+  kGapEpisode,  // ended by the host's verdict
+  kFirstCheck,  // of history channel 0; those of 1 and 2 follow
+  kDrosselSpot = 6,
+  kEpisodeKinds
+};
+
+#pragma pack(push, 1)
+// As the host reads it.
+struct SchedulerState {
+  u8 uses_second_state = 0, has_tachogram_spots = 0;
+  u8 channels_on[3] = {}, alert_modes[3] = {};  // the history has them
+  u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
+  u64 check_rearm[3] = {};  // no checks before these times
+  u8 is_first_spot = 0, was_not_first_spot = 1, resyncs_spots = 1;
+  u16 spot_measured = 0;
+  u64 next_spot = 0, spot_slot_end = 0;
+  u16 gap_hour_budget = 0;  // seconds
+  u64 gap_hour_start = 0;
+  u16 gap_budget = 0, gap_refusals = 0, check_budget = 0;
+  u8 allows_checks = 0;
+};
+static_assert(sizeof(SchedulerState) == 73);
+
+struct SpotTiming {
+  u16 deferral_divisor = 60, duration = 60;
+  u32 slot_period = 7200;
+};
+struct GapBudgets {
+  u16 reload = 300, least = 60;
+};
+struct CheckTiming {
+  u16 durations[3] = {60, 60, 15};
+  u32 hold_offs[3] = {1800, 1800, 1800};
+};
+struct ForcedEpisode {
+  u8 kind, delay;
+};
+struct CheckState {
+  u8 is_armed, channel, is_running, buffered;
+};
+#pragma pack(pop)
+
+enum SchedulerReports : u8 {  // that the host wants; some have modes
+  kEpisodes,
+  kSpots,
+  kBudgets,
+  kSpotMotion,
+  kSnapshots,
+  kWear = 7,
+  kVerdicts,
+  kMotionEvents,
+  kChecks,
+  kSchedulerReports = 13
+};
+
+class HeartRateScheduler {
+ public:
+  enum Outcome : u32 { kStepped = 0, kNotUsed = 2, kNoSource = 4 };
+  static constexpr u8 kNoVerdict = 2;
+
+  // What the running algorithm has to say with a frame.
+  struct Source {
+    EpisodeKind kind;  // by algorithm; all of Drossel's are kDrosselSpot
+    u32 elapsed;       // of the episode: in 1/256 seconds from the Tachogram, else in seconds
+    const ArbiterResult* result;
+    u64 frame_time, sample_period;  // ticks
+  };
+
+  void start();
+  void stop();
+  Outcome step(const Source& source);
+  void push(const MotionEvent& event);
+
+  // For the host
+  SchedulerState persistent_state() const;
+  void reset();
+  void select_spots(u8 kind);
+  void switch_channel(u32 channel, bool on);
+  void set_spot_period(u16 seconds);
+  void watch_gaps(bool on);
+  void force(const ForcedEpisode& episode);
+
+  SchedulerState state;
+  u16 spot_period = 300;
+  SpotTiming spot_timing;
+  GapBudgets gap_budgets;
+  CheckTiming check_timing;
+  ForcedEpisode forced{};
+  CheckState check{};
+  CheckVerdict verdict{};
+  u8 gap_verdict = kNoVerdict;
+  u8 reports[kSchedulerReports] = {};
+  MotionContext motion;
+
+ private:
+  static constexpr u32 kMostBuffered = 12;
+
+  // Each kind of episode
+  bool step_spot(const Source& source);
+  void step_gap(const Source& source);
+  void step_check(const Source& source);
+  bool step_continuous(const ArbiterResult* result);
+  void end_episode(u64 duration, u32 code);
+  void forget_wear();
+  void clear_history_unless_checking();
+
+  // The continuous results
+  void judge_gap(const ArbiterResult& result);
+  void keep_result(const ArbiterResult& result);
+  void finish_check();
+  void choose_episode(const ArbiterResult& result);
+  bool is_forced(EpisodeKind kind) const;
+  void request_check(u32 channel, const ArbiterResult& result);
+  bool wants_spot(const ArbiterResult& result) const;
+  void request_gap_episode(const ArbiterResult& result);
+  void advance_next_spot(u32 measured_seconds);
+
+  void switch_algorithm();
+  void begin_episode();
+  void send_records(Outcome outcome, EpisodeKind kind);
+
+  EpisodeKind kind_ = kContinuous, next_ = kContinuous;
+  u32 elapsed_ = 0, last_elapsed_ = 0;
+  u64 time_ = 0;         // of the last frame, or since the start with the arbiter's results
+  u64 last_result_ = 0;  // its time
+  u64 forced_since_ = 0;
+  SpotRule spots_;
+  SpotRule::Published spot_{};
+  GapRule gaps_;
+  GapRule::Wear wear_{};
+  bool has_wear_ = false, is_gap_ = false, has_spot_ = false;
+  bool is_spot_due_ = false, is_budget_due_ = false, is_check_budget_due_ = false;  // to be told
+  u64 last_budget_report_ = 0;
+  bool is_gap_running_ = false;
+  u64 gap_start_ = 0;
+  u32 gap_seconds_ = 0;
+  u64 check_start_ = 0, check_duration_ = 0;
+  std::array<ArbiterResult, kMostBuffered> buffer_;
+  CheckRecord check_record_{};
+  bool has_check_record_ = false;
+};
+extern HeartRateScheduler heart_rate_scheduler;

@@ -1,0 +1,175 @@
+#include "sense/heart_rate/scheduler/scheduler.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/heart_rate/algorithms.h"
+#include "sense/heart_rate/native/reports.h"
+#include "sense/optical/algorithm.h"
+
+namespace {
+constexpr u64 kSecond = 24'000'000;
+u8 running, refusal;
+TachogramSettings preset;
+std::vector<EpisodeStart> starts;
+std::vector<EpisodeEnd> ends;
+
+struct Scheduler : ::testing::Test {
+  Scheduler() {
+    running = 1;
+    refusal = 0;
+    reports.clear();
+    starts.clear();
+    ends.clear();
+    heart_rate_history = HeartRateHistory();
+    scheduler.start();
+  }
+
+  void run_arbiter(u32 results) {
+    for (u32 i = 0; i < results && running == 1; ++i) {
+      result.time += 5 * kSecond;
+      result.elapsed += 5 * kSecond;
+      scheduler.step({.kind = kContinuous, .result = &result, .frame_time = result.time});
+    }
+  }
+  void run_episode(EpisodeKind kind, u32 seconds, u32 units = 1) {
+    for (u32 i = 1; i <= seconds && running != 1; ++i) {
+      result.time += kSecond;
+      scheduler.step({.kind = kind,
+                      .elapsed = i * units,
+                      .result = nullptr,
+                      .frame_time = result.time,
+                      .sample_period = kSecond});
+    }
+  }
+  void allow_checks() {
+    scheduler.state.allows_checks = 1;
+    scheduler.state.check_budget = 1000;
+  }
+
+  HeartRateScheduler scheduler;
+  ArbiterResult result{
+      .kind = 0, .time = 1000 * kSecond, .heart_rate = 60, .confidence = 200, .valid = 1, .wear_score = 255};
+};
+}  // namespace
+
+void accel_svc_post(u32) {}
+void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
+void drossel_clear_seconds() {}
+u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
+  EXPECT_EQ(disable, running);
+  if (!refusal) running = enable;
+  return refusal;
+}
+u32 telurix_bulk_send(BulkRecord, u64, const void*, u32) { return 0; }
+void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(start); }
+void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
+
+TEST_F(Scheduler, LooksLongerAtARestingWristAndThenNotForHours) {
+  scheduler.select_spots(1);
+  scheduler.set_spot_period(300);
+  run_arbiter(13);
+  EXPECT_EQ(running, 1);  // not settled yet
+  run_arbiter(1);
+  ASSERT_EQ(running, 2);
+  EXPECT_EQ(starts.back().code, 2u);
+  EXPECT_EQ(preset.most_beats_per_minute, 200);
+  run_episode(kTachogramSpot, 59, 256);
+  EXPECT_TRUE(ends.empty());
+  run_episode(kTachogramSpot, 60, 256);
+  EXPECT_EQ(running, 1);
+  EXPECT_EQ(ends.back().duration, 60 * kSecond);
+  EXPECT_EQ(preset.most_beats_per_minute, 150);
+  run_arbiter(3600 / 5 - 60);
+  EXPECT_EQ(running, 1);
+  run_arbiter(60);
+  EXPECT_EQ(running, 2);
+  EXPECT_EQ(starts.back().code, 1u);
+}
+
+TEST_F(Scheduler, WaitsForARestingWristAndForTheOpticalTable) {
+  scheduler.select_spots(2);
+  result.motion_count = 3;
+  run_arbiter(100);
+  EXPECT_EQ(running, 1);
+  result.motion_count = 0;
+  refusal = 5;
+  run_arbiter(10);
+  EXPECT_EQ(running, 1);
+  refusal = 0;
+  run_arbiter(1);
+  EXPECT_EQ(running, 19);
+  EXPECT_EQ(starts.back().code, 64u);
+  scheduler.stop();
+  EXPECT_EQ(ends.size(), 1u);
+}
+
+TEST_F(Scheduler, BridgesAGapWhileThereIsABudget) {
+  result.confidence = 0;
+  scheduler.state.gap_budget = 59;
+  const auto walk = [&] {
+    for (u32 i = 0; i < 13; ++i) {
+      result.time += 5 * kSecond;
+      scheduler.push({MotionEvent::kState, result.time, 7});
+      scheduler.push({MotionEvent::kCounter, result.time, i * 5});
+    }
+  };
+  walk();
+  run_arbiter(40);
+  EXPECT_EQ(running, 1);
+  EXPECT_EQ(scheduler.state.gap_refusals, 0);
+  scheduler.state.gap_budget = 100;
+  run_arbiter(1);
+  ASSERT_EQ(running, 6);
+  run_episode(kGapEpisode, 20);
+  EXPECT_EQ(scheduler.state.gap_budget, 80);
+  EXPECT_EQ(scheduler.state.gap_hour_budget, 280);
+  scheduler.gap_verdict = 1;
+  run_episode(kGapEpisode, 1);
+  EXPECT_EQ(running, 1);
+  EXPECT_EQ(ends.back().code, 0u);
+  EXPECT_EQ(ends.back().duration, 21 * kSecond);
+  scheduler.state.gap_hour_budget = 59;
+  run_arbiter(40);
+  EXPECT_EQ(running, 1);
+  EXPECT_GT(scheduler.state.gap_refusals, 0);
+}
+
+TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
+  allow_checks();
+  heart_rate_history.channels[2].is_on = 0;
+  heart_rate_history.channels[0].is_on = 1;
+  scheduler.state.watches_gaps = 0;
+  for (u32 i = 0; i < 120 && running == 1; ++i) {
+    result.heart_rate = i % 10 ? 110 : 130;
+    run_arbiter(1);
+  }
+  ASSERT_EQ(running, 19);
+  EXPECT_EQ(starts.back().code, 8u);
+  run_episode(kFirstCheck, 60);
+  ASSERT_EQ(running, 1);
+  EXPECT_EQ(ends.back().duration, 60 * kSecond);
+  run_arbiter(3);
+  EXPECT_EQ(scheduler.check.buffered, 3);
+  reports.clear();
+  scheduler.verdict = {130, result.time};
+  run_arbiter(1);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(reports[0][0], 0x94);
+  EXPECT_EQ(scheduler.check.is_armed, 0);
+  run_arbiter(1);
+  EXPECT_EQ(scheduler.check.buffered, 0);
+}
+
+TEST_F(Scheduler, DoesWhatItIsForcedToButSaysWhyNot) {
+  scheduler.force({.kind = 5, .delay = 0});
+  run_arbiter(1);
+  EXPECT_EQ(running, 19);
+  ASSERT_EQ(reports.size(), 1u);
+  u16 status;
+  std::memcpy(&status, &reports[0][15], sizeof status);
+  EXPECT_EQ(status, kNotAllowed | kBudgetIsSpent);
+  EXPECT_EQ(scheduler.forced.kind, 0);
+}

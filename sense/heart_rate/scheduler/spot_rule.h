@@ -1,0 +1,35 @@
+// When the heart rate is worth a longer look: the wrist has rested for a while, and the last spot measurement was long ago.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class SpotRule {
+ public:
+  enum Trigger : u8 { kNone, kRegular, kFirst };  // the first one needs no slot
+
+#pragma pack(push, 1)
+  struct Published {
+    u64 time;
+    Trigger trigger;
+    u8 is_first, motion;
+  };
+#pragma pack(pop)
+  static_assert(sizeof(Published) == 11);
+
+  u8 period_minutes = 5;
+  u64 last_end = 0;
+
+  // With each result: how much motion there was since the last one.
+  const Published& judge(u64 time, u8 motion_count, bool is_first);
+  void clear();
+
+ private:
+  static constexpr u8 kMotionLimit = 5;
+
+  std::array<u8, 9> motion_{};
+  u32 next_ = 0;
+  bool is_full_ = false;
+  u64 last_time_ = 0;
+  Published published_{};
+};
