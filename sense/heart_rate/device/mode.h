@@ -1,4 +1,4 @@
-// What the heart-rate device is to do: the host chooses by a key, and the optical core switches to it when it can.
+// The heart-rate algorithms' numbers in the optical table, and the mode in which they run.
 #pragma once
 #include "common/types.h"
 
@@ -13,8 +13,5 @@ enum HeartRateAlgorithm : u8 {
   kDrossel = 19,
 };
 
-constexpr u8 kContinuousMode = 1, kNoPendingMode = 14;
-struct HeartRateMode {
-  u8 key = 0, pending = kNoPendingMode;
-};
-extern HeartRateMode heart_rate_mode;
+constexpr u8 kContinuousMode = 1;
+u8 heart_rate_mode();  // as the host has chosen it, by its key

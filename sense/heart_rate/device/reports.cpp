@@ -19,11 +19,11 @@ u32 telurix_iface_send_wake(const void* report, u32 length) {
 
 namespace {
 bool wakes_host(u8 report) {
-  if (heart_rate_mode.key != kContinuousMode) return false;
+  if (heart_rate_mode() != kContinuousMode) return false;
   const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
   const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
   switch (report) {
-    case 0x80: return runs(kVarianceArbiter) || running & 1;
+    case 0x80: return runs(kVarianceArbiter) || runs(HeartRateAlgorithm{});
     case 0x88:
     case 0x89: return runs(kTachogram);
     case 0x92:

@@ -14,16 +14,15 @@ u32 telurix_iface_send_wake(const void* report, u32 length);
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>
-Report telurix_numbered(Report report) {
+void telurix_number(Report& report) {
   static u16 sequence;
   report.sequence = sequence++;
   if constexpr (requires { report.tag; }) report.tag = report_tag;
-  return report;
 }
 template <typename Report>
-u32 telurix_send(const Report& report) {
-  const Report numbered = telurix_numbered(report);
-  return telurix_report_route(&numbered, sizeof numbered);
+u32 telurix_send(Report&& report) {
+  telurix_number(report);
+  return telurix_report_route(&report, sizeof report);
 }
 
 // Records of any length for whoever looks into the algorithms.

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "sense/accelerometer/accelerometer.h"
-#include "sense/heart_rate/algorithms.h"
+#include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "sense/accelerometer/accelerometer.h"
-#include "sense/heart_rate/algorithms.h"
+#include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/native/reports.h"
 #include "sense/optical/algorithm.h"
 

@@ -1,0 +1,146 @@
+// The band-pass stream in the optical table: the host gets it when there was no heart rate for a while.
+#include "sense/heart_rate/streams/band_pass.h"
+
+#include <new>
+
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/heart_rate/variance_arbiter/sample_bins.h"
+
+namespace {
+constexpr u32 kGainClient = 1;
+constexpr u16 kSlowRate = 64;
+constexpr ChannelCodes kChannels[BandPassSample::kChannels] = {{9, 10}, {16, 19}};
+
+#pragma pack(push, 1)
+struct BlockReport {
+  u8 id = 0x98;
+  u16 sequence;
+  u8 tag;
+  BandPassBlock block;
+};
+static_assert(sizeof(BlockReport) == 657);
+struct BinsRecord {
+  u64 zero = 0;
+  u16 missing;
+  u8 flags_too_many, misses_too_many;
+};
+static_assert(sizeof(BinsRecord) == 12);
+#pragma pack(pop)
+
+AlgorithmRun run(kOutcomeSpot);
+BandPassStream* stream;
+SampleBins<BandPassSample::kChannels> bins;
+BandPassSample last_sample;
+bool is_fresh, has_last;
+u16 last_number;
+u32 rate;
+
+u32 band_pass_configure(optical_alg_requirement* needs, u8) {
+  agc_client_enable(kGainClient, 1);
+  *needs = {.accelerometer_period = 10'000,
+            .requests =
+                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0004} : u64{0x0010'0010'0000'0010}};
+  return 0;
+}
+
+u32 band_pass_start() {
+  if (!run.start()) return 2;
+  alg_arena_reset();
+  stream = nullptr;
+  is_fresh = true;
+  rate = 0;
+  return 0;
+}
+
+u32 band_pass_stop() {
+  if (!run.stop()) return 1;
+  stream = nullptr;
+  alg_arena_reset();
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+void band_pass_reset_state(const AlgorithmInput& input) {
+  const u32 new_rate = optical_slot_value(input, kChannels[0].first);
+  heart_rate_statistics.rate_changes += new_rate != rate;
+  rate = new_rate;
+  bins = {};
+  has_last = false;
+  alg_arena_reset();
+  const bool is_possible = rate >= BandPassStream::kLeastRate && rate <= BandPassStream::kMostRate;
+  void* const place = is_possible ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
+  stream = place ? new (place) BandPassStream(rate) : nullptr;
+}
+
+void count_time() {
+  if (rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+}
+
+void add(const BandPassSample& sample, u64 time) {
+  if (bins.count_frame(rate) && heart_rate_diagnostics[kBandPassBins]) {
+    telurix_bulk_send(kBandPassRecord, time,
+                      BinsRecord{.missing = static_cast<u16>(bins.missing()),
+                                 .flags_too_many = (bins.flags() & kFlagsTooMany) != 0,
+                                 .misses_too_many = (bins.flags() & kMissesTooMany) != 0});
+  }
+  BlockReport report;
+  if (!stream->add(sample, time, bins.flags(), &report.block)) return;
+  count_time();
+  telurix_send(report);
+}
+
+// A flagged sample counts as the one before it, as a missing one does.
+void take_samples(const AlgorithmInput& input) {
+  const u16 number = static_cast<u16>(input.head.number), jump = static_cast<u16>(number - last_number);
+  const u32 missing = has_last && jump ? std::min<u32>(jump - 1, rate) : 0;
+  last_number = number;
+  heart_rate_statistics.missing_samples += missing;
+  if (input.status() & kFrameRestarted) agc_client_enable(kGainClient, 1);
+
+  BandPassSample sample{};
+  bool is_flagged = false;
+  for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
+    const ChannelLight light = read_light(input, kChannels[i]);
+    sample.light[i] = light.lit - light.dark;
+    is_flagged |= light.flags != 0;
+    bins.add_flagged(i, light.flags != 0);
+  }
+  if (input.motion.size() > 1) {
+    const MotionSample& motion = input.motion[1];
+    sample.motion[0] = motion.x;
+    sample.motion[1] = motion.y;
+    sample.motion[2] = motion.z;
+  }
+  if (!has_last) last_sample = sample;
+  has_last = true;
+  for (u32 i = 0; i < missing; ++i) {
+    bins.add_missing();
+    add(last_sample, input.head.time);
+  }
+  if (!is_flagged) last_sample = sample;
+  add(last_sample, input.head.time);
+}
+
+u32 band_pass_process(const AlgorithmInput& input) {
+  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  const bool is_skipped = gain_settles(input, {2, 4});
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  if (!is_skipped) {
+    if (is_fresh) band_pass_reset_state(input);
+    if (stream && input.status() & kFrameHasMotion) take_samples(input);
+  }
+  is_fresh = is_skipped;
+  return kProcessed;
+}
+}  // namespace
+
+constinit optical_alg_desc band_pass{.alg_id = kBandPass,
+                                     .process = band_pass_process,
+                                     .configure = band_pass_configure,
+                                     .start = band_pass_start,
+                                     .stop = band_pass_stop};

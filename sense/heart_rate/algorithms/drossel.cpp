@@ -1,0 +1,176 @@
+// Drossel in the optical table: it hands the host the light and the motion as they are, for checks and spot measurements.
+#include <cstring>
+
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/heart_rate/memory/median_ring.h"
+
+namespace {
+constexpr u32 kGainClient = 4, kRows = 16;
+constexpr u16 kSlowRate = 64, kFastRate = 256;
+// Two channels of the upper measurements, then two of the lower ones.
+constexpr ChannelCodes kChannels[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+
+enum RowFlags : u32 {
+  kFirstRow = 0x002,
+  kUpperIsFlagged = 0x008,
+  kLowerIsFlagged = 0x010,
+  kLacksMotion = 0x020,
+  kFollowsGap = 0x040,
+  kRestarted = 0x080,
+  kRawMotion = 0x100,
+  kMedianMotion = 0x200,
+  kMediansAreFull = 0x400,
+};
+
+#pragma pack(push, 1)
+struct Row {
+  u32 flags;
+  struct {
+    float light[2], dark[2];
+  } upper, lower;
+  u32 motion[3];  // as numbers of whichever kind
+};
+static_assert(sizeof(Row) == 48);
+struct BlockReport {
+  u8 id = 0x9B;
+  u16 sequence;
+  u8 tag;
+  u8 rate_code = 1;
+  u64 time;  // of the first row
+  u8 orientation;
+  u8 gains[8];
+  Row rows[kRows];
+};
+static_assert(sizeof(BlockReport) == 790);
+#pragma pack(pop)
+
+// In the frame's context
+constexpr u8 kTurnedAround = 0x02, kWantsMedians = 0x80;
+
+AlgorithmRun run(kOutcomeSpot);
+BlockReport block;
+u32 rows, blocks;
+u16 rate, next_number;
+AxisMedians medians;
+bool has_medians;
+
+void clear() {
+  block = {};
+  rows = blocks = 0;
+}
+
+u32 drossel_configure(optical_alg_requirement* needs, u8) {
+  agc_client_enable(kGainClient, 1);
+  *needs = {.accelerometer_period = 10'000,
+            .requests =
+                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0004} : u64{0x0010'0010'0000'0010}};
+  return 0;
+}
+
+u32 drossel_start() {
+  if (!run.start()) return 2;
+  clear();
+  next_number = 0;
+  alg_arena_reset();
+  has_medians = medians.create();
+  return 0;
+}
+
+u32 drossel_stop() {
+  if (!run.stop()) return 1;
+  clear();
+  has_medians = false;
+  alg_arena_reset();
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+void read_channels(const AlgorithmInput& input, Row& row) {
+  for (u32 i = 0; i < std::size(kChannels); ++i) {
+    const bool is_upper = i < 2;
+    auto& half = is_upper ? row.upper : row.lower;
+    const ChannelLight light = read_light(input, kChannels[i]);
+    half.light[i % 2] = light.lit - light.dark;
+    half.dark[i % 2] = light.dark;
+    if (light.flags) row.flags |= is_upper ? kUpperIsFlagged : kLowerIsFlagged;
+  }
+}
+
+void read_motion(const AlgorithmInput& input, Row& row) {
+  if (input.motion.size() < 2) {
+    row.flags |= kLacksMotion;
+    return;
+  }
+  const MotionSample& motion = input.motion[1];
+  if (motion.status != kMotionValid) row.flags |= kLacksMotion;
+  const s32 axes[] = {motion.x, motion.y, motion.z};
+  if (!(input.context.reserved[2] & kWantsMedians) || !has_medians) {
+    row.flags |= kRawMotion;
+    std::memcpy(row.motion, axes, sizeof axes);
+    return;
+  }
+  row.flags |= kMedianMotion;
+  if (rows % (rate / 32) == 0)
+    medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
+  if (!medians.full()) return;
+  row.flags |= kMediansAreFull;
+  for (u32 i = 0; i < 3; ++i) {
+    const float median = medians.value(i);
+    std::memcpy(&row.motion[i], &median, sizeof median);
+  }
+}
+
+void send_block(const AlgorithmInput& input) {
+  u32 count = 0;
+  for (const auto& [first, second] : kChannels)
+    for (const u16 code : {first, second}) {
+      const OpticalSample* const sample = optical_slot_find(input, code);
+      block.gains[count++] = sample ? sample->gain : 0;
+    }
+  block.orientation = input.context.reserved[1] & kTurnedAround ? 2 : 1;
+  block.rate_code = rate == kSlowRate ? 1 : 3;
+  telurix_send(block);
+  ++blocks;
+  block = {};
+  rows = 0;
+}
+
+u32 drossel_process(const AlgorithmInput& input) {
+  const bool was_started = run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = run.refuse(input, drossel_diagnostics[kDrosselSkips])) return *refused;
+  const u16 number = static_cast<u16>(input.head.number);
+  const bool follows_gap = !was_started && number != next_number;
+  next_number = static_cast<u16>(number + 1);
+  const bool is_skipped = gain_settles(input, {2, 4});
+  if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  rate = optical_slot_value(input, kChannels[0].first);
+  if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;
+
+  const bool is_restarted = input.status() & kFrameRestarted;
+  if (is_restarted) {
+    clear();
+    if (has_medians) medians.clear();
+  }
+  Row row{.flags = (was_started ? u32{kFirstRow} : 0) | (follows_gap ? u32{kFollowsGap} : 0) |
+                   (is_restarted ? u32{kRestarted} : 0)};
+  read_channels(input, row);
+  read_motion(input, row);
+  if (rows == 0) block.time = input.head.time;
+  block.rows[rows++] = row;
+  if (rows == kRows) send_block(input);
+  return kProcessed;
+}
+}  // namespace
+
+u32 drossel_seconds() { return rate >= kRows ? blocks / (rate / kRows) : 0; }
+void drossel_clear_seconds() { blocks = 0; }
+
+constinit optical_alg_desc drossel{.alg_id = kDrossel,
+                                   .process = drossel_process,
+                                   .configure = drossel_configure,
+                                   .start = drossel_start,
+                                   .stop = drossel_stop};

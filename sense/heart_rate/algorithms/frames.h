@@ -1,0 +1,45 @@
+// What the heart-rate algorithms have in common in their dealings with optical frames.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "sense/heart_rate/device/reports.h"
+#include "sense/optical/algorithm.h"
+
+// From the start to the last frame of the algorithm's mode. Frames in between are its own.
+class AlgorithmRun {
+ public:
+  enum State { kStopped, kStarted, kRuns, kEnded };
+
+  // `outcome` is what the algorithm tells the frame handler while it runs.
+  explicit AlgorithmRun(FrameOutcome outcome) : outcome_(outcome) {}
+
+  bool start() { return state_ == kStopped ? state_ = kStarted, true : false; }  // false: it runs already
+  bool stop() { return state_ == kStopped ? false : (state_ = kStopped, true); }
+  State state() const { return state_; }
+
+  // Nothing, or the result of a frame that isn't for the algorithm. Why, is recorded on request.
+  std::optional<u32> refuse(const AlgorithmInput& input, bool is_recorded);
+
+ private:
+  const FrameOutcome outcome_;
+  State state_ = kStopped;
+};
+
+enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
+
+// The light of one channel, for which two photodiodes may see it.
+struct ChannelCodes {
+  u16 first, second;
+};
+struct ChannelLight {
+  float dark = 0, lit = 0;
+  u16 flags = 0;  // SampleStatus of both
+};
+ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes);
+
+// Whether gain control is still looking for the right settings of a sample's measurement.
+bool gain_settles(const AlgorithmInput& input, std::initializer_list<u32> measurements);
+
+void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
+                         bool is_skipped);

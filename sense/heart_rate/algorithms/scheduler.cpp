@@ -1,0 +1,46 @@
+// The scheduler in the optical table, beside whichever algorithm runs.
+#include "sense/heart_rate/scheduler/scheduler.h"
+
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+
+namespace {
+u32 telurix_scheduler_start() {
+  heart_rate_scheduler.start();
+  return 0;
+}
+u32 telurix_scheduler_stop() {
+  heart_rate_scheduler.stop();
+  return 0;
+}
+
+u32 telurix_alg_scheduler(const AlgorithmInput& input) {
+  constexpr u32 kTicksPerSecond = 24'000'000;
+  const u32 running = input.context.running;
+  const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
+  const u32 rate = input.samples[0].rate;
+  HeartRateScheduler::Source source{.frame_time = input.head.time,
+                                    .sample_period = rate ? kTicksPerSecond / rate : 0};
+  if (runs(kDrossel)) {
+    source.kind = kDrosselSpot;
+    source.elapsed = drossel_seconds();
+  } else if (runs(kBandPass)) {
+    source.kind = kGapEpisode;
+  } else if (runs(kTachogram)) {
+    source.kind = kTachogramSpot;
+    source.elapsed = tachogram_elapsed();
+    if (!source.elapsed) return HeartRateScheduler::kNoSource;
+  } else if (runs(kVarianceArbiter) && arbiter_result.kind != ArbiterResult::kNone) {
+    source.result = &arbiter_result;
+  } else {
+    return HeartRateScheduler::kNoSource;
+  }
+  return heart_rate_scheduler.step(source);
+}
+}  // namespace
+
+constinit optical_alg_desc heart_rate_scheduler_algorithm{.alg_id = kHeartRateScheduler,
+                                                          .process_companion = telurix_alg_scheduler,
+                                                          .start = telurix_scheduler_start,
+                                                          .stop = telurix_scheduler_stop};

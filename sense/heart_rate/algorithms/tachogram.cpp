@@ -1,0 +1,191 @@
+// The Tachogram in the optical table: it runs for spot measurements, or when the host wants it.
+#include <new>
+#include <utility>
+
+#include "common/numeric.h"
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+
+TachogramSettings tachogram_settings;
+
+namespace {
+constexpr u32 kGainClient = 3;
+constexpr u16 kSlowRate = 64;
+constexpr ChannelCodes kChannels[kTachogramChannels] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
+constexpr float kDrive = 0.7f;  // of a sample's current
+constexpr float kTicksPerSecond = 24'000'000;
+
+AlgorithmRun run(kOutcomeSpot);
+Tachogram* detector;
+TachogramInput last_input;
+bool has_last_input;
+u16 last_frame;
+u64 start_time, last_time;
+u32 elapsed;
+
+// Reports
+
+#pragma pack(push, 1)
+struct BeatReport {
+  u8 id = 0x88;
+  u16 sequence;
+  u64 time;
+  u8 tag;
+  u32 beat_time;  // in 1/256 seconds, all others in 1/2^24
+  u32 last_amplitude, amplitude, level, noise;
+  u8 weight, is_confirmed;
+};
+static_assert(sizeof(BeatReport) == 34);
+struct ResultReport {
+  u8 id = 0x89;
+  u16 sequence;
+  u64 time;
+  u8 tag;
+  u32 elapsed;
+  u8 takes_medians;
+  u16 motion_count;
+  s32 sums[3];
+  u32 squares[3];
+  s16 restart_offset;
+  u16 missing, saturated;
+  u8 reports_per_second;
+};
+static_assert(sizeof(ResultReport) == 50);
+#pragma pack(pop)
+
+void tachogram_quality_report(const TachogramBeat& beat) {
+  telurix_send(BeatReport{.time = last_time,
+                          .beat_time = float_to_uq_sat(8, beat.time),
+                          .last_amplitude = float_to_uq_sat(24, beat.last_amplitude),
+                          .amplitude = float_to_uq_sat(24, beat.amplitude),
+                          .level = float_to_uq_sat(24, beat.level),
+                          .noise = float_to_uq_sat(24, beat.noise),
+                          .weight = static_cast<u8>(beat.weight * 255 + 0.5f),
+                          .is_confirmed = beat.is_confirmed});
+}
+
+void tachogram_result_report(const TachogramResult& result) {
+  elapsed = float_to_uq_sat(8, result.elapsed);
+  ResultReport report{.time = last_time,
+                      .elapsed = elapsed,
+                      .takes_medians = tachogram_settings.takes_medians,
+                      .motion_count = result.motion_count,
+                      .restart_offset = static_cast<s16>(float_to_q_sat(8, result.restart_offset)),
+                      .missing = result.missing,
+                      .saturated = result.saturated,
+                      .reports_per_second = tachogram_settings.reports_per_second};
+  for (u32 i = 0; i < 3; ++i) {
+    report.sums[i] = float_to_q_sat(16, result.sums[i]);
+    report.squares[i] = float_to_uq_sat(16, result.squares[i]);
+  }
+  telurix_send(report);
+}
+
+void tachogram_log_sink(const void* data, u32 length) {
+  if (tachogram_diagnostics[kBeatLog]) telurix_bulk_send(kTachogramRecord, start_time, data, length);
+}
+
+constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
+                                      .result = tachogram_result_report,
+                                      .log = tachogram_log_sink,
+                                      .is_logged = &tachogram_diagnostics[kBeatLog]};
+
+// The table's entries
+
+u32 tachogram_configure(optical_alg_requirement* needs, u8) {
+  agc_client_enable(kGainClient, 1);
+  *needs = {.accelerometer_period = 10'000,
+            .requests =
+                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0008} : u64{0x0010'0010'0000'0020}};
+  return 0;
+}
+
+u32 tachogram_start() {
+  if (!run.start()) return 2;
+  constexpr char kGreeting[] =
+      "INITIALIZED Tachogram ALGORITHM \t Serial Ver : v1.0 \t Algorithm Version : v1.01 \n";
+  alg_arena_reset();
+  tachogram_log_sink(kGreeting, sizeof kGreeting - 1);
+  AxisMedians medians;
+  void* const place = medians.create() ? alg_arena_alloc(sizeof(Tachogram)) : nullptr;
+  detector = place ? new (place) Tachogram(tachogram_settings, kReceiver, medians) : nullptr;
+  if (detector) detector->restart_timebase(0);
+  return 0;
+}
+
+u32 tachogram_stop() {
+  if (!run.stop()) return 1;
+  detector = nullptr;
+  alg_arena_reset();
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+TachogramInput tachogram_read_input(const AlgorithmInput& input) {
+  TachogramInput result{.time = input.head.time};
+  for (u32 i = 0; i < kTachogramChannels; ++i) {
+    const ChannelLight light = read_light(input, kChannels[i]);
+    const OpticalSample* const sample = optical_slot_find(input, kChannels[i].first);
+    result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
+    if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
+    result.dark[i] = light.dark;
+    result.lit[i] = light.lit;
+    result.drive[i] = sample ? static_cast<float>(sample->current) * kDrive : 0;
+  }
+  result.lacks_motion = input.motion.size() < 2 || input.motion[1].status != kMotionValid;
+  if (!result.lacks_motion) {
+    const MotionSample& motion = input.motion[1];
+    const s32 axes[] = {motion.x, motion.y, motion.z};
+    for (u32 i = 0; i < 3; ++i) result.acceleration[i] = static_cast<float>(axes[i]);
+  }
+  return result;
+}
+
+// Frames are counted in 16 bits, samples in 32. A slow front end leaves three of four samples out.
+u32 number_of(const AlgorithmInput& input, bool is_slow) {
+  const u16 frame = static_cast<u16>(input.head.number),
+            frames = static_cast<u16>(frame - std::exchange(last_frame, frame));
+  return has_last_input ? last_input.number + (is_slow ? 4 : frames) : frame;
+}
+
+u32 tachogram_process(const AlgorithmInput& input) {
+  elapsed = 0;
+  const bool was_started = run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = run.refuse(input, tachogram_diagnostics[kTachogramSkips])) return *refused;
+  if (was_started) {
+    has_last_input = false;
+    last_input = {};
+    start_time = last_time = input.head.time;
+  }
+  const bool is_skipped = gain_settles(input, {1, 2, 3, 4});
+  if (tachogram_diagnostics[kTachogramChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
+
+  const bool is_slow = optical_slot_value(input, kChannels[0].first) == kSlowRate;
+  TachogramInput record = tachogram_read_input(input);
+  record.number = number_of(input, is_slow);
+  if (input.status() & kFrameRestarted) {
+    detector->restart_timebase(static_cast<float>(input.head.time - last_time) / kTicksPerSecond);
+    detector->follow(record.number);
+  } else if (is_slow && has_last_input) {
+    for (u32 quarter = 1; quarter < 4; ++quarter) detector->detect(last_input.towards(record, quarter));
+  }
+  detector->detect(record);
+  last_time = record.time;
+  last_input = record;
+  has_last_input = true;
+  return kProcessed;
+}
+}  // namespace
+
+void tachogram_configure_params(const TachogramSettings& settings) { tachogram_settings = settings; }
+u32 tachogram_elapsed() { return elapsed; }
+
+constinit optical_alg_desc tachogram{.alg_id = kTachogram,
+                                     .process = tachogram_process,
+                                     .configure = tachogram_configure,
+                                     .start = tachogram_start,
+                                     .stop = tachogram_stop};

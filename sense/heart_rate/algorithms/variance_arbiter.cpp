@@ -1,0 +1,129 @@
+// The Variance Arbiter in the optical table: it runs in the continuous mode.
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+
+#include <new>
+
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+
+ArbiterResult arbiter_result;
+u64 arbiter_last_time;
+
+namespace {
+constexpr u32 kGainClient = 0, kMeasurement = 23;
+constexpr ChannelCodes kChannels[] = {{92, 92}, {94, 94}};
+constexpr u8 kUnknown = 255;
+
+AlgorithmRun run(kOutcomeRuns);
+VarianceArbiter* arbiter;
+bool is_fresh;
+u8 used_network;
+
+u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
+  agc_client_enable(kGainClient, 1);
+  *needs = {.accelerometer_period = 10'000, .requests = 0x0002'0001'0000'0002};
+  return 0;
+}
+
+u32 variance_arbiter_start() {
+  if (!run.start()) return 2;
+  is_fresh = true;
+  used_network = kUnknown;
+  alg_arena_reset();
+  void* const memory = alg_arena_calloc(1, nn_network_size());
+  void* const place = memory ? alg_arena_alloc(sizeof(VarianceArbiter)) : nullptr;
+  arbiter = place ? new (place) VarianceArbiter(nn_instance_create(memory)) : nullptr;
+  return arbiter ? 0 : 1;
+}
+
+u32 variance_arbiter_stop() {
+  if (!run.stop()) return 1;
+  if (arbiter) nn_instance_destroy();
+  arbiter = nullptr;
+  alg_arena_reset();
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
+  ArbiterFrame frame{.number = static_cast<u16>(input.head.number),
+                     .time = input.head.time,
+                     .has_wear_sample = (input.status() & kFrameIsMotionSample) != 0,
+                     .network_rests = network_rests};
+  for (u32 i = 0; i < ArbiterFrame::kChannels; ++i) {
+    if (const OpticalSample* const sample = optical_slot_find(input, kChannels[i].first))
+      frame.channels[i] = {static_cast<float>(sample->value), static_cast<float>(sample->second_value),
+                           (sample->flags & kSampleClipped) != 0};
+  }
+  const auto axes = [&](std::size_t at, u32 fraction_bits) -> ArbiterFrame::Axes {
+    if (input.motion.empty()) return {};
+    const MotionSample& motion = input.motion[std::min(at, input.motion.size() - 1)];
+    const float unit = 1 / static_cast<float>(1u << fraction_bits);
+    return {static_cast<float>(motion.x) * unit, static_cast<float>(motion.y) * unit,
+            static_cast<float>(motion.z) * unit};
+  };
+  frame.activity = axes(0, 24);
+  for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i) frame.motion[i] = axes(i + 1, 16);
+  return frame;
+}
+
+void take_samples(const AlgorithmInput& input, bool network_rests) {
+  heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
+  arbiter_last_time = arbiter->last_time();
+  u16& outcome = input.context.outcome;
+  const auto set = [&](FrameOutcome bit, bool on) {
+    outcome = static_cast<u16>(on ? outcome | bit : outcome & ~bit);
+  };
+  set(kOutcomeForgets, arbiter->has_used_wear_sample());
+  set(kOutcomeReset, arbiter->is_before_tick());
+  if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
+    const struct {
+      float heart_rate;
+      s32 confidence;
+      float motion;
+    } record{static_cast<float>(arbiter->estimate().heart_rate), arbiter->estimate().confidence,
+             arbiter->motion()};
+    telurix_bulk_send(kEstimateRecord, input.head.time, record);
+  }
+  if (!arbiter->result()) return;
+  arbiter_result = *arbiter->result();
+  telurix_result_report_send(arbiter_result);
+}
+
+u32 variance_arbiter_process(const AlgorithmInput& input) {
+  arbiter_result.kind = ArbiterResult::kNone;
+  const bool network_rests = input.context.outcome & kOutcomeSkips;
+  const u8 uses_network = !network_rests;
+  const bool resumes = uses_network && used_network == 0;
+  used_network = uses_network;
+
+  const bool was_started = run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (!arbiter) return kNotProcessed;
+  if (was_started) arbiter->begin(input.head.time);
+
+  const bool is_skipped = uses_network && gain_settles(input, {kMeasurement});
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  if (!is_skipped) {
+    if (is_fresh) arbiter->reset();
+    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_samples(input, network_rests);
+  }
+  is_fresh = is_skipped;
+  if (resumes) agc_client_enable(kGainClient, 1);
+  return kProcessed;
+}
+}  // namespace
+
+void arbiter_reset_tracker() {
+  if (arbiter) arbiter->reset_tracker();
+  arbiter_last_time = 0;
+}
+
+constinit optical_alg_desc variance_arbiter{.alg_id = kVarianceArbiter,
+                                            .process = variance_arbiter_process,
+                                            .configure = variance_arbiter_configure,
+                                            .start = variance_arbiter_start,
+                                            .stop = variance_arbiter_stop};

@@ -1,0 +1,26 @@
+// What the heart-rate algorithms count for the host.
+#pragma once
+#include "common/types.h"
+
+struct HeartRateStatistics {
+  u32 missing_samples;  // of the Variance Arbiter and the band-pass stream
+  u32 rate_changes;
+  u32 milliseconds_at_64, milliseconds_at_256;  // of the band-pass stream
+  u32 reserved[24];
+};
+static_assert(sizeof(HeartRateStatistics) == 112);
+extern HeartRateStatistics heart_rate_statistics;
+
+// What the host wants to see of them, a flag for each.
+enum HeartRateDiagnostic : u8 {
+  kBandPassBins = 4,
+  kArbiterEstimates,
+  kChannelRecords,
+  kSkipReasons,
+  kHeartRateDiagnostics = 9
+};
+extern u8 heart_rate_diagnostics[kHeartRateDiagnostics];
+enum TachogramDiagnostic : u8 { kBeatLog, kTachogramChannelRecords, kTachogramSkips };
+extern u8 tachogram_diagnostics[3];
+enum DrosselDiagnostic : u8 { kDrosselChannelRecords, kDrosselSkips };
+extern u8 drossel_diagnostics[2];

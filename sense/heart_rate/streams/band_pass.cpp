@@ -1,0 +1,84 @@
+#include "sense/heart_rate/streams/band_pass.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+constexpr float kSections[] = {1, 2,  1,  -1.828787684f, 0.830999434f,  //
+                               1, 2,  1,  -1.728423238f, 0.757278323f,  //
+                               1, 0,  -1, -1.863233089f, 0.899038315f,  //
+                               1, -2, 1,  -1.979696512f, 0.979871213f,  //
+                               1, -2, 1,  -1.993054032f, 0.993207037f};
+constexpr double kGain = 4.970742486574079e-6;
+constexpr float kOld = 0.95f, kNew = 0.05f;
+
+float smooth(float& old, float value) { return old = kNew * value + kOld * old; }
+}  // namespace
+
+BandPassStream::Filter::Filter() : Biquads(kSections) {}
+
+void BandPassStream::Normaliser::prime(const std::array<Values, 3>& rows) {
+  for (u32 i = 0; i < kChannels; ++i) {
+    means_[i] = (rows[0][i] + rows[1][i] + rows[2][i]) / 3;
+    powers_[i] = 0;
+    for (const Values& row : rows) powers_[i] += (row[i] - means_[i]) * (row[i] - means_[i]) / 3;
+  }
+}
+
+float BandPassStream::Normaliser::step(const Values& values) {
+  float sum = 0;
+  for (u32 i = 0; i < kChannels; ++i) {
+    const float distance = values[i] - smooth(means_[i], values[i]);
+    sum += distance / std::sqrt(smooth(powers_[i], distance * distance) + 1e-8f);
+  }
+  return sum / kChannels;
+}
+
+// The filter is made for 256 samples a second; slower ones count several times.
+float BandPassStream::filter(u32 channel, float value) {
+  const u32 repetitions = (kMostRate + rate_ - 1) / rate_;
+  float result = 0;
+  for (u32 i = 0; i < repetitions; ++i) result = filters_[channel].step(value);
+  return result;
+}
+
+// The first second goes through the filters there and back until they have forgotten that they began from zero.
+void BandPassStream::settle() {
+  for (u32 pass = 0; pass < 6; ++pass)
+    for (u32 i = 0; i < rate_; ++i)
+      for (u32 channel = 0; channel < kChannels; ++channel)
+        filter(channel, samples_[pass % 2 ? rate_ - 1 - i : i].light[channel]);
+  is_settled_ = true;
+}
+
+void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
+  const auto put = [&](const Values& row) {
+    block->rows[block->count++].pulse = float_to_q_sat(20, normaliser_.step(row));
+  };
+  if (first_count_ == first_rows_.size()) return put(values);
+  first_rows_[first_count_++] = values;
+  if (first_count_ < first_rows_.size()) return;
+  normaliser_.prime(first_rows_);
+  for (const Values& row : first_rows_) put(row);
+  block->rows[0].flags |= BandPassBlock::kFirstRow;
+}
+
+bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, BandPassBlock* block) {
+  samples_[count_++] = sample;
+  if (count_ < rate_) return false;
+  count_ = 0;
+  if (!is_settled_) settle();
+
+  *block = {.rate = rate_, .time = time};
+  for (auto& row : block->rows) row.flags = flags;
+  const u32 step = rate_ / BandPassBlock::kRows;
+  for (u32 i = 0; i < rate_; ++i) {
+    Values values;
+    for (u32 channel = 0; channel < kChannels; ++channel)
+      values[channel] = static_cast<float>(double{filter(channel, samples_[i].light[channel])} * kGain);
+    if ((i + 1) % step) continue;
+    std::copy_n(samples_[i].motion, 3, block->rows[i / step].motion);
+    add_row(values, block);
+  }
+  return true;
+}

@@ -1,0 +1,67 @@
+// The pulse in the light, the same whatever the light's strength: 32 values a second from 64 to 256 samples, with the
+// wrist's motion beside them.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "common/numeric.h"
+
+struct BandPassSample {
+  static constexpr u32 kChannels = 2;
+  float light[kChannels];
+  s32 motion[3];  // in 1/65536 g
+};
+
+#pragma pack(push, 1)
+struct BandPassBlock {
+  static constexpr u32 kRows = 32;
+  enum Flags : u32 { kFirstRow = 0x1000 };  // besides SampleBinFlags
+
+  u32 rate;
+  u64 time;
+  u8 count;
+  struct {
+    s32 pulse;  // in 1/2^20
+    s32 motion[3];
+    u32 flags;
+  } rows[kRows];
+};
+#pragma pack(pop)
+static_assert(sizeof(BandPassBlock) == 653);
+
+class BandPassStream {
+ public:
+  static constexpr u32 kLeastRate = 64, kMostRate = 256;
+
+  explicit BandPassStream(u32 rate) : rate_(rate) {}
+  bool add(const BandPassSample& sample, u64 time, u32 flags,
+           BandPassBlock* block);  // true: a second is full
+
+ private:
+  static constexpr u32 kChannels = BandPassSample::kChannels;
+  using Values = std::array<float, kChannels>;
+  class Normaliser {
+   public:
+    void prime(const std::array<Values, 3>& rows);
+    float step(const Values& values);
+
+   private:
+    Values means_{}, powers_{};
+  };
+  struct Filter : Biquads<5> {
+    Filter();
+  };
+
+  float filter(u32 channel, float value);
+  void settle();
+  void add_row(const Values& values, BandPassBlock* block);
+
+  const u32 rate_;
+  std::array<BandPassSample, kMostRate> samples_;
+  u32 count_ = 0;
+  bool is_settled_ = false;
+  Filter filters_[kChannels];
+  Normaliser normaliser_;
+  std::array<Values, 3> first_rows_;
+  u32 first_count_ = 0;
+};

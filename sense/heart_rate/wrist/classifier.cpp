@@ -1,0 +1,55 @@
+#include "sense/heart_rate/wrist/classifier.h"
+
+#include <cmath>
+
+const float WristClassifier::kSections[10] = {1, 0, -1, -1.9585309f, 0.9597079f,  //
+                                              1, 0, -1, -1.7178446f, 0.7634886f};
+
+void WristRule::reset(u8 windows) {
+  capacity_ = windows * kScores;
+  count_ = next_ = 0;
+  bits_.reset();
+}
+
+void WristRule::fill(bool bit) {
+  count_ = capacity_;
+  next_ = 0;
+  for (u32 i = 0; i < capacity_; ++i) bits_[i] = bit;
+}
+
+void WristRule::change(const WristRuleSettings& settings) {
+  threshold_ = settings.threshold;
+  percent_ = settings.percent;
+  reset(settings.windows);
+}
+
+WristRuleSettings WristRule::settings() const {
+  return {static_cast<u8>(threshold_), percent_, static_cast<u8>(capacity_ / kScores)};
+}
+
+WristRule::State WristRule::push(u8 score) {
+  bits_[next_] = threshold_ < score;
+  next_ = (next_ + 1) % capacity_;
+  if (count_ < capacity_) ++count_;
+  if (count_ < capacity_) return kUnknown;
+  return bits_.count() * 100 >= capacity_ * percent_ ? kYes : kNo;
+}
+
+bool WristClassifier::add(const float (&acceleration)[3]) {
+  constexpr float kScale = 0.010432414f;
+  constexpr u32 kWindow = 250;
+  const auto& [x, y, z] = acceleration;
+  const float value = filter_.step(std::sqrt(x * x + y * y + z * z)) * kScale, distance = value - mean_;
+  mean_ += distance / static_cast<float>(++count_);
+  squares_ += distance * (value - mean_);
+  if (count_ < kWindow) return false;
+
+  variance_ = squares_ / kWindow;
+  mean_ = squares_ = 0;
+  count_ = 0;
+  wear_.push(variance_);
+  score_ = wear_.value();
+  for (u32 i = 0; i < kRules; ++i) states_[i] = rules[i].push(score_);
+  if (states_[1] == WristRule::kNo) rules[1].fill(true);
+  return true;
+}

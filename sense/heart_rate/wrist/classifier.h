@@ -1,0 +1,56 @@
+// Whether the watch is on a wrist, from how the acceleration's magnitude varies: a score every 2.5 seconds, and two rules
+// that want it to stay high for some minutes.
+#pragma once
+#include <array>
+#include <bitset>
+
+#include "common/numeric.h"
+#include "sense/heart_rate/variance_arbiter/wear_score.h"
+
+struct WristRuleSettings {
+  u8 threshold, percent, windows;  // of 24 scores each
+};
+
+class WristRule {
+ public:
+  enum State : u8 { kNo, kYes, kUnknown };
+
+  WristRule(float threshold, u8 windows, u8 percent, bool first) : threshold_(threshold), percent_(percent) {
+    reset(windows);
+    fill(first);
+  }
+  void change(const WristRuleSettings& settings);
+  WristRuleSettings settings() const;
+  State push(u8 score);
+  void fill(bool bit);
+
+ private:
+  static constexpr u32 kScores = 24, kMost = 1024;
+  void reset(u8 windows);
+
+  float threshold_;
+  u8 percent_;
+  u32 capacity_, count_, next_;
+  std::bitset<kMost> bits_;
+};
+
+class WristClassifier {
+ public:
+  static constexpr u32 kRules = 2;
+
+  bool add(const float (&acceleration)[3]);  // true: there is a new score
+  u8 score() const { return score_; }
+  float variance() const { return variance_; }
+  WristRule::State state(u32 rule) const { return states_[rule]; }
+
+  std::array<WristRule, kRules> rules{WristRule{229.5f, 5, 100, false}, WristRule{234.6f, 10, 70, true}};
+
+ private:
+  Biquads<2> filter_{kSections};
+  static const float kSections[10];
+  u32 count_ = 0;
+  float mean_ = 0, squares_ = 0, variance_ = 0;
+  WearScore wear_;
+  u8 score_ = 0;
+  std::array<WristRule::State, kRules> states_{};
+};

@@ -1,0 +1,166 @@
+#include "sense/heart_rate/wrist/client.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/wrist/decimator.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
+
+WristSettings wrist_settings;
+
+namespace {
+constexpr u8 kMotionClient = 13;
+constexpr float kUnit = 1.f / 65536;
+
+WristClassifier classifier;
+Decimator decimator;
+u8 told_states[WristClassifier::kRules];
+u32 score_count, sample_count;
+u64 longest_time;
+bool restarts_motion;  // the host has to hear that no more blocks follow
+struct {
+  s32 axes[3];
+  bool is_valid;
+} first_sample;
+
+#pragma pack(push, 1)
+struct StateReport {
+  u8 id = 0x50;
+  u16 sequence;
+  u64 time;
+  u8 rule, state, zero = 0;
+};
+static_assert(sizeof(StateReport) == 14);
+struct ScoreReport {
+  u8 id = 0x51;
+  u16 sequence;
+  u64 time;
+  s32 variance;  // in 1/2^24
+  u32 score, count;
+  u64 processing_time;  // microseconds
+  u32 zero = 0;
+};
+static_assert(sizeof(ScoreReport) == 35);
+struct MotionReport {
+  u8 id = 0x52;
+  u16 sequence;
+  u64 time;
+  u8 one = 1;
+  u32 flags;  // bit 0: it begins anew; then the first rule's state
+  s32 samples[Decimator::kAxes][Decimator::kBlock];
+};
+static_assert(sizeof(MotionReport) == 112);
+struct DecimatorReport {
+  u8 id = 0x53;
+  u16 sequence;
+  u64 time;
+  u16 first_axes_started;
+  u8 last_axis_started, half_periods, periods;
+  s32 first_sample[3];
+  u8 has_first_sample;
+  u64 longest_time;
+};
+static_assert(sizeof(DecimatorReport) == 37);
+#pragma pack(pop)
+
+template <typename Report>
+void send_plain(Report&& report) {
+  telurix_number(report);
+  telurix_iface_send(&report, sizeof report);
+}
+
+void classify(const accel_sample& sample, u64 begin) {
+  if (!classifier.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
+                       static_cast<float>(sample.z) * kUnit}))
+    return;
+  ++score_count;
+  for (u8 i = 0; i < WristClassifier::kRules; ++i) {
+    const u8 state = classifier.state(i);
+    if (wrist_settings.reports_changes_only && state == told_states[i]) continue;
+    told_states[i] = state;
+    send_plain(StateReport{.time = sample.time, .rule = i, .state = state});
+  }
+  if (wrist_settings.diagnostics & kClassifierReports) {
+    send_plain(ScoreReport{.time = sample.time,
+                           .variance = float_to_q_sat(24, classifier.variance()),
+                           .score = classifier.score(),
+                           .count = score_count,
+                           .processing_time = microseconds_now() - begin});
+  }
+}
+
+void send_motion(const accel_sample& sample, bool restarts) {
+  MotionReport report{.time = sample.time, .flags = u32{restarts} | u32{classifier.state(0)} << 1};
+  if (!restarts) std::memcpy(report.samples, decimator.block().data(), sizeof report.samples);
+  telurix_number(report);
+  if (telurix_iface_send_wake(&report, sizeof report) != 0 || !restarts) return;
+  restarts_motion = false;
+  comm_wake_host(kTelurix);
+}
+
+void send_decimator_report(const accel_sample& sample) {
+  const u8 has_started = decimator.has_started();
+  DecimatorReport report{.time = sample.time,
+                         .first_axes_started = static_cast<u16>(has_started * 0x0101),
+                         .last_axis_started = has_started,
+                         .half_periods = static_cast<u8>(sample_count / 100 & 1),
+                         .periods = static_cast<u8>(sample_count / 200 & 1),
+                         .has_first_sample = first_sample.is_valid,
+                         .longest_time = longest_time};
+  std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
+  send_plain(report);
+}
+
+void decimate(const accel_sample& sample) {
+  if (!first_sample.is_valid) first_sample = {{sample.x, sample.y, sample.z}, true};
+  const bool restarts = restarts_motion;
+  const bool is_complete =
+      decimator.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
+                     static_cast<float>(sample.z) * kUnit});
+  if (is_complete) first_sample.is_valid = false;
+  if (restarts || (is_complete && wrist_settings.sends_motion)) send_motion(sample, restarts);
+  ++sample_count;
+  if ((sample_count % 100 == 0 || restarts) && wrist_settings.diagnostics & kDecimatorReports)
+    send_decimator_report(sample);
+}
+}  // namespace
+
+void wrist_accel_client(const accel_sample* sample) {
+  const u64 begin = microseconds_now();
+  if (wrist_settings.classifies) classify(*sample, begin);
+  decimate(*sample);
+  longest_time = std::max(longest_time, microseconds_now() - begin);
+}
+
+void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClient}); }
+
+IoStatus wrist_send_motion(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  wrist_settings.sends_motion = on;
+  restarts_motion = !on;
+  if (on) {
+    accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
+    accel_svc_client_enable(kAccelWristClient, 1);
+  }
+  return IoStatus::ok;
+}
+
+IoStatus wrist_change_rule(const WristRuleChange& change) {
+  const auto& [rule, threshold, percent, windows] = change;
+  if (rule >= WristClassifier::kRules || !percent || percent > 100 || !windows || windows > 40)
+    return IoStatus::not_permitted;
+  classifier.rules[rule].change({threshold, percent, windows});
+  return IoStatus::ok;
+}
+
+WristRules wrist_rules() {
+  WristRules result;
+  for (u8 i = 0; i < WristClassifier::kRules; ++i) {
+    const auto [threshold, percent, windows] = classifier.rules[i].settings();
+    result.rules[i] = {i, threshold, percent, windows};
+  }
+  return result;
+}

@@ -1,0 +1,80 @@
+#include "sense/heart_rate/wrist/decimator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "common/numeric.h"
+
+namespace {
+constexpr double kPi = 3.14159265358979;
+
+// A low-pass filter: sin(x) / x under a Hamming window, whose middle may lie between two values.
+template <std::size_t taps>
+void design(std::array<float, taps>& filter, double middle, double band, double sum) {
+  for (std::size_t i = 0; i < taps; ++i) {
+    const double x = static_cast<double>(i) - middle, angle = kPi * band * x;
+    const double window = 0.54 + 0.46 * std::cos(2 * kPi * x / taps);
+    filter[i] = static_cast<float>((x == 0 ? 1 : std::sin(angle) / angle) * band * window);
+  }
+  const double scale = sum / std::accumulate(filter.begin(), filter.end(), 0.0);
+  for (float& value : filter) value = static_cast<float>(value * scale);
+}
+}  // namespace
+
+template <u32 taps>
+void Decimator::Window<taps>::push(float value) {
+  std::copy_backward(values.begin(), values.end() - 1, values.end());
+  values[0] = value;
+}
+
+// The first filter's middle lies a quarter of a sample late, and early when it is reversed. So its outputs, which come
+// after three and two samples in turn, are all two and a half apart.
+Decimator::Decimator() {
+  design(first_, 63.75, 0.371593, 1.0106713);
+  design(second_, 127.5, 0.185797, 1);
+  reset();
+}
+
+void Decimator::reset() {
+  for (u32 axis = 0; axis < kAxes; ++axis) {
+    first_windows_[axis].values.fill(0);
+    second_windows_[axis].values.fill(0);
+  }
+  has_started_ = takes_two_ = false;
+  samples_ = halves_ = warm_up_ = next_ = 0;
+}
+
+float Decimator::first_stage(u32 axis) const {
+  const auto& values = first_windows_[axis].values;
+  return takes_two_ ? std::inner_product(values.begin(), values.end(), first_.rbegin(), 0.f)
+                    : std::inner_product(values.begin(), values.end(), first_.begin(), 0.f);
+}
+
+float Decimator::second_stage(u32 axis) const {
+  const auto& values = second_windows_[axis].values;
+  return std::inner_product(values.begin(), values.end(), second_.begin(), 0.f);
+}
+
+bool Decimator::add(const float (&values)[kAxes]) {
+  for (u32 axis = 0; axis < kAxes; ++axis) first_windows_[axis].push(values[axis]);
+  const u32 factor = takes_two_ ? 2 : 3;
+  if (++samples_ < factor && has_started_) return false;
+  for (u32 axis = 0; axis < kAxes; ++axis) second_windows_[axis].push(first_stage(axis));
+  has_started_ = true;
+  takes_two_ = !takes_two_;
+  samples_ = 0;
+  return ++halves_ == 5 && put_out();
+}
+
+bool Decimator::put_out() {
+  halves_ = 0;
+  for (u32 axis = 0; axis < kAxes; ++axis)
+    block_[axis][next_] = float_to_q_sat(26, std::clamp(second_stage(axis), -32.f, 31.9999f));
+  if (warm_up_ < kWarmUp) {
+    ++warm_up_;
+    return false;
+  }
+  next_ = (next_ + 1) % kBlock;
+  return next_ == 0;
+}

@@ -1,0 +1,36 @@
+// Makes eight samples a second of a hundred, for each axis: first by two and a half, then by five.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class Decimator {
+ public:
+  static constexpr u32 kAxes = 3, kBlock = 8;
+
+  Decimator();
+  void reset();
+  bool add(const float (&values)[kAxes]);  // true: a block is complete
+  const std::array<std::array<s32, kBlock>, kAxes>& block() const { return block_; }  // in 1/2^26 g
+
+  bool has_started() const { return has_started_; }
+
+ private:
+  static constexpr u32 kFirstTaps = 128, kSecondTaps = 256, kWarmUp = 30;
+  template <u32 taps>
+  struct Window {  // the newest value first
+    std::array<float, taps> values;
+    void push(float value);
+  };
+  float first_stage(u32 axis) const;
+  float second_stage(u32 axis) const;
+  bool put_out();
+
+  std::array<float, kFirstTaps> first_;
+  std::array<float, kSecondTaps> second_;
+  Window<kFirstTaps> first_windows_[kAxes];
+  Window<kSecondTaps> second_windows_[kAxes];
+  bool has_started_, takes_two_;  // of the next ones; then three
+  u32 samples_, halves_, warm_up_, next_;
+  std::array<std::array<s32, kBlock>, kAxes> block_{};
+};

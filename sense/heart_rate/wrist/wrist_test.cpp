@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "sense/heart_rate/wrist/classifier.h"
+#include "sense/heart_rate/wrist/decimator.h"
+
+TEST(WristClassifier, KnowsAStillWristFromAWavingOne) {
+  WristClassifier classifier;
+  u32 scores = 0;
+  const auto wear = [&](u32 samples, float swing) {
+    for (u32 i = 0; i < samples; ++i)
+      scores += classifier.add({0, 0, 1 + swing * std::sin(0.3f * static_cast<float>(i))});
+  };
+  wear(12499, 0);
+  EXPECT_EQ(scores, 49u);
+  EXPECT_EQ(classifier.score(), 0);
+  wear(1, 0);
+  EXPECT_GT(classifier.score(), 240);
+  EXPECT_EQ(classifier.state(0), WristRule::kNo);  // not long enough
+  wear(120 * 250, 0);
+  EXPECT_EQ(classifier.state(0), WristRule::kYes);
+  EXPECT_EQ(classifier.state(1), WristRule::kYes);
+  wear(20 * 250, 2);
+  EXPECT_EQ(classifier.state(0), WristRule::kNo);
+  EXPECT_EQ(classifier.state(1), WristRule::kYes);  // 70 % are enough
+}
+
+TEST(WristRule, IsUnknownUntilItsWindowsAreFull) {
+  WristRule rule(100, 1, 50, false);
+  rule.change({.threshold = 200, .percent = 50, .windows = 2});
+  for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.push(i % 2 ? 201 : 200), WristRule::kUnknown);
+  EXPECT_EQ(rule.push(255), WristRule::kYes);
+  EXPECT_EQ(rule.push(0), WristRule::kYes);
+  EXPECT_EQ(rule.push(0), WristRule::kNo);
+}
+
+TEST(Decimator, KeepsSlowMotionsAndDropsFastOnes) {
+  Decimator decimator;
+  u32 blocks = 0, samples = 0;
+  double slow = 0, fast = 0;
+  for (; blocks < 20; ++samples) {
+    const float time = static_cast<float>(samples) / 100;
+    if (!decimator.add({0.5f, std::sin(6.2831853f * time), std::sin(6.2831853f * 10 * time)})) continue;
+    if (++blocks < 10) continue;
+    for (u32 i = 0; i < Decimator::kBlock; ++i) {
+      constexpr double kUnit = 1 << 26;
+      EXPECT_NEAR(decimator.block()[0][i] / kUnit, 0.505, 0.002);
+      slow = std::max(slow, decimator.block()[1][i] / kUnit);
+      fast = std::max(fast, std::fabs(decimator.block()[2][i] / kUnit));
+    }
+  }
+  EXPECT_NEAR(samples, 100 * 20 + 30 * 12.5, 20);
+  EXPECT_NEAR(slow, 1, 0.02);
+  EXPECT_LT(fast, 0.01);
+}
