@@ -10,6 +10,7 @@
 #include <span>
 
 #include "sense/optical/frame.h"
+#include "sense/optical/gain_control/gain_control.h"
 
 // What an algorithm sees of a frame, whichever chip it comes from.
 struct AlgorithmInput {
@@ -76,6 +77,7 @@ std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list);
 u32 optical_alg_count(u8 group, u8 list);
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);            // 1: none
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none
+void optical_alg_start_pending(u8 group, u8 list);
 u32 optical_alg_running_mask(u8 group, u8 list);
 u32 optical_alg_running_mask_all();
 u32 optical_alg_enabled_mask_all();
@@ -87,10 +89,8 @@ struct optical_alg_mode {
 std::span<optical_alg_mode> optical_alg_modes(u8 group);
 void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: none
 
+u32 optical_alg_stop(optical_alg_desc* algorithm);
+
 // Asks for another algorithm in the place of one that runs; kNoAlgorithm for either. 0: accepted, 4: the host drives the
 // front end itself, 5: another switch is under way.
 u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id);
-
-// Gain control looks after the measurements of its clients.
-void agc_client_enable(u32 client, u32 on);
-u16 optical_shared_rate();  // of the measurements that several clients share

@@ -1,17 +1,24 @@
 // The host's window into the optical measurements.
+#include <algorithm>
+
+#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/algorithm_switch.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/gain_control/settings.h"
+#include "sense/optical/modes.h"
+#include "sense/optical/settings.h"
+#include "sense/optical/watch_calibration.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 
 namespace {
 u32 device_name, board_revision, calibration_group;
-u8 light_calibration[828], cycle_calibration[272];
 HidPropertyStatus property_status{.missing = 0x7, .requested = 0x3, .invalid = 0x3, .pending = 0x3};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", device_name),
     property(1, "board-rev", board_revision),
-    calibration(0x8001, "cal-OpCY", cycle_calibration, 2, 2),
-    calibration(0x8000, "cal-OpRE", light_calibration, 3, 5),
+    calibration(0x8001, "cal-OpCY", optical_power_calibration, 2, 2),
+    calibration(0x8000, "cal-OpRE", optical_light_calibration, 3, 5),
     property(2, "calibration-adjust-group", calibration_group),
 };
 
@@ -22,13 +29,124 @@ constexpr auto kReports = report_descriptor(
                  {0x49, 33},   {0x61, 277},  {0x58, 1664}, {0x99, 19},   {0x9A, 11}});
 static_assert(kReports.size() == 245);
 
+// A client's mode other than its idle one, or one that is asked for.
+bool is_streaming() {
+  return std::ranges::any_of(optical_clients, [](const OpticalClientState& client) { return client.current != 0; });
+}
+bool is_asked() {
+  return std::ranges::any_of(optical_clients,
+                             [](const OpticalClientState& client) { return client.requested != client.none; });
+}
+
+IoStatus force_mode(const u8& wanted) {
+  if (wanted > kNoAcquisitionMode) return IoStatus::error;
+  if (!wanted) {
+    optical_acquisition.forced = kNoAcquisitionMode;
+    return IoStatus::ok;
+  }
+  const u8 mode = static_cast<u8>(wanted - 1);
+  if (front_end_set_acquisition_mode(mode)) return IoStatus::error;
+  optical_acquisition.forced = mode;
+  return IoStatus::ok;
+}
+u8 forced_mode() {
+  return optical_acquisition.forced == kNoAcquisitionMode ? u8{0} : static_cast<u8>(optical_acquisition.forced + 1);
+}
+
+struct Pair {
+  u8 first, second;
+};
+Pair idle_lights() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
+
+Pair override_state() { return {optical_override.is_active, optical_override.selection}; }
+IoStatus override_algorithm(const Pair& wanted) {
+  constexpr struct {
+    u8 group, key, alg_id, value;
+  } kSelections[] = {{0, 6, 2, 7}, {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
+                     {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
+  if (is_streaming()) return IoStatus::not_permitted;
+  const auto [on, selection] = wanted;
+  if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
+  if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
+  if (optical_override.is_active) optical_alg_override_stop();
+  optical_override.is_active = false;
+  if (!on) return IoStatus::ok;
+  const auto& [group, key, alg_id, value] = kSelections[selection - 1];
+  if (optical_alg_override_start(group, key, alg_id, value)) return IoStatus::error;
+  optical_override = {true, selection};
+  return IoStatus::ok;
+}
+
+IoStatus set_low_drive(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (is_streaming() || is_asked()) return IoStatus::error;
+  optical_acquisition.has_low_drive = on;
+  return IoStatus::ok;
+}
+
+struct [[gnu::packed]] HostSettings {
+  u8 index;
+  AgcSettings settings;
+};
+HostSettings first_host_settings() { return {0, agc_host_settings[0]}; }
+IoStatus set_host_settings(const HostSettings& wanted) {
+  if (wanted.index >= std::size(agc_host_settings)) return IoStatus::error;
+  agc_host_settings[wanted.index] = wanted.settings;
+  return IoStatus::ok;
+}
+struct HostSlot {
+  u8 restarts, key, settings;
+};
+Pair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
+IoStatus add_host_slot(const HostSlot& wanted) {
+  const u8 place = wanted.restarts ? u8{0} : agc_host_slot_count;
+  if (wanted.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots)) return IoStatus::error;
+  agc_host_slots[place] = {wanted.key, wanted.settings};
+  agc_host_slot_count = static_cast<u8>(place + 1);
+  return IoStatus::ok;
+}
+
+struct {
+  u64 first, second;
+  u8 third;
+} frame_status;
+IoStatus status(Writer& answer) {
+  constexpr u8 kCounters[24] = {};
+  answer.write(property_status.missing);
+  answer.write(kCounters);
+  answer.write(property_status.requested);
+  answer.write(property_status.invalid);
+  answer.write(property_status.pending);
+  answer.write(frame_status.first);
+  answer.write(frame_status.second);
+  answer.write(frame_status.third);
+  return IoStatus::ok;
+}
+
 struct [[gnu::packed]] Identity {
   u16 zero = 0;
   u32 device_name, board_revision, five = 5, another_five = 5;
 };
 Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
 
+u8 stored_flag, stored_byte;  // the host's own
 constexpr HidRequest kRows[] = {
+    {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
+    {0x01, reads<forced_mode>(), writes<force_mode>()},
+    {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
+    {0x06, reads(optical_settings.algorithm_reports), writes(optical_settings.algorithm_reports, kEverything)},
+    {0x07, reads<idle_lights>(), writes(optical_acquisition.off_while_idle, 1)},
+    {0x09, reads(optical_settings.wakes_for_frames),
+     writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
+    {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
+    {0x21, reads(optical_settings.enables), writes_each(optical_settings.enables, 1)},
+    {0x22, reads<override_state>(), writes<override_algorithm>()},
+    {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
+    {0x3B, reads(stored_byte), writes(stored_byte)},
+    {0xA0, reads<status>(), clears<[] { frame_status = {}; }>()},
+    {0xA1, reads(optical_acquisition.has_low_drive), writes<set_low_drive>()},
+    {0xB0, reads<first_host_settings>(), writes<set_host_settings>()},
+    {0xB1, reads<first_host_slot>(), writes<add_host_slot>()},
     {0xF0, reads<identity>()},
 };
 

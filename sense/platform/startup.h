@@ -25,12 +25,14 @@ using SensingStart = bool();
   PLACE(touch, "[app]: tulvo initialization failure")                   \
   PLACE(bridged_device, nullptr)                                        \
   PLACE(merva, nullptr)                                                 \
+  PLACE(plain_algorithms, nullptr)                                      \
   PLACE(accelerometer, "[app]: accel_svc initialization failure")       \
   PLACE(heart_rate, nullptr)                                            \
   PLACE(ferrane, nullptr)                                               \
   PLACE(kelsund, nullptr)                                               \
   PLACE(vandrel, "[vandrel] vd iface register failed")                  \
   PLACE(front_end, "[optical]: orvane_pri initialization failure")      \
+  PLACE(optical_core, "[optical]: orvane_pri initialization failure")    \
   PLACE(optical, nullptr)
 
 #define DECLARE_START(place, ...) extern SensingStart* const start_of_##place;

@@ -42,7 +42,7 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
 
 void transmit(std::span<const u8> bytes, const char* failure) {
   u32 length = static_cast<u32>(bytes.size());
-  if (dock_fifo.transfer(KSQ_XFER_MEM_TO_DEV | DockFifo::kWaits, const_cast<u8*>(bytes.data()), &length) !=
+  if (dock_fifo.transfer(u32{KSQ_XFER_MEM_TO_DEV} | DockFifo::kWaits, const_cast<u8*>(bytes.data()), &length) !=
       KSQ_ST_OK)
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
@@ -97,7 +97,7 @@ void tl_scm_read(std::span<u8> bytes) {
     KSQ_abort("%s: invalid read_size[%d]", "tl_scm_read", static_cast<int>(bytes.size()));
   while (!bytes.empty()) {
     u32 length = std::min(static_cast<u32>(bytes.size()), dock_fifo.largest_transfer());
-    if (dock_fifo.transfer(KSQ_XFER_DEV_TO_MEM | DockFifo::kWaits, bytes.data(), &length) != KSQ_ST_OK)
+    if (dock_fifo.transfer(u32{KSQ_XFER_DEV_TO_MEM} | DockFifo::kWaits, bytes.data(), &length) != KSQ_ST_OK)
       KSQ_abort("%s: rcv failed, size[%d]", "tl_scm_read", length);
     bytes = bytes.subspan(length);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "sense/optical/acquisition_mode.h"
 #include "sense/platform/timebase.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/registers.h"
@@ -19,6 +20,7 @@ struct {
   u8 increased[32];  // for the latest frames, the newest first
 } history;
 u64 tripped_at;
+bool measures_always;
 u8 last_event;
 
 // Calls it with every entry of each pattern that the sequence uses.
@@ -125,3 +127,16 @@ void orvane_pri_lockout_mode_set(u32 mode) {
   orvane_pri_saturation.lock_out_mode = static_cast<u8>(mode);
   if (mode == 1) orvane_pri_saturation.has_tripped = false;
 }
+
+// In mode 0 the chip may not lock the watched lights out by itself.
+u32 front_end_set_acquisition_mode(u8 mode) {
+  if (mode > 2 || orvane_pri_lockout_release(mode == 0)) return 1;
+  measures_always = mode == 1;
+  return 0;
+}
+u8 front_end_acquisition_mode() {
+  if (orvane_pri_saturation.lock_out_mode) return 0;
+  return measures_always ? 1 : 2;
+}
+
+void front_end_allow_lights(bool on) { orvane_pri_saturation.is_allowed = on; }

@@ -1,0 +1,62 @@
+#include "sense/accelerometer/motion.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "kernel/threads/lock.h"
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/statistics.h"
+
+namespace {
+constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
+
+_ksq_lock lock;  // guards what is published
+accel_motion latest;
+volatile bool wants_snapshot;
+
+accel_running_stats magnitudes;
+AxisWindow axes[3];
+BlockCounts counts;
+MagnitudeFilter filter;
+
+s32 variance(const accel_running_stats& stats) {
+  return stats.count > 1 ? static_cast<s32>(stats.m2 / static_cast<float>(stats.count - 1) * kQ24) : 0;
+}
+}  // namespace
+
+void running_stats_update(accel_running_stats* stats, float value) {
+  const float distance = value - stats->mean;
+  stats->mean += distance / static_cast<float>(++stats->count);
+  stats->m2 += distance * (value - stats->mean);
+}
+
+void accel_stats_client(const accel_sample* sample) {
+  const float values[] = {static_cast<float>(sample->x) * kUnit, static_cast<float>(sample->y) * kUnit,
+                          static_cast<float>(sample->z) * kUnit};
+  double squares = 0;
+  for (u32 i = 0; i < std::size(axes); ++i) {
+    axes[i].add(values[i]);
+    squares += static_cast<double>(values[i]) * values[i];
+  }
+  ++counts.current;
+  running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kGain);
+
+  accel_motion motion = latest;
+  if (wants_snapshot) {
+    wants_snapshot = false;
+    const u32 samples = counts.close();
+    for (u32 i = 0; i < std::size(axes); ++i) motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24);
+  }
+  motion.time = sample->time;
+  motion.magnitude = variance(magnitudes);
+  const LockGuard guard(lock);
+  latest = motion;
+}
+
+accel_motion accel_latest_motion() {
+  const LockGuard guard(lock);
+  return latest;
+}
+void accel_request_snapshot() { wants_snapshot = true; }
+void accel_clear_magnitude() { magnitudes = {}; }

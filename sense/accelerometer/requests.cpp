@@ -1,0 +1,25 @@
+// Who wants the stream of samples.
+#include "kernel/threads/lock.h"
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/stream.h"
+
+namespace {
+_ksq_lock lock;  // guards the requests
+u32 clients;     // a bit for each
+u32 period;      // 0: the stream is off
+}  // namespace
+
+void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
+  if (option == 3 || option > 4) return;
+  const LockGuard guard(lock);
+  if (wanted_period) {
+    clients |= 1u << client;
+    if (!period) accel_svc_config(period = wanted_period, option);
+  }
+}
+
+void accel_svc_request_stop(u8 client) {
+  const LockGuard guard(lock);
+  clients &= ~(1u << client);
+  if (period && !clients) accel_svc_config(period = 0, 0);
+}

@@ -1,0 +1,59 @@
+#include "sense/accelerometer/samples.h"
+
+#include <algorithm>
+#include <span>
+
+#include "kernel/threads/lock.h"
+
+namespace {
+_ksq_lock lock;  // guards the ring
+accel_sample ring[kAccelSamples];
+u32 stored, read;  // samples ever
+
+struct Client {
+  accel_callback callback;
+  accel_client settings;
+} clients[3];
+u32 client_count;
+}  // namespace
+
+u32 accel_store(const accel_sample& sample) {
+  const LockGuard guard(lock);
+  accel_sample& place = ring[stored++ % kAccelSamples];
+  place = sample;
+  if (stored - read >= kAccelSamples) {
+    ++read;
+    place.flags |= accel_sample::kOverflow;
+  }
+  return stored - read;
+}
+
+bool accel_take_unread(accel_sample* sample) {
+  const LockGuard guard(lock);
+  if (read == stored) return false;
+  *sample = ring[read++ % kAccelSamples];
+  return true;
+}
+
+u32 accel_svc_sample_at(u32 n, accel_sample* sample) {
+  const LockGuard guard(lock);
+  if (n >= std::min(stored, kAccelSamples)) return 1;
+  *sample = ring[(stored - 1 - n) % kAccelSamples];
+  return 0;
+}
+
+u32 accel_svc_register_client(accel_callback callback, accel_client client) {
+  if (client_count == std::size(clients)) return 1;
+  clients[client_count++] = {callback, client};
+  return 0;
+}
+
+void accel_svc_client_enable(u8 client, u32 enable) {
+  for (Client& each : std::span(clients).first(client_count))
+    if (each.settings.id == client) each.settings.enabled = enable != 0;
+}
+
+void accel_call_clients(const accel_sample& sample) {
+  for (const Client& client : std::span(clients).first(client_count))
+    if (client.settings.enabled) client.callback(&sample);
+}

@@ -1,0 +1,59 @@
+// Sums over the last blocks of samples, and the filter that takes gravity and shaking off the magnitude.
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+#include "common/types.h"
+
+constexpr u32 kAccelBlocks = 5;
+
+struct BlockCounts {
+  u32 current, previous[kAccelBlocks], total;
+
+  u32 close() {  // how many samples the window has now
+    total += current - previous[kAccelBlocks - 1];
+    std::shift_right(previous, previous + kAccelBlocks, 1);
+    previous[0] = current;
+    current = 0;
+    return total;
+  }
+};
+
+struct AxisWindow {
+  struct Sums {
+    float values, squares;
+  };
+  Sums current, previous[kAccelBlocks], total;
+
+  void add(float value) {
+    current.values += value;
+    current.squares += value * value;
+  }
+  // The variance over the window.
+  float close(u32 samples) {
+    const Sums& leaving = previous[kAccelBlocks - 1];
+    total.values += current.values - leaving.values;
+    total.squares += current.squares - leaving.squares;
+    std::shift_right(previous, previous + kAccelBlocks, 1);
+    previous[0] = current;
+    current = {};
+    if (samples < 2) return 0;
+    const float count = static_cast<float>(samples);
+    return std::fabs((total.squares - total.values * total.values / count) / (count - 1));
+  }
+};
+
+struct MagnitudeFilter {
+  float state[2][2];
+
+  float step(float value) {
+    constexpr float kFeedback[2][2] = {{-1.9585309f, 0.9597079f}, {-1.7178446f, 0.7634886f}};
+    for (u32 i = 0; i < 2; ++i) {
+      const float output = value + state[i][0];
+      state[i][0] = -kFeedback[i][0] * output + state[i][1];
+      state[i][1] = -value - kFeedback[i][1] * output;
+      value = output;
+    }
+    return value;
+  }
+};

@@ -1,0 +1,71 @@
+#include "sense/optical/acquisition_mode.h"
+
+#include <algorithm>
+
+#include "common/saturating.h"
+#include "sense/optical/algorithm.h"
+#include "sense/platform/timebase.h"
+
+OpticalAcquisition optical_acquisition{.state = 2};
+
+namespace {
+constexpr u32 kExclusive = 0x9'0045;  // algorithms that need the lights for themselves, a bit each
+u32 exclusive;
+
+struct {
+  bool are_on = true;
+  u64 off_since;
+  Saturating switched_off, switched_on, off_times[8];
+} lights;
+
+void note_off_time() {
+  constexpr u64 kLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
+  ++lights.off_times[std::ranges::lower_bound(kLimits, microseconds_now() - lights.off_since) - kLimits];
+}
+}  // namespace
+
+void optical_lights_switch(u8 enable_id, u8 disable_id) {
+  const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusive : 0; };
+  exclusive = (exclusive | bit(enable_id)) & ~bit(disable_id);
+  optical_mode_request(exclusive ? 0 : kNoAcquisitionMode);
+  optical_acquisition.state = exclusive ? 0 : 2;
+  optical_sensing_enable();
+}
+
+void optical_mode_request(u8 mode) {
+  if (optical_acquisition.forced != kNoAcquisitionMode) return;
+  optical_acquisition.requested = mode;
+  optical_mode_apply();
+}
+
+void optical_mode_apply() {
+  const auto [state, requested, forced, usual, off, low] = optical_acquisition;
+  front_end_set_acquisition_mode(usual == 1 || requested == kNoAcquisitionMode ? usual : requested);
+}
+
+void optical_sensing_enable() {
+  const bool on = optical_acquisition.state == 2 ? !optical_acquisition.off_while_idle
+                                                 : optical_acquisition.state != 1;
+  if (on != lights.are_on) {
+    lights.are_on = on;
+    if (on) {
+      ++lights.switched_on;
+      note_off_time();
+    } else {
+      ++lights.switched_off;
+      lights.off_since = microseconds_now();
+    }
+  }
+  front_end_allow_lights(on);
+}
+
+void optical_mode_release(u8 alg_id) {
+  constexpr u8 kVandrelIdle = 14, kVariance = 1;
+  constexpr u32 kVandrel = 1 << 16, kHeartRate = 0x8'0045;
+  if (alg_id == kVandrelIdle) exclusive &= ~kVandrel;
+  if (alg_id == kVariance) exclusive &= ~kHeartRate;
+  if (exclusive) return;
+  optical_mode_request(kNoAcquisitionMode);
+  optical_acquisition.state = 2;
+  optical_sensing_enable();
+}

@@ -1,0 +1,26 @@
+// Whether the lights are on, and how the front end reacts when there is too much of them. Algorithms, the host and the
+// sort of measurement have a say.
+#pragma once
+#include "common/types.h"
+
+constexpr u8 kNoAcquisitionMode = 3;
+
+struct OpticalAcquisition {
+  u8 state;                              // 0: algorithms measure, 1: nobody may, 2: nothing to measure
+  u8 requested = kNoAcquisitionMode;     // by the algorithms
+  u8 forced = kNoAcquisitionMode;        // by the host
+  u8 usual;                              // as the host has it, from the next frame on
+  bool off_while_idle, has_low_drive;
+};
+extern OpticalAcquisition optical_acquisition;
+
+void optical_lights_switch(u8 enable_id, u8 disable_id);  // algorithms that need the lights for themselves
+void optical_mode_request(u8 mode);
+void optical_mode_apply();
+void optical_sensing_enable();
+void optical_mode_release(u8 alg_id);
+
+// The front end's.
+u32 front_end_set_acquisition_mode(u8 mode);  // 1: it refuses
+u8 front_end_acquisition_mode();
+void front_end_allow_lights(bool on);

@@ -1,0 +1,129 @@
+#include "sense/optical/algorithm_switch.h"
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/arbiter.h"
+#include "sense/optical/events.h"
+#include "sense/optical/front_end.h"
+#include "sense/optical/modes.h"
+#include "sense/platform/votes.h"
+
+OpticalSwitch optical_switch;
+OpticalOverride optical_override;
+
+namespace {
+constexpr u8 kScheduler = 5, kPimbo = 7, kIdleHeartRate = 4, kIdleFerrane = 9, kVandrelScheduler = 17;
+
+u32 overridden;  // a bit for each algorithm that runs by the host's will
+
+void tell(u8 group, u8 list, u8 alg_id, u8 param) {
+  optical_alg_desc* algorithm;
+  if (optical_alg_find_by_id(group, list, &algorithm, alg_id) == 0) algorithm->param = param;
+}
+
+optical_alg_desc* find(u8 group, u8 alg_id) {
+  optical_alg_desc* algorithm = nullptr;
+  if (alg_id != kNoAlgorithm) optical_alg_find_by_id(group, kPrimaryList, &algorithm, alg_id);
+  return algorithm;
+}
+
+u8 current_key(u8 group) {
+  for (const optical_alg_mode& mode : optical_alg_modes(group))
+    if (mode.enabled) return mode.key;
+  return 0;
+}
+}  // namespace
+
+u32 optical_alg_stop(optical_alg_desc* algorithm) {
+  const u32 result = hw_arbiter_release(algorithm);
+  if (algorithm->stop) algorithm->stop();
+  algorithm->state = kAlgorithmIdle;
+  return result;
+}
+
+u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id) {
+  constexpr u32 kAccepted = 0, kDirect = 4, kBusy = 5;
+  if (optical_override.is_active) return kAccepted;
+  if (front_end_is_direct()) return kDirect;
+  if (optical_switch.is_requested || optical_switch.waits) return kBusy;
+  optical_switch = {.enable_id = enable_id, .disable_id = disable_id, .group = group};
+  optical_lights_switch(enable_id, disable_id);
+  optical_switch.is_requested = true;
+  return kAccepted;
+}
+
+void optical_alg_switch_begin(u32* flags) {
+  OpticalSwitch& wanted = optical_switch;
+  if (!wanted.is_requested || !front_end_may_be_programmed()) return;
+  if (wanted.enable_id == wanted.disable_id)
+    KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id, wanted.disable_id);
+  if (wanted.group >= kOpticalGroups) KSQ_abort("[optical mode switch] Invalid client");
+  if (optical_alg_desc* const disabled = find(wanted.group, wanted.disable_id)) optical_alg_stop(disabled);
+  bool changes = false;
+  if (optical_alg_desc* const enabled = find(wanted.group, wanted.enable_id)) {
+    enabled->state = kAlgorithmPending;
+    changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
+  }
+  client_level_vote(wanted.group == kFerraneGroup ? kFerraneLevel : kHeartRateLevel,
+                    wanted.group == kFerraneGroup ? 1 : 2);
+  wanted.is_requested = false;
+  wanted.waits = changes;
+  if (!changes) optical_alg_switch(flags);
+}
+
+void optical_alg_switch(u32* flags) {
+  const auto [enable_id, disable_id, group, is_requested, waits] = optical_switch;
+  optical_alg_start_pending(group, kPrimaryList);
+  optical_mode_report();
+  if (enable_id == kIdleHeartRate) client_level_vote(kHeartRateLevel, 0);
+  if (enable_id == kIdleFerrane) client_level_vote(kFerraneLevel, 0);
+  if (!flags) KSQ_abort("[Optical] switch_flags NULL");
+  if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
+  if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;
+  if (enable_id != kNoAlgorithm) {
+    if (group == kVandrelGroup) tell(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);
+    if (group == kHeartRateGroup) tell(kHeartRateGroup, kCompanionList, kScheduler, enable_id);
+    tell(kHeartRateGroup, kAuxiliaryList, kPimbo, enable_id);
+  }
+  optical_alg_switch_finish(group);
+}
+
+void optical_alg_switch_finish(u8 group) {
+  if (optical_switch.group == group) {
+    optical_switch = {};
+  } else if (optical_switch.group != kOpticalGroups) {
+    optical_switch.is_requested = true;
+    optical_switch.waits = false;
+  }
+}
+
+u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
+  optical_alg_mode* mode;
+  optical_alg_mode_find(group, &mode, key);
+  const auto run = [](optical_alg_desc& algorithm) {
+    if (algorithm.start) algorithm.start();
+    algorithm.state = kAlgorithmRuns;
+    overridden |= 1u << algorithm.alg_id;
+  };
+  for (optical_alg_desc* companion : optical_algs(group, kCompanionList)) {
+    if (!mode || mode->companion_id != companion->alg_id) continue;
+    run(*companion);
+    companion->param = alg_id;
+  }
+  if (optical_override_hook) optical_override_hook(value);
+  optical_alg_desc* const algorithm = find(group, alg_id);
+  if (!algorithm) return 1;
+  optical_alg_requirement unused;
+  if (algorithm->configure) algorithm->configure(&unused, key);
+  run(*algorithm);
+  hw_arbiter_clear_all();
+  return 0;
+}
+
+void optical_alg_override_stop() {
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for (u8 list = 0; list < kOpticalLists; ++list)
+      for (optical_alg_desc* algorithm : optical_algs(group, list))
+        if (algorithm->state == kAlgorithmRuns && overridden & 1u << algorithm->alg_id) optical_alg_stop(algorithm);
+  overridden = 0;
+}

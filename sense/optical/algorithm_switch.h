@@ -1,0 +1,24 @@
+// An algorithm takes the place of another while its group's mode stays: asked for by anybody, done between two frames.
+#pragma once
+#include "sense/optical/algorithm.h"
+
+struct OpticalSwitch {
+  u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
+  u8 group = kOpticalGroups;  // none
+  bool is_requested = false;
+  bool waits = false;  // for the front end's new configuration
+};
+extern OpticalSwitch optical_switch;
+
+void optical_alg_switch_begin(u32* flags);  // what is requested, if the front end may be programmed
+void optical_alg_switch(u32* flags);        // the new algorithm starts; `flags` are those of the frame
+void optical_alg_switch_finish(u8 group);
+
+// The host has an algorithm run by itself, to test it.
+struct OpticalOverride {
+  bool is_active;
+  u8 selection;
+};
+extern OpticalOverride optical_override;
+u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value);
+void optical_alg_override_stop();

@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "sense/optical/algorithm.h"
+
+namespace {
+constexpr u32 kCapacities[kOpticalGroups][kOpticalLists] = {{8, 1, 1}, {3, 1, 0}, {3, 1, 0}};
+struct List {
+  u32 count;
+  optical_alg_desc* algorithms[8];
+} lists[kOpticalGroups][kOpticalLists];
+
+constinit optical_alg_mode heart_rate_modes[] = {{1, 0, 1, 5}, {3, 0, 0}, {5, 0, 3},   {6, 0, 2},  {7, 0, 6},
+                                                 {0, 1, 4},    {8, 0, 8}, {12, 0, 15}, {15, 0, 19}};
+constinit optical_alg_mode ferrane_modes[] = {{9, 1, 9}, {10, 0, 10}};
+constinit optical_alg_mode vandrel_modes[] = {{11, 1, 14}, {13, 0, 16}, {14, 0, 18, 17}};
+
+bool exists(u8 group, u8 list) {
+  return group < kOpticalGroups && list < kOpticalLists && kCapacities[group][list];
+}
+}  // namespace
+
+u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
+  if (!exists(group, list)) return 0;
+  algorithm->list = list;
+  List& to = lists[group][list];
+  if (to.count < kCapacities[group][list]) to.algorithms[to.count++] = algorithm;
+  return to.count;
+}
+
+std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list) {
+  if (!exists(group, list)) return {};
+  return std::span(lists[group][list].algorithms).first(lists[group][list].count);
+}
+
+u32 optical_alg_count(u8 group, u8 list) { return static_cast<u32>(optical_algs(group, list).size()); }
+
+u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index) {
+  const auto all = optical_algs(group, list);
+  *algorithm = index < all.size() ? all[index] : nullptr;
+  return !*algorithm;
+}
+
+u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id) {
+  const auto all = optical_algs(group, list);
+  const auto found = std::ranges::find(all, alg_id, &optical_alg_desc::alg_id);
+  *algorithm = found == all.end() ? nullptr : *found;
+  return !*algorithm;
+}
+
+u32 optical_alg_running_mask(u8 group, u8 list) {
+  u32 mask = 0;
+  for (const optical_alg_desc* algorithm : optical_algs(group, list))
+    if (algorithm->state == kAlgorithmRuns) mask |= 1u << algorithm->alg_id;
+  return mask;
+}
+
+u32 optical_alg_running_mask_all() {
+  u32 mask = 0;
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for (u8 list = 0; list < kOpticalLists; ++list) mask |= optical_alg_running_mask(group, list);
+  return mask;
+}
+
+u32 optical_alg_enabled_mask_all() {
+  u32 mask = 0;
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for (const optical_alg_mode& mode : optical_alg_modes(group))
+      if (mode.enabled) mask |= 1u << mode.key;
+  return mask;
+}
+
+std::span<optical_alg_mode> optical_alg_modes(u8 group) {
+  switch (group) {
+    case kHeartRateGroup: return heart_rate_modes;
+    case kFerraneGroup: return ferrane_modes;
+    case kVandrelGroup: return vandrel_modes;
+    default: return {};
+  }
+}
+
+void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key) {
+  *mode = nullptr;
+  for (optical_alg_mode& each : optical_alg_modes(group))
+    if (each.key == key) *mode = &each;
+}
+
+void optical_alg_start_pending(u8 group, u8 list) {
+  for (optical_alg_desc* algorithm : optical_algs(group, list)) {
+    if (algorithm->state != kAlgorithmPending) continue;
+    if (algorithm->start) algorithm->start();
+    algorithm->state = kAlgorithmRuns;
+  }
+}

@@ -1,0 +1,28 @@
+#include <gtest/gtest.h>
+
+#include "sense/optical/algorithm.h"
+
+namespace {
+TEST(AlgorithmTable, HoldsWhatAGroupHasRoomFor) {
+  static optical_alg_desc algorithms[9];
+  u32 starts = 0;
+  static u32* counter = &starts;
+  for (u8 i = 0; i < 9; ++i) {
+    algorithms[i] = {.alg_id = static_cast<u8>(i + 1), .start = [] { return ++*counter; }};
+    EXPECT_EQ(optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithms[i]), std::min(i + 1, 8));
+  }
+  EXPECT_EQ(optical_alg_register(kFerraneGroup, kAuxiliaryList, &algorithms[8]), 0u);
+  optical_alg_desc* found;
+  EXPECT_EQ(optical_alg_find_by_id(kHeartRateGroup, kPrimaryList, &found, 9), 1u);
+  EXPECT_EQ(optical_alg_find_by_id(kHeartRateGroup, kPrimaryList, &found, 3), 0u);
+  EXPECT_EQ(found, &algorithms[2]);
+  EXPECT_EQ(optical_alg_get(kVandrelGroup, kAuxiliaryList, &found, 0), 1u);
+
+  algorithms[1].state = algorithms[4].state = kAlgorithmPending;
+  EXPECT_EQ(optical_alg_running_mask_all(), 0u);
+  optical_alg_start_pending(kHeartRateGroup, kPrimaryList);
+  EXPECT_EQ(starts, 2u);
+  EXPECT_EQ(optical_alg_running_mask_all(), 1u << 2 | 1u << 5);
+  EXPECT_EQ(optical_alg_enabled_mask_all(), 0x0A01u);
+}
+}  // namespace

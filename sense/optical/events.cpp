@@ -1,0 +1,36 @@
+#include "sense/optical/events.h"
+
+#include "kernel/time/timer.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/reports.h"
+
+void (*optical_event_push)(const OpticalEvent* event);
+void (*optical_override_hook)(u8 value);
+
+namespace {
+void push(u8 kind, u64 time, u32 value) {
+  const OpticalEvent event{kind, time, value};
+  if (optical_event_push) optical_event_push(&event);
+}
+
+struct [[gnu::packed]] ModeReport {
+  u8 report = 0x43;
+  u16 number;
+  u64 time;
+  u32 enabled, running;
+};
+static_assert(sizeof(ModeReport) == 19);
+}  // namespace
+
+void optical_event_hook_mode(u64 time, u32 value) { push(0, time, value >= 2 && value <= 7 ? value : 0); }
+void optical_event_hook_1(u64 time, u32 value) { push(1, time, value); }
+void optical_event_hook_2(u64 time, u32 value) { push(2, time, value); }
+
+void optical_mode_report() {
+  static u16 number;
+  const ModeReport report{.number = number++,
+                          .time = _ksq_timebase_now(),
+                          .enabled = optical_alg_enabled_mask_all(),
+                          .running = optical_alg_running_mask_all()};
+  optical_iface_send_wake(&report, sizeof report);
+}

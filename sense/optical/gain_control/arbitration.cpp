@@ -1,0 +1,115 @@
+#include "sense/optical/gain_control/arbitration.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/model.h"
+
+namespace {
+constexpr u32 kMostEntries = 65;
+AgcEntry entries[kMostEntries];
+u32 entry_count;
+
+struct User {
+  u32 client;
+  const AgcSettings* settings;
+};
+struct Users {
+  User list[kAgcClients];
+  u32 count = 0;
+  std::span<const User> all() const { return std::span(list).first(count); }
+};
+
+Users other_users(u32 client, u32 active, u32 key) {
+  Users users;
+  for (u32 other = 0; other < kAgcClients; ++other)
+    if (const AgcSettings* settings = other != client && active >> other & 1 ? agc_client_settings(other, key) : nullptr)
+      users.list[users.count++] = {other, settings};
+  return users;
+}
+
+u32 best_priority(const Users& users) {
+  u32 best = 255;
+  for (const User& user : users.all()) best = std::min(best, agc_client_priority(user.client));
+  return best;
+}
+
+bool may_merge(const User& user) {
+  const bool has_its_own_rules = user.client == 24 || user.client == 25 || user.client == 27;
+  return user.settings->state == kAgcTuned || has_its_own_rules;
+}
+
+// The limit of each allowed class, wherever it stands in the others' lists.
+float limit_of(const AgcSettings& settings, const float (&limits)[4], u32 rate_class) {
+  const u32 rank = static_cast<u32>(std::popcount(settings.rate_classes & ((2u << rate_class) - 1))) - 1;
+  return limits[std::min(rank, 3u)];
+}
+
+void merge(AgcSettings& to, const Users& users) {
+  const AgcSettings own = to;
+  for (const User& user : users.all()) {
+    if (!may_merge(user)) continue;
+    const AgcSettings& other = *user.settings;
+    if (agc_gain(other.least_gain) > agc_gain(to.least_gain)) to.least_gain = other.least_gain;
+    if (agc_gain(other.highest_gain) < agc_gain(to.highest_gain)) to.highest_gain = other.highest_gain;
+    to.dark_limit = std::min(to.dark_limit, other.dark_limit);
+    to.light_limit = std::min(to.light_limit, other.light_limit);
+    to.rate_classes &= other.rate_classes;
+    to.photodiode_limit = std::trunc(std::max(to.photodiode_limit, other.photodiode_limit));
+  }
+  if (!to.rate_classes) KSQ_abort("[AGC] Invalid SRS rates");
+  u32 place = 0;
+  for (u32 rate_class = 0; rate_class < 8 && place < std::size(to.noise_limits); ++rate_class) {
+    if (!(to.rate_classes >> rate_class & 1)) continue;
+    float first = limit_of(own, own.noise_limits, rate_class), second = limit_of(own, own.second_noise_limits, rate_class);
+    for (const User& user : users.all()) {
+      if (!may_merge(user)) continue;
+      first = std::max(first, limit_of(*user.settings, user.settings->noise_limits, rate_class));
+      second = std::max(second, limit_of(*user.settings, user.settings->second_noise_limits, rate_class));
+    }
+    to.noise_limits[place] = first;
+    to.second_noise_limits[place++] = second;
+  }
+}
+
+void add(u32 key, const AgcSettings& settings) {
+  if (entry_count == kMostEntries) KSQ_abort("[AGC] AGC Arb table exceeded");
+  entries[entry_count++] = {static_cast<u16>(key), settings};
+}
+
+// Whoever has the smaller number leads; the others' algorithms take what he measures.
+void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 red_priority) {
+  const AgcSettings* const own = agc_client_settings(client, key);
+  if (!own) return;
+  const Users others = other_users(client, active, key);
+  AgcSettings settings = *own;
+  if (mode == kClientLeaves) settings.state = settings.current = settings.least_gain = settings.highest_gain = 0;
+  if (others.count && best_priority(others) < agc_client_priority(client)) {
+    if (mode != kClientLeaves) return;
+    const auto leader = std::ranges::min_element(others.all(), {}, [](const User& user) { return agc_client_priority(user.client); });
+    settings = *leader->settings;
+  } else if (others.count && mode == kClientLeaves) {
+    settings = *others.list[0].settings;
+  }
+  const bool was_tuned = settings.state == kAgcTuned;
+  const bool is_led = te_quolla_get_optical_led_wl(key / 4) == kRedLight && red_priority < agc_client_priority(client);
+  if (is_led && settings.state >= 1 && settings.state <= 3) settings.state = static_cast<u8>(settings.state + 3);
+  const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);
+  if (was_tuned && merges && others.count) merge(settings, others);
+  add(key, settings);
+}
+}  // namespace
+
+void agc_arbitrate(u32 client, u32 mode, u32 active) {
+  u32 red_priority = 255;
+  for (u32 key = 0; key < kAgcKeys; ++key)
+    if (te_quolla_get_optical_led_wl(key / 4) == kRedLight)
+      red_priority = std::min(red_priority, best_priority(other_users(client, active, key)));
+  entry_count = 0;
+  for (u32 key = 0; key < kAgcKeys; ++key) arbitrate_key(client, mode, active, key, red_priority);
+}
+
+std::span<const AgcEntry> agc_entries() { return std::span(entries).first(entry_count); }

@@ -1,0 +1,208 @@
+#include "sense/optical/gain_control/channel.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "sense/optical/arbiter.h"
+#include "sense/optical/gain_control/checks.h"
+#include "sense/optical/gain_control/model.h"
+#include "sense/platform/timebase.h"
+
+namespace {
+constexpr bool is_slow(u32 measurement) { return measurement >= 22 && measurement <= 25; }
+
+u8 first_current(u32 measurement) {
+  if (measurement == 22) return 19;
+  if (is_slow(measurement)) return 14;
+  switch (te_quolla_get_optical_led_wl(measurement)) {
+    case kGreenLight: return 43;
+    case kRedLight: return 32;
+    case kInfraredLight: return 64;
+    default: return 14;
+  }
+}
+
+u8 first_gain(u32 measurement, u32 sub) {
+  const bool is_near = te_quolla_pd_near_led(measurement, sub);
+  if (is_slow(measurement)) return measurement >= 24 && is_near;
+  return te_quolla_get_optical_led_wl(measurement) <= kInfraredLight && !is_near ? 5 : 0;
+}
+
+// What the frame was measured with. A difference has the chip told again.
+struct InForce {
+  bool changes = true;  // those that were made last
+  bool others = true;
+  bool is_good;
+};
+InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
+  const u16 status = samples.all[0].flags & ~kSampleClipped;
+  InForce in_force{.is_good = status == 0};
+  for (u32 i = 0; i < samples.all.size(); ++i) {
+    const u32 sub = samples.keys[i] % 4u, wanted = agc_gain(channel.gains[sub]);
+    if (samples.all[i].gain == wanted && !status) continue;
+    hw_arbiter_slot_gain(channel.measurement, sub, agc_gain_code(wanted));
+    (channel.gain_changed[sub] ? in_force.changes : in_force.others) = false;
+  }
+  if (channel.current != samples.all[0].current || status) {
+    hw_arbiter_slot_flag(channel.measurement, channel.current);
+    (channel.current_changed ? in_force.changes : in_force.others) = false;
+  }
+  return in_force;
+}
+
+void take_found(AgcChannel& channel) {
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    if (!channel.tunes(sub)) continue;
+    channel.gain_changed[sub] = true;
+    channel.gains[sub] = channel.found.gains[sub];
+  }
+  channel.rate_class = channel.found.rate_class;
+  channel.current_changed = true;
+  channel.current = channel.found.current;
+  agc_channel_rate_bits_load(channel);
+  agc_clear_averages(channel);
+}
+
+void track(AgcChannel& channel, const AgcSamples& samples) {
+  const u32 unit = samples.rate ? 256 / samples.rate : 0;
+  const double share = 0.01 * unit;
+  for (u32 i = 0; i < samples.all.size(); ++i) {
+    const u32 sub = samples.keys[i] % 4u;
+    if (!channel.tunes(sub)) continue;
+    const OpticalSample& sample = samples.all[i];
+    AgcChannel::Averages& averages = channel.averages[sub];
+    averages.dark = static_cast<float>(share * std::max(sample.value, 0) + (1 - share) * averages.dark);
+    averages.light =
+        static_cast<float>(share * (sample.second_value - sample.value) + (1 - share) * averages.light);
+    channel.ready |= static_cast<u8>(1 << sub);
+  }
+  ++channel.frames;
+  channel.time = static_cast<u16>(channel.time + unit);
+}
+
+// Whether it goes on within this frame.
+bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_force) {
+  switch (channel.state) {
+    case kAgcAverages:
+    case kAgcAveragesAgain:
+      if (!agc_evaluate(channel, samples, in_force.changes)) return false;
+      channel.state = channel.state == kAgcAverages ? kAgcSearches : kAgcChecks;
+      return true;
+    case kAgcSearches:
+      agc_led_currents(channel);
+      channel.state = agc_single_led(channel.rate_classes) ? kAgcAveragesAgain : kAgcSearched;
+      if (channel.state == kAgcAveragesAgain) take_found(channel);
+      return false;
+    case kAgcChecks: {
+      const bool is_settled = agc_settle_check(channel, true), is_single = agc_single_led(channel.rate_classes);
+      channel.state = !is_single ? kAgcChecked : is_settled ? kAgcSettled : kAgcSearches;
+      return is_single;
+    }
+    case kAgcSettled:
+      if (in_force.changes) track(channel, samples);
+      return false;
+    default: return false;
+  }
+}
+}  // namespace
+
+void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
+  const InForce in_force = compare(channel, samples);
+  for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
+  }
+  channel.is_settled = channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
+  if (!channel.is_settled && !channel.is_reported && samples.rate) channel.ticks += kTicksPerSecond / samples.rate;
+}
+
+u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
+  constexpr u32 kPatience = 2 * kTicksPerSecond;
+  if (channel.ticks > kPatience) return agc_clear_averages(channel), 1;
+  if (!wants_readiness) return 0;
+  for (u32 i = 0; i < samples.all.size(); ++i) {
+    const u32 sub = samples.keys[i] % 4u;
+    if (!channel.tunes(sub)) continue;
+    if (!optical_meas_type_active(samples.all[i].type)) return agc_clear_averages(channel), 0;
+    channel.sums[sub].dark += samples.all[i].value;
+    channel.sums[sub].lit += samples.all[i].second_value;
+  }
+  ++channel.frames;
+  channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));
+  if (channel.time < (is_slow(channel.measurement) ? 128 : 20)) return 0;
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    if (!channel.tunes(sub)) continue;
+    const auto mean = [&](s64 sum) { return std::round(static_cast<float>(sum) / static_cast<float>(channel.frames)); };
+    const float dark = mean(channel.sums[sub].dark);
+    channel.averages[sub] = {std::max(dark, 0.0f), mean(channel.sums[sub].lit) - dark};
+    channel.ready |= static_cast<u8>(1 << sub);
+  }
+  return 1;
+}
+
+void agc_clear_averages(AgcChannel& channel) {
+  channel.ticks = 0;
+  channel.frames = channel.time = 0;
+  std::ranges::fill(channel.sums, AgcChannel::Sums{});
+  channel.ready = 0;
+}
+
+void agc_channel_rate_bits_load(AgcChannel& channel) {
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
+    if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned)
+      channel.rate_classes = channel.settings[sub].rate_classes;
+}
+
+u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
+  constexpr float kDarkMargin = 0.0084f, kDarkShare = 0.1f, kLitShare = 0.05f, kLightShare = 0.05f;
+  channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise = channel.passed = 0;
+  u32 checked = 0;
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    if (!channel.tunes(sub)) continue;
+    const AgcSettings& settings = channel.settings[sub];
+    const auto [dark, light] = channel.averages[sub];
+    const u32 gain = agc_gain(channel.gains[sub]);
+    const float seen = hw_arbiter_scale_adc(static_cast<s32>((1 + kLitShare) * light), gain, 1);
+    const float rest = std::trunc(std::max((1 - kDarkShare) * dark - kDarkMargin * kRange, 0.0f));
+    const float besides = hw_arbiter_scale_adc(static_cast<s32>(rest), gain, 1);
+    const bool is_over = rest > static_cast<float>(settings.dark_limit) / 100 * kRange ||
+                         std::trunc((1 - kLightShare) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
+    float ratio;
+    const u8 bit = static_cast<u8>(1 << sub);
+    const bool first = agc_pd_check(channel, sub, &ratio, seen);
+    const bool second =
+        te_quolla_get_pd_sum_bf(channel, sub, channel.rate_class, channel.gains[sub], &ratio, seen, besides);
+    const bool third = agc_noise_test(channel, sub, channel.rate_class, &ratio, seen, besides);
+    if (is_over) channel.over |= bit;
+    if (!first) channel.failed_photodiodes |= bit;
+    if (!second) channel.failed_noise |= bit;
+    if (!third) channel.failed_second_noise |= bit;
+    channel.passed = static_cast<u8>(channel.passed + (!is_over && first && second && third));
+    ++checked;
+  }
+  const u32 most = is_slow(channel.measurement) ? 0 : 3;
+  if (counts_retries && ++channel.retries > most) return 1;
+  return !channel.over && channel.passed >= std::min(checked, 2u);
+}
+
+void AgcChannel::load() {
+  agc_clear_averages(*this);
+  retries = 0;
+  current_changed = is_reported = false;
+  current = 0;
+  bool is_tuning = false;
+  for (u32 sub = 0; sub < kSubs; ++sub) {
+    gain_changed[sub] = false;
+    gains[sub] = 0;
+    if (!(uses >> sub & 1)) continue;
+    is_tuning |= is_tuned(settings[sub]);
+    if (is_tuned(settings[sub])) {
+      current = first_current(measurement);
+      gain_changed[sub] = true;
+      gains[sub] = first_gain(measurement, sub);
+    } else {
+      if (settings[sub].state % 3 == 0) current = settings[sub].current;
+      gains[sub] = settings[sub].least_gain;
+    }
+  }
+  state = is_tuning ? kAgcAverages : kAgcSettled;
+  if (is_tuning) agc_channel_rate_bits_load(*this);
+}

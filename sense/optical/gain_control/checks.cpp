@@ -1,0 +1,53 @@
+#include "sense/optical/gain_control/checks.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "sense/optical/gain_control/model.h"
+
+namespace {
+float limit_of(const AgcSettings& settings, const float (&limits)[4], u32 rate_class) {
+  return limits[std::min(agc_bit_rank(rate_class, settings.rate_classes), 3u)];
+}
+}  // namespace
+
+u32 agc_bit_rank(u32 bit, u32 mask) { return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1; }
+
+// Light that comes back from skin is strongest beside the lamp.
+u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) {
+  const float limit = channel.settings[sub].photodiode_limit;
+  *ratio = 1;
+  if (limit > 0) {
+    const bool is_near = te_quolla_pd_near_led(channel.measurement, sub);
+    const float share = light * 0.001f;
+    float expected = 0;
+    const u32 sort = te_quolla_get_optical_led_wl(channel.measurement);
+    if (sort == kGreenLight) expected = (share / 90 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 76 : 3.3f);
+    if (sort == kInfraredLight) expected = (share / 160 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 33 : 1.2f);
+    *ratio = expected ? light / (expected * 0.001f) / limit : INFINITY;
+  }
+  return *ratio >= 1;
+}
+
+// Against the shot noise of all light and the amplifier's own.
+u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio, float light,
+                            float dark) {
+  constexpr float kAmplifierNoise[] = {2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f};
+  const float limit = limit_of(channel.settings[sub], channel.settings[sub].noise_limits, rate_class);
+  *ratio = 1;
+  if (!std::isinf(limit)) {
+    const float gain = static_cast<float>(agc_gain(gain_code)) * 10000 * 1.21f;
+    const float amplifier = gain ? kAmplifierNoise[gain_code & 7] / gain : 0;
+    const float noise = std::sqrt((light * 9200 + dark * 13620) * 3.204e-25f + amplifier * amplifier * 13620);
+    *ratio = light * 1e-6f / noise / limit;
+  }
+  return *ratio >= 1;
+}
+
+u32 agc_noise_test(const AgcChannel& channel, u32 sub, u32 rate_class, float* ratio, float light, float dark) {
+  const float limit = limit_of(channel.settings[sub], channel.settings[sub].second_noise_limits, rate_class);
+  *ratio = 1;
+  if (!std::isinf(limit)) *ratio = dark ? light / (dark * 0.001f) / limit : INFINITY;
+  return *ratio >= 1;
+}

@@ -1,0 +1,106 @@
+#include "sense/optical/gain_control/gain_control.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/arbitration.h"
+#include "sense/optical/gain_control/channel.h"
+#include "sense/optical/gain_control/model.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+
+namespace {
+AgcChannel channels[kAgcMeasurements];
+u32 active_clients;
+u16 shared_rate = 256;
+
+// The settings of the table, by measurements.
+void load_channels() {
+  u64 used = 0;
+  for (const AgcEntry& entry : agc_entries()) used |= u64{1} << entry.key / 4;
+  for (u32 measurement = 0; measurement < kAgcMeasurements; ++measurement) {
+    if (!(used >> measurement & 1)) continue;
+    AgcChannel& channel = channels[measurement];
+    channel.measurement = static_cast<u8>(measurement);
+    channel.uses = 0;
+    for (const AgcEntry& entry : agc_entries()) {
+      if (entry.key / 4u != measurement) continue;
+      channel.settings[entry.key % 4] = entry.settings;
+      channel.uses |= static_cast<u8>(1 << entry.key % 4);
+    }
+    channel.load();
+  }
+}
+
+// All red measurements run at one rate.
+void agree_on_rate() {
+  u32 classes = 0xFF;
+  bool has_any = false;
+  for (const AgcChannel& channel : channels) {
+    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kRedLight) continue;
+    classes &= channel.rate_classes;
+    has_any = true;
+  }
+  if (!has_any) return;
+  if (!std::has_single_bit(classes)) KSQ_abort("[AGC] Invalid frequency setting");
+  shared_rate = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(classes))));
+}
+
+void report_settled(AgcChannel& channel, u64 settled_after) {
+  static u16 number;
+  struct [[gnu::packed]] {
+    u8 report = 0x48;
+    u16 number;
+    u8 tag;
+    u8 measurement, current, gains[4], rate_class, passed;
+    u64 ticks;
+    u32 clients;
+    u8 reserved[8];
+  } const report{.number = number++,
+                 .tag = optical_settings.report_tag,
+                 .measurement = channel.measurement,
+                 .current = channel.current,
+                 .gains = {channel.gains[0], channel.gains[1], channel.gains[2], channel.gains[3]},
+                 .rate_class = channel.rate_class,
+                 .passed = channel.passed,
+                 .ticks = settled_after,
+                 .clients = active_clients,
+                 .reserved = {}};
+  static_assert(sizeof report == 32);
+  channel.is_reported = true;
+  optical_report_send(&report, sizeof report);
+}
+}  // namespace
+
+void agc_client_enable(u32 client, u32 on) {
+  if (client >= kAgcClients) KSQ_abort("[AGC] Invalid client params");
+  const u32 bit = 1u << client;
+  active_clients = on ? active_clients | bit : active_clients & ~bit;
+  agc_arbitrate(client, on ? kClientJoins : kClientLeaves, active_clients);
+  load_channels();
+  agree_on_rate();
+}
+
+u32 agc_clients() { return active_clients; }
+u16 optical_shared_rate() { return shared_rate; }
+
+// The samples of a measurement stand together.
+void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
+  for (std::size_t first = 0, end; first < codes.size(); first = end) {
+    const u32 measurement = codes[first] / 4u;
+    for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
+    AgcChannel& channel = channels[measurement];
+    if (!channel.uses) continue;
+    const u64 ticks = channel.ticks;
+    agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first), samples[first].rate});
+    if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
+  }
+}
+
+void agc_channels_hold(bool hold) {
+  for (AgcChannel& channel : channels) {
+    if (hold && channel.state == kAgcAverages) channel.state = kAgcHolds;
+    if (!hold && channel.state == kAgcHolds) channel.state = kAgcAverages;
+  }
+}

@@ -1,0 +1,43 @@
+#include "sense/optical/gain_control/model.h"
+
+#include <algorithm>
+#include <bit>
+#include <iterator>
+
+u32 te_quolla_get_optical_led_wl(u32 measurement) {
+  constexpr u8 kClasses[] = {7, 1, 1, 1, 1, 2, 2, 2, 2, 0, 0, 0, 0, 4, 5, 8, 3, 3, 0, 0, 0, 0, 3, 3, 0, 0};
+  return measurement < std::size(kClasses) ? kClasses[measurement] : u32{kOtherLight};
+}
+
+u32 te_quolla_get_led_position(u32 measurement) {
+  if (measurement >= 1 && measurement <= 12) return (measurement - 1) % 4;
+  return measurement == 24 || measurement == 25 ? 3 : 255;
+}
+
+bool te_quolla_pd_near_led(u32 measurement, u32 sub) {
+  const u32 position = te_quolla_get_led_position(measurement);
+  return position < 4 && (sub == position || sub == (position + 1) % 4);
+}
+
+u32 agc_rate_index(u32 rate) {
+  return std::has_single_bit(rate) && rate >= 8 && rate <= 128 ? static_cast<u32>(std::countr_zero(rate)) - 3 : 5;
+}
+u32 agc_rate(u32 index) { return 8u << index; }
+
+float optical_rate_scale(u32 rate) {
+  constexpr float kFactors[] = {1, 1, 1, 1, 1, 1};
+  return kFactors[agc_rate_index(rate)] * static_cast<float>(rate);
+}
+
+u32 agc_gain_code(u32 gain) {
+  const auto found = std::ranges::find(kAgcGains, gain);
+  const u32 code = static_cast<u32>(found - kAgcGains);
+  return code < 8 ? code : 1;
+}
+
+float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
+  constexpr float kCount = 2.5123e-5f;
+  return gain && factor ? static_cast<float>(value) * kCount / static_cast<float>(gain * factor) : 0;
+}
+
+bool optical_meas_type_active(u32 type) { return (type >= 2 && type <= 5) || type == 10 || type == 11; }

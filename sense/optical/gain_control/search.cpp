@@ -1,0 +1,122 @@
+// The search for the brightest light with which no photodiode is overrun.
+#include <algorithm>
+#include <cmath>
+
+#include "sense/optical/gain_control/checks.h"
+#include "sense/optical/gain_control/model.h"
+
+namespace {
+constexpr u32 kChecks = 3;
+
+struct Candidate {
+  AgcChannel::Found settings;
+  float ratios[AgcChannel::kSubs][kChecks];
+  bool is_over;
+  u32 checked, passed;
+};
+
+struct Limits {
+  float dark, light;
+};
+Limits limits_of(const AgcSettings& settings) {
+  return {std::trunc(static_cast<float>(settings.dark_limit) / 100 * kRange),
+          std::trunc(static_cast<float>(settings.light_limit) / 100 * kRange)};
+}
+
+// The first gain, from this one down, at which the value stays within the limit.
+u8 fitting_gain(const AgcSettings& settings, u8 from, float value, float present_gain, float limit) {
+  constexpr u32 kTries = 8;
+  u8 code = from;
+  for (u32 i = 0; i < kTries; ++i) {
+    if (code == settings.least_gain || std::round(value * static_cast<float>(agc_gain(code)) / present_gain) <= limit)
+      return code;
+    code = code ? static_cast<u8>(code - 1) : u8{7};
+  }
+  return settings.least_gain;
+}
+
+void judge(const AgcChannel& channel, u32 sub, float brightness, Candidate& candidate) {
+  const AgcSettings& settings = channel.settings[sub];
+  const auto [dark, light] = channel.averages[sub];
+  const Limits limits = limits_of(settings);
+  const float present = static_cast<float>(agc_gain(channel.gains[sub])), brighter = std::round(brightness * light);
+  u8 gain = fitting_gain(settings, settings.highest_gain, dark, present, limits.dark);
+  gain = fitting_gain(settings, gain, brighter, present, limits.light);
+  const float factor = static_cast<float>(agc_gain(gain)) / present;
+  const bool is_over = std::round(dark * factor) > limits.dark || std::round(brighter * factor) > limits.light;
+
+  const u32 present_gain = agc_gain(channel.gains[sub]);
+  const float seen = brightness * hw_arbiter_scale_adc(static_cast<s32>(light), present_gain, 1);
+  const float besides = hw_arbiter_scale_adc(static_cast<s32>(dark), present_gain, 1);
+  float* const ratios = candidate.ratios[sub];
+  const u32 rate_class = candidate.settings.rate_class;
+  const bool first = agc_pd_check(channel, sub, &ratios[0], seen);
+  const bool second = te_quolla_get_pd_sum_bf(channel, sub, rate_class, gain, &ratios[1], seen, besides);
+  const bool third = agc_noise_test(channel, sub, rate_class, &ratios[2], seen, besides);
+  candidate.settings.gains[sub] = gain;
+  candidate.is_over |= is_over;
+  ++candidate.checked;
+  candidate.passed += !is_over && first && second && third;
+}
+
+bool is_better(const AgcChannel& channel, const Candidate& best, const Candidate& next) {
+  if (best.settings.rate_class == AgcChannel::kNoRateClass) return true;
+  if (next.is_over) return false;
+  const float handicap = 1 - 0.001f * static_cast<float>(next.settings.rate_class - best.settings.rate_class);
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    if (!channel.tunes(sub)) continue;
+    const float *const old = best.ratios[sub], *const now = next.ratios[sub];
+    if (old[1] == 1 && old[2] == 1 && now[1] == 1 && now[2] == 1) return true;
+    for (u32 i = 0; i < kChecks; ++i)
+      if (old[i] < 1 && old[i] < now[i] * handicap) return true;
+  }
+  return false;
+}
+
+bool is_unlimited(const AgcChannel& channel, u32 rate_class) {
+  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
+    const AgcSettings& settings = channel.settings[sub];
+    const u32 place = std::min(agc_bit_rank(rate_class, settings.rate_classes), 3u);
+    if (channel.tunes(sub) && std::isinf(settings.noise_limits[place]) && std::isinf(settings.second_noise_limits[place]))
+      return true;
+  }
+  return false;
+}
+
+u32 brightest(u32 measurement) {
+  switch (te_quolla_get_optical_led_wl(measurement)) {
+    case kRedLight: return 255;
+    case kInfraredLight: return 228;
+    default: return 128;
+  }
+}
+u32 next_current(u32 current, u32 most) {
+  const u32 next = static_cast<u32>(static_cast<float>(current) * 1.05f) + 1;
+  return next > most && current < most ? most : next;
+}
+}  // namespace
+
+u32 agc_led_currents(AgcChannel& channel) {
+  constexpr u32 kDimmest = 14;
+  const u32 most = brightest(channel.measurement);
+  Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
+  u32 failure = 0;
+  for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
+    if (!(channel.rate_classes >> rate_class & 1)) continue;
+    for (u32 current = kDimmest; current <= most; current = next_current(current, most)) {
+      Candidate next{.settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
+      const float brightness = static_cast<float>(current) / static_cast<float>(std::max<u8>(channel.current, 1));
+      for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
+        if (channel.tunes(sub)) judge(channel, sub, brightness, next);
+      if (is_better(channel, best, next)) best = next;
+      failure = next.is_over;
+      if (next.is_over) break;
+      if (!is_unlimited(channel, rate_class) && next.passed >= next.checked) {
+        channel.found = best.settings;
+        return 0;
+      }
+    }
+  }
+  channel.found = best.settings;
+  return failure;
+}

@@ -1,0 +1,37 @@
+// How the measurements of an algorithm want to be amplified and lit, as the host also writes it.
+#pragma once
+#include "common/types.h"
+
+enum AgcState : u8 { kAgcFixed = 0, kAgcTuned = 1, kAgcKeepsGain = 2, kAgcMerged = 3 };  // 3 more: another algorithm leads
+
+#pragma pack(push, 1)
+struct AgcSettings {
+  u8 state;
+  u8 current;                    // where the light starts
+  u8 least_gain, highest_gain;   // codes
+  u8 dark_limit, light_limit;    // percent of the range
+  u8 rate_classes;               // a bit for each that may be used
+  float photodiode_limit;        // 0 or less: no check
+  float noise_limits[4], second_noise_limits[4];  // for each allowed class; infinite: no check
+};
+#pragma pack(pop)
+static_assert(sizeof(AgcSettings) == 43);
+
+constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 1 || settings.state == 4; }
+
+constexpr u32 kAgcClients = 28, kAgcHostClient = 26;
+constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
+
+u32 agc_client_priority(u32 client);                            // lower ones win
+u64 agc_client_key(u32 client, u32 shared_rate);                // what it asks of the arbiter
+const AgcSettings* agc_client_settings(u32 client, u32 key);    // null: it does not use that measurement
+
+// The host's own client: settings, and which of them each measurement has.
+struct AgcHostSlot {
+  u16 key;
+  u8 settings;
+};
+extern AgcSettings agc_host_settings[64];
+extern AgcHostSlot agc_host_slots[64];
+extern u8 agc_host_slot_count;
+void agc_test_config(u8 state, u8 gain, u8 value, u8 rate_class, AgcSettings* settings);

@@ -1,0 +1,155 @@
+#include "sense/optical/modes.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/algorithm_switch.h"
+#include "sense/optical/arbiter.h"
+#include "sense/optical/events.h"
+#include "sense/optical/front_end.h"
+#include "sense/platform/votes.h"
+
+OpticalClientState optical_clients[kOpticalClients] = {{0, 14, 14}, {0, 2, 2}, {0, 3, 3}};
+
+namespace {
+struct Entry {
+  u32 client, mode;
+  bool operator==(const Entry&) const = default;
+};
+// The place of each is the key of its mode.
+constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4}, {0, 5},  {0, 6}, {0, 7},
+                            {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
+constexpr u32 kNoMode = std::size(kModes);
+
+struct {
+  u32 index = kNoMode;
+  u32 client = kOpticalClients;
+  bool is_in_progress, waits;
+} current;
+_ksq_lock lock;  // guards it
+
+OpticalModeHook hooks[4];
+u32 hook_count;
+
+u32 find(u32 client, u32 mode) {
+  return static_cast<u32>(std::ranges::find(kModes, Entry{client, mode}) - kModes);
+}
+
+u8 group_of(u32 client) { return static_cast<u8>(client); }
+
+// The skin's contact comes first.
+u32 next_client() {
+  for (const u32 client : {kFerraneClient, kHeartRateClient, kVandrelClient})
+    if (optical_clients[client].requested != optical_clients[client].none) return client;
+  return kOpticalClients;
+}
+
+bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
+  for (optical_alg_desc* algorithm : optical_algs(group, list))
+    if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
+  optical_alg_desc* algorithm;
+  if (alg_id == kNoAlgorithm || optical_alg_find_by_id(group, list, &algorithm, alg_id)) return false;
+  algorithm->state = kAlgorithmPending;
+  return list == kPrimaryList && hw_arbiter_pattern_update(algorithm, key);
+}
+
+void tell_companions(u32 client, u32 key) {
+  const auto tell = [](u8 group, u8 list, u8 alg_id, u8 param) {
+    optical_alg_desc* algorithm;
+    if (optical_alg_find_by_id(group, list, &algorithm, alg_id) == 0) algorithm->param = param;
+  };
+  if (key == 1) tell(kHeartRateGroup, kCompanionList, 5, 1);
+  if (key == 14) tell(kVandrelGroup, kCompanionList, 17, 18);
+  optical_alg_mode* mode;
+  optical_alg_mode_find(group_of(client), &mode, static_cast<u8>(key));
+  if (mode) tell(kHeartRateGroup, kAuxiliaryList, 7, mode->primary_id);
+}
+}  // namespace
+
+u32 optical_mode_index(u32 client, u32 mode) {
+  const u32 index = find(client, mode);
+  if (index == kNoMode) KSQ_abort("[optical mode switch] Invalid client or client mode");
+  return index;
+}
+bool optical_mode_valid(u32 client, u32 mode) { return find(client, mode) != kNoMode; }
+u32 optical_mode_of(u32 client) {
+  return current.client == client ? kModes[current.index].mode : optical_clients[client].none;
+}
+
+void optical_add_mode_hook(const OpticalModeHook& hook) {
+  if (hook_count < std::size(hooks)) hooks[hook_count++] = hook;
+}
+
+u32 optical_client_request(u32 client, u32 mode) {
+  constexpr u32 kDone = 0, kNoSuchMode = 1, kDirect = 4, kBusy = 5;
+  if (front_end_is_direct() || optical_override.is_active) return kDirect;
+  if (!optical_mode_valid(client, mode)) return kNoSuchMode;
+  OpticalClientState& state = optical_clients[client];
+  if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
+  {
+    const LockGuard guard(lock);
+    if (state.requested != state.none) return kBusy;
+    state.requested = mode;
+  }
+  return front_end_state() == FrontEndState::idle ? optical_mode_switch_start(nullptr) : kDone;
+}
+
+namespace {
+void start_next(u32* flags) {
+  const u32 client = next_client();
+  if (client == kOpticalClients) return;
+  const u32 mode = optical_clients[client].requested, key = optical_mode_index(client, mode);
+  constexpr u32 kVariance = 1, kVandrelEpisodes = 14;
+  if (client == kHeartRateClient && key != kVariance) optical_mode_release(1);
+  if (client == kVandrelClient && key != kVandrelEpisodes) optical_mode_release(14);
+
+  optical_alg_mode* wanted;
+  optical_alg_mode_find(group_of(client), &wanted, static_cast<u8>(key));
+  const u8 primary = wanted ? wanted->primary_id : kNoAlgorithm, companion = wanted ? wanted->companion_id : kNoAlgorithm;
+  current = {.index = key, .client = client, .is_in_progress = true, .waits = false};
+  const bool changes = start_list(group_of(client), kPrimaryList, primary, static_cast<u8>(key));
+  start_list(group_of(client), kCompanionList, companion, static_cast<u8>(key));
+  current.waits = changes;
+  tell_companions(client, key);
+  optical_clients[client].requested = optical_clients[client].none;
+  for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
+    if (hook.begins) hook.begins(client, mode);
+  client_level_vote(client == kFerraneClient ? kFerraneLevel : kHeartRateLevel, 2);
+  if (!changes) optical_mode_switch_end(flags);
+}
+}  // namespace
+
+u32 optical_mode_switch_start(u32* flags) {
+  constexpr u32 kBusy = 5;
+  if (current.is_in_progress) return 0;
+  if (KSQ_lock_try(&lock) != KSQ_ST_OK) return kBusy;
+  start_next(flags);
+  ignore(KSQ_lock_unlock(&lock));
+  return 0;
+}
+
+bool optical_mode_switch_waits() { return current.is_in_progress && current.waits; }
+
+// Its algorithms start with the frames that they have asked for.
+void optical_mode_switch_end(u32* flags) {
+  constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+  if (!current.is_in_progress) return;
+  const u32 client = current.client, key = current.index, mode = kModes[key].mode;
+  if (flags && mode) *flags |= kBegins[client];
+  const u8 group = group_of(client);
+  optical_alg_start_pending(group, kPrimaryList);
+  optical_alg_start_pending(group, kCompanionList);
+  for (optical_alg_mode& each : optical_alg_modes(group)) each.enabled = each.key == key;
+  optical_clients[client].current = mode;
+  optical_mode_report();
+  if (mode == 0) {
+    client_level_vote(client == kFerraneClient ? kFerraneLevel : kHeartRateLevel, 0);
+    hw_arbiter_reset(key);
+  }
+  for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
+    if (hook.is_over) hook.is_over(client, mode);
+  current = {};
+}

@@ -1,0 +1,32 @@
+// What the three devices want of the optical core: each has a client with modes of its own, and a mode names the
+// algorithms that run. A switch takes some frames, so a mode is requested, then in progress, then the current one.
+#pragma once
+#include "common/types.h"
+
+enum OpticalClient : u32 { kHeartRateClient, kFerraneClient, kVandrelClient, kOpticalClients };
+
+struct OpticalClientState {
+  u32 current;    // mode
+  u32 requested;  // `none`: nothing is
+  u32 none;
+};
+extern OpticalClientState optical_clients[kOpticalClients];
+
+u32 optical_mode_index(u32 client, u32 mode);  // the mode's key in the table of algorithms; unknown ones stop the image
+bool optical_mode_valid(u32 client, u32 mode);
+u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
+
+// What a device does with its host's wish. 0: it will happen or has, 4: the host drives the front end itself, 5: another
+// one is waiting, 1: there is no such mode.
+u32 optical_client_request(u32 client, u32 mode);
+
+u32 optical_mode_switch_start(u32* flags);  // 5: busy. The flags are the next frame's; they may be null
+bool optical_mode_switch_waits();           // for the front end's new configuration
+void optical_mode_switch_end(u32* flags);
+
+// Called with client and mode when a switch begins and when it is over.
+struct OpticalModeHook {
+  void (*begins)(u32 client, u32 mode) = nullptr;
+  void (*is_over)(u32 client, u32 mode) = nullptr;
+};
+void optical_add_mode_hook(const OpticalModeHook& hook);

@@ -1,0 +1,33 @@
+#include "sense/optical/motion_track.h"
+
+#include "sense/accelerometer/accelerometer.h"
+
+namespace {
+s32 between(s32 before, s32 after, s64 passed, s64 distance) {
+  return before + static_cast<s32>((s64{after} - before) * passed / distance);
+}
+
+void fill(MotionSample* motion, const accel_sample& sample) {
+  motion->x = sample.x;
+  motion->y = sample.y;
+  motion->z = sample.z;
+}
+}  // namespace
+
+MotionAt motion_at(u64 time, MotionSample* motion) {
+  accel_sample after{}, before;
+  for (u32 n = 0; accel_svc_sample_at(n, &before) == 0; ++n) {
+    if (before.time > time) {
+      after = before;
+      continue;
+    }
+    if (before.time == time) return fill(motion, before), MotionAt::known;
+    if (!after.flags) return MotionAt::not_yet;
+    const s64 distance = static_cast<s64>(after.time - before.time), passed = static_cast<s64>(time - before.time);
+    motion->x = between(before.x, after.x, passed, distance);
+    motion->y = between(before.y, after.y, passed, distance);
+    motion->z = between(before.z, after.z, passed, distance);
+    return MotionAt::known;
+  }
+  return MotionAt::unknown;
+}

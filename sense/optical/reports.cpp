@@ -1,0 +1,17 @@
+#include "sense/optical/reports.h"
+
+#include <algorithm>
+
+#include "sense/platform/interfaces/hid_device.h"
+
+void optical_iface_send(const void* report, u32 length) { comm_iface_send(kOptical, report, length, kSendPlain); }
+void optical_iface_send_wake(const void* report, u32 length) {
+  comm_iface_send(kOptical, report, length, kSendWithWake);
+}
+
+void optical_report_send(const void* report, u32 length) {
+  constexpr u8 kWaking[] = {0x47, 0x48, 0x49, 0x60, 0x61, 0x99, 0x9A};
+  const u8 number = *static_cast<const u8*>(report);
+  std::ranges::find(kWaking, number) == std::end(kWaking) ? optical_iface_send(report, length)
+                                                          : optical_iface_send_wake(report, length);
+}

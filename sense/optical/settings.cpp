@@ -1,0 +1,22 @@
+#include "sense/optical/settings.h"
+
+#include <algorithm>
+#include <iterator>
+
+OpticalSettings optical_settings;
+
+bool optical_wants_frame(u32 running, u32 enabled) {
+  const u32 wanted = optical_settings.frame_reports;
+  if (wanted == kEverything) return true;
+  // By the bits of the setting: one of these modes, and this algorithm in it.
+  constexpr struct {
+    u32 bits, modes, algorithms;
+  } kRows[] = {{1 << 0, 0x80C0, ~0u},           {1 << 1, 1 << 1, 1 << 1},    {1 << 2, 1 << 1, 1 << 0},
+               {1 << 3, 1 << 1, 1 << 2},        {1 << 4, 1 << 1, 1 << 6},    {1 << 5, 1 << 7, ~0u},
+               {1 << 6, 1 << 6, ~0u},           {1 << 7, 1 << 10, 1 << 10},  {1 << 8, 1 << 10, 1 << 12},
+               {1 << 9, 1 << 13, 1 << 16},      {1 << 10, 1 << 14, 1 << 16}, {1 << 11, 1 << 15, 1 << 19},
+               {1 << 12, 1 << 1, 1 << 19},      {1 << 13, 1 << 12, 1 << 15}};
+  return std::ranges::any_of(kRows, [&](const auto& row) {
+    return wanted & row.bits && enabled & row.modes && (row.algorithms == ~0u || running & row.algorithms);
+  });
+}

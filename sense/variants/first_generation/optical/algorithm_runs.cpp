@@ -1,0 +1,117 @@
+#include "sense/variants/first_generation/optical/algorithm_runs.h"
+
+#include <algorithm>
+
+#include "sense/accelerometer/motion.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/motion_track.h"
+#include "sense/optical/settings.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/timebase.h"
+#include "sense/variants/first_generation/optical/frame_report.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+
+namespace {
+u32 frames_since_start;
+bool primary_ran[kOpticalGroups];
+
+u32 probe_for(u8 alg_id) {
+  switch (alg_id) {
+    case 0: return kArbiterProbe;
+    case 1: return kVarianceProbe;
+    case 2: return kTachogramProbe;
+    case 6: return kBandPassProbe;
+    case 10: return kSkinContactProbe;
+    case 16: return kVandrelProbe;
+    case 19: return kDrosselProbe;
+    default: return kPerfProbes;
+  }
+}
+
+constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+
+// The first record is how the wrist has moved lately; then come the samples since the algorithm's last frame.
+u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
+  const accel_motion latest = accel_latest_motion();
+  motion[0] = {.present = 1,
+               .status = latest.time ? kMotionValid : kMotionMissing,
+               .rate = 100,
+               .x = std::max({latest.axes[0], latest.axes[1], latest.axes[2]}),
+               .y = latest.magnitude,
+               .z = 0};
+  const u32 count = std::clamp(motion_rate / std::max(rate, 1u), 1u, OpticalFrame::kMotions - 1);
+  const u64 distance = kTicksPerSecond / std::max(rate, 1u) / count;
+  for (u32 k = 1; k <= count; ++k) {
+    motion[k] = {.present = 1, .rate = static_cast<u16>(motion_rate)};
+    if (!motion_rate)
+      motion[k].status = kMotionNotWanted;
+    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionAt::known)
+      motion[k].status = kMotionMissing;
+  }
+  return count + 1;
+}
+
+void set_rate(OpticalFrame& frame, u32 rate) {
+  if (frame.sample[0].rate == rate) return;
+  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
+}
+
+void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame) {
+  const u16 status = frame.sample[0].status;
+  if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
+  const u32 sequence_rate = configuration_of(scan_pattern_of(frame.keys.requests)).rate;
+  const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true);
+  const bool is_primary = algorithm.list == kPrimaryList;
+  const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
+                               : !is_primary && (algorithm.list == kAuxiliaryList || primary_ran[group]);
+  if (!is_due) {
+    algorithm.pending_flags |= status;
+    return;
+  }
+  const u32 rate = own_rate ? own_rate : sequence_rate;
+  set_rate(frame, rate);
+  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled | kFrameIsMotionSample);
+  frame.sample_section.number = algorithm.frame_seq++;
+  frame.motion_section.count = static_cast<u8>(fill_motion(
+      frame.motion, frame.sample_section.time, rate, hw_arbiter_rate2(group, algorithm.requests, true)));
+  const AlgorithmInput input{.head = frame.sample_section,
+                             .samples = frame.sample,
+                             .codes = frame.keys.codes,
+                             .motion = std::span(frame.motion).first(frame.motion_section.count),
+                             .requests = frame.keys.requests,
+                             .context = frame.context};
+  {
+    const ProbedScope probe(probe_for(algorithm.alg_id));
+    const auto process = is_primary ? algorithm.process : algorithm.process_companion;
+    if (process) process(input);
+  }
+  primary_ran[group] |= is_primary;
+  if (optical_settings.enables[kAlgorithmFrames] && optical_settings.algorithm_reports >> algorithm.alg_id & 1)
+    optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  frame.sample[0].status = status;
+  algorithm.pending_flags = 0;
+}
+}  // namespace
+
+void restart_algorithm_rates() { frames_since_start = 0; }
+
+bool algorithms_want_motion() {
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for (const optical_alg_desc* algorithm : optical_algs(group, kPrimaryList))
+      if (algorithm->state == kAlgorithmRuns && hw_arbiter_rate2(group, algorithm->requests, true)) return true;
+  return false;
+}
+
+void hw_arbiter_run_lists(OpticalFrame* frame) {
+  if (optical_wants_frame(frame->context.running, frame->context.enabled))
+    optical_hal_report_send(optical_settings.wakes_for_frames, frame);
+  const u32 number = frame->sample_section.number;
+  for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
+    primary_ran[group] = false;
+    for (u8 list = 0; list < kOpticalLists; ++list)
+      for (optical_alg_desc* algorithm : optical_algs(group, list))
+        if (algorithm->state == kAlgorithmRuns) run(group, *algorithm, *frame);
+  }
+  frame->sample_section.number = number;
+  ++frames_since_start;
+}

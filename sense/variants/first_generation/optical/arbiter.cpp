@@ -1,0 +1,219 @@
+#include "sense/variants/first_generation/optical/arbiter.h"
+
+#include "kernel/host/crashlog.h"
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/orvane/orvane_pri.h"
+#include "sense/variants/first_generation/orvane/settings.h"
+
+ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPattern};
+bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended, hw_arbiter_uses_low_half;
+
+namespace {
+constexpr u8 kFerraneDetector = 10;
+constexpr u32 kDone = 0, kFailed = 1, kNotNow = 2;
+constexpr u32 kSlots = 16, kSubMeasurements = 4;
+
+struct Deferred {
+  bool is_pending;
+  u8 value;
+};
+Deferred currents[kSlots], gains[kSlots][kSubMeasurements], bits[kSlots];
+
+template <typename Function>
+void for_each_algorithm(u8 group, Function function) {
+  for (u8 list = 0; list < kOpticalLists; ++list)
+    for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
+}
+
+// Where several ask for extras that need the plain lights, and nobody asks for those, the extras are left out.
+u64 without_lone_extras(u64 requests) {
+  constexpr u64 kExtras = 0x0100'0100'0017'8000;
+  constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,
+                kOthers = 0x3C0;
+  if (!(requests & kAnyExtra)) return requests;
+  const bool has_plain = requests & kPlain, has_others = requests & kOthers;
+  const bool is_served = requests & kForms ? has_plain || has_others : has_plain && !has_others;
+  return requests & kHostPattern || !is_served ? requests & ~kExtras : requests;
+}
+
+u32 program_patterns(const OpticalConfiguration& configuration) {
+  for (u32 pattern = 0; pattern < OpticalConfiguration::kMostPatterns; ++pattern) {
+    const auto& measurements = configuration.patterns[pattern];
+    if (measurements.empty()) continue;
+    if (orvane_pri_pattern_length_set(pattern, static_cast<u32>(measurements.size()))) return kFailed;
+    for (u32 entry = 0; entry < measurements.size(); ++entry) {
+      const u32 slot = kOpticalMeasurements[static_cast<u8>(measurements[entry])].slot;
+      if (orvane_pri_pattern_slot_set(pattern, entry, slot)) return kFailed;
+    }
+  }
+  return kDone;
+}
+
+u32 program_measurement(const OpticalConfiguration& configuration, u32 number) {
+  constexpr u32 kNoPhotodiode = 15;
+  const OpticalMeasurement& measurement = kOpticalMeasurements[number];
+  const u32 both = configuration.selection(number), selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
+  u32 failures = 0;
+  for (u32 sub = 0; sub < kSubMeasurements; ++sub)
+    failures |= orvane_pri_slot_pd_set(measurement.slot, sub,
+                                       selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
+  return failures | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
+         orvane_pri_slot_mode_set(measurement.slot, selection) |
+         orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
+         orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_watched);
+}
+
+u32 program_measurements(const OpticalConfiguration& configuration) {
+  u32 done = 0, failures = 0;
+  for (const auto& pattern : configuration.patterns)
+    for (const char measurement : pattern) {
+      const u32 number = static_cast<u8>(measurement), bit = 1u << number;
+      if (!(done & bit)) failures |= program_measurement(configuration, number);
+      done |= bit;
+    }
+  return failures;
+}
+
+u32 program(const OpticalConfiguration& configuration) {
+  constexpr u32 kPeriodUnits = 32768;  // a second of them
+  const u32 length = static_cast<u32>(configuration.sequence.size());
+  u32 failures = orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_patterns(configuration) |
+                 program_measurements(configuration) | orvane_pri_seq_length_set(length);
+  for (u32 position = 0; position < length; ++position)
+    failures |= orvane_pri_seq_pattern_set(position, configuration.pattern_at(position));
+  return failures;
+}
+
+bool differs(u64 requests) {
+  return configuration_index(scan_pattern_of(requests)) != configuration_index(hw_arbiter_programmed.pattern);
+}
+
+const OpticalMeasurement* measurement_with_slot(u32 measurement) {
+  return measurement < kMeasurements ? &kOpticalMeasurements[measurement] : nullptr;
+}
+}  // namespace
+
+// The chip takes new settings between two frames, so they may be written whenever the last ones are in force.
+bool front_end_may_be_programmed() {
+  return _orvane_pri_state == kOrvaneIdle || orvane_pri_overrides.is_direct ||
+         (_orvane_pri_state == kOrvaneRunning && hw_arbiter_frame_is_stable);
+}
+
+void hw_arbiter_reset(u32 mode_key) {
+  constexpr struct {
+    u32 mode_key;
+    u8 group;
+  } kIdleModes[] = {{0, kHeartRateGroup}, {9, kFerraneGroup}, {11, kVandrelGroup}};
+  for (const auto& [key, group] : kIdleModes)
+    if (key == mode_key) return for_each_algorithm(group, [](optical_alg_desc& each) { each.requests = 0; });
+  KSQ_abort("HW Arbiter reset bad params %d", mode_key);
+}
+
+void hw_arbiter_clear_all() {
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for_each_algorithm(group, [](optical_alg_desc& each) { each.frame_seq = each.pending_flags = 0; });
+}
+
+void hw_arbiter_combined_key(u64* requests) {
+  for (const u8 group : {kVandrelGroup, kHeartRateGroup, kFerraneGroup})
+    for_each_algorithm(group, [requests](const optical_alg_desc& each) {
+      if (each.state != kAlgorithmIdle) *requests |= each.requests;
+    });
+  *requests = without_lone_extras(*requests);
+}
+
+u32 hw_arbiter_set_key(optical_alg_desc* algorithm, u64 requests, bool* changes) {
+  if (!front_end_may_be_programmed()) return kFailed;
+  algorithm->requests = requests;
+  u64 combined = 0;
+  hw_arbiter_combined_key(&combined);
+  *changes = differs(combined);
+  return kDone;
+}
+
+u32 hw_arbiter_apply(bool now) {
+  if (hw_arbiter_is_suspended) return kDone;
+  ScanState wanted{};
+  hw_arbiter_combined_key(&wanted.requests);
+  if (wanted.requests == hw_arbiter_programmed.requests) return kDone;
+  wanted.pattern = scan_pattern_of(wanted.requests);
+  const bool is_same = !differs(wanted.requests);
+  if (!is_same && wanted.pattern != kNoPattern) {
+    if (!front_end_may_be_programmed()) return kNotNow;
+    if (program(configuration_of(wanted.pattern))) return kFailed;
+  }
+  hw_arbiter_programmed = wanted;
+  if (is_same && now) hw_arbiter_take_over();
+  return kDone;
+}
+void hw_arbiter_take_over() { hw_arbiter_in_force = hw_arbiter_programmed; }
+
+u32 hw_arbiter_release(optical_alg_desc* algorithm) {
+  algorithm->requests = 0;
+  u64 combined = 0;
+  hw_arbiter_combined_key(&combined);
+  return differs(combined) ? hw_arbiter_apply(false) : kDone;
+}
+
+bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
+  optical_alg_requirement needs;
+  if (algorithm->configure) algorithm->configure(&needs, mode_key);
+  accel_svc_request_start(algorithm->alg_id, needs.accelerometer_period, needs.accelerometer_option);
+  bool changes = false;
+  if (hw_arbiter_set_key(algorithm, needs.requests, &changes))
+    KSQ_abort("[optical]: unexpected failed pattern update");
+  if (hw_arbiter_apply(false)) KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
+  constexpr u32 kSkinLight = 22;
+  if (algorithm->alg_id == kFerraneDetector) hw_arbiter_slot_bit(kSkinLight, 0);
+  hw_arbiter_programmed.pattern == kNoPattern ? orvane_pri_request_stop() : orvane_pri_request_start();
+  return changes;
+}
+
+u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  if (front_end_may_be_programmed()) return orvane_pri_slot_bit_set(record->slot, on);
+  bits[record->slot] = {true, static_cast<u8>(on)};
+  return kDone;
+}
+
+u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  currents[record->slot] = {true, static_cast<u8>(current)};
+  return kDone;
+}
+
+u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  gains[record->slot][sub] = {true, static_cast<u8>(code)};
+  return kDone;
+}
+
+u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  return front_end_may_be_programmed() ? orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
+}
+
+u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
+  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  if (!record) return kFailed;
+  return front_end_may_be_programmed() ? orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
+}
+
+void hw_arbiter_write_deferred() {
+  const auto write = [](Deferred& setting, auto set) {
+    if (!setting.is_pending) return;
+    set(setting.value);
+    setting.is_pending = false;
+  };
+  for (u32 slot = 0; slot < kSlots; ++slot) {
+    write(bits[slot], [=](u32 on) { orvane_pri_slot_bit_set(slot, on); });
+    for (u32 sub = 0; sub < kSubMeasurements; ++sub)
+      write(gains[slot][sub], [=](u32 code) { orvane_pri_slot_field3_set(slot, sub, code); });
+    write(currents[slot], [=](u32 current) { orvane_pri_slot_byte_set(slot, 0, current); });
+  }
+}

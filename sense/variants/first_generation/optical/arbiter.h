@@ -1,0 +1,27 @@
+// Brings together what all algorithms ask of the front end: their requests name one scan pattern, and the chip is
+// programmed with its configuration. A new one is in force once a frame says so.
+#pragma once
+#include "sense/optical/arbiter.h"
+
+void hw_arbiter_combined_key(u64* requests);
+
+// 1: the front end can't be programmed now.
+u32 hw_arbiter_set_key(optical_alg_desc* algorithm, u64 requests, bool* changes);
+u32 hw_arbiter_apply(bool now);  // 2: not now
+
+struct ScanState {
+  u64 requests;
+  u32 pattern;
+};
+extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
+void hw_arbiter_take_over();  // a frame has shown the new configuration
+
+// Settings of a measurement's slot. Those that can't be written now are kept until the front end may be programmed.
+u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
+u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);   // 2: not now
+u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
+void hw_arbiter_write_deferred();
+
+extern bool hw_arbiter_frame_is_stable;  // what was written is in force
+extern bool hw_arbiter_is_suspended;     // by the host
+extern bool hw_arbiter_uses_low_half;    // of the photodiodes' selections: another set of them

@@ -1,0 +1,114 @@
+#include "sense/variants/first_generation/optical/frame_builder.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/settings.h"
+#include "sense/variants/first_generation/optical/arbiter.h"
+#include "sense/variants/first_generation/optical/light_power.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+
+namespace {
+constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
+
+// Half of the chip's light may be modulated with a frequency of its own.
+u8 modulation_code(u32 frequency) {
+  switch (frequency) {
+    case 9: return 15;
+    case 18: return 16;
+    case 22: return 17;
+    case 27: return 18;
+    case 29: return 19;
+    case 31: return 20;
+    default: KSQ_abort("[HAL] Unsupported mdm frequency");
+  }
+}
+
+u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
+  const bool is_watched = sample.kind == 1 || sample.kind == 2;
+  if (tag.error8) return kSampleClipped;
+  if (tag.saturated) return is_watched ? kSampleSaturated : kSampleDoubtful;
+  return kSampleValid;
+}
+
+void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
+  const OrvaneTag tag{measured.tag};
+  constexpr u8 kModulated = 5;
+  const bool is_modulated = measured.flag == kModulated;
+  const s64 value = static_cast<s64>(measured.value);
+  sample = {.status = static_cast<u16>(status),
+            .flags = sample_flags(measured, tag),
+            .slot = measured.slot,
+            .light = static_cast<u16>(4 << std::min<u32>(measured.type, 7)),
+            .photodiodes = static_cast<u16>(1 << tag.sub),
+            .current = measured.current,
+            .pair = measured.photodiodes,
+            .mark = measured.kind,
+            .gain = kGains[measured.gain & 7],
+            .offset = static_cast<s32>(measured.tag & 15),
+            .type = static_cast<u8>(is_modulated ? 7 : 2),
+            .value = static_cast<s32>(value << 24 >> 40),
+            .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
+            .second_value = static_cast<s32>(value >> 40),
+            .rate = rate};
+}
+
+void head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length, u32 count) {
+  section = {.kind = kind,
+             .number = first.number,
+             .time = first.time,
+             .length = length,
+             .tag = first.tag,
+             .count = static_cast<u8>(count)};
+}
+
+u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
+  const OpticalConfiguration& configuration = configuration_of(hw_arbiter_in_force.pattern);
+  if (measured.pattern >= OpticalConfiguration::kMostPatterns) return 0;
+  const auto& pattern = configuration.patterns[measured.pattern];
+  u32 count = 0;
+  for (u32 entry = 0; entry < pattern.size(); ++entry) {
+    const u32 measurement = static_cast<u8>(pattern[entry]), both = configuration.selection(measurement);
+    const u32 selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
+    for (u32 sub = 0; sub < 4 && count < OpticalFrame::kSamples; ++sub) {
+      if (!(selection >> sub & 1)) continue;
+      const OrvaneMeasuredSample& sample = measured.samples[count];
+      const OrvaneTag tag{sample.tag};
+      if (!tag.valid) KSQ_abort("[optical]: orvane_pri frame mismatch, entry invalid");
+      if (tag.entry != entry)
+        KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, entry);
+      fill(sample, status, configuration.rate, frame.sample[count]);
+      frame.keys.codes[count++] = sample_code(measurement, sub);
+    }
+  }
+  return count;
+}
+}  // namespace
+
+void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
+  static u32 number;
+  frame.sample_section = {.kind = kSampleSection,
+                          .number = number++,
+                          .time = measured.time,
+                          .length = sizeof frame.sample,
+                          .tag = optical_settings.report_tag,
+                          .count = 0};
+  const u32 count = build_samples(measured, status, frame);
+  frame.sample_section.count = static_cast<u8>(count);
+  for (u32 i = count; i < OpticalFrame::kSamples; ++i) {
+    frame.sample[i] = {.status = static_cast<u16>(status)};
+    frame.keys.codes[i] = kNoSampleCode;
+  }
+  const FrameSection& first = frame.sample_section;
+  head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
+  frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
+  head(frame.key_section, kKeySection, first, sizeof frame.keys, OpticalFrame::kSamples);
+  frame.keys.requests = hw_arbiter_in_force.requests;
+  frame.keys.count = static_cast<u8>(count);
+  head(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
+  frame.temperature = temperature_of(measured.temperature);
+  head(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
+  estimate_light_power(frame);
+  head(frame.motion_section, kMotionSection, first, 0, 0);
+}

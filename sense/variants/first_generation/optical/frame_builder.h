@@ -1,0 +1,6 @@
+// Makes an optical frame of what the chip has delivered, as the configuration in force explains it.
+#pragma once
+#include "sense/optical/frame.h"
+#include "sense/variants/first_generation/orvane/frame.h"
+
+void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame);

@@ -1,0 +1,157 @@
+// What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
+// settings of the chip.
+#include <algorithm>
+
+#include "common/saturating.h"
+#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/algorithm_switch.h"
+#include "sense/optical/front_end.h"
+#include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/modes.h"
+#include "sense/optical/motion_track.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/variants/first_generation/optical/algorithm_runs.h"
+#include "sense/variants/first_generation/optical/arbiter.h"
+#include "sense/variants/first_generation/optical/frame_builder.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/orvane/orvane_pri.h"
+#include "sense/variants/first_generation/orvane/saturation.h"
+
+namespace {
+// Frames wait here for the motion of their time.
+constexpr u32 kFrames = 40;
+OpticalFrame frames[kFrames];
+u32 first_frame, waiting;
+
+struct {
+  Saturating dropped, late_motion, missing_motion;
+  u32 most_waiting;
+  u32 reserved[5];
+} statistics;
+static_assert(sizeof statistics == 36);
+
+OpticalFrame& next_frame() { return frames[(first_frame + waiting) % kFrames]; }
+
+void queue() {
+  if (waiting == kFrames - 1) {
+    ++statistics.dropped;  // the next frame takes the place of this one
+    return;
+  }
+  ++waiting;
+  statistics.most_waiting = std::max(statistics.most_waiting, waiting);
+}
+
+bool has_its_motion(const OpticalFrame& frame) {
+  if (!algorithms_want_motion()) return true;
+  MotionSample motion;
+  switch (motion_at(frame.sample_section.time, &motion)) {
+    case MotionAt::known: return true;
+    case MotionAt::unknown: ++statistics.missing_motion; return true;
+    case MotionAt::not_yet: break;
+  }
+  if (waiting < kFrames - 1) return false;
+  ++statistics.late_motion;
+  return true;
+}
+
+void run_algorithms() {
+  for (; waiting && has_its_motion(frames[first_frame]); --waiting) {
+    OpticalFrame& frame = frames[first_frame];
+    hw_arbiter_run_lists(&frame);
+    first_frame = (first_frame + 1) % kFrames;
+  }
+}
+
+// The front end measures what was asked for last: whoever waits for it starts.
+void take_configuration_over(u32* flags) {
+  hw_arbiter_take_over();
+  restart_algorithm_rates();
+  if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
+  if (optical_switch.waits) optical_alg_switch(flags);
+}
+
+void adopt_settings() {
+  static u8 usual = 0xFF;
+  static bool off_while_idle;
+  if (usual != optical_acquisition.usual) {
+    usual = optical_acquisition.usual;
+    optical_mode_apply();
+  }
+  if (off_while_idle != optical_acquisition.off_while_idle) {
+    off_while_idle = optical_acquisition.off_while_idle;
+    optical_sensing_enable();
+  }
+}
+
+u32 pending_flags;  // of switches that began between two frames
+
+u32 optical_frame_handler(const OrvaneFrame* measured) {
+  if (front_end_is_direct() || optical_settings.is_suspended) return 0;
+  hw_arbiter_frame_is_stable = !(measured->flags & kOrvaneChanged);
+  u32 flags = pending_flags;
+  pending_flags = 0;
+  if (measured->flags & kOrvaneRestarted) flags |= kFrameRestarted;
+  if (!hw_arbiter_frame_is_stable) flags |= kFrameUnstable;
+  if (measured->flags & kOrvaneConfigured) {
+    flags |= kFrameConfigured;
+    take_configuration_over(&flags);
+  }
+  if (_orvane_pri_state >= kOrvaneStarting && hw_arbiter_in_force.pattern != kNoPattern) {
+    OpticalFrame& frame = next_frame();
+    build_optical_frame(*measured, flags, frame);
+    if (optical_settings.enables[kFrameRecords]) optical_iface_send(measured, sizeof *measured);
+    {
+      const ProbedScope probe(kGainControlProbe);
+      agc_step(std::span(frame.sample).first(frame.keys.count), std::span(frame.keys.codes).first(frame.keys.count));
+    }
+    queue();
+    run_algorithms();
+  }
+  if (front_end_may_be_programmed()) {
+    optical_alg_switch_begin(&pending_flags);
+    optical_mode_switch_start(&pending_flags);
+    if (!waiting) hw_arbiter_apply(true);
+    hw_arbiter_write_deferred();
+    adopt_settings();
+  }
+  return 0;
+}
+
+// The devices learn once that there is light.
+u32 optical_frame_restart() {
+  static bool is_told;
+  if (is_told) return 0;
+  is_told = true;
+  for (const u8 interface : {kOptical, kTelurix, kFerrane, kVandrel}) comm_iface_notify_state(interface, 0);
+  return 0;
+}
+
+void send_control_event(u64 time, u8 on) {
+  const struct [[gnu::packed]] {
+    u8 report = 0x33;
+    u64 time;
+    u8 on;
+    u32 running, enabled;
+  } event{.time = time,
+          .on = on,
+          .running = optical_alg_running_mask_all(),
+          .enabled = optical_alg_enabled_mask_all()};
+  static_assert(sizeof event == 18);
+  optical_iface_send_wake(&event, sizeof event);
+}
+
+bool start() {
+  comm_stats_add(kOptical, statistics);
+  comm_stats_add(kOptical, orvane_pri_statistics);
+  for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
+  orvane_pri_event_hook = send_control_event;
+  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart});
+}
+}  // namespace
+
+START(optical_core, start);

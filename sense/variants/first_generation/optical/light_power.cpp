@@ -1,0 +1,61 @@
+#include "sense/variants/first_generation/optical/light_power.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "sense/optical/watch_calibration.h"
+
+alignas(PowerCalibration) u8 optical_power_calibration[sizeof(PowerCalibration)];
+u8 optical_light_calibration[828];
+
+namespace {
+const PowerCalibration& calibration() {
+  return *reinterpret_cast<const PowerCalibration*>(optical_power_calibration);
+}
+
+constexpr float kNormalCurrent = 20, kNormalTemperature = 25;
+
+float power_of(const PowerCalibration::Light& light, u32 current, float temperature) {
+  constexpr float kUnit = 0.7f, kExponents[] = {0.5f, 0.4f, 0.3f, 0.2f};
+  const float milliamperes = static_cast<float>(current) * kUnit;
+  const float distance = std::max(milliamperes - light.start, 0.0f), normal = std::max(kNormalCurrent - light.start, 0.0f);
+  float power = light.offset + light.slope * (milliamperes - kNormalCurrent) +
+                light.per_degree * (temperature - kNormalTemperature);
+  for (u32 i = 0; i < std::size(kExponents); ++i)
+    power += light.roots[i] * (std::pow(distance, kExponents[i]) - std::pow(normal, kExponents[i]));
+  return power;
+}
+}  // namespace
+
+s32 temperature_of(u32 voltage) {
+  constexpr float kResistor = 8000, kZero = 273.15f;
+  constexpr u32 kFullScale = 4096;
+  if (!voltage || voltage >= kFullScale) return 0;
+  constexpr float kUsual[] = {0.00062906003f, 0.00029586f, 0};
+  const auto& [a, b, c] = calibration().size ? calibration().thermistor : kUsual;
+  const float logarithm = std::log(kResistor * static_cast<float>(voltage) / static_cast<float>(kFullScale - voltage));
+  const float kelvin = 1 / (a + b * logarithm + c * logarithm * logarithm * logarithm);
+  return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
+}
+
+// For the first sample of each measurement whose light has a calibration.
+void estimate_light_power(OpticalFrame& frame) {
+  constexpr u32 kMost = std::size(decltype(LightPower::power){});
+  LightPower& estimates = frame.power;
+  estimates = {};
+  std::ranges::fill(estimates.measurement, u16{0xFFFF});
+  if (!calibration().size) return;
+  const float temperature = static_cast<float>(frame.temperature) / 128;
+  u32 last = 0xFFFF;
+  for (u32 i = 0; i < frame.keys.count && estimates.count < kMost; ++i) {
+    const OpticalSample& sample = frame.sample[i];
+    const u32 measurement = frame.keys.codes[i] / 4u, light = measurement % 4;
+    const bool is_first = measurement != last;
+    last = measurement;
+    if (!is_first || (sample.mark != 0 && sample.mark != 2)) continue;
+    const float power = power_of(calibration().lights[sample.mark / 2][light], sample.current, temperature);
+    estimates.power[estimates.count] = static_cast<u32>(std::max(power, 0.0f) * 128 + 0.5f);
+    estimates.measurement[estimates.count++] = static_cast<u16>(measurement);
+  }
+}

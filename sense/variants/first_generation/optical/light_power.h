@@ -1,0 +1,17 @@
+// How much light the measurements of a frame have cost, by what the host has measured of this watch's lights.
+#pragma once
+#include "sense/optical/frame.h"
+
+struct PowerCalibration {
+  struct Light {
+    float offset, slope, roots[4], start, per_degree;
+  };
+  u8 magic, version;
+  u16 size;
+  float thermistor[3];
+  Light lights[2][4];  // by the sort of measurement
+};
+static_assert(sizeof(PowerCalibration) == 272);
+
+s32 temperature_of(u32 voltage);  // the thermistor's, in 1/4096; the result in 1/128 degree
+void estimate_light_power(OpticalFrame& frame);
