@@ -7,6 +7,7 @@
 namespace soc {
 namespace {
 using Inertial = HubBoardOptions::Inertial;
+using Compass = Environment::Options::Compass;
 using Pressure = Environment::Options::Pressure;
 
 constexpr struct {
@@ -19,6 +20,10 @@ constexpr struct {
     {"bmi284tc", [](auto& options) { options.inertial = Inertial::bmi284tc; }},
     {"bmi262", [](auto& options) { options.inertial = Inertial::bmi262; }},
     {"bmi282", [](auto& options) { options.inertial = Inertial::bmi282; }},
+
+    {"no-compass", [](auto& options) { options.environment.compass = Compass::none; }},
+    {"hscdtd602a", [](auto& options) { options.environment.compass = Compass::hscdtd602a; }},
+    {"tld3170", [](auto& options) { options.environment.compass = Compass::tld3170; }},
 
     {"no-barometer", [](auto& options) { options.environment.pressure = Pressure::none; }},
     {"bap482", [](auto& options) { options.environment.pressure = Pressure::bap482; }},

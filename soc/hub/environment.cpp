@@ -4,13 +4,17 @@ namespace soc {
 
 Environment::Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
                          const Options& options)
-    : bap482(chip, wrist),
+    : compass(chip, wrist,
+              options.compass == Options::Compass::tld3170 ? Magnetometer::Kind::tld3170
+                                                           : Magnetometer::Kind::hscdtd602a),
+      bap482(chip, wrist),
       early_bap482(chip, wrist),
       package_temperature(chip),
       radio_temperature(chip),
       pins_(pins) {
   buses[1].connect(0x4A, package_temperature);
   buses[1].connect(0x48, radio_temperature);
+  if (options.compass != Options::Compass::none) mount(compass, buses[0], 0x0E, 34);
   switch (options.pressure) {
     case Options::Pressure::none: break;
     case Options::Pressure::bap482: mount(bap482, buses[0], 0x76, 38); break;

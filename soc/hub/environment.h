@@ -2,6 +2,7 @@
 #pragma once
 #include "soc/hub/bap482.h"
 #include "soc/hub/early_bap482.h"
+#include "soc/hub/magnetometer.h"
 #include "soc/hub/tmp117.h"
 #include "soc/pins.h"
 
@@ -10,14 +11,17 @@ namespace soc {
 class Environment {
  public:
   struct Options {  // each socket holds one chip, or none
+    enum class Compass { none, hscdtd602a, tld3170 };
     enum class Pressure { none, bap482, early_bap482 };
 
+    Compass compass = Compass::hscdtd602a;
     Pressure pressure = Pressure::bap482;
   };
 
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
               const Options& options);
 
+  Magnetometer compass;  // whichever is mounted
   Bap482 bap482;
   EarlyBap482 early_bap482;
   Tmp117 package_temperature, radio_temperature;

@@ -152,7 +152,7 @@ bool SensorController::takes(const SensorClient& client, u64 time, bool force, u
          !has(kWaitsUntilDue);
 }
 
-void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 report_flags) {
+void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 report_flags, Bytes more) {
   const u64 time = reports[0].header.time;
   if (!isDue(time, force)) return;
   add_noise(reports);
@@ -165,8 +165,14 @@ void SensorController::deliver(std::span<SensorReport> reports, bool force, u32 
       earliest_due_ = kUnknown;
     }
     if (client.identity == counted_client) ++count;
-    for (const SensorReport& report : reports)
-      delivery.to_owner(client.identity, {*sensor.record, report.header, report.payload(), report_flags});
+    for (const SensorReport& report : reports) {
+      if (more.empty()) {
+        delivery.to_owner(client.identity, {*sensor.record, report.header, report.payload(), report_flags});
+        continue;
+      }
+      const LongReport longer(report, more);
+      delivery.to_owner(client.identity, {*sensor.record, longer.header, longer.payload(), report_flags});
+    }
   }
 }
 

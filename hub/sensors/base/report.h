@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "hub/framework/log.h"
 #include "hub/framework/services/reports.h"
 #include "hub/sensors/samples.h"
 
@@ -40,3 +41,16 @@ struct [[gnu::packed]] SensorReport {
   std::array<std::byte, kLongest> bytes{};
 };
 static_assert(sizeof(SensorReport) == 46);
+
+// With more behind its payload, which the image stops for if it is too much.
+struct LongReport {
+  LongReport(const SensorReport& report, Bytes more) : header(report.header) {
+    header.size += static_cast<u32>(more.size());
+    if (header.size > bytes.size()) HMX_assert_fail(header.size);
+    std::ranges::copy(more, std::ranges::copy(report.payload(), bytes.begin()).out);
+  }
+  Bytes payload() const { return std::span(bytes).first(header.size); }
+
+  HMX_report_header header;
+  std::array<std::byte, 232> bytes;
+};

@@ -110,6 +110,7 @@ class FervonSensor : public HMXService {
   u8 operating_mode() const { return operating_mode_; }
   HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
+  bool sends_diagnostics() const { return setting88_; }  // with its samples, if the chip's driver has some
   u32 sample_counter() const { return samples_; }
 
   SensorController* controller;  // may change if several share a chip

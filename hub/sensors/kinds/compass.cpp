@@ -2,7 +2,7 @@
 
 #include "hub/framework/log.h"
 
-void Compass::processSample(u64 time, u32 temperature, const Axes& counts) {
+void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes diagnostics) {
   if (!shouldEmit(time)) return;
   Axes values{};
   for (u32 i = 0; i < values.size(); ++i)
@@ -12,7 +12,8 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts) {
     if (soft_iron_form_ == kPlain) values = multiply_q16(soft_iron_, values);
     if (soft_iron_form_ == kTransposed) values = multiply_q16(transposed(soft_iron_), values);
   }
-  emitSampleDirect(kMagneticSample, time, temperature, postProcess(values));
+  SensorReport report = buildSampleReport(kMagneticSample, time, temperature, postProcess(values), false);
+  controller->deliver(std::span(&report, 1), false, kKeepForHost, diagnostics);
 }
 
 IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {

@@ -17,19 +17,22 @@ class Compass : public VelkoImuSensor {
 
   // For drivers.
   void resetOrientation() { transform_ = HMX_transform3(1); }
-  void processSample(u64 time, u32 temperature, const Axes& counts);
+  void processSample(u64 time, u32 temperature, const Axes& counts, Bytes diagnostics = {});
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  protected:
+  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // others have no effect
+
   ~Compass() = default;
+
+  u32 soft_iron_form() const { return soft_iron_form_; }
+  const Axes& hard_iron() const { return hard_iron_; }
 
   u8 driver_status_ = 0;
 
  private:
-  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // others have no effect
-
   Matrix3 soft_iron_ = diagonal(1 << 16);
   bool has_soft_iron_ = false;
   u32 soft_iron_form_ = 0;

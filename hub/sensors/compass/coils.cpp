@@ -1,0 +1,92 @@
+// How a TLD3170TE00 tests the coils with which it balances its axes.
+#include "hub/framework/time.h"
+#include "hub/sensors/compass/tld3170.h"
+#include "kernel/threads/thread.h"
+
+using namespace compass;
+
+namespace {
+constexpr u8 kCoilCount = 3, kFirstCoilBit = 5, kOtherBits = 0x1F;
+
+constexpr u8 bit_of(u8 coil) { return static_cast<u8>(1 << (coil - 1)); }
+}  // namespace
+
+IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
+  constexpr u8 kDone = 0xFF, kNotDone = 0;
+  const auto answer = [&](IoStatus status) {
+    return HMX_reply(out, status == IoStatus::ok ? kDone : kNotDone);
+  };
+  Reader reader(data);
+  switch (code) {
+    case kTestCoils:
+      if (data.empty()) return HMX_failure(IoStatus::no_space);
+      return answer(test_coils(1, kCoilCount));
+    case kCoilTestResult: return HMX_reply(out, coil_result_);
+    case kTestCoil:
+    case kReadCoil:
+    case kWriteCoil: break;
+    default: return Magnetometer::processCommand(code, data, out);
+  }
+  if (data.size() < (code == kTestCoil ? 1u : 2u)) return HMX_failure(IoStatus::no_space);
+  const u8 coil = reader.read<u8>();
+  if (coil < 1 || coil > kCoilCount) return HMX_failure(IoStatus::bad_argument);
+  if (code == kTestCoil) return answer(test_coils(coil, coil));
+  const u32 number = kCoilSettings + coil - 1u;
+  if (code == kWriteCoil) {
+    const IoStatus status = write(number, reader.read<u8>());
+    has_own_coil_settings_ = status == IoStatus::ok;
+    return answer(status);
+  }
+  std::array<u8, 2> reply{kDone};
+  const IoStatus status = read(number, reply[1]);
+  return status == IoStatus::ok ? HMX_reply(out, reply) : answer(status);
+}
+
+IoStatus Tld3170::magnetize(u8 first, u8 last) {
+  constexpr u8 kUsualSetting = 5;
+  constexpr s64 kCoilTime = 130;
+  constexpr u64 kLimit = 50'000;
+  u8 coils = 0, tested = 0;
+  for (u8 coil = first; coil <= last && !has_own_coil_settings_; ++coil)
+    if (const IoStatus status = write(kCoilSettings + coil - 1u, kUsualSetting); status != IoStatus::ok)
+      return status;
+  if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
+  for (u8 coil = first; coil <= last; ++coil) {
+    const u8 bit = static_cast<u8>(bit_of(coil) << kFirstCoilBit);
+    if (const IoStatus status = write(compass::kCoils, (coils & kOtherBits) | bit); status != IoStatus::ok)
+      return status;
+    KSQ_scheduler_pause(kCoilTime);
+    tested |= bit;
+  }
+  for (const u64 end = HMX_get_time() + kLimit;;) {
+    if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
+    if (!(coils & tested)) return IoStatus::ok;
+    if (HMX_get_time() > end) return IoStatus::timed_out;
+  }
+}
+
+IoStatus Tld3170::test_coils(u8 first, u8 last) {
+  const u8 before = control_.word;
+  control_.mode = kOff;
+  control_.tests_coils = 1;
+  if (control_.word != before)
+    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+  u8 marker = 0, wanted = 0;
+  for (u8 coil = first; coil <= last; ++coil) wanted |= bit_of(coil);
+  IoStatus status = magnetize(first, last);
+  if (status == IoStatus::ok) status = read(kFifo, marker);
+  if (status == IoStatus::ok) status = read(kCoilResult, coil_result_);
+  const bool is_sound = marker == kNoFrame && coil_result_ & wanted;
+  resume();
+  return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;
+}
+
+// Afterwards it measures as before, whatever the result is.
+void Tld3170::resume() {
+  const bool was_on = is_running();
+  if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
+  if (!was_on) return;
+  control_.mode = state() == kSingleSamples ? kMode2 : kMode1;
+  if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
+  mode_changed(rates.report);
+}

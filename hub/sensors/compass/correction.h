@@ -1,0 +1,44 @@
+// What disturbs a compass inside the watch, and how it is taken away: currents, the chip's own axes that are not square,
+// warmth. The host knows the coefficients and tells what flows. Fields are in microtesla.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+using Field3 = std::array<float, 3>;
+using FieldMatrix = std::array<Field3, 3>;  // rows
+constexpr FieldMatrix kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+
+Field3 operator*(const FieldMatrix& matrix, const Field3& field);
+FieldMatrix inverse(const FieldMatrix& matrix);  // which has one
+
+inline void add(Field3& field, const Field3& coefficients, float amount) {
+  for (u32 i = 0; i < field.size(); ++i) field[i] += coefficients[i] * amount;
+}
+
+struct ChargerCorrection {
+  u8 version = 0;  // 2 has an effect
+  Field3 coefficients{};
+  float input = 0;
+
+  void apply(Field3& field) const {
+    if (version == 2) add(field, coefficients, -input);
+  }
+};
+
+// A current that flows both ways, with coefficients for each.
+struct CurrentCorrection {
+  u8 mode = 0;  // above 1: off
+  Field3 negative{}, positive{};
+  float input = 0;
+
+  bool is_on() const { return mode <= 1; }
+  void apply(Field3& field) const {
+    if (is_on()) add(field, input < 0 ? negative : positive, input);
+  }
+};
+
+struct WarmthCorrection {
+  u32 mode = 0;  // 0: off
+  Field3 coefficients{};
+};

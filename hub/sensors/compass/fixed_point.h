@@ -1,0 +1,42 @@
+// How the host and the compasses exchange numbers with a fraction.
+#pragma once
+#include <algorithm>
+
+#include "common/reader.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/sensors/compass/correction.h"
+#include "hub/sensors/kinds/transform.h"
+
+constexpr float kQ8 = 256, kQ16 = 65536;
+
+inline Axes to_fixed(const Field3& field, float one) {
+  Axes fixed;
+  for (u32 i = 0; i < fixed.size(); ++i) fixed[i] = static_cast<s32>(field[i] * one);
+  return fixed;
+}
+inline Field3 read_fixed(Reader& reader, float one) {
+  const auto fixed = reader.read<Axes>();
+  Field3 field;
+  for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(fixed[i]) / one;
+  return field;
+}
+
+template <typename... Values>
+IoStatus reply_all(Writer& out, const Values&... values) {
+  return (out.write(values) && ...) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
+}
+
+// What flows, which counts only while its correction is on.
+inline IoStatus reply_input(Writer& out, bool is_on, float input) {
+  constexpr float kLargest = 0x1p62f;
+  if (!is_on) return HMX_failure(IoStatus::unsupported);
+  return reply_all(out, static_cast<s64>(std::clamp(input * kQ16, -kLargest, kLargest)));
+}
+template <typename Fixed>
+IoStatus take_input(Reader reader, bool is_on, float& input) {
+  if (!is_on) return HMX_failure(IoStatus::unsupported);
+  const auto fixed = reader.read<Fixed>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  return input = static_cast<float>(fixed) / kQ16, IoStatus::ok;
+}

@@ -1,0 +1,161 @@
+#include "hub/sensors/compass/hscdtd602a.h"
+
+#include <algorithm>
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/base/component_check.h"
+#include "hub/sensors/compass/fixed_point.h"
+#include "kernel/host/crashlog.h"
+
+using namespace compass;
+
+namespace {
+constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16,
+                           0x17, 0x1D, 0x25, 0x26, 0x28, 0x2C, 0x2D};
+constexpr u8 kFineRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
+constexpr u8 kKeptBits = 0x20;
+constexpr float kRoomTemperature = 25;
+}  // namespace
+
+constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
+                                                 .vendor = "ALPS",
+                                                 .product = "HSCDTD602A",
+                                                 .version = "0",
+                                                 .identity = 0x40,
+                                                 .other_identity = 0xDD,
+                                                 .fifo = kFifo,
+                                                 .status = 0,
+                                                 .warmth = 1 << 11,
+                                                 .warmth_at_0 = 0};
+
+// How far its axes are from square is known from the factory.
+IoStatus Hscdtd602a::read_cross_axis() {
+  constexpr float kStep = 0.0005f;
+  std::array<s8, 6> steps{};
+  if (const IoStatus status = readRegisters(kCrossAxis, writable_bytes_of(steps)); status != IoStatus::ok)
+    return status;
+  std::array<float, 6> a;
+  std::ranges::transform(steps, a.begin(), [](s8 step) { return step * kStep; });
+  cross_axis_ = inverse({{{1, a[0], a[1]}, {a[2], 1, a[3]}, {a[4], a[5], 1}}});
+  return IoStatus::ok;
+}
+
+IoStatus Hscdtd602a::wake() {
+  sensitivity_ = 0.15f;
+  has_coarse_steps_ = true;
+  IoStatus status = read_cross_axis();
+  if (status == IoStatus::ok) status = write(kSetting14, 7);
+  if (status == IoStatus::ok) status = write(kSetting15, 4);
+  if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
+  control_.word = kKeptBits;
+  if (status == IoStatus::ok) status = write_control();
+  if (status != IoStatus::ok) return status;
+  if (std::ranges::find(kFineRevisions, revision_) != std::end(kFineRevisions)) {
+    sensitivity_ = 0.075f;
+    has_coarse_steps_ = false;
+  }
+  return IoStatus::ok;
+}
+
+void Hscdtd602a::systemReady(RunLoop& main) {
+  Magnetometer::systemReady(main);
+  report_counter("Sample_Saturation", counters_.saturated);
+}
+
+// Running it.
+
+IoStatus Hscdtd602a::setEnabled(bool on) {
+  control_.word &= 0xF0;
+  if (!on) {
+    const IoStatus status = write_control();
+    flush_fifo();
+    forget_last();
+    return status;
+  }
+  if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok) return status;
+  control_.rate = expected_rate_;
+  control_.mode = kMode1;
+  return write_control();
+}
+
+void Hscdtd602a::stop_fifo() { ignore(write(kFifoControl, fifo_control() | kFifoReset)); }
+void Hscdtd602a::flush_fifo() {
+  stop_fifo();
+  ignore(write(kFifoControl, fifo_control()));
+}
+
+void Hscdtd602a::mode_changed(u32 interval) {
+  if (control_.mode == kMode2) discard_for(interval * 3 + interval / 2);
+}
+
+IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
+  constexpr u32 kChipTest = 1, kConfigurationSize = 73;
+  enum Control : u8 { kNoTest = 0, kOneTest = 1, kOtherTest = 3 };
+  if (to == kChipTest) {
+    if (configuration.size() != kConfigurationSize) return HMX_failure(IoStatus::bad_argument);
+    const bool is_other = Reader(configuration.subspan(sizeof to)).read<u8>();
+    return write(kTestControl, is_other ? kOtherTest : kOneTest);
+  }
+  if (to == 0) return from == SensorTestMode{kChipTest} ? write(kTestControl, kNoTest) : IoStatus::ok;
+  return Magnetometer::checkOperatingMode(from, to, configuration);
+}
+
+// Samples.
+
+Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
+  constexpr float kDegree = 32, kWarmthOfBuiltIn = 20;
+  charger_.apply(field);
+  current_.apply(field);
+  if (soft_iron_form() != kTransposed && soft_iron_form() != kPlain) field = cross_axis_ * field;
+  if (has_warmth_ && host_warmth_.mode) add(field, host_warmth_.coefficients, kRoomTemperature - warmth_);
+  const float warmth = temperature / kDegree;
+  if (chip_warmth_.mode == kByCoefficients) add(field, chip_warmth_.coefficients, -warmth);
+  if (chip_warmth_.mode == kBuiltIn) {
+    field[0] += 0.0003f * field[0] * (warmth - kWarmthOfBuiltIn);
+    field[2] += 0.0009f * field[2] * (warmth - kWarmthOfBuiltIn);
+  }
+  if (state() == kSingleSamples && host_offset_.is_on) add(field, host_offset_.offset, -1);
+  return field;
+}
+
+// Whoever looks for the reason finds the chip's registers in the memory dump.
+void Hscdtd602a::bad_frame() {
+  constexpr u32 kMost = 10;
+  Magnetometer::bad_frame();
+  if (++bad_in_a_row_ < kMost) return;
+  if (component_check) component_check->snapshotRegisters();
+  KSQ_abort("vuma: bad data");
+}
+
+RegisterList Hscdtd602a::getRegisterList() { return {kDumped, sizeof(u8)}; }
+
+// What clients ask.
+
+IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
+  if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);
+  return reply_all(out, host_offset_.is_on, to_fixed(host_offset_.offset, kQ16));
+}
+
+IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
+  if (is_suspended() || (key != kHostOffset && key != kHostWarmth))
+    return Magnetometer::setProperty(key, data, client);
+  Reader reader(data);
+  if (key == kHostWarmth) {
+    const s64 warmth = reader.read<s64>();
+    if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+    warmth_ = static_cast<float>(warmth) / kQ16;
+    has_warmth_ = true;
+    return IoStatus::ok;
+  }
+  const u32 is_on = reader.read<u32>();
+  const Field3 offset = read_fixed(reader, kQ16);
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  host_offset_ = {is_on, offset};
+  return IoStatus::ok;
+}
+
+namespace {
+constinit Hscdtd602a hscdtd602a(hscdtd602a_port);
+}
+SERVICE(hscdtd602a_compass, hscdtd602a);

@@ -1,0 +1,37 @@
+// The compass HSCDTD602A.
+#pragma once
+#include "hub/sensors/compass/magnetometer.h"
+
+class Hscdtd602a final : public Magnetometer {
+ public:
+  constexpr explicit Hscdtd602a(HMXRegisterPort& port) : Magnetometer(port, kModel) {}
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus setEnabled(bool on) override;
+  IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
+  RegisterList getRegisterList() override;
+
+ private:
+  enum ChipWarmth : u32 { kByCoefficients = 1, kBuiltIn = 2 };
+
+  static const Model kModel;
+
+  IoStatus wake() override;
+  IoStatus read_cross_axis();
+  void stop_fifo() override;
+  void flush_fifo();
+  void mode_changed(u32 interval) override;
+  Field3 correct(Field3 field, s16 temperature) override;
+  void bad_frame() override;
+  void good_frame() override { bad_in_a_row_ = 0; }
+
+  float warmth_ = 0;  // that the host has measured
+  bool has_warmth_ = false;
+  struct {
+    u32 is_on = 0;
+    Field3 offset{};
+  } host_offset_;
+  u32 bad_in_a_row_ = 0;
+};

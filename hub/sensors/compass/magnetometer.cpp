@@ -1,0 +1,259 @@
+#include "hub/sensors/compass/magnetometer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/host/io_reporting.h"
+
+using namespace compass;
+
+namespace {
+constexpr ChipSetting kIntervalCodes[] = {{100'000, 3}, {20'000, 2}, {10'000, 1}, {5'000, 0}};
+
+float largest(const Field3& field) {
+  return std::max({std::fabs(field[0]), std::fabs(field[1]), std::fabs(field[2])});
+}
+}  // namespace
+
+struct [[gnu::packed]] Magnetometer::Diagnostics {
+  u32 version = 2, length = sizeof(Diagnostics);
+  Field3 uncorrected;
+  u32 charger_version;
+  float charger_input;
+  Field3 charger_coefficients;
+  u32 current_mode;
+  float current_input;
+  Field3 negative_coefficients, positive_coefficients;
+  u32 soft_iron_form;
+  FieldMatrix cross_axis;
+  Field3 hard_iron;
+  std::array<u8, 9> small_matrix;
+  Axes offsets;
+  Matrix3 soft_iron;
+};
+
+// Finding the chip.
+
+IoStatus Magnetometer::identify() {
+  IoStatus status = read(compass::kIdentity, identity_);  // the first answer does not count
+  u8 other = 0;
+  if (status == IoStatus::ok) status = read(compass::kIdentity, identity_);
+  if (status == IoStatus::ok) status = read(kOtherIdentity, other);
+  if (status == IoStatus::ok) status = read(compass::kRevision, revision_);
+  if (status != IoStatus::ok) return HMX_failure(status);
+  if (identity_ == model_.identity || other == model_.other_identity) return IoStatus::ok;
+  HMX_log(kLogDebug, "%s::probe -- Unknown device ID 0x%x", model_.name, identity_);
+  return IoStatus::no_device;
+}
+
+IoStatus Magnetometer::probe(u32&) {
+  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kStream);
+  port_.enable(HMXRegisterPort::kStream, 1);
+  const IoStatus status = identify();
+  HMX_log(kLogDebug, "%s(%#x) device %sfound.", model_.name, record->tag,
+          status == IoStatus::ok ? "" : "NOT ");
+  return status;
+}
+
+IoStatus Magnetometer::start(RunLoop& main) {
+  if (const IoStatus status = wake(); status != IoStatus::ok) return HMX_failure(status);
+  setIntervals(kIntervalCodes);
+  resetOrientation();
+  setDeviceInfo(identity_, model_.vendor, model_.product, model_.version);
+  frames_.init<&Magnetometer::drainFifo>(this);
+  frames_.attach(main, port_);
+  load_fifo();
+  return IoStatus::ok;
+}
+
+void Magnetometer::systemReady(RunLoop& main) {
+  PortSensor::systemReady(main);
+  report_counter("Mismatch_ODR_Packet_Count", counters_.wrong_rates);
+  report_counter("Invalid_Packet_Count", counters_.invalid);
+  report_counter("Sample_Value_Jump", counters_.jumps);
+  report_counter("Jump_Max_AxisVal", counters_.longest_jump);
+  report_counter("Rsvd_Bad_Bytes", counters_.reserved);
+  report_counter("Sample_Spikes", counters_.spikes);
+}
+
+void Magnetometer::report_counter(const char* name, u64& counter) {
+  const KSQ_state_report report{reinterpret_cast<u64>(&counter), name, model_.name, kIoReportSimple};
+  const auto read = [](void* value) { return *static_cast<const u64*>(value); };
+  ignore(_ksq_state_report_register(&report, read, &counter));
+}
+
+// Running it.
+
+IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
+  constexpr u32 kUsualMode = 2;
+  const ChipSetting& rate = lookupInterval(interval);
+  const bool is_usual = mode == 0 || mode == kUsualMode;
+  const u8 before = control_.word;
+  control_.mode = is_usual ? kMode1 : kMode2;
+  if (control_.word != before) {
+    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+    mode_changed(rate.value);
+  }
+  if (rate.value != rates.report) {
+    expected_rate_ = static_cast<u8>(rate.code);
+    control_.rate = expected_rate_;
+    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+  }
+  notifyStateChange(rate.value, rate.value, is_usual ? kBatches : kSingleSamples);
+  updateWatermark(rates.report, latency);
+  return IoStatus::ok;
+}
+
+void Magnetometer::load_fifo() {
+  read_fifo_[0] = address_to_read(model_.fifo);
+  read_fifo_[1] = read_bytes(model_.status + watermark_ * sizeof(Frame));
+  frames_.arm(read_fifo_, watermark_ <= kRingSamples ? kRingSamples / watermark_ : 1);
+}
+
+void Magnetometer::updateWatermark(u32 interval, u32 latency) {
+  const u32 wanted = interval && latency ? std::clamp(latency / interval, 1u, kMostSamples) : kMostSamples;
+  if (wanted != watermark_) {
+    stop_fifo();
+    frames_.disarm();
+    watermark_ = static_cast<u8>(wanted);
+    load_fifo();
+    if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok)
+      ignore(HMX_failure(status));
+  }
+  setBatchPeriod(watermark_ * interval);
+}
+
+// Frames.
+
+bool Magnetometer::drainFifo() {
+  constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
+  std::array<std::byte, kMostBytes> bytes;
+  const u32 count = watermark_;
+  const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));
+  for (u64 time; frames_.fetch(used, time);) {
+    Reader reader(used);
+    if (model_.status) fifo_status_ = reader.read<u16>();
+    for (u32 i = 0; i < count; ++i) take(reader.read<Frame>(), time - u64{count - 1 - i} * rates.report);
+  }
+  return true;
+}
+
+void Magnetometer::take(const Frame& frame, u64 time) {
+  const Verdict verdict = judge(frame);
+  if (verdict == Verdict::bad) return bad_frame();
+  good_frame();
+  if (verdict == Verdict::empty) {
+    HMX_log(kLogError, "Compass Data Packet valid but compass field invalid");
+    return;
+  }
+  before_output();
+  Axes values;
+  const Field3 field = output_mode == OutputMode::processed
+                           ? correct(scaled(frame), frame.temperature)
+                           : Field3{static_cast<float>(frame.field[0]), static_cast<float>(frame.field[1]),
+                                    static_cast<float>(frame.field[2])};
+  for (u32 i = 0; i < values.size(); ++i) values[i] = to_q16(field[i]);
+  const u32 temperature = static_cast<u32>(temperature_of(frame));
+  if (!sends_diagnostics()) return processSample(time, temperature, values);
+  const Diagnostics diagnostics = diagnose(frame);
+  processSample(time, temperature, values, bytes_of(diagnostics));
+}
+
+Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
+  const FrameStatus status{frame.status};
+  const Verdict used = status.has_field ? Verdict::good : Verdict::empty;
+  if (frame.marker == kNoFrame) return ++counters_.invalid, Verdict::bad;
+  if (status.rate != expected_rate_) return ++counters_.wrong_rates, used;
+  if (frame.ones != kOnes || frame.pattern != kPattern) return ++counters_.reserved, Verdict::bad;
+  if (!status.has_field) return ignore(HMX_failure(IoStatus::error)), used;
+  const auto is_at_limit = [](s16 axis) { return axis == 0x7FFF || axis == -0x8000; };
+  if (std::ranges::any_of(frame.field, is_at_limit)) ++counters_.saturated;
+  return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
+}
+
+// The field of the earth does not jump. A magnet may, but not that far.
+bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
+  constexpr float kJump = 500, kSpike = 2400;
+  const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
+  const float longest = largest(field);
+  if (has_last_ && largest(step) > kJump) {
+    ++counters_.jumps;
+    counters_.longest_jump = std::max(counters_.longest_jump, static_cast<u64>(longest * 65536));
+    if (longest >= kSpike) {
+      ++counters_.spikes;
+      has_last_ = false;
+      return true;
+    }
+  }
+  last_ = field;
+  last_temperature_ = temperature;
+  has_last_ = true;
+  return false;
+}
+
+Field3 Magnetometer::scaled(const Frame& frame) const {
+  Field3 field;
+  for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(frame.field[i]) * sensitivity_;
+  return field;
+}
+
+s32 Magnetometer::temperature_of(const Frame& frame) const {
+  const bool is_there = FrameStatus{frame.status}.has_temperature;
+  return is_there ? frame.temperature * model_.warmth + model_.warmth_at_0 : 0;
+}
+
+Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
+  static_assert(sizeof(Diagnostics) == 181);
+  Diagnostics all{
+      .uncorrected = scaled(frame),
+      .charger_version = charger_.version,
+      .charger_input = charger_.input,
+      .charger_coefficients = charger_.coefficients,
+      .current_mode = current_.mode,
+      .current_input = current_.input,
+      .negative_coefficients = current_.negative,
+      .positive_coefficients = current_.positive,
+      .soft_iron_form = soft_iron_form(),
+      .cross_axis = cross_axis_,
+      .hard_iron = {from_q16(hard_iron()[0]), from_q16(hard_iron()[1]), from_q16(hard_iron()[2])}};
+  const auto fill = [this](u32 key, void* value, u64 size) {
+    Writer out(std::span(static_cast<u8*>(value), size));
+    ignore(getProperty(key, out, nullptr));
+  };
+  fill(kSmallMatrix, &all.small_matrix, sizeof all.small_matrix);
+  fill(kOffsets, &all.offsets, sizeof all.offsets);
+  fill(kSoftIron, &all.soft_iron, sizeof all.soft_iron);
+  return all;
+}
+
+// The host's own correction comes last.
+Axes Magnetometer::postProcess(const Axes& values) {
+  Axes corrected = values;
+  if (host_.has_charger)
+    for (u32 i = 0; i < corrected.size(); ++i)
+      corrected[i] -= static_cast<s32>(s64{host_.charger[i]} * to_q16(charger_.input) >> 16);
+  return host_.has_matrix ? multiply_q16(host_.matrix, corrected) : corrected;
+}
+
+// What the chip says.
+
+u32 Magnetometer::noiseAmplitude(u32 level) {
+  return static_cast<u32>(sensitivity_ * static_cast<float>(static_cast<s32>(level)));
+}
+
+IoStatus Magnetometer::readChipInterval(u32& interval) {
+  compass::Control control;
+  if (const IoStatus status = read(compass::kControl, control.word); status != IoStatus::ok) return status;
+  const ChipSetting* const found = HMX_interval_table_find(kIntervalCodes, control.rate);
+  if (!found) return IoStatus::not_found;
+  return interval = control.rate ? found->value : 0, IoStatus::ok;
+}
+
+IoStatus Magnetometer::readChipState(Writer& out) {
+  compass::Control control;
+  if (const IoStatus status = read(compass::kControl, control.word); status != IoStatus::ok) return status;
+  return HMX_reply_u32(out, control.mode == kMode1   ? u32{kBatches}
+                            : control.mode == kMode2 ? u32{kSingleSamples}
+                                                     : 0);
+}

@@ -1,0 +1,123 @@
+// What the drivers of the compasses HSCDTD602A and TLD3170TE00 have in common. The chip collects frames in its FIFO; each is
+// examined, corrected for what disturbs it inside the watch, and handed to the Compass, which applies the host's calibration.
+#pragma once
+#include "hub/buses/periodic_interrupt.h"
+#include "hub/sensors/base/port_sensor.h"
+#include "hub/sensors/compass/correction.h"
+#include "hub/sensors/compass/registers.h"
+#include "hub/sensors/kinds/compass.h"
+
+class Magnetometer : public PortSensor<Compass, u8> {
+ public:
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  u32 noiseAmplitude(u32 level) override;
+  IoStatus readChipInterval(u32& interval) override;
+  IoStatus readChipState(Writer& out) override;
+  Axes postProcess(const Axes& values) override;
+
+  bool drainFifo();
+  void updateWatermark(u32 interval, u32 latency);
+
+  enum Property : u32 {
+    kZeros = 31,
+    kAlwaysOne = 211,
+    kChargerVersion = 212,
+    kChargerInput = 213,
+    kChargerCoefficients = 214,
+    kHasCoarseSteps = 216,
+    kCurrentCoefficients = 217,
+    kCurrentInput = 218,
+    kHostMatrixOn = 219,  // these four are the host's own correction, which it can lock
+    kHostChargerOn = 220,
+    kHostMatrix = 221,
+    kHostChargerCoefficients = 222,
+    kHostLock = 223,
+    kWarmth = 224,      // by what the host measures
+    kHostWarmth = 225,  // which it tells here
+    kChipWarmth = 226,  // by what the chip measures
+    kHostOffset = 227,
+    kBatteryCurrent = 229,
+  };
+
+ protected:
+  struct Model {
+    const char *name, *vendor, *product, *version;
+    u8 identity, other_identity;
+    u32 fifo;    // register
+    u32 status;  // bytes before the frames
+    s32 warmth;  // of each count, with 16 bits of fraction
+    s32 warmth_at_0;
+  };
+  struct Counters {
+    u64 wrong_rates, invalid, jumps, longest_jump, reserved, spikes, saturated;
+  };
+
+  constexpr Magnetometer(HMXRegisterPort& port, const Model& model)
+      : PortSensor(port, controller_), model_(model) {}
+  ~Magnetometer() = default;
+
+  // The chip's own.
+  virtual IoStatus wake() = 0;
+  virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
+  virtual void stop_fifo() = 0;  // before its watermark changes
+  virtual void mode_changed(u32 /*interval*/) {}
+  virtual Field3 correct(Field3 field, s16 temperature) = 0;
+  virtual void before_output() {}
+  virtual void bad_frame() { ignore(HMX_failure(IoStatus::error)); }
+  virtual void good_frame() {}
+  virtual Field3 positive_of_mode_0() const { return {}; }
+
+  u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
+  void report_counter(const char* name, u64& counter);
+  void forget_last() { has_last_ = false; }
+  void discard_for(u32 duration) { discardUntil(HMX_get_time() + duration); }
+  s32 temperature_of(const compass::Frame& frame) const;
+
+  const Model& model_;
+  compass::Control control_;  // as last written
+  u8 expected_rate_ = 0;
+  u8 watermark_ = 4;
+  u8 identity_ = 0, revision_ = 0;
+  float sensitivity_ = 0;  // microtesla of a count
+  bool has_coarse_steps_ = false;
+  FieldMatrix cross_axis_ = kIdentity3;
+  ChargerCorrection charger_;
+  CurrentCorrection current_;
+  WarmthCorrection host_warmth_, chip_warmth_;
+  Counters counters_{};
+
+ private:
+  enum class Verdict { good, empty, bad };
+  struct HostCorrection {
+    bool is_locked = false, has_charger = false, has_matrix = false;
+    Axes charger{};
+    Matrix3 matrix = diagonal(1 << 16);
+  };
+  struct [[gnu::packed]] Diagnostics;
+
+  IoStatus identify();
+  void load_fifo();
+  void take(const compass::Frame& frame, u64 time);
+  Verdict judge(const compass::Frame& frame);
+  bool is_spike(const Field3& field, s32 temperature);
+  Field3 scaled(const compass::Frame& frame) const;
+  Diagnostics diagnose(const compass::Frame& frame);
+  IoStatus set_current_coefficients(Bytes data);
+  IoStatus set_host_correction(u32 key, Bytes data);
+
+  static constexpr u32 kMostSamples = 1, kRingSamples = 8;
+
+  ControllerFor<SensorController, 8> controller_{*this};
+  HostCorrection host_;
+  Field3 last_{};  // good sample, by which jumps are seen
+  s32 last_temperature_ = 0;
+  bool has_last_ = false;
+  u16 fifo_status_ = 0;
+  IOPeriodicIntr frames_;
+  HMXSequenceItem read_fifo_[2]{};
+};

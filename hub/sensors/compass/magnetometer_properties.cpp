@@ -1,0 +1,103 @@
+// What the host tells of the things that disturb the compass.
+#include "hub/sensors/compass/fixed_point.h"
+#include "hub/sensors/compass/magnetometer.h"
+
+namespace {
+IoStatus take_warmth(Reader reader, WarmthCorrection& correction) {
+  const WarmthCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8)};
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  return correction = wanted, IoStatus::ok;
+}
+}  // namespace
+
+IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
+  const auto reply_warmth = [&](const WarmthCorrection& correction) {
+    return reply_all(out, correction.mode, to_fixed(correction.coefficients, kQ8));
+  };
+  switch (key) {
+    case kZeros: return reply_all(out, std::array<u8, 12>{});
+    case kAlwaysOne: return reply_all(out, u8{1});
+    case kChargerInput: return reply_input(out, charger_.version == 2, charger_.input);
+    case kChargerCoefficients: return reply_all(out, to_fixed(charger_.coefficients, kQ16));
+    case kHasCoarseSteps: return reply_all(out, has_coarse_steps_);
+    case kCurrentCoefficients:
+      return reply_all(out, to_fixed(current_.negative, kQ16), to_fixed(current_.positive, kQ16));
+    case kCurrentInput: return reply_input(out, current_.is_on(), current_.input);
+    case kHostMatrixOn: return reply_all(out, host_.has_matrix);
+    case kHostChargerOn: return reply_all(out, host_.has_charger);
+    case kHostMatrix: return reply_all(out, host_.matrix);
+    case kHostChargerCoefficients: return reply_all(out, host_.charger);
+    case kHostLock: return reply_all(out, host_.is_locked);
+    case kWarmth: return reply_warmth(host_warmth_);
+    case kChipWarmth: return reply_warmth(chip_warmth_);
+    default: return Compass::getProperty(key, out, client);
+  }
+}
+
+IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
+  if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
+  Reader reader(data);
+  switch (key) {
+    case kChargerVersion: {
+      const u8 version = reader.read<u8>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      HMX_log(kLogDebug, "Enable Charger Compensation - Version %u", version);
+      return charger_.version = version, IoStatus::ok;
+    }
+    case kChargerInput: return take_input<u64>(reader, charger_.version == 2, charger_.input);
+    case kChargerCoefficients: {
+      reader.read<u32>();
+      const Field3 coefficients = read_fixed(reader, kQ16);
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      return charger_.coefficients = coefficients, IoStatus::ok;
+    }
+    case kCurrentCoefficients: return set_current_coefficients(data);
+    case kCurrentInput: return take_input<s64>(reader, current_.is_on(), current_.input);
+    case kHostMatrixOn:
+    case kHostChargerOn:
+    case kHostMatrix:
+    case kHostChargerCoefficients: return set_host_correction(key, data);
+    case kHostLock: {
+      const bool on = reader.read<u8>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      return host_.is_locked = on, IoStatus::ok;
+    }
+    case kWarmth: return take_warmth(reader, host_warmth_);
+    case kChipWarmth: return take_warmth(reader, chip_warmth_);
+    default: return Compass::setProperty(key, data, client);
+  }
+}
+
+IoStatus Magnetometer::set_current_coefficients(Bytes data) {
+  constexpr u32 kOneSet = 16, kBothSets = 28;
+  enum Mode : u8 { kOnlyNegative = 0, kBoth = 1 };
+  Reader reader(data);
+  const u8 mode = static_cast<u8>(reader.read<u32>());
+  const Field3 negative = read_fixed(reader, kQ16);
+  if (data.size() < kOneSet || (mode == kBoth && data.size() != kBothSets))
+    return HMX_failure(IoStatus::bad_argument);
+  current_.mode = mode;
+  current_.negative = negative;
+  if (mode == kBoth) current_.positive = read_fixed(reader, kQ16);
+  if (mode == kOnlyNegative) current_.positive = positive_of_mode_0();
+  return IoStatus::ok;
+}
+
+IoStatus Magnetometer::set_host_correction(u32 key, Bytes data) {
+  if (host_.is_locked) return HMX_failure(IoStatus::busy);
+  Reader reader(data);
+  const auto take = [&](auto& value) {
+    const auto wanted = reader.read<std::remove_reference_t<decltype(value)>>();
+    return reader.failed() ? HMX_failure(IoStatus::bad_argument) : (value = wanted, IoStatus::ok);
+  };
+  if (key == kHostMatrix || key == kHostChargerCoefficients) {
+    reader.read<u32>();
+    return key == kHostMatrix ? take(host_.matrix) : take(host_.charger);
+  }
+  const bool on = reader.read<u8>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  (key == kHostMatrixOn ? host_.has_matrix : host_.has_charger) = on;
+  if (!on && key == kHostMatrixOn) host_.matrix = diagonal(1 << 16);
+  if (!on && key == kHostChargerOn) host_.charger = {};
+  return IoStatus::ok;
+}

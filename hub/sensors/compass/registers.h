@@ -1,0 +1,56 @@
+// The registers that the compasses HSCDTD602A and TLD3170TE00 have in common, of a byte each, and what their FIFOs hold.
+#pragma once
+#include <array>
+
+#include "common/fields.h"
+
+namespace compass {
+
+enum Register : u32 {
+  kOtherIdentity = 0x00,
+  kIdentity = 0x01,
+  kRevision = 0x02,
+  kCoils = 0x11,
+  kTestControl = 0x12,
+  kSetting14 = 0x14,
+  kSetting15 = 0x15,
+  kFifoControl = 0x16,
+  kControl = 0x17,
+  kFifoStatus = 0x25,  // two bytes before the frames
+  kFifo = 0x27,
+  kCoilResult = 0x30,
+  kCoilSettings = 0x33,  // of three coils
+  kCrossAxis = 0x6F,     // six bytes
+};
+
+union Control {
+  u8 word = 0;
+  Field<u8, 0, 1> rate;
+  Field<u8, 2, 3> mode;
+  Field<u8, 4, 4> tests_coils;
+};
+enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
+
+constexpr u8 kFifoOn = 0x40, kFifoReset = 0x80;
+constexpr u32 kWatermarkMask = 0x3F;
+constexpr u8 kNoFrame = 0x7F;  // the first byte
+
+struct Frame {
+  u8 marker;
+  u8 status;
+  u16 unexamined;
+  u16 ones, pattern;  // always the same
+  s16 temperature;
+  std::array<s16, 3> field;
+};
+static_assert(sizeof(Frame) == 16);
+constexpr u16 kOnes = 0xFFFF, kPattern = 0xAAAA;
+
+union FrameStatus {
+  u8 word = 0;
+  Field<u8, 0, 0> has_temperature;
+  Field<u8, 1, 1> has_field;
+  Field<u8, 4, 5> rate;
+};
+
+}  // namespace compass

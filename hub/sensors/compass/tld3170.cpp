@@ -1,0 +1,178 @@
+#include "hub/sensors/compass/tld3170.h"
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/compass/fixed_point.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
+
+using namespace compass;
+
+namespace {
+constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16, 0x17};
+constexpr u8 kKeptBits = 0x20;
+constexpr u32 kStartTime = 21'500, kStopTime = 2'000, kModeTime = 24'500;  // microseconds
+
+bool is_host_awake() { return KSQ_power_remote_state() == KSQ_POWER_ON; }
+}  // namespace
+
+constexpr Magnetometer::Model Tld3170::kModel{.name = "TLD3170TE00",
+                                              .vendor = "TDK",
+                                              .product = "TLD3170",
+                                              .version = "TLD3170TE00",
+                                              .identity = 0x44,
+                                              .other_identity = 0xE3,
+                                              .fifo = kFifoStatus,
+                                              .status = 2,
+                                              .warmth = 409,
+                                              .warmth_at_0 = 25 << 16};
+
+IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
+  constexpr s64 kSettling = 30;
+  const IoStatus status = write(number, value);
+  KSQ_scheduler_pause(kSettling);
+  return status;
+}
+
+// Waking it.
+
+IoStatus Tld3170::initialize() {
+  IoStatus status = write_and_wait(kSetting14, 7);
+  if (status == IoStatus::ok) status = write_and_wait(kSetting15, 4);
+  if (status == IoStatus::ok) status = write_and_wait(kFifoControl, fifo_control());
+  if (status != IoStatus::ok) return status;
+  control_.word = kKeptBits;
+  sensitivity_ = 0.075f;
+  status = write_control();
+  has_coarse_steps_ = status == IoStatus::ok;
+  return status;
+}
+
+IoStatus Tld3170::begin_measuring() {
+  constexpr std::pair<u32, u32> kWakeUp[] = {{0x7F, 0xC7}, {0x7D, 0x12}, {0x7E, 0x80}, {0x7F, 0x00}};
+  for (const auto& [number, value] : kWakeUp)
+    if (const IoStatus status = write(number, value); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_and_wait(kFifoControl, fifo_control()); status != IoStatus::ok)
+    return status;
+  control_.word &= 0xF0;
+  control_.rate = expected_rate_;
+  control_.mode = kMode1;
+  return write_control();
+}
+
+void Tld3170::rest(u8 kept_bits) {
+  control_.word &= kept_bits;
+  if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
+  discard_for(kStopTime);
+  ignore(write_and_wait(kFifoControl, watermark_ & kWatermarkMask));
+  ignore(write_and_wait(kFifoControl, fifo_control()));
+  forget_last();
+}
+
+IoStatus Tld3170::wake() {
+  IoStatus status = initialize();
+  if (status == IoStatus::ok) status = begin_measuring();
+  if (status == IoStatus::ok) rest(0xF3);
+  return status;
+}
+
+IoStatus Tld3170::setEnabled(bool on) {
+  if (!on) {
+    rest(0xF0);
+    if (battery_) stream_battery(false);
+    return IoStatus::ok;
+  }
+  IoStatus status = initialize();
+  if (status == IoStatus::ok) status = begin_measuring();
+  if (status != IoStatus::ok) return HMX_failure(status);
+  if (battery_ && is_host_awake()) stream_battery(true);
+  discard_for(kStartTime);
+  return IoStatus::ok;
+}
+
+void Tld3170::mode_changed(u32) { discard_for(kModeTime); }
+
+// Samples.
+
+void Tld3170::before_output() {
+  if (battery_ && is_battery_streaming_ != is_host_awake()) stream_battery(!is_battery_streaming_);
+}
+
+Field3 Tld3170::correct(Field3 field, s16 temperature) {
+  constexpr float kDegrees = 0.00625f, kRoomTemperature = 25;
+  charger_.apply(field);
+  if (battery_ && is_host_awake()) {
+    if (current_.is_on())
+      add(field, battery_current_ > 0 ? current_.negative : current_.positive, -battery_current_);
+  } else {
+    current_.apply(field);
+  }
+  if (chip_warmth_.mode) add(field, chip_warmth_.coefficients, -(temperature * kDegrees + kRoomTemperature));
+  return field;
+}
+
+// The battery's current.
+
+void Tld3170::systemReady(RunLoop& main) {
+  Magnetometer::systemReady(main);
+  battery_ = HMX_service_find_by_name("batt-adc");
+  if (battery_)
+    ask_battery_scale();
+  else
+    HMX_log(kLogError, "Could not find %s service", "batt-adc");
+}
+
+void Tld3170::ask_battery_scale() {
+  const auto ask = [this](u32 key, auto& value, const char* complaint) {
+    Writer out(std::span(reinterpret_cast<u8*>(&value), sizeof value));
+    if (HMX_service_get_property(battery_, key, out, this) != IoStatus::ok)
+      HMX_log(kLogError, "%s", complaint);
+  };
+  constexpr u32 kUnusedBits = 11;
+  u32 most_counts = 0;
+  u64 full_scale = 0;
+  float largest_step = 0;
+  ask(kAdcMostCounts, most_counts, "Could not get max ADC counts");
+  ask(kAdcSenseParameters, sense_, "Could not get current sense params");
+  ask(kAdcLargestFullScale, full_scale, "Could not get max FSR");
+  ask(kAdcLargestStep, largest_step, "Could not get max LSB voltage");
+  if (full_scale >> kUnusedBits && largest_step > 0)
+    volts_of_count_ = largest_step / static_cast<float>(full_scale >> kUnusedBits);
+}
+
+void Tld3170::stream_battery(bool on) {
+  constexpr std::array<u32, 4> kRequest{31'250, 0, 2'048, 0};
+  Writer nothing({});
+  const IoStatus status = HMX_service_call(battery_, on ? kAdcStart : kAdcStop,
+                                           on ? std::as_bytes(std::span(kRequest)) : Bytes{}, nothing, this);
+  if (status != IoStatus::ok) ignore(HMX_failure(status));
+  is_battery_streaming_ = on;
+}
+
+IoStatus Tld3170::set_battery_current(Bytes data) {
+  if (!current_.is_on()) return HMX_failure(IoStatus::unsupported);
+  Reader reader(data);
+  const s16 counts = reader.read<s16>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  const auto [resistance, scale, gain] = sense_;
+  battery_current_ = resistance * gain > 0 ? volts_of_count_ * counts * scale / (resistance * gain) : 0;
+  return IoStatus::ok;
+}
+
+// What clients ask.
+
+IoStatus Tld3170::getProperty(u32 key, Writer& out, Client client) {
+  return key == kBatteryCurrent ? reply_input(out, current_.is_on(), battery_current_)
+                                : Magnetometer::getProperty(key, out, client);
+}
+IoStatus Tld3170::setProperty(u32 key, Bytes data, Client client) {
+  return key == kBatteryCurrent && !is_suspended() ? set_battery_current(data)
+                                                   : Magnetometer::setProperty(key, data, client);
+}
+RegisterList Tld3170::getRegisterList() { return {kDumped, sizeof(u8)}; }
+
+namespace {
+constinit Tld3170 tld3170(tld3170_port);
+}
+SERVICE(tld3170_compass, tld3170);

@@ -1,0 +1,57 @@
+// The compass TLD3170TE00. It needs some time after each setting, can test its coils, and is corrected by the current of the
+// battery, which "batt-adc" measures while the host is awake.
+#pragma once
+#include "hub/sensors/compass/magnetometer.h"
+
+class Tld3170 final : public Magnetometer {
+ public:
+  enum Command : u32 {
+    kTestCoils = 32,
+    kTestCoil = 34,        // u8 coil, from 1 on
+    kCoilTestResult = 35,  // u8
+    kReadCoil = 36,        // u8 coil; its setting
+    kWriteCoil = 37,       // u8 coil, u8 setting
+  };
+
+  constexpr explicit Tld3170(HMXRegisterPort& port) : Magnetometer(port, kModel) {}
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  IoStatus setEnabled(bool on) override;
+  RegisterList getRegisterList() override;
+
+ private:
+  static const Model kModel;
+
+  IoStatus write_and_wait(u32 number, u32 value);
+  IoStatus write_control() override { return write_and_wait(compass::kControl, control_.word); }
+  IoStatus wake() override;
+  IoStatus initialize();
+  IoStatus begin_measuring();
+  void rest(u8 kept_bits);
+  void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
+  void mode_changed(u32 interval) override;
+  Field3 correct(Field3 field, s16 temperature) override;
+  void before_output() override;
+  Field3 positive_of_mode_0() const override { return current_.negative; }
+
+  // The battery's current.
+  void stream_battery(bool on);
+  void ask_battery_scale();
+  IoStatus set_battery_current(Bytes data);
+
+  // The coils (coils.cpp).
+  IoStatus test_coils(u8 first, u8 last);
+  IoStatus magnetize(u8 first, u8 last);
+  void resume();
+
+  ServiceRecord* battery_ = nullptr;
+  bool is_battery_streaming_ = false;
+  std::array<float, 3> sense_{};  // its gain is the second by the product of the others
+  float volts_of_count_ = 0;
+  float battery_current_ = 0;
+  u8 coil_result_ = 0;
+  bool has_own_coil_settings_ = false;
+};

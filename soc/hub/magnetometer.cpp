@@ -1,0 +1,86 @@
+#include "soc/hub/magnetometer.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "hub/sensors/compass/registers.h"
+
+namespace soc {
+using namespace compass;
+namespace {
+constexpr u32 kFrames = 32;
+constexpr double kSensitivity = 0.075;  // microtesla of a count
+constexpr Time kPeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMillisecond, 100 * kMillisecond};
+constexpr Time kCoilTime = 100 * kMicrosecond;
+
+s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
+}  // namespace
+
+Magnetometer::Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind)
+    : FifoChip(chip, {}, kFrames * sizeof(Frame)), wrist_(wrist), kind_(kind), coils_(chip, [this] {
+        registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
+        registers_[kCoils] &= 0x1F;
+      }) {
+  registers_[kIdentity] = kind == Kind::hscdtd602a ? 0x40 : 0x44;
+  registers_[compass::kRevision] = 0x4C;
+}
+
+u32 Magnetometer::behind(u32 number) const { return number == kFifo ? number : number + 1; }
+
+u32 Magnetometer::read_register(u32 number) {
+  if (number == kFifo) return take(kNoFrame);
+  if (number >= kCrossAxis && number < kCrossAxis + cross_axis.size())
+    return static_cast<u8>(cross_axis[number - kCrossAxis]);
+  return registers_[number % registers_.size()];
+}
+
+void Magnetometer::write_register(u32 number, u32 value) {
+  if (number <= compass::kRevision) return;
+  registers_[number % registers_.size()] = static_cast<u8>(value);
+  switch (number) {
+    case kCoils:
+      if (value >> 5) coils_.set(kCoilTime);
+      return;
+    case kFifoControl:
+      if (value & kFifoReset || !(value & kFifoOn)) flush();
+      set_watermark((value & kWatermarkMask) * sizeof(Frame));
+      return keep_samples(value & kFifoOn && !(value & kFifoReset));
+    case kControl: {
+      const Control control{static_cast<u8>(value)};
+      if (control.tests_coils) flush();
+      return set_period(control.mode ? kPeriods[control.rate] : 0);
+    }
+    default: return;
+  }
+}
+
+Space Magnetometer::skewed(Space field) const {
+  constexpr double kStep = 0.0005;
+  std::array<double, 6> a{};
+  for (u32 i = 0; i < a.size(); ++i) a[i] = cross_axis[i] * kStep;
+  return {field.x + a[0] * field.y + a[1] * field.z, a[2] * field.x + field.y + a[3] * field.z,
+          a[4] * field.x + a[5] * field.y + field.z};
+}
+
+std::vector<u32> Magnetometer::measure(Time now) {
+  const bool is_first_kind = kind_ == Kind::hscdtd602a;
+  const Space field = skewed(wrist_.feel(static_cast<double>(now) / kSecond).field) + disturbance;
+  FrameStatus status;
+  status.has_temperature = 1;
+  status.has_field = 1;
+  status.rate = Control{registers_[kControl]}.rate;
+  const Frame frame{.marker = 0,
+                    .status = status.word,
+                    .unexamined = 0,
+                    .ones = kOnes,
+                    .pattern = bad_frames ? u16{0x1234} : kPattern,
+                    .temperature = counts(is_first_kind ? temperature * 32 : (temperature - 25) * 160),
+                    .field = {counts(field.x / kSensitivity), counts(field.y / kSensitivity),
+                              counts(field.z / kSensitivity)}};
+  if (bad_frames) --bad_frames;
+  std::array<u8, sizeof frame> bytes;
+  std::memcpy(bytes.data(), &frame, sizeof frame);
+  return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace soc

@@ -1,0 +1,157 @@
+// needs: images/hubfw
+// The field around the wrist, as the host hears of it through either compass.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+using Chip = soc::Environment::Options::Compass;
+using soc::Space, soc::Wrist;
+
+constexpr u32 kReportInterval = 0;
+
+struct Booted : host::HubMachine {
+  explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.environment = {.compass = chip}}) {
+    board.environment.compass.cross_axis = {20, -35, 12, 8, -60, 100};
+    session.boot();
+  }
+};
+
+struct WithChip : testing::Test {
+  explicit WithChip(Chip chip) : machine(chip) {}
+
+  void request(u32 interval) { EXPECT_EQ(compass.set(kReportInterval, interval), IoStatus::ok); }
+  std::vector<host::HubReport> run_for(soc::Time duration) {
+    compass.reports.clear();
+    session.run_for(duration);
+    return std::move(compass.reports);
+  }
+  static Space field_of(const host::HubReport& report) {
+    const auto sample = Reader(report.data).read<HMX_motion_sample>();
+    return {from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
+  }
+  Space measure() {
+    session.run_for(50 * soc::kMillisecond);
+    const auto reports = run_for(50 * soc::kMillisecond);
+    return reports.empty() ? Space{} : field_of(reports.back());
+  }
+  void expect_near(Space a, Space b) { EXPECT_LT(norm(a - b), 0.15) << a.x << ' ' << a.y << ' ' << a.z; }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  soc::Magnetometer& chip = machine.board.environment.compass;
+  host::HubService& compass = machine.driver.service("compass");
+};
+
+struct Compass : WithChip, testing::WithParamInterface<Chip> {
+  Compass() : WithChip(GetParam()) {
+    if (GetParam() == Chip::tld3170) chip.cross_axis = {};
+  }
+};
+
+TEST_P(Compass, TellsHowTheWristIsTurned) {
+  machine.board.wear({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::raised, 1}});
+  for (const u32 interval : {20'000u, 10'000u, 5'000u}) {
+    request(interval);
+    session.run_for(50 * soc::kMillisecond);
+    const auto reports = run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(reports.size()), 1e6 / interval, 5) << interval;
+    for (const host::HubReport& report : reports)
+      expect_near(field_of(report), machine.board.wrist.feel(static_cast<double>(report.time) / 1e6).field);
+  }
+}
+
+// What the host says of the currents and of the warmth is taken away.
+TEST_P(Compass, IsCorrectedForWhatDisturbsIt) {
+  constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214, kChipWarmth = 226;
+  const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };
+  request(10'000);
+  const Space truth = machine.board.wrist.feel(0).field;
+  EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::unsupported);
+  EXPECT_EQ(compass.set(kChargerVersion, u8{2}), IoStatus::ok);
+  EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::ok);
+  EXPECT_EQ(compass.set(kChargerCoefficients,
+                        std::array<s32, 4>{0, fixed(1.5, 65536), fixed(-2, 65536), fixed(8, 65536)}),
+            IoStatus::ok);
+  chip.disturbance = {3, -4, 16};
+  expect_near(measure(), truth);
+  chip.disturbance = {3, -4, 16 + 25 * 0.125};
+  EXPECT_EQ(compass.set(kChipWarmth, std::array<s32, 4>{1, 0, 0, fixed(0.125, 256)}), IoStatus::ok);
+  expect_near(measure(), truth);
+}
+
+TEST_P(Compass, LeavesOutSpikesButNotAMagnet) {
+  request(10'000);
+  measure();
+  chip.disturbance = {600, 0, 0};
+  EXPECT_GT(measure().x, 600);
+  chip.disturbance = {};
+  measure();
+  chip.disturbance = {0, 2430, 0};
+  EXPECT_NEAR(static_cast<double>(run_for(95 * soc::kMillisecond).size()), 8, 1) << "all but the first";
+}
+
+TEST_P(Compass, GoesOnAfterItsChipWasSilent) {
+  request(10'000);
+  measure();
+  chip.answers = false;
+  run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(run_for(soc::kSecond).size(), 0u);
+  chip.answers = true;
+  request(0);
+  request(10'000);
+  EXPECT_NEAR(static_cast<double>(run_for(soc::kSecond).size()), 98, 3);
+}
+
+TEST_P(Compass, ShowsWhatItKnowsToWhoeverExaminesIt) {
+  constexpr u32 kBytes = 181;
+  request(10'000);
+  EXPECT_EQ(compass.set(kSetting88, u8{1}), IoStatus::ok);
+  measure();
+  const auto reports = run_for(20 * soc::kMillisecond);
+  ASSERT_FALSE(reports.empty());
+  ASSERT_EQ(reports[0].data.size(), sizeof(HMX_motion_sample) + kBytes);
+  const auto head =
+      Reader(std::span(reports[0].data).subspan(sizeof(HMX_motion_sample))).read<std::array<u32, 2>>();
+  EXPECT_EQ(head, (std::array{2u, kBytes}));
+}
+INSTANTIATE_TEST_SUITE_P(Chips, Compass, testing::Values(Chip::hscdtd602a, Chip::tld3170));
+
+struct Hscdtd602a : WithChip {
+  Hscdtd602a() : WithChip(Chip::hscdtd602a) {}
+};
+
+TEST_F(Hscdtd602a, MayBeWrongForAWhileButNotForEver) {
+  request(10'000);
+  measure();
+  chip.bad_frames = 9;
+  EXPECT_NEAR(static_cast<double>(run_for(200 * soc::kMillisecond).size()), 11, 1);
+  chip.bad_frames = 10;
+  EXPECT_THROW(run_for(soc::kSecond), std::exception);
+}
+
+struct Tld3170 : WithChip {
+  Tld3170() : WithChip(Chip::tld3170) { chip.cross_axis = {}; }
+
+  bool passes(u32 command, u8 coil) {
+    const auto answer = compass.command(command, bytes_of(coil));
+    return answer.status == IoStatus::ok && answer.data.at(0) == std::byte{0xFF};
+  }
+};
+
+TEST_F(Tld3170, TestsItsCoilsAndMeasuresAsBefore) {
+  constexpr u32 kAllCoils = 32, kOneCoil = 34;
+  request(10'000);
+  for (const bool are_sound : {true, false, true}) {
+    chip.coils_are_sound = are_sound;
+    EXPECT_EQ(passes(kAllCoils, 0), are_sound);
+    for (const u8 coil : {1, 2, 3}) EXPECT_EQ(passes(kOneCoil, coil), are_sound) << int{coil};
+    expect_near(measure(), machine.board.wrist.feel(0).field);
+  }
+  for (const u8 coil : {0, 4})
+    EXPECT_EQ(compass.command(kOneCoil, bytes_of(coil)).status, IoStatus::bad_argument);
+}
+}  // namespace
