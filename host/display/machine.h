@@ -1,5 +1,6 @@
-// The display's coprocessor with its host.
+// The display's coprocessor with its host and the system management controller, for which its start waits.
 #pragma once
+#include "host/display/management_controller.h"
 #include "host/display/sessions.h"
 #include "host/machine.h"
 
@@ -9,6 +10,7 @@ class DisplayMachine : public Machine {
  public:
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
 
+  ManagementController controller{chip};
   DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
 
  private:

@@ -4,17 +4,31 @@
 #include <cstring>
 
 #include "common/reader.h"
+#include "kernel/assert.h"
 #include "kit/endpoints/out_of_line.h"
 #include "kit/endpoints/packet_types.h"
 #include "kit/log.h"
 #include "kit/objects/unserialize.h"
 #include "kit/work/time.h"
 
+bool ZLKMBIRoute::handleStart(ZLKService*) {
+  constexpr u32 kLoggedMessages = 128;
+  if (outbox_) {
+    route_ = KSQ_ANY_ROUTE;
+    KSQ_require(_ksq_mbi_route_create(&route_, table_, outbox_, inbox_));
+    KSQ_require(_ksq_mbi_route_set_started(route_, true));
+    KSQ_require(KSQ_mbi_log_create(route_, kLoggedMessages));
+    KSQ_require(_ksq_mbi_route_set_enabled(route_, true));
+  }
+  setNumberProperty("route", route_);
+  return true;
+}
+
 bool ZLKEndpointImplBase::handleStart(ZLKService* provider) {
   const auto* const route = _ZLKDynamicCast<ZLKMBIRoute>(provider);
   ZLK_ASSERT(route, "route");
   setPropertyByName("ep-connected", ZLKFalse());
-  if (transport_.startAsync(getWorkloop(), endpoint_handle(route->route, number)) != KSQ_ST_OK)
+  if (transport_.startAsync(getWorkloop(), endpoint_handle(route->route(), number)) != KSQ_ST_OK)
     zlk_log(kLogErrors, "[%s:%u] failed to start endpoint", class_name(), getInstanceNumber());
   return true;
 }
@@ -169,5 +183,21 @@ Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_offer(const Packet
   auto properties = rest.empty() ? nullptr : _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(rest));
   if (!properties) properties = ZLKDictionary::create();
   if (!properties->getObject("name")) properties->setObject("name", published_name(report.payload));
+  return properties;
+}
+
+bool ZLKBEVEndpoint::handleStart(ZLKService* provider) {
+  transport_.know_memory(address_.read(), size_.read());
+  return ZLKEndpointImplBase::handleStart(provider);
+}
+
+Ref<ZLKDictionary> ZLKBEVEndpoint::read_offer(const Packet& report) const {
+  constexpr u32 kOffer = 0xC0;
+  constexpr std::size_t kShortest = 44;
+  if (report.type != kOffer || report.payload.size() < kShortest) return nullptr;
+  Reader reader(report.payload.subspan(kPublishedNameSize));
+  auto properties = ZLKDictionary::create();
+  properties->setObject("name", published_name(report.payload));
+  properties->setObject("service_id", ZLKNumber::withNumber(reader.read<u32>()));
   return properties;
 }

@@ -3,15 +3,26 @@
 #pragma once
 #include <vector>
 
+#include "kernel/boot/patch.h"
 #include "kit/endpoints/transport.h"
 #include "kit/services/dt_service.h"
 
+// A mailbox route. Without devices it is the host's, which the kernel runs; the others are opened here.
 class ZLKMBIRoute : public ZLKDTService {
   KIT_CLASS(ZLKMBIRoute, ZLKDTService);
 
  public:
-  constexpr explicit ZLKMBIRoute(u32 route = KSQ_ANY_ROUTE) : route(route) {}
-  u32 route;
+  constexpr explicit ZLKMBIRoute(const KSQ_endpoint_record* table, KSQ_dev_handle* outbox = nullptr,
+                                 KSQ_dev_handle* inbox = nullptr)
+      : table_(table), outbox_(outbox), inbox_(inbox) {}
+
+  bool handleStart(ZLKService* provider) override;
+  u32 route() const { return route_; }
+
+ private:
+  const KSQ_endpoint_record* const table_;
+  KSQ_dev_handle *const outbox_, *const inbox_;
+  u32 route_ = 0;
 };
 
 class ZLKEndpoint : public ZLKDTService {
@@ -72,7 +83,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   u32 messages_ = 0;
 };
 
-// To the host.
+// To the host, in memory that it lends.
 class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKMailboxRemoteSharedMemoryEndpoint, ZLKEndpointImplBase);
 
@@ -85,4 +96,24 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
 
  private:
   Ref<ZLKDictionary> read_offer(const Packet& report) const override;
+};
+
+// To the always-on processor, in memory that the loader has set apart for the two. It writes its packets in another way.
+class ZLKBEVEndpoint : public ZLKEndpointImplBase {
+  KIT_CLASS(ZLKBEVEndpoint, ZLKEndpointImplBase);
+
+ public:
+  constexpr ZLKBEVEndpoint(u32 number, const Patch<u64>& address, const Patch<u32>& size)
+      : ZLKEndpointImplBase(number, {.opening = LinkOpening::is_greeted}, PacketVersion::hub),
+        address_(address),
+        size_(size) {}
+
+  bool handleStart(ZLKService* provider) override;
+
+ private:
+  Ref<ZLKDictionary> read_offer(const Packet& report) const override;
+  bool answers_strangers() const override { return false; }
+
+  const Patch<u64>& address_;
+  const Patch<u32>& size_;
 };

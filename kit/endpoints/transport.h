@@ -25,6 +25,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   constexpr MailboxSharedMemoryEndpoint(Client& client, const LinkManner& manner)
       : LinkEndpoint(manner, {.tag = kDisplayTag}), client_(client) {}
 
+  using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/bytes.h"
 #include "kit/log.h"
 #include "kit/services/registry.h"
 
@@ -86,6 +87,7 @@ Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties) {
       case Property::kBoolean: return zlk_boolean(property.value);
       case Property::kText: return ZLKString::withCStringNoCopy(property.text);
       case Property::kData: return ZLKData::withBytesNoCopy(property.data);
+      case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
       case Property::kTable: return make_dictionary(property.table);
     }
     return nullptr;

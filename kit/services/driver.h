@@ -15,13 +15,23 @@
 #include "kit/services/service.h"
 #include "kit/services/tree.h"
 
+// A number that a property holds as data, in as many bytes as it has: {"cache-size", DataWord(512u)}.
+struct DataWord {
+  template <std::integral Value>
+  constexpr explicit DataWord(Value value) : value(value), size(sizeof value) {}
+  u64 value;
+  u8 size;
+};
+
 struct Property {
-  enum Kind : u8 { kNumber, kBoolean, kText, kData, kTable };
+  enum Kind : u8 { kNumber, kBoolean, kText, kData, kDataWord, kTable };
 
   template <std::integral Value>
   constexpr Property(const char* key, Value value)
       : key(key), kind(std::same_as<Value, bool> ? kBoolean : kNumber), value(static_cast<u64>(value)) {}
   constexpr Property(const char* key, Node node) : key(key), kind(kNumber), value(static_cast<u64>(node)) {}
+  constexpr Property(const char* key, DataWord word)
+      : key(key), kind(kDataWord), size(word.size), value(word.value) {}
   constexpr Property(const char* key, const char* text) : key(key), kind(kText), text(text) {}
   constexpr Property(const char* key, std::span<const std::byte> data) : key(key), kind(kData), data(data) {}
   constexpr Property(const char* key, std::span<const Property> table)
@@ -29,6 +39,7 @@ struct Property {
 
   const char* key;
   Kind kind;
+  u8 size = 0;  // of a data word
   u64 value = 0;
   const char* text = nullptr;
   std::span<const std::byte> data{};

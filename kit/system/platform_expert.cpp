@@ -43,7 +43,7 @@ void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& cha
 
 void ZLKPlatformExpert::register_for_power() {
   if (getPropertyByName("register_local_power").get() != ZLKFalse())
-    KSQ_require(KSQ_power_register_callback(power_changed<ZLKPowerSource::local>, this));
+    KSQ_require(_ksq_power_register_sleep_callback(power_changed<ZLKPowerSource::local>, this));
   const auto remote = getPropertyByName("register_remote_power");
   if (remote.get() == ZLKFalse()) return;
   const auto routes = _ZLKDynamicCast<ZLKArray>(remote);

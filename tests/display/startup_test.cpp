@@ -2,7 +2,7 @@
 // What the host's boot arguments and records change in the display image's start-up.
 #include <gtest/gtest.h>
 
-#include "host/machine.h"
+#include "host/display/machine.h"
 #include "host/text.h"
 
 namespace {
@@ -11,7 +11,7 @@ struct Memory {
 };
 
 Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20) {
-  host::Machine machine("dispfw");
+  host::DisplayMachine machine;
   host::Session& session = machine.session;
   session.image.patches().set('bArg', boot_arguments);
   session.image.patches().set('RHS1', added);

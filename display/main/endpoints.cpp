@@ -1,7 +1,11 @@
-// The host's route with its endpoints, and which of them sessions may use.
+// The links to the host and to the other coprocessors, with their endpoints.
+#include "display/main/devices.h"
+#include "display/main/patches.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"
+#include "kit/system/smc.h"
+#include "soc/display/map.h"
 
 namespace {
 constexpr Property kOnMain[] = {{"use-workloop-thread", "main"}};
@@ -10,12 +14,23 @@ constexpr Property kEndpoint[] = {
     {"local_stop_state", 0}, {"remote_stop_state", 0}, {"local_shtdn_state", 0}, {"version", "1"}};
 
 constinit ZLKDTService endpoints;
-constinit ZLKMBIRoute host_route(0);
+constinit ZLKMBIRoute host_route(KSQ_platform_mbi_config);
 
 constinit ZLKBuiltinAPMailboxEndpoint management(KSQ_EP_MANAGEMENT), crashlog(KSQ_EP_CRASHLOG),
     syslog(KSQ_EP_SYSLOG), kdebug(KSQ_EP_KDEBUG), reports(KSQ_EP_REPORT), framebuffer_link(55);
 constinit ZLKMailboxRemoteSharedMemoryEndpoint system_endpoint(32), test(33), expert(34), display(35),
     av_controller(36), av_power(37), av_sac(38), av_device(39), av_service(40), av_interface(41), ltq(42);
+
+constinit const MailboxRouteRecord kController = {"pyx-2-smc", 32, 4, KSQ_dev_wrapper_iop_outbox2,
+                                                  KSQ_dev_wrapper_iop_inbox2};
+constinit _ZLKMailboxEndpoint controller_endpoint(kController);
+constinit VelkoSMC controller;
+constexpr Property kSmc[] = {{"SharedMemoryOffset", DataWord(soc::map::kDisplayMailboxOffset)}};
+
+constexpr KSQ_endpoint_record kAlwaysOnEndpoints[] = {{32, 8, 1, "bev-comms-ep"}, {}};
+constinit ZLKMBIRoute always_on_route(kAlwaysOnEndpoints, &KSQ_dev_wrapper_iop_outbox3,
+                                      &KSQ_dev_wrapper_iop_inbox3);
+constinit ZLKBEVEndpoint always_on(32, display_patch_always_on_base, display_patch_always_on_size);
 
 constexpr ZLKDriverRecord on_route(ZLKEndpoint& endpoint, Node node, const char* name) {
   return static_service(endpoint, node, name, Node::host_route, kEndpoint);
@@ -43,4 +58,8 @@ ZLKDriverRecord zlk_endpoint_drivers[] = {
     on_route(av_service, Node::av_service_endpoint, "pyxav-service-ep"),
     on_route(av_interface, Node::av_interface_endpoint, "pyxav-interface-ep"),
     on_route(ltq, Node::ltq_endpoint, "ltqservice-ep"),
+    static_service(controller_endpoint, Node::smc_endpoint, "zlksmc-service-ep", Node::host_route),
+    static_service(controller, Node::smc, "zlksmc-service", Node::smc_endpoint, kSmc),
+    static_service(always_on_route, Node::always_on_route, "bev-route", Node::endpoints, kRoute),
+    static_service(always_on, Node::always_on_endpoint, "bev-comms-ep", Node::always_on_route, kEndpoint),
 };

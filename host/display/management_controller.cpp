@@ -1,0 +1,74 @@
+#include "host/display/management_controller.h"
+
+#include <cstring>
+
+#include "soc/display/map.h"
+
+namespace host {
+namespace {
+constexpr u32 kEndpoint = 32;
+}
+
+ManagementController::ManagementController(soc::Chip& chip)
+    : mailbox_(chip.core, chip.link(soc::map::kManagementLink.index).peer),
+      next_answer_(chip, [this] { answer(); }) {
+  chip.core.add_device(soc::map::kManagementMemory, soc::map::kManagementMemorySize, memory_);
+  mailbox_[kEndpoint].on_message([this](u64 word) {
+    commands.push_back({word});
+    waiting_.push_back({word});
+    if (!next_answer_.is_set() && !is_silent_) next_answer_.set(delay);
+  });
+}
+
+void ManagementController::set_silent(bool on) {
+  is_silent_ = on;
+  if (on)
+    next_answer_.cancel();
+  else if (!waiting_.empty())
+    next_answer_.set(delay);
+}
+
+void ManagementController::answer() {
+  mailbox_[kEndpoint].send(execute(waiting_.front()).word);
+  waiting_.pop_front();
+  if (!waiting_.empty()) next_answer_.set(delay);
+}
+
+std::vector<std::byte> ManagementController::input(std::size_t size) const {
+  std::vector<std::byte> bytes(size);
+  for (std::size_t i = 0; i < size; ++i)
+    bytes[i] = std::byte(memory_.get(soc::map::kDisplayMailboxOffset + i, 1));
+  return bytes;
+}
+
+SmcWord ManagementController::reply_with(std::span<const std::byte> value) {
+  SmcWord reply;
+  reply.length = value.size();
+  u32 word = 0;
+  std::memcpy(&word, value.data(), std::min(value.size(), sizeof word));
+  if (value.size() <= sizeof word) reply.key = word;
+  for (std::size_t i = 0; i < value.size(); ++i)
+    memory_.set(soc::map::kDisplayMailboxOffset + i, static_cast<u8>(value[i]), 1);
+  return reply;
+}
+
+SmcWord ManagementController::execute(SmcWord command) {
+  const auto refuse = [](Result result) {
+    SmcWord reply;
+    reply.command = result;
+    return reply;
+  };
+  if (command.command == kSmcSharedMemory) return {soc::map::kManagementMemory};
+  const u32 key = command.key;
+  const bool is_write = command.command == kSmcWriteKey;
+  if (const auto action = actions.find(key); action != actions.end() && command.command != kSmcReadKey)
+    return reply_with(action->second(input(is_write ? command.length : command.input_length)));
+  const auto value = keys.find(key);
+  if (value == keys.end()) return refuse(unknown_key);
+  if (!is_write) return reply_with(value->second);
+  if (value->second.size() != command.length) return refuse(wrong_length);
+  value->second = input(command.length);
+  return {};
+}
+
+}  // namespace host

@@ -1,0 +1,43 @@
+// The system management controller as the display coprocessor sees it: keys of four characters with values, asked for
+// through the link between the two. It can be slow, or silent.
+//
+//   controller.keys['TDBP'] = {std::byte{20}};
+//   controller.delay = soc::kMillisecond;
+#pragma once
+#include <map>
+
+#include "host/mailbox.h"
+#include "kit/system/smc_words.h"
+#include "soc/alarm.h"
+#include "soc/chip.h"
+#include "soc/storage.h"
+
+namespace host {
+
+class ManagementController {
+ public:
+  enum Result : u8 { done = 0, unknown_key = 0x84, wrong_length = 0x87 };
+
+  explicit ManagementController(soc::Chip& chip);
+
+  std::map<u32, std::vector<std::byte>> keys;
+  // Instead of keeping what is written to that key: an answer, for commands that want one.
+  std::map<u32, std::function<std::vector<std::byte>(std::span<const std::byte> input)>> actions;
+  soc::Time delay = 20 * soc::kMicrosecond;
+  std::vector<SmcWord> commands;  // that have come
+  void set_silent(bool on);       // it answers later what it is asked meanwhile
+
+ private:
+  void answer();
+  SmcWord execute(SmcWord command);
+  std::vector<std::byte> input(std::size_t size) const;
+  SmcWord reply_with(std::span<const std::byte> value);
+
+  soc::Storage memory_;
+  Mailbox mailbox_;
+  soc::Alarm next_answer_;
+  std::deque<SmcWord> waiting_;
+  bool is_silent_ = false;
+};
+
+}  // namespace host

@@ -1,0 +1,144 @@
+#include "kit/system/smc.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/devices/registers.h"
+#include "kernel/memory/vm.h"
+#include "kit/log.h"
+
+bool VelkoSMC::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  endpoint_ = _ZLKDynamicCast<_ZLKEndpoint>(provider);
+  if (!endpoint_ || !endpoint_->open(*this)) return false;
+  SmcWord command, reply;
+  command.command = kSmcSharedMemory;
+  command.length = sizeof command;
+  const IoStatus status = getWorkloop()->runAction([&] { return exchange(command, &reply); });
+  if (status != IoStatus::ok) return endpoint_->close(*this), false;
+  ZLK_ASSERT(map_shared_memory(reply.word), "_shmem");
+  registerService();
+  return true;
+}
+
+bool VelkoSMC::map_shared_memory(u64 address) {
+  if (const auto place = _ZLKDynamicCast<ZLKData>(getPropertyByName("SharedMemoryOffset"))) {
+    u64 offset;
+    ZLK_ASSERT(place->getLength() >= sizeof offset, "offsetData->getLength() >= sizeof(offset)");
+    std::memcpy(&offset, place->getBytesNoCopy(), sizeof offset);
+    address += offset;
+  }
+  shared_ = _ksq_vm_map_device_memory(address, kSmcSharedSize);
+  return shared_ != 0;
+}
+
+void VelkoSMC::stop(ZLKService* provider) {
+  ZLKService::stop(provider);
+  endpoint_->close(*this);
+}
+
+// In the gate, and alone.
+IoStatus VelkoSMC::exchange(SmcWord command, SmcWord* reply) {
+  has_reply_ = false;
+  IoStatus status = endpoint_->sendMessage(command.word);
+  while (status == IoStatus::ok && !has_reply_) status = getWorkloop()->sleep(&has_reply_);
+  reply->word = reply_.word;
+  if (status != IoStatus::ok)
+    zlk_log(kLogErrors, "SMC cmd: 0x%x:0x%x %x", static_cast<u32>(+command.command),
+            static_cast<u32>(+command.key), static_cast<u32>(status));
+  return status;
+}
+
+void VelkoSMC::handleMessage(u64 word, _ZLKEndpoint&) {
+  getWorkloop()->runAction([&] {
+    reply_.word = word;
+    has_reply_ = true;
+  });
+  ZLKWorkloop::wakeup(&has_reply_);
+}
+
+// `take` gets the reply to a command that went well.
+template <typename Take>
+IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take take) {
+  const auto workloop = getWorkloop();
+  return workloop->runAction([&] {
+    if (!is_powered()) return IoStatus::not_running;
+    for (const u32 turn = commands_++; turn != done_;) ignore(workloop->sleep(&done_));
+    const auto execute = [&] {
+      if (!is_powered()) return IoStatus::not_running;  // by now
+      copy_in(data);
+      SmcWord reply;
+      if (const IoStatus status = exchange(command, &reply); status != IoStatus::ok) return status;
+      constexpr u32 kControllersError = 0xE008'0000;
+      return reply.command ? IoStatus{kControllersError | static_cast<u32>(+reply.command)} : take(reply);
+    };
+    const IoStatus status = execute();
+    ++done_;
+    ZLKWorkloop::wakeup(&done_);
+    if (std::exchange(delays_power_change_, false)) powerStateChangeDone();
+    return status;
+  });
+}
+
+IoStatus VelkoSMC::smcWriteKey(u32 key, const void* data, u32 length) {
+  ZLK_ASSERT(data && length <= kSmcSharedSize, "buffer && length <= 120");
+  SmcWord command;
+  command.command = kSmcWriteKey;
+  command.length = length;
+  command.key = key;
+  return run(command, {static_cast<const std::byte*>(data), length}, [](SmcWord) { return IoStatus::ok; });
+}
+
+IoStatus VelkoSMC::smcReadKey(u32 key, void* buffer, u64* length) {
+  ZLK_ASSERT(length && buffer, "length && buffer");
+  SmcWord command;
+  command.command = kSmcReadKey;
+  command.length = std::min<u64>(*length, kSmcSharedSize);
+  command.key = key;
+  return run(command, {}, [&](SmcWord reply) {
+    const u64 size = reply.length;
+    if (size > *length || size > kSmcSharedSize) return IoStatus::bad_argument;
+    *length = size;
+    copy_out(reply, {static_cast<std::byte*>(buffer), size});
+    return IoStatus::ok;
+  });
+}
+
+IoStatus VelkoSMC::smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
+                                   u32 output_length) {
+  if (input_length > kSmcSharedSize || output_length > kSmcSharedSize) return IoStatus::bad_argument;
+  SmcWord command;
+  command.command = kSmcWriteReadKey;
+  command.length = output_length;
+  command.input_length = input_length;
+  command.key = key;
+  return run(command, {static_cast<const std::byte*>(input), input_length}, [&](SmcWord reply) {
+    if (reply.length != output_length) return IoStatus::bad_argument;
+    copy_out(reply, {static_cast<std::byte*>(output), output_length});
+    return IoStatus::ok;
+  });
+}
+
+// Device memory takes whole words only.
+void VelkoSMC::copy_in(std::span<const std::byte> data) {
+  for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
+    u32 word = 0;
+    std::memcpy(&word, &data[at], std::min(sizeof word, data.size() - at));
+    write_register32(shared_ + at, word);
+  }
+}
+void VelkoSMC::copy_out(SmcWord reply, std::span<std::byte> data) {
+  const bool is_short = data.size() <= sizeof(u32);
+  for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
+    const u32 word = is_short ? static_cast<u32>(+reply.key) : read_register32(shared_ + at);
+    std::memcpy(&data[at], &word, std::min(sizeof word, data.size() - at));
+  }
+}
+
+bool VelkoSMC::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void*) {
+  if (source.kind != ZLKPowerSource::local) return true;
+  return getWorkloop()->runAction([&] {
+    power_state_ = states.next;
+    return !(delays_power_change_ = states.current == KSQ_POWER_ON && !is_powered() && done_ != commands_);
+  });
+}

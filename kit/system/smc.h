@@ -1,0 +1,57 @@
+// The keys of the system management controller, which have names of four characters. One command at a time goes to the
+// controller, in the order in which callers come; they wait for the reply however long that takes. While one is on its way
+// the coprocessor does not power down.
+#pragma once
+#include <span>
+
+#include "kernel/protocol/power_state.h"
+#include "kit/endpoints/mailbox_endpoint.h"
+#include "kit/system/smc_words.h"
+
+// What other services look for.
+class ZLKSMCService : public _ZLKEndpointClient {
+  KIT_CLASS(ZLKSMCService, _ZLKEndpointClient);
+
+ public:
+  virtual IoStatus smcWriteKey(u32 key, const void* data, u32 length) = 0;  // up to kSmcSharedSize bytes
+  virtual IoStatus smcReadKey(u32 key, void* buffer, u64* length) = 0;  // of the buffer, then of the value
+  virtual IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
+                                   u32 output_length) = 0;
+};
+
+class VelkoSMC : public ZLKSMCService {
+  KIT_CLASS(VelkoSMC, ZLKSMCService);
+
+ public:
+  constexpr VelkoSMC() = default;
+
+  bool start(ZLKService* provider) override;
+  void stop(ZLKService* provider) override;
+  bool handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
+                              void* context) override;
+  void handleMessage(u64 word, _ZLKEndpoint& endpoint) override;
+
+  IoStatus smcWriteKey(u32 key, const void* data, u32 length) override;
+  IoStatus smcReadKey(u32 key, void* buffer, u64* length) override;
+  IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
+                           u32 output_length) override;
+
+ private:
+  template <typename Take>
+  IoStatus run(SmcWord command, std::span<const std::byte> data, Take take);
+  IoStatus exchange(SmcWord command, SmcWord* reply);
+  bool is_powered() const { return power_state_ > KSQ_POWER_SLEEP; }
+  bool map_shared_memory(u64 address);
+  void copy_in(std::span<const std::byte> data);
+  void copy_out(SmcWord reply, std::span<std::byte> data);
+
+  _ZLKEndpoint* endpoint_ = nullptr;
+  u64 shared_ = 0;  // mapped
+
+  // What follows belongs to the workloop.
+  SmcWord reply_;
+  bool has_reply_ = false;
+  u32 commands_ = 0, done_ = 0;
+  u32 power_state_ = KSQ_POWER_ON;
+  bool delays_power_change_ = false;
+};
