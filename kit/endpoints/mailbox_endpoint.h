@@ -3,7 +3,7 @@
 #pragma once
 #include "kernel/host/endpoint.h"
 #include "kit/services/service.h"
-#include "kit/work/event_source.h"
+#include "kit/work/mailbox_source.h"
 
 class _ZLKEndpoint;
 

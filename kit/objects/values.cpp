@@ -45,6 +45,7 @@ ZLKData::~ZLKData() {
 
 Ref<ZLKData> ZLKData::withCapacity(u32 capacity) {
   auto data = make<ZLKData>(std::span<const std::byte>());
+  if (!capacity) return data;
   data->bytes_ = static_cast<std::byte*>(std::malloc(capacity));
   if (data->bytes_) data->capacity_ = capacity;
   return data;

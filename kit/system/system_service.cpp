@@ -1,7 +1,7 @@
 // What the host can learn of the kit itself: how many objects there are of each class, and the graph of services.
 #include "kit/endpoints/client.h"
 #include "kit/log.h"
-#include "kit/objects/serialize.h"
+#include "kit/objects/log_printer.h"
 #include "kit/objects/unserialize.h"
 #include "kit/services/driver.h"
 #include "kit/system/commands.h"
@@ -61,7 +61,60 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     }
   }
 
+  void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes payload) override {
+    const auto log_services = [](u32 options) {
+      getGlobalQueue().enqueue([options] {
+        ZLKLogPrinter printer(options);
+        ZLKRootService::getRoot()->serialize(printer);
+      });
+    };
+    if (type == kLogServices) log_services(ZLKLogPrinter::kTree);
+    if (type == kLogServicesWithProperties) log_services(ZLKLogPrinter::kTreeWithProperties);
+    if (type == kLogProperty) log_property(payload);
+  }
+
+  void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes) override {
+    zlk_log(kLogStart, "%s: result:%#x", __func__, static_cast<u32>(status));
+  }
+
  private:
+  void log_property(Bytes request) {
+    const auto wanted = _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(request));
+    const Ref<ZLKString> key = wanted ? _ZLKDynamicCast<ZLKString>(wanted->getObject("key")) : nullptr;
+    if (!key) return zlk_log(kLogErrors, "%s: PacketTypeGetPropertyLog: invalid key", __func__);
+    const Ref<ZLKString> name = _ZLKDynamicCast<ZLKString>(wanted->getObject("name"));
+    getGlobalQueue().enqueue([this, key, name] {
+      const Ref<ZLKService> service = name ? await_service(*name) : Ref<ZLKService>(this);
+      ZLKLogPrinter printer;
+      if (const auto value = service ? service->getProperty(*key) : nullptr) value->serialize(printer);
+    });
+  }
+
+  // It may register a little later.
+  Ref<ZLKService> await_service(const ZLKString& name) {
+    constexpr u64 kPatience = 1'000'000;  // microseconds
+    struct Search : ZLKObject {           // a call may still be under way when the watch ends
+      Ref<ZLKService> service;
+    };
+    const auto workloop = getWorkloop();
+    const auto search = make<Search>();
+    const Ref<ZLKString> wanted = ZLKString::withCString(name.getCStringNoCopy());
+    const auto watch =
+        addNotification(ZLKServiceNotification::registers, [workloop, search, wanted](ZLKService& service) {
+          if (!service.name()->isEqualTo(*wanted)) return;
+          workloop->runAction([&] {
+            if (!search->service) search->service = &service;
+          });
+          ZLKWorkloop::wakeup(search.get());
+        });
+    const auto found = workloop->runAction([&] {
+      if (!search->service) ignore(workloop->sleep(search.get(), kPatience));
+      return search->service;
+    });
+    watch->remove();
+    return found;
+  }
+
   static void answer_with_services(const ZLKCommand& command) {
     ZLKSerialize output(ZLKSerialize::kPlaceholders);
     const bool is_whole = ZLKRootService::getRoot()->serialize(output);

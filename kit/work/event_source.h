@@ -7,11 +7,12 @@
 //   const auto timer = make<ZLKTimerEventSource>([this] { poll(); });
 //   ignore(getWorkloop()->addEventSource(timer));
 //   timer->setInterval(1000, true);
+//
+// Others wait for an endpoint's words (mailbox_source.h) or for an interrupt line (interrupt_source.h).
 #pragma once
 #include <functional>
 #include <vector>
 
-#include "kernel/host/endpoint.h"
 #include "kernel/threads/lock.h"
 #include "kit/work/workloop.h"
 
@@ -85,38 +86,4 @@ class ZLKAsyncEventSource : public ZLKEventSource {
  private:
   _ksq_lock lock_;
   std::vector<Action> work_;  // guarded by lock_
-};
-
-// Words from an endpoint. The filter sees each in interrupt context; what it takes does not signal the source.
-class ZLKMailboxEventSource : public ZLKEventSource {
-  KIT_CLASS(ZLKMailboxEventSource, ZLKEventSource);
-
- public:
-  using Filter = std::function<bool(u64 word)>;
-  ZLKMailboxEventSource(Action action, Filter filter)
-      : ZLKEventSource(std::move(action)), filter_(std::move(filter)) {}
-  static Ref<ZLKMailboxEventSource> create(_ksq_endpoint_handle handle, Action action,
-                                           Filter filter = nullptr);  // null: somebody else has the endpoint
-
- private:
-  static bool endpoint_rcv_callback(void* source, u64 word);
-  const Filter filter_;
-};
-
-// An interrupt line. The filter runs in interrupt context; the source is signalled if it returns true.
-class ZLKInterruptEventSource : public ZLKEventSource {
-  KIT_CLASS(ZLKInterruptEventSource, ZLKEventSource);
-
- public:
-  using Filter = std::function<bool()>;
-  ZLKInterruptEventSource(Action action, Filter filter, u32 line);
-  ~ZLKInterruptEventSource() override;
-
-  void enable() override;
-  void disable() override;
-
- private:
-  static void handle(void* source);
-  const Filter filter_;
-  const u32 line_;
 };

@@ -16,6 +16,7 @@ Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20)
   session.image.patches().set('bArg', boot_arguments);
   session.image.patches().set('RHS1', added);
   session.boot();
+  session.run_for(10 * soc::kMillisecond);  // until all services have started
   if (!session.refresh_reports()) throw std::runtime_error("no reports");
   const auto value = [&](const char* id) {
     return session.io_reports.channel(id).value().elements.at(0).value;
@@ -38,7 +39,8 @@ TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
 TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
   const u64 usual = memory_after_start("").free;
   EXPECT_EQ(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10);
-  EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, 16 << 10);
+  constexpr u64 kBlockHeaders = 64;
+  EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, (16 << 10) - kBlockHeaders);
   constexpr u64 kEvents = 4000 * 32;
   EXPECT_GE(usual - memory_after_start("pyx_kdebug_mask=0x1").free, kEvents);
 }

@@ -1,0 +1,96 @@
+#include "display/power/pmgr_service.h"
+
+#include "display/main/boot_args.h"
+#include "display/main/patches.h"
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/dev_pmgr.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+
+bool PMGRService::start(ZLKService* provider) {
+  setWorkloop(ZLKWorkloop::create("kessapmgr"));
+  if (pmgrInit() != IoStatus::ok || initialize_platform() != IoStatus::ok) return false;
+  registerService();
+  zlk_log(kLogStart, "PMGRService Started");
+  return ZLKService::start(provider);
+}
+
+IoStatus PMGRService::pmgrInit() {
+  zlk_log(kLogStart, "%s", __func__);
+  if (const u32 level = boot_arg("ksqpmgr-loglvl", 0)) {
+    ksqpmgr_log_level = level;
+    zlk_log(kLogStart, "%s ksqpmgr-loglvl = %x", __func__, level);
+  }
+  boot_stage_ = display_patch_boot_stage.read();
+  zlk_log(kLogStart, "%s IgnixStage = %x", __func__, boot_stage_);
+  return IoStatus::ok;
+}
+
+IoStatus PMGRService::initialize_platform() {
+  if (_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT) == KSQ_ST_OK) return IoStatus::ok;
+  zlk_log(kLogErrors, "PMGR platform init failed");
+  return IoStatus::error;
+}
+
+IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
+  zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
+  getWorkloop()->runAction([&] {
+    if (mode == kPowerGated || mode == kPowerOn) KSQPMGR_enable_device(device);
+    if (mode == kPowerOff) KSQPMGR_disable_device(device);
+  });
+  return IoStatus::ok;
+}
+
+IoStatus PMGRService::pmgrGetPowerState(u32 device, u32* mode) {
+  zlk_log(kLogTree, "%s devID = 0x%X", __func__, device);
+  *mode = getWorkloop()->runAction([&] { return KSQPMGR_get_powerstate(device); });
+  return IoStatus::ok;
+}
+
+IoStatus PMGRService::pmgrResetDevice(u32 number) {
+  constexpr u32 kFirst = 73, kEnd = 125;
+  if (number >= kEnd - kFirst) return IoStatus::no_device;
+  return getWorkloop()->runAction([&] { return reset(number + kFirst); });
+}
+
+// Only a device that is on can be reset.
+IoStatus PMGRService::reset(u32 device) {
+  constexpr PowerRegister kState = &PowerDevice::power_state;
+  PowerDevice known;
+  if (_ksq_pmgr_find_device(device, &known) != KSQ_ST_OK) return IoStatus::no_device;
+  u32 target = 0, bit28 = 0;
+  KSQ_require(KSQ_dev_pmgr.get<kState, 0, 3>(device, &target));
+  if (target != kPowerOn) return IoStatus::error;
+  KSQ_require(KSQ_dev_pmgr.get<kState, 28>(device, &bit28));
+  if (bit28) KSQ_require(_ksq_pmgr_set_ps_bit28(device, false));
+  KSQ_require(KSQ_dev_pmgr.set_request(device, true));
+  const KSQ_status status = _ksq_pmgr_reset_device(device);
+  KSQ_require(KSQ_dev_pmgr.set<kState, 10>(device, 0));
+  if (bit28) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));
+  if (status == KSQ_ST_OK) return IoStatus::ok;
+  zlk_log(kLogErrors, "reset_device deviceId=%d failed (ksqstatus=%d)", device, static_cast<int>(status));
+  return IoStatus::error;
+}
+
+IoStatus PMGRService::pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* dry_run) {
+  return getWorkloop()->runAction([&] {
+    VideoClockEntry& clock = video_clock_;
+    const IoStatus status = choose_video_clock(display_video_clocks, pipe, *frequency, &clock);
+    if (status != IoStatus::ok) return status;
+    *frequency = clock.frequency;
+    if ((dry_run && *dry_run) || !clock.frequency) return IoStatus::ok;
+    // Nobody has said yet how the PLL is programmed.
+    if (clock.flags & VideoClockEntry::kPllMayBeComputed)
+      KSQ_abort("%s: PLL config failed", "KSQPMGR_config_video_clock");
+    return IoStatus::ok;
+  });
+}
+
+namespace {
+constinit PMGRService service;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord pmgr_driver =
+    static_service(service, Node::power_manager, "pmgr-service", Node::platform_expert);

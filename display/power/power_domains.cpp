@@ -1,0 +1,131 @@
+#include "display/power/power_domains.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+#include "kernel/assert.h"
+#include "kernel/devices/dev_pmgr.h"
+#include "kernel/host/syslog.h"
+#include "kernel/module_name.h"
+
+constinit u32 ksqpmgr_log_level = 2;
+
+namespace {
+constexpr u32 kInformation = 3, kDetails = 4;
+
+constinit PowerDomain domains[8] = {
+    {.id = 77, .parent = 0},
+    {.id = 79, .parent = 77, .flags = kAuxiliaryPower},
+    {.id = 80, .parent = 79, .flags = kAuxiliaryPower},
+    {.id = 81, .parent = 80, .flags = kAuxiliaryPower},
+    {.id = 78, .parent = 77},
+    {.id = 123, .parent = 81, .flags = kVirtualDomain},
+    {.id = 124, .parent = 78, .flags = kVirtualDomain},
+};
+
+constexpr u32 shown(u32 id) { return id - 73; }  // in the log
+
+[[gnu::format(printf, 2, 3)]] void log(u32 level, const char* format, ...) {
+  if (ksqpmgr_log_level < level) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  ignore(_ksq_vsyslog(level, "pmgr", 0, format, arguments));
+  va_end(arguments);
+}
+
+PowerDomain& domain_of(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
+  PowerDomain* const domain = _ksq_pmgr_find_node(id);
+  if (!domain) KSQ_abort(complaint, "pmgr", line, id);
+  return *domain;
+}
+PowerDomain& device(u32 id) { return domain_of(id, "%s:%d Unknown device[%d]"); }
+PowerDomain& parent(u32 id) { return domain_of(id, "%s:%d node for parent_id[%d] not found"); }
+
+u32 level_of(const PowerDomain& domain) {
+  u32 level = KSQ_DEVICE_UNKNOWN;
+  ksqpmgr_get_manual_ps_reg(domain.id, &level, domain.flags);
+  return level;
+}
+
+void drop_user(PowerDomain& domain) {
+  if (domain.users && --domain.users == 0) ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
+}
+}  // namespace
+
+PowerDomain* _ksq_pmgr_find_node(u32 id) {
+  const auto found = std::ranges::find(domains, id, &PowerDomain::id);
+  return id && found != std::ranges::end(domains) ? found : nullptr;
+}
+
+// Read from the register's target, which holds what was asked for.
+void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
+  if (flags & kVirtualDomain) {
+    log(kDetails, "%s  Virtual device=%d, dev_flags=0x%X", __func__, shown(id), flags);
+    return;
+  }
+  u32 code;
+  if (KSQ_dev_pmgr.get<&PowerDevice::power_state, 0, 3>(id, &code) != KSQ_ST_OK) return;
+  *level = code == kPowerOff     ? KSQ_DEVICE_OFF
+           : code == kPowerGated ? KSQ_DEVICE_CLOCK_GATED
+           : code == kPowerOn    ? KSQ_DEVICE_ON
+                                 : KSQ_DEVICE_UNKNOWN;
+}
+
+void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
+  if (flags & kVirtualDomain)
+    return log(kDetails, "%s  Virtual device=%d, dev_flags=0x%X", __func__, shown(id), flags);
+  log(kInformation, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__, shown(id), level, flags);
+  const auto set_auxiliary = [&](u32 value) {
+    if (flags & kAuxiliaryPower) KSQ_require(KSQ_dev_pmgr.set<&PowerDevice::auxiliary, 28, 29>(id, value));
+  };
+  KSQ_require(_ksq_pmgr_set_ps_bit28(id, false));
+  if (level == KSQ_DEVICE_OFF) set_auxiliary(3);
+  KSQ_require(_ksq_pmgr_set_target_state(id, level));
+  if (level != KSQ_DEVICE_OFF) set_auxiliary(0);
+  if (level == KSQ_DEVICE_ON && !(flags & kNoRetention)) KSQ_require(_ksq_pmgr_set_ps_bit28(id, true));
+}
+
+void ksqpmgr_enable_parent(u32 id) {
+  PowerDomain& domain = parent(id);
+  log(kDetails, "%s  parent's[%d] parent=%d", __func__, shown(id), domain.parent);
+  if (domain.parent) ksqpmgr_enable_parent(domain.parent);
+  ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
+  ++domain.users;
+  log(kDetails, "%s  parent_id=%d, parent_node->ref_count=%d", __func__, shown(id), domain.users);
+}
+
+void KSQPMGR_enable_device(u32 id) {
+  log(kInformation, "%s  device_id=%d, targetPSLevel=%d", __func__, shown(id), KSQ_DEVICE_ON);
+  PowerDomain& domain = device(id);
+  const u32 level = level_of(domain);
+  log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
+  if (domain.users || level == KSQ_DEVICE_ON) return;
+  if (domain.parent) ksqpmgr_enable_parent(domain.parent);
+  ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
+  domain.users = 1;
+}
+
+void KSQPMGR_disable_device(u32 id) {
+  log(kInformation, "%s  device_id=%d", __func__, shown(id));
+  PowerDomain& domain = device(id);
+  if (!domain.users || level_of(domain) == KSQ_DEVICE_OFF) return;
+  drop_user(domain);
+  for (u32 above = domain.parent; above;) {
+    PowerDomain& next = parent(above);
+    drop_user(next);
+    log(kDetails, "KSQPMGR_disable_parent  parent_id=%d, parent_node->ref_count=%d", shown(above),
+        next.users);
+    above = next.parent;
+  }
+}
+
+u32 KSQPMGR_get_powerstate(u32 id) {
+  const PowerDomain& domain = device(id);
+  u32 level = KSQ_DEVICE_UNKNOWN;
+  if (!(domain.flags & kVirtualDomain)) ignore(KSQ_dev_pmgr.get_state(id, &level));
+  const bool is_told_by_users = !domain.users || domain.flags & kVirtualDomain;
+  const bool is_on = is_told_by_users ? domain.users != 0 : level == KSQ_DEVICE_ON;
+  const u32 mode = is_on ? kPowerOn : is_told_by_users ? kPowerOff : kPowerGated;
+  log(kDetails, "%s  device_id=%d, devMode=%x", __func__, shown(id), mode);
+  return mode;
+}

@@ -1,0 +1,71 @@
+#include "display/power/video_clock.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+constinit VideoClocks display_video_clocks;
+
+namespace {
+constexpr s64 kReference = 24'000'000, kHighest = 1'199'999'999;
+constexpr u32 kPostDividers = 32, kLargestTerm = 16384;
+constexpr s64 kMillion = 1'000'000;
+
+// The fraction of the reference that is closest to `rest`: mediants between 0 and 1.
+auto find_fraction(s64 rest, s64 tolerance) {
+  decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
+  for (;;) {
+    const decltype(best) next{lower.numerator + upper.numerator, lower.denominator + upper.denominator};
+    if (next.numerator >= kLargestTerm || next.denominator >= kLargestTerm) return best;
+    best = next;
+    const s64 candidate = kReference / next.denominator * next.numerator;
+    if (std::abs(rest - candidate) <= tolerance) return best;
+    (candidate > rest ? upper : lower) = next;
+  }
+}
+
+bool find_range(u32 frequency, PllSetting& pll) {
+  for (const u8 pre_factor : {1, 4})
+    for (u32 post = 0; post < kPostDividers; ++post) {
+      const s64 multiplier = s64{pre_factor} * frequency * (post + 1) / kReference;
+      if (multiplier * kReference <= kHighest) continue;
+      pll.pre_factor = pre_factor;
+      pll.post_divider = static_cast<u8>(post);
+      pll.multiplier = static_cast<u16>(multiplier);
+      return true;
+    }
+  return false;
+}
+}  // namespace
+
+PllSetting find_pll(u32 frequency) {
+  PllSetting pll{.reference_divider = 1, .constants = {3, 37}, .fraction = {0, 1}};
+  if (!frequency || !find_range(frequency, pll)) return {};
+  const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1), base = pll.multiplier * kReference;
+  const s64 rest = factor * frequency - base, tolerance = frequency / 10'000'000;
+  if (rest > tolerance) pll.fraction = find_fraction(rest, tolerance);
+  const s64 oscillator = base + kReference * pll.fraction.numerator / pll.fraction.denominator;
+  const s64 achieved = oscillator / (pll.post_divider + 1) / pll.pre_factor;
+  if (std::abs(achieved - frequency) * kMillion / frequency >= 2) return {};
+  pll.frequency = static_cast<u32>(achieved);
+  return pll;
+}
+
+IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen) {
+  IoStatus status = IoStatus::error;
+  for (const VideoClockEntry& entry : clocks.entries) {
+    if (entry.pipe != pipe) continue;
+    *chosen = entry;
+    if (entry.frequency == frequency) return IoStatus::ok;
+    if (!(entry.flags & VideoClockEntry::kPllMayBeComputed)) {
+      if (!(entry.flags & VideoClockEntry::kExactOnly)) status = IoStatus::ok;
+      continue;
+    }
+    const auto preset = std::ranges::find(clocks.presets, frequency, &PllSetting::frequency);
+    chosen->pll = preset != clocks.presets.end() ? *preset : find_pll(frequency);
+    if (!chosen->pll.frequency) continue;
+    chosen->frequency = chosen->pll.frequency;
+    chosen->divider = chosen->pll.pre_factor;
+    return IoStatus::ok;
+  }
+  return status;
+}

@@ -1,0 +1,131 @@
+// Takes the host's commands to the always-on processor, and what comes back into the log.
+#include "kit/endpoints/client.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+
+namespace {
+constexpr const char* kSession = "pyx-control";  // which the always-on processor offers for it
+
+std::size_t shown(Bytes data) {
+  constexpr std::size_t kMost = 256;
+  return std::min(data.size(), kMost);
+}
+}  // namespace
+
+class ZLKBEVTest : public ZLKService {
+  KIT_CLASS(ZLKBEVTest, ZLKService);
+
+ public:
+  constexpr ZLKBEVTest() = default;
+
+  bool start(ZLKService* provider) override {
+    ZLKService::start(provider);
+    registerService();
+    return true;
+  }
+
+  // The session with the always-on processor, while it is connected.
+  void set_session(Ref<ZLKEndpointInterface> session) {
+    const LockGuard lock(lock_);
+    std::swap(session_, session);
+  }
+  Ref<ZLKEndpointInterface> session() const {
+    const LockGuard lock(lock_);
+    return session_;
+  }
+
+ private:
+  mutable _ksq_lock lock_;
+  Ref<ZLKEndpointInterface> session_;
+};
+
+namespace {
+constinit ZLKBEVTest test;
+}
+
+class ZLKBEVTestControl : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(ZLKBEVTestControl, ZLKEndpointInterfaceClientBase);
+
+ public:
+  constexpr ZLKBEVTestControl() = default;
+
+  bool start(ZLKService* provider) override {
+    ZLKEndpointInterfaceClientBase::start(provider);
+    registerService();
+    return true;
+  }
+
+  void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {
+    const auto session = test.session();
+    zlk_log(kLogStart, "%s: packetType:%#x _if:%p", "test", command.type, static_cast<void*>(session.get()));
+    if (session) ignore(session->sendCommand(0, command.type, {}));
+    command.reply(IoStatus::ok);
+  }
+
+  void handleResponse(ZLKEndpointInterface&, u64, IoStatus, Bytes data) override {
+    ZLKHexDump(data.data(), shown(data), "handleResponse");
+  }
+};
+
+class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(ZLKBEVTestClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  static u32 _driver_match(ZLKService& service, const ZLKDriverRecord&) {
+    if (!_ZLKDynamicCast<ZLKEndpointInterface>(&service)) return 0;
+    const auto name = service.name();
+    zlk_log(kLogTree, "ZLKBEVTestClient::%s: '%s'/'%s'", __func__, name->getCStringNoCopy(), kSession);
+    return name->isEqualToCString(kSession);
+  }
+  static Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord&) {
+    return attachAndStart(provider, make<ZLKBEVTestClient>());
+  }
+
+  bool start(ZLKService* provider) override {
+    ZLKEndpointInterfaceClientBase::start(provider);
+    if (auto* const session = _ZLKDynamicCast<ZLKEndpointInterface>(provider)) session->open(*this, nullptr);
+    registerService();
+    return true;
+  }
+
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
+    constexpr const char* kNames[] = {"kSetup", "kConnect", "kWillDisconnect", "kDidDisconnect",
+                                      "kTerminate"};
+    const u32 type = static_cast<u32>(event);
+    zlk_log(kLogStart, "%s: %p %s (%x)", __func__, static_cast<void*>(&session),
+            type < std::size(kNames) ? kNames[type] : "", type);
+    if (event == SessionEvent::connected) test.set_session(&session);
+    if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
+    ZLKEndpointInterfaceClientBase::handleNotification(session,
+                                                       event);  // lets go of a session that has ended
+  }
+
+  void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {
+    zlk_log(kLogStart, "packetType=%#x", command.type);
+    command.reply(IoStatus::ok);
+  }
+
+  void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes data) override {
+    zlk_log(kLogStart, "%s: packetType:%#x sz:%zx", __func__, type, data.size());
+    ZLKHexDump(data.data(), shown(data), __func__);
+  }
+
+  void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes data) override {
+    zlk_log(kLogStart, "%s: result:%#x sz:%zx", __func__, static_cast<u32>(status), data.size());
+    ZLKHexDump(data.data(), shown(data), __func__);
+  }
+};
+
+namespace {
+constinit ZLKBEVTestControl control;
+constexpr Property kControl[] = {{"endpoint", Node::test_endpoint}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord always_on_test_drivers[] = {
+    static_service(test, Node::always_on_test, "bev-test", Node::root),
+    static_service(control, Node::always_on_test_control, "bev-test-control-zorc", Node::always_on_test,
+                   kControl),
+    {Node::always_on_test_client, "default", ZLKBEVTestClient::_driver_match,
+     ZLKBEVTestClient::_driver_start},
+};

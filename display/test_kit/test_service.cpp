@@ -1,0 +1,88 @@
+// Lets the host create services and end them while the image runs. Only with the boot argument "ZLQS_enable".
+#include <algorithm>
+#include <cstdio>
+
+#include "common/reader.h"
+#include "display/main/boot_args.h"
+#include "display/test_kit/commands.h"
+#include "kit/endpoints/client.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+#include "kit/work/time.h"
+
+class ZLQSService : public ZLKService {
+  KIT_CLASS(ZLQSService, ZLKService);
+
+ public:
+  constexpr ZLQSService() = default;
+
+  bool start(ZLKService* provider) override {
+    if (!boot_arg("ZLQS_enable", 0)) return false;
+    ZLKService::start(provider);
+    registerService();
+    return true;
+  }
+};
+
+class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(ZLQSServiceClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  constexpr ZLQSServiceClient() = default;
+
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
+    if (command.type < kTestEcho || command.type > kTestTerminate)
+      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    Reader reader(payload);
+    auto header = reader.read<TestHeader>();
+    const std::size_t room = command.response_size ? command.response_size : payload.size();
+    if (reader.failed() || room < sizeof header) return command.reply(IoStatus::bad_argument);
+    const IoStatus status = execute(command.type, reader.take(reader.left()));
+    header.time = pyx_time_now_ticks();
+    command.reply(status, bytes_of(header));
+  }
+
+ private:
+  IoStatus execute(u16 type, Bytes name) {
+    const auto service = _ZLKDynamicCast<ZLQSService>(getProvider());
+    if (type == kTestEcho) return IoStatus::ok;
+    if (!service) return IoStatus::not_found;
+    if (type == kTestCreate) return create(*service, name);
+    zlk_log(kLogStart, " @ZLQS: Starting Service Termination");
+    service->terminate();
+    return IoStatus::ok;
+  }
+
+  static IoStatus create(ZLKService& provider, Bytes name) {
+    if (std::ranges::find(name, std::byte{}) == name.end()) return IoStatus::bad_argument;
+    const char* const text = reinterpret_cast<const char*>(name.data());
+    char client_name[130];
+    std::snprintf(client_name, sizeof client_name, "%s-zorc", text);
+    zlk_log(kLogStart, " @ZLQS: Starting Service Creation");
+    zlk_log(kLogStart, " @ZLQS: Service name was found to be %s", text);
+    zlk_log(kLogStart, " @ZLQS: ZORC name was found to be %s", client_name);
+    const auto named = [](const char* text) {
+      auto properties = ZLKDictionary::create();
+      properties->setObject("name", ZLKString::withCString(text));
+      return properties;
+    };
+    const auto service = attachAndStart(provider, make<ZLQSService>(), named(text));
+    if (!service) return IoStatus::error;
+    const auto properties = named(client_name);
+    properties->setObject("endpoint-name", ZLKString::withCStringNoCopy("system-ep"));
+    return attachAndStart(*service, make<ZLQSServiceClient>(), properties) ? IoStatus::ok : IoStatus::error;
+  }
+};
+
+namespace {
+constinit ZLQSService service;
+constinit ZLQSServiceClient client;
+
+constexpr Property kClient[] = {{"endpoint", Node::system_endpoint}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord test_service_drivers[] = {
+    static_service(service, Node::test, "test-service", Node::platform_expert),
+    static_service(client, Node::test_client, "test-zorc", Node::test, kClient),
+};

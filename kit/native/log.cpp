@@ -1,0 +1,14 @@
+// Unit tests have no log, and catch the assertions.
+#include "kit/log.h"
+
+#include <string>
+
+#include "kernel/native/stopped.h"
+
+constinit u32 zlk_log_mask = 0;
+
+void zlk_log(KitLog, const char*, ...) {}
+void zlk_log_error(const char*, u32) {}
+void ZLKHexDump(const void*, std::size_t, const char*) {}
+void ZLKPanic(const char* message) { throw Stopped(message); }
+void zlk_assertion_failed(const char*, u32, const char* condition, const char*) { throw Stopped(condition); }

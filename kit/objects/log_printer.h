@@ -1,0 +1,38 @@
+// Writes objects as lines of the log: a value in one line, or a service with all below it as a tree.
+//
+//   ZLKLogPrinter printer(ZLKLogPrinter::kTree);
+//   root->serialize(printer);
+#pragma once
+#include "kit/objects/serialize.h"
+
+class ZLKLogPrinter : public ZLKSerialize {
+ public:
+  enum Option : u32 { kTree = 0x100, kTreeWithProperties = 0x200 };
+
+  explicit ZLKLogPrinter(u32 options = 0) : ZLKSerialize(options) {}
+  bool addObject(ZLKObject& object) override;
+
+ private:
+  static constexpr std::size_t kDeepest = 3;
+  struct Level {  // of the tree: the nodes that are still to be printed
+    Ref<ZLKArray> nodes;
+    std::size_t next = 0;
+    bool has_more() const { return next < nodes->getCount(); }
+  };
+
+  [[gnu::format(printf, 2, 3)]] void append(const char* format, ...);
+  void append(const ZLKObject& object, std::size_t depth);
+  void print_value(const ZLKObject& object);
+  bool print_tree(const ZLKDictionary& root);
+  bool print_node(const ZLKDictionary& node);
+  void print_properties(const ZLKDictionary& properties);
+  void indent(const char* more);
+  void outdent();
+
+  char line_[128] = "";  // the log keeps no more
+  std::size_t length_ = 0;
+  char indent_[128] = "";
+  std::size_t indent_length_ = 0;
+  std::vector<Level> levels_;
+  bool is_in_tree_ = false;
+};

@@ -1,0 +1,117 @@
+// needs: kit/objects kit/native
+#include "kit/objects/serialize.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kit/objects/unserialize.h"
+#include "kit/objects/xml.h"
+
+namespace {
+using std::string_view_literals::operator""sv;
+
+std::string_view text_of(std::span<const std::byte> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+Ref<ZLKObject> read(std::string_view bytes) { return ZLKUnserializeBinary(std::as_bytes(std::span(bytes))); }
+
+Ref<ZLKDictionary> everything() {
+  const auto inner = ZLKArray::create();
+  for (ZLKNumber* const value : {ZLKTrue(), ZLKFalse()}) inner->setObject(value);
+  inner->setObject(ZLKNumber::withNumber(~u64{0}));
+  const auto dictionary = ZLKDictionary::create();
+  dictionary->setObject("a<b", inner);
+  dictionary->setObject("data", ZLKData::withBytesNoCopy(std::as_bytes(std::span("\1\2"sv))));
+  dictionary->setObject("", ZLKString::withCStringNoCopy("x&y"));
+  dictionary->setObject("empty", ZLKDictionary::create());
+  return dictionary;
+}
+
+TEST(Serialize, WritesWhatTheHostReads) {
+  const auto one = ZLKDictionary::create();
+  one->setObject("a", ZLKNumber::withNumber(1));
+  ZLKSerialize empty, pair, twice(ZLKSerialize::kReferences);
+  ASSERT_TRUE(ZLKDictionary::create()->serialize(empty));
+  EXPECT_EQ(text_of(empty.bytes()), "\xD3\0\0\0\0\0\0\x81"sv);
+  ASSERT_TRUE(one->serialize(pair));
+  EXPECT_EQ(text_of(pair.bytes()), "\xD3\0\0\0\1\0\0\x81\1\0\0\x09\x61\1\0\0\x40\0\0\x84\1\0\0\0\0\0\0\0"sv);
+
+  const auto text = ZLKString::withCString("abcd");
+  const auto array = ZLKArray::create();
+  array->setObject(text);
+  array->setObject(text);
+  ASSERT_TRUE(array->serialize(twice));
+  EXPECT_EQ(text_of(twice.bytes()),
+            "\xD3\0\0\0\2\0\0\x82\4\0\0\x09"
+            "abcd\1\0\0\x8C"sv);
+  const auto back = read(text_of(twice.bytes()));
+  ASSERT_TRUE(back);
+  EXPECT_TRUE(back->isEqualTo(*array));
+}
+
+TEST(Serialize, ComesBackEqual) {
+  ZLKSerialize output;
+  ASSERT_TRUE(everything()->serialize(output));
+  const auto back = ZLKUnserializeBinary(output.bytes());
+  ASSERT_TRUE(back);
+  EXPECT_TRUE(back->isEqualTo(*everything()));
+
+  ZLKSerialize too_small(0, output.bytes().size() - 1);
+  EXPECT_FALSE(everything()->serialize(too_small));
+}
+
+TEST(Unserialize, RefusesWhatMakesNoSense) {
+  const struct {
+    std::string_view what, bytes;
+  } cases[] = {
+      {"nothing", ""},
+      {"another signature", "\xD4\0\0\0\0\0\0\x81"sv},
+      {"an unknown type", "\xD3\0\0\0\0\0\0\x85"sv},
+      {"a number of 24 bits", "\xD3\0\0\0\x18\0\0\x84\1\0\0\0\0\0\0\0"sv},
+      {"a symbol without its end",
+       "\xD3\0\0\0\2\0\0\x88"
+       "ab\0\0"sv},
+      {"text behind the end",
+       "\xD3\0\0\0\xFF\xFF\0\x89"
+       "ab\0\0"sv},
+      {"a reference to nothing", "\xD3\0\0\0\1\0\0\x82\1\0\0\x8C"sv},
+      {"an array in itself", "\xD3\0\0\0\1\0\0\x82\0\0\0\x8C"sv},
+      {"half a tag", "\xD3\0\0\0\0\0"sv},
+  };
+  for (const auto& [what, bytes] : cases) EXPECT_FALSE(read(bytes)) << what;
+
+  std::string deep("\xD3\0\0\0", 4);
+  for (int i = 0; i < 4000; ++i) deep += "\1\0\0\2"sv;
+  EXPECT_FALSE(read(deep));
+}
+
+TEST(Unserialize, OutlivesDamage) {
+  ZLKSerialize output(ZLKSerialize::kReferences);
+  ASSERT_TRUE(everything()->serialize(output));
+  std::minstd_rand random(1);
+  for (int i = 0; i < 20'000; ++i) {
+    std::vector<std::byte> bytes(output.bytes().begin(), output.bytes().end());
+    for (int damage = 0; damage < 2; ++damage) bytes[4 + random() % (bytes.size() - 4)] = std::byte(random());
+    bytes.resize(4 + random() % bytes.size());
+    ZLKUnserializeBinary(bytes);
+  }
+}
+
+TEST(Xml, IsWholeAtAnyTime) {
+  ZLKXmlSerialize xml;
+  const auto body = [&] {
+    const std::string_view text = xml.getBytes();
+    EXPECT_EQ(text.size() + 1, xml.getLength());
+    const auto start = text.find("<plist version=\"1.0\">") + 21;
+    return text.substr(start, text.size() - start);
+  };
+  EXPECT_EQ(body(), "</plist>");
+  ASSERT_TRUE(everything()->serialize(xml));
+  EXPECT_EQ(body(),
+            "<dict><key>a&lt;b</key><array><true/><false/><integer>0xffffffffffffffff</integer></array>"
+            "<key>data</key><data>AQI=</data><key></key><string>x&amp;y</string><key>empty</key><dict></"
+            "dict></dict>"
+            "</plist>");
+}
+}  // namespace

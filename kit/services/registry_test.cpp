@@ -1,0 +1,95 @@
+// needs: kit/native kit/services kit/objects kit/work kernel/threads
+#include "kit/services/registry.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "kernel/native/forever.h"
+#include "kit/services/driver.h"
+
+namespace {
+std::string started;
+
+class Worker : public ZLKService {
+ public:
+  constexpr explicit Worker(bool can_start = true) : can_start_(can_start) {}
+  bool start(ZLKService* provider) override {
+    started += std::string(name()->getCStringNoCopy()) + " ";
+    if (can_start_) registerService();
+    return can_start_ && ZLKService::start(provider);
+  }
+
+ private:
+  const bool can_start_;
+};
+constinit Worker lamp, switch_, bulb, broken(false);
+
+template <u32 score>
+u32 match_lamp(ZLKService& provider, const ZLKDriverRecord&) {
+  return &provider == &lamp ? score : 0;
+}
+template <char name, bool succeeds = true>
+Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
+  started += std::string(1, name) + " ";
+  return succeeds ? ZLKService::attachAndStart(provider, make<ZLKService>()) : nullptr;
+}
+
+// Not in the order of their places.
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord drivers[] = {
+    static_service(switch_, Node::display, "switch", Node::root),
+    static_service(bulb, Node::test, "bulb", Node::system),
+    static_service(lamp, Node::system, "lamp", Node::root),
+    static_service(broken, Node::brightness, "broken", Node::root),
+    {Node::smc, "shade", match_lamp<5>, start<'A'>},
+    {Node::panel, "shade", match_lamp<9>, start<'B', false>},
+    {Node::power_log, "shade", match_lamp<7>, start<'C'>},
+};
+
+TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
+  native_never_destroy();
+  for (const auto& driver : drivers) ASSERT_TRUE(driver.match);
+  std::string seen;
+  const auto note = [&seen](ZLKService& service) {
+    seen += service.name()->getCStringNoCopy() + std::string(" ");
+  };
+  const auto early = addNotification(ZLKServiceNotification::registers, note);
+  ZLKRootService::create(nullptr);
+  EXPECT_EQ(started, "lamp bulb B C switch broken ");
+  EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
+  early->remove();
+  const auto late = addNotification(ZLKServiceNotification::registers, note);  // hears of all that are there
+  EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
+
+  EXPECT_EQ(bulb.getProvider().get(), &lamp);
+  EXPECT_EQ(broken.getProvider().get(), nullptr);
+  EXPECT_FALSE(bulb.attach(lamp));
+
+  // Once more: what drives it may start again, what belongs to it does not.
+  started.clear();
+  lamp.registerService();
+  EXPECT_EQ(started, "B C ");
+  EXPECT_EQ(seen, "lamp ");
+}
+
+TEST(Registry, FindsPropertiesAtTheProviders) {
+  const ZLKString watts("watts");
+  lamp.setNumberProperty("watts", 40);
+  EXPECT_FALSE(bulb.getProperty(watts));
+  const auto found = _ZLKDynamicCast<ZLKNumber>(bulb.searchProperty(watts));
+  ASSERT_TRUE(found);
+  EXPECT_EQ(found->getValue(), 40u);
+  lamp.setPropertyByName("watts", nullptr);
+  EXPECT_FALSE(bulb.searchProperty(watts));
+}
+
+TEST(Services, AreOpenedOnceByEach) {
+  EXPECT_TRUE(lamp.open(switch_));
+  EXPECT_FALSE(lamp.open(switch_));
+  EXPECT_TRUE(lamp.isExclusiveOpen(switch_));
+  EXPECT_FALSE(lamp.isExclusiveOpen(bulb));
+  lamp.close(switch_);
+  EXPECT_FALSE(lamp.isOpen());
+}
+}  // namespace

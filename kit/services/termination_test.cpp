@@ -1,0 +1,111 @@
+// needs: kit/native kit/services kit/objects kit/work kernel/threads
+// Services end on a thread of their own, while others still use them.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "kernel/native/forever.h"
+#include "kernel/native/processor.h"
+#include "kit/services/driver.h"
+#include "kit/services/registry.h"
+
+namespace {
+std::string told;
+
+class Worker : public ZLKService {
+ public:
+  explicit Worker(char letter) : letter_(letter) {}
+  ~Worker() override { told += std::string("~") + letter_; }
+
+  void willTerminate(ZLKService*) override { told += std::string("w") + letter_; }
+  void didTerminate(ZLKService* provider, bool* defer) override {
+    told += std::string("d") + letter_;
+    *defer = has_work;
+    ZLKService::didTerminate(provider, defer);
+  }
+  void stop(ZLKService*) override { told += std::string("s") + letter_; }
+  void message(u32 type, u64, ZLKService&) override {
+    if (type == kProviderTerminates) told += std::string("m") + letter_;
+  }
+  void finish_work() {
+    bool defers = false;
+    ZLKService::didTerminate(nullptr, &defers);
+  }
+  bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) override {
+    told += letter_;
+    return !has_work;
+  }
+
+  bool has_work = false;
+
+ private:
+  const char letter_;
+};
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord nobody = {Node::test, "", [](ZLKService&, const ZLKDriverRecord&) -> u32 { return 0; }};
+
+class Termination : public testing::Test {
+ protected:
+  Termination() {
+    native_never_destroy();
+    native_start_threads();
+    EXPECT_FALSE(nobody.match(*root, nobody));
+    root->init(nullptr);
+    root->setWorkloop(ZLKWorkloop::create("work"));
+    for (const auto& [worker, provider] : {std::pair{a, root}, {b, a}, {c, a}}) {
+      worker->retain();
+      EXPECT_TRUE(ZLKService::attachAndStart(*provider, worker));
+    }
+    told.clear();
+  }
+  static std::string after() {  // until all other threads wait
+    KSQ_scheduler_pause(1000);
+    return std::exchange(told, "");
+  }
+
+  Ref<Worker> root = make<Worker>('r'), a = make<Worker>('a'), b = make<Worker>('b'), c = make<Worker>('c');
+};
+
+TEST_F(Termination, WarnsThenTellsThenStopsTheDeepestFirst) {
+  a->terminate();
+  a->terminate();
+  EXPECT_EQ(after(), "wawbwcdcdbdascsbsa");
+  EXPECT_EQ(root->children()->getCount(), 0u);
+  EXPECT_FALSE(b->attach(*root));
+}
+
+TEST_F(Termination, WaitsForClientsAndForWork) {
+  const auto client = make<Worker>('x');
+  client->init(nullptr);
+  ASSERT_TRUE(b->open(*client));  // which is not its provider
+  c->has_work = true;
+  a->terminate();
+  EXPECT_EQ(after(), "wawcdcdasa");
+  EXPECT_FALSE(b->state() & ZLKService::kInactive);
+  c->finish_work();
+  EXPECT_EQ(after(), "sc");
+
+  // Who has it open at the end is told, and the last one to close ends it.
+  b->close(*client);
+  ASSERT_TRUE(b->open(*a));
+  b->terminate();
+  EXPECT_EQ(after(), "wbmadb");
+  b->close(*a);
+  EXPECT_EQ(after(), "sb");
+}
+
+TEST_F(Termination, PowerGoesUpFromTheTopAndDownFromTheBottom) {
+  constexpr ZLKPowerSource source{ZLKPowerSource::local, 0};
+  root->powerStateChange(source, {33, 8}, nullptr);
+  EXPECT_EQ(after(), "bcar");
+  root->powerStateChange(source, {8, 33}, nullptr);
+  EXPECT_EQ(after(), "rabc");
+
+  b->has_work = true;  // everybody waits for it
+  native_start_thread(20, [&] { root->powerStateChange(source, {33, 8}, nullptr); });
+  EXPECT_EQ(after(), "b");
+  b->powerStateChangeDone();
+  EXPECT_EQ(after(), "car");
+}
+}  // namespace

@@ -1,0 +1,134 @@
+#include "kit/system/power_log.h"
+
+#include <cstring>
+
+#include "common/reader.h"
+#include "kit/log.h"
+#include "kit/objects/serialize.h"
+#include "kit/services/driver.h"
+
+bool ZLKPowerLogService::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  setPropertyByName("service-up", ZLKFalse());
+  if (const auto size = _ZLKDynamicCast<ZLKData>(getPropertyByName("cache-size"));
+      size && size->getLength() >= 4)
+    cache_size_ = Reader(size->bytes()).read<u32>();
+  cache_.reserve(cache_size_);
+  setPropertyByName(
+      "debug", ZLKSerializer::withCallback([this](ZLKSerialize& output) { return write_debug(output); }));
+  posted_ = make<ZLKAsyncEventSource>();
+  ignore(getWorkloop()->addEventSource(posted_));
+  registerService();
+  return true;
+}
+
+void ZLKPowerLogService::post(Ref<ZLKDictionary> event) {
+  ignore(posted_->enqueue([this, event] { ignore(log(*event)); }));
+}
+
+void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
+  if (type != kPowerLogConnection) return ZLKService::message(type, argument, sender);
+  const bool is_up = getWorkloop()->runAction([&] {
+    const PowerLogChange change{argument};
+    if (change == PowerLogChange::connected) is_up_ = true;
+    if (change == PowerLogChange::disconnected) is_up_ = false;
+    if (is_up_) flush();
+    return is_up_;
+  });
+  setPropertyByName("service-up", zlk_boolean(is_up));
+  const auto users = clients();
+  for (const auto& client : *users) static_cast<ZLKService&>(*client).message(type, argument, *this);
+}
+
+IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
+  ++events_;
+  if (!cache_size_ && !is_up_) return zlk_log_error("", 0), IoStatus::offline;
+  ZLKSerialize output;
+  if (!event.serialize(output)) return zlk_log_error("", 0), IoStatus::no_memory;
+  const Bytes bytes = output.bytes();
+  if (!cache_size_) return deliver(bytes);
+  const u32 length = static_cast<u32>(bytes.size());
+  if (cache_.size() + sizeof length + length > cache_size_) return IoStatus::no_memory;
+  for (const Bytes part : {bytes_of(length), bytes}) cache_.insert(cache_.end(), part.begin(), part.end());
+  if (is_up_) flush();
+  return IoStatus::ok;
+}
+
+IoStatus ZLKPowerLogService::deliver(Bytes event) {
+  IoStatus status = IoStatus::ok;
+  const auto users = clients();
+  for (const auto& user : *users)
+    if (auto* const client = _ZLKDynamicCast<ZLKPowerLogClientInterface>(user.get())) {
+      status = client->postEvent(event);
+      deliveries_ += status == IoStatus::ok;
+    }
+  return status;
+}
+
+// What finds no room in the ring stays until there is some.
+void ZLKPowerLogService::flush() {
+  Reader reader(cache_);
+  std::size_t kept = reader.left();
+  while (reader.left()) {
+    if (deliver(reader.take(reader.read<u32>())) == IoStatus::overrun) break;
+    kept = reader.left();
+  }
+  cache_.erase(cache_.begin(), cache_.end() - static_cast<std::ptrdiff_t>(kept));
+}
+
+bool ZLKPowerLogService::write_debug(ZLKSerialize& output) const {
+  constexpr u32 kShown = 16384;
+  const auto debug = ZLKDictionary::create();
+  debug->setObject("event-count", ZLKNumber::withNumber(events_));
+  debug->setObject("posted-event-count", ZLKNumber::withNumber(deliveries_));
+  if (cache_size_ && cache_size_ <= kShown) debug->setObject("cache-buffer", ZLKData::withBytes(cache_));
+  debug->setObject("cache-cursor", ZLKNumber::withNumber(cache_.size()));
+  return debug->serialize(output);
+}
+
+class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
+  KIT_CLASS(ZLKPowerLogClient, ZLKPowerLogClientInterface);
+
+ public:
+  constexpr ZLKPowerLogClient() = default;
+
+  bool start(ZLKService* provider) override {
+    const bool is_power_log = _ZLKDynamicCast<ZLKPowerLogService>(provider);
+    const bool is_refused = is_power_log && !provider->open(*this);
+    if (!is_power_log || is_refused) zlk_log_error("", 0);
+    if (is_refused) return false;
+    return ZLKPowerLogClientInterface::start(provider);
+  }
+
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
+    if (event == SessionEvent::connected) tell_service(PowerLogChange::connected);
+    if (event == SessionEvent::will_disconnect) tell_service(PowerLogChange::disconnected);
+    if (event == SessionEvent::has_room) tell_service(PowerLogChange::again);
+    ZLKPowerLogClientInterface::handleNotification(session, event);
+  }
+
+  IoStatus postEvent(Bytes event) override {
+    constexpr u16 kEvent = 0xC0;
+    const auto connected = session();
+    return connected ? connected->sendReport(kEvent, {event}) : IoStatus::no_device;
+  }
+
+ private:
+  void tell_service(PowerLogChange change) {
+    getProvider()->message(kPowerLogConnection, static_cast<u64>(change), *this);
+  }
+};
+
+namespace {
+constinit ZLKPowerLogService service;
+constinit ZLKPowerLogClient client;
+
+constexpr Property kService[] = {{"cache-size", DataWord(512u)}};
+constexpr Property kClient[] = {{"endpoint", Node::system_endpoint}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord zlk_power_log_drivers[] = {
+    static_service(service, Node::power_log, "powerlog-service", Node::system_endpoint, kService),
+    static_service(client, Node::power_log_client, "powerlog-zorc", Node::power_log, kClient),
+};

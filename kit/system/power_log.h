@@ -1,0 +1,42 @@
+// Events about power that services post for the host. While nobody at the host listens they wait, as many as there is room
+// for ("cache-size" bytes); without a cache they are dropped.
+//
+//   power_log->post(event);  // a dictionary, from any thread
+#pragma once
+#include "kit/endpoints/client.h"
+#include "kit/work/event_source.h"
+
+constexpr u32 kPowerLogConnection = 0x4000'4010;                                 // a message
+enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };  // its argument
+
+// Who takes the events to the host.
+class ZLKPowerLogClientInterface : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(ZLKPowerLogClientInterface, ZLKEndpointInterfaceClientBase);
+
+ public:
+  virtual IoStatus postEvent(Bytes event) = 0;
+};
+
+class ZLKPowerLogService : public ZLKService {
+  KIT_CLASS(ZLKPowerLogService, ZLKService);
+
+ public:
+  constexpr ZLKPowerLogService() = default;
+
+  bool start(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;
+  void post(Ref<ZLKDictionary> event);
+
+ private:
+  IoStatus log(ZLKDictionary& event);
+  IoStatus deliver(Bytes event);
+  void flush();
+  bool write_debug(ZLKSerialize& output) const;
+
+  Ref<ZLKAsyncEventSource> posted_;
+  // What follows belongs to the workloop.
+  bool is_up_ = false;
+  u32 cache_size_ = 0;
+  std::vector<std::byte> cache_;  // events, each behind its length
+  u64 events_ = 0, deliveries_ = 0;
+};

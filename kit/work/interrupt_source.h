@@ -1,0 +1,20 @@
+#pragma once
+#include "kit/work/event_source.h"
+
+// An interrupt line. The filter runs in interrupt context; the source is signalled if it returns true.
+class ZLKInterruptEventSource : public ZLKEventSource {
+  KIT_CLASS(ZLKInterruptEventSource, ZLKEventSource);
+
+ public:
+  using Filter = std::function<bool()>;
+  ZLKInterruptEventSource(Action action, Filter filter, u32 line);
+  ~ZLKInterruptEventSource() override;
+
+  void enable() override;
+  void disable() override;
+
+ private:
+  static void handle(void* source);
+  const Filter filter_;
+  const u32 line_;
+};
