@@ -12,6 +12,7 @@ enum class [[nodiscard]] IoStatus : u32{
     bad_argument = 0xE000'02C2,
     exclusive = 0xE000'02C5,
     unsupported = 0xE000'02C7,
+    no_mapping = 0xE000'02C9,
     io_error = 0xE000'02CA,
     misaligned = 0xE000'02D0,
     busy = 0xE000'02D5,

@@ -24,6 +24,7 @@ inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // of the display's coprocessor
 
 extern PinController pins;
+extern PinController system_pins;  // of other processors; mapped by whoever needs one
 
 // Sequencers 0 to 2 have an SPI each, 3 and 4 a bus of two wires, which are "i2cm0" and "i2cm1" to their users. "i2cm2" is
 // the one that firmware drives itself.
@@ -35,6 +36,7 @@ extern CommandBus command_bus;
 extern RegisterWindow power_gate_window;  // behind the register that the power domains share
 extern RegisterWindow clock_window;
 extern RegisterWindow bluetooth_state_window, bluetooth_control_window;
+extern RegisterWindow controller_doorbells;  // of the system's management controller
 
 extern const std::span<const RegisterPatch> HMX_register_tunables;
 

@@ -85,6 +85,7 @@ constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
 constinit PinController pins({kPins, kPage}, {.first_line = kFirstPinLine});
+constinit PinController system_pins({kSystemPins, kPage}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
     SerialInterface({serial_interface(0), kPage}),
@@ -114,6 +115,7 @@ constinit RegisterWindow power_gate_window{kAlwaysOnBlock + 0x1'4008, 12};
 constinit RegisterWindow clock_window{kAlwaysOnBlock + 0x100, 28};
 constinit RegisterWindow bluetooth_state_window{kBluetoothBlock + 0x1D8, 24};
 constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
+constinit RegisterWindow controller_doorbells{kControllerDoorbells, kPage};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;

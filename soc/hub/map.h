@@ -15,9 +15,11 @@ constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
+constexpr u64 kSystemPins = 0x2'3D20'0000, kControllerDoorbells = 0x2'3E44'8000;
 constexpr Window kAlwaysOnWindows[] = {
     {"always-on control", kAlwaysOnBlock, 0x1000},
     {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
+    {"system pins", kSystemPins, 0x1000},
     {"bluetooth control", kBluetoothBlock + 0x1A0, 56},
     {"bluetooth state", kBluetoothBlock + 0x1D8, 24},
 };

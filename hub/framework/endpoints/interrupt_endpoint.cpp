@@ -1,7 +1,7 @@
 #include "hub/framework/endpoints/interrupt_endpoint.h"
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/devices/dev_kic.h"
 
 IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit,
                                                    std::span<std::byte> receive) {
@@ -21,6 +21,7 @@ void InterruptSharedMemoryEndpoint::setInterrupt(u32 line, Doorbell doorbell, vo
 
 void InterruptSharedMemoryEndpoint::start(RunLoop& run_loop) {
   if (!doorbell_ || !(transmits_ || receives_)) KSQ_abort("interrupt endpoint failed");
+  KSQ_require(KSQ_dev_wrapper_icu.configure(line_, InterruptController::kSoftwareRaised));
   has_records_.init<&InterruptSharedMemoryEndpoint::serve>(this);
   run_loop.addEventSource(has_records_);
   KSQ_interrupt_attach(

@@ -1,0 +1,99 @@
+#include "host/hub/system_controller.h"
+
+#include <algorithm>
+#include <array>
+
+#include "common/reader.h"
+#include "soc/hub/map.h"
+
+namespace host {
+namespace {
+constexpr u32 kRing = 4096, kInterrupt = 0x70, kLine = 0x1'0000 | kInterrupt;
+constexpr u32 kBellOffset = 0x20, kBellValue = 1;
+
+const iop_ringbuffer_callbacks kCallbacks = {
+    .invalidate = [](void*, u32, u32) {},
+    .clean = [](void*, u32, u32) {},
+    .abort = [](void*, const char*, u32) { throw std::runtime_error("the controller's ring is broken"); },
+};
+}  // namespace
+
+SystemController::SystemController(Session& session, HubDriver& driver) : session_(session), driver_(driver) {
+  session.chip.core.add_device(soc::map::kControllerDoorbells, 0x1000, doorbell_);
+}
+
+IoStatus SystemController::connect() {
+  const Buffer memory = session_.memory.allocate(2 * kRing);
+  ControllerLinkDescriptor descriptor{};
+  descriptor.doorbell = soc::map::kControllerDoorbells + kBellOffset;
+  descriptor.doorbell_value = kBellValue;
+  descriptor.transmit = memory.address;
+  descriptor.receive = memory.address + kRing;
+  descriptor.transmit_size = descriptor.receive_size = kRing;
+  descriptor.interrupt = kInterrupt;
+
+  HubService& control = driver_.service("smc-control");
+  if (const IoStatus status = control.set(kControllerLink, descriptor); status != IoStatus::ok) return status;
+  iop_ringbuffer_init(&receive_, this, memory.bytes.data(), kRing, &kCallbacks, false);
+  iop_ringbuffer_init(&transmit_, this, memory.bytes.data() + kRing, kRing, &kCallbacks, false);
+  if (const IoStatus status = control.set(kControllerEnable, u8{1}); status != IoStatus::ok) return status;
+  report(kControllerReady);
+  return IoStatus::ok;
+}
+
+void SystemController::Doorbell::write(u64 offset, int width, u64 value) {
+  constexpr soc::Time kLatency = 5 * soc::kMicrosecond;
+  Storage::write(offset, width, value);
+  if (offset == kBellOffset && value == kBellValue)
+    controller.session_.chip.after(kLatency, [this] { controller.serve(); });
+}
+
+void SystemController::serve() {
+  for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_)) {
+    interface_ = record.interface;
+    for (PacketReader packets(record.payload); const auto packet = packets.next();) take(*packet);
+  }
+}
+
+void SystemController::take(const Packet& packet) {
+  if (packet.type == kControllerAcknowledge) ++acknowledged;
+  if (packet.type != kControllerKey) return;
+  Reader reader(packet.payload);
+  const auto request = reader.read<ControllerKeyHeader>();
+  const auto data = reader.take(request.size);
+  asked.push_back(request.key);
+
+  const auto found = keys.find(request.key);
+  ControllerAnswer answer{
+      .result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0, .short_data = {}};
+  HubBytes payload;
+  if (found != keys.end() && request.operation == kWriteKey) found->second.assign(data.begin(), data.end());
+  if (found != keys.end() && request.operation == kReadKey) {
+    const auto& value = found->second;
+    answer.size = static_cast<u8>(value.size());
+    if (value.size() <= ControllerAnswer::kShort)
+      std::memcpy(answer.short_data, value.data(), value.size());
+    else
+      payload = value;
+  }
+  const auto header = bytes_of(answer);
+  payload.insert(payload.begin(), header.begin(), header.end());
+  const Packet response{
+      .category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence};
+  session_.chip.after(delay, [this, response, payload] { send(response, payload); });
+}
+
+void SystemController::report(ControllerPacket type, std::span<const std::byte> payload) {
+  interface_ = driver_.service("smc-control").id + 1;  // "smc" comes next
+  send({.category = PacketCategory::report, .type = type}, payload);
+}
+
+void SystemController::send(const Packet& packet, std::span<const std::byte> payload) {
+  const PacketHeaders headers(packet, payload.size(), ++messages_, 0, PacketVersion::hub);
+  if (iop_ringbuffer_write(&transmit_, std::array{headers.bytes(), payload}, interface_, 0) !=
+      RingAnswer::written)
+    throw std::runtime_error("the controller's ring is full");
+  session_.chip.interrupts.raise(kLine);
+}
+
+}  // namespace host

@@ -1,0 +1,133 @@
+// "smc-control": through it the host connects the image with the system's management controller.
+#include <algorithm>
+#include <memory>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/endpoints/peer_buffer.h"
+#include "hub/framework/endpoints/table.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/system_controller/keys.h"
+#include "hub/links/system_controller/protocol.h"
+#include "kernel/devices/KSQ_device_methods.h"
+
+namespace {
+struct Range {
+  u64 address;
+  u32 size;
+
+  u64 end() const { return address + size; }
+};
+
+class SMCControl final : public HMXService {
+ public:
+  void systemReady(RunLoop& run_loop) override {
+    start_loop_ = &run_loop;
+    HMX_log(kLogDebug, "%s service ready!!\n", "smc-control");
+  }
+
+  // There are no buffers of the image's own to tell of.
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    if (key != kControllerLink) return HMXService::getProperty(key, out, client);
+    return is_started_ ? IoStatus::error : IoStatus::no_memory;
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    Reader reader(data);
+    switch (key) {
+      case kControllerEnable: return enable(reader.read<u8>());
+      case kControllerLink: {
+        const auto descriptor = reader.read<ControllerLinkDescriptor>();
+        if (reader.failed() || reader.left()) return HMX_failure(IoStatus::bad_argument);
+        return connect(descriptor);
+      }
+      case kControllerOutput: {
+        const auto output = reader.read<ControllerOutput>();
+        if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+        set_output(output);
+        return IoStatus::ok;
+      }
+      default: return HMXService::setProperty(key, data, client);
+    }
+  }
+
+ private:
+  IoStatus enable(bool on) {
+    if (!has_interrupt_ || !has_rings_) return HMX_failure(IoStatus::error);
+    if (!std::exchange(is_started_, true)) controller_endpoint.start(*start_loop_);
+    if (on) controller_endpoint.setActive(true);
+    return IoStatus::ok;
+  }
+
+  IoStatus connect(const ControllerLinkDescriptor& descriptor) {
+    constexpr u32 kFirstLine = 0x1'0000, kLines = 0x400;
+    if (has_interrupt_) return HMX_failure(IoStatus::error);
+    const Range transmit{descriptor.transmit, descriptor.transmit_size};
+    const Range receive{descriptor.receive, descriptor.receive_size};
+    has_interrupt_ = true;
+    controller_endpoint.setInterrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
+    if (!transmit.size && !receive.size) return IoStatus::ok;
+    if (const IoStatus status = share(transmit, receive); status != IoStatus::ok) return HMX_failure(status);
+    has_rings_ = true;
+    find_bell(descriptor);
+    return IoStatus::ok;
+  }
+
+  // Neighbours may share a page, which is mapped once.
+  static IoStatus share(const Range& transmit, const Range& receive) {
+    auto first = std::make_unique<PeerBuffer>(), second = std::make_unique<PeerBuffer>();
+    std::span<std::byte> transmitted, received;
+    if (transmit.end() == receive.address || receive.end() == transmit.address) {
+      const u64 start = std::min(transmit.address, receive.address);
+      if (!first->map(start, transmit.size + receive.size)) return IoStatus::no_mapping;
+      transmitted = first->bytes.subspan(transmit.address - start, transmit.size);
+      received = first->bytes.subspan(receive.address - start, receive.size);
+    } else {
+      if (transmit.size && !first->map(transmit.address, transmit.size)) return IoStatus::no_mapping;
+      if (receive.size && !second->map(receive.address, receive.size)) return IoStatus::no_mapping;
+      transmitted = first->bytes, received = second->bytes;
+    }
+    first.release(), second.release();  // mapped for good
+    return controller_endpoint.setBuffers(transmitted, received);
+  }
+
+  void find_bell(const ControllerLinkDescriptor& descriptor) {
+    const u64 offset = descriptor.doorbell - controller_doorbells.base;
+    if (offset >= controller_doorbells.size || KSQ_dev_map_registers(&controller_doorbells) != KSQ_ST_OK)
+      return ignore(HMX_failure(IoStatus::bad_argument));
+    bell_ = controller_doorbells.base + offset;
+    bell_value_ = descriptor.doorbell_value;
+  }
+  static void ring_bell(void* context) {
+    const SMCControl& control = *static_cast<SMCControl*>(context);
+    if (control.bell_) write_register32(control.bell_, control.bell_value_);
+  }
+
+  static void set_output(const ControllerOutput& output) {
+    constexpr u32 kKeys[] = {'gP23', 'gP26'};
+    constexpr u32 kOff = 0x300'0000, kOn = 0x300'0001, kOnToo = 0x300'0003;
+    union {
+      u32 word;
+      Field32<0, 7> level;
+      Bit32<8> too;
+      Field32<9, 11> other;
+    } const value{output.value};
+    const bool is_off = value.level == 0 && value.other == 0;
+    if (output.output >= std::size(kKeys) || !(is_off || value.level == 1))
+      return ignore(HMX_failure(IoStatus::bad_argument));
+    SMCKeyRequest request{.key = kKeys[output.output], .is_write = true, .length = sizeof(u32)};
+    const u32 word = is_off ? kOff : value.too ? kOnToo : kOn;
+    std::memcpy(request.data.data(), &word, sizeof word);
+    ignore(HMX_smc_request(request));
+  }
+
+  RunLoop* start_loop_ = nullptr;
+  u64 bell_ = 0;  // a mapped register
+  u32 bell_value_ = 0;
+  bool has_interrupt_ = false, has_rings_ = false, is_started_ = false;
+};
+
+constinit SMCControl control;
+}  // namespace
+
+SERVICE(smc_control, control);

@@ -1,0 +1,187 @@
+// One request at a time is under way to the controller; up to three more wait behind it.
+#include "hub/framework/circular_buffer.h"
+#include "hub/framework/devices.h"
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/system_controller/keys.h"
+#include "hub/links/system_controller/protocol.h"
+#include "kernel/assert.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/host/crashlog.h"
+
+namespace {
+constexpr u32 kMostRequests = 4;
+constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;  // microseconds
+
+enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
+enum MotionProperty : u32 { kChargePath = 214 };
+
+template <typename T>
+void tell(ServiceRecord* service, u32 property, const T& value) {
+  ignore(HMX_service_set_property(service, property, bytes_of(value), nullptr));
+}
+
+class SMCLink final : public HMXService {
+ public:
+  IoStatus start(RunLoop& run_loop) override {
+    limit_.init<&SMCLink::give_up_waiting>(this);
+    run_loop.addEventSource(limit_);
+    temperature_.init<&SMCLink::ask_for_temperature>(this);
+    run_loop.addEventSource(temperature_);
+    return IoStatus::ok;
+  }
+  void systemReady(RunLoop&) override {
+    compass_ = HMX_service_find_by_name("compass");
+    motion_ = HMX_service_find_by_name("qvra");
+    HMX_log(kLogDebug, "%s service ready!!\n", "smc");
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    return key == kControllerEnable ? IoStatus::unsupported : HMXService::setProperty(key, data, client);
+  }
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    return code == SMCKeyRequest::kCommand ? smcReadWriteKey(data)
+                                           : HMXService::processCommand(code, data, out);
+  }
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+    if (event != EndpointEvent::opened) HMXService::endpointNotificationCallback(from, event, power);
+  }
+
+  void handleMessage(HMX_command& command) override {
+    if (command.code == kReport)
+      take_report(*command.packet);
+    else if (command.code == kResponse)
+      take_answer(*command.packet);
+    else
+      return HMXService::handleMessage(command);
+    HMX_command_complete(command, IoStatus::ok);
+  }
+
+ private:
+  IoStatus smcReadWriteKey(Bytes data) {
+    Reader reader(data);
+    const auto request = reader.read<SMCKeyRequest>();
+    if (reader.failed() || request.length > SMCKeyRequest::kLongest) return IoStatus::bad_argument;
+    if (requests_.push(request, false)) return send_next(), IoStatus::ok;
+    const IoStatus refused = HMX_failure(IoStatus::no_space);
+    if (request.completion)
+      request.completion(request.context, refused, nullptr, 0);
+    else
+      HMX_log(kLogError, "%s: callback is null\n", "smcReadWriteKey");
+    return IoStatus::ok;
+  }
+
+  void send_next() {
+    if (requests_.is_empty() || is_under_way_) return;
+    if (!is_ready_) {
+      if (!std::exchange(waits_for_controller_, true)) limit_.after(kReadyTime);
+      return;
+    }
+    is_under_way_ = true;
+    const SMCKeyRequest& request = requests_[0];
+    const ControllerKeyHeader header{.operation = request.is_write ? kWriteKey : kReadKey,
+                                     .size = static_cast<u8>(request.length),
+                                     .key = request.key};
+    send(kControllerKey, header, std::span(request.data).first(request.length));
+    awaited_ = commands_;
+    limit_.after(kAnswerTime);
+  }
+
+  template <typename T>
+  void send(ControllerPacket type, const T& start, Bytes data = {}) {
+    const HMX_report_header header =
+        HMX_report_header_init(type, sizeof start + data.size(), PacketCategory::command, ++commands_);
+    const RingPart parts[] = {bytes_of(header), bytes_of(start), data};
+    endpoint->adapter.sendReport(*record, 0, 0, parts);
+  }
+
+  void give_up_waiting() {
+    if (waits_for_controller_) KSQ_abort("SMC-BEV Link failed to be ready in time");
+    complete(IoStatus::timed_out);
+  }
+
+  void take_answer(const Packet& response) {
+    if (response.sequence != awaited_) return;  // it comes too late
+    Reader reader(response.payload);
+    const auto answer = reader.read<ControllerAnswer>();
+    const bool is_short = answer.size <= ControllerAnswer::kShort;
+    const Bytes data =
+        is_short ? Bytes(bytes_of(answer.short_data)).first(answer.size) : reader.take(answer.size);
+    complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
+  }
+
+  // Whoever asked may ask again at once.
+  void complete(IoStatus status, Bytes data = {}) {
+    if (!is_under_way_) return;
+    limit_.stop();
+    const SMCKeyRequest request = requests_.take_oldest();
+    is_under_way_ = false;
+    if (status != IoStatus::ok || request.is_write) data = {};
+    if (request.completion) request.completion(request.context, status, data.data(), data.size());
+    send_next();
+  }
+
+  void take_report(const Packet& report) {
+    switch (report.type) {
+      case kControllerReady: return take_ready();
+      case kControllerChargePath: return take_charge_path(report.payload);
+      case kControllerState: return take_state(report.payload);
+    }
+  }
+
+  void take_ready() {
+    HMX_log(kLogError, "SMC endpoint ready");
+    HMX_service_broadcast_notification({.kind = Notification::controller_link, .code = 1, .source = record});
+    temperature_.every(kTemperaturePeriod);
+    is_ready_ = true;
+    if (std::exchange(waits_for_controller_, false)) limit_.stop();
+    send_next();
+  }
+
+  void ask_for_temperature() {
+    const auto pass_on = [](void* self, IoStatus, const void* data, u64 length) {
+      const Bytes temperature(static_cast<const std::byte*>(data), length);
+      if (!temperature.empty())
+        ignore(HMX_service_set_property(static_cast<SMCLink*>(self)->compass_, kTemperature, temperature,
+                                        nullptr));
+    };
+    const SMCKeyRequest request{.completion = pass_on, .context = this, .key = 'TP2d', .length = 8};
+    ignore(smcReadWriteKey(bytes_of(request)));
+  }
+
+  void take_charge_path(Bytes payload) {
+    if (!compass_) return;
+    if (payload.size() != sizeof(ControllerChargePath)) return ignore(HMX_failure(IoStatus::bad_argument));
+    const auto charge = Reader(payload).read<ControllerChargePath>();
+    if (charge.path > 2) return HMX_log(kLogError, "unknown charge path %u", charge.path);
+    tell(compass_, kChargeCurrent, u64{charge.path == 1 ? charge.value : 0});
+    tell(compass_, kChargeVoltage, u64{charge.second_value});
+    if (motion_) tell(motion_, kChargePath, charge);
+  }
+
+  void take_state(Bytes payload) {
+    constexpr u16 kPinsAreReleased = 3;
+    const auto state = Reader(payload).read<ControllerState>();
+    if (payload.size() >= sizeof state && state.kind == kPinsAreReleased && state.state == 0) release_pins();
+    send(kControllerAcknowledge, ControllerAcknowledge());
+  }
+
+  static void release_pins() {
+    constexpr u32 kReleased = 0x10'040B, kSystemPin = 49;
+    for (const u32 pin : {0, 5, 6, 32, 33}) KSQ_require(pins.configure(pin, kReleased, nullptr));
+    KSQ_require(KSQ_dev_map_registers(&system_pins));
+    KSQ_require(system_pins.configure(kSystemPin, 0, nullptr));
+  }
+
+  ServiceRecord *compass_ = nullptr, *motion_ = nullptr;
+  CircularBuffer<SMCKeyRequest, kMostRequests + 1> requests_;
+  TimerRunLoopEventSource limit_{}, temperature_{};
+  u16 commands_ = 0, awaited_ = 0;
+  bool is_ready_ = false, waits_for_controller_ = false, is_under_way_ = false;
+};
+
+constinit SMCLink link;
+}  // namespace
+
+SERVICE(smc, link);

@@ -1,0 +1,74 @@
+// What the always-on processor and the system's management controller say to each other in packets (common/link/packet.h).
+#pragma once
+#include "common/types.h"
+
+enum ControllerPacket : u16 {
+  kControllerKey = 32,  // a ControllerKeyHeader and data; answered by a ControllerAnswer
+  kControllerAcknowledge = 33,
+
+  // Reports of the controller.
+  kControllerChargePath = 232,
+  kControllerReady = 233,
+  kControllerState = 236,
+};
+
+enum ControllerKeyOperation : u8 { kReadKey = 16, kWriteKey = 17 };
+
+struct ControllerKeyHeader {
+  ControllerKeyOperation operation;
+  u8 unused = 0;
+  u8 size;  // of the data
+  u8 unused_too = 0;
+  u32 key;  // four characters
+};
+static_assert(sizeof(ControllerKeyHeader) == 8);
+
+struct ControllerAnswer {
+  static constexpr u32 kShort = 4;  // data that lie in the header's second half; longer ones follow it
+
+  u8 result;  // 0: done
+  u8 unused;
+  u8 size;
+  u8 unused_too;
+  u8 short_data[kShort];
+};
+static_assert(sizeof(ControllerAnswer) == 8);
+
+struct ControllerAcknowledge {
+  u8 kind = 17;
+  u8 unused[3] = {};
+  u32 text = 'okgo';
+};
+
+struct [[gnu::packed]] ControllerChargePath {
+  u64 value, second_value;
+  u8 path;  // 0 to 2
+};
+
+struct [[gnu::packed]] ControllerState {
+  u16 kind;
+  u8 state;
+};
+
+// How the host tells where the two meet: property 209 of "smc-control".
+struct ControllerLinkDescriptor {
+  u64 unused;
+  u64 doorbell;  // addresses are physical
+  u32 doorbell_value, unused2;
+  u64 transmit;  // to the controller
+  u32 transmit_size, unused3[4];
+  u32 interrupt;
+  u64 receive;
+  u32 receive_size, unused4;
+};
+static_assert(sizeof(ControllerLinkDescriptor) == 72);
+
+enum ControllerControlProperty : u32 {
+  kControllerEnable = 208,  // u8
+  kControllerLink = 209,
+  kControllerOutput = 210,  // ControllerOutput
+};
+struct ControllerOutput {
+  u32 value;
+  u16 output, unused;  // 0 or 1
+};

@@ -1,0 +1,48 @@
+// image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
+// image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
+// image: TABLES _hmx_service __qvrevent _hmx_endpoint
+// The always-on image with a compass that reads keys of the management controller for its host.
+#include "hub/links/system_controller/keys.h"
+#include "tests/hub/controller.h"
+
+namespace {
+class PlayedCompass final : public HMXService {
+ public:
+  IoStatus setProperty(u32 key, Bytes data, Client) override {
+    for (Told& told : told_)
+      if (told.property == key || !told.property) {
+        told = {key, Reader(data).read<u64>()};
+        return IoStatus::ok;
+      }
+    return IoStatus::no_space;
+  }
+
+  void handleMessage(HMX_command& command) override {
+    Reader reader(command.data);
+    if (command.code == kToldValue) {
+      const u32 property = reader.read<u32>();
+      for (const Told& told : told_)
+        if (told.property == property) command.reply.write(told.value);
+      return HMX_command_complete(command, IoStatus::ok);
+    }
+    if (command.code != kReadController) return HMXService::handleMessage(command);
+    const auto answer = [](void* context, IoStatus status, const void* data, u64 length) {
+      HMX_command& command = *static_cast<HMX_command*>(context);
+      command.reply.write(data, length);
+      HMX_command_complete(command, status);
+    };
+    const u32 key = reader.read<u32>(), length = reader.read<u32>();
+    ignore(HMX_smc_request({.completion = answer, .context = &command, .key = key, .length = length}));
+  }
+
+ private:
+  struct Told {
+    u32 property;
+    u64 value;
+  };
+  Told told_[8]{};
+};
+constinit PlayedCompass compass;
+}  // namespace
+
+HMXService* HMX_played_service(std::string_view name) { return name == "compass" ? &compass : nullptr; }

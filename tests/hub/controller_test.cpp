@@ -1,0 +1,122 @@
+// The always-on image and the system's management controller, which is played here.
+#include "tests/hub/controller.h"
+
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "host/hub/system_controller.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() : HubMachine("tests/hub/controller") { session.boot(); }
+};
+
+struct Controller : testing::Test {
+  u16 read(u32 key, u32 length) {
+    const u32 request[] = {key, length};
+    return compass.send(kReadController, bytes_of(request));
+  }
+  const host::HubAnswer& answer_to(u16 tag, soc::Time patience = soc::kSecond) {
+    EXPECT_TRUE(session.run_until([&] { return compass.answers.contains(tag); }, patience)) << tag;
+    return compass.answers[tag];
+  }
+  u64 told(u32 property) { return Reader(compass.command(kToldValue, bytes_of(property)).data).read<u64>(); }
+  static host::HubBytes bytes(std::string_view text) {
+    const auto bytes = std::as_bytes(std::span(text));
+    return {bytes.begin(), bytes.end()};
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::SystemController controller{session, machine.driver};
+  host::HubService& compass = machine.driver.service("compass");
+  host::HubService& control = machine.driver.service("smc-control");
+};
+
+// Four wait until the controller is there, a fifth finds no place.
+TEST_F(Controller, AnswersRequestsOneByOne) {
+  controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("abcd")}, {'ab02', bytes("abcdefgh")}};
+  const u32 wanted[] = {'ab02', 'none', 'ab00', 'ab01', 'ab00'};
+  std::vector<u16> tags;
+  for (const u32 key : wanted) tags.push_back(read(key, 8));
+  EXPECT_EQ(answer_to(tags[4]).status, IoStatus::no_space);
+  EXPECT_FALSE(compass.answers.contains(tags[0]));
+
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  EXPECT_EQ(answer_to(tags[0]).data, bytes("abcdefgh"));
+  EXPECT_EQ(answer_to(tags[1]).status, IoStatus::error);
+  EXPECT_EQ(answer_to(tags[2]).data, bytes("ab"));
+  EXPECT_EQ(answer_to(tags[3]).data, bytes("abcd"));
+  EXPECT_EQ(controller.asked, (std::vector<u32>(wanted, wanted + 4)));
+}
+
+// Its late answer is not taken for that to the next request.
+TEST_F(Controller, ThatFallsSilentHoldsUpNobodyForLong) {
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("cd")}};
+  controller.delay = 600 * soc::kMillisecond;
+  const u16 first = read('ab00', 2), second = read('ab01', 2);
+  session.run_for(499 * soc::kMillisecond);
+  EXPECT_FALSE(compass.answers.contains(first));
+  controller.delay = 200 * soc::kMillisecond;
+  EXPECT_EQ(answer_to(first, 2 * soc::kMillisecond).status, IoStatus::timed_out);
+  EXPECT_EQ(answer_to(second).data, bytes("cd"));
+}
+
+TEST_F(Controller, StopsTheImageIfItNeverComes) {
+  read('ab00', 2);
+  EXPECT_TRUE(session.run_until_stopped(61 * soc::kSecond));
+  EXPECT_NE(session.describe_stop().find("SMC-BEV Link failed to be ready in time"), std::string::npos);
+}
+
+TEST_F(Controller, TellsTheCompassOfWhatDisturbsIt) {
+  controller.keys = {{'TP2d', bytes("\x01\x02\x03\x04\x05\x06\x07\x08")}};
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  session.run_for(1100 * soc::kMillisecond);
+  EXPECT_EQ(told(225), 0x0807'0605'0403'0201u);
+  for (const auto& [path, current] : {std::pair<u8, u64>{1, 10}, {2, 0}, {3, 0}}) {
+    controller.report(kControllerChargePath, bytes_of(ControllerChargePath{10, 20u + path, path}));
+    session.run_for(soc::kMillisecond);
+    EXPECT_EQ(told(213), current);
+    EXPECT_EQ(told(218), path < 3 ? 20u + path : 22) << "there is no path 3";
+  }
+}
+
+TEST_F(Controller, GetsItsPinsBack) {
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  soc::Storage& pins = machine.board.pins;
+  const u64 before = pins.get(4 * 5);
+  controller.report(kControllerState, bytes_of(ControllerState{3, 1}));
+  session.run_for(soc::kMillisecond);
+  EXPECT_EQ(controller.acknowledged, 1u);
+  EXPECT_EQ(pins.get(4 * 5), before);
+  controller.report(kControllerState, bytes_of(ControllerState{3, 0}));
+  session.run_for(soc::kMillisecond);
+  EXPECT_EQ(controller.acknowledged, 2u);
+  EXPECT_NE(pins.get(4 * 5), before);
+}
+
+TEST_F(Controller, SwitchesOutputsForTheHost) {
+  controller.keys = {{'gP23', {}}, {'gP26', {}}};
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  const struct {
+    ControllerOutput output;
+    u32 key, written;
+  } cases[] = {{{0x100, 0, 0}, 'gP23', 0x300'0000}, {{0x001, 1, 0}, 'gP26', 0x300'0001},
+               {{0x101, 0, 0}, 'gP23', 0x300'0003}, {{0x002, 0, 0}, 'gP23', 0x300'0003},
+               {{0x200, 0, 0}, 'gP23', 0x300'0003}, {{0x000, 2, 0}, 'gP26', 0x300'0001}};
+  for (const auto& [output, key, written] : cases) {
+    EXPECT_EQ(control.set(kControllerOutput, output), IoStatus::ok);
+    session.run_for(soc::kMillisecond);
+    EXPECT_EQ(Reader(controller.keys[key]).read<u32>(), written) << output.value << ' ' << output.output;
+  }
+}
+
+TEST_F(Controller, IsConnectedOnce) {
+  EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
+  EXPECT_EQ(control.set(kControllerLink, u64{0}), IoStatus::bad_argument);
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  EXPECT_EQ(control.set(kControllerLink, ControllerLinkDescriptor{}), IoStatus::error);
+}
+}  // namespace
