@@ -2,6 +2,7 @@
 // It is up when its services are there.
 #pragma once
 #include "host/hub/driver.h"
+#include "host/hub/packed_log.h"
 #include "host/machine.h"
 #include "soc/hub/board.h"
 
@@ -15,6 +16,7 @@ class HubMachine : public Machine {
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has none
   HubDriver driver{session};
+  PackedLog log{session};  // of the services
 
  private:
   Buffer place(std::string_view segment, u32 patch);

@@ -4,6 +4,7 @@
 #include "hub/framework/dram/access.h"
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/endpoints/table.h"
+#include "hub/framework/logging/packed_log.h"
 #include "hub/framework/patches.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/startup.h"
@@ -49,12 +50,14 @@ void HMX_init() {
   _hmx_endpoints_attach_services();
   _hmx_services_system_ready();
   _hmx_services_announce();
+  HMX_os_log(4, "===( BEV IS READY )===");
   ignore(KSQ_syslog(1, __FILE__, __LINE__, "===( BEV IS READY )==="));
   if (hub_patch_nap_enable.read()) _ksq_power_hold_update(false);
 }
 
 void HMX_framework_init() {
   KSQ_mgmt_wait_for_services();
+  BEV_oslog_init();
   HMX_board_early_init();
   HMX_init();
   ignore(_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN));

@@ -1,5 +1,6 @@
 #include "hub/framework/log.h"
 
+#include "hub/framework/logging/packed_log.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/module_name.h"
 #include "kernel/power/power.h"
@@ -13,8 +14,8 @@ void HMX_log_line(u32 level, const char* file, u32 line, const char* format, ...
 }
 
 IoStatus HMX_failure(IoStatus status, const char* file, u32 line) {
-  HMX_log_line(kLogError, file, line, "[%s:%d] AssertMacros: %s error: %x", ModuleName(file).text, line, " ",
-               static_cast<u32>(status));
+  HMX_os_log(kLogError, "[%s:%d] AssertMacros: %s error: %x", ModuleName(file).text, line, " ",
+             static_cast<u32>(status));
   return status;
 }
 

@@ -1,0 +1,172 @@
+#include "host/hub/packed_log.h"
+
+#include <algorithm>
+
+#include "common/bytes.h"
+#include "common/reader.h"
+#include "host/text.h"
+
+namespace host {
+namespace {
+constexpr u32 kEndpoint = 8;
+
+struct Argument {
+  LogItem kind;
+  u64 number;
+  std::string text;
+};
+
+std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
+  Reader reader(bytes);
+  reader.read<u8>();  // whether there are strings
+  struct Place {
+    u16 offset, size;
+  };
+  std::vector<Argument> arguments(reader.read<u8>());
+  std::vector<Place> places;
+  for (Argument& argument : arguments) {
+    argument.kind = reader.read<LogItem>();
+    const u8 size = reader.read<u8>();
+    const auto value = reader.take(size);
+    if (argument.kind == kLogString)
+      places.push_back(Reader(value).read<Place>());
+    else if (argument.kind == kLogBytes)
+      for (const std::byte byte : value) argument.text += print("%02x", static_cast<u32>(byte));
+    else
+      std::ranges::copy(value.first(std::min(value.size(), sizeof(u64))),
+                        writable_bytes_of(argument.number).begin());
+  }
+  const auto strings = reader.take(reader.left());
+  auto place = places.begin();
+  for (Argument& argument : arguments) {
+    if (argument.kind != kLogString) continue;
+    const auto [offset, size] = *place++;
+    if (offset + size > strings.size()) throw std::runtime_error("a string outside of its record");
+    argument.text.assign(reinterpret_cast<const char*>(strings.data()) + offset, size);
+  }
+  return arguments;
+}
+
+// The value as wide as the format wants it.
+std::string expand(std::string directive, const Argument& argument) {
+  const char conversion = directive.back();
+  if (argument.kind != kLogScalar) return argument.text;
+  directive.pop_back();
+  std::erase_if(directive,
+                [](char c) { return std::string_view("hlzjt").find(c) != std::string_view::npos; });
+  const bool is_signed = conversion == 'd' || conversion == 'i';
+  if (conversion == 'c' || conversion == 's') return print("%#lx", argument.number);
+  directive += conversion == 'p' ? "#lx" : std::string("l") + conversion;
+  const std::string format = directive;
+  char text[64];
+  const u64 value = is_signed && argument.number >> 32 == 0
+                        ? static_cast<u64>(static_cast<s32>(argument.number))
+                        : argument.number;
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+  std::snprintf(text, sizeof text, format.c_str(), value);
+#pragma GCC diagnostic pop
+  return text;
+}
+}  // namespace
+
+std::string expand_record(const std::string& format, std::span<const std::byte> bytes) {
+  const auto arguments = read_arguments(bytes);
+  auto argument = arguments.begin();
+  std::string text;
+  for (std::size_t at = 0; at < format.size(); ++at) {
+    if (format[at] != '%') {
+      text += format[at];
+      continue;
+    }
+    const std::size_t end = format.find_first_of("diuxXpsc%", at + 1);
+    if (end == std::string::npos) throw std::runtime_error("no log format: " + format);
+    if (format[end] == '%')
+      text += '%';
+    else if (argument == arguments.end())
+      throw std::runtime_error("too few arguments for: " + format);
+    else
+      text += expand(format.substr(at, end + 1 - at), *argument++);
+    at = end;
+  }
+  return text;
+}
+
+PackedLog::PackedLog(Session& session) : session_(session), endpoint_(session.mailbox[kEndpoint]) {
+  endpoint_.on_message([this](u64 word) { receive(word); });
+  session.languages[kEndpoint] = {"oslog", [](bool from_host, u64 message) -> std::string {
+                                    const PackedLogWord word{message};
+                                    if (word.request == kLogIsWritten)
+                                      return print("written up to %#lx", +word.index);
+                                    if (word.request == kLogIsRead)
+                                      return print("read up to %#lx", +word.index);
+                                    if (word.request == kLogFetch) return "tell me all";
+                                    return from_host ? "here is the ring" : "wants a ring";
+                                  }};
+}
+
+void PackedLog::receive(u64 message) {
+  const PackedLogWord word{message};
+  if (word.request == kLogIsWritten) return read(word);
+  const auto answer = session_.memory.lend(message, memory_);
+  if (!answer) throw std::runtime_error("the log wants no memory that makes sense");
+  unread_.reset();
+  endpoint_.send(*answer);
+}
+
+bool PackedLog::has_line(std::string_view text) const {
+  return std::ranges::any_of(lines, [&](auto& line) { return line.text.find(text) != std::string::npos; });
+}
+
+void PackedLog::fetch() {
+  PackedLogWord word;
+  word.request = kLogFetch;
+  endpoint_.send(word.word);
+}
+
+void PackedLog::set_reading(bool on) {
+  is_reading_ = on;
+  if (on && unread_) read({*unread_});
+}
+
+void PackedLog::read(PackedLogWord news) {
+  unread_ = news.word;
+  if (!is_reading_) return;
+  unread_.reset();
+  const u64 room = memory_.bytes.size() - sizeof(PackedLogRing);
+  ring_ = {memory_.bytes.data() + sizeof(PackedLogRing),
+           static_cast<u32>(std::min<u64>(memory_.at<PackedLogRing>().capacity, room))};
+  if (news.index >= ring_.capacity || news.read_index >= ring_.capacity)
+    throw std::runtime_error("the log ends outside of its ring");
+  for (u32 at = static_cast<u32>(news.read_index); at != news.index;) at = read_batch(at);
+  news.request = kLogIsRead;
+  endpoint_.send(news.word);
+}
+
+u32 PackedLog::read_batch(u32 at) {
+  const auto batch = ring_.read_as<PackedLogBatch>(at);
+  at = ring_.after(at, sizeof batch);
+  for (u32 left = batch.entries; left-- > 0;) {
+    const auto entry = ring_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
+    std::vector<std::byte> record(entry.size);
+    ring_.read(ring_.after(at, PackedLogEntry::kSize), record);
+    take(batch.type, entry, record);
+    at = ring_.after(at, PackedLogEntry::kSize + static_cast<u32>(record.size()));
+  }
+  return at;
+}
+
+void PackedLog::take(u8 type, const PackedLogEntry& entry, std::span<const std::byte> record) {
+  if (type == kTraceRecords) {
+    trace.emplace_back(record.begin(), record.end());
+    return;
+  }
+  const auto texts = session_.image.segment("__OS_LOG").content;
+  Reader reader(record);
+  const u32 offset = reader.read<u32>();
+  if (offset >= texts.size()) throw std::runtime_error("a log record without a text");
+  lines.push_back({entry.time, static_cast<u8>(entry.level),
+                   expand_record(text_of(texts.subspan(offset)), reader.take(reader.left()))});
+}
+
+}  // namespace host

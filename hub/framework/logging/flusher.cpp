@@ -1,0 +1,57 @@
+#include "hub/framework/logging/flusher.h"
+
+#include "kernel/assert.h"
+#include "kernel/memory/mc.h"
+#include "kernel/protocol/buffer_word.h"
+
+constinit LogFlusher HMX_log_flusher;
+LogConsumer& KSQ_log_consumer = HMX_log_flusher;
+
+void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
+  constexpr u64 kWanted = 65536;
+  endpoint_ = endpoint;
+  has_records_.setAction<&LogFlusher::flush>(this, run_loop);
+  u64 answer;
+  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
+  KSQ_require(KSQ_mbi_endpoint_receive_msg(endpoint, &answer, KSQ_WAIT_FOREVER));
+  const SharedBuffer given = decode_buffer(answer);
+  void* memory;
+  KSQ_mc_cookie cookie;
+  KSQ_require(KSQ_mc_register_remote(given.address, given.size, &memory, &cookie, 0));
+  KSQ_require(KSQ_mc_assume(cookie));
+  log_.use({static_cast<std::byte*>(memory), given.size});
+  KSQ_require(KSQ_mbi_endpoint_attach(endpoint, take_word, this));
+}
+
+KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
+  coalescer.next = coalescers_;
+  __atomic_store_n(&coalescers_, &coalescer, __ATOMIC_RELEASE);
+  return KSQ_ST_OK;
+}
+
+bool LogFlusher::take_word(void* context, u64 message) {
+  LogFlusher& flusher = *static_cast<LogFlusher*>(context);
+  const PackedLogWord word{message};
+  if (word.request == kLogIsRead) flusher.host_has_read_ = static_cast<u32>(word.index);
+  flusher.notify();
+  return true;
+}
+
+void LogFlusher::setPaused(bool on) {
+  is_paused_ = on;
+  if (!on) notify();
+}
+
+void LogFlusher::flush() {
+  log_.was_read(host_has_read_);
+  move_records();
+  if (is_paused_ || log_.is_being_read() || !log_.has_news()) return;
+  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.tell().word, KSQ_WAIT_FOREVER));
+}
+
+// What finds no room waits where it is until the host has read.
+void LogFlusher::move_records() {
+  for (LogCoalescer* from = coalescers_; from; from = from->next)
+    if (const auto entries = from->written(); entries.count && log_.write(*from, entries) == KSQ_ST_OK)
+      from->release(entries);
+}

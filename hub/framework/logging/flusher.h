@@ -1,0 +1,27 @@
+// Takes the records out of all coalescers to the host's memory, and tells the host.
+#pragma once
+#include "hub/framework/dram/event_source.h"
+#include "hub/framework/logging/persistent_log.h"
+#include "kernel/host/endpoint.h"
+
+class LogFlusher final : public LogConsumer {
+ public:
+  void start(RunLoop& run_loop, _ksq_endpoint_handle endpoint);  // until the host has provided the memory
+
+  KSQ_status attach(LogCoalescer& coalescer) override;
+  void notify() override { has_records_.request(); }
+  void setPaused(bool on);  // the host is not told meanwhile
+
+ private:
+  static bool take_word(void* flusher, u64 word);
+  void flush();
+  void move_records();
+
+  DRAMRunLoopEventSource2 has_records_;
+  PersistentLog log_;
+  LogCoalescer* coalescers_ = nullptr;
+  _ksq_endpoint_handle endpoint_ = 0;
+  u32 host_has_read_ = 0;
+  bool is_paused_ = false;
+};
+extern LogFlusher HMX_log_flusher;

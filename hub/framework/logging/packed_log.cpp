@@ -1,0 +1,78 @@
+#include "hub/framework/logging/packed_log.h"
+
+#include "hub/framework/log.h"
+#include "hub/framework/logging/flusher.h"
+#include "hub/framework/run_loops/endpoint_source.h"
+#include "kernel/assert.h"
+#include "kernel/power/power.h"
+
+namespace {
+constexpr u32 kEndpoint = 8, kRoom = 8192;
+constexpr u64 kQuietStart = 30'000'000;  // microseconds
+
+constinit LogCoalescer coalescer;
+constinit bool is_ready = false;
+
+struct Resumption {
+  void resume();
+
+  TimerRunLoopEventSource source{};
+  bool is_pending = true;
+};
+constinit Resumption resumption;
+
+constinit _ksq_lock lock;  // guards the levels
+constinit LogLevels levels;
+constinit bool is_host_awake = true;
+
+u8 apply_levels() {
+  const u8 level = is_host_awake ? levels.awake : levels.asleep;
+  if (level >= LogCoalescer::kLowestLevel && level <= 7) coalescer.minimum_level = level;
+  return level;
+}
+
+void Resumption::resume() {
+  is_pending = false;
+  source.stop();
+  HMX_log_flusher.setPaused(false);
+  HMX_log(1, "BEV os log persistence resumed");
+  HMX_os_log(4, "BEV os log persistence resumed");
+}
+
+void follow_host(void*, const KSQ_power_change& change) {
+  if (!change.reaches_on() && !change.leaves_on()) return;
+  u8 level;
+  {
+    const LockGuard guard(lock);
+    is_host_awake = change.reaches_on();
+    level = apply_levels();
+  }
+  HMX_os_log(4, "BEV log power transition %s, new level = %d", is_host_awake ? "awake" : "sleep", level);
+  if (!resumption.is_pending) return HMX_log_flusher.setPaused(!is_host_awake);
+  is_host_awake ? resumption.source.after(0) : resumption.source.stop();
+}
+}  // namespace
+
+LogCoalescer* HMX_log_coalescer() { return is_ready ? &coalescer : nullptr; }
+LogLevels HMX_log_levels() { return levels; }
+void HMX_set_log_levels(LogLevels wanted) {
+  const LockGuard guard(lock);
+  levels = wanted;
+  apply_levels();
+}
+
+void BEV_oslog_init() {
+  static RunLoop run_loop;
+  HMX_log(1, "Start BEV OSLog init");
+  wait_for_endpoint(kEndpoint);
+  run_loop.init("os_log_wl", nullptr, 2048, 13);
+  HMX_log_flusher.setPaused(true);
+  HMX_log_flusher.start(run_loop, kEndpoint);
+  KSQ_require(_ksq_log_coalescer_init(&coalescer, kLogRecords, kRoom, nullptr));
+  resumption.source.init<&Resumption::resume>(&resumption);
+  HMX_main_runloop.addEventSource(resumption.source);
+  resumption.source.after(kQuietStart);
+  KSQ_require(_ksq_power_register_ap_callback(follow_host, nullptr));
+  is_ready = true;
+  HMX_log(1, "BEV os log initialized");
+}

@@ -1,0 +1,27 @@
+// The log of the services: their records go to the host packed, and only it has the texts. They may be written from
+// everywhere, cost little, and wait until the host is awake or many have come together. Lines of text for the system log:
+// hub/framework/log.h.
+//
+//   HMX_os_log(kLogError, "%s: queue is full (%d)", name, id);
+#pragma once
+#include "hub/framework/logging/packed_record.h"
+
+// A format as printf has it, whose strings are copied. Not for inline functions and templates.
+#define HMX_os_log(level, format, ...)                                                               \
+  do {                                                                                               \
+    [[gnu::section(".log_strings")]] static constexpr char _text[] = format;                         \
+    if (false) _hmx_check_format(format __VA_OPT__(, ) __VA_ARGS__);                                 \
+    ignore(_ksq_os_log_write(HMX_log_coalescer(), level, _text, LogArguments(__VA_ARGS__).bytes())); \
+  } while (false)
+[[gnu::format(printf, 1, 2)]] inline void _hmx_check_format(const char*, ...) {}
+
+LogCoalescer* HMX_log_coalescer();  // null until the log has started
+
+void BEV_oslog_init();  // waits for the host, who provides the memory
+
+// The lowest level that is written, while the host is awake and while it sleeps.
+struct LogLevels {
+  u8 awake = 3, asleep = 4;
+};
+LogLevels HMX_log_levels();
+void HMX_set_log_levels(LogLevels levels);

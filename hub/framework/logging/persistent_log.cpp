@@ -1,0 +1,83 @@
+#include "hub/framework/logging/persistent_log.h"
+
+#include <cstring>
+
+#include "common/bytes.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/cache.h"
+
+void PersistentLog::use(std::span<std::byte> memory) {
+  const PackedLogRing ring{kLogRecords, 1, static_cast<u32>(memory.size() - sizeof ring)};
+  std::memcpy(memory.data(), &ring, sizeof ring);
+  KSQ_cache_clean(memory.data(), sizeof ring);
+  bytes_ = {memory.data() + sizeof ring, ring.capacity};
+}
+
+KSQ_status PersistentLog::write(const LogCoalescer& from, const LogCoalescer::Entries& entries) {
+  const u32 size = entries.size + u32{sizeof(PackedLogBatch)};
+  if (size >= bytes_.capacity)
+    KSQ_abort("LOG: entries sz > coalescer sz (%zu > %zu)", u64{size}, u64{bytes_.capacity});
+  if (!make_room(size)) return KSQ_ST_FULL;
+  u32 count = 0;
+  const u32 end = copy_entries(from, entries, bytes_.after(write_, sizeof(PackedLogBatch)), count);
+  if (!count) return KSQ_ST_OK;
+  bytes_.write(write_, bytes_of(PackedLogBatch{from.type, from.subtype, count}));
+  clean(write_, end);
+  write_ = end;
+  return KSQ_ST_OK;
+}
+
+u32 PersistentLog::copy_entries(const LogCoalescer& from, const LogCoalescer::Entries& entries, u32 to,
+                                u32& count) const {
+  u32 at = entries.start;
+  for (u32 left = entries.count; left-- > 0;) {
+    const auto header = from.bytes.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
+    const u32 size = PackedLogEntry::kSize + static_cast<u32>(header.size);
+    if (header.level >= minimum_level) {
+      std::byte entry[PackedLogEntry::kSize + PackedLogEntry::kLongestRecord];
+      from.bytes.read(at, std::span(entry).first(size));
+      bytes_.write(to, std::span(entry).first(size));
+      to = bytes_.after(to, size);
+      ++count;
+    }
+    at = from.bytes.after(at, size);
+  }
+  return to;
+}
+
+bool PersistentLog::make_room(u32 size) {
+  while (size >= bytes_.capacity - bytes_.distance(read_, write_)) {
+    if (is_being_read()) return false;
+    discard_batch();
+  }
+  return true;
+}
+
+void PersistentLog::discard_batch() {
+  const auto batch = bytes_.read_as<PackedLogBatch>(read_);
+  u32 at = bytes_.after(read_, sizeof batch);
+  for (u32 left = batch.entries; left-- > 0;) {
+    const auto entry = bytes_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
+    at = bytes_.after(at, PackedLogEntry::kSize + static_cast<u32>(entry.size));
+  }
+  read_ = told_ = at;
+}
+
+PackedLogWord PersistentLog::tell() {
+  told_ = write_;
+  PackedLogWord word;
+  word.request = kLogIsWritten;
+  word.index = write_;
+  word.read_index = read_;
+  return word;
+}
+
+void PersistentLog::was_read(u32 end) {
+  if (end == told_) read_ = end;
+}
+
+void PersistentLog::clean(u32 start, u32 end) const {
+  if (start <= end) return KSQ_cache_clean(bytes_.data + start, end - start);
+  KSQ_cache_clean(bytes_.data + start, bytes_.capacity - start);
+  KSQ_cache_clean(bytes_.data, end);
+}
