@@ -54,8 +54,11 @@ TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
     EXPECT_EQ(window.get(offset), value) << std::hex << offset << ", to become " << value;
 }
 
-TEST_F(HubStart, GivesPinsToTheBlocksThatUseThem) {
-  session.boot();
+TEST(HubPins, BelongToTheBlocksThatUseThem) {
+  soc::HubBoardOptions no_drivers;
+  for (const char* const missing : {"no-imu", "no-barometer"}) no_drivers.choose(missing);
+  host::HubMachine machine("hubfw", {}, no_drivers);
+  machine.session.boot();
   std::set<u32> passed_on;
   for (const u32 pin : {0x74, 0x26, 0x4F, 0x7A, 0x75, 0x10}) {
     machine.board.pins.function(pin) = [&passed_on, pin](bool) { passed_on.insert(pin); };
