@@ -25,19 +25,52 @@ constexpr u32 kTransportGroup = 4;
 enum RadioMessageId : u32 {  // of commands and their responses
   kRadioHello = 0x00,
   kRangeDisable = 0x03,
+  kRadioSleep = 0x06,
+  kRadioPowerStatistics = 0x09,
   kRangeEnablePeerToPeer = 0x10,
   kRangeEnablePointToShare = 0x11,
+  kRadioMacAddress = 0x12,
+  kRadioUpdate = 0x14,  // of an advertisement's session
+  kRadioLowPowerEmission = 0x24,
   kRangeEnableGeneralized = 0x25,
   kRangeEnableGeneralizedND = 0x26,
+  kRadioGeneralizedUpdate = 0x27,
+  kRadioSessionData = 0x28,
+  kRadioSubrate = 0x29,
   kRangeEnableFira = 0x40,
   kRangeEnableKeyBased = 0x50,
+  kRadioGetKey = 0x51,
+  kRadioSetKey = 0x52,
+  kRadioCapabilities = 0x53,
+  kRadioDeleteKeys = 0x57,
+  kRadioTest = 0x100,
 };
 constexpr bool is_range_enable(u32 id) {
   return id == kRangeEnablePeerToPeer || id == kRangeEnablePointToShare || id == kRangeEnableGeneralized ||
          id == kRangeEnableGeneralizedND || id == kRangeEnableFira || id == kRangeEnableKeyBased;
 }
 
-enum RadioEventId : u32 { kRangeResult = 0x201, kRangeComplete = 0x203 };
+enum RadioEventId : u32 {
+  kSubrateChanged = 0x29,
+  kKeyCreated = 0x51,
+  kInitiatorBlockComplete = 0x54,
+  kResponderBlockComplete = 0x55,
+  kKeyChanged = 0x56,
+  kRangeResult = 0x201,
+  kRangeComplete = 0x203,
+  kRangeDebugResult = 0x204,
+  kEvent205 = 0x205,
+  kMSFComplete = 0x206,
+  kSSFComplete = 0x207,
+  kShareUpdateComplete = 0x208,
+  kEvent209 = 0x209,
+  kBluetoothTime = 0x20A,
+  kPeerTimestamp = 0x20C,
+  kArrivalAngleData = 0x20E,
+  kArrivalTimeData = 0x20F,
+  kGeneralizedUpdateComplete = 0x213,
+  kApplicationPayload = 0x214,
+};
 enum RadioTransportId : u32 { kFragmentAnswer = 1, kTransportError = 2 };
 
 enum RadioStatus : u16 {
@@ -47,6 +80,7 @@ enum RadioStatus : u16 {
   kRadioCompleted = 17,
   kRadioYielded = 20,
   kRadioWrongSync = 22,
+  kRadioSequenceExhausted = 73,
 };
 // Others are from a firmware that this one does not know.
 constexpr bool is_known_radio_status(u16 status) {

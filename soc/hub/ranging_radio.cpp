@@ -42,7 +42,11 @@ RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
       commands_(*this, &RangingRadio::exchange_command, &RangingRadio::end_command),
       frames_(*this, &RangingRadio::exchange_frame, &RangingRadio::end_frame),
       data_(*this, &RangingRadio::exchange_data),
-      wake_(chip, [this] { pulse(); }),
+      wake_(chip,
+            [this] {
+              wake_.set(kPatience);
+              pulse();
+            }),
       next_frame_(chip, [this] { offer_frame(); }) {
   pins.output(kTimeSyncPin) = [this](bool level) {
     if (level) synchronise();
@@ -81,10 +85,13 @@ u32 RangingRadio::exchange_command(u32 word) {
   const RadioAccessHeader header = Reader(bytes_of(words_[0])).read<RadioAccessHeader>();
   if (words_.size() == 1 || header.access != RadioAccess::read) return 0;
   const u16 index = static_cast<u16>(header.index + words_.size() - 2);
-  return index == kStatusRegister ? status_ : registers_[index];
+  if (index != kStatusRegister) return registers_[index];
+  has_told_status_ = true;
+  return status_;
 }
 
 void RangingRadio::end_command() {
+  if (std::exchange(has_told_status_, false)) wake_.cancel();
   const RadioAccessHeader header = Reader(bytes_of(words_.at(0))).read<RadioAccessHeader>();
   const std::span content = std::span(words_).subspan(1);
   if (header.access == RadioAccess::write) {

@@ -78,7 +78,8 @@ class RangingRadio {
   u32 status_ = 0;
   u32 segment_ = 0, segment_size_ = 0;  // that it waits for
   std::map<u16, u32> registers_;
-  Alarm wake_;
+  Alarm wake_;  // until the status has been read
+  bool has_told_status_ = false;
 
   std::deque<KessaOSPacket> to_send_;
   Alarm next_frame_;

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "common/reader.h"
-#include "host/hub/machine.h"
+#include "host/hub/ranging_firmware.h"
 #include "hub/ranging/link/transport.h"
 
 namespace {
@@ -25,19 +25,10 @@ struct RangingLink : testing::Test {
     return static_cast<u32>(std::ranges::count(transport.reports, u16{type}, &host::HubReport::type));
   }
 
-  IoStatus load() {
-    RadioFirmware descriptor{};
-    for (u32 i = 0; i < 3; ++i) {
-      if (!memory[i].address) memory[i] = session.memory.allocate(kSizes[i]);
-      for (u32 at = 0; at < kSizes[i]; ++at) memory[i].bytes[at] = std::byte(at * 7 + i);
-      descriptor.segments[i] = {memory[i].address, 64, kSizes[i] / 64, kSizes[i], 0};
-    }
-    return transport.command(kLoadRadio, bytes_of(descriptor)).status;
-  }
   void start_radio() {
     radio.power_on();
     run(1);
-    ASSERT_EQ(load(), IoStatus::ok);
+    ASSERT_EQ(firmware.load(), IoStatus::ok);
     run(500);
     ASSERT_EQ(states().back(), u32{kRadioWorks});
   }
@@ -48,21 +39,19 @@ struct RangingLink : testing::Test {
     return transport.command(kSendToRadio, bytes_of(request).first(request.size())).status;
   }
 
-  static constexpr u32 kSizes[] = {4096, 100'032, 64'000};
   Booted machine;
   host::Session& session = machine.session;
   soc::RangingRadio& radio = machine.board.ranging_radio;
   host::HubService& transport = machine.driver.service("rhune");
-  host::Buffer memory[3]{};
+  host::RangingFirmware firmware{machine};
 };
 
 TEST_F(RangingLink, LoadsTheRadio) {
-  EXPECT_EQ(load(), IoStatus::unsupported) << "the radio has not asked for it";
+  EXPECT_EQ(firmware.load(), IoStatus::unsupported) << "the radio has not asked for it";
   start_radio();
   EXPECT_EQ(states(), (std::vector<u32>{kRadioWantsFirmware, kRadioLoads, kRadioWorks}));
   for (u32 i = 0; i < 3; ++i)
-    EXPECT_TRUE(
-        std::ranges::equal(std::as_bytes(std::span(radio.firmware[i])), memory[i].bytes.first(kSizes[i])))
+    EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(radio.firmware[i])), firmware.segments[i].bytes))
         << i;
 }
 

@@ -1,9 +1,10 @@
-// The services that the image has, what the one for the image itself answers, and what the sensors feel while the wrist
-// moves. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
+// The services that the image has, what the one for the image itself answers, what the sensors feel while the wrist moves,
+// and how far away another device is. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
 #include <iostream>
+#include <utility>
 
 #include "common/reader.h"
-#include "host/hub/machine.h"
+#include "host/hub/ranging.h"
 #include "host/text.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
@@ -86,10 +87,29 @@ void show_motion(host::HubMachine& machine) {
   std::cout << host::table(rows);
 }
 
+void show_ranging(host::HubMachine& machine) {
+  constexpr u16 kTicket = 1;
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+  host::Ranging ranging(machine);
+  std::cout << "\nthe ranging radio has its firmware; another device comes nearer:\n";
+  ignore(ranging.request(kTicket));
+  machine.session.run_for(30 * soc::kMillisecond);  // meanwhile the hub learns the radio's time
+  ignore(ranging.start(kTicket, 0));
+  host::Rows rows{{"seconds", "metres"}};
+  for (radio.distance = 3; rows.size() < 7; radio.distance -= 0.45) {
+    machine.session.run_until([&] { return !ranging.ranges.empty(); });
+    for (const auto& [ticket, time, metres] : std::exchange(ranging.ranges, {}))
+      rows.push_back({host::seconds(time * soc::kMicrosecond), print("%.2f", metres)});
+  }
+  ignore(ranging.cancel(kTicket));
+  std::cout << host::table(rows);
+}
+
 const Demonstration demonstration("hubfw", [](host::Machine& any) {
   auto& machine = dynamic_cast<host::HubMachine&>(any);
   show_services(machine.driver);
   speak_with_application(machine);
   show_motion(machine);
+  show_ranging(machine);
 });
 }  // namespace

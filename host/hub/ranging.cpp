@@ -1,0 +1,68 @@
+#include "host/hub/ranging.h"
+
+#include "common/reader.h"
+#include "hub/ranging/link/transport.h"
+
+namespace host {
+
+Ranging::Ranging(HubMachine& machine) : machine_(machine) {
+  supervisor_.on_report = [this](const HubReport& report) { receive(report); };
+  open();
+}
+
+void Ranging::open() {
+  machine_.board.ranging_radio.power_on();
+  machine_.session.run_for(soc::kMillisecond);
+  HubService& transport = machine_.driver.service("rhune");
+  transport.reports.clear();
+  const auto works = [&] {
+    for (const HubReport& report : transport.reports)
+      if (report.type == kRadioState && Reader(report.data).read<u32>() == kRadioWorks) return true;
+    return false;
+  };
+  if (firmware_.load() != IoStatus::ok || !machine_.session.run_until(works) ||
+      supervisor_.set(kUwbCommsRoute, u8{true}) != IoStatus::ok)
+    throw std::runtime_error("the ranging radio cannot be taken into use");
+}
+
+IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
+  const u32 command = radio_message(kRadioCommand, kind.range_enable);
+  ServiceRequest request{};
+  request.ticket = request.request_ticket = ticket;
+  request.session_type = kind.session_type;
+  request.kind = kind.kind;
+  request.outlives_host_sleep = outlives_sleep;
+  std::memcpy(request.range_enable, &command, sizeof command);
+  return say(kNewServiceRequest, request);
+}
+IoStatus Ranging::start(u16 ticket, u64 microseconds) {
+  return say(kTriggerRangingStart, RangingTrigger{.ticket = ticket, .offset = microseconds});
+}
+IoStatus Ranging::stop(u16 ticket) { return say(kTriggerRangingStop, ticket); }
+IoStatus Ranging::cancel(u16 ticket) { return say(kCancelServiceRequest, ticket); }
+IoStatus Ranging::reset() { return supervisor_.command(kResetJobs).status; }
+
+void Ranging::receive(const HubReport& message) {
+  if (message.data.size() != sizeof(RhuneHostReport))
+    throw std::runtime_error("a ranging report of the wrong size");
+  const auto report = Reader(message.data).read<RhuneHostReport>();
+  switch (report.kind) {
+    case HostReportKind::measurement: {
+      const auto measurement = report.as<RangeMeasurement>();
+      const auto radio = std::as_bytes(std::span(&measurement.radio, 1));
+      const auto result = Reader(radio.subspan(offsetof(RhunePacketRecord, header))).read<RangeResultEvent>();
+      ranges.push_back({measurement.ticket, measurement.time, result.millimetres / 1000.0});
+      break;
+    }
+    case HostReportKind::job_event: {
+      const auto event = report.as<RhuneJobEvent>();
+      events.push_back({event.ticket, event.event, event.reason});
+      break;
+    }
+    case HostReportKind::error: errors.push_back(report.as<RhuneErrorRecord>()); break;
+    case HostReportKind::queue_drained: ++resets; break;
+    default: others.push_back(report);
+  }
+}
+
+}  // namespace host

@@ -1,0 +1,59 @@
+// The host's daemon that wants to know how far away other devices are:
+//
+//   host::Ranging ranging(machine);
+//   ranging.request(7);
+//   ranging.start(7, 5000);
+//   machine.session.run_until([&] { return !ranging.ranges.empty(); });
+#pragma once
+#include "host/hub/ranging_firmware.h"
+#include "hub/ranging/protocol.h"
+
+namespace host {
+
+class Ranging {
+ public:
+  explicit Ranging(HubMachine& machine);
+  void open();  // loads the radio and takes it into use, again after it has restarted
+
+  // A session with another device, by a number of the host's choice.
+  struct Kind {
+    u8 kind;
+    u32 session_type, range_enable;
+  };
+  static constexpr Kind kFira{103, 24, kRangeEnableFira}, kPeerToPeer{100, 17, kRangeEnablePeerToPeer};
+  IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
+  HubService& service() { return supervisor_; }
+  IoStatus start(u16 ticket, u64 microseconds);  // from now
+  IoStatus stop(u16 ticket);
+  IoStatus cancel(u16 ticket);
+  IoStatus reset();
+
+  struct Range {
+    u16 ticket;
+    u64 time;  // microseconds
+    double metres;
+  };
+  struct Event {
+    u16 ticket;
+    u8 event, reason;
+    bool operator==(const Event&) const = default;
+  };
+  std::vector<Range> ranges;
+  std::vector<Event> events;
+  std::vector<RhuneErrorRecord> errors;
+  u32 resets = 0;  // that are complete
+  std::vector<RhuneHostReport> others;
+
+ private:
+  void receive(const HubReport& report);
+  template <typename Packet>
+  IoStatus say(RhuneSupervisorCommand command, const Packet& packet) {
+    return supervisor_.command(command, bytes_of(packet)).status;
+  }
+
+  HubMachine& machine_;
+  RangingFirmware firmware_{machine_};
+  HubService& supervisor_ = machine_.driver.service("rhune-supervisor");
+};
+
+}  // namespace host

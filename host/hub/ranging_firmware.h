@@ -1,0 +1,21 @@
+// The ranging radio's firmware in the host's memory. What it says is known to nobody but the radio.
+#pragma once
+#include <array>
+
+#include "host/hub/machine.h"
+
+namespace host {
+
+class RangingFirmware {
+ public:
+  explicit RangingFirmware(HubMachine& machine);
+
+  IoStatus load();  // the radio tells by its reports how far it is
+
+  std::array<Buffer, 3> segments;
+
+ private:
+  HubMachine& machine_;
+};
+
+}  // namespace host

@@ -1,0 +1,79 @@
+#include "hub/ranging/clocks/ranging_clocks.h"
+
+#include <cmath>
+
+#include "hub/ranging/log.h"
+
+void RangingClocks::init(RunLoop& run_loop, void (*on_timeout)(void* context), void* context) {
+  on_timeout_ = on_timeout;
+  context_ = context;
+  bluetooth_timeout_.init<&RangingClocks::give_up_on_bluetooth>(this);
+  run_loop.addEventSource(bluetooth_timeout_);
+}
+
+bool RangingClocks::b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) const {
+  const auto is_known = [](RangingClock clock) {
+    return clock >= RangingClock::radio && clock <= RangingClock::hub;
+  };
+  if (!is_known(from) || !is_known(to)) return false;
+  if ((from == RangingClock::radio) == (to == RangingClock::radio)) return result = time, true;
+  return from == RangingClock::radio ? hub_.a_to_b_time(time, result) : hub_.b_to_a_time(time, result);
+}
+
+bool RangingClocks::isTimeConversionReady() const {
+  u64 time;
+  return b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), time);
+}
+
+bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request, ConvertedTime& result) const {
+  const auto scaled = [](RangingClock clock, u64 time, double factor) {
+    return clock == RangingClock::radio ? static_cast<u64>(std::round(static_cast<double>(time) * factor))
+                                        : time;
+  };
+  u64 converted;
+  if (!b_to_a_time(request.from, request.to, scaled(request.from, request.time, kRate), converted))
+    return false;
+  result = {request.from, request.to, request.time, scaled(request.to, converted, 1 / kRate)};
+  constexpr const char* kNames[] = {"U", "R", "B", "A"};
+  RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)",
+              static_cast<unsigned long long>(result.given), kNames[static_cast<u32>(request.from)],
+              static_cast<unsigned long long>(result.result), kNames[static_cast<u32>(request.to)]);
+  return true;
+}
+
+void RangingClocks::add_hub_pair(u64 radio, u64 hub) {
+  last_radio_time_ = radio;
+  hub_.addTimeSyncEvent(radio, hub);
+}
+
+bool RangingClocks::add_bluetooth_time(u64 bluetooth) {
+  constexpr u64 kPatience = 3'000'000;
+  bluetooth_timeout_.after(kPatience);
+  return set(bluetooth_side_, bluetooth);
+}
+
+bool RangingClocks::set(Side& side, u64 time) {
+  constexpr u64 kMostApart = 200'000;
+  side = {time, HMX_get_time(), true};
+  Side& other = &side == &radio_side_ ? bluetooth_side_ : radio_side_;
+  if (!other.is_there) return false;
+  const bool is_match = side.arrival - other.arrival <= kMostApart;
+  if (is_match) {
+    bluetooth_.addTimeSyncEvent(radio_side_.time, bluetooth_side_.time);
+    side = {};
+  }
+  other = {};
+  return is_match;
+}
+
+void RangingClocks::give_up_on_bluetooth() {
+  bluetooth_.clear();
+  radio_side_ = bluetooth_side_ = {};
+  on_timeout_(context_);
+}
+
+void RangingClocks::clear() {
+  hub_.clear();
+  bluetooth_.clear();
+  radio_side_ = bluetooth_side_ = {};
+}

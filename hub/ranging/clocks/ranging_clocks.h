@@ -1,0 +1,41 @@
+// The clocks that ranging has to do with: the radio's, the Bluetooth controller's and the hub's own, which the host has, too.
+// The last two count as one.
+#pragma once
+#include "hub/framework/run_loops/run_loop.h"
+#include "hub/ranging/clocks/time_sync_history.h"
+#include "hub/ranging/protocol.h"
+
+class RangingClocks {
+ public:
+  void init(RunLoop& run_loop, void (*on_timeout)(void* context), void* context);
+
+  bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) const;
+  bool isTimeConversionReady() const;
+  bool convertTimeRequest(const ConvertTimeCommandPacket& request, ConvertedTime& result) const;
+
+  void add_hub_pair(u64 radio, u64 hub);
+  u64 last_radio_time() const { return last_radio_time_; }
+
+  // The Bluetooth controller and the radio see the same moment, but tell of it separately. Whether both have.
+  bool add_radio_time(u64 radio) { return set(radio_side_, radio); }
+  bool add_bluetooth_time(u64 bluetooth);
+
+  void clear();  // the radio has restarted
+
+ private:
+  struct Side {
+    u64 time, arrival;
+    bool is_there;
+  };
+  bool set(Side& side, u64 time);
+  void give_up_on_bluetooth();
+
+  static constexpr double kRate = 38.4;  // of the radio's ticks, each microsecond
+  TimeSyncHistory hub_{{1 / kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
+  TimeSyncHistory bluetooth_{{1 / kRate, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
+  u64 last_radio_time_ = 0;
+  Side radio_side_{}, bluetooth_side_{};
+  TimerRunLoopEventSource bluetooth_timeout_{};
+  void (*on_timeout_)(void* context) = nullptr;
+  void* context_ = nullptr;
+};

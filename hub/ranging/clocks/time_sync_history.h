@@ -1,0 +1,32 @@
+// How two clocks went lately: pairs of times at which both were read together.
+#pragma once
+#include "common/types.h"
+
+class TimeSyncHistory {
+ public:
+  struct Limits {
+    double rate;           // ticks of clock b for each of clock a, while there is a single pair
+    u64 farthest[2];       // from a pair that a time may be converted, in each clock
+    u64 longest_pause[2];  // after which older pairs are forgotten
+  };
+
+  explicit constexpr TimeSyncHistory(const Limits& limits) : limits_(limits) {}
+
+  void addTimeSyncEvent(u64 a, u64 b);
+  void clear() { count_ = 0; }
+
+  // Whether it could be converted.
+  bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b, limits_.rate); }
+  bool b_to_a_time(u64 b, u64& a) const { return convert(1, b, a, 1 / limits_.rate); }
+
+ private:
+  bool convert(u32 from, u64 time, u64& result, double rate) const;
+
+  struct Pair {
+    u64 times[2];
+  };
+
+  const Limits limits_;
+  Pair older_{}, newest_{};
+  u32 count_ = 0;
+};

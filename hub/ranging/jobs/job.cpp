@@ -1,0 +1,102 @@
+#include "hub/ranging/jobs/job.h"
+
+#include <cmath>
+
+#include "hub/ranging/log.h"
+
+BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting)
+    : request(request), setting_(setting) {
+  RHUNE_DEBUG("BEVRhuneJob Init");
+  setting_.delegate.onJobCreated();
+}
+
+BEVRhuneJob::~BEVRhuneJob() {
+  RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
+  post(RhuneJobEvent::destroyed, 7);
+  setting_.scheduler.abandon(*this);
+  setting_.delegate.onJobDestroyed();
+}
+
+RhuneSchedulerTask* BEVRhuneJob::task() {
+  RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+  return task ? task : setting_.scheduler.createTask(request, *this);
+}
+
+IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
+  const IoStatus status = setting_.scheduler.runTask(*task(), start, uncertainty);
+  if (status == IoStatus::ok) post(RhuneJobEvent::started, 0);
+  return status;
+}
+
+std::optional<u64> BEVRhuneJob::radio_time_in(u64 microseconds) {
+  u64 now;
+  if (!setting_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};
+  return now + static_cast<u64>(std::round(static_cast<double>(microseconds) * kRadioTicksPerMicrosecond));
+}
+
+IoStatus BEVRhuneJob::stopJob() {
+  RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+  return task ? setting_.scheduler.suspendTask(*task) : IoStatus::not_found;
+}
+
+IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
+  if (!response.status) return IoStatus::ok;
+  const u32 id = RhuneRadioMessageHeader{response.header}.id;
+  RHUNE_LOG("Rsp; Ticket: %d,Ses:%d,OID:%x,Err:0x%04X", request.ticket, response.session, id,
+            response.status);
+  if (is_range_enable(id)) {
+    RHUNE_ERROR("RngEnblRsp failed. Cleanup task. Ticket: %d", request.ticket);
+    ignore(setting_.scheduler.cleanupCompletedTask(response.session));
+  }
+  return IoStatus::error;
+}
+
+bool BEVRhuneJob::shouldDestructOnApSleep() const {
+  const bool should = !request.outlives_host_sleep;
+  RHUNE_LOG("Job tkt: %d, shouldDestructOnApSleep: [%s]. ", request.ticket, should ? "yes" : "no");
+  return should;
+}
+
+// Why a session has ended, as the host knows it.
+IoStatus BEVRhuneJob::handleRangeComplete(const RhunePacketRecord& event) {
+  u16 reason;
+  std::memcpy(&reason, event.data, sizeof reason);
+  is_ranging_ = false;
+  if (!is_known_radio_status(reason)) {
+    RHUNE_ERROR("unknown reason: %u", reason);
+    ignore(setting_.scheduler.cleanupCompletedTask(event.session));
+    return IoStatus::unknown;
+  }
+  post(RhuneJobEvent::ended, reason == kRadioSyncTimeout ? 5
+                             : reason == kRadioWrongSync ? 4
+                             : reason == kRadioCompleted ? 3
+                                                         : 0);
+  return setting_.scheduler.cleanupCompletedTask(event.session);
+}
+
+void BEVRhuneJob::post(RhuneJobEvent::Event event, u8 reason) {
+  const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
+  setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(HostReportKind::job_event, record));
+}
+
+void BEVRhuneJob::forward(RangeMeasurement measurement) {
+  measurement.ticket = request.ticket;
+  setting_.delegate.publishReport(measurement.time,
+                                  RhuneHostReport::of(HostReportKind::measurement, measurement));
+}
+
+IoStatus BEVRhuneJob::forward_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
+  constexpr u32 kSessionType = 24, kTime = 32;
+  if (event.at<u8>(kSessionType) != request.session_type) return IoStatus::error;
+  u64 time;
+  if (!setting_.delegate.b_to_a_time(RangingClock::radio, RangingClock::hub, event.at<u64>(kTime), time))
+    time = HMX_get_time();
+  const struct [[gnu::packed]] {
+    u8 is_responder;
+    u16 ticket;
+    u32 session_type;
+    u16 size;
+  } head{is_responder, request.ticket, request.session_type, static_cast<u16>(size)};
+  setting_.delegate.publishReport(time, RhuneHostReport::of(HostReportKind::block_complete, head, event));
+  return IoStatus::ok;
+}

@@ -1,0 +1,73 @@
+// A job is what the host asked for with a service request: it decides when its session with the radio starts, judges what
+// the radio says about it, and tells the host. Each kind of job has a file of its own, which takes its place in kinds.h.
+#pragma once
+#include <optional>
+
+#include "hub/ranging/supervisor/scheduler.h"
+
+// What all jobs work with.
+struct JobSetting {
+  RhuneScheduler& scheduler;
+  RhuneServiceHandle& radio;
+  RhuneSupervisorDelegate& delegate;
+};
+
+// Of the Bluetooth controller: a moment of its connection to another device.
+struct [[gnu::packed]] BluetoothConnectionEvent {
+  u64 time;  // ticks of the hub
+  u8 unused;
+  u16 counter;
+};
+
+class BEVRhuneJob {
+ public:
+  BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting);
+  BEVRhuneJob(const BEVRhuneJob&) = delete;
+  virtual ~BEVRhuneJob();  // the radio's session ends by itself, and nobody hears of it any more
+
+  // From the host.
+  virtual IoStatus startJob(const RangingTrigger&) { return IoStatus::not_found; }
+  virtual IoStatus stopJob();
+  virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
+  virtual IoStatus clearSessionData() { return IoStatus::unsupported; }
+  bool shouldDestructOnApSleep() const;
+
+  // From the radio, about the job's session.
+  virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
+  virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
+  virtual IoStatus handleRangeComplete(const RhunePacketRecord& event);
+  virtual IoStatus handleSSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
+  virtual IoStatus handleMSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
+  virtual IoStatus handleInitiatorBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
+  virtual IoStatus handleResponderBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
+
+  // From the scheduler.
+  virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
+  virtual void onTaskRunning(RhuneSchedulerTask&) {}
+  virtual void onTaskStopped(RhuneSchedulerTask&) {}
+
+  // From the Bluetooth controller.
+  virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
+  virtual void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {}
+
+  virtual bool isRanging() const { return is_ranging_; }
+
+  const ServiceRequest request;
+
+ protected:
+  RhuneSchedulerTask* task();                // makes one if there is none; null: all are taken
+  IoStatus run(u64 start, u32 uncertainty);  // the task that it has, and tells the host
+  std::optional<u64> radio_time_in(u64 microseconds);
+
+  void post(RhuneJobEvent::Event event, u8 reason);
+  void forward(RangeMeasurement measurement);
+  // Of a block of measurements, whose time stands in the radio's clock.
+  IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
+  void publish(HostReportKind kind, const auto&... parts) {
+    setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
+  }
+  void report(const RhuneErrorRecord& error) { setting_.delegate.reportError(error); }
+
+  const JobSetting setting_;
+  bool is_ranging_ = false;
+};

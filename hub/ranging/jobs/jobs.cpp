@@ -1,0 +1,90 @@
+#include "hub/ranging/jobs/jobs.h"
+
+#include <utility>
+
+#include "hub/ranging/jobs/kinds.h"
+#include "hub/ranging/log.h"
+
+#define MAY_BE_MISSING(place, ...) extern JobKind* const job_kind_##place [[gnu::weak]];
+ALL_JOB_KINDS(MAY_BE_MISSING)
+#undef MAY_BE_MISSING
+
+namespace {
+struct Place {
+  JobKind* const* kind;  // null: no file has it
+  u8 first, last;
+  s16 trigger;
+  u32 rules;
+  IoStatus status_when_full;
+
+  bool takes(const ServiceRequest& request) const {
+    return kind && request.kind >= first && request.kind <= last &&
+           (trigger < 0 || request.trigger == trigger);
+  }
+};
+#define PLACE(place, first, last, trigger, rules, status) \
+  {&job_kind_##place, first, last, trigger, rules, status},
+const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
+#undef PLACE
+
+// The first for which it holds is where it stays.
+template <typename Condition>
+BEVRhuneJob** find(Condition holds) {
+  for (const Place& place : kinds)
+    if (place.kind)
+      for (BEVRhuneJob*& job : (*place.kind)->places())
+        if (job && holds(*job)) return &job;
+  return nullptr;
+}
+
+// It is not found any more while it goes.
+void remove(BEVRhuneJob*& place) { std::destroy_at(std::exchange(place, nullptr)); }
+
+IoStatus create(const Place& place, const ServiceRequest& request, const JobSetting& setting) {
+  if (place.rules & kIsAlone)
+    for (BEVRhuneJob*& job : (*place.kind)->places())
+      if (job) remove(job);
+  if (place.rules & kHasSessionAtOnce && !setting.scheduler.has_room()) {
+    RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
+    return IoStatus::error;
+  }
+  if ((*place.kind)->create(request, setting)) return IoStatus::ok;
+  RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
+  return place.status_when_full;
+}
+}  // namespace
+
+IoStatus createJob(const ServiceRequest& request, const JobSetting& setting) {
+  if (removeJobByTicket(request.ticket))
+    RHUNE_ERROR("Job with this ticket ID (%d) already exists.", request.ticket);
+  RHUNE_DEBUG("createJobForRequest for request ticket_id %d", request.request_ticket);
+  for (const Place& place : kinds)
+    if (place.takes(request)) return create(place, request, setting);
+  return IoStatus::error;
+}
+
+BEVRhuneJob* findJobByTicket(u16 ticket) {
+  BEVRhuneJob** const place = find([=](auto& job) { return job.request.ticket == ticket; });
+  return place ? *place : nullptr;
+}
+
+BEVRhuneJob* findJobBySession(u32 session_type, u32 uwb_session) {
+  BEVRhuneJob** const place = find([=](auto& job) {
+    return job.request.session_type == session_type && job.request.uwb_session() == uwb_session;
+  });
+  return place ? *place : nullptr;
+}
+
+bool removeJobByTicket(u16 ticket) {
+  BEVRhuneJob** const place = find([=](auto& job) { return job.request.ticket == ticket; });
+  if (place) remove(*place);
+  return place;
+}
+
+void removeJobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
+  while (BEVRhuneJob** const place = find([=](auto& job) { return !is_wanted(job); })) remove(*place);
+}
+
+void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context) {
+  find([=](auto& job) { return action(context, job); });
+}

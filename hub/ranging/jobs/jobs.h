@@ -1,0 +1,12 @@
+// All jobs that there are.
+#pragma once
+#include "hub/ranging/jobs/job.h"
+
+// A job with the same ticket makes room for the new one.
+IoStatus createJob(const ServiceRequest& request, const JobSetting& setting);
+BEVRhuneJob* findJobByTicket(u16 ticket);
+BEVRhuneJob* findJobBySession(u32 session_type, u32 uwb_session);  // of those whose requests name one
+bool removeJobByTicket(u16 ticket);
+void removeJobs(bool (*is_wanted)(const BEVRhuneJob& job));
+// Stops at the first one for which it is true.
+void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context);

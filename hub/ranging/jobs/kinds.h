@@ -1,0 +1,56 @@
+// All kinds of jobs, with the requests that they take. A file that has a kind defines it for its place here:
+//
+//   constinit JobPool<BEVRhuneFiraJob, 6> pool;
+//   JOB_KIND(fira, pool);
+//
+// Requests for a place that no file has taken are refused.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "hub/ranging/jobs/job.h"
+
+class JobKind {
+ public:
+  virtual BEVRhuneJob* create(const ServiceRequest& request,
+                              const JobSetting& setting) = 0;  // null: it is full
+  virtual std::span<BEVRhuneJob*> places() = 0;                // null where there is no job
+
+ protected:
+  ~JobKind() = default;
+};
+
+template <typename Job, u32 size>
+class JobPool final : public JobKind {
+ public:
+  BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
+    for (u32 i = 0; i < size; ++i)
+      if (!jobs_[i]) return jobs_[i] = new (memory_[i]) Job(request, setting);
+    return nullptr;
+  }
+  std::span<BEVRhuneJob*> places() override { return jobs_; }
+
+ private:
+  BEVRhuneJob* jobs_[size] = {};
+  alignas(Job) std::byte memory_[size][sizeof(Job)] = {};
+};
+
+#define JOB_KIND(place, object) constinit decltype(job_kind_##place) job_kind_##place = &(object)
+
+enum JobRule : u32 {
+  kHasSessionAtOnce = 1,  // and is refused without one
+  kIsAlone = 2,           // the next one takes its place
+};
+
+// place, first and last kind, trigger (-1: any), rules, status when it is full. In this order they end when all are reset.
+#define ALL_JOB_KINDS(PLACE)                                                \
+  PLACE(peer_to_peer, 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory) \
+  PLACE(generalized, 0, 5, -1, 0, IoStatus::no_resources)                   \
+  PLACE(key_based, 102, 102, -1, kHasSessionAtOnce, IoStatus::no_memory)    \
+  PLACE(fira, 103, 103, -1, 0, IoStatus::no_memory)                         \
+  PLACE(share_initiator, 101, 101, 0, kIsAlone, IoStatus::no_memory)        \
+  PLACE(share_responder, 101, 101, 1, kIsAlone, IoStatus::no_memory)
+
+#define DECLARE_JOB_KIND(place, ...) extern JobKind* const job_kind_##place;
+ALL_JOB_KINDS(DECLARE_JOB_KIND)
+#undef DECLARE_JOB_KIND

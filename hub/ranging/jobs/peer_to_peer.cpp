@@ -1,0 +1,133 @@
+// One session with a device that the host names by its address. It starts at a time, or with a moment of the Bluetooth
+// connection that both devices know.
+#include <cmath>
+#include <cstdlib>
+
+#include "hub/ranging/jobs/kinds.h"
+#include "hub/ranging/log.h"
+
+namespace {
+class BEVRhuneP2PJob final : public BEVRhuneJob {
+ public:
+  BEVRhuneP2PJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+    task();  // its session is there from the beginning
+  }
+
+  IoStatus startJob(const RangingTrigger& trigger) override {
+    if (trigger.timebase != RangingTrigger::kRadioTimebase) {
+      RHUNE_ERROR("BEVRhuneP2PJob trigger command timebase must be Rhune");
+      return IoStatus::error;
+    }
+    if (is_ranging_) return IoStatus::ok;
+    RhuneSchedulerTask* const task = this->task();
+    if (!task) {
+      RHUNE_ERROR("Failed to init task for ticket id: %d", request.ticket);
+      return IoStatus::error;
+    }
+    if (trigger.on_connection_event) {
+      armed_ = trigger;
+      return IoStatus::ok;
+    }
+    task->set_peer(trigger.peer);
+    if (const auto start = radio_time_in(trigger.offset)) return run(*start, trigger.uncertainty);
+    RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
+    complain(RangingDetail::time_not_converted);
+    return run(0, 0);
+  }
+
+  bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
+
+  void handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
+    const u64 time = HMX_ticks_to_us(event.time);
+    watch_divergence(time);
+    RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+    if (!armed_ || !task || setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return;
+    const u64 interval = armed_->connection_interval, counter = event.counter + events_until_start(interval);
+    if (counter > 0xFFFF) {
+      RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
+      return complain(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
+    }
+    start_with(*task, time, static_cast<u16>(counter));
+  }
+
+  IoStatus stopJob() override {
+    armed_.reset();
+    const IoStatus status = BEVRhuneJob::stopJob();
+    if (status == IoStatus::ok) post(RhuneJobEvent::stopped, 0);
+    return status;
+  }
+
+  IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
+    if (RhuneRadioMessageHeader{response.header}.id == kRangeEnablePeerToPeer && !response.status) {
+      post(RhuneJobEvent::ranging, 2);
+      is_ranging_ = true;
+    }
+    return BEVRhuneJob::handleRangeResponse(response);
+  }
+
+  IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
+    forward(measurement);
+    const u16 status = measurement.radio.status;
+    if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
+    RHUNE_ERROR("Range Result Event Error: 0x%x", status);
+    return IoStatus::error;
+  }
+
+  IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
+    armed_.reset();
+    return BEVRhuneJob::handleRangeComplete(event);
+  }
+
+ private:
+  void complain(RangingDetail detail, s64 more = 0) {
+    report({.status = RangingStatus::job_not_started, .detail = detail, .arguments = {request.ticket, more}});
+  }
+
+  u64 events_until_start(u64 interval) const {
+    constexpr u64 kMillisecond = 1000;
+    return interval ? armed_->offset / kMillisecond / interval : 0;
+  }
+
+  // The other device hears from its host with which moment of the connection it has to start. What fails is tried again
+  // with the next one.
+  void start_with(RhuneSchedulerTask& task, u64 time, u16 counter) {
+    u64 ticks;
+    if (!setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
+      RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time #EC.");
+      return complain(RangingDetail::time_not_converted);
+    }
+    publish(HostReportKind::connection_event,
+            FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
+    task.set_peer(armed_->peer);
+    const double offset = static_cast<double>(armed_->offset) - armed_->uncertainty / 2;
+    const s64 start = static_cast<s64>(ticks) + std::llround(offset * kRadioTicksPerMicrosecond);
+    if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
+    RHUNE_ERROR("Failed to runTask for ticket id: %d", request.ticket);
+    complain(RangingDetail::task_not_run);
+  }
+
+  // Of the controller's clock from the hub's: only a difference that lasts counts.
+  void watch_divergence(u64 time) {
+    constexpr u64 kWindow = 1'000'000, kMost = 3'000;
+    const u64 now = HMX_get_time();
+    const u64 difference = time > now ? time - now : now - time;
+    if (!window_start_) {
+      window_start_ = now;
+      smallest_ = difference;
+      return;
+    }
+    smallest_ = std::min(smallest_, difference);
+    if (now - window_start_ < kWindow) return;
+    if (smallest_ > kMost)
+      RHUNE_ERROR("BT and BEV clocks diverge by %llu us", static_cast<unsigned long long>(smallest_));
+    window_start_ = 0;
+  }
+
+  std::optional<RangingTrigger> armed_;  // waits for a connection event
+  u64 window_start_ = 0, smallest_ = 0;
+};
+
+constinit JobPool<BEVRhuneP2PJob, 3> pool;
+}  // namespace
+
+JOB_KIND(peer_to_peer, pool);

@@ -1,0 +1,292 @@
+// What the host and the ranging supervisor say to each other.
+#pragma once
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "common/types.h"
+
+enum RhuneSupervisorCommand : u32 {
+  kRangingEcho = 0x00,
+  kRhunePassthrough = 0x20,      // a command for the radio
+  kNewServiceRequest = 0x21,     // ServiceRequest: makes a job
+  kTriggerRangingStart = 0x22,   // RangingTrigger
+  kTriggerRangingStop = 0x23,    // u16 ticket; the job stays
+  kCancelServiceRequest = 0x24,  // u16 ticket
+  kHelloCommand = 0x25,
+  kGetPowerStatsCommand = 0x26,
+  kResetJobs = 0x27,
+  kGetLastRHTimeSync = 0x28,
+  kApGoodbye = 0x29,
+  kUpdateSessionData = 0x2B,  // SessionData
+  kSPMIPassthrough = 0x2E,    // a message of the Bluetooth controller
+  kUpdateSubrate = 0x2F,      // u16 ticket, u8 subrate
+  kGetCapabilities = 0x30,
+  kTovikGetKey = 0x31,           // u32 session
+  kTovikDebugSetKey = 0x32,      // u32 session, 32 bytes
+  kTovikDeleteKeys = 0x33,       // u8 count, u32 sessions
+  kLPEMEnable = 0x34,            // 16 bytes, the radio's command
+  kTovikGetSessionStats = 0x35,  // u32 session
+  kSendActivityReport = 0x36,
+  kConvertTime = 0x37,          // ConvertTimeCommandPacket
+  kEmulatedRhunePacket = 0x3D,  // EmulatedRadioPacket
+  kEmulatedBTPacket = 0x3E,     // as kSPMIPassthrough
+};
+
+enum RhuneSupervisorProperty : u32 {
+  kSPMISettings = 208,   // u16 of SPMISetting
+  kUwbCommsRoute = 209,  // u8: what the radio says goes to the hub
+  kAllowlist = 210,
+  kN7MacAddress = 211,  // u64
+  kAllowN7Sleep = 212,  // u8, as the next three
+  kCalDataPushed = 213,
+  kCmdQueueClearAllowed = 214,
+  kLogVerbose = 215,        // u16
+  kRhuneCoexAllowed = 216,  // u32
+  kOTPWorkaroundCompleted = 217,
+  kSleepBetweenRangingCycles = 218,
+};
+enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAllowed = 8 };
+
+// The last part is the radio's command that starts the session, complete but for session and time. Its bytes mean something
+// else for each type of session, so the jobs read them by their place in the whole request.
+struct [[gnu::packed]] ServiceRequest {
+  u16 ticket;  // identifies the job everywhere
+  u32 session_type;
+  u8 kind;
+  u8 trigger;
+  u8 has_advertisement_trigger;
+  u8 packet_type;  // of the advertisements
+  u8 has_updates;
+  u8 priority;
+  u8 reserved1[4];
+  u16 request_ticket;
+  u8 reserved2[7];
+  u8 outlives_host_sleep;
+  u16 block_times[3];  // seconds
+  u8 alert_repeats;
+  u8 reserved3[16];
+  u8 range_enable[84];
+
+  u8 byte(u32 offset) const { return reinterpret_cast<const u8*>(this)[offset]; }
+  u32 uwb_session() const {
+    u32 session;
+    std::memcpy(&session, reinterpret_cast<const u8*>(this) + 61, sizeof session);
+    return session;
+  }
+};
+static_assert(sizeof(ServiceRequest) == 133 && offsetof(ServiceRequest, range_enable) == 49);
+
+struct [[gnu::packed]] RangingTrigger {
+  static constexpr u8 kRadioTimebase = 1;
+
+  u16 ticket;
+  u64 offset;  // from now, in microseconds
+  u32 uncertainty;
+  u8 timebase = kRadioTimebase;
+  u8 reserved;
+  u64 peer;  // 48 bits
+  u8 on_connection_event;
+  u32 connection_interval;  // milliseconds
+};
+static_assert(sizeof(RangingTrigger) == 29);
+
+struct [[gnu::packed]] SessionData {
+  u16 ticket;
+  u8 length;
+  u8 data[16];
+};
+static_assert(sizeof(SessionData) == 19);
+
+enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };  // ticks, microseconds, microseconds
+struct [[gnu::packed]] ConvertTimeCommandPacket {
+  RangingClock from, to;
+  u64 time;  // microseconds, of the radio's clock too
+};
+
+// What the radio said, with the offsets that it has in reports.
+struct [[gnu::packed]] RhunePacketRecord {
+  u8 reserved[16] = {};
+  u32 header = 0;
+  u16 status = 0;
+  u16 session = 0;
+  u8 data[104] = {};
+
+  static RhunePacketRecord of(std::span<const std::byte> message) {
+    RhunePacketRecord record;
+    std::memcpy(&record.header, message.data(),
+                std::min(message.size(), sizeof record - offsetof(RhunePacketRecord, header)));
+    return record;
+  }
+  template <typename T>
+  T at(u32 offset) const {  // in the record
+    T value;
+    std::memcpy(&value, reinterpret_cast<const u8*>(this) + offset, sizeof value);
+    return value;
+  }
+};
+static_assert(sizeof(RhunePacketRecord) == 128);
+
+// Everything that the supervisor says is a record of this size; what its kind does not use is zero.
+enum class HostReportKind : u32 {
+  measurement = 224,          // RangeMeasurement
+  error = 225,                // RhuneErrorRecord
+  job_event = 226,            // RhuneJobEvent
+  debug_result = 227,         // u16 ticket, the record
+  event205 = 228,             // the record, u64 size
+  hello = 229,                // the record, as where nothing else is said
+  event209 = 230,             // as event205
+  generalized_status = 231,   //
+  bluetooth_packet = 232,     // 64 bytes, u64 length
+  power_statistics = 233,     //
+  arrival_angle_data = 234,   // u16 ticket, the record
+  arrival_time_data = 235,    // the same
+  queue_drained = 236,        // u8 1
+  connection_event = 237,     // FutureConnectionEvent
+  application_payload = 238,  // u16 ticket, the record
+  capabilities = 239,         //
+  key_operation = 240,        // u8 KeyOperation, the record
+  block_complete = 241,       // BlockReport
+  subrate = 242,              // SubrateReport
+  key_based_started = 243,    //
+  session_statistics = 244,   // u8, u16 ticket, 32 bytes
+  activity = 245,             // ActivityReport
+  clocks = 246,               // u8: whether times can be converted
+  converted_time = 247,       // ConvertedTime
+  low_power_emission = 248,   //
+};
+struct [[gnu::packed]] RhuneHostReport {
+  HostReportKind kind;
+  u8 payload[139];
+
+  template <typename... Parts>
+  static RhuneHostReport of(HostReportKind kind, const Parts&... parts) {
+    RhuneHostReport report{kind, {}};
+    u64 used = 0;
+    const auto add = [&](const void* part, u64 size) {
+      size = std::min(size, sizeof(RhuneHostReport::payload) - used);
+      std::memcpy(report.payload + used, part, size);
+      used += size;
+    };
+    (add(&parts, sizeof parts), ...);
+    return report;
+  }
+  template <typename T>
+  T as() const {
+    T value;
+    std::memcpy(&value, payload, sizeof value);
+    return value;
+  }
+};
+static_assert(sizeof(RhuneHostReport) == 143);
+
+// So many bytes of a record, for reports that have only its beginning.
+template <u32 size>
+struct RecordPart {
+  explicit RecordPart(const RhunePacketRecord& record) { std::memcpy(bytes, &record, size); }
+  u8 bytes[size];
+};
+
+struct [[gnu::packed]] RangeMeasurement {
+  u8 kind;  // 0: a range, 1: a time stamp between peers
+  u16 ticket;
+  u64 time;  // of the hub, in microseconds
+  RhunePacketRecord radio;
+};
+static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
+
+struct [[gnu::packed]] RhuneJobEvent {
+  enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
+
+  u16 ticket;
+  u8 event;
+  u8 reason;
+  u8 unused[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+};
+
+struct [[gnu::packed]] FutureConnectionEvent {
+  u8 is_valid = 1;
+  u16 ticket;
+  u16 counter;
+};
+struct [[gnu::packed]] ConvertedTime {
+  RangingClock from, to;
+  u64 given, result;
+};
+enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, deleted = 4 };
+
+struct [[gnu::packed]] ActivityReport {
+  u64 time;
+  u32 count = 0;
+  u32 entries[24] = {};  // bits 0-15 ticket, 16-23 kind, 24 whether it ranges
+};
+
+enum class RangingStatus : u16 {
+  success = 1,
+  radio_not_responding,
+  time_sync_not_responding,
+  radio_service_not_responding,
+  radio_response_error,
+  radio_event_error,
+  request_not_valid,
+  job_not_created,
+  job_not_started,
+  job_not_stopped,
+  job_not_removed,
+  job_not_found,
+  task_not_spawned,
+  update_not_scheduled,
+  malformed_packet,
+  malformed_response,
+  malformed_event,
+  malformed_state,
+  malformed_time_sync,
+  command_not_sent,
+  wrong_size,
+  bluetooth_time_sync_missing,
+  radio_transport_error,
+  key_based_failed,
+  fira_failed,
+  malformed_user_client,
+};
+enum class RangingDetail : u16 {
+  none = 0,
+  null_payload,
+  payload_size,
+  invalid_type,
+  unknown_report,
+  task_not_made,
+  task_not_run,
+  task_not_added,
+  suspend_not_sent,
+  removal_not_sent,
+  not_found,
+  firmware_error,
+  no_resource,
+  time_not_converted,
+  invalid_event_counter,
+  fragment_error,
+  no_exclusive_right,
+  invalid_parameters,
+  range_complete,
+  invalid_job_state,
+  key_not_got,
+};
+struct [[gnu::packed]] RhuneErrorRecord {
+  RangingStatus status;
+  RangingDetail detail = RangingDetail::none;
+  s64 arguments[3] = {};
+  u8 has_ticket = 0;
+  u16 ticket = 0;
+  u8 has_code = 0;
+  u32 code = ~0u;  // the radio's
+};
+static_assert(sizeof(RhuneErrorRecord) == 36);
+
+enum class RadioPacketClass : u8 { response = 1, event = 2, time_sync = 3 };
+
+struct [[gnu::packed]] EmulatedRadioPacket {
+  u8 what;  // a class, less one
+  u8 body[132];
+};
+static_assert(sizeof(EmulatedRadioPacket) == 133);

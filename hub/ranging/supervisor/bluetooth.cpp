@@ -1,0 +1,71 @@
+// What the Bluetooth controller tells of its link.
+#include "hub/ranging/jobs/jobs.h"
+#include "hub/ranging/log.h"
+#include "hub/ranging/supervisor/supervisor.h"
+
+namespace {
+enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
+constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;  // payloads, by message
+}  // namespace
+
+void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
+  if (command.code != kRecord) return HMXService::handleMessage(command);
+  const bool is_allowed = bluetooth_ && command.client == bluetooth_;
+  HMX_command_complete(command, is_allowed ? take_bluetooth_packet(command.data) : IoStatus::not_permitted);
+}
+
+IoStatus VelkoBEVRhuneSupervisor::take_bluetooth_packet(Bytes packet) {
+  if (settings_.spmi & kSPMIDump) {
+    constexpr u64 kLine = 16;
+    RHUNE_LOG("== %s (size=%u) ==", "", static_cast<u32>(packet.size()));
+    for (u64 at = 0; at < packet.size(); at += kLine) {
+      char text[3 * kLine + 1] = "";
+      for (u64 i = 0; i < kLine && at + i < packet.size(); ++i) {
+        constexpr char kDigits[] = "0123456789abcdef";
+        const u32 byte = std::to_integer<u32>(packet[at + i]);
+        const char shown[] = {kDigits[byte >> 4], kDigits[byte & 15], ' ', 0};
+        std::memcpy(text + 3 * i, shown, sizeof shown);
+      }
+      RHUNE_LOG("%08x: %s", static_cast<u32>(at), text);
+    }
+  }
+  if (settings_.spmi & kSPMICopy) {
+    std::array<std::byte, 64> beginning{};
+    std::ranges::copy(packet.first(std::min(packet.size(), beginning.size())), beginning.begin());
+    publish(HostReportKind::bluetooth_packet, beginning, u64{packet.size()});
+  }
+  return settings_.spmi & kSPMIRouting && radio_.isThere() ? handleSPMIMessage(packet) : IoStatus::ok;
+}
+
+IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
+  if (message.size() < kHead) {
+    RHUNE_ERROR("Received SPMI message too small: %zu", message.size());
+    return IoStatus::bad_argument;
+  }
+  const u8 id = std::to_integer<u8>(message[0]);
+  const Bytes payload = message.subspan(kHead);
+  if (!id || id >= std::size(kShortest)) {
+    RHUNE_ERROR("Unsupported SPMI message msg_id: 0x%x", id);
+    return IoStatus::bad_argument;
+  }
+  if (payload.size() < kShortest[id]) {
+    RHUNE_ERROR("payloadLen: %zu < %zu", payload.size(), kShortest[id]);
+    return IoStatus::bad_argument;
+  }
+  if (id == kTimeSync) {
+    const u64 time = HMX_ticks_to_us(Reader(payload).read<u64>());
+    RHUNE_LOG("RB timesync: B %llu [us]", static_cast<unsigned long long>(time));
+    if (clocks_.add_bluetooth_time(time)) processPendingTimeSyncWork();
+  }
+  if (id == kConnection) {
+    auto event = Reader(payload).read<BluetoothConnectionEvent>();
+    for_each_job(
+        [](void* context, BEVRhuneJob& job) {
+          if (!job.requiresBluetoothConnectionEventTrigger()) return false;
+          job.handleBluetoothConnectionEvent(*static_cast<BluetoothConnectionEvent*>(context));
+          return true;
+        },
+        &event);
+  }
+  return IoStatus::ok;
+}

@@ -1,0 +1,28 @@
+// The supervisor as those see it that work for it: the radio's handle, the scheduler and the jobs. All of them live on its
+// run loop, so nothing of ranging is locked, and an operation is over when it returns. What comes back into an object
+// while it is at work is said where it happens.
+#pragma once
+#include "hub/framework/services/service.h"
+#include "hub/ranging/protocol.h"
+
+class RhuneSupervisorDelegate {
+ public:
+  // From the radio.
+  virtual void handleRhunePacket(RadioPacketClass what, Bytes body) = 0;
+  virtual void onRhuneStateUpdate(u32 state) = 0;
+  virtual void onRhuneDidOpenUserClient() = 0;
+  virtual void onRhuneDidCloseUserClient() = 0;
+  virtual void onCommandQueueDrained() = 0;                                    // after a reset
+  virtual void onCommandDropped(u32 id, u16 session, bool is_radio_down) = 0;  // it will never be answered
+
+  // From jobs.
+  virtual void onJobCreated() = 0;
+  virtual void onJobDestroyed() = 0;
+  virtual void publishReport(u64 time, const RhuneHostReport& report) = 0;
+  virtual void reportError(const RhuneErrorRecord& error) = 0;
+  virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
+  virtual bool isLogVerbose() = 0;
+
+ protected:
+  ~RhuneSupervisorDelegate() = default;
+};

@@ -1,0 +1,310 @@
+#include "hub/ranging/supervisor/service_handle.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/ranging/link/packet.h"
+#include "hub/ranging/log.h"
+
+namespace {
+constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000;  // microseconds
+constexpr u16 kMostMissedTimes = 2;
+
+RhuneRadioMessageHeader header_of(Bytes message) { return {Reader(message).read<u32>()}; }
+RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) { return header_of(command.message); }
+
+u16 session_of(const RadioTransportRequest& command) {  // of those that are about one
+  Reader reader(command.message);
+  reader.read<u32>();
+  return reader.read<u16>();
+}
+}  // namespace
+
+void RhuneServiceHandle::init(RunLoop& run_loop, ServiceRecord& radio) {
+  if (radio_) return RHUNE_ERROR("RhuneServiceHandle init called after initialization");
+  radio_ = &radio;
+  drain_.init<&RhuneServiceHandle::_processCommandQueue>(this);
+  patience_.init<&RhuneServiceHandle::_onResponseTimeout>(this);
+  time_sync_.init<&RhuneServiceHandle::_timeSyncTick>(this);
+  for (KSQ_event_source* const source :
+       std::initializer_list<KSQ_event_source*>{&drain_, &patience_, &time_sync_})
+    run_loop.addEventSource(*source);
+  ignore(HMX_service_register_data_callback(&radio, onRhuneUserClientReport, this, this));
+}
+
+IoStatus RhuneServiceHandle::getRoute(u8& route) const {
+  u8 routes[KessaOSPacket::kEndpoints] = {};
+  Writer out(routes);
+  const IoStatus status = HMX_service_get_property(radio_, kRadioRoutes, out, this);
+  route = routes[0];
+  return status;
+}
+
+// A host that takes over the radio answers for its commands, too.
+IoStatus RhuneServiceHandle::setRoute(u8 route) {
+  const RadioRoute setting{.endpoint = 0, .route = route};
+  const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
+  if (status != IoStatus::ok) return status;
+  RHUNE_LOG("%s", route == kToHub ? "Set route to BEV, clearing command queue."
+                                  : "Set route to AP, disarming timer.");
+  route == kToHub ? clearCommandQueue() : patience_.stop();
+  return status;
+}
+
+void RhuneServiceHandle::configureFWSleep(bool is_allowed) {
+  RHUNE_LOG("RhuneServiceHandle::configureFWSleep(%s)", is_allowed ? "true" : "false");
+  if (!_allowedToCommandRhune())
+    RHUNE_WARNING("configureFWSleep called but _allowedToCommandRhune() is false");
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioSleep);
+    u8 is_allowed, one = 1;
+    u32 zero = 0;
+  } command{.is_allowed = is_allowed};
+  ignore(send(command));
+}
+
+IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
+  RHUNE_LOG("Range disable command. Ses id: %d", session);
+  if (!_allowedToCommandRhune())
+    RHUNE_WARNING("Send range disable called but _allowedToCommandRhune() is false");
+  return send(RangeDisable{.session = session, .is_final = is_final});
+}
+
+IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {
+  if (!_allowedToCommandRhune()) {
+    RHUNE_ERROR("sendSessionData called but _allowedToCommandRhune() is false");
+    return IoStatus::not_ready;
+  }
+  struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioSessionData);
+    u8 one = 1;
+    u16 session;
+    u8 length;
+    u8 data[16] = {};
+  } command{.session = session, .length = data.length};
+  if (data.length > sizeof command.data) return IoStatus::bad_argument;
+  std::copy_n(data.data, data.length, command.data);
+  return send(command);
+}
+
+IoStatus RhuneServiceHandle::sendGRSubratingCommand(u16 session, u8 subrate) {
+  if (!_allowedToCommandRhune()) {
+    RHUNE_ERROR("sendGRSubratingCommand called but _allowedToCommandRhune() is false");
+    return IoStatus::not_ready;
+  }
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioSubrate);
+    u16 session;
+    u8 subrate;
+  } command{.session = session, .subrate = subrate};
+  return send(command);
+}
+
+IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
+  constexpr u64 kHeader = sizeof(u32), kPart = kLongestRadioMessage - kHeader;
+  if (message.size() < kHeader) return IoStatus::bad_argument;
+  RhuneRadioMessageHeader header = header_of(message);
+  Bytes rest = message.subspan(kHeader);
+  header.is_multipart = rest.size() > kPart;
+  const u64 parts = std::max<u64>(1, (rest.size() + kPart - 1) / kPart);
+  if (commands_.count() + parts > kCommands) {
+    RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %u", commands_.count());
+    return IoStatus::not_responding;
+  }
+  for (u64 left = parts; left; --left) {
+    const Bytes part = rest.first(std::min(rest.size(), kPart));
+    rest = rest.subspan(part.size());
+    if (header.is_multipart && left == 1) {
+      header.is_last = 1;
+      header.is_continued = 0;
+    }
+    RadioTransportRequest command{.length = static_cast<u8>(kHeader + part.size())};
+    std::memcpy(command.message, &header, kHeader);
+    std::ranges::copy(part, command.message + kHeader);
+    commands_.push(command, false);
+    header.is_continued = 1;
+  }
+  drain_.signal();
+  return IoStatus::ok;
+}
+
+void RhuneServiceHandle::finishResetIfIdle() {
+  if (!is_resetting_ || !commands_.is_empty()) return;
+  RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
+  delegate_.onCommandQueueDrained();
+}
+
+void RhuneServiceHandle::_processCommandQueue() {
+  if (commands_.is_empty()) return finishResetIfIdle();
+  if (is_waiting_) return;
+  asked_ = commands_.take_oldest();
+  if (header_of(asked_).begins()) session_ = session_of(asked_);
+  is_waiting_ = true;  // the answer may come before the call returns
+  patience_.after(kPatience);
+  drain_.signal();
+  Writer no_answer({});
+  const IoStatus status =
+      HMX_service_call(radio_, kSendToRadio, bytes_of(asked_).first(asked_.size()), no_answer, this);
+  if (status == IoStatus::ok) return;
+  is_waiting_ = false;
+  patience_.stop();
+  if (is_resetting_)
+    RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
+  delegate_.reportError(
+      {.status = RangingStatus::command_not_sent, .arguments = {kSendToRadio, static_cast<u32>(status)}});
+  abandon_command(status == IoStatus::not_ready);
+}
+
+// What the radio has not got completely is worth nothing.
+void RhuneServiceHandle::abandon_command(bool is_radio_down) {
+  while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.take_oldest();
+  delegate_.onCommandDropped(header_of(asked_).id, session_, is_radio_down);
+}
+
+void RhuneServiceHandle::_onCommandResponse() {
+  if (!is_waiting_) return;
+  is_waiting_ = false;
+  patience_.stop();
+  drain_.signal();
+}
+
+// The queue stands still until the host resets the jobs.
+void RhuneServiceHandle::_onResponseTimeout() {
+  RHUNE_ERROR("cmd response timer expired");
+  delegate_.reportError({.status = RangingStatus::radio_not_responding});
+}
+
+void RhuneServiceHandle::beginReset() {
+  is_resetting_ = true;
+  clearCommandQueue();
+  RHUNE_DEBUG("RhuneServiceHandle notify reset started");
+}
+
+// Whoever waits for the answer to a dropped command is told. What they send in turn stays in the queue.
+void RhuneServiceHandle::clearCommandQueue() {
+  RHUNE_LOG("clearCommandQueue() called");
+  patience_.stop();
+  if (std::exchange(is_waiting_, false) && !header_of(asked_).ends()) abandon_command(false);
+  for (u32 left = commands_.count(); left; --left)
+    if (const auto command = commands_.take_oldest(); header_of(command).begins())
+      delegate_.onCommandDropped(header_of(command).id, session_of(command), false);
+  drain_.signal();
+}
+
+// Time.
+void RhuneServiceHandle::activateTimeSyncRoutine() {
+  RHUNE_LOG("activateTimeSyncRoutine() called");
+  if (is_synchronising_ && missed_times_ < kMostMissedTimes) return;
+  _stopTimeSyncRoutine();
+  is_synchronising_ = true;
+  time_sync_.every(kTimeSyncPeriod);
+  _timeSyncTick();
+}
+void RhuneServiceHandle::deactivateTimeSyncRoutine() {
+  RHUNE_LOG("deactivateTimeSyncRoutine() called");
+  _stopTimeSyncRoutine();
+}
+void RhuneServiceHandle::_stopTimeSyncRoutine() {
+  is_synchronising_ = awaits_time_ = false;
+  missed_times_ = 0;
+  time_sync_.stop();
+}
+
+void RhuneServiceHandle::_timeSyncTick() {
+  if (awaits_time_) {
+    if (missed_times_ == kMostMissedTimes) return;
+    if (++missed_times_ == kMostMissedTimes)
+      return delegate_.reportError({.status = RangingStatus::time_sync_not_responding});
+    RHUNE_LOG("Missed timeSync. Counter: %u", missed_times_);
+  }
+  awaits_time_ = true;
+  Writer no_answer({});
+  const IoStatus status = HMX_service_call(radio_, kSynchroniseRadio, {}, no_answer, this);
+  if (status != IoStatus::ok && status != IoStatus::busy)  // then an answer is on its way already
+    delegate_.reportError({.status = RangingStatus::command_not_sent,
+                           .arguments = {kSynchroniseRadio, static_cast<u32>(status)}});
+}
+
+// What the radio's service says.
+void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report& report) {
+  RhuneServiceHandle& handle = *static_cast<RhuneServiceHandle*>(context);
+  const Bytes payload = report.payload;
+  switch (report.header.type) {
+    case kRadioState: return handle.take_state(payload);
+    case kRadioTimeSync:
+      if (payload.size() != sizeof(RadioTimeSync))
+        return handle.report_malformed(RangingStatus::malformed_time_sync, RangingDetail::payload_size,
+                                       static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
+      handle.awaits_time_ = false;
+      handle.missed_times_ = 0;
+      return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
+    case kRadioAnswer:
+    case kRadioNews: return handle.take_message(payload);
+    case kRadioClient: return handle.take_client_status(payload);
+    default: return;
+  }
+}
+
+void RhuneServiceHandle::take_state(Bytes payload) {
+  const u32 state = Reader(payload).read<u32>();
+  if (payload.size() != sizeof state)
+    return report_malformed(RangingStatus::malformed_state, RangingDetail::payload_size,
+                            static_cast<s64>(payload.size()), sizeof state);
+  if (state > kRadioWorks)
+    return report_malformed(RangingStatus::malformed_state, RangingDetail::invalid_type, state);
+  if (state != kRadioWorks) _stopTimeSyncRoutine();
+  delegate_.onRhuneStateUpdate(state);
+}
+
+void RhuneServiceHandle::take_client_status(Bytes payload) {
+  const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
+  if (payload.size() != sizeof(RadioClientStatus))
+    return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
+                            static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
+  if (client != RadioClientStatus::kDaemon)
+    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu",
+                     static_cast<unsigned long long>(client));
+  is_open ? delegate_.onRhuneDidOpenUserClient() : delegate_.onRhuneDidCloseUserClient();
+}
+
+void RhuneServiceHandle::take_message(Bytes message) {
+  constexpr u64 kLongestEvent = 112;
+  const s64 size = static_cast<s64>(message.size());
+  if (message.size() < sizeof(u32))
+    return report_malformed(RangingStatus::malformed_packet, RangingDetail::payload_size, size, sizeof(u32));
+  const RhuneRadioMessageHeader header = header_of(message);
+  if (header.type != kRadioResponse && header.type != kRadioEvent)
+    return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
+  if (header.type == kRadioEvent && message.size() > kLongestEvent)
+    return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
+  if (header.group == kTransportGroup) return take_transport_message(header, message);
+  if (header.group) return;
+  if (header.type == kRadioResponse) _onCommandResponse();
+  delegate_.handleRhunePacket(
+      header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
+}
+
+void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, Bytes message) {
+  if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
+  if (message.size() < sizeof(RadioTransportMessage))
+    return report_malformed(RangingStatus::malformed_response, RangingDetail::none, header.id);
+  const auto answer = Reader(message).read<RadioTransportMessage>();
+  const RhuneRadioMessageHeader about{answer.about};
+  if (header.id == kTransportError) {
+    RHUNE_LOG("HSI_OID_TR_ERR. status = 0x%x. OID = 0x%x", answer.status, +about.id);
+    return delegate_.reportError({.status = RangingStatus::radio_transport_error,
+                                  .arguments = {answer.status, static_cast<s64>(+about.id)}});
+  }
+  if (answer.status) {
+    RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
+    delegate_.reportError({.status = RangingStatus::radio_response_error,
+                           .detail = RangingDetail::fragment_error,
+                           .arguments = {answer.status, static_cast<s64>(+about.id)}});
+    if (!header_of(asked_).ends()) abandon_command(false);
+  }
+  _onCommandResponse();
+}
+
+void RhuneServiceHandle::report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected) {
+  delegate_.reportError({.status = what, .detail = detail, .arguments = {seen, expected}});
+}

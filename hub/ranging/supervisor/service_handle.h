@@ -1,0 +1,70 @@
+// The supervisor's way to the radio: commands wait here until the radio has answered the one before. It also asks the radio
+// every second for its time, as long as somebody needs that.
+#pragma once
+#include "hub/framework/circular_buffer.h"
+#include "hub/framework/services/reports.h"
+#include "hub/ranging/link/transport.h"
+#include "hub/ranging/supervisor/delegate.h"
+
+class RhuneServiceHandle {
+ public:
+  explicit constexpr RhuneServiceHandle(RhuneSupervisorDelegate& delegate) : delegate_(delegate) {}
+
+  void init(RunLoop& run_loop, ServiceRecord& radio);
+
+  // Who hears what the radio says by itself.
+  IoStatus getRoute(u8& route) const;
+  IoStatus setRoute(u8 route);
+
+  // Queues it, in fragments if it is long: all of them or none.
+  IoStatus sendMessage(Bytes message);
+  template <typename Message>
+  IoStatus send(const Message& message) {
+    return sendMessage(bytes_of(message));
+  }
+  void configureFWSleep(bool is_allowed);
+  IoStatus sendRangeDisable(u16 session, bool is_final);
+  IoStatus sendSessionData(u16 session, const SessionData& data);
+  IoStatus sendGRSubratingCommand(u16 session, u8 subrate);
+
+  // While the supervisor resets its jobs, only what ends their sessions is let through.
+  void beginReset();
+  void endReset() { is_resetting_ = false; }
+  void finishResetIfIdle();
+  bool isThere() const { return radio_; }
+  bool _allowedToCommandRhune() const { return radio_ && !is_resetting_; }
+
+  void clearCommandQueue();
+
+  void activateTimeSyncRoutine();
+  void deactivateTimeSyncRoutine();
+
+ private:
+  static constexpr u32 kCommands = 48;
+
+  static void onRhuneUserClientReport(void* handle, const HMX_report& report);
+  void take_state(Bytes payload);
+  void take_client_status(Bytes payload);
+  void take_message(Bytes message);
+  void take_transport_message(RhuneRadioMessageHeader header, Bytes message);
+
+  void _processCommandQueue();
+  void _onCommandResponse();
+  void _onResponseTimeout();
+  void _timeSyncTick();
+  void _stopTimeSyncRoutine();
+  void abandon_command(bool is_radio_down);
+  void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
+
+  RhuneSupervisorDelegate& delegate_;
+  ServiceRecord* radio_ = nullptr;
+  CircularBuffer<RadioTransportRequest, kCommands + 1> commands_;
+  RadioTransportRequest asked_{};  // the latest that the radio got
+  u16 session_ = 0;                // that it is about, also if it is a later fragment
+  bool is_waiting_ = false;        // for its answer
+  bool is_resetting_ = false;
+  bool is_synchronising_ = false, awaits_time_ = false;
+  u16 missed_times_ = 0;
+  RunLoopEventSource drain_{};
+  TimerRunLoopEventSource patience_{}, time_sync_{};
+};

@@ -1,0 +1,236 @@
+#include "hub/ranging/supervisor/supervisor.h"
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "hub/ranging/jobs/jobs.h"
+#include "hub/ranging/log.h"
+
+namespace {
+constinit VelkoBEVRhuneSupervisor supervisor;
+}
+SERVICE(ranging_supervisor, supervisor);
+
+IoStatus VelkoBEVRhuneSupervisor::init(RunLoop& run_loop) {
+  RHUNE_DEBUG("VelkoBEVRhuneSupervisor init");
+  const auto tell = [](void* self) {
+    static_cast<VelkoBEVRhuneSupervisor*>(self)->reportError(
+        {.status = RangingStatus::bluetooth_time_sync_missing});
+  };
+  clocks_.init(run_loop, tell, this);
+  return HMXService::init(run_loop);
+}
+
+void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
+  if (ServiceRecord* const radio = HMX_service_find_by_name("rhune"))
+    radio_.init(run_loop, *radio);
+  else
+    RHUNE_ERROR("Failed to find RhuneService.");
+  if (!HMX_service_find_by_name("baseband")) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
+}
+
+IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {
+  constexpr u8 kDescriptor[] = {0x06, 0x00, 0xFF, 0x09, 0x1B, 0xA1, 0x01, 0x95, 0x01, 0x06,
+                                0x00, 0xFF, 0x09, 0x23, 0xA1, 0x00, 0x06, 0x17, 0xFF, 0x09,
+                                0x01, 0x76, 0x00, 0x10, 0x81, 0x02, 0xC0, 0xC0};
+  return HMX_reply(out, kDescriptor);
+}
+
+IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
+  if (!radio_.isThere()) return IoStatus::not_found;
+  switch (key) {
+    case kSPMISettings: return HMX_reply(out, settings_.spmi);
+    case kUwbCommsRoute: {
+      u8 route;
+      const IoStatus status = radio_.getRoute(route);
+      return status == IoStatus::ok ? HMX_reply(out, u8{route == kToHub}) : status;
+    }
+    case kN7MacAddress: return HMX_reply(out, settings_.mac_address);
+    case kAllowN7Sleep: return HMX_reply(out, settings_.allow_sleep);
+    case kCalDataPushed: return HMX_reply(out, settings_.calibration_pushed);
+    case kCmdQueueClearAllowed: return HMX_reply(out, settings_.queue_clear_allowed);
+    case kLogVerbose: return HMX_reply(out, settings_.log_verbose);
+    case kRhuneCoexAllowed: return HMX_reply(out, settings_.coexistence_allowed);
+    case kOTPWorkaroundCompleted: return HMX_reply(out, settings_.otp_workaround);
+    case kSleepBetweenRangingCycles: return HMX_reply(out, settings_.sleep_between);
+    default: return HMXService::getProperty(key, out, client);
+  }
+}
+
+IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
+  if (!radio_.isThere()) return IoStatus::not_found;
+  const auto take = [&]<typename T>(T& setting) {
+    if (data.size() != sizeof setting) return IoStatus::bad_argument;
+    setting = Reader(data).read<T>();
+    RHUNE_DEBUG("Set %u: 0x%llx", key, static_cast<unsigned long long>(setting));
+    return IoStatus::ok;
+  };
+  switch (key) {
+    case kSPMISettings: return take(settings_.spmi);
+    case kUwbCommsRoute: {
+      u8 is_to_hub;
+      const IoStatus status = take(is_to_hub);
+      return status == IoStatus::ok ? radio_.setRoute(is_to_hub & 1 ? kToHub : kToHost) : status;
+    }
+    case kN7MacAddress: {
+      struct [[gnu::packed]] {
+        u32 header = radio_message(kRadioCommand, kRadioMacAddress);
+        u64 address;
+      } command;
+      u64 address;
+      const IoStatus status = take(address);
+      command.address = address;
+      return status == IoStatus::ok ? send_if_allowed(bytes_of(command), "sendWriteMacAddressCommand")
+                                    : status;
+    }
+    case kAllowN7Sleep: return take(settings_.allow_sleep);
+    case kCalDataPushed: return take(settings_.calibration_pushed);
+    case kLogVerbose: return take(settings_.log_verbose);
+    case kRhuneCoexAllowed: return take(settings_.coexistence_allowed);
+    case kOTPWorkaroundCompleted: return take(settings_.otp_workaround);
+    case kSleepBetweenRangingCycles: return take(settings_.sleep_between);
+    default: return HMXService::setProperty(key, data, client);
+  }
+}
+
+void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event,
+                                                           HostPower power) {
+  if (event == EndpointEvent::attached && from.kind == EndpointKind::bluetooth) {
+    bluetooth_ = &from;
+    return;
+  }
+  if (event == EndpointEvent::power && from.kind == EndpointKind::host) {
+    if (power == HostPower::off) {
+      RHUNE_LOG("kEndpointDidPowerOff - AP went to sleep");
+      _resetJobs(true);
+    }
+    if (power == HostPower::on) RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
+  }
+  HMXService::endpointNotificationCallback(from, event, power);
+}
+
+void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
+  RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneStateUpdate (state: %d)", state);
+  if (state != kRadioWantsFirmware) return;
+  RHUNE_LOG("Cleanup on RhuneSecureROM state update");
+  scheduler_.resetAllTasks();
+  radio_.clearCommandQueue();  // nobody answers what it was asked before
+  clocks_.clear();
+}
+
+void VelkoBEVRhuneSupervisor::onRhuneDidCloseUserClient() {
+  RHUNE_ERROR("FATAL: TREMD EXITED! RESETTING!");
+  _apGoodbye();
+}
+
+void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
+  RHUNE_DEBUG("BEVRhuneSupervisor::onCommandQueueDrained()");
+  settings_.queue_clear_allowed = 1;
+  publish(HostReportKind::queue_drained, u8{1});
+  radio_.endReset();
+}
+
+// Every job keeps the radio awake and wants to know its time.
+void VelkoBEVRhuneSupervisor::onJobCreated() {
+  _configureFWSleep(false);
+  _requestTimeSyncActivation();
+  const bool is_ready = clocks_.isTimeConversionReady();
+  owes_readiness_ |= !is_ready;
+  publish(HostReportKind::clocks, is_ready);
+}
+void VelkoBEVRhuneSupervisor::onJobDestroyed() {
+  _cancelTimeSyncActivation();
+  _configureFWSleep(true);
+}
+
+void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
+  const bool is_ignored = !settings_.allow_sleep || settings_.sleep_between;
+  const u32 before = is_allowed ? sleep_blockers_-- : sleep_blockers_++;
+  if (before != u32{is_allowed}) return;
+  if (is_ignored) return RHUNE_LOG("_configureFWSleep cmd ignored.");
+  radio_.configureFWSleep(is_allowed);
+}
+
+void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {
+  RHUNE_LOG("_requestTimeSyncActivation ref count %d", ++time_sync_users_);
+  if (time_sync_users_ == 1) radio_.activateTimeSyncRoutine();
+}
+void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
+  if (!time_sync_users_) return RHUNE_ERROR("_cancelTimeSyncActivation ref count already 0.");
+  RHUNE_LOG("_cancelTimeSyncActivation ref count %d", --time_sync_users_);
+  if (!time_sync_users_) radio_.deactivateTimeSyncRoutine();
+}
+
+void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
+  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady()) return;
+  if (std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});
+  if (!std::exchange(owes_conversion_, false)) return;
+  if (ConvertedTime result; clocks_.convertTimeRequest(conversion_, result))
+    publish(HostReportKind::converted_time, result);
+  else
+    RHUNE_ERROR("#time-convert ConvertTime ready (2) but conversion failed");
+  _cancelTimeSyncActivation();
+}
+
+void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report) {
+  HMX_service_publish_data(record, 0, time, bytes_of(report));
+}
+
+void VelkoBEVRhuneSupervisor::reportError(const RhuneErrorRecord& error) {
+  constexpr const char* kStatuses[] = {"UNDEFINED",
+                                       "SUCCESS",
+                                       "N7_NOT_RESPONDING",
+                                       "N7_TIMESYNC_NOT_RESPONDING",
+                                       "RHUNE_SERVICE_NOT_RESPONDING",
+                                       "HANDLE_N7_RESPONSE_ERROR",
+                                       "HANDLE_N7_EVENT_ERROR",
+                                       "SERVICE_REQUEST_VALIDATION_ERROR",
+                                       "FAILED_TO_CREATE_JOB",
+                                       "FAILED_TO_START_JOB",
+                                       "FAILED_TO_STOP_JOB",
+                                       "FAILED_TO_REMOVE_JOB",
+                                       "FAILED_TO_FIND_JOB",
+                                       "FAILED_TO_SPAWN_TASK",
+                                       "SCHEDULE_UAP_ERROR",
+                                       "MALFORMED_RX_PKT_PAYLOAD",
+                                       "MALFORMED_RESPONSE_PKT_PAYLOAD",
+                                       "MALFORMED_EVT_PKT_PAYLOAD",
+                                       "MALFORMED_STATUS_PKT_PAYLOAD",
+                                       "MALFORMED_TIMESYNC_PKT_PAYLOAD",
+                                       "HMX_COMMAND_SEND_FAILURE",
+                                       "INVALID_INPUT_BUFFER_SIZE",
+                                       "BT_TIME_SYNC_EVENT_TIMEOUT",
+                                       "N7_TRANSPORT_ERROR",
+                                       "TOVIK_OPERATION_FAILED",
+                                       "FIRA_OPERATION_FAILED",
+                                       "MALFORMED_RHUNE_USER_CLIENT_PKT_PAYLOAD"};
+  constexpr const char* kDetails[] = {"UNDEFINED",
+                                      "NULL_PAYLOAD",
+                                      "UNEXPECTED_PAYLOAD_SIZE",
+                                      "INVALID_TYPE",
+                                      "UNKNOWN_REPORT_TYPE",
+                                      "INIT_TASK_FAILURE",
+                                      "RUN_TASK_FAILURE",
+                                      "ADD_TASK_FAILURE",
+                                      "SEND_RANGE_DISABLE_DEACTIVATE_FAILURE",
+                                      "SEND_RANGE_DISABLE_DELETE_FAILURE",
+                                      "NOT_FOUND",
+                                      "FW_ERROR",
+                                      "NO_RESOURCE",
+                                      "FAILED_TO_CONVERT_TIME",
+                                      "INVALID_CONNECTION_EVENT_COUNTER",
+                                      "MP_CMD_FRAGMENT_ERROR",
+                                      "FAILED_TO_OBTAIN_EXCLUSIVE_RIGHT",
+                                      "INVALID_RANGE_ENABLE_PARAMETERS",
+                                      "RANGE_COMPLETE",
+                                      "TOVIK_JOB_INVALID_STATE_FOR_CMD",
+                                      "TOVIK_GET_KEY_FAILED"};
+  const auto name = [](std::span<const char* const> names, auto value) {
+    const u64 index = static_cast<u64>(value);
+    return names[index < names.size() ? index : 0];
+  };
+  RHUNE_LOG("Reporting Error. Status: %s, Subtype: %s, Arg1: %lld, Arg2: %lld", name(kStatuses, error.status),
+            name(kDetails, error.detail), static_cast<long long>(error.arguments[0]),
+            static_cast<long long>(error.arguments[1]));
+  publish(HostReportKind::error, error);
+}

@@ -1,0 +1,95 @@
+// The service "rhune-supervisor": stands between the host, which asks for ranging, and the radio, which does it.
+//
+//   host -> commands -> jobs -> scheduler -> handle -> "rhune" -> radio
+//   host <- reports  <- jobs <-  supervisor <- handle <- "rhune" <- radio
+#pragma once
+#include "hub/ranging/clocks/ranging_clocks.h"
+#include "hub/ranging/jobs/job.h"
+
+class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorDelegate {
+ public:
+  IoStatus init(RunLoop& run_loop) override;
+  void systemReady(RunLoop& run_loop) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
+  void handleMessage(HMX_command& command) override;
+  void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power) override;
+
+  void handleRhunePacket(RadioPacketClass what, Bytes body) override;
+  void onRhuneStateUpdate(u32 state) override;
+  void onRhuneDidOpenUserClient() override {}
+  void onRhuneDidCloseUserClient() override;
+  void onCommandQueueDrained() override;
+  void onCommandDropped(u32 id, u16 session, bool is_radio_down) override {
+    scheduler_.commandDropped(id, session, is_radio_down);
+  }
+
+  void onJobCreated() override;
+  void onJobDestroyed() override;
+  void publishReport(u64 time, const RhuneHostReport& report) override;
+  void reportError(const RhuneErrorRecord& error) override;
+  bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
+    return clocks_.b_to_a_time(from, to, time, result);
+  }
+  bool isLogVerbose() override { return settings_.log_verbose; }
+
+ private:
+  // host_commands.cpp
+  IoStatus send_if_allowed(Bytes command, const char* name);
+  IoStatus request(const ServiceRequest& request, Writer& reply);
+  IoStatus trigger(const RangingTrigger& trigger, Writer& reply);
+  IoStatus stop(u16 ticket, Writer& reply);
+  IoStatus cancel(u16 ticket, Writer& reply);
+  IoStatus update_session(const SessionData& data);
+  IoStatus say_hello();
+  IoStatus ask_about_keys(u32 code, Bytes data);
+  IoStatus delete_keys(Bytes data);
+  IoStatus enable_low_power_emission(Bytes data);
+  void report_activity();
+  IoStatus convert_time(Bytes data);
+  IoStatus emulate(const EmulatedRadioPacket& packet);
+  void _resetJobs(bool is_host_asleep);
+  void _apGoodbye();
+
+  // radio_packets.cpp
+  void take_response(const RhunePacketRecord& record);
+  IoStatus take_session_answer(const RhunePacketRecord& record);
+  IoStatus take_key_answer(const RhunePacketRecord& record);
+  IoStatus take_event(const RhunePacketRecord& record, u64 size);
+  IoStatus take_measurement(u8 kind, const RhunePacketRecord& record);
+  IoStatus take_completion(const RhunePacketRecord& record);
+  IoStatus take_block(const RhunePacketRecord& record, u64 size);
+  BEVRhuneJob* job_of(u16 session);
+  void publish(HostReportKind kind, const auto&... parts) {
+    publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
+  }
+
+  // bluetooth.cpp
+  IoStatus take_bluetooth_packet(Bytes packet);
+  IoStatus handleSPMIMessage(Bytes message);
+
+  void _requestTimeSyncActivation();
+  void _cancelTimeSyncActivation();
+  void processPendingTimeSyncWork();
+  void _configureFWSleep(bool is_allowed);
+
+  RhuneServiceHandle radio_{*this};
+  RhuneScheduler scheduler_{radio_, *this};
+  RangingClocks clocks_;
+  HMXEndpoint* bluetooth_ = nullptr;
+
+  struct Settings {
+    u16 spmi = 0;
+    u64 mac_address = 0;
+    u8 allow_sleep = 0, calibration_pushed = 0, queue_clear_allowed = 1, otp_workaround = 0,
+       sleep_between = 0;
+    u16 log_verbose = 0;
+    u32 coexistence_allowed = 0;
+  } settings_;
+
+  u32 sleep_blockers_ = 0, time_sync_users_ = 0;
+  bool owes_readiness_ = false, owes_conversion_ = false;  // as soon as times can be converted
+  ConvertTimeCommandPacket conversion_{};
+};

@@ -1,0 +1,141 @@
+// needs: images/hubfw
+// Ranging as the host's daemon knows it, with the radio on its bus.
+#include "host/hub/ranging.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using host::Ranging;
+using Event = Ranging::Event;
+
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct RangingTest : testing::Test {
+  RangingTest() {  // the hub learns the radio's time with the first job
+    constexpr u16 kTicket = 99;
+    EXPECT_EQ(ranging.request(kTicket), IoStatus::ok);
+    run(30);
+    EXPECT_EQ(ranging.cancel(kTicket), IoStatus::ok);
+    run(1);
+    ranging.events.clear();
+  }
+  void run(u64 milliseconds) { machine.session.run_for(milliseconds * soc::kMillisecond); }
+  void range(u16 ticket) {
+    EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
+    EXPECT_EQ(ranging.start(ticket, 0), IoStatus::ok);
+    run(10);
+  }
+  std::vector<Event> events() { return std::exchange(ranging.events, {}); }
+
+  Booted machine;
+  Ranging ranging{machine};
+};
+
+TEST_F(RangingTest, TellsDistancesFromTheWantedTimeOn) {
+  machine.board.ranging_radio.distance = 2.5;
+  EXPECT_EQ(ranging.request(7), IoStatus::ok);
+  const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
+  EXPECT_EQ(ranging.start(7, 50'000), IoStatus::ok);
+  run(500);
+  ASSERT_EQ(ranging.ranges.size(), 5u);
+  EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 50'000, 20);
+  EXPECT_EQ(ranging.ranges[0].metres, 2.5);
+  machine.board.ranging_radio.distance = 0.3;
+  run(100);
+  EXPECT_EQ(ranging.ranges.back().metres, 0.3);
+  EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::started, 0}}));
+  EXPECT_TRUE(ranging.errors.empty());
+}
+
+TEST_F(RangingTest, StopsAndStartsAgain) {
+  range(7);
+  EXPECT_EQ(ranging.stop(7), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(ranging.start(7, 0), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::started, 0},
+                                          {7, RhuneJobEvent::ended, 3},
+                                          {7, RhuneJobEvent::started, 0}}));
+}
+
+// The job is gone at once, its session only when the radio has agreed; whatever the moment, nothing stays behind.
+TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
+  for (u32 microseconds = 0; microseconds < 700; microseconds += 13) {
+    EXPECT_EQ(ranging.request(1, microseconds % 2 ? Ranging::kFira : Ranging::kPeerToPeer), IoStatus::ok);
+    EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+    machine.session.run_for(microseconds * soc::kMicrosecond);
+    EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+    run(10);
+    ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << microseconds;
+  }
+  for (const auto& error : ranging.errors)  // measurements that were on their way
+    EXPECT_EQ(error.status, RangingStatus::radio_event_error);
+  for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // there is room for all again
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
+  EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
+}
+
+// Commands that the reset takes out of the queue are never answered. Sessions must end all the same.
+TEST_F(RangingTest, AResetEndsEverySessionAlsoThoseJustStarting) {
+  for (u32 round = 0; round < 20; ++round) {
+    for (u16 ticket = 0; ticket < 6; ++ticket) {
+      EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
+      EXPECT_EQ(ranging.start(ticket, 0), IoStatus::ok);
+    }
+    machine.session.run_for(round * 50 * soc::kMicrosecond);
+    EXPECT_EQ(ranging.reset(), IoStatus::ok);
+    run(20);
+    ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << round;
+    ASSERT_EQ(ranging.resets, round + 1);
+  }
+  range(1);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+}
+
+TEST_F(RangingTest, ASilentRadioIsReportedAndAResetGetsOn) {
+  machine.board.ranging_radio.is_silent = true;
+  range(1);
+  run(600);
+  ASSERT_EQ(ranging.errors.size(), 1u);
+  EXPECT_EQ(ranging.errors[0].status, RangingStatus::radio_not_responding);
+  machine.board.ranging_radio.is_silent = false;
+  EXPECT_EQ(ranging.reset(), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(ranging.resets, 1u);
+  range(2);
+  run(10);
+  EXPECT_FALSE(ranging.ranges.empty());
+}
+
+TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
+  range(1);
+  EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
+  EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 2u);
+  machine.driver.stop();
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+}
+
+// Jobs stay, and the host can start them again, whatever was on its way when the radio went down.
+TEST_F(RangingTest, SurvivesARadioThatRestarts) {
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  for (u32 microseconds = 0; microseconds < 700; microseconds += 50) {
+    EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+    machine.session.run_for(microseconds * soc::kMicrosecond);
+    machine.board.ranging_radio.restart();
+    run(1);
+    ignore(ranging.start(1, 0));  // too early
+    run(1);
+    ranging.open();
+  }
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+}
+}  // namespace
