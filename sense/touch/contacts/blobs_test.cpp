@@ -1,4 +1,3 @@
-// needs: sense/touch/contacts/geometry.cpp
 #include "sense/touch/contacts/blobs.h"
 
 #include <gtest/gtest.h>

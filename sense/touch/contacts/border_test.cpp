@@ -1,4 +1,3 @@
-// needs: sense/touch/contacts/blob_nodes.cpp
 #include "sense/touch/contacts/border.h"
 
 #include <gtest/gtest.h>

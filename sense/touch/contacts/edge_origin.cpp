@@ -5,8 +5,6 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-enum TrackFlags : u16 { kAtEdge = 1, kHasLeftEdge = 0x10, kCameOverEdge = 0x4000 };
-
 // Where the finger was before it was first seen, if it moved as it did afterwards.
 TouchPosition before_touch(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;

@@ -2,4 +2,6 @@
 #pragma once
 #include "sense/touch/contacts/records.h"
 
+enum TrackFlags : u16 { kAtEdge = 1, kHasLeftEdge = 0x10, kCameOverEdge = 0x4000 };
+
 void judge_edge(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track);

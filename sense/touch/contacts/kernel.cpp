@@ -7,6 +7,7 @@
 #include "sense/touch/contacts/border.h"
 #include "sense/touch/contacts/edge_contacts.h"
 #include "sense/touch/contacts/thresholds.h"
+#include "sense/touch/contacts/track_motion.h"
 
 namespace {
 void score_tracks(const ContactRules& rules, const TouchFrame& frame, TouchContacts& contacts) {

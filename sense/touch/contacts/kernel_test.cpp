@@ -1,4 +1,3 @@
-// needs: sense/touch/contacts soc/sense/touch_glass.cpp
 // Fingers are drawn on a glass; the contacts must be where they are.
 #include "sense/touch/contacts/kernel.h"
 
@@ -6,6 +5,7 @@
 
 #include <cmath>
 
+#include "sense/touch/contacts/track_motion.h"
 #include "soc/sense/touch_glass.h"
 
 namespace {

@@ -1,9 +1,10 @@
+#include "sense/touch/contacts/track_motion.h"
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 #include "sense/touch/contacts/geometry.h"
-#include "sense/touch/contacts/tracks.h"
 
 namespace {
 constexpr s16 kStrongPeak = 551;

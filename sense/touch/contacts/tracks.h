@@ -7,6 +7,3 @@ void tulvo_tracks_reset(TouchContacts& contacts);
 // Gives each blob the track of the one that lay there before, or a new one.
 void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts);
 bool tulvo_track_confirm(TouchBlob& blob, TouchTrack& track);
-
-// A contact that ends without having been as strong as `least_peak` was a weak one.
-void update_tracks(const TouchGrid& grid, const FrameTiming& timing, s16 least_peak, TouchContacts& contacts);

@@ -1,4 +1,3 @@
-// needs: sense/touch/contacts soc/sense/touch_glass.cpp
 #include "sense/touch/raw/score.h"
 
 #include <gtest/gtest.h>

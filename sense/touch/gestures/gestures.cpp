@@ -1,0 +1,173 @@
+#include "sense/touch/gestures/gestures.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "sense/touch/contacts/edge_origin.h"
+
+namespace {
+// How far the glass goes on beyond the outermost nodes, on average.
+s32 margin_of(const TouchGrid& grid) {
+  const TouchPosition first = grid.place({1, 1}), right = grid.place({1, grid.columns}),
+                      last = grid.place({grid.rows, 1});
+  return (first.x + grid.most.x + grid.most.y + first.y - grid.least.x - right.x - last.y - grid.least.y) / 4;
+}
+
+// Whether it stayed away from the edges, by as many margins.
+struct Inside {
+  const TouchGrid& grid;
+  const TouchTrack& track;
+  double margins;
+
+  bool across() const { return is_between(track.least.x, track.most.x, grid.least.x, grid.most.x); }
+  bool along() const { return is_between(track.least.y, track.most.y, grid.least.y, grid.most.y); }
+
+ private:
+  bool is_between(s16 least, s16 most, s16 first, s16 last) const {
+    const double margin = margins * margin_of(grid);
+    return least >= static_cast<s32>(first + margin) && most <= static_cast<s32>(last - margin);
+  }
+};
+
+bool tulvo_gesture_valid(const TouchTrack& track) {
+  const u16 extent = static_cast<u16>(track.largest_major);
+  return extent > 50 && extent <= 1300 && !(track.flags & kCameOverEdge) &&
+         track.status >= ContactStatus::first_finger && track.status <= ContactStatus::came_over_edge;
+}
+
+TouchPosition step_of(const TouchTrack& track) {
+  return {static_cast<s16>(track.position.x - track.previous_position.x),
+          static_cast<s16>(track.position.y - track.previous_position.y)};
+}
+
+// Touched and not moved yet: it becomes a hold or a swipe.
+Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
+  constexpr s32 kMoved = 308;
+  constexpr u32 kHeld = 360;
+  const bool has_moved = std::abs(track.position.x - track.touched_down.x) >= kMoved ||
+                         std::abs(track.position.y - track.touched_down.y) >= kMoved;
+  if (!has_moved) {
+    if (now - track.accept_time <= kHeld) return Gesture::touching;
+    return tulvo_gesture_valid(track) && Inside{grid, track, 1.5}.across() ? Gesture::held : Gesture::refused;
+  }
+  TrackScreening& gesture = track.screening;
+  gesture.reference = track.least = track.most = track.position;
+  gesture.largest_offset = gesture.smallest_offset = step_of(track);
+  return Gesture::moving;
+}
+
+Gesture move(const TouchGrid& grid, TouchTrack& track) {
+  constexpr s32 kFarAlong = 700, kFarAcross = 850, kStraightAlong = 600, kStraightAcross = 400;
+  TrackScreening& gesture = track.screening;
+  const TouchPosition step = step_of(track);
+  gesture.largest_offset = {std::max(gesture.largest_offset.x, step.x),
+                            std::max(gesture.largest_offset.y, step.y)};
+  gesture.smallest_offset = {std::min(gesture.smallest_offset.x, step.x),
+                             std::min(gesture.smallest_offset.y, step.y)};
+  const s32 x = std::abs(gesture.reference.x - track.position.x),
+            y = std::abs(gesture.reference.y - track.position.y);
+  const Inside inside{grid, track, 1.5};
+  const auto swipe = [&](SwipeDirection direction, bool is_straight) {
+    if (!tulvo_gesture_valid(track) || !is_straight) return Gesture::refused;
+    gesture.direction = static_cast<u8>(direction);
+    return Gesture::swiped;
+  };
+  if (y > x && y > kFarAlong)
+    return swipe(gesture.largest_offset.y > 0 ? SwipeDirection::down : SwipeDirection::up,
+                 track.most.x - track.least.x <= kStraightAlong && inside.across());
+  if (x > y && x > kFarAcross)
+    return swipe(gesture.largest_offset.x > 0 ? SwipeDirection::right : SwipeDirection::left,
+                 track.most.y - track.least.y <= kStraightAcross && inside.along());
+  return Gesture::moving;
+}
+
+Gesture go_on(const TouchGrid& grid, u32 now, Gesture state, TouchTrack& track) {
+  switch (state) {
+    case Gesture::touching: return rest(grid, now, track);
+    case Gesture::tapped: return Gesture::ending;
+    case Gesture::moving: return move(grid, track);
+    case Gesture::swiped:
+    case Gesture::held:
+    case Gesture::told: return Gesture::told;
+    default: return Gesture::none;
+  }
+}
+
+Gesture end(const TouchGrid& grid, u32 now, Gesture state, const TouchTrack& track) {
+  constexpr u32 kShortest = 30;
+  switch (state) {
+    case Gesture::tapped:
+    case Gesture::swiped:
+    case Gesture::held:
+    case Gesture::told: return Gesture::ending;
+    case Gesture::touching: {
+      const Inside inside{grid, track, 0.4};
+      const bool is_tap = now - track.accept_time >= kShortest && tulvo_gesture_valid(track) &&
+                          inside.across() && inside.along();
+      return is_tap ? Gesture::tapped : Gesture::refused;
+    }
+    default: return is_present(track) ? Gesture::over : Gesture::none;
+  }
+}
+
+Gesture state_of(const TouchTrack& track) { return static_cast<Gesture>(track.screening.gesture); }
+void set(TouchTrack& track, Gesture state) { track.screening.gesture = static_cast<u8>(state); }
+
+void tulvo_gesture_step(const ScreeningFrame& frame, TouchTrack& track) {
+  const Gesture state = state_of(track);
+  set(track, track.contact_class == ContactClass::now_accepted ? Gesture::touching
+             : track.contact_class == ContactClass::accepted   ? go_on(frame.grid, frame.now(), state, track)
+                                                               : end(frame.grid, frame.now(), state, track));
+}
+
+bool is_news(Gesture state) {
+  return state == Gesture::tapped || state == Gesture::swiped || state == Gesture::held;
+}
+
+void ignore(TouchTrack& track, Gesture state) {
+  set(track, state);
+  track.status = ContactStatus::unused;
+}
+}  // namespace
+
+void Gestures::tulvo_gesture_clear(TouchContacts& contacts) {
+  for (TouchTrack& track : contacts.live_tracks()) set(track, Gesture::none);
+  selected_ = 0;
+}
+
+// One finger makes a gesture; several are something else.
+void Gestures::seek(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+  u32 stepped = 0, others = 0;
+  for (TouchTrack& track : contacts.live_tracks()) {
+    const bool is_finger =
+        (track.status >= ContactStatus::first_finger && track.status <= ContactStatus::wide) ||
+        (mode.takes_held_back && track.status == ContactStatus::held_back);
+    if (!is_present(track) || !is_finger) {
+      others += track.status == ContactStatus::unused && (track.frames || track.age < 4);
+      set(track, Gesture::none);
+      continue;
+    }
+    tulvo_gesture_step(frame, track);
+    stepped |= 1u << track.id;
+    if (is_news(state_of(track))) selected_ = track.id;
+  }
+  if (std::popcount(stepped) + static_cast<s32>(others) < 2) return;
+  for (TouchTrack& track : contacts.live_tracks())
+    if (stepped >> track.id & 1) ignore(track, track.id == selected_ ? Gesture::refused : Gesture::none);
+  selected_ = 0;
+}
+
+void Gestures::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+  if (selected_) {
+    TouchTrack& track = contacts.tracks[selected_];
+    if (mode.are_sought || state_of(track) != Gesture::none) tulvo_gesture_step(frame, track);
+    if (state_of(track) == Gesture::none) tulvo_gesture_clear(contacts);
+  } else if (mode.are_sought) {
+    seek(frame, mode, contacts);
+  }
+  if (!selected_) return;
+  const Gesture state = state_of(contacts.tracks[selected_]);
+  if (!is_news(state) && state != Gesture::told && state != Gesture::ending) return;
+  for (TouchTrack& track : contacts.live_tracks())
+    if (track.id != selected_) ignore(track, Gesture::none);
+}

@@ -1,0 +1,62 @@
+#include "sense/touch/gestures/gestures.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "sense/touch/native/drawn_glass.h"
+
+namespace {
+struct GesturesTest : testing::Test, DrawnGlass {
+  // All that the gesture's track has been, in order.
+  std::vector<Gesture> follow(const std::vector<std::vector<soc::Finger>>& frames) {
+    std::vector<Gesture> states;
+    for (const auto& fingers : frames) {
+      see(fingers);
+      const Gesture state = static_cast<Gesture>(contacts.tracks[1].screening.gesture);
+      if (states.empty() || states.back() != state) states.push_back(state);
+    }
+    return states;
+  }
+  static std::vector<std::vector<soc::Finger>> line(soc::Finger from, soc::Finger to, u32 frames) {
+    std::vector<std::vector<soc::Finger>> way;
+    for (u32 i = 0; i <= frames; ++i)
+      way.push_back({{from.x + (to.x - from.x) * i / frames, from.y + (to.y - from.y) * i / frames}});
+    for (u32 i = 0; i < 8; ++i) way.push_back({});
+    return way;
+  }
+};
+using enum Gesture;
+
+TEST_F(GesturesTest, TellsATapFromAHold) {
+  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 6)), (std::vector{touching, tapped, ending, over, none}));
+  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)), (std::vector{touching, held, told, ending, over, none}));
+  EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, refused, none, over, none}))
+      << "too near to the edge";
+}
+
+TEST_F(GesturesTest, TellWhereASwipeGoes) {
+  const struct {
+    soc::Finger from, to;
+    SwipeDirection direction;
+  } swipes[] = {{{11, 8}, {11, 24}, SwipeDirection::down},
+                {{11, 24}, {11, 8}, SwipeDirection::up},
+                {{4, 15}, {19, 15}, SwipeDirection::right},
+                {{19, 15}, {4, 15}, SwipeDirection::left}};
+  for (const auto& [from, to, direction] : swipes) {
+    const auto states = follow(line(from, to, 12));
+    EXPECT_NE(std::ranges::find(states, swiped), states.end()) << static_cast<int>(direction);
+    EXPECT_EQ(contacts.tracks[1].screening.direction, static_cast<u8>(direction));
+  }
+  const auto crooked = follow(line({4, 8}, {19, 24}, 12));
+  EXPECT_EQ(std::ranges::find(crooked, swiped), crooked.end());
+}
+
+TEST_F(GesturesTest, NeedASingleFinger) {
+  std::vector<std::vector<soc::Finger>> two(6, {{5, 6}, {17, 25}});
+  two.resize(12);
+  const auto states = follow(two);
+  EXPECT_EQ(std::ranges::find(states, tapped), states.end());
+  EXPECT_EQ(gestures.selected(contacts), nullptr);
+}
+}  // namespace

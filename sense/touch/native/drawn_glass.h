@@ -1,0 +1,56 @@
+// For unit tests: fingers are drawn on a glass, and become contacts that are screened.
+#pragma once
+#include "sense/touch/contacts/kernel.h"
+#include "sense/touch/gestures/gestures.h"
+#include "sense/touch/screening/large_object.h"
+#include "sense/touch/screening/screening.h"
+#include "soc/sense/touch_glass.h"
+
+struct DrawnGlass {
+  static constexpr ContactRules kRules{
+      .least_peak = 120,
+      .least_edge_peak = 120,
+      .score = nullptr,
+      .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
+      .is_fading = [](const TouchTrack&) { return false; }};
+
+  DrawnGlass() {
+    for (s32 row = 0; row < static_cast<s32>(kGridRows); ++row)
+      for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
+        grid.places[row][column] = {static_cast<s16>(452 * (column - 1)), static_cast<s16>(452 * (row - 1))};
+    grid.least = {-150, -150};
+    grid.most = {5 * 452 + 150, 7 * 452 + 150};
+    tulvo_state_reset(memory);
+    TouchKind::tulvo_class_estimate_reset(contacts.screening.estimate);
+  }
+
+  void see(const std::vector<soc::Finger>& fingers) {
+    TouchFrame frame{image_of(grid, glass.measure(fingers).data()), {}, is_touch_active};
+    begin_frame(time += 16, memory.record.timing, contacts);
+    const ScreeningFrame screened{.grid = grid,
+                                  .timing = memory.record.timing,
+                                  .figures = figures_of(grid, frame.signal),
+                                  .is_touch_active = is_touch_active,
+                                  .is_wide = is_wide,
+                                  .is_held = false,
+                                  .is_released = false,
+                                  .swipe_side = 0};
+    object = screen_large_object(screened, frame.signal, contacts);
+    if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
+    screening.screen_contacts(screened, object.hides_contacts, contacts);
+    gestures.update(screened, {.are_sought = !object.hides_contacts, .takes_held_back = false}, contacts);
+  }
+  void see_for(u32 milliseconds, const std::vector<soc::Finger>& fingers) {
+    for (const u32 end = time + milliseconds; time < end;) see(fingers);
+  }
+
+  TouchGrid grid{.rows = 8, .columns = 6};
+  soc::TouchGlass glass{.rows = 8, .columns = 6};
+  TouchMemory<10> memory;
+  TouchContacts& contacts = memory.record.contacts;
+  Screening screening;
+  Gestures gestures;
+  LargeObject object;
+  bool is_touch_active = false, is_wide = false;
+  u32 time = 1000;
+};

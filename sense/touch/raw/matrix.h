@@ -1,0 +1,12 @@
+// A table times a column.
+#pragma once
+#include "sense/network/products.h"
+
+// `result` has a value for each row; they are added to what it holds.
+inline void add_product(const float* matrix, u32 rows, u32 columns, const float* values, float* result) {
+  for (u32 row = 0; row < rows; row += 4) {
+    Floats sums{};
+    FourRows<float>(matrix, columns, row, rows).add_products<1>(0, columns, values, columns, &sums);
+    for (u32 i = 0; i < std::min(4u, rows - row); ++i) result[row + i] += sums[i];
+  }
+}

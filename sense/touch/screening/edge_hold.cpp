@@ -1,0 +1,107 @@
+#include "sense/touch/screening/edge_hold.h"
+
+#include "sense/touch/contacts/classes.h"
+#include "sense/touch/contacts/edge_origin.h"
+#include "sense/touch/contacts/geometry.h"
+
+namespace {
+struct Suspicion {
+  bool is_covered;  // by something that is no finger
+  bool is_uncertain;
+  bool is_touch_active;
+};
+
+void release(TrackScreening& screening) {
+  screening.is_held = screening.countdown = screening.is_latched = screening.is_held_for_good = 0;
+}
+
+void hold_for_good(TouchTrack& track) {
+  track.status = ContactStatus::held_back;
+  track.screening.is_held_for_good = 1;
+}
+
+void begin(const Suspicion& suspicion, TouchTrack& track) {
+  TrackScreening& screening = track.screening;
+  screening.countdown = suspicion.is_touch_active || suspicion.is_covered ? 5
+                        : suspicion.is_uncertain                          ? 2
+                                                                          : 0;
+  screening.is_held = screening.countdown != 0;
+  if (screening.is_held) track.status = ContactStatus::held_back;
+}
+
+// The first frames are over: does it still look like a hand?
+void end_first_frames(const TouchGrid& grid, const Suspicion& suspicion, TouchTrack& track) {
+  const s16 distance = tulvo_edge_flags(grid, track.start);
+  const bool is_covered = suspicion.is_covered && distance <= 20;
+  const bool is_faint = !suspicion.is_covered && suspicion.is_uncertain &&
+                        (distance == 0 || (distance <= 9 && track.largest_strength <= 139));
+  track.screening.is_held = 0;
+  if (!is_covered && !is_faint) return;
+  track.status = ContactStatus::held_back;
+  track.screening.countdown = is_covered ? 10 : 20;
+  track.screening.is_latched = 1;
+}
+
+void watch(const TouchGrid& grid, const Suspicion& suspicion, TouchTrack& track) {
+  TrackScreening& screening = track.screening;
+  if (screening.countdown) --screening.countdown;
+  if (screening.is_held) {
+    if (screening.countdown)
+      track.status = ContactStatus::held_back;
+    else
+      end_first_frames(grid, suspicion, track);
+    return;
+  }
+  if (tulvo_edge_flags(grid, track.position) >= 601 && track.largest_strength >= 141) {
+    screening.is_latched = 0;
+    return;
+  }
+  track.status = ContactStatus::held_back;
+  if (screening.countdown) return;
+  screening.is_latched = 0;
+  screening.is_held_for_good = 1;
+}
+
+// A contact that has ended: was it a finger after all?
+bool was_finger(const TouchGrid& grid, const Suspicion& suspicion, const TouchTrack& track) {
+  constexpr s16 kFarInside = 401;
+  const auto is_inside = [&](TouchPosition at) { return tulvo_edge_flags(grid, at) >= kFarInside; };
+  if (suspicion.is_covered)
+    return (track.largest_strength > 203 ||
+            (track.largest_strength >= 153 && is_inside(track.start) && is_inside(track.position))) &&
+           track.largest_major >= 450 && track.largest_major <= 1300 && track.most_tracks <= 1;
+  if (suspicion.is_uncertain) return track.largest_strength >= 140 && track.most_tracks < 3;
+  return track.contact_class != ContactClass::lifted || track.lift_time - track.accept_time > 19 ||
+         tulvo_edge_flags(grid, track.start) >= 20;
+}
+
+void screen(const ScreeningFrame& frame, const Suspicion& suspicion, TouchTrack& track) {
+  TrackScreening& screening = track.screening;
+  const bool is_lifted = track.contact_class == ContactClass::lifted;
+  if (screening.is_held_for_good) {
+    if (is_lifted) release(screening);
+    track.status = ContactStatus::held_back;
+  } else if ((suspicion.is_touch_active || suspicion.is_covered || suspicion.is_uncertain) &&
+             track.flags & kCameOverEdge) {
+    hold_for_good(track);
+  } else if (track.accept_time == frame.now()) {
+    begin(suspicion, track);
+  } else if (track.contact_class == ContactClass::accepted && (screening.is_held || screening.is_latched)) {
+    watch(frame.grid, suspicion, track);
+  } else if (track.release_time != frame.now()) {
+    if (is_lifted) release(screening);
+  } else if (screening.is_held || screening.is_latched || !was_finger(frame.grid, suspicion, track)) {
+    hold_for_good(track);
+  }
+}
+}  // namespace
+
+void hold_back_at_edges(const ScreeningFrame& frame, const TouchKind& kind, TouchContacts& contacts) {
+  const ClassEstimate& estimate = contacts.screening.estimate;
+  const Suspicion suspicion{estimate.chosen == 2, kind.tulvo_orientation_uncertain(estimate),
+                            frame.is_touch_active};
+  for (TouchTrack& track : contacts.live_tracks()) {
+    if (track.frames == 1) release(track.screening);
+    if (tulvo_track_is_reported(track) || track.age == 1) screen(frame, suspicion, track);
+  }
+}

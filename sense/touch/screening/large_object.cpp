@@ -1,0 +1,121 @@
+#include "sense/touch/screening/large_object.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sense/touch/contacts/blob_shape.h"
+#include "sense/touch/contacts/classes.h"
+#include "sense/touch/contacts/tracks.h"
+
+namespace {
+constexpr u32 kRecently = 80;
+
+struct Cover {
+  s32 touched = 0, strong = 0, sum = 0;
+
+  void add(s16 value) {
+    constexpr s16 kStrong = 76;
+    ++touched;
+    strong += value >= kStrong;
+    sum += value;
+  }
+  // As if the sensor had `usual` nodes.
+  s16 strength(s32 usual, s32 nodes) const {
+    return static_cast<s16>(static_cast<float>(usual) / static_cast<float>(nodes) *
+                            static_cast<float>(sum * 65 / 1024));
+  }
+};
+
+struct Limits {
+  s16 strength, inner_strength, major, minor;
+};
+
+Limits limits_for(const ScreeningFrame& frame, bool was_there) {
+  if (was_there) return {201, 101, 1400, 1200};
+  if (frame.is_held) return {351, 176, 1400, 1200};
+  if (frame.is_wide) return {701, 351, 1600, 1300};
+  return {201, 101, 1400, 1200};
+}
+
+bool covers(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
+
+bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_there, LargeObject& object) {
+  constexpr s16 kTouched = 21;
+  const TouchGrid& grid = frame.grid;
+  const s32 nodes = grid.rows * grid.columns, inner_nodes = (grid.rows - 2) * (grid.columns - 2);
+  Cover all, inner;
+  s64 x = 0, y = 0;
+  grid.for_each_node([&](Node node) {
+    const s16 value = image[node];
+    if (value < kTouched) return;
+    object.shape.nodes.add(node);
+    ++object.shape.size;
+    all.add(value);
+    if (!grid.is_outermost(node)) inner.add(value);
+    x += s64{grid.place(node).x} * value;
+    y += s64{grid.place(node).y} * value;
+  });
+  if (!covers(all.touched, 0.57, nodes) || !covers(inner.touched, 0.6, inner_nodes)) return false;
+  object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};
+  object.strength = all.strength(42, nodes);
+  object.inner_strength = inner.strength(20, inner_nodes);
+  object.shape.shape = tulvo_blob_moments(grid, image, object.shape);
+  if (covers(all.strong, 0.85, nodes) && covers(inner.strong, 0.85, inner_nodes)) return true;
+  const Limits limits = limits_for(frame, was_there);
+  return object.strength >= limits.strength && object.inner_strength >= limits.inner_strength &&
+         object.shape.shape.major > limits.major && object.shape.shape.minor > limits.minor;
+}
+
+// The first contact becomes the object, the others end under it.
+void take_over_contacts(const LargeObject& object, TouchContacts& contacts) {
+  bool is_taken = false;
+  for (TouchTrack& track : contacts.live_tracks()) {
+    if (!is_present(track)) continue;
+    if (std::exchange(is_taken, true)) {
+      track.status = ContactStatus::under_large_object;
+      track.contact_class = ContactClass::lifted;
+      continue;
+    }
+    track.status = ContactStatus::large_object;
+    if (track.contact_class != ContactClass::accepted) track.contact_class = ContactClass::now_accepted;
+    track.position = object.shape.position;
+    track.strength = object.strength;
+    track.density = 0;
+    track.shape.orientation = object.shape.shape.orientation;
+    track.shape.major = object.shape.shape.major;
+    track.shape.minor = object.shape.shape.minor;
+  }
+}
+
+// Its first frames look like contacts.
+bool is_beginning(const ScreeningFrame& frame, u8 frames) {
+  return frames && frames < (frame.is_touch_active ? 6 : 3);
+}
+}  // namespace
+
+LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,
+                                TouchContacts& contacts) {
+  ScreeningRecord& record = contacts.screening;
+  LargeObject object;
+  const bool was_there = frame.now() - record.large_time < kRecently;
+  if (is_large(frame, image, was_there, object)) {
+    record.large_frames = static_cast<u8>(std::min(record.large_frames + 1, 255));
+    record.large_duration += frame.interval();
+  } else {
+    record.large_frames = 0;
+    record.large_duration = 0;
+  }
+  const bool has_reset = was_there || is_beginning(frame, record.large_frames);
+  if (has_reset)
+    tulvo_tracks_reset(contacts);
+  else
+    contacts.previous_flags = 0;
+  object.is_confirmed = record.large_frames && !is_beginning(frame, record.large_frames);
+  if (object.is_confirmed) {
+    contacts.flags |= kLargeObject;
+    record.large_time = frame.now();
+    take_over_contacts(object, contacts);
+  }
+  object.hides_contacts = object.is_confirmed || has_reset;
+  return object;
+}

@@ -1,0 +1,34 @@
+#include "sense/touch/screening/screening.h"
+
+#include "sense/touch/contacts/kernel.h"
+#include "sense/touch/screening/edge_hold.h"
+#include "sense/touch/screening/palms.h"
+#include "sense/touch/screening/rejections.h"
+
+namespace {
+void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
+  if (frame.is_wide) {
+    tulvo_hysteresis_update(frame.timing, frame.figures.touches_left, record.left_edge);
+    tulvo_hysteresis_update(frame.timing, frame.figures.touches_right, record.right_edge);
+  } else {
+    record.left_edge = record.right_edge = {};
+  }
+}
+
+// The host may choose the kind itself, for tests.
+u8 forced_kind(u32 options) {
+  constexpr u8 kNone = 3;
+  const bool is_forced = (options >> 16 & 0xFF) == 1;
+  return is_forced ? static_cast<u8>(options >> 24) : kNone;
+}
+}  // namespace
+
+void Screening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts) {
+  watch_sides(frame, contacts.screening);
+  if (frame.is_wide && !hides_contacts) reject_palms(frame, contacts);
+  kind_.update(frame, forced_kind(contacts.screening.options), contacts.screening);
+  if (hides_contacts) return;
+  hold_back_at_edges(frame, kind_, contacts);
+  reject_weak_contacts(contacts);
+  reject_resting_contacts(frame, contacts);
+}

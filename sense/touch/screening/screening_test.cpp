@@ -1,0 +1,89 @@
+#include "sense/touch/screening/screening.h"
+
+#include <gtest/gtest.h>
+
+#include "sense/touch/native/drawn_glass.h"
+
+namespace {
+struct ScreeningTest : testing::Test, DrawnGlass {
+  static std::vector<soc::Finger> hand(double from_x, double to_x, double force = 0.5) {
+    std::vector<soc::Finger> parts;
+    for (double y = 0; y < 32; y += 4)
+      for (double x = from_x; x <= to_x; x += 4) parts.push_back({x, y, force});
+    return parts;
+  }
+};
+
+TEST_F(ScreeningTest, LetsFingersThrough) {
+  see_for(300, {{11, 15}});
+  EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
+  EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::accepted);
+  EXPECT_FALSE(object.is_confirmed);
+}
+
+TEST_F(ScreeningTest, TakesAHandForOneLargeObject) {
+  see({{11, 15}});
+  for (u32 i = 1; i <= 3; ++i) {
+    see(hand(0, 24));
+    EXPECT_EQ(object.is_confirmed, i == 3) << i;
+    EXPECT_TRUE(object.hides_contacts);
+  }
+  EXPECT_EQ(contacts.flags & kLargeObject, kLargeObject);
+  EXPECT_NEAR(object.shape.position.x, 1130, 200);
+  see_for(10000, hand(0, 24));
+  EXPECT_TRUE(object.is_confirmed) << "for as long as it lies there";
+  see_for(100, {});
+  EXPECT_FALSE(object.is_confirmed);
+  see_for(200, {{11, 15}});
+  EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
+}
+
+TEST_F(ScreeningTest, WaitsLongerWhileTheControllerIsTouchActive) {
+  is_touch_active = true;
+  for (u32 i = 1; i <= 6; ++i) {
+    see(hand(0, 24));
+    EXPECT_EQ(object.is_confirmed, i == 6) << i;
+  }
+}
+
+TEST_F(ScreeningTest, RejectsWhatLiesAlongASide) {
+  is_wide = true;
+  std::vector<soc::Finger> edge;
+  for (u32 row = 0; row < 8; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
+  see_for(1000, edge);
+  for (const TouchTrack& track : contacts.live_tracks())
+    EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
+}
+
+TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
+  TouchKind kind;
+  ScreeningRecord record = {};
+  TouchKind::tulvo_class_estimate_reset(record.estimate);
+  const TouchGrid grid{.rows = 8, .columns = 6};
+  FrameTiming timing{.time = 1000};
+  const auto pass = [&](u32 seconds, s32 motion) {
+    for (u32 i = 0; i < seconds * 50; ++i) {
+      timing.previous_time = timing.time;
+      timing.time += 20;
+      record.previous_activity = record.activity;
+      record.activity = i % 2 ? motion : 0;
+      kind.update({.grid = grid,
+                   .timing = timing,
+                   .figures = {},
+                   .is_touch_active = false,
+                   .is_wide = false,
+                   .is_held = false,
+                   .is_released = true,
+                   .swipe_side = 0},
+                  3, record);
+    }
+  };
+  pass(3, 0);
+  EXPECT_EQ(record.estimate.chosen, 0);
+  pass(20, 30);
+  EXPECT_EQ(record.estimate.chosen, 2) << "it moves all the time";
+  timing.time += 25000;
+  pass(1, 0);
+  EXPECT_EQ(record.estimate.chosen, 0) << "after a long pause nothing is known";
+}
+}  // namespace
