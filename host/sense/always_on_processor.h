@@ -1,9 +1,12 @@
 // The always-on processor as the sensing coprocessor knows it: the owner of the memory that both share. It sets up a
-// pair of rings for each endpoint that wants to go.
+// pair of rings for each endpoint that wants to go, and streams how the wrist moves.
 #pragma once
+#include <array>
 #include <deque>
 
+#include "common/link/packet.h"
 #include "host/link_endpoint.h"
+#include "soc/alarm.h"
 
 namespace host {
 
@@ -14,6 +17,21 @@ class AlwaysOnProcessor {
   bool is_up() const;  // the rings of every endpoint may be used
 
   std::deque<LinkEndpoint> links;  // motion, power of shared blocks, detents
+
+  // In g. At rest, gravity is all that there is.
+  using Acceleration = std::array<double, 3>;
+  std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
+  u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
+
+ private:
+  void obey(const RingRecord& record);
+  void send(PacketCategory category, u16 type, std::span<const std::byte> payload);
+  void send_sample();
+
+  Session& session_;
+  soc::Alarm next_sample_;
+  u32 period_ = 0;
+  u16 messages_ = 0, answers_ = 0, samples_ = 0;
 };
 
 }  // namespace host

@@ -8,5 +8,6 @@ struct accel_motion {
   s32 axes[3];      // variances since the last snapshots
 };
 accel_motion accel_latest_motion();
+void accel_stats_client(const struct accel_sample* sample);
 void accel_request_snapshot();  // the axes' windows move on with the next sample
 void accel_clear_magnitude();

@@ -1,6 +1,7 @@
 // Who wants the stream of samples.
 #include "kernel/threads/lock.h"
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/reports.h"
 #include "sense/accelerometer/stream.h"
 
 namespace {
@@ -16,10 +17,12 @@ void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
     clients |= 1u << client;
     if (!period) accel_svc_config(period = wanted_period, option);
   }
+  accel_report_clients(0x46, clients);
 }
 
 void accel_svc_request_stop(u8 client) {
   const LockGuard guard(lock);
   clients &= ~(1u << client);
   if (period && !clients) accel_svc_config(period = 0, 0);
+  accel_report_clients(0x46, clients);
 }

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "kernel/threads/lock.h"
+#include "sense/accelerometer/reports.h"
 
 namespace {
 _ksq_lock lock;  // guards the ring
@@ -49,8 +50,12 @@ u32 accel_svc_register_client(accel_callback callback, accel_client client) {
 }
 
 void accel_svc_client_enable(u8 client, u32 enable) {
-  for (Client& each : std::span(clients).first(client_count))
+  u32 enabled = 0;
+  for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id == client) each.settings.enabled = enable != 0;
+    enabled |= u32{each.settings.enabled} << (each.settings.id & 31);
+  }
+  accel_report_clients(0x45, enabled);
 }
 
 void accel_call_clients(const accel_sample& sample) {

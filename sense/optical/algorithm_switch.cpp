@@ -1,6 +1,7 @@
 #include "sense/optical/algorithm_switch.h"
 
 #include "kernel/host/crashlog.h"
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/acquisition_mode.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"
@@ -38,6 +39,7 @@ u32 optical_alg_stop(optical_alg_desc* algorithm) {
   const u32 result = hw_arbiter_release(algorithm);
   if (algorithm->stop) algorithm->stop();
   algorithm->state = kAlgorithmIdle;
+  accel_svc_request_stop(algorithm->alg_id);
   return result;
 }
 

@@ -10,7 +10,10 @@ namespace {
 using Bytes = host::SensingHost::Bytes;
 
 struct SensingHostTest : testing::Test {
-  SensingHostTest() { machine.session.boot(); }
+  SensingHostTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+  }
 
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;
@@ -34,7 +37,11 @@ TEST_F(SensingHostTest, AnswersWhateverItIsAsked) {
   std::map<IoStatus, u32> answers;
   std::vector<CommInterface> interfaces{kComm};
   for (const auto& [interface, device] : host.devices) interfaces.push_back(interface);
-  for (u32 i = 0; i < 2000; ++i) {
+  for (u32 i = 0; i < 4000; ++i) {
+    constexpr u32 kFramesArrive = 1000;
+    if (i == kFramesArrive) {
+      ASSERT_EQ(host.trigger(kOptical), IoStatus::ok);
+    }
     std::pair asked{interfaces[random() % interfaces.size()], static_cast<u8>(random())};
     if (!known.empty() && random() % 4) asked = known[random() % known.size()];
     Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));

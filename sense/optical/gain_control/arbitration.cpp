@@ -81,7 +81,7 @@ void add(u32 key, const AgcSettings& settings) {
 }
 
 // Whoever has the smaller number leads; the others' algorithms take what he measures.
-void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 red_priority) {
+void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;
   const Users others = other_users(client, active, key);
@@ -95,7 +95,7 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 red_priority) 
     settings = *others.list[0].settings;
   }
   const bool was_tuned = settings.state == kAgcTuned;
-  const bool is_led = te_quolla_get_optical_led_wl(key / 4) == kRedLight && red_priority < agc_client_priority(client);
+  const bool is_led = te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < agc_client_priority(client);
   if (is_led && settings.state >= 1 && settings.state <= 3) settings.state = static_cast<u8>(settings.state + 3);
   const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);
   if (was_tuned && merges && others.count) merge(settings, others);
@@ -104,12 +104,12 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 red_priority) 
 }  // namespace
 
 void agc_arbitrate(u32 client, u32 mode, u32 active) {
-  u32 red_priority = 255;
+  u32 green_priority = 255;
   for (u32 key = 0; key < kAgcKeys; ++key)
-    if (te_quolla_get_optical_led_wl(key / 4) == kRedLight)
-      red_priority = std::min(red_priority, best_priority(other_users(client, active, key)));
+    if (te_quolla_get_optical_led_wl(key / 4) == kGreenLight)
+      green_priority = std::min(green_priority, best_priority(other_users(client, active, key)));
   entry_count = 0;
-  for (u32 key = 0; key < kAgcKeys; ++key) arbitrate_key(client, mode, active, key, red_priority);
+  for (u32 key = 0; key < kAgcKeys; ++key) arbitrate_key(client, mode, active, key, green_priority);
 }
 
 std::span<const AgcEntry> agc_entries() { return std::span(entries).first(entry_count); }

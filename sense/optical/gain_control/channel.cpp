@@ -15,9 +15,9 @@ u8 first_current(u32 measurement) {
   if (measurement == 22) return 19;
   if (is_slow(measurement)) return 14;
   switch (te_quolla_get_optical_led_wl(measurement)) {
-    case kGreenLight: return 43;
-    case kRedLight: return 32;
-    case kInfraredLight: return 64;
+    case kInfraredLight: return 43;
+    case kGreenLight: return 32;
+    case kRedLight: return 64;
     default: return 14;
   }
 }
@@ -25,7 +25,7 @@ u8 first_current(u32 measurement) {
 u8 first_gain(u32 measurement, u32 sub) {
   const bool is_near = te_quolla_pd_near_led(measurement, sub);
   if (is_slow(measurement)) return measurement >= 24 && is_near;
-  return te_quolla_get_optical_led_wl(measurement) <= kInfraredLight && !is_near ? 5 : 0;
+  return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? 5 : 0;
 }
 
 // What the frame was measured with. A difference has the chip told again.

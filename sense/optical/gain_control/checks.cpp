@@ -23,8 +23,8 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
     const float share = light * 0.001f;
     float expected = 0;
     const u32 sort = te_quolla_get_optical_led_wl(channel.measurement);
-    if (sort == kGreenLight) expected = (share / 90 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 76 : 3.3f);
-    if (sort == kInfraredLight) expected = (share / 160 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 33 : 1.2f);
+    if (sort == kInfraredLight) expected = (share / 90 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 76 : 3.3f);
+    if (sort == kRedLight) expected = (share / 160 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 33 : 1.2f);
     *ratio = expected ? light / (expected * 0.001f) / limit : INFINITY;
   }
   return *ratio >= 1;

@@ -33,12 +33,12 @@ void load_channels() {
   }
 }
 
-// All red measurements run at one rate.
+// All green measurements run at one rate.
 void agree_on_rate() {
   u32 classes = 0xFF;
   bool has_any = false;
   for (const AgcChannel& channel : channels) {
-    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kRedLight) continue;
+    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight) continue;
     classes &= channel.rate_classes;
     has_any = true;
   }

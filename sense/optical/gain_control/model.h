@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 // Sorts of light
-enum LightClass : u8 { kGreenLight = 0, kRedLight = 1, kInfraredLight = 2, kDark = 7, kOtherLight = 8 };
+enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
 u32 te_quolla_get_optical_led_wl(u32 measurement);  // LightClass, and others that nothing depends on
 u32 te_quolla_get_led_position(u32 measurement);    // around the glass; 255: nowhere
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);

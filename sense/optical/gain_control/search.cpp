@@ -85,8 +85,8 @@ bool is_unlimited(const AgcChannel& channel, u32 rate_class) {
 
 u32 brightest(u32 measurement) {
   switch (te_quolla_get_optical_led_wl(measurement)) {
-    case kRedLight: return 255;
-    case kInfraredLight: return 228;
+    case kGreenLight: return 255;
+    case kRedLight: return 228;
     default: return 128;
   }
 }

@@ -1,11 +1,12 @@
 #include "sense/platform/interfaces/comm_device.h"
 
+#include "kernel/host/crashlog.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/host_transfer.h"
 #include "sense/platform/interfaces/relayed_operations.h"
 #include "sense/platform/interfaces/statistics.h"
-#include "sense/platform/links/mbox_ll.h"
+#include "sense/platform/links/mbox_tl.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -92,7 +93,10 @@ LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 
 constexpr HidRequest kRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
+    {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
+    {0x66, alone(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, alone(reads<tl_scm_get_notices>()), writes<set_notices>()},
@@ -107,8 +111,31 @@ constexpr HidRequest kRows[] = {
     {0xC0, reads<levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
     {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2)},
 };
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests}, .reports = {}};
+HidRequest blobs[8];
+u32 blob_count;
+u32 answer_blob(std::span<u8> message, u32 length) {
+  return answer_hid_request({.rows = std::span(blobs).first(blob_count)}, message, length);
+}
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests, answer_blob}, .reports = {}};
+
+IoStatus clear_blob(const HidWriter& self, std::span<const u8> confirmation) {
+  if (confirmation[0] != kClear) return IoStatus::bad_argument;
+  reinterpret_cast<void (*)()>(self.place)();
+  return IoStatus::ok;
+}
 }  // namespace
+
+void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
+  if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);
+  static constexpr u8 kNone = 0;
+  HidReader reader = alone(reads(kNone));
+  reader.place = bytes;
+  reader.size = size;
+  blobs[blob_count++] = {
+      .id = report,
+      .get = reader,
+      .set = {.run = clear_blob, .place = reinterpret_cast<void*>(clear), .least = 1, .most = 1}};
+}
 
 bool start_comm_device() {
   start_host_transfers();

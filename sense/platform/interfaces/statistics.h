@@ -14,3 +14,10 @@ void comm_stats_add(u8 interface, T& region) {
 }
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
 void comm_stats_clear(u8 interface);
+
+// A block that the host reads and clears by a report of its own, of the firmware's device.
+void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)());
+template <typename T>
+void comm_blob_add(u8 report, const T& block, void (*clear)()) {
+  comm_blob_add(report, &block, sizeof block, clear);
+}

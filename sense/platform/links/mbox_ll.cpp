@@ -4,15 +4,20 @@
 #include <cstdlib>
 #include <memory>
 
+#include "kernel/exceptions/context.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "sense/platform/links/mbox_ll_endpoint.h"
 
+mbox_ll_stats _mbox_ll_log[7];
+mbox_ll_errors mbox_ll_link_errors;
+
 namespace {
 enum ClientState : u32 { not_ready, ready_requested, ready_delivered };
 
 struct {
+  mbox_ll_config config;
   SharedPool pool;
   std::span<mbox_ll_endpoint> endpoints;
   _ksq_semaphore work;
@@ -42,7 +47,7 @@ bool mbox_ll_rx_notify(void*, u64) {
 bool create_endpoints(std::span<const u32> numbers) {
   auto* const records = static_cast<mbox_ll_endpoint*>(std::calloc(numbers.size(), sizeof(mbox_ll_endpoint)));
   if (!records) return false;
-  for (std::size_t i = 0; i < numbers.size(); ++i) std::construct_at(&records[i], numbers[i], layer.pool);
+  for (std::size_t i = 0; i < numbers.size(); ++i) std::construct_at(&records[i], numbers[i], layer.pool, layer.config);
   layer.endpoints = {records, numbers.size()};
   return true;
 }
@@ -65,6 +70,7 @@ void mbox_ll_rx_thread(void*) {
 }  // namespace
 
 bool mbox_ll_init(const mbox_ll_config& config) {
+  layer.config = config;
   return can_serve(config.endpoints) && restart_route() && create_endpoints(config.endpoints) &&
          std::ranges::all_of(layer.endpoints, attach) &&
          KSQ_thread_create(config.thread_name, mbox_ll_rx_thread, nullptr, nullptr, config.stack_size,
@@ -76,6 +82,14 @@ void mbox_ll_client_ready() {
   layer.client = ready_requested;
   ignore(KSQ_semaphore_signal(&layer.work));
 }
+
+MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts) {
+  if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
+  const auto endpoint = std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
+  return endpoint == layer.endpoints.end() ? kMboxUnknown : endpoint->send(interface, parts);
+}
+
+void mbox_ll_stats_reset() { std::ranges::fill(_mbox_ll_log, mbox_ll_stats()); }
 
 u32 mbox_ll_route_index(u32 endpoint) {
   const KSQ_endpoint_record* const table = KSQ_platform_mbi_config;

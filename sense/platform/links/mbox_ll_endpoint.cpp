@@ -1,6 +1,7 @@
 #include "sense/platform/links/mbox_ll_endpoint.h"
 
 #include "kernel/host/crashlog.h"
+#include "sense/platform/timebase.h"
 
 namespace {
 using ull = unsigned long long;
@@ -17,9 +18,15 @@ void mbox_ll_mc_release_subrange(void* context, u32 offset, u32 size) {
     KSQ_abort("[mbox ll]: mc release subrange err [ctxt=%p; st=%x]", context, status);
 }
 
+// The other side reads on by itself while there is something in the ring.
+void mbox_ll_endpt_signal(void* context, const RingWrite& write) {
+  if (write.was_empty()) static_cast<SharedRing*>(context)->endpoint->signal();
+}
+
 constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
     .invalidate = mbox_ll_mc_assume_subrange,
     .clean = mbox_ll_mc_release_subrange,
+    .notify = mbox_ll_endpt_signal,
     .abort = [](void* context, const char* source,
                 u32 line) { KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", context, source, line); },
 };
@@ -47,8 +54,45 @@ void mbox_ll_endpoint::receive_all() {
     if (status == KSQ_ST_EMPTY) return;
     if (status != KSQ_ST_OK)
       KSQ_abort("[mbox ll]: rx thrd rcv err [ep=%u; msg=%llx; st=%x]", handle, ull{word.word}, status);
+    ++log_.words;
+    log_.last_word = microseconds_now();
     if (!receive(word)) refuse(word);
   }
+}
+
+void mbox_ll_endpoint::signal() {
+  const KSQ_status status = KSQ_mbi_endpoint_send_msg(handle, link_word(kLinkClientHasWritten).word, 0);
+  if (status != KSQ_ST_OK) KSQ_abort("[mbox ll]: endpt singal err [ctxt=%p; st=%x]", static_cast<void*>(this), status);
+}
+
+void mbox_ll_endpoint::read_ring() {
+  for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_)) {
+    ++log_.received;
+    const bool has_tag = record.tag == kHubTag, is_ours = config_.endpoint_of(record.interface) == number;
+    if (has_tag && is_ours) {
+      config_.receive(record.interface, record.payload);
+      continue;
+    }
+    ++(has_tag ? log_.wrong_endpoints : log_.wrong_tags);
+    ++mbox_ll_link_errors.dropped;
+  }
+}
+
+MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
+  if (state() < waits_for_start) {
+    ++log_.refused;
+    ++mbox_ll_link_errors.refused;
+    return kMboxNotRunning;
+  }
+  const LockGuard guard(sending_);
+  log_.last_sent = microseconds_now();
+  if (iop_ringbuffer_write(&transmit_, parts, interface, 0) == RingAnswer::written) {
+    ++log_.sent;
+    return kMboxSent;
+  }
+  ++log_.without_room;
+  ++mbox_ll_link_errors.without_room;
+  return kMboxNoRoom;
 }
 
 // The other side keeps to the order of the steps: whatever else it says stops the image.
@@ -75,6 +119,7 @@ void mbox_ll_endpoint::set_up_ring(LinkCommand which, std::span<std::byte> memor
   transmits ? flags_.transmits = 1 : flags_.receives = 1;
   SharedRing& ring = transmits ? transmit_ : receive_;
   ring.pool = &pool_;
+  ring.endpoint = this;
   ring.offset = static_cast<u64>(memory.data() - pool_.memory.data());
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &iop_ringbuffer_ops,
                       initialize);

@@ -5,6 +5,8 @@
 #include "common/link/iop_ringbuffer.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/mc.h"
+#include "kernel/threads/lock.h"
+#include "sense/platform/links/mbox_ll.h"
 
 // The other side's memory, in which all endpoints have their rings.
 struct SharedPool {
@@ -14,25 +16,33 @@ struct SharedPool {
   KSQ_mc_cookie cookie = nullptr;
 };
 
+class mbox_ll_endpoint;
 struct SharedRing : iop_ringbuffer {
   const SharedPool* pool = nullptr;
   u64 offset = 0;  // in the pool
+  mbox_ll_endpoint* endpoint = nullptr;
 };
 
 class mbox_ll_endpoint final : public LinkConversation {
  public:
-  mbox_ll_endpoint(u32 number, SharedPool& pool)
+  mbox_ll_endpoint(u32 number, SharedPool& pool, const mbox_ll_config& config)
       : LinkConversation({LinkOpening::goes, LinkFlow::always}),
         handle(endpoint_handle(0, number)),
-        pool_(pool) {}
+        number(number),
+        pool_(pool),
+        config_(config),
+        log_(_mbox_ll_log[mbox_ll_route_index(number)]) {}
 
   void receive_all();
+  MboxAnswer send(u32 interface, std::span<const RingPart> parts);
+  void signal();
   void client_is_ready() {
     flags_.client_ready = 1;
     LinkConversation::client_is_ready();
   }
 
   const _ksq_endpoint_handle handle;
+  const u32 number;
 
  private:
   union Flags {
@@ -46,10 +56,13 @@ class mbox_ll_endpoint final : public LinkConversation {
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override {}
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
-  void read_ring() override {}
+  void read_ring() override;
   [[noreturn]] void refuse(LinkWord word) const;
 
   SharedPool& pool_;
+  const mbox_ll_config& config_;
+  mbox_ll_stats& log_;
   Flags flags_;
+  _ksq_lock sending_;  // guards the ring that we write
   SharedRing transmit_, receive_;
 };

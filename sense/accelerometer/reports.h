@@ -1,0 +1,20 @@
+// What the host hears of the accelerometer's stream, if it wants to.
+#pragma once
+#include "common/link/packet.h"
+#include "common/saturating.h"
+#include "sense/accelerometer/accelerometer.h"
+
+struct accel_svc_statistics {
+  Saturating retries, gaps, missed, missed_by_number[5], overflows;  // 1 or 2 samples, 3 or 4, ...
+  u32 most_waiting;
+  Saturating unknown_commands, silences, unknown_events;
+  u32 reserved[5];
+};
+static_assert(sizeof(accel_svc_statistics) == 72);
+extern accel_svc_statistics accel_svc_stats;
+
+void accel_report_sample(const accel_sample& sample, const Packet& message);  // 0x41
+void accel_report_clients(u32 report, u32 clients);                           // 0x45: enabled ones, 0x46: those with requests
+
+// The heart-rate device switches these on.
+extern u8 accel_reports_enabled_clients, accel_reports_requests;

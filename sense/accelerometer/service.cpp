@@ -1,0 +1,165 @@
+// The stream of samples from the always-on processor: they come on the link's thread, and a thread of ours hands them to
+// clients and sends what the other side is told.
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/queue.h"
+#include "kernel/threads/thread.h"
+#include "sense/accelerometer/motion.h"
+#include "sense/accelerometer/reports.h"
+#include "sense/accelerometer/samples.h"
+#include "sense/accelerometer/stream.h"
+#include "sense/optical/events.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/links/mbox_tl.h"
+#include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
+#include "sense/platform/watchdog.h"
+
+accel_svc_statistics accel_svc_stats;
+
+namespace {
+constexpr u32 kTicksPerMicrosecond = 24;
+constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
+
+struct Command {
+  enum Type : u32 { period = 0, latency = 22, algorithms = 208 };
+  u32 zero;
+  Type type;
+  u32 value;
+};
+
+_ksq_queue commands;
+_ksq_semaphore work, acknowledged;
+volatile bool is_active;
+u64 last_time;  // of a sample; 0: none has come since the stream began
+u32 watchdog = kNoWatchdog;
+
+void post(Command::Type type, u32 value) {
+  const Command command{0, type, value};
+  if (KSQ_queue_try_add(&commands, &command) != KSQ_ST_OK) KSQ_abort("[AccelSvc] Msg queue out of space");
+  ignore(KSQ_semaphore_signal(&work));
+}
+
+struct [[gnu::packed]] SamplePayload {
+  u16 tag;
+  u32 unused;
+  s32 x, y, z;
+  u32 reserved;
+};
+static_assert(sizeof(SamplePayload) == 22);
+
+// Whether samples are missing before this one.
+u8 note_gap(u64 time) {
+  constexpr u64 kPeriod = 240'000, kGap = 252'632;
+  const u64 distance = time - last_time;
+  if (!last_time || distance < kGap) return 0;
+  ++accel_svc_stats.gaps;
+  const u32 missed = static_cast<u32>(distance / kPeriod) - 1;
+  if (!missed) return accel_sample::kGap;
+  accel_svc_stats.missed.count += missed;
+  ++accel_svc_stats.missed_by_number[std::min((missed - 1) / 2, 4u)];
+  return accel_sample::kGap | accel_sample::kMissed;
+}
+
+void take_sample(const Packet& message) {
+  SamplePayload payload;
+  if (!is_active || message.payload.size() != sizeof payload) return;
+  wdg_kick(watchdog);
+  std::memcpy(&payload, message.payload.data(), sizeof payload);
+  const u64 time = message.time * kTicksPerMicrosecond;
+  const accel_sample sample{.time = time,
+                            .flags = static_cast<u8>(accel_sample::kFilled | note_gap(time)),
+                            .x = payload.x,
+                            .y = payload.y,
+                            .z = payload.z,
+                            .tag = payload.tag};
+  last_time = time;
+  const u32 waiting = accel_store(sample);
+  accel_svc_stats.most_waiting = std::max(accel_svc_stats.most_waiting, waiting);
+  if (waiting == kAccelSamples - 1) ++accel_svc_stats.overflows;
+  ignore(KSQ_semaphore_signal(&work));
+  accel_report_sample(sample, message);
+}
+
+void take_event(const Packet& message) {
+  struct [[gnu::packed]] {
+    u8 kind;
+    u64 time;
+    u32 value;
+  } event{};
+  std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
+  const u64 time = event.time * kTicksPerMicrosecond;
+  switch (event.kind) {
+    case 0: return optical_event_hook_mode(time, event.value & 0xFF);
+    case 1: return optical_event_hook_1(time, event.value);
+    default: ++accel_svc_stats.unknown_events;
+  }
+}
+
+void accel_svc_rx(const Packet& message) {
+  const bool is_data = message.category == PacketCategory::report;
+  if (message.type == kAcknowledged)
+    ignore(KSQ_semaphore_signal(&acknowledged));
+  else if (message.type == kSample && is_data)
+    take_sample(message);
+  else if (message.type == kMotionEvent && is_data)
+    take_event(message);
+  else
+    ++accel_svc_stats.unknown_commands;
+}
+
+void send(const Command& command) {
+  constexpr u32 kRetries = 5;
+  constexpr u64 kPause = 1000;
+  const auto bytes = std::as_bytes(std::span(&command, 1));
+  for (u32 failures = 0; mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, bytes) != 0; ++failures) {
+    if (failures == kRetries) KSQ_abort("[accel_svc] mbox_tl_send_hst_cmd failed");
+    ++accel_svc_stats.retries;
+    KSQ_scheduler_pause(kPause);
+  }
+  ignore(KSQ_semaphore_wait(&acknowledged));
+}
+
+void accel_svc_main(void*) {
+  for (;;) {
+    ignore(KSQ_semaphore_wait(&work));
+    const ProbedScope probe(kAccelerometerProbe);
+    for (Command command; KSQ_queue_try_remove(&commands, &command) == KSQ_ST_OK;) send(command);
+    for (accel_sample sample; accel_take_unread(&sample);) accel_call_clients(sample);
+  }
+}
+
+void accel_svc_wdg_expired(u32) { ++accel_svc_stats.silences; }
+
+bool start() {
+  constexpr wdg_config kWatchdog{.limit = 10, .expired = accel_svc_wdg_expired, .name = "accel"};
+  watchdog = wdg_register(&kWatchdog);
+  if (watchdog == kNoWatchdog ||
+      mbox_tl_iface_attach(kMotionInterface, {.largest = 256, .receive = accel_svc_rx}) != 0 ||
+      KSQ_queue_init(&commands, 10, sizeof(Command)) != KSQ_ST_OK ||
+      !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
+    return false;
+  comm_blob_add(0x68, accel_svc_stats, [] { accel_svc_stats = {}; });
+  if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient, .enabled = 1}))
+    KSQ_abort("[app]: accel_var client registration failure");
+  return true;
+}
+}  // namespace
+
+START(accelerometer, start);
+
+void accel_svc_config(u32 period, u8 option) {
+  is_active = period != 0;
+  if (!period) {
+    last_time = 0;
+    wdg_set_active(watchdog, 0);
+  }
+  post(Command::period, period);
+  post(Command::latency, period * option);
+  if (period) wdg_set_active(watchdog, 1);
+}
+
+void accel_svc_post(u32 value) { post(Command::algorithms, value); }

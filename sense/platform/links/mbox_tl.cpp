@@ -1,0 +1,142 @@
+#include "sense/platform/links/mbox_tl.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "kernel/host/crashlog.h"
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
+
+u8 mbox_tl_is_strict;
+mbox_tl_stats _mbox_tl_log[3] = {{.interface = kMotionInterface}, {.interface = kCommInterface}, {.interface = kDetentInterface}};
+
+namespace {
+constexpr u32 kLargestMessage = 2048, kUnknownEndpoint = 39;
+
+struct Interface {
+  u32 id, endpoint;
+  mbox_tl_client client = {};
+  u16 next_message = 0, next_answer = 0, next_data = 0;  // of the other side
+  u16 messages = 0, commands = 0;                        // of ours
+  mbox_tl_stats& log;
+};
+Interface interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_tl_log[0]},
+                          {.id = kCommInterface, .endpoint = 33, .log = _mbox_tl_log[1]},
+                          {.id = kDetentInterface, .endpoint = 34, .log = _mbox_tl_log[2]}};
+
+struct {
+  Saturating unused, failed_commands, undelivered, gaps, answer_gaps, data_gaps, other_errors, failed_answers;
+} totals;
+
+Interface* find(u32 id) {
+  const auto found = std::ranges::find(interfaces, id, &Interface::id);
+  return found == std::end(interfaces) ? nullptr : found;
+}
+
+void expect(u16& next, u16 sequence, Saturating& gaps, Saturating& all_gaps) {
+  if (sequence != next) {
+    ++gaps;
+    ++all_gaps;
+  }
+  next = static_cast<u16>(sequence + 1);
+}
+
+void drop(Saturating& reason) {
+  ++reason;
+  ++totals.other_errors;
+}
+
+void deliver(Interface& interface, const Packet& packet) {
+  mbox_tl_stats& log = interface.log;
+  switch (packet.category) {
+    case PacketCategory::report: expect(interface.next_data, packet.sequence, log.data_gaps, totals.data_gaps); break;
+    case PacketCategory::response:
+      expect(interface.next_answer, packet.sequence, log.answer_gaps, totals.answer_gaps);
+      break;
+    default: return drop(log.wrong_classes);
+  }
+  if (interface.client.receive) {
+    ++log.delivered;
+    return interface.client.receive(packet);
+  }
+  ++log.undelivered;
+  ++totals.undelivered;
+}
+
+// The other side may change what lies in the ring, so that is copied first.
+void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
+  static std::byte copy[kLargestMessage + 40];
+  Interface* const interface = find(id);
+  if (!interface) KSQ_abort("[mbox tl] drdy iface err [i=%#x]", id);
+  ++interface->log.received;
+  if (record.size() < sizeof(TransportHeader) || record.size() > sizeof copy)
+    KSQ_abort("[mbox tl] drdy sz err [i=%#x; sz=%u]", id, static_cast<u32>(record.size()));
+  std::memcpy(copy, record.data(), record.size());
+  const auto message = std::span(copy).first(record.size());
+
+  PacketReader packets(message);
+  if (packets.transport_version() != TransportHeader::kVersion) return drop(interface->log.wrong_versions);
+  TransportHeader header;
+  std::memcpy(&header, copy, sizeof header);
+  expect(interface->next_message, header.sequence, interface->log.gaps, totals.gaps);
+  if (!packets.has_headers()) return drop(interface->log.short_ones);
+  if (packets.version() != static_cast<u8>(PacketVersion::hub)) return drop(interface->log.wrong_kinds);
+  const auto packet = packets.next();
+  packet ? deliver(*interface, *packet) : drop(interface->log.short_ones);
+}
+
+bool mbox_tl_init() {
+  static constexpr u32 kEndpoints[] = {32, 33, 34};
+  comm_stats_add(kComm, mbox_ll_link_errors);
+  comm_stats_add(kComm, totals);
+  return mbox_ll_init({.thread_name = "mbox_incoming_hid",
+                       .priority = 20,
+                       .stack_size = 2048,
+                       .endpoints = kEndpoints,
+                       .endpoint_of = mbox_tl_iface_endpoint,
+                       .receive = mbox_tl_drdy_handler});
+}
+}  // namespace
+
+START(always_on_link, mbox_tl_init);
+
+u32 mbox_tl_iface_endpoint(u32 interface) {
+  const Interface* const found = find(interface);
+  return found ? found->endpoint : kUnknownEndpoint;
+}
+
+u32 mbox_tl_iface_attach(u32 id, const mbox_tl_client& client) {
+  Interface* const interface = find(id);
+  if (!interface || client.largest > kLargestMessage || !client.receive) return 2;
+  interface->client = client;
+  return 0;
+}
+
+u32 mbox_tl_send_hst_cmd(u32 id, u16 command, std::span<const std::byte> payload) {
+  Interface* const interface = find(id);
+  if (!interface || payload.empty()) return 2;
+  const PacketHeaders headers({.category = PacketCategory::command,
+                               .type = command,
+                               .sequence = interface->commands,
+                               .time = microseconds_now(),
+                               .response_size = 4},
+                              payload.size(), interface->messages, 0, PacketVersion::hub);
+  if (const MboxAnswer answer = mbox_ll_send(id, std::array{headers.bytes(), payload})) {
+    if (mbox_tl_is_strict) KSQ_abort("[mbox tl] mbox_ll_send [r:%x]", answer);
+    ++interface->log.failed_commands;
+    ++totals.failed_commands;
+    return answer;
+  }
+  ++interface->messages;
+  ++interface->commands;
+  ++interface->log.commands;
+  return 0;
+}
+
+void mbox_tl_stats_reset() {
+  for (mbox_tl_stats& log : _mbox_tl_log) log = {.interface = log.interface};
+}
