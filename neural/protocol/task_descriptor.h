@@ -1,7 +1,19 @@
 // Task descriptors: what the neural engine fetches, one for each task of a network. A header, then groups of values for
 // its registers.
 #pragma once
+#include <initializer_list>
+
 #include "common/fields.h"
+
+// What the engine tells of tasks.
+struct TaskEvent {
+  enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
+  static constexpr u32 mask(std::initializer_list<Type> types) {  // in headers
+    u32 bits = 0;
+    for (const Type type : types) bits |= 1u << type;
+    return bits;
+  }
+};
 
 // The descriptors of an operation are a chain.
 struct DescriptorHeader {
@@ -18,12 +30,12 @@ struct DescriptorHeader {
   } chain;
   union {
     u32 word;
-    Field32<0, 15> log_events;  // a bit for each type that the engine tells of
+    Field32<0, 15> log_events;  // that the engine must tell
     Field32<16, 31> exceptions;
   } events;
   union {
     u32 word;
-    Field32<0, 15> debug_events;
+    Field32<0, 15> debug_events;  // that somebody wants to see
   } debug;
   union {
     u32 word;

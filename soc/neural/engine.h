@@ -30,7 +30,8 @@ struct EngineRun {
 class NeuralEngine : public Storage {
  public:
   static constexpr Time kDescriptorTime = 10 * kMicrosecond;
-  enum Event : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
+  using Event = TaskEvent::Type;
+  using enum TaskEvent::Type;
 
   explicit NeuralEngine(Surroundings& chip);
 

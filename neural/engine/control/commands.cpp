@@ -2,7 +2,7 @@
 #include <string_view>
 
 #include "neural/engine/control/controller.h"
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 enum StartCode : u32 { kStartBegins = 1, kStartEnds = 2 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "neural/engine/hardware/identification.h"
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 constexpr int kPriority = 20;

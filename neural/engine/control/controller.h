@@ -9,13 +9,13 @@
 #include "neural/engine/programs/program_manager.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/engine/reports/debug_utility.h"
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/engine/software/hardware_state.h"
 #include "neural/engine/software/package_server.h"
 #include "neural/engine/software/sw_engine.h"
 #include "neural/framework/buffers/synchronous_manager.h"
 #include "neural/framework/host/controller.h"
 #include "neural/framework/reports/time_profiler.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 struct CurrentCommand {
   u32 id;

@@ -1,8 +1,8 @@
 #include "neural/engine/control/streams.h"
 
 #include "neural/engine/control/controller.h"
-#include "neural/engine/hardware/time_code.h"
 #include "neural/engine/reports/rpc_client.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 enum State : u32 { kIdle, kSetUp, kStopped, kStandby, kRunning };

@@ -1,9 +1,9 @@
 // How the execution loop ends the requests of a job. Those in the engine are either run to their end soon, or taken out
 // of it with their queue.
-#include "neural/engine/hardware/time_code.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/engine/reports/program_info.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/time_code.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kLongestTask = 100;  // milliseconds

@@ -3,7 +3,7 @@
 #pragma once
 #include "kernel/threads/lock.h"
 #include "neural/engine/hardware/device_driver.h"
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 using eUzraInterruptSource = u32;
 

@@ -1,7 +1,7 @@
 #include "neural/engine/hardware/engine_core.h"
 
 #include "neural/engine/hardware/identification.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 union CoreReset {

@@ -1,9 +1,10 @@
 // What the engine tells of its networks: events that it must tell, and debug events that a network has asked for.
 #pragma once
 #include "neural/engine/hardware/task_manager.h"
+#include "neural/protocol/task_descriptor.h"
 
 union EngineEvent {
-  enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6 };
+  using enum TaskEvent::Type;
   u32 word = 0;
   Field32<0, 15> task;
   Field32<16, 23> network;

@@ -1,6 +1,6 @@
 // What the trace tells of the requests' ways through the queues.
 #include "neural/engine/hardware/y59_execution_loop.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 const char* CQtxEngineExeLoopY59::isHWReady(const _sEngineRequest& request) const {
   const u32 queue = request.hwPriority;

@@ -1,10 +1,10 @@
 #include "neural/engine/hardware/power_control.h"
 
 #include "kernel/threads/wait.h"
-#include "neural/engine/hardware/time_code.h"
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/platform/devices.h"
+#include "neural/framework/reports/time_code.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 union DomainRegister {

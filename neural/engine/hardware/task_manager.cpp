@@ -2,7 +2,7 @@
 
 #include "kernel/memory/cache.h"
 #include "kernel/threads/wait.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u8 queuePriority[kTaskQueues] = {1, 2, 3, 4, 5, 6, 30, 31};

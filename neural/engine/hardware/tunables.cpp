@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "neural/engine/hardware/tunable_tables.h"
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/platform/devices.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kCapacity = 100;

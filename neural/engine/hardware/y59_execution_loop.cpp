@@ -4,11 +4,11 @@
 
 #include "kernel/exceptions/interrupts.h"
 #include "neural/engine/hardware/power_control.h"
-#include "neural/engine/hardware/time_code.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/engine/reports/rpc_client.h"
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/platform/devices.h"
+#include "neural/framework/reports/time_code.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;

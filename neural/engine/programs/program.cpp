@@ -2,7 +2,7 @@
 
 #include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program_trace.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 CQtxProgram::CQtxProgram(const char* name, CObject* parent) : CObject(name, parent) {
   trace(ProgramTrace::kProgramCreated);

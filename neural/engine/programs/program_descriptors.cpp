@@ -6,14 +6,18 @@
 #include "neural/engine/hardware/task_descriptors.h"
 #include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 // Of the log events.
-constexpr u32 kCommit = 0x0002, kFinish = 0x0020, kAddressError = 0x2000;
+constexpr u32 kCommit = TaskEvent::mask({TaskEvent::kCommitted}),
+              kFinish = TaskEvent::mask({TaskEvent::kFinished}),
+              kAddressError = TaskEvent::mask({TaskEvent::kAddressError});
 constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
 // Of the debug events: those that show a network's way through the engine, and three that it raises itself.
-constexpr u32 kStartFinishSwitch = 0x0068, kOwn = 0x1C00;
+constexpr u32 kStartFinishSwitch =
+                  TaskEvent::mask({TaskEvent::kStarted, TaskEvent::kFinished, TaskEvent::kSwitched}),
+              kOwn = 0x1C00;
 
 // Registers keep what earlier tasks have set.
 void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& header,

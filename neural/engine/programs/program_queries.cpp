@@ -1,7 +1,7 @@
 // What others ask a program.
 #include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 MemoryView CQtxProgram::content_of(u32 procedure) const {
   const auto [offset, size] = sections_.procedures[procedure];

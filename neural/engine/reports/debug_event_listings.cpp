@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <span>
 
-#include "neural/engine/hardware/time_code.h"
 #include "neural/engine/reports/debug_events.h"
 #include "neural/framework/objects/logger.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 using Records = std::span<PerformanceRecord>;
@@ -103,7 +103,8 @@ void print_whole(const DebugEventEntry& entry) {
 void CQtxDebugEventsManager::print(u64 index, u32 mode) {
   if (!mode) return;
   DebugEventEntry& own = entry(index);
-  if (!own.records) {
+  const u32 count = record_count(own);
+  if (!count) {
     CLogger::Print("No Event Received yet!");
     return;
   }
@@ -113,7 +114,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
         own.capacity);
     CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
   }
-  const Records all(records(own), own.records);
+  const Records all(records(own), count);
   std::ranges::sort(all, [by_time = mode == kByTime](const auto& one, const auto& other) {
     if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
     return one.time < other.time;

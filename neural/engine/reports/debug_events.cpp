@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/host_memory.h"
+#include "neural/framework/reports/trace_buffer.h"
 #include "neural/protocol/statistics.h"
 
 namespace {
@@ -61,6 +61,10 @@ void CQtxDebugEventsManager::propertyWrite(u32 property, u32 value) {
 DebugEventEntry& CQtxDebugEventsManager::entry(u64 index) const {
   ZQM_ASSERT_TEXT(index < mNumOfEntries, "idx >= 0 && idx < mNumOfEntries");
   return *reinterpret_cast<DebugEventEntry*>(mpDbgEventBufBase->address() + index * entry_size_);
+}
+
+u32 CQtxDebugEventsManager::record_count(const DebugEventEntry& entry) const {
+  return std::min(__atomic_load_n(&entry.records, __ATOMIC_RELAXED), record_room());
 }
 
 u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* memory) {
@@ -125,8 +129,10 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& told) {
   const bool starts = type == EngineEvent::kStarted, ends = type == EngineEvent::kFinished,
              switches = type == EngineEvent::kSwitched;
   if (!starts && !ends && !switches) return;
-  if (own.records < own.capacity) {
-    records(own)[own.records++] = {told.event.word, 0, told.time};
+  const u32 count = record_count(own);
+  if (count < std::min(own.capacity, record_room())) {
+    records(own)[count] = {told.event.word, 0, told.time};
+    own.records = count + 1;
   } else if (!own.flags.has_overflown) {
     NEURAL_TRACE(*this, "Event stats: perf debug event %d dropped for NID %d TID %d due to overflow.", type,
                  own.nid, task);

@@ -66,6 +66,10 @@ class CQtxDebugEventsManager : public CObject {
     u32 capacity, seen;
   };
   DebugEventEntry& entry(u64 index) const;
+  u32 record_count(const DebugEventEntry& entry) const;  // never more than fit, whatever the host has written
+  u32 record_room() const {
+    return static_cast<u32>((entry_size_ - sizeof(DebugEventEntry)) / sizeof(PerformanceRecord));
+  }
   PerformanceRecord* records(DebugEventEntry& entry) const {
     return reinterpret_cast<PerformanceRecord*>(&entry + 1);
   }

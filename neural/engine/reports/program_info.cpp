@@ -4,8 +4,8 @@
 
 #include "neural/engine/programs/checks/checker.h"
 #include "neural/engine/reports/debug_utility.h"
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/framework/memory/host_memory.h"
+#include "neural/framework/reports/trace_buffer.h"
 #include "neural/protocol/commands.h"
 
 CQtxProgramInfo::CQtxProgramInfo() {

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 constexpr u32 kTag = 0x52504343, kTraceTag = 0x4D495343;  // "RPCC", "MISC"

@@ -2,11 +2,11 @@
 // the host shall do with its files. It has seven messages at a time and sends each back when it has dealt with it; the
 // others wait.
 #pragma once
-#include "neural/engine/reports/trace_buffer.h"
 #include "neural/engine/reports/trace_points.h"
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/fifo.h"
+#include "neural/framework/reports/trace_buffer.h"
 #include "neural/framework/tasks/io_object.h"
 
 class CRPCClient : public CFilter {

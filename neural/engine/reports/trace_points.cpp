@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kernel/time/timer.h"
-#include "neural/engine/hardware/time_code.h"
 #include "neural/framework/objects/logger.h"
+#include "neural/framework/reports/time_code.h"
 
 bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   const LockGuard guard(traceBufferMutex);

@@ -1,6 +1,6 @@
 #include "neural/engine/software/graph_engine.h"
 
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 CQtxGraphEngine::CQtxGraphEngine(const char* name, CObject* parent, int priority)
     : CFilter(name, parent, priority, 1, 0, 0), pipe_("CQtxGraphEnginePipe", this, 10) {

@@ -1,8 +1,8 @@
 // How long pieces of work take, each under a name of its own.
 #pragma once
 #include "kernel/threads/lock.h"
-#include "neural/engine/hardware/time_code.h"
 #include "neural/framework/objects/logger.h"
+#include "neural/framework/reports/time_code.h"
 
 class CProfileUtility {
  public:

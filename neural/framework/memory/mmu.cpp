@@ -104,21 +104,18 @@ void CMMU::UnwireShared(CMMULogger::Region& region) {
 }
 
 void* CMMU::WireHeap(void* base, u64* size) {
-  const u64 start = round_up(reinterpret_cast<u64>(base), kPageSize),
-            end = (reinterpret_cast<u64>(base) + *size) / kPageSize * kPageSize;
-  if (!start || start >= end) return nullptr;
+  void* const heap = _zqmMMUGetHeapVirtualAddress(&base, size);
+  if (!heap) return nullptr;
   const LockGuard guard(wiring);
-  const Pages pages(start, end - start);
+  const Pages pages(reinterpret_cast<u64>(heap), *size);
   if (!pages.users.empty() && !pages.have_at_most(0)) return nullptr;
-  void* const heap = reinterpret_cast<void*>(start);
-  const KSQ_status status = _zqmMMUWire(heap, heap, end - start, &kHeap);
+  const KSQ_status status = _zqmMMUWire(heap, heap, *size, &kHeap);
   if (status != KSQ_ST_OK) {
     CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,
-                   static_cast<unsigned long>(start), static_cast<unsigned long>(end - start));
+                   reinterpret_cast<unsigned long>(heap), static_cast<unsigned long>(*size));
     return nullptr;
   }
   std::ranges::fill(pages.users, kOurs);
-  *size = end - start;
   return heap;
 }
 

@@ -58,3 +58,12 @@ KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMe
   }
   return told(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
 }
+
+void* _zqmMMUGetHeapVirtualAddress(void** base, std::size_t* length) {
+  if (!base || !length) return nullptr;
+  const u64 address = reinterpret_cast<u64>(*base), start = round_up(address, kPageSize),
+            end = (address + *length) / kPageSize * kPageSize;
+  if (start >= end) return nullptr;
+  *length = end - start;
+  return *base = reinterpret_cast<void*>(start);
+}

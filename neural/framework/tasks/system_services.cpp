@@ -11,6 +11,8 @@ namespace {
 template <typename Entry, u32 size>
 class Numbered {
  public:
+  constexpr explicit Numbered(const char* rule) : rule_(rule) {}
+
   template <typename... Arguments>
   s64 create(Arguments... arguments) {
     const CScopedLock guard(&lock_);
@@ -33,10 +35,11 @@ class Numbered {
 
  private:
   std::unique_ptr<Entry>& at(s64 number) {
-    ZQM_ASSERT_TEXT(number >= 0 && number < size, "an id that nobody has");
+    ZQM_ASSERT_TEXT(number >= 0 && number < size, rule_);
     return entries_[number];
   }
 
+  const char* const rule_;  // for its numbers
   std::unique_ptr<Entry> entries_[size];
   _zqm_mutex lock_;
 };
@@ -79,7 +82,7 @@ class MessageQueue {
       : width_(width), depth_(depth), buffer_(new u8[(depth + 1) * width]()), room_(depth), messages_(0) {}
 
   int send(const void* message, std::size_t size) {
-    OXLU_CHECK(size <= width_);
+    OXLU_CHECK(size <= width_, "msgSize <= msgQCb[msgQ].width");
     room_.take(true);
     {
       const LockGuard guard(lock_);
@@ -90,7 +93,7 @@ class MessageQueue {
   }
   int receive(void* buffer, std::size_t& size) {
     if (!messages_.take(false)) return -1;
-    OXLU_CHECK(size >= width_);
+    OXLU_CHECK(size >= width_, "*msgSize >= msgQCb[msgQ].width");
     {
       const LockGuard guard(lock_);
       std::copy_n(slot(read_), std::min<std::size_t>(size, width_), static_cast<u8*>(buffer));
@@ -115,8 +118,8 @@ class MessageQueue {
   CountingSemaphore room_, messages_;
 };
 
-Numbered<MessageQueue, MAXMSGQNBR> queues;
-Numbered<CountingSemaphore, MAXSEMANBR> semaphores;
+Numbered<MessageQueue, MAXMSGQNBR> queues{"msgQ < MAXMSGQNBR"};
+Numbered<CountingSemaphore, MAXSEMANBR> semaphores{"semaId < MAXSEMANBR"};
 bool has_queues = false, has_semaphores = false;
 CWorkThreadInfo* threads = nullptr;
 }  // namespace
@@ -137,7 +140,7 @@ void oxluZqmDeInit() {
 }
 
 void msgQInit() {
-  OXLU_CHECK(!has_queues);
+  OXLU_CHECK(!has_queues, "false == inited");
   has_queues = true;
 }
 void msgQDeInit() {
@@ -148,17 +151,17 @@ void msgQDelete(msgQId_t queue) { queues.remove(queue); }
 
 int msgQSend(msgQId_t id, const void* message, std::size_t size) {
   MessageQueue* const queue = queues.find(id);
-  OXLU_CHECK(queue != nullptr);
+  OXLU_CHECK(queue != nullptr, "true == msgQCb[msgQ].used");
   return queue ? queue->send(message, size) : -1;
 }
 int msgQRecv(msgQId_t id, void* buffer, std::size_t* size) {
   MessageQueue* const queue = queues.find(id);
-  OXLU_CHECK(queue != nullptr);
+  OXLU_CHECK(queue != nullptr, "true == msgQCb[msgQ].used");
   return queue ? queue->receive(buffer, *size) : -1;
 }
 
 void semaInit() {
-  OXLU_CHECK(!has_semaphores);
+  OXLU_CHECK(!has_semaphores, "0 == inited");
   has_semaphores = true;
 }
 void semaDeInit() {
@@ -169,14 +172,14 @@ void semaDelete(semaId_t semaphore) { semaphores.remove(semaphore); }
 
 int semaGive(semaId_t id) {
   CountingSemaphore* const semaphore = semaphores.find(id);
-  OXLU_CHECK(semaphore != nullptr);
+  OXLU_CHECK(semaphore != nullptr, "sema[semaId].isUsed");
   if (!semaphore) return -1;
   semaphore->give();
   return 0;
 }
 int semaTake(semaId_t id, int wait) {
   CountingSemaphore* const semaphore = semaphores.find(id);
-  OXLU_CHECK(semaphore != nullptr);
+  OXLU_CHECK(semaphore != nullptr, "sema[semaId].isUsed");
   return semaphore && semaphore->take(wait) ? 0 : -1;
 }
 

@@ -1,6 +1,8 @@
 #include "neural/framework/tasks/work_task.h"
 
 #include "kernel/threads/thread.h"
+#include "neural/framework/reports/time_code.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 namespace {
 constexpr u32 kInterrupts = 25, kPipeDepth = 10, kInterruptDepth = 100;
@@ -75,8 +77,10 @@ void CWorkTask::serve_queues() {
   _sMessage message;
   for (std::size_t size = sizeof message; msgQRecv(messages_, &message, &size) == 0;)
     msgHandler(message, size);
+  debug("WL: Finished all message handler\n");
   _sIntInfo info;
   for (std::size_t size = sizeof info; msgQRecv(interrupts_, &info, &size) == 0;) intHandler(info, size);
+  debug("WL: Finished all interrupt handler\n");
 }
 
 CWorkTaskCore::CWorkTaskCore(CWorkTask* work, int priority, u64, u64 channels)
@@ -84,12 +88,14 @@ CWorkTaskCore::CWorkTaskCore(CWorkTask* work, int priority, u64, u64 channels)
       pWorkIn(work),
       pipe_("DCNPipeIn", this, kPipeDepth),
       interrupts_(kInterruptDepth) {
+  NEURAL_TRACE(*this, "%s: Start the initialization! (%p)\n", name(), static_cast<void*>(this));
   ZQM_ASSERT_TEXT(pWorkIn, "__null != pWorkIn");
   Spawn(kStackSize, {semaProcDone});
   Setup();
   Start();
   ChannelStart(0);
   BindInput(0, 0, 0, &pipe_);
+  NEURAL_TRACE(*this, "%s: Created! (%p)", name(), static_cast<void*>(this));
 }
 
 CWorkTaskCore::~CWorkTaskCore() {
@@ -113,6 +119,13 @@ void CWorkTaskCore::Stopped() {
 }
 
 void CWorkTaskCore::DataProcessor(u64 input, u64 length, void* data) {
+  constexpr double kTicks = 6000;  // of a millisecond
+  serve(input, length, data);
+  NEURAL_TRACE(*this, "WorkTask Core Finished One Request @ %f ms\n",
+               static_cast<double>(IspTimeCodeGet()) / kTicks);
+}
+
+void CWorkTaskCore::serve(u64 input, u64 length, void* data) {
   if (input != InputIndexGet(InputChannelGet(input), 0, 0)) return;
   ZQM_ASSERT_TEXT(data, "__null != pRequest");
   ZQM_ASSERT_TEXT(length == sizeof(sReq), "size == sizeof(sReq)");

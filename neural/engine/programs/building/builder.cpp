@@ -170,14 +170,14 @@ void Builder::move_transfers(DescriptorText descriptor, u32 task) {
 }
 
 void Builder::write_header(DescriptorText descriptor, u32 task) {
-  constexpr u32 kFinish = 0x20, kUnused = 3;
+  constexpr u32 kUnused = 3;
   DescriptorHeader& header = header_of(descriptor);
   header.identity.task = task;
   header.identity.network = 1;
   header.identity.follows = task > 0;
   header.identity.is_last = 0;
   if (task + 1 == parts_.count)
-    header.events.log_events = kFinish;
+    header.events.log_events = TaskEvent::mask({TaskEvent::kFinished});
   else
     header.events.word = 0;
   if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegister))

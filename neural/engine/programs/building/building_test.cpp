@@ -7,7 +7,7 @@
 #include "neural/engine/programs/building/builder.h"
 #include "neural/engine/programs/building/linker.h"
 #include "neural/engine/programs/building/relocation.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 [[noreturn]] void zqm_assertion_failed(const char*, std::size_t, const char* condition) {
   throw std::logic_error(condition);

@@ -1,7 +1,7 @@
 #include "neural/engine/programs/building/relocation.h"
 
 #include "neural/engine/hardware/task_descriptors.h"
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 DescriptorHeader& header_of(DescriptorText descriptor) {
   return *reinterpret_cast<DescriptorHeader*>(descriptor.data());

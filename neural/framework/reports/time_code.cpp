@@ -1,4 +1,4 @@
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 #include "neural/framework/platform/devices.h"
 

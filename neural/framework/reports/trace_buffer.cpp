@@ -1,8 +1,8 @@
-#include "neural/engine/reports/trace_buffer.h"
+#include "neural/framework/reports/trace_buffer.h"
 
 #include <cstring>
 
-#include "neural/engine/hardware/time_code.h"
+#include "neural/framework/reports/time_code.h"
 
 namespace {
 constexpr u32 kTag = 0x54425546;  // "TBUF"
