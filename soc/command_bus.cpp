@@ -22,6 +22,7 @@ enum Event : u32 {
   kByteReceived = 1 << 19,
   kThresholdReached = 1 << 20,
   kNoAcknowledge = 1 << 21,
+  kTimedOut = 1 << 23,
   kDone = 1 << 27,
   kBusy = 1 << 28,
 };
@@ -80,8 +81,26 @@ void CommandBus::control(u32 word) {
   }
   if (control.reset_received) received_.clear();
   control.once = 0;
+  const Control before{.word = static_cast<u32>(get(kControl))};
   set(kControl, control.word);
-  wires_.frequency = kClock / kCyclesOfBit / (control.divider + 1);
+  if (control.divider != before.divider) wires_.frequency = kClock / kCyclesOfBit / (control.divider + 1);
+}
+
+SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std::vector<u32>& received) {
+  std::vector<u8> bytes;
+  const auto [acknowledged, duration] = wires_.execute({word}, bytes);
+  if (duration > kLongestWait) {
+    sequencer_error_ = kTimedOut;
+    return {false, kLongestWait};
+  }
+  sequencer_error_ = acknowledged ? 0u : u32{kNoAcknowledge};
+  received.insert(received.end(), bytes.begin(), bytes.end());
+  return {acknowledged, duration};
+}
+
+bool CommandBus::fail() {
+  raise(sequencer_error_);
+  return get(kMask) & sequencer_error_;
 }
 
 void CommandBus::raise(u32 events) {

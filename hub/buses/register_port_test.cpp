@@ -13,9 +13,9 @@
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"
+#include "soc/command_bus.h"
 #include "soc/fifo_chip.h"
 #include "soc/sequencer.h"
-#include "soc/two_wire_interface.h"
 
 namespace {
 using Item = HMXSequenceItem;
@@ -55,10 +55,10 @@ struct TwoWires : testing::Test {
 
   NativeChip board;
   soc::TwoWireBus wires;
-  soc::TwoWireInterface bus_model{board, kBusLine, wires};
+  soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines, &bus_model};
   NativeWindow window{kWindow, soc::Sequencer::kSize, model},
-      bus_window{kBusWindow, soc::TwoWireInterface::kSize, bus_model};
+      bus_window{kBusWindow, soc::CommandBus::kSize, bus_model};
   TwoWireInterface bus{{kBusWindow, 0x1000}, kBusLine};
   Sequencer scm{{kWindow, soc::Sequencer::kSize},
                 {.parent = &bus,

@@ -84,11 +84,11 @@ void HubBoard::add_sequencer(u32 number) {
       sequencers.emplace_back(chip_, Sequencer::Lines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
     TwoWireBus& bus = buses[number - map::kSpis];
-    interface = &bus_interfaces.emplace_back(chip_, map::serial_interface_line(number), bus);
+    interface = &bus_interfaces.emplace_back(chip_, bus, map::serial_interface_line(number));
     sequencer.connect(bus_interfaces.back());
   }
   chip_.core.add_device(map::sequencer(number), Sequencer::kSize, sequencer);
-  chip_.core.add_device(map::serial_interface(number), TwoWireInterface::kSize, *interface);
+  chip_.core.add_device(map::serial_interface(number), CommandBus::kSize, *interface);
 }
 
 }  // namespace soc

@@ -11,7 +11,6 @@
 #include "soc/hub/ranging_radio.h"
 #include "soc/pins.h"
 #include "soc/sequencer.h"
-#include "soc/two_wire_interface.h"
 
 namespace soc {
 
@@ -40,7 +39,7 @@ class HubBoard {
   std::deque<Sequencer> sequencers;
   Storage serial_interfaces[map::kSpis];
   TwoWireBus buses[map::kTwoWireBuses];  // of sequencers 3 and 4
-  std::deque<TwoWireInterface> bus_interfaces;
+  std::deque<CommandBus> bus_interfaces;
   TwoWireBus command_bus_wires;
   CommandBus command_bus;
   Shim shim;

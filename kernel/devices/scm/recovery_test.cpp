@@ -5,9 +5,9 @@
 #include "kernel/devices/scm/two_wire_interface.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/registers.h"
+#include "soc/command_bus.h"
 #include "soc/register_chip.h"
 #include "soc/sequencer.h"
-#include "soc/two_wire_interface.h"
 
 namespace {
 constexpr u64 kWindow = 0x1000'0000, kBusWindow = 0x2000'0000;
@@ -71,11 +71,11 @@ struct RecoveryTest : testing::Test {
   NativeChip board;
   Counter chips[kChannels];
   soc::TwoWireBus wires;
-  soc::TwoWireInterface bus_model{board, kBusLine, wires};
+  soc::CommandBus bus_model{board, wires, kBusLine};
   soc::Sequencer model{board, kLines};
   NativeWindow window{kWindow, soc::Sequencer::kSize, model},
-      bus_window{kBusWindow, soc::TwoWireInterface::kSize, bus_model};
-  TwoWireInterface bus{{kBusWindow, soc::TwoWireInterface::kSize}, kBusLine};
+      bus_window{kBusWindow, soc::CommandBus::kSize, bus_model};
+  TwoWireInterface bus{{kBusWindow, soc::CommandBus::kSize}, kBusLine};
   Sequencer scm{{kWindow, soc::Sequencer::kSize},
                 {.parent = &bus,
                  .mode = Sequencer::kRecovering,
