@@ -69,18 +69,40 @@ IoStatus SensingHost::set_property(CommInterface interface, const std::string& n
 void SensingHost::receive() {
   const Bytes bytes = dock_.take();
   received_.insert(received_.end(), bytes.begin(), bytes.end());
-  while (take_packet()) {
+  while (take_packet(received_)) {
   }
 }
 
-bool SensingHost::take_packet() {
-  Reader reader(std::as_bytes(std::span(received_)));
+void SensingHost::receive_through_ring(u32 size) {
+  ring_ = session_.memory.allocate(size);
+  ring_.bytes = ring_.bytes.first(size);
+  Bytes data(2);
+  append(data, ring_.address);
+  append(data, size);
+  if (set(kComm, 0x91, data).status != IoStatus::ok) throw std::runtime_error("the firmware refuses the ring");
+}
+
+// Two indices, the firmware's and ours; the bytes lie behind them.
+void SensingHost::read_ring() {
+  if (is_asleep || ring_.bytes.empty()) return;
+  u32 indices[2];
+  std::memcpy(indices, ring_.bytes.data(), sizeof indices);
+  const auto data = ring_.bytes.subspan(sizeof indices);
+  for (u32& read = indices[1]; read != indices[0]; read = static_cast<u32>((read + 1) % data.size()))
+    received_through_ring_.push_back(static_cast<u8>(data[read]));
+  std::memcpy(&ring_.bytes[sizeof(u32)], &indices[1], sizeof(u32));
+  while (take_packet(received_through_ring_)) {
+  }
+}
+
+bool SensingHost::take_packet(Bytes& received) {
+  Reader reader(std::as_bytes(std::span(received)));
   const auto header = reader.read<DockHeader>();
   const auto payload = reader.take(header.length);
   const u32 checksum = reader.read<u32>();
   if (reader.failed()) return false;
   DockChecksum sum;
-  sum.add(std::span(received_).first(sizeof header + header.length));
+  sum.add(std::span(received).first(sizeof header + header.length));
   if (header.size != sizeof header || checksum != sum.value())
     throw std::runtime_error("the sensing firmware sends a damaged packet");
 
@@ -95,7 +117,8 @@ bool SensingHost::take_packet() {
     else
       answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
   }
-  received_.erase(received_.begin(), received_.end() - static_cast<std::ptrdiff_t>(reader.left()));
+  received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.left()));
+  if (header.type == kDockNotice) read_ring();
   return true;
 }
 

@@ -47,6 +47,10 @@ class SensingHost {
   IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
   IoStatus trigger(CommInterface interface) { return set(kComm, 0xB4, {interface}).status; }
 
+  // From now on packets come through a ring in our memory. We look into it when we are told, and not while we sleep.
+  void receive_through_ring(u32 size);
+  bool is_asleep = false;
+
   std::map<CommInterface, SensingDevice> devices;  // announced
   std::vector<SensingReport> reports;
   std::function<void(const SensingReport& report)> on_report;
@@ -56,13 +60,15 @@ class SensingHost {
 
  private:
   void receive();
-  bool take_packet();
+  void read_ring();
+  bool take_packet(Bytes& received);
   void take_report(SensingReport report);
   void add_device(Bytes announcement);
 
   Session& session_;
   soc::Dock& dock_;
-  Bytes received_;
+  Bytes received_, received_through_ring_;
+  Buffer ring_;
   std::map<u8, Answer> answers_;  // by tag
   u8 last_tag_ = 0;
 };

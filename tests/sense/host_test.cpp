@@ -57,6 +57,20 @@ TEST_F(SensingHostTest, AnswersWhateverItIsAsked) {
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 
+// A small ring, so that packets wrap and the firmware waits for a host that sleeps.
+TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
+  constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
+  host.receive_through_ring(256);
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+  host.is_asleep = true;
+  for (int i = 0; i < 20; ++i) host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
+  machine.session.run_for(100 * soc::kMillisecond);
+  host.is_asleep = false;
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+  EXPECT_EQ(host.set(kComm, 0x90, {1}).status, IoStatus::ok) << "back to the FIFO";
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
 TEST(SensingImages, TellTheirHostWhoTheyAre) {
   for (const std::string image : {"sensefw_wx72", "sensefw_wx74"}) {
     host::SensingMachine machine(image);

@@ -1,9 +1,7 @@
 #include "sense/optical/gain_control/arbitration.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <limits>
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
@@ -42,12 +40,6 @@ bool may_merge(const User& user) {
   return user.settings->state == kAgcTuned || has_its_own_rules;
 }
 
-// The limit of each allowed class, wherever it stands in the others' lists.
-float limit_of(const AgcSettings& settings, const float (&limits)[4], u32 rate_class) {
-  const u32 rank = static_cast<u32>(std::popcount(settings.rate_classes & ((2u << rate_class) - 1))) - 1;
-  return limits[std::min(rank, 3u)];
-}
-
 void merge(AgcSettings& to, const Users& users) {
   const AgcSettings own = to;
   for (const User& user : users.all()) {
@@ -58,17 +50,17 @@ void merge(AgcSettings& to, const Users& users) {
     to.dark_limit = std::min(to.dark_limit, other.dark_limit);
     to.light_limit = std::min(to.light_limit, other.light_limit);
     to.rate_classes &= other.rate_classes;
-    to.photodiode_limit = std::trunc(std::max(to.photodiode_limit, other.photodiode_limit));
+    to.photodiode_limit = std::trunc(std::max(float{to.photodiode_limit}, float{other.photodiode_limit}));
   }
   if (!to.rate_classes) KSQ_abort("[AGC] Invalid SRS rates");
   u32 place = 0;
   for (u32 rate_class = 0; rate_class < 8 && place < std::size(to.noise_limits); ++rate_class) {
     if (!(to.rate_classes >> rate_class & 1)) continue;
-    float first = limit_of(own, own.noise_limits, rate_class), second = limit_of(own, own.second_noise_limits, rate_class);
+    float first = noise_limit(own, rate_class), second = second_noise_limit(own, rate_class);
     for (const User& user : users.all()) {
       if (!may_merge(user)) continue;
-      first = std::max(first, limit_of(*user.settings, user.settings->noise_limits, rate_class));
-      second = std::max(second, limit_of(*user.settings, user.settings->second_noise_limits, rate_class));
+      first = std::max(first, noise_limit(*user.settings, rate_class));
+      second = std::max(second, second_noise_limit(*user.settings, rate_class));
     }
     to.noise_limits[place] = first;
     to.second_noise_limits[place++] = second;

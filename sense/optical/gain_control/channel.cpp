@@ -71,7 +71,7 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
     if (!channel.tunes(sub)) continue;
     const OpticalSample& sample = samples.all[i];
     AgcChannel::Averages& averages = channel.averages[sub];
-    averages.dark = static_cast<float>(share * std::max(sample.value, 0) + (1 - share) * averages.dark);
+    averages.dark = static_cast<float>(share * std::max(s32{sample.value}, 0) + (1 - share) * averages.dark);
     averages.light =
         static_cast<float>(share * (sample.second_value - sample.value) + (1 - share) * averages.light);
     channel.ready |= static_cast<u8>(1 << sub);

@@ -1,18 +1,8 @@
 #include "sense/optical/gain_control/checks.h"
 
-#include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include "sense/optical/gain_control/model.h"
-
-namespace {
-float limit_of(const AgcSettings& settings, const float (&limits)[4], u32 rate_class) {
-  return limits[std::min(agc_bit_rank(rate_class, settings.rate_classes), 3u)];
-}
-}  // namespace
-
-u32 agc_bit_rank(u32 bit, u32 mask) { return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1; }
 
 // Light that comes back from skin is strongest beside the lamp.
 u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) {
@@ -34,7 +24,7 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
 u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio, float light,
                             float dark) {
   constexpr float kAmplifierNoise[] = {2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f};
-  const float limit = limit_of(channel.settings[sub], channel.settings[sub].noise_limits, rate_class);
+  const float limit = noise_limit(channel.settings[sub], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) {
     const float gain = static_cast<float>(agc_gain(gain_code)) * 10000 * 1.21f;
@@ -46,7 +36,7 @@ u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, 
 }
 
 u32 agc_noise_test(const AgcChannel& channel, u32 sub, u32 rate_class, float* ratio, float light, float dark) {
-  const float limit = limit_of(channel.settings[sub], channel.settings[sub].second_noise_limits, rate_class);
+  const float limit = second_noise_limit(channel.settings[sub], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) *ratio = dark ? light / (dark * 0.001f) / limit : INFINITY;
   return *ratio >= 1;

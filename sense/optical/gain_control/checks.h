@@ -3,7 +3,6 @@
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
-u32 agc_bit_rank(u32 bit, u32 mask);
 u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light);
 u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio, float light,
                             float dark);

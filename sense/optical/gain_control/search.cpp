@@ -76,8 +76,8 @@ bool is_better(const AgcChannel& channel, const Candidate& best, const Candidate
 bool is_unlimited(const AgcChannel& channel, u32 rate_class) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     const AgcSettings& settings = channel.settings[sub];
-    const u32 place = std::min(agc_bit_rank(rate_class, settings.rate_classes), 3u);
-    if (channel.tunes(sub) && std::isinf(settings.noise_limits[place]) && std::isinf(settings.second_noise_limits[place]))
+    if (channel.tunes(sub) && std::isinf(noise_limit(settings, rate_class)) &&
+        std::isinf(second_noise_limit(settings, rate_class)))
       return true;
   }
   return false;

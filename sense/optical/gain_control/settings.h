@@ -1,5 +1,7 @@
 // How the measurements of an algorithm want to be amplified and lit, as the host also writes it.
 #pragma once
+#include <bit>
+
 #include "common/types.h"
 
 enum AgcState : u8 { kAgcFixed = 0, kAgcTuned = 1, kAgcKeepsGain = 2, kAgcMerged = 3 };  // 3 more: another algorithm leads
@@ -16,6 +18,19 @@ struct AgcSettings {
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);
+
+// The limits of a rate class stand at its place among the allowed ones.
+constexpr u32 agc_bit_rank(u32 bit, u32 mask) { return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1; }
+constexpr u32 agc_limit_place(const AgcSettings& settings, u32 rate_class) {
+  const u32 rank = agc_bit_rank(rate_class, settings.rate_classes);
+  return rank < 4 ? rank : 3;
+}
+constexpr float noise_limit(const AgcSettings& settings, u32 rate_class) {
+  return settings.noise_limits[agc_limit_place(settings, rate_class)];
+}
+constexpr float second_noise_limit(const AgcSettings& settings, u32 rate_class) {
+  return settings.second_noise_limits[agc_limit_place(settings, rate_class)];
+}
 
 constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 1 || settings.state == 4; }
 

@@ -5,7 +5,6 @@
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 #include "kernel/threads/semaphore.h"
-#include "kernel/threads/thread.h"
 #include "sense/platform/dock/packet.h"
 #include "sense/platform/gp_dma.h"
 #include "sense/platform/votes.h"
@@ -65,10 +64,9 @@ bool tl_scm_remote_wait_space(u32 bytes) {
   return tl_scm_remote_free() >= bytes;
 }
 
-// The bytes are there before they leave the ring that they come from. A host that reads slowly is waited for.
+// The bytes are there before they leave the ring that they come from.
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
-  constexpr u64 kPause = 1000;
-  while (!tl_scm_remote_wait_space(kDockGranule)) KSQ_scheduler_pause(kPause);
+  if (!tl_scm_remote_wait_space(kDockGranule)) return 0;
   const u32 length =
       std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
   const u32 first = std::min(length, data_size() - indices.write);

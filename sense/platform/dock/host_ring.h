@@ -18,7 +18,7 @@ extern bool _comm_dock_ch_override;  // the FIFO is used nevertheless
 bool tl_scm_remote_is_used();
 
 // These are for the thread that sends.
-u32 tl_scm_remote_write(std::span<const u8> bytes);  // waits for room; how many there was room for
+u32 tl_scm_remote_write(std::span<const u8> bytes);  // how many there was room for
 bool tl_scm_remote_finish();                         // shows the host what was written; true: it deserves a notice
 u32 tl_scm_remote_used();
 u32 tl_scm_remote_free();

@@ -47,23 +47,6 @@ void transmit(std::span<const u8> bytes, const char* failure) {
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
 
-// Whatever there is room for, at least a word.
-bool drain(PacketRing& ring) {
-  const bool had_data = ring.used();
-  while (ring.used()) {
-    auto part = ring.next();
-    if (tl_scm_remote_is_used()) {
-      part = part.first(tl_scm_remote_write(part));
-    } else {
-      const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
-      part = part.first(std::min<std::size_t>(part.size(), room));
-      transmit(part, "%s: send failed, size[%d]");
-    }
-    ring.remove(static_cast<u32>(part.size()));
-  }
-  return had_data;
-}
-
 // An empty packet makes a host look that sleeps. One that has not read everything yet looks anyway.
 void tl_scm_hal_send_dummy_pkt() {
   struct {
@@ -76,6 +59,31 @@ void tl_scm_hal_send_dummy_pkt() {
   u32 length = sizeof notice;
   if (dock_fifo.transfer(KSQ_XFER_MEM_TO_DEV, reinterpret_cast<u8*>(&notice), &length) != KSQ_ST_OK)
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
+}
+
+// The ring in its memory is full: we wait until it has read some of it.
+void remind_host() {
+  constexpr u64 kPause = 1000;
+  tl_scm_hal_send_dummy_pkt();
+  KSQ_scheduler_pause(kPause);
+}
+
+// Whatever there is room for, at least a word.
+bool drain(PacketRing& ring) {
+  const bool had_data = ring.used();
+  while (ring.used()) {
+    auto part = ring.next();
+    if (tl_scm_remote_is_used()) {
+      part = part.first(tl_scm_remote_write(part));
+      if (part.empty()) remind_host();
+    } else {
+      const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
+      part = part.first(std::min<std::size_t>(part.size(), room));
+      transmit(part, "%s: send failed, size[%d]");
+    }
+    ring.remove(static_cast<u32>(part.size()));
+  }
+  return had_data;
 }
 
 void tl_scm_tx_main(void*) {

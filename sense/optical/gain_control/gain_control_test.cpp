@@ -1,0 +1,64 @@
+// needs: sense/optical/gain_control
+#include "sense/optical/gain_control/gain_control.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "sense/optical/algorithm.h"
+#include "sense/optical/gain_control/model.h"
+#include "sense/optical/settings.h"
+
+OpticalSettings optical_settings;
+
+namespace {
+// Skin under the lamp of measurement 2, as one group of photodiodes sees it.
+struct Skin {
+  double reflectance, daylight;
+  u8 current = 0, gain = 0;
+
+  OpticalSample measure() const {
+    const double amplification = agc_gain(gain);
+    const auto value = [&](double light) {
+      return static_cast<s32>(std::min(light * 1'500'000 * amplification, 8'388'607.0));
+    };
+    return {.flags = kSampleValid,
+            .current = current,
+            .gain = static_cast<u8>(amplification),
+            .type = 2,
+            .value = value(daylight),
+            .second_value = value(daylight + reflectance * current / 255.0),
+            .rate = 256};
+  }
+};
+Skin* skin;
+u32 reports;
+}  // namespace
+
+u32 hw_arbiter_slot_flag(u32, u32 current) { return skin->current = static_cast<u8>(current), 0; }
+u32 hw_arbiter_slot_gain(u32, u32, u32 code) { return skin->gain = static_cast<u8>(code), 0; }
+void optical_report_send(const void*, u32) { ++reports; }
+
+namespace {
+TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
+  constexpr u32 kTachogram = 3;
+  constexpr u16 kCode = sample_code(2, 1);
+  for (Skin case_ : {Skin{0.5, 0.02}, Skin{0.05, 0.0}, Skin{0.9, 0.1}}) {
+    SCOPED_TRACE(case_.reflectance);
+    skin = &case_;
+    reports = 0;
+    agc_client_enable(kTachogram, 1);
+    u32 frames = 0;
+    for (; !reports && frames < 1000; ++frames) {
+      const OpticalSample sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1});
+    }
+    EXPECT_LT(frames, 256u) << "within a second";
+    const OpticalSample sample = case_.measure();
+    const double lit = sample.second_value - sample.value;
+    EXPECT_LT(lit, 0.7 * kRange * 1.05);
+    EXPECT_TRUE(lit > 0.5 * kRange || (case_.current == 255 && case_.reflectance < 0.1)) << lit;
+    agc_client_enable(kTachogram, 0);
+  }
+}
+}  // namespace
