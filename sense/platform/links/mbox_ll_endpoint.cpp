@@ -56,7 +56,11 @@ void mbox_ll_endpoint::receive_all() {
       KSQ_abort("[mbox ll]: rx thrd rcv err [ep=%u; msg=%llx; st=%x]", handle, ull{word.word}, status);
     ++log_.words;
     log_.last_word = microseconds_now();
-    if (!receive(word)) refuse(word);
+    const bool may_read = flags_.client_ready && (is_open() || state() == waits_for_owner);
+    if (word.command == kLinkOwnerHasWritten && may_read)
+      read_ring();
+    else if (!receive(word))
+      refuse(word);
   }
 }
 
