@@ -1,6 +1,7 @@
 // The chips that feel what is around the wrist, on the always-on processor's buses of two wires.
 #pragma once
 #include "soc/hub/bap482.h"
+#include "soc/hub/ct836.h"
 #include "soc/hub/early_bap482.h"
 #include "soc/hub/magnetometer.h"
 #include "soc/hub/tmp117.h"
@@ -16,6 +17,7 @@ class Environment {
 
     Compass compass = Compass::hscdtd602a;
     Pressure pressure = Pressure::bap482;
+    bool has_light_sensor = true;
   };
 
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
@@ -24,6 +26,7 @@ class Environment {
   Magnetometer compass;  // whichever is mounted
   Bap482 bap482;
   EarlyBap482 early_bap482;
+  Ct836 light;
   Tmp117 package_temperature, radio_temperature;
 
  private:

@@ -61,8 +61,17 @@ constexpr struct {
      [](Reader data) { return print("%.2f", from_q16(data.read<HMX_temperature_sample>().temperature)); }},
 };
 
+// The light sensor takes its host's word for what the factory has found, and its interval in milliseconds.
+void switch_on(host::HubMachine& machine, host::HubService& sensor) {
+  constexpr u32 kInterval = 10'000, kLightCalibration = 11;
+  constexpr u16 kLightInterval = 43;
+  if (sensor.name != "als") return ignore(sensor.set(kReportInterval, kInterval));
+  ignore(sensor.set(kLightCalibration, machine.board.environment.light.calibration()));
+  ignore(sensor.set(kReportInterval, kLightInterval));
+}
+
 void show_motion(host::HubMachine& machine) {
-  constexpr u32 kInterval = 10'000, kRows = 10;
+  constexpr u32 kRows = 10;
   constexpr double kSeconds = 1;
   host::Rows rows{{"seconds"}};
   std::cout << "\nits sensors, while their wearer's wrist moves:\n";
@@ -71,7 +80,7 @@ void show_motion(host::HubMachine& machine) {
     auto& sensor = machine.driver.service(name);
     std::cout << print("  %s: %s %s\n", name, host::text_of(sensor.get(kVendor).data).c_str(),
                        host::text_of(sensor.get(kModel).data).c_str());
-    ignore(sensor.set(kReportInterval, kInterval));
+    switch_on(machine, sensor);
     rows[0].push_back(quantity);
   }
   machine.board.wear({{Wrist::still, 0.2}, {machine.board.options.movement, kSeconds}});

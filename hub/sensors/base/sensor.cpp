@@ -7,7 +7,6 @@
 #include "hub/framework/patches.h"
 #include "hub/sensors/base/component_check.h"
 #include "hub/sensors/systick.h"
-#include "kernel/host/io_reporting.h"
 
 namespace {
 enum PowerState : u32 { kOff, kOn };
@@ -40,29 +39,10 @@ void FervonSensor::systemReady(RunLoop& main) {
 }
 
 IoStatus FervonSensor::initReporting(const char* name) {
-  constexpr static const char* kStates[] = {"OFF", "ON"};
-  constexpr u64 kMicroseconds = 0x0100'0079'0000'0000;
   component_check = ComponentCheck::find(name, *this);
   controller->counted_client = endpoint;
   power_log_.reset();
-  const KSQ_ioreport_channel channel{.id = reinterpret_cast<u64>(record),
-                                     .name = name,
-                                     .group = "BEV Sensors",
-                                     .category = 2,
-                                     .unit = kMicroseconds,
-                                     .count = std::size(kStates),
-                                     .kind = kIoReportState,
-                                     .provider = {},
-                                     .context = nullptr,
-                                     .element_names = kStates,
-                                     .element_name_count = std::size(kStates)};
-  const auto read = [](void* log, u32 state, u64* entries) -> u64 {
-    const HMXStateTime::State spent = static_cast<HMXStateTime*>(log)->read(state);
-    *entries = spent.entries;
-    return spent.time;
-  };
-  const KSQ_status status = _ksq_ioreport_add_state(&channel, read, &power_log_);
-  return KSQ_ST_IS_ERROR(status) ? HMX_failure(IoStatus::error) : IoStatus::ok;
+  return power_log_.report(name, reinterpret_cast<u64>(record));
 }
 
 void FervonSensor::initPipeline(u32 report_size) {

@@ -4,6 +4,7 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/time.h"
+#include "kernel/host/io_reporting.h"
 
 void HMXStateTime::add_time() {
   const u64 now = HMX_get_time();
@@ -30,4 +31,27 @@ HMXStateTime::State HMXStateTime::read(u32 state) {
   const LockGuard guard(lock_);
   add_time();
   return states_[state];
+}
+
+IoStatus HMXStateTime::report(const char* name, u64 id) {
+  constexpr static const char* kStates[] = {"OFF", "ON"};
+  constexpr u64 kMicroseconds = 0x0100'0079'0000'0000;
+  const KSQ_ioreport_channel channel{.id = id,
+                                     .name = name,
+                                     .group = "BEV Sensors",
+                                     .category = 2,
+                                     .unit = kMicroseconds,
+                                     .count = std::size(kStates),
+                                     .kind = kIoReportState,
+                                     .provider = {},
+                                     .context = nullptr,
+                                     .element_names = kStates,
+                                     .element_name_count = std::size(kStates)};
+  const auto read = [](void* log, u32 state, u64* entries) -> u64 {
+    const State spent = static_cast<HMXStateTime*>(log)->read(state);
+    *entries = spent.entries;
+    return spent.time;
+  };
+  const KSQ_status status = _ksq_ioreport_add_state(&channel, read, this);
+  return KSQ_ST_IS_ERROR(status) ? HMX_failure(IoStatus::error) : IoStatus::ok;
 }

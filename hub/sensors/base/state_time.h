@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 
+#include "common/io_status.h"
 #include "common/types.h"
 #include "kernel/threads/lock.h"
 
@@ -15,6 +16,7 @@ class HMXStateTime {
   void reset();                // forgets all but the current state, which counts as entered now
   void accumulate(u32 state);  // it is in this one now
   State read(u32 state);
+  IoStatus report(const char* name, u64 id);  // to the host, from now on
 
  private:
   void add_time();

@@ -1,0 +1,156 @@
+#include "hub/sensors/light/ambient_light.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+
+void AmbientLight::setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version) {
+  device_ = {id, vendor, model, version};
+}
+
+IoStatus AmbientLight::init(RunLoop& main) {
+  override_.attach(main);
+  wake_hint_.init<&AmbientLight::wakeHint>(this);
+  main.addEventSource(wake_hint_);
+  return IoStatus::ok;
+}
+
+void AmbientLight::systemReady(RunLoop&) {
+  ALS_LOG("%s", "systemReady");
+  if (ServiceRecord* const hints = HMX_service_find_by_name("wakehint"))
+    ignore(HMX_service_register_data_callback(hints, take_wake_hint, this, this));
+  wake_hint_.enable();
+  power_log_.reset();
+  if (power_log_.report("als", reinterpret_cast<u64>(record)) != IoStatus::ok)
+    HMX_log(kLogError, "Couldn't register ioreporters");
+}
+
+void AmbientLight::take_wake_hint(void* self, const HMX_report&) {
+  static_cast<AmbientLight*>(self)->wake_hint_.signal();
+}
+
+bool AmbientLight::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kLightUsage; }
+
+// Who listens.
+
+AmbientLight::Listener* AmbientLight::find(Client client) {
+  const auto found = std::ranges::find(listeners_, client, &Listener::client);
+  return found == listeners_.end() ? nullptr : &*found;
+}
+
+bool AmbientLight::has_clients() const {
+  return primaryActive || std::ranges::any_of(listeners_, [](const Listener& each) { return each.client; });
+}
+
+IoStatus AmbientLight::setClientInterval(Client client, u32 interval) {
+  Listener* listener = client ? find(client) : nullptr;
+  if (!interval) {
+    if (listener) *listener = {};
+    return IoStatus::ok;
+  }
+  if (!listener) listener = find(nullptr);
+  if (!listener || !client) return HMX_failure(IoStatus::no_space);
+  if (listener->interval != interval) *listener = {.client = client, .interval = interval};
+  return IoStatus::ok;
+}
+
+// Whoever is not asked any more whether he wants a reading has gone.
+void AmbientLight::publish(u64 time, const HMX_light_sample& reading) {
+  last_report_ = time;
+  HMX_service_publish_filtered(record, kSensorData, 0, time, bytes_of(reading), should_deliver);
+  for (Listener& listener : listeners_)
+    if (!std::exchange(listener.was_asked, false)) listener = {};
+  if (!has_clients()) ignore(enable(0));
+}
+
+bool AmbientLight::should_deliver(HMXService& service, Client client) {
+  return static_cast<AmbientLight&>(service).shouldDeliver(client);
+}
+
+bool AmbientLight::shouldDeliver(Client client) {
+  Listener* const listener = find(client);
+  if (!listener) return primaryActive;
+  listener->was_asked = true;
+  if (!listener->interval) {
+    HMX_log(kLogError, "Client 0x%lx has report interval %d", reinterpret_cast<unsigned long>(client), 0);
+    return false;
+  }
+  if (last_report_ <= listener->next_due) return false;
+  listener->next_due =
+      last_report_ + listener->interval - std::min(currentInterval() / 2, listener->interval);
+  return true;
+}
+
+// What clients ask.
+
+IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
+  ALS_LOG("%s: get Property key = 0x%x", "getProperty", key);
+  switch (key) {
+    case kLightRawMode: return HMX_reply(out, rawMode);
+    case kGainControl: return HMX_reply(out, gainControl);
+    case kLightVendor: return HMX_reply_string(out, device_.vendor);
+    case kLightChip: return HMX_reply_u32(out, device_.id);
+    case kTag: return HMX_reply_u32(out, record->tag);
+    case kApMode: return HMX_reply(out, apMode);
+    default: return HMXService::getProperty(key, out, client);
+  }
+}
+
+IoStatus AmbientLight::choose_gain(u32 allowed) {
+  constexpr u32 kGains = 4;
+  gain_index_ = std::max(static_cast<s32>(std::bit_width(allowed % (1u << kGains))) - 1, 0);
+  if (!gainControl) return IoStatus::ok;
+  ALS_LOG("%s - newGain = 2^%d\n", "setProperty", gain_index_);
+  return applyGain(), IoStatus::ok;
+}
+
+IoStatus AmbientLight::set_shared_word(u32 index, Bytes data) {
+  Reader reader(data);
+  const u16 value = reader.read<u16>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  if (index < shared_words_.size()) shared_words_[index] = {value, true};
+  return IoStatus::ok;
+}
+
+IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
+  if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+  Reader reader(data);
+  const u32 value = data.size() < sizeof(u32) ? reader.read<u8>() : reader.read<u32>();
+  switch (key) {
+    case kReportInterval: {
+      ALS_LOG("%s: set report interval %d", "setProperty", value);
+      if (is_primary(client))
+        primaryActive = value != 0;
+      else if (const IoStatus status = setClientInterval(client, value); status != IoStatus::ok)
+        return status;
+      const bool is_needed = has_clients();
+      updatePowerAccounting(is_needed);
+      return is_needed ? setInterval(value / 1000) : enable(0);
+    }
+    case kAllowedGains: return choose_gain(value);
+    case kLightRawMode: return rawMode = static_cast<u8>(value), IoStatus::ok;
+    case kLightCalibration:
+      ALS_LOG("%s: Recieve calibration data.", "setProperty");
+      primaryClient = client;
+      return applyCalibration(data);
+    case kApMode:
+      ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);
+      return apMode = static_cast<u8>(value), IoStatus::ok;
+    case kLightSetting217: return setting217_ = static_cast<u8>(value), IoStatus::ok;
+    case kFirstSharedWord:
+    case kSecondSharedWord: return set_shared_word(key - kFirstSharedWord, data);
+    case kLogLevel:
+      logLevel = value;
+      ALS_LOG("%s Setting log level = %d", "setProperty", value);
+      return IoStatus::ok;
+    case kLuxOverride: {
+      if (data.size() != sizeof(LuxOverride::Record)) return set_shared_word(0, data);
+      const bool is_added = override_.add(Reader(data).read<LuxOverride::Record>());
+      return is_added ? IoStatus::ok : HMX_failure(IoStatus::no_space);
+    }
+    default: return HMXService::setProperty(key, data, client);
+  }
+}

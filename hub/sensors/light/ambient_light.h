@@ -1,0 +1,103 @@
+// "als": what the drivers of light sensors have in common. The host that has sent the calibration is the primary client;
+// others have an interval each, and get a reading when they are due. Without anybody who listens the chip is off.
+#pragma once
+#include <array>
+
+#include "hub/framework/services/service.h"
+#include "hub/sensors/base/state_time.h"
+#include "hub/sensors/light/lux_override.h"
+#include "hub/sensors/samples.h"
+
+struct HMX_report;
+
+enum LightProperty : u32 {
+  kAllowedGains = 7,  // a bit for each
+  kLightRawMode = 10,
+  kLightCalibration = 11,  // LightCalibration
+  kGainControl = 13,
+  kLightVendor = 15,
+  kLightChip = 17,
+  kLightConstant30 = 30,
+  kLightConstant46 = 46,
+  kApMode = 215,
+  kLightSetting217 = 217,
+  kFirstSharedWord = 218,
+  kSecondSharedWord = 219,
+  kLogLevel = 225,
+  kLuxOverride = 239,  // LuxOverride::Record
+};
+
+class AmbientLight : public HMXService {
+ public:
+  // The chip's own. Intervals are milliseconds where they are set, and microseconds where they are asked for.
+  virtual bool handleData() = 0;
+  virtual u32 currentInterval() = 0;
+  virtual IoStatus applyCalibration(Bytes record) = 0;
+  virtual IoStatus enable(u32 on) = 0;
+  virtual IoStatus setInterval(u32 interval) = 0;
+  virtual void applyGain() = 0;
+  virtual void wakeHint() = 0;  // somebody may be about to look
+
+  IoStatus init(RunLoop& main) override;
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  bool matchesUsage(u32 page, u32 usage) override;
+
+ protected:
+  struct SharedWord {  // that the host may read without asking
+    u16 value;
+    bool has_changed;
+  };
+
+  ~AmbientLight() = default;
+
+  void setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version);
+  void attachSharedWords(std::span<SharedWord> words) { shared_words_ = words; }
+  void updatePowerAccounting(bool is_on) { power_log_.accumulate(is_on); }
+  void publish(u64 time, const HMX_light_sample& reading);
+
+  IoStatus setClientInterval(Client client, u32 interval);  // 0: it has gone
+  bool has_clients() const;
+  bool is_primary(Client client) const { return client && client == primaryClient; }
+  bool logs_all() const { return logLevel >= 7; }
+
+  Client primaryClient = nullptr;
+  bool primaryActive = false;
+  u8 rawMode = 0, gainControl = 0, apMode = 0;
+  u32 logLevel = 0;
+  LuxOverride override_;
+
+ private:
+  struct Listener {
+    Client client = nullptr;
+    bool was_asked = false;
+    u32 interval = 0;
+    u64 next_due = 0;
+  };
+
+  static bool should_deliver(HMXService& service, Client client);
+  bool shouldDeliver(Client client);
+  Listener* find(Client client);
+  IoStatus choose_gain(u32 allowed);
+  IoStatus set_shared_word(u32 index, Bytes data);
+  static void take_wake_hint(void* self, const HMX_report& report);
+
+  struct {
+    u32 id = 0;
+    const char *vendor = "", *model = "", *version = "";
+  } device_;
+  std::array<Listener, 5> listeners_{};
+  u64 last_report_ = 0;
+  s32 gain_index_ = 0;
+  u8 setting217_ = 0;
+  std::span<SharedWord> shared_words_;
+  RunLoopEventSource wake_hint_{};
+  HMXStateTime power_log_;
+};
+
+// Lines for whoever wants to know everything.
+#define ALS_LOG(...) \
+  if (!logs_all()) { \
+  } else             \
+    HMX_log(kLogDebug, __VA_ARGS__)

@@ -1,0 +1,122 @@
+#include "hub/sensors/light/crosstalk.h"
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/endpoints/table.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+
+void LightCrosstalk::systemReady(RunLoop&) {
+  ServiceRecord* const light = HMX_service_find(kSensorPage, kLightUsage);
+  if (!light) return HMX_log(kLogError, "Failed to find ALS service!!");
+  if (const IoStatus status = HMX_service_register_data_callback(light, take_light, this, this);
+      status != IoStatus::ok)
+    return HMX_log(kLogError, "Failed to set data callback! err = %x", static_cast<u32>(status));
+  display_ = HMX_endpoint_find(EndpointKind::display, "pyx");
+  if (display_) display_->adapter.connect(*record, record->id);
+}
+
+// Both the display and the host hear the readings that are told.
+void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
+  if (&from != display_ || event != EndpointEvent::opened)
+    return HMXService::endpointNotificationCallback(from, event, power);
+  HMX_endpoint_send_record_descriptor(from, *record);
+  ignore(HMX_service_register_data_callback(record, HMX_endpoint_forward_report, &from, &from));
+}
+
+// What clients ask.
+
+IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
+  return key == kTag ? HMX_reply_u32(out, record->tag) : HMXService::getProperty(key, out, client);
+}
+
+IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
+  if (key != kEnabled) return HMXService::setProperty(key, data, client);
+  if (data.size() != sizeof is_enabled_) return HMX_failure(IoStatus::bad_argument);
+  is_enabled_ = Reader(data).read<u32>();
+  tells_next_ = is_enabled_ == 1;
+  return IoStatus::ok;
+}
+
+// The display reports its light instead of commanding something.
+void LightCrosstalk::handleMessage(HMX_command& command) {
+  if (command.code != kReport) return HMXService::handleMessage(command);
+  const bool is_light = command.packet && command.packet->type == kStatistics;
+  if (is_light && command.data.size() != sizeof(DisplayLight))
+    HMX_log(3, "Invalid ALSStats, pSubPacket->header.payloadSize: %d", static_cast<int>(command.data.size()));
+  HMX_command_complete(command, is_light ? take_display_light(command.data) : IoStatus::ok);
+}
+
+IoStatus LightCrosstalk::processCommand(u32 code, Bytes data, Writer& out) {
+  switch (code) {
+    case kCorrect: return correct(data, out);
+    case kCurves: return take_curves(data);
+    case kStatistics: return take_display_light(data);
+    default: return HMXService::processCommand(code, data, out);
+  }
+}
+
+IoStatus LightCrosstalk::correct(Bytes data, Writer& out) {
+  if (data.size() != sizeof(CrosstalkRequest) || out.left() < sizeof(HMX_light_sample)) {
+    HMX_log(1, "Bad argument: 0x%x, %u, ox%x, %u\n", !data.empty(), static_cast<u32>(data.size()),
+            out.left() != 0, static_cast<u32>(out.left()));
+    return IoStatus::bad_argument;
+  }
+  const auto request = Reader(data).read<CrosstalkRequest>();
+  const LockGuard guard(lock_);
+  const float lux = request.lux, own = display_light_.take(request.start, request.end)[0];
+  return HMX_reply(out, HMX_light_sample{request.channels, static_cast<u16>(own < lux ? lux - own : 0)});
+}
+
+IoStatus LightCrosstalk::take_display_light(Bytes data) {
+  if (data.size() != sizeof(DisplayLight)) {
+    HMX_log(1, "Invalid ALSStats, inBuffer: 0x%x, inBufferSize: %llu", !data.empty(),
+            static_cast<unsigned long long>(data.size()));
+    return IoStatus::bad_argument;
+  }
+  const auto light = Reader(data).read<DisplayLight>();
+  const LockGuard guard(lock_);
+  if (!display_light_.add({from_q16(light.lux)}, light.time))
+    HMX_log(3, "Failed to add ALSS to queue, out of space!\n");
+  return IoStatus::ok;
+}
+
+IoStatus LightCrosstalk::take_curves(Bytes data) {
+  struct Curve {
+    std::array<s32, 6> lux, nits;
+    u64 count;
+  };
+  if (data.size() != curves_.size() * sizeof(Curve)) {
+    HMX_log(1, "Invalid Curve params, inBuffer: %p, inBufferSize: %lu", static_cast<const void*>(data.data()),
+            static_cast<unsigned long>(data.size()));
+    return IoStatus::bad_argument;
+  }
+  Reader reader(data);
+  for (BrightnessCurve& curve : curves_) {
+    const auto [lux, nits, count] = reader.read<Curve>();
+    std::ranges::transform(lux, curve.lux.begin(), from_q16);
+    std::ranges::transform(nits, curve.nits.begin(), from_q16);
+    curve.count = std::min<u64>(count, lux.size());
+  }
+  return IoStatus::ok;
+}
+
+// Readings.
+
+void LightCrosstalk::take_light(void* self, const HMX_report& report) {
+  LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);
+  if (crosstalk.is_enabled_ == 1 && report.payload.size() == sizeof(HMX_light_sample))
+    crosstalk.tell_display(report.payload);
+}
+
+void LightCrosstalk::tell_display(Bytes reading) {
+  const u16 lux = Reader(reading).read<HMX_light_sample>().lux;
+  const float level = brightness_level(curves_[1].nits_in(lux));
+  if (!std::exchange(tells_next_, false) && !is_visible_change(last_level_, level)) return;
+  last_level_ = level;
+  HMX_service_publish_data(record, 0, HMX_get_time(), reading);
+}
+
+constinit LightCrosstalk light_crosstalk;
+SERVICE(light_crosstalk, light_crosstalk);

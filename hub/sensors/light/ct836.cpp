@@ -1,0 +1,303 @@
+#include "hub/sensors/light/ct836.h"
+
+#include <algorithm>
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/kinds/descriptor.h"
+#include "hub/sensors/light/ct836_registers.h"
+
+using namespace ct836;
+
+namespace {
+constexpr const char* kName = "CT836";
+constexpr HMXSequenceItem kReadSample[] = {address_to_read(kSample), read_bytes(kSampleSize)};
+}  // namespace
+
+IoStatus Ct836::change(u32 number, u8 clear, u8 set) {
+  u8 value = 0;
+  const IoStatus status = read(number, value);
+  return status == IoStatus::ok ? write(number, (value & ~clear) | set) : status;
+}
+
+// Finding the chip.
+
+IoStatus Ct836::probe(u32&) {
+  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kStream);
+  port_.enable(HMXRegisterPort::kStream, 0);
+  IoStatus status = read(kDiscarded, chip_);
+  if (status == IoStatus::ok) status = read(kChip, chip_);
+  if (status == IoStatus::ok && (chip_ & kChipMask) != kChipCode) status = IoStatus::unsupported;
+  HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
+  return status;
+}
+
+IoStatus Ct836::start(RunLoop& main) {
+  samples_.init<&Ct836::handleData>(this);
+  samples_.attach(main, port_);
+  samples_.arm(kReadSample);
+  has_light_.init<&Ct836::report>(this);
+  main.addEventSource(has_light_);
+  has_light_.enable();
+  setDeviceInfo(chip_, "Fyrra", kName, "0");
+  return IoStatus::ok;
+}
+
+// Running it.
+
+IoStatus Ct836::request(u8 mode) {
+  HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
+  if (mode == kOff) return has_clients() ? IoStatus::ok : is_in_burst_ ? IoStatus::error : turn_off();
+  return mode == mode_ ? IoStatus::ok : turn_on(mode);
+}
+
+IoStatus Ct836::turn_off() {
+  if (!is_on_) return IoStatus::ok;
+  is_on_ = false;
+  mode_ = kOff;
+  interval_ = 0;
+  updatePowerAccounting(false);
+  const IoStatus status = change(kControl, kMeasures, 0);
+  return status == IoStatus::ok ? write(kMode, 0) : status;
+}
+
+IoStatus Ct836::turn_on(u8 mode) {
+  is_on_ = true;
+  mode_ = mode;
+  last_lux_ = 0;
+  updatePowerAccounting(true);
+  if (!is_in_burst_) burst_start_ = 0;
+  const bool is_usual = mode == kBurst || (mode == kMeasuring && !is_factory_mode_);
+  if (!is_usual) is_mode_m_ = false;
+  IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
+  if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
+  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kGainAgain) | gain_);
+  if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
+  if (status == IoStatus::ok) status = write(kMode, is_mode_m_ ? ct836::kModeM : kModeE);
+  if (status == IoStatus::ok)
+    status = setInterval(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
+  if (status == IoStatus::ok) status = change(kControl, 0, kStartMeasuring);
+  if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kStartOnce, {});
+  return status == IoStatus::ok ? status : HMX_failure(status);
+}
+
+IoStatus Ct836::setInterval(u32 interval) {
+  period_code_ = light_period_code(interval);
+  interval_ = interval * 1000;
+  return write(kPeriod, period_code_);
+}
+
+// Somebody may be about to look: the display should know how bright it is.
+void Ct836::wakeHint() {
+  if (!is_calibrated_ || is_in_burst_ || mode_ != kOff) return;
+  is_in_burst_ = true;
+  burst_start_ = HMX_get_time();
+  ignore(request(kBurst));
+}
+
+void Ct836::end_burst() {
+  constexpr u64 kLength = 1'000'000;
+  is_in_burst_ = false;
+  if (burst_start_ && sample_time_ >= burst_start_ + kLength) ignore(request(kOff));
+}
+
+// Readings.
+
+bool Ct836::handleData() {
+  std::array<std::byte, kSampleSize> sample;
+  for (u64 time; samples_.fetch(sample, time);) computeLux(time, sample);
+  return true;
+}
+
+void Ct836::computeLux(u64 time, Bytes sample) {
+  Reader reader(sample.subspan(1));
+  sample_time_ = time;
+  light_.channels = Reader(sample.subspan(1)).read<u32>();
+  if (!is_calibrated_) {
+    light_.lux = 0;
+    if (is_factory_mode_) has_light_.signal();
+    return;
+  }
+  const LightLevel level =
+      measure_light(calibration_, {reader.read<std::array<u16, 2>>(), period_code_, gain_, gain_register_});
+  const auto thousandths = [](float scale) { return static_cast<int>(scale * 1000); };
+  ALS_LOG("ch0Scale=%d/1000 ch1Scale=%d/1000 intScale=%d/1000 rawLux=%d", thousandths(level.gain_scales[0]),
+          thousandths(level.gain_scales[1]), thousandths(level.time_scale), level.lux);
+  ALS_LOG("referenceGain=%d actualGain=%d ags=%d", calibration_.reference_gain, level.gain,
+          level.has_switched_gain);
+  constexpr u32 kDim = 6554;
+  if (level.lux < kDim && level.has_switched_gain) {
+    gain_register_ |= kGainAgain;
+    ignore(write(ct836::kGain, gain_register_));
+  }
+  light_.lux = static_cast<u16>(std::min(level.lux, 0xFFFFu));
+  has_light_.signal();
+}
+
+void Ct836::report() {
+  if (const auto crosstalk = std::exchange(new_crosstalk_, {})) {
+    if (!local_crosstalk_.add(crosstalk->factors, crosstalk->time))
+      HMX_log(3, "Failed to add ALSS to queue, failure: %d\n", -1);
+    return;
+  }
+  remove_own_light();
+  HMX_light_sample light = crosstalk_mode_ == 1 ? median_.add(light_, last_lux_) : light_;
+  if (override_.is_active()) light.lux = static_cast<u16>(std::clamp(override_.lux(), 0.0f, 65535.0f));
+  last_lux_ = light.lux;
+  publish(sample_time_, light);
+  end_burst();
+}
+
+// The display has shone into the sensor while it measured.
+void Ct836::remove_own_light() {
+  const u64 start = sample_time_ - std::min<u64>(interval_, sample_time_);
+  if (crosstalk_) {
+    const LightCrosstalk::CrosstalkRequest window{light_.channels, light_.lux, 0, HMX_us_to_ticks(start),
+                                                  HMX_us_to_ticks(sample_time_)};
+    HMX_light_sample answer{};
+    Writer out(std::span(reinterpret_cast<u8*>(&answer), sizeof answer));
+    if (crosstalk_->processCommand(LightCrosstalk::kCorrect, bytes_of(window), out) == IoStatus::ok)
+      light_.lux = answer.lux;
+    corrected_.lux = light_.lux;
+  } else if (crosstalk_mode_ == 1) {
+    constexpr float kScale = 583;
+    const auto [a, b] = local_crosstalk_.take(start * 1000, sample_time_ * 1000);
+    light_.lux -= static_cast<u16>(std::clamp(a * b / kScale, 0.0f, static_cast<float>(light_.lux)));
+  }
+}
+
+// What clients ask.
+
+IoStatus Ct836::applyCalibration(Bytes record) {
+  constexpr float kMostCover = 10;
+  if (record.size() != sizeof calibration_) return HMX_failure(IoStatus::bad_argument);
+  calibration_ = Reader(record).read<LightCalibration>();
+  if (!(calibration_.cover <= kMostCover)) calibration_.cover = 0;
+  gain_ = gain_register_ = calibration_.reference_gain & 3;
+  is_calibrated_ = true;
+  return IoStatus::ok;
+}
+
+IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
+  switch (key) {
+    case kLightCalibration: return IoStatus::ok;
+    case kGainControl: return HMX_reply(out, is_factory_mode_);
+    case kLightConstant30: return HMX_reply_u32(out, 1);
+    case kLightConstant46: return HMX_reply_u32(out, 5);
+    case kModeM: return HMX_reply(out, is_mode_m_);
+    case kRequestedMode: return HMX_reply(out, mode_);
+    case kCorrectedLight: return out.left() < sizeof corrected_ ? IoStatus::ok : HMX_reply(out, corrected_);
+    default: return AmbientLight::getProperty(key, out, client);
+  }
+}
+
+// The primary client's interval is milliseconds as u16, that of others microseconds.
+IoStatus Ct836::set_interval_of(Client client, Bytes data) {
+  Reader reader(data);
+  if (is_primary(client)) {
+    if (data.size() != sizeof(u16)) return IoStatus::ok;
+    const u16 interval = reader.read<u16>();
+    primaryActive = interval;
+    if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
+    ALS_LOG("Setting report interval=%u", interval);
+    if (mode_ == kOff)
+      if (const IoStatus status = request(kMeasuring); status != IoStatus::ok) return status;
+    return setInterval(interval);
+  }
+  const u32 interval = data.size() == sizeof(u16) ? reader.read<u16>() : reader.read<u32>();
+  if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+  if (const IoStatus status = setClientInterval(client, interval); status != IoStatus::ok) return status;
+  if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
+  return mode_ == kOff ? request(kMeasuring) : IoStatus::ok;
+}
+
+IoStatus Ct836::set_mode_m(bool on) {
+  if (std::exchange(is_mode_m_, on) == on) return IoStatus::ok;
+  return on ? write(kMode, kModeMBit) : change(kMode, kModeMBit, 0);
+}
+
+IoStatus Ct836::start_in_mode_m() {
+  constexpr u8 kOneMode = 0x4B, kOtherMode = 0x4D;
+  u8 mode = 0;
+  const IoStatus status = read(kMode, mode);
+  const bool may_start = (mode & kOneMode) == kOneMode || (mode & kOtherMode) == kOtherMode;
+  return status == IoStatus::ok && may_start ? HMX_register_write(port_, kStartOnce, {}) : status;
+}
+
+IoStatus Ct836::set_gain(Bytes data) {
+  if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
+  const u32 gain = Reader(data).read<u32>();
+  gain_ = gain == 0 ? 3 : gain == 1 ? 0 : gain < 4 ? 1 : 2;
+  ALS_LOG("Setting gain=%u", gain_);
+  gain_register_ = static_cast<u8>((gain_register_ & ~3) | gain_);
+  return write(ct836::kGain, gain_register_);
+}
+
+IoStatus Ct836::set_crosstalk_mode(Bytes data, Client client) {
+  if (data.size() != sizeof crosstalk_mode_) return HMX_failure(IoStatus::bad_argument);
+  crosstalk_mode_ = Reader(data).read<u32>();
+  median_.clear();
+  return crosstalk_ ? crosstalk_->setProperty(LightCrosstalk::kEnabled, data, client) : IoStatus::ok;
+}
+
+IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
+  if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+  Reader reader(data);
+  const u8 value = static_cast<u8>(std::to_integer<u8>(data[0]));
+  switch (key) {
+    case kReportInterval: return set_interval_of(client, data);
+    case kLightRawMode: ALS_LOG("Setting raw=%d", value); return rawMode = value, IoStatus::ok;
+    case kGainControl:
+      ALS_LOG("Setting factory/test mode=%d", value);
+      return is_factory_mode_ = value, IoStatus::ok;
+    case kModeM: return set_mode_m(value);
+    case kStartInModeM: return start_in_mode_m();
+    case kRequestedMode:
+      if (is_primary(client)) primaryActive = value;
+      return request(value);
+    case kCrosstalkMode: return set_crosstalk_mode(data, client);
+    case kSetupByte: {
+      if (data.size() != 1) return HMX_failure(IoStatus::bad_argument);
+      const IoStatus status = write(kSetting4, value);
+      return status == IoStatus::ok ? write(kSetting5, 0x07) : status;
+    }
+    case kGain: return set_gain(data);
+    case kLocalCrosstalk: {
+      const auto crosstalk = reader.read<LocalCrosstalk>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      new_crosstalk_ = crosstalk;
+      return has_light_.signal(), IoStatus::ok;
+    }
+    default: return AmbientLight::setProperty(key, data, client);
+  }
+}
+
+IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
+  enum Command : u32 { kReadRegisters = 2, kWriteRegisters = 3 };
+  constexpr u8 kMost = 128;
+  if (code != kReadRegisters && code != kWriteRegisters) return AmbientLight::processCommand(code, data, out);
+  Reader reader(data);
+  const auto [number, unused, count] = reader.read<std::array<u8, 3>>();
+  if (reader.failed() || count > kMost) return HMX_failure(IoStatus::bad_argument);
+  if (code == kWriteRegisters) {
+    const Bytes values = reader.take(count);
+    return reader.failed() ? HMX_failure(IoStatus::bad_argument) : HMX_register_write(port_, number, values);
+  }
+  if (out.left() < count) return HMX_failure(IoStatus::bad_argument);
+  const IoStatus status = HMX_register_read(port_, number, std::as_writable_bytes(out.rest().first(count)));
+  if (status == IoStatus::ok) out.skip(count);
+  return status;
+}
+
+IoStatus Ct836::getReportDescriptor(Writer& out) {
+  ALS_LOG("%s\n", "getReportDescriptor");
+  return HMX_reply(out, sensor_descriptor(kSensorPage, kLightUsage, sizeof(HMX_light_sample)));
+}
+
+namespace {
+constinit Ct836 ct836_sensor(light_port, &light_crosstalk);
+}
+SERVICE(light, ct836_sensor);

@@ -1,0 +1,89 @@
+// The light sensor CT836. It measures regularly while somebody listens, and for a second when somebody may be about to look.
+#pragma once
+#include <optional>
+
+#include "hub/buses/periodic_interrupt.h"
+#include "hub/sensors/light/ambient_light.h"
+#include "hub/sensors/light/crosstalk.h"
+#include "hub/sensors/light/light_median.h"
+#include "hub/sensors/light/lux.h"
+
+class Ct836 final : public AmbientLight {
+ public:
+  enum Property : u32 {
+    kModeM = 213,
+    kStartInModeM = 214,
+    kRequestedMode = 215,
+    kCrosstalkMode = 232,
+    kSetupByte = 234,
+    kGain = 235,            // u32, of 1, 2 and 4; 0: the lowest
+    kCorrectedLight = 236,  // HMX_light_sample
+    kLocalCrosstalk = 237,  // LocalCrosstalk
+  };
+  struct LocalCrosstalk {
+    std::array<float, 2> factors;
+    u64 time;  // nanoseconds
+  };
+
+  constexpr Ct836(HMXRegisterPort& port, LightCrosstalk* crosstalk) : port_(port), crosstalk_(crosstalk) {}
+
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+
+  bool handleData() override;
+  u32 currentInterval() override { return interval_; }
+  IoStatus applyCalibration(Bytes record) override;
+  IoStatus enable(u32 on) override { return on & 1 ? IoStatus::ok : request(kOff); }
+  IoStatus setInterval(u32 interval) override;
+  void applyGain() override {}  // kGain does that
+  void wakeHint() override;
+  void computeLux(u64 time, Bytes sample);
+
+ private:
+  enum Mode : u8 { kOff = 0, kBurst = 1, kMeasuring = 3 };
+
+  IoStatus read(u32 number, u8& value) { return HMX_register_read(port_, number, writable_bytes_of(value)); }
+  IoStatus write(u32 number, u32 value) {
+    return HMX_register_write(port_, number, bytes_of(static_cast<u8>(value)));
+  }
+  IoStatus change(u32 number, u8 clear, u8 set);
+
+  IoStatus request(u8 mode);
+  IoStatus turn_off();
+  IoStatus turn_on(u8 mode);
+  IoStatus set_interval_of(Client client, Bytes data);
+  IoStatus set_mode_m(bool on);
+  IoStatus start_in_mode_m();
+  IoStatus set_gain(Bytes data);
+  IoStatus set_crosstalk_mode(Bytes data, Client client);
+
+  void report();
+  void remove_own_light();
+  void end_burst();
+
+  HMXRegisterPort& port_;
+  LightCrosstalk* const crosstalk_;
+  u8 chip_ = 0;
+  LightCalibration calibration_;
+  bool is_calibrated_ = false, is_factory_mode_ = false, is_mode_m_ = false;
+  u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
+  u8 mode_ = kOff;
+  bool is_on_ = false, is_in_burst_ = false;
+  u64 burst_start_ = 0;
+  u32 interval_ = 0;  // microseconds
+  u32 crosstalk_mode_ = 0;
+
+  u64 sample_time_ = 0;
+  HMX_light_sample light_{0xFFFF'FFFF, 450}, corrected_ = light_;
+  u16 last_lux_ = 0;
+  LightMedian median_;
+  WindowAverage<2, 120> local_crosstalk_;
+  std::optional<LocalCrosstalk> new_crosstalk_;
+
+  IOPeriodicIntr samples_;
+  RunLoopEventSource has_light_{};
+};

@@ -1,0 +1,15 @@
+// Smooths what flickers: the median of the last 25 readings. When it becomes much brighter, that counts at once.
+#pragma once
+#include "hub/sensors/samples.h"
+
+class LightMedian {
+ public:
+  HMX_light_sample add(const HMX_light_sample& reading, u16 last_lux);
+  void clear() { count_ = next_ = 0; }
+
+ private:
+  static constexpr u32 kReadings = 25;
+
+  std::array<HMX_light_sample, kReadings> readings_{};
+  u32 count_ = 0, next_ = 0;
+};

@@ -1,0 +1,29 @@
+// Light that tests play instead of what is measured: records, each with its delay after the one before it.
+#pragma once
+#include "hub/framework/circular_buffer.h"
+#include "hub/framework/run_loops/run_loop.h"
+
+class LuxOverride {
+ public:
+  struct Record {
+    u32 id;
+    float lux;    // 65535: what is measured counts again
+    float delay;  // seconds
+    u32 unused;
+  };
+
+  void attach(RunLoop& run_loop);
+  bool add(const Record& record);  // false: too many wait
+
+  bool is_active() const { return is_active_; }
+  float lux() const { return current_.lux; }
+
+ private:
+  void play();
+  void apply_next();
+
+  CircularBuffer<Record, 64> waiting_;
+  TimerRunLoopEventSource timer_{};
+  Record current_{};
+  bool is_active_ = false;
+};

@@ -1,0 +1,44 @@
+// Values that others tell from time to time, each of which holds until the next one, and their average over a window of time.
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/circular_buffer.h"
+
+template <u32 count, u32 room>
+class WindowAverage {
+ public:
+  using Values = std::array<float, count>;
+
+  bool add(const Values& what, u64 time) { return entries_.push({what, time}, false); }
+
+  // What was told before the window counts only from the last window. All that is older than its end is forgotten.
+  Values take(u64 start, u64 end) {
+    if (entries_.is_empty()) return last_.values;
+    Values sum{};
+    const auto add_until = [&](u64 time) {
+      const u64 from = std::max(start, last_.time);
+      if (time <= from) return;
+      const float part = static_cast<float>(time - from) / static_cast<float>(end - start);
+      for (u32 i = 0; i < count; ++i) sum[i] += last_.values[i] * part;
+    };
+    for (bool is_first = true; !entries_.is_empty();) {
+      const Entry entry = entries_.take_oldest();
+      if (entry.time >= end) continue;
+      if (!is_first) add_until(entry.time);
+      is_first = false;
+      last_ = entry;
+    }
+    add_until(end);
+    return sum;
+  }
+
+ private:
+  struct Entry {
+    Values values{};
+    u64 time = 0;
+  };
+
+  CircularBuffer<Entry, room + 1> entries_;
+  Entry last_;
+};

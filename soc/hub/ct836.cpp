@@ -1,0 +1,63 @@
+#include "soc/hub/ct836.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "hub/sensors/light/ct836_registers.h"
+
+namespace soc {
+using namespace ct836;
+namespace {
+constexpr Time kCycle = 2780 * kMicrosecond;
+constexpr u32 kSwitchedGain = 0x8000, kLowestGain = 3;
+}  // namespace
+
+Ct836::Ct836(Surroundings& chip) : FifoChip(chip, {}, kSampleSize) {
+  registers_[kChip] = kChipCode;
+  set_watermark(kSampleSize);
+}
+
+LightCalibration Ct836::calibration() const {
+  LightCalibration found;
+  constexpr u32 kReferenceCycles = 15;
+  const float lux_of_count =
+      static_cast<float>(1 / (kSensitivity * kReferenceCycles * kGains[found.reference_gain]));
+  found.coefficients = {lux_of_count, lux_of_count};
+  found.gains = {kGains, kGains};
+  return found;
+}
+
+u32 Ct836::read_register(u32 number) {
+  const bool is_sample = number >= kSample && number < kSample + kSampleSize;
+  return is_sample ? take() : registers_[number % registers_.size()];
+}
+
+void Ct836::write_register(u32 number, u32 value) {
+  if (number == kChip || number >= registers_.size()) return;
+  registers_[number] = static_cast<u8>(value);
+  if (number == kGain && value & kGainAgain) has_switched_gain_ = false;
+  if (number == kControl || number == kPeriod)
+    set_period(registers_[kControl] & kMeasures ? kCycle * (256 - registers_[kPeriod]) : 0);
+}
+
+// If it is too bright for its gain, it takes the lowest one until it is told otherwise, which costs it some of its time.
+std::vector<u32> Ct836::measure(Time) {
+  flush();  // nobody has taken the last one
+  const auto count = [this](u32 cycles, u32 gain) {
+    const double each = kSensitivity * cycles * kGains[gain];
+    const u32 most = std::min(1024 * cycles, 0x7FFFu);
+    return std::array{std::min(static_cast<u32>(std::lround((lux + infrared) * each)), most),
+                      std::min(static_cast<u32>(std::lround(infrared * each)), most)};
+  };
+  const u32 cycles = 256u - registers_[kPeriod], gain = registers_[kGain];
+  auto channels = count(cycles, gain & 3);
+  const u32 lost = (gain & 7) + 2;
+  has_switched_gain_ |= channels[0] >= std::min(1024 * cycles, 0x7FFFu);
+  if (has_switched_gain_ && cycles > lost) {
+    channels = count(cycles - lost, kLowestGain);
+    channels[0] |= kSwitchedGain;
+  }
+  return {1, channels[0] & 0xFF, channels[0] >> 8, channels[1] & 0xFF, channels[1] >> 8};
+}
+
+}  // namespace soc

@@ -1,0 +1,31 @@
+// The light sensor CT836 on its two wires: a channel for visible light with infrared, and one for infrared alone.
+#pragma once
+#include <array>
+
+#include "hub/sensors/light/lux.h"
+#include "soc/fifo_chip.h"
+
+namespace soc {
+
+class Ct836 : public FifoChip {
+ public:
+  // Its counts in a cycle, for each lux. The gains are those of its codes.
+  static constexpr double kSensitivity = 0.1;
+  static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
+
+  explicit Ct836(Surroundings& chip);
+
+  LightCalibration calibration() const;  // as the factory would find it
+
+  double lux = 300, infrared = 40;  // around it; the latter is what it would count as lux
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  std::vector<u32> measure(Time now) override;
+
+  std::array<u8, 0x40> registers_{};
+  bool has_switched_gain_ = false;
+};
+
+}  // namespace soc

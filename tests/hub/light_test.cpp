@@ -1,0 +1,106 @@
+// needs: images/hubfw
+// The light around the watch, as the host hears of it.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalkMode = 232, kOverride = 239;
+constexpr u16 kUsualInterval = 43;
+
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct Light : testing::Test {
+  Light() {
+    EXPECT_EQ(light.set(kCalibration, chip.calibration()), IoStatus::ok);
+    EXPECT_EQ(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+  }
+
+  std::vector<u16> measure(soc::Time duration) {
+    light.reports.clear();
+    session.run_for(duration);
+    std::vector<u16> lux;
+    for (const host::HubReport& report : light.reports)
+      lux.push_back(Reader(report.data).read<HMX_light_sample>().lux);
+    return lux;
+  }
+  double settle() {
+    measure(100 * soc::kMillisecond);
+    const auto lux = measure(100 * soc::kMillisecond);
+    return lux.empty() ? -1 : lux.back();
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  soc::Ct836& chip = machine.board.environment.light;
+  host::HubService& light = machine.driver.service("als");
+};
+
+TEST_F(Light, ArrivesInLuxFromTheNightToTheSun) {
+  const double levels[][2] = {{0, 0},         {12, 12},         {400, 400},
+                              {1'900, 1'900}, {30'000, 30'000}, {90'000, 65'535}};
+  for (const auto& [lux, expected] : levels) {
+    chip.lux = lux;
+    chip.infrared = lux / 8;
+    EXPECT_NEAR(settle(), expected, 0.5 + expected / 100);
+  }
+}
+
+TEST_F(Light, IsMeasuredAsOftenAsItsHostWants) {
+  for (const u16 interval : {43, 200, 0, 100}) {
+    EXPECT_EQ(light.set(kReportInterval, interval), IoStatus::ok);
+    measure(500 * soc::kMillisecond);
+    EXPECT_NEAR(static_cast<double>(measure(2 * soc::kSecond).size()), interval ? 2000.0 / interval : 0, 1.5)
+        << interval;
+  }
+}
+
+TEST_F(Light, GoesOnAfterItsChipWasSilent) {
+  chip.answers = false;
+  measure(50 * soc::kMillisecond);
+  EXPECT_TRUE(measure(soc::kSecond).empty());
+  chip.answers = true;
+  EXPECT_EQ(settle(), 300);
+}
+
+// The sensor lies under the display.
+TEST_F(Light, IsThatAroundTheWatchWithoutItsOwn) {
+  constexpr u32 kAskOther = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
+  struct [[gnu::packed]] {
+    u32 service = kCrosstalkId, operation = kCall, command = kDisplayLight;
+    s32 lux = 120 << 16;
+    u64 time;
+  } request;
+  request.time = machine.chip.ticks();
+  EXPECT_EQ(machine.driver.service("HMXApp").command(kAskOther, bytes_of(request)).status, IoStatus::ok);
+  EXPECT_EQ(settle(), 180);
+}
+
+TEST_F(Light, IsSmoothedIfItsHostWantsThat) {
+  EXPECT_EQ(light.set(kCrosstalkMode, u32{1}), IoStatus::ok);
+  measure(soc::kSecond);
+  chip.lux = 200;
+  EXPECT_EQ(settle(), 300);
+  chip.lux = 500;
+  EXPECT_NEAR(settle(), 500, 2);
+}
+
+TEST_F(Light, CanBePlayed) {
+  struct Record {
+    u32 id;
+    float lux, delay;
+    u32 unused = 0;
+  };
+  EXPECT_EQ(light.set(kOverride, Record{1, 1234, 0}), IoStatus::ok);
+  EXPECT_EQ(light.set(kOverride, Record{2, 65535, 1.5f}), IoStatus::ok);
+  EXPECT_EQ(settle(), 1234);
+  measure(soc::kSecond);
+  EXPECT_EQ(settle(), 1234);
+  measure(200 * soc::kMillisecond);
+  EXPECT_EQ(settle(), 300);
+}
+}  // namespace
