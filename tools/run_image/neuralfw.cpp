@@ -2,6 +2,7 @@
 // are counted.
 #include <iostream>
 
+#include "host/neural/debugger.h"
 #include "host/neural/machine.h"
 #include "host/neural/program.h"
 #include "host/text.h"
@@ -126,10 +127,39 @@ void count_instructions(Network& network) {
   machine.host.on_event = {};
 }
 
+// What the firmware has from its own heap, and what it has asked the host for.
+struct Memory {
+  u64 own, lent = 0;
+
+  explicit Memory(host::NeuralMachine& machine) {
+    constexpr std::string_view kUsed = "Current extra heap allocated space : ";
+    const std::string text =
+        host::NeuralDebugger(machine.session, machine.host).text(neural_debug::kConfiguration);
+    own = std::stoull(text.substr(text.find(kUsed) + kUsed.size()));
+    for (const auto& [address, loan] : machine.host.loans) lent += loan.bytes.size();
+  }
+};
+
+void count_memory(host::NeuralMachine& machine) {
+  const Memory before(machine);
+  Network network(machine);
+  const Memory loaded(machine);
+  network.create_process();
+  const Memory created(machine);
+  const auto tell = [](const char* what, const Memory& from, const Memory& to) {
+    std::cout << print("  %5u for a %s, and %u of the host's\n", static_cast<u32>(to.own - from.own), what,
+                       static_cast<u32>(to.lent - from.lent));
+  };
+  std::cout << "bytes of memory\n";
+  tell("program", before, loaded);
+  tell("process", loaded, created);
+}
+
 const Demonstration demonstration("neuralfw", [](host::Machine& any) {
   Network network(dynamic_cast<host::NeuralMachine&>(any));
   show_texts(network);
   show_calls(network);
   count_instructions(network);
+  count_memory(network.machine);
 });
 }  // namespace
