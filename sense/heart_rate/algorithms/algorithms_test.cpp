@@ -1,0 +1,133 @@
+// needs: sense/heart_rate/algorithms
+// The algorithms as the optical core runs them: frames go in, reports come out.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/native/reports.h"
+#include "sense/heart_rate/native/wrist.h"
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+
+namespace {
+u32 gain_clients;
+u16 shared_rate = 64;
+
+template <typename T>
+T field(const std::vector<u8>& report, std::size_t offset) {
+  T value;
+  std::memcpy(&value, &report.at(offset), sizeof value);
+  return value;
+}
+
+struct Algorithms : ::testing::Test {
+  Algorithms() { reports.clear(); }
+  static std::vector<std::vector<u8>> reports_of(u8 id) {
+    std::vector<std::vector<u8>> found;
+    for (const auto& report : reports)
+      if (report[0] == id) found.push_back(report);
+    return found;
+  }
+  static void start(optical_alg_desc& algorithm, Wrist& wrist) {
+    optical_alg_requirement needs;
+    EXPECT_EQ(algorithm.configure(&needs, 1), 0u);
+    EXPECT_NE(needs.requests, 0u);
+    EXPECT_EQ(algorithm.start(), 0u);
+    EXPECT_EQ(algorithm.start(), 2u);
+    EXPECT_NE(gain_clients, 0u);
+    wrist.run(algorithm, 1);
+    EXPECT_TRUE(reports.empty());  // its mode has not begun
+    wrist.begin();
+  }
+  static void stop(optical_alg_desc& algorithm, Wrist& wrist) {
+    wrist.mark(kFrameEndsHeartRate);
+    wrist.results.clear();
+    wrist.run(algorithm, 1);
+    EXPECT_EQ(wrist.results.back(), 2u);
+    EXPECT_EQ(algorithm.stop(), 0u);
+    EXPECT_EQ(algorithm.stop(), 1u);
+    EXPECT_EQ(gain_clients, 0u);
+  }
+};
+}  // namespace
+
+u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+HeartRateStatistics heart_rate_statistics;
+u16 optical_shared_rate() { return shared_rate; }
+void agc_client_enable(u32 client, u32 on) {
+  gain_clients = on ? gain_clients | 1u << client : gain_clients & ~(1u << client);
+}
+u32 telurix_bulk_send(BulkRecord, u64, const void*, u32) { return 0; }
+u32 telurix_result_report_send(const ArbiterResult& result) {
+  return telurix_report_route(&result, sizeof result);
+}
+
+TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
+  for (const u16 rate : {64, 256}) {
+    reports.clear();
+    Wrist wrist(rate);
+    wrist.pulse.beats_per_minute = 90;
+    start(tachogram, wrist);
+    wrist.run(tachogram, 300);
+    const auto beats = reports_of(0x88);
+    ASSERT_GT(beats.size(), 400u);
+    const u32 first = field<u32>(beats[5], 12), last = field<u32>(beats.back(), 12);
+    EXPECT_NEAR(60. * 256 * static_cast<double>(beats.size() - 6) / (last - first), 90, 0.5) << rate;
+    EXPECT_EQ(beats.back()[33], 1);
+    const auto results = reports_of(0x89);
+    EXPECT_NEAR(static_cast<double>(results.size()), 299, 2);
+    EXPECT_EQ(field<s16>(results.back(), 43), 0);
+    EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
+    EXPECT_NEAR(tachogram_elapsed() / 256., 300, 2);
+    stop(tachogram, wrist);
+  }
+}
+
+TEST_F(Algorithms, VarianceArbiterHasAResultEveryFiveSeconds) {
+  Wrist wrist(8);
+  start(variance_arbiter, wrist);
+  wrist.run(variance_arbiter, 61);
+  EXPECT_EQ(reports.size(), 12u);
+  EXPECT_EQ(reports.back()[17], 30);  // the network knows nothing yet: all rates are alike
+  EXPECT_EQ(reports.back()[20], 0);
+  EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
+  wrist.context.gain_state = 1 << 23;
+  wrist.run(variance_arbiter, 20);
+  EXPECT_EQ(reports.size(), 12u);
+  wrist.context.gain_state = 0;
+  stop(variance_arbiter, wrist);
+}
+
+TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
+  Wrist wrist(64);
+  start(drossel, wrist);
+  wrist.mark(kFrameRestarted);
+  wrist.run(drossel, 10);
+  ASSERT_EQ(reports.size(), 40u);
+  EXPECT_EQ(reports[0].size(), 790u);
+  EXPECT_EQ(field<u32>(reports[0], 22), 0x182u);
+  EXPECT_EQ(field<u32>(reports[0], 22 + 48), 0x100u);
+  EXPECT_GT(field<float>(reports[0], 26), field<float>(reports[0], 34));
+  EXPECT_EQ(drossel_seconds(), 10u);
+  drossel_clear_seconds();
+  EXPECT_EQ(drossel_seconds(), 0u);
+  wrist.context.reserved[2] = 0x80;
+  wrist.run(drossel, 2);
+  EXPECT_EQ(field<u32>(reports.back(), 22), 0x600u);
+  EXPECT_EQ(field<float>(reports.back(), 22 + 36), 65536.f);
+  stop(drossel, wrist);
+}
+
+TEST_F(Algorithms, BandPassStreamSendsASecondAtOnce) {
+  Wrist wrist(256);
+  start(band_pass, wrist);
+  wrist.run(band_pass, 10);
+  ASSERT_EQ(reports.size(), 10u);
+  EXPECT_EQ(reports[0].size(), 657u);
+  EXPECT_EQ(heart_rate_statistics.milliseconds_at_256, 10'000u);
+  wrist.head.number = (wrist.head.number + 100) & 0xFFFF;
+  wrist.run(band_pass, 1);
+  EXPECT_EQ(heart_rate_statistics.missing_samples, 100u);
+  stop(band_pass, wrist);
+}

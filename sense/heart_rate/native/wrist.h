@@ -1,0 +1,60 @@
+// Optical frames as an algorithm gets them, from a simulated wrist: all channels see the same pulse.
+#pragma once
+#include <vector>
+
+#include "sense/heart_rate/native/pulse.h"
+#include "sense/optical/algorithm.h"
+
+class Wrist {
+ public:
+  explicit Wrist(u16 rate) : rate(rate) {
+    for (u32 code = 0; code < 24; ++code) add_sample(static_cast<u16>(code));
+    add_sample(92);
+    add_sample(94);
+    head.time = 1'000'000;
+  }
+
+  // Frames of an algorithm for some seconds.
+  void run(optical_alg_desc& algorithm, float seconds) {
+    for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
+      head.time += 24'000'000 / rate;
+      measure(pulse.after(1. / rate));
+      const AlgorithmInput input{head, samples, codes, motion, 0, context};
+      results.push_back(algorithm.process(input));
+      head.number = (head.number + 1) & 0xFFFF;
+      for (OpticalSample& sample : samples)
+        sample.status &= static_cast<u16>(~(kFrameBeginsHeartRate | kFrameRestarted));
+    }
+  }
+  void begin() {
+    for (OpticalSample& sample : samples) sample.status |= kFrameBeginsHeartRate;
+  }
+  void mark(u16 status) {
+    for (OpticalSample& sample : samples) sample.status |= status;
+  }
+
+  const u16 rate;
+  Pulse pulse;
+  FrameSection head{};
+  FrameContext context{};
+  std::vector<MotionSample> motion{5, MotionSample{.present = 1, .x = 65536}};
+  std::vector<OpticalSample> samples;
+  std::vector<u16> codes;
+  std::vector<u32> results;
+
+ private:
+  void add_sample(u16 code) {
+    codes.push_back(code);
+    samples.push_back({.status = kFrameHasMotion | kFrameIsSampled,
+                       .flags = kSampleValid,
+                       .current = 50,
+                       .gain = 1,
+                       .rate = rate});
+  }
+  void measure(float light) {
+    for (OpticalSample& sample : samples) {
+      sample.value = 20'000;
+      sample.second_value = 20'000 + static_cast<s32>(2'000'000 * light);
+    }
+  }
+};
