@@ -73,7 +73,7 @@ nn_network* current;
 }  // namespace
 
 struct nn_network {
-  alignas(64) u8 data_area[kDataBytes];
+  alignas(16) u8 data_area[kDataBytes];
   alignas(16) u8 layer_memory[kLayerBytes];
   std::array<nn_layer*, kStepCount> layers;
   std::array<nn_blob, kBlobCount> blobs;

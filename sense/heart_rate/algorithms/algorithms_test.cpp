@@ -1,4 +1,4 @@
-// needs: sense/heart_rate/algorithms
+// needs: sense/heart_rate/algorithms sense/optical/samples.cpp
 // The algorithms as the optical core runs them: frames go in, reports come out.
 #include <gtest/gtest.h>
 
@@ -79,7 +79,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     EXPECT_NEAR(static_cast<double>(results.size()), 299, 2);
     EXPECT_EQ(field<s16>(results.back(), 43), 0);
     EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
-    EXPECT_NEAR(tachogram_elapsed() / 256., 300, 2);
+    EXPECT_NEAR(field<u32>(results.back(), 12) / 256., 300, 2);
     stop(tachogram, wrist);
   }
 }

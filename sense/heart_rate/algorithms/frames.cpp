@@ -11,13 +11,13 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
   if (input.head.kind != kSampleSection) return skip(kNotOptical, kNotProcessed);
   if (state_ == kStopped || state_ == kEnded) return skip(kNotRunning, kNotProcessed);
 
-  u16& outcome = input.context.outcome;
-  outcome &= static_cast<u16>(~(kOutcomeSpot | kOutcomeWaits | kOutcomeRuns));
+  FrameContext& context = input.context;
+  context.outcome &= static_cast<u16>(~(kOutcomeSpot | kOutcomeWaits | kOutcomeRuns));
   if (state_ == kRuns && input.status() & kFrameEndsHeartRate) {
     state_ = kEnded;
     return kProcessed;
   }
-  outcome |= outcome_;
+  context.outcome |= outcome_;
   if (state_ == kStarted && !(input.status() & kFrameBeginsHeartRate)) return skip(kNoDataYet, kProcessed);
   state_ = kRuns;
   return {};
@@ -26,7 +26,7 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
 ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes) {
   ChannelLight light;
   for (const u16 code : {codes.first, codes.second}) {
-    const auto [dark, lit, flags] = optical_slot_timing(input, code);
+    const auto [lit, dark, flags] = optical_slot_timing(input, code);
     light.dark += dark;
     light.lit += lit;
     light.flags |= flags;

@@ -73,9 +73,9 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
 void take_samples(const AlgorithmInput& input, bool network_rests) {
   heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
   arbiter_last_time = arbiter->last_time();
-  u16& outcome = input.context.outcome;
+  FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
-    outcome = static_cast<u16>(on ? outcome | bit : outcome & ~bit);
+    context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeForgets, arbiter->has_used_wear_sample());
   set(kOutcomeReset, arbiter->is_before_tick());

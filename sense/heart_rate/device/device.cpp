@@ -1,0 +1,280 @@
+// The heart-rate device: the host chooses its mode, reads and changes everything that the algorithms and the scheduler
+// go by, and hands calibrations to it.
+#include <cstring>
+
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/heart_rate/scheduler/scheduler.h"
+#include "sense/heart_rate/wrist/client.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/events.h"
+#include "sense/optical/modes.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/startup.h"
+
+HeartRateStatistics heart_rate_statistics;
+u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+
+namespace {
+HeartRateScheduler& scheduler = heart_rate_scheduler;
+HeartRateHistory& history = heart_rate_history;
+
+// Properties
+
+u32 device_name, board_revision;
+u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
+   light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
+HidPropertyStatus property_status;
+constexpr HidProperty kProperties[] = {
+    property(0, "device-name", device_name),
+    property(1, "board-rev", board_revision),
+    calibration(0x8000, "cal-TeBC", baseline_calibration, 1, 1),
+    calibration(0x8001, "cal-TeOC", offset_calibration, 1, 1),
+    calibration(0x8002, "cal-TeLT", light_calibration, 1, 1),
+    calibration(0x8003, "cal-TeBD", board_calibration, 1, 1),
+};
+
+constexpr HidProperties kAllProperties{kProperties, &property_status};
+
+// The light's kind has to be a known one, besides what holds for every calibration.
+u32 telurix_property_set(u16 id, comm_iovec* value) {
+  constexpr u16 kLightCalibration = 0x8002;
+  std::span bytes(static_cast<const u8*>(value->bytes), value->length);
+  if (id == kLightCalibration && bytes.size() == sizeof light_calibration) {
+    u32 kind;
+    std::memcpy(&kind, &bytes[4], sizeof kind);
+    if (kind < 1 || kind > 3) bytes = {};
+  }
+  return kAllProperties.set(id, bytes) == IoStatus::ok ? kHidDone : kHidFailed;
+}
+
+// Mode
+
+IoStatus set_mode(const u8& key) {
+  constexpr u8 kLargestKey = 13;
+  if (key > kLargestKey) return IoStatus::bad_argument;
+  if (key >= 2 && key <= 4) return IoStatus::not_permitted;
+  switch (optical_client_request(kHeartRateClient, key)) {
+    case 0: return IoStatus::ok;
+    case 4: return IoStatus::not_permitted;
+    case 5: return IoStatus::not_ready;
+    default: return IoStatus::bad_argument;
+  }
+}
+
+// Algorithms
+
+struct ArbiterTimes {
+  u64 zero, last_frame;
+};
+ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
+
+struct TrackerParameters {
+  u8 a = 0, b = 4, c = 1;
+} tracker_parameters;  // the tracker has no use for them
+void reset_arbiter() {
+  tracker_parameters = {};
+  arbiter_reset_tracker();
+}
+IoStatus set_tracker_parameters(const TrackerParameters& wanted) {
+  constexpr u8 kMost = 4;
+  const auto [a, b, c] = wanted;
+  if (a <= b && a <= kMost) tracker_parameters.a = a;
+  if (a <= b && b <= kMost) tracker_parameters.b = b;
+  if (c <= kMost) tracker_parameters.c = c;
+  return a <= b && b <= kMost && c <= kMost ? IoStatus::ok : IoStatus::error;
+}
+IoStatus set_tachogram(const TachogramSettings& settings) {
+  if (!settings.reports_per_second || !settings.most_beats_per_minute) return IoStatus::bad_argument;
+  tachogram_configure_params(settings);
+  return IoStatus::ok;
+}
+
+// Scheduler
+
+template <auto member, typename T>
+IoStatus call(const T& value) {
+  (scheduler.*member)(value);
+  return IoStatus::ok;
+}
+IoStatus set_spot_period(const u16& seconds) { return call<&HeartRateScheduler::set_spot_period>(seconds); }
+IoStatus watch_gaps(const u8& on) { return call<&HeartRateScheduler::watch_gaps>(on != 0); }
+IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::select_spots>(kind); }
+IoStatus force_episode(const ForcedEpisode& episode) {
+  if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
+  return call<&HeartRateScheduler::force>(episode);
+}
+SchedulerState scheduler_state() { return scheduler.persistent_state(); }
+void reset_scheduler() { scheduler.reset(); }
+
+struct [[gnu::packed]] SpotDue {
+  u64 next;
+  u8 resyncs;
+};
+SpotDue spot_due() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
+void resync_spots() { scheduler.state.resyncs_spots = 1; }
+void clear_refusals() { scheduler.state.gap_refusals = 0; }
+u8 spot_kind() { return scheduler.state.has_tachogram_spots ? 1 : scheduler.state.has_drossel_spots ? 2 : 0; }
+IoStatus allow_checks(const u8& on) {
+  scheduler.state.allows_checks = on != 0;
+  return IoStatus::ok;
+}
+
+// History
+
+IoStatus switch_high_channel(const u8& on) {
+  scheduler.switch_channel(0, on != 0);
+  return IoStatus::ok;
+}
+u8 low_channel() { return history.channels[2].is_on ? 0 : history.channels[1].is_on ? 1 : 2; }
+IoStatus choose_low_channel(const u8& choice) {
+  if (choice > 2) return IoStatus::error;
+  if (choice != 0) scheduler.switch_channel(2, false);
+  if (choice != 1) scheduler.switch_channel(1, false);
+  if (choice != 2) scheduler.switch_channel(choice == 0 ? 2 : 1, true);
+  return IoStatus::ok;
+}
+struct LowThresholds {
+  u8 first, second;
+};
+LowThresholds low_thresholds() { return {history.channels[1].threshold, history.channels[2].threshold}; }
+IoStatus set_low_thresholds(std::span<const u8> thresholds) {
+  if (thresholds.empty() || thresholds.size() > 2) return IoStatus::bad_argument;
+  for (u32 i = 0; i < thresholds.size(); ++i) history.channels[1 + i].threshold = thresholds[i];
+  return IoStatus::ok;
+}
+struct ReportModes {
+  u8 wear, alerts[kHistoryChannels];
+};
+ReportModes report_modes() {
+  const auto& [high, low, lower] = history.channels;
+  return {scheduler.state.reports_wear, {high.alert_mode, low.alert_mode, lower.alert_mode}};
+}
+IoStatus set_report_modes(std::span<const u8> modes) {
+  if (modes.empty() || modes.size() > sizeof(ReportModes)) return IoStatus::bad_argument;
+  IoStatus status = IoStatus::ok;
+  for (u32 i = 0; i < modes.size(); ++i) {
+    const u8 largest = i ? 2 : 1;
+    u8& mode = i ? history.channels[i - 1].alert_mode : scheduler.state.reports_wear;
+    if (modes[i] <= largest)
+      mode = modes[i];
+    else
+      status = IoStatus::error;
+  }
+  return status;
+}
+HeartRateHistory::CheckCounts check_counts() { return history.check_counts(); }
+IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
+  history.set_check_counts(counts);
+  return IoStatus::ok;
+}
+constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
+
+// The device itself
+
+struct [[gnu::packed]] Identity {
+  u16 zero = 0;
+  u32 device_name, board_revision, five = 5, another_five = 5;
+};
+Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
+
+u16 unused_setting = 30;
+u8 unused_flag;
+u8 motion_service_reports[2];
+constexpr u8 kOne = 1;
+u8 unused_counters[10];
+void clear_unused_counters() {}
+
+constexpr HidRequest kRows[] = {
+    {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
+    {0x01, reads(unused_setting), writes(unused_setting)},
+    {0x04, reads(wrist_settings.sends_motion), writes<wrist_send_motion>()},
+    {0x05, reads(wrist_settings.reports_changes_only),
+     writes(wrist_settings.reports_changes_only, 1, IoStatus::bad_argument)},
+    {0x06, reads(wrist_settings.diagnostics), writes(wrist_settings.diagnostics, 3, IoStatus::bad_argument)},
+    {0x07, reads<wrist_rules>(), writes<wrist_change_rule>()},
+    {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
+    {0x20, reads(report_tag), writes(report_tag)},
+    {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},
+    {0x23, reads(motion_service_reports), writes_each(motion_service_reports, 1)},
+
+    {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
+    {0x68, reads(heart_rate_statistics), clears<[] { heart_rate_statistics = {}; }>()},
+    {0x69, reads(unused_counters), clears<clear_unused_counters>()},
+    {0x6A, reads<arbiter_times>(), clears<reset_arbiter>()},
+    {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
+    {0x70, reads(tachogram_settings), writes<set_tachogram>()},
+    {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
+    {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
+    {0x7A, reads(kOne)},
+
+    {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
+    {0x81, reads<spot_due>(), clears<resync_spots>()},
+    {0x82, reads(heart_rate_history.channels[0].is_on), writes<switch_high_channel>()},
+    {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<watch_gaps>()},
+    {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
+    {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
+    {0x86, reads(heart_rate_scheduler.state.gap_budget), writes(heart_rate_scheduler.state.gap_budget)},
+    {0x87, reads(heart_rate_history.channels[0].threshold), writes(heart_rate_history.channels[0].threshold)},
+    {0x88, reads(heart_rate_scheduler.motion.state_override),
+     writes(heart_rate_scheduler.motion.state_override)},
+    {0x89, reads(heart_rate_scheduler.reports), writes_each<kReportModeLimits>(heart_rate_scheduler.reports)},
+    {0x8A, reads(heart_rate_scheduler.state.uses_second_state),
+     writes(heart_rate_scheduler.state.uses_second_state, 1)},
+    {0x8B, reads(heart_rate_scheduler.state.gap_hour_budget),
+     writes(heart_rate_scheduler.state.gap_hour_budget)},
+    {0x8C, reads<scheduler_state>(), clears<reset_scheduler>()},
+    {0x8D, reads(heart_rate_scheduler.motion.counter_override),
+     writes(heart_rate_scheduler.motion.counter_override)},
+    {0x8E, reads<spot_kind>(), writes<select_spots>()},
+    {0x8F, reads<report_modes>(), writes<set_report_modes>()},
+    {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
+    {0x91, reads(heart_rate_scheduler.state.gap_refusals), clears<clear_refusals>()},
+    {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
+    {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
+    {0x94, reads<low_channel>(), writes<choose_low_channel>()},
+    {0x95, reads<low_thresholds>(), writes<set_low_thresholds>()},
+    {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
+    {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
+    {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<allow_checks>()},
+    {0x99, reads(heart_rate_scheduler.state.check_budget), writes(heart_rate_scheduler.state.check_budget)},
+    {0x9A, reads(heart_rate_scheduler.gap_verdict), writes(heart_rate_scheduler.gap_verdict, 1)},
+    {0x9C, reads(heart_rate_scheduler.verdict), writes(heart_rate_scheduler.verdict)},
+    {0x9D, reads<check_counts>(), writes<set_check_counts>()},
+    {0x9E, reads(heart_rate_scheduler.check), writes(heart_rate_scheduler.check)},
+
+    {0xB0, reads<alg_arena_statistics>()},
+    {0xF0, reads<identity>()},
+};
+
+constexpr auto kReports = report_descriptor(
+    0x0A, 1, {{0x43, 18}, {0x44, 25}, {0x45, 14}, {0x46, 14}, {0x50, 13},  {0x51, 34},  {0x52, 111},
+              {0x53, 36}, {0x80, 36}, {0x88, 33}, {0x89, 49}, {0x90, 533}, {0x91, 33},  {0x92, 21},
+              {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
+static_assert(kReports.size() == 225);
+
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+                             .reports = kReports,
+                             .properties = kAllProperties,
+                             .write_data = telurix_property_set};
+void push_event(const OpticalEvent* event) {
+  heart_rate_scheduler.push({static_cast<MotionEvent::Kind>(event->kind), event->time, event->value});
+}
+
+bool start() {
+  for (optical_alg_desc* const algorithm : {&variance_arbiter, &band_pass, &tachogram, &drossel})
+    optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
+  optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
+  optical_event_push = push_event;
+  wrist_start();
+  comm_iface_register(kTelurix, &kDevice);
+  return true;
+}
+}  // namespace
+
+u8 heart_rate_mode() { return static_cast<u8>(optical_clients[kHeartRateClient].current); }
+
+START(heart_rate, start);
