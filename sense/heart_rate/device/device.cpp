@@ -22,6 +22,18 @@ namespace {
 HeartRateScheduler& scheduler = heart_rate_scheduler;
 HeartRateHistory& history = heart_rate_history;
 
+// A SET that only says that it is meant.
+template <auto action>
+IoStatus act_if_confirmed(const u8& confirmation) {
+  if (confirmation != kClear) return IoStatus::error;
+  action();
+  return IoStatus::ok;
+}
+template <auto action>
+constexpr HidWriter confirms() {
+  return writes<act_if_confirmed<action>>();
+}
+
 // Properties
 
 u32 device_name, board_revision;
@@ -202,9 +214,9 @@ constexpr HidRequest kRows[] = {
     {0x23, reads(motion_service_reports), writes_each(motion_service_reports, 1)},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
-    {0x68, reads(heart_rate_statistics), clears<[] { heart_rate_statistics = {}; }>()},
-    {0x69, reads(unused_counters), clears<clear_unused_counters>()},
-    {0x6A, reads<arbiter_times>(), clears<reset_arbiter>()},
+    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
+    {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
+    {0x6A, reads<arbiter_times>(), confirms<reset_arbiter>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
     {0x70, reads(tachogram_settings), writes<set_tachogram>()},
     {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
@@ -212,7 +224,7 @@ constexpr HidRequest kRows[] = {
     {0x7A, reads(kOne)},
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
-    {0x81, reads<spot_due>(), clears<resync_spots>()},
+    {0x81, reads<spot_due>(), confirms<resync_spots>()},
     {0x82, reads(heart_rate_history.channels[0].is_on), writes<switch_high_channel>()},
     {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<watch_gaps>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
@@ -226,13 +238,13 @@ constexpr HidRequest kRows[] = {
      writes(heart_rate_scheduler.state.uses_second_state, 1)},
     {0x8B, reads(heart_rate_scheduler.state.gap_hour_budget),
      writes(heart_rate_scheduler.state.gap_hour_budget)},
-    {0x8C, reads<scheduler_state>(), clears<reset_scheduler>()},
+    {0x8C, reads<scheduler_state>(), confirms<reset_scheduler>()},
     {0x8D, reads(heart_rate_scheduler.motion.counter_override),
      writes(heart_rate_scheduler.motion.counter_override)},
     {0x8E, reads<spot_kind>(), writes<select_spots>()},
     {0x8F, reads<report_modes>(), writes<set_report_modes>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
-    {0x91, reads(heart_rate_scheduler.state.gap_refusals), clears<clear_refusals>()},
+    {0x91, reads(heart_rate_scheduler.state.gap_refusals), confirms<clear_refusals>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
     {0x94, reads<low_channel>(), writes<choose_low_channel>()},

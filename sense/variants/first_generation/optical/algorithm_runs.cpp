@@ -70,10 +70,12 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame) {
   }
   const u32 rate = own_rate ? own_rate : sequence_rate;
   set_rate(frame, rate);
-  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled | kFrameIsMotionSample);
+  const u32 motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
+  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled | kFrameIsMotionSample |
+                                            (motion_rate ? kFrameHasMotion : 0));
   frame.sample_section.number = algorithm.frame_seq++;
-  frame.motion_section.count = static_cast<u8>(fill_motion(
-      frame.motion, frame.sample_section.time, rate, hw_arbiter_rate2(group, algorithm.requests, true)));
+  frame.motion_section.count =
+      static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = frame.sample,
                              .codes = frame.keys.codes,

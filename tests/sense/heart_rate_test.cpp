@@ -1,0 +1,95 @@
+// needs: images/sensefw_wx72
+// The heart of a simulated wrist, as the host hears of it.
+#include "host/sense/heart_rate.h"
+
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+struct HeartRateTest : testing::Test {
+  HeartRateTest() {
+    machine.session.boot();
+    machine.session.run_until(
+        [&] { return host.devices.contains(kTelurix) && host.devices.contains(kOptical); });
+    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
+    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+  }
+  void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kTelurix, report, data).status, wanted) << std::hex << int{report};
+  }
+  Bytes get(u8 report) { return host.get(kTelurix, report).data; }
+
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+};
+constexpr u8 kMode = 0x00, kBeats = 6;
+}  // namespace
+
+TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
+  machine.skin.pulse = [](double seconds) { return seconds < 12 ? 60 : 130; };
+  host::HeartRateMeter meter;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto beat = host::heart_beat(report)) meter.add(*beat);
+  };
+  set(kMode, {kBeats});
+  machine.session.run_for(12 * soc::kSecond);
+  EXPECT_EQ(get(kMode), Bytes{kBeats});
+  EXPECT_NEAR(meter.beats_per_minute(), 60, 1);
+  machine.session.run_for(8 * soc::kSecond);
+  EXPECT_NEAR(meter.beats_per_minute(), 130, 3);
+  set(kMode, {0});
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(get(kMode), Bytes{0});
+}
+
+TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
+  const struct {
+    u8 report;
+    Bytes data;
+    IoStatus status;
+    Bytes then;  // what it reads afterwards, or its beginning
+  } kCases[] = {
+      {kMode, {14}, IoStatus::bad_argument, {0}},
+      {kMode, {3}, IoStatus::not_permitted, {0}},
+      {0x04, {2}, IoStatus::bad_argument, {0}},
+      {0x07, {0, 100, 0, 5}, IoStatus::not_permitted, {0, 229, 100, 5, 1, 234, 70, 10}},
+      {0x07, {1, 100, 50, 40}, IoStatus::ok, {0, 229, 100, 5, 1, 100, 50, 40}},
+      {0x60, {1, 2, 1}, IoStatus::error, {1, 0, 1}},
+      {0x6B, {3, 2, 1}, IoStatus::error, {0, 4, 1}},
+      {0x70, {1, 180, 0}, IoStatus::ok, {1, 180, 0}},
+      {0x7A, {1}, IoStatus::not_permitted, {1}},
+      {0x80, {0x58, 2}, IoStatus::ok, {0x58, 2}},
+      {0x89, {2, 1, 1, 2, 3, 2}, IoStatus::error, {0, 1, 1, 2, 0, 2}},
+      {0x8C, {1}, IoStatus::error, {0, 0, 0, 0, 1, 1, 1, 1, 1}},
+      {0x8E, {2}, IoStatus::ok, {2}},
+      {0x8F, {1, 3, 2}, IoStatus::error, {1, 1, 2, 1}},
+      {0x90, {6, 0}, IoStatus::bad_argument, {0, 0}},
+      {0x94, {1}, IoStatus::ok, {1}},
+      {0x95, {50}, IoStatus::ok, {50, 40}},
+      {0x95, {50, 45, 1}, IoStatus::bad_argument, {50, 40}},
+      {0x9A, {2}, IoStatus::error, {2}},
+      {0x9A, {1}, IoStatus::ok, {1}},
+  };
+  for (const auto& [report, data, status, then] : kCases) {
+    set(report, data, status);
+    Bytes read = get(report);
+    ASSERT_GE(read.size(), then.size()) << std::hex << int{report};
+    read.resize(then.size());
+    EXPECT_EQ(read, then) << std::hex << int{report};
+  }
+  EXPECT_EQ(host.get(kTelurix, 0x44).status, IoStatus::unsupported);
+}
+
+TEST_F(HeartRateTest, TakesOnlySoundCalibrations) {
+  Bytes light{0xA5, 1, 16, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  EXPECT_EQ(host.set_property(kTelurix, "cal-TeLT", light), IoStatus::error);
+  light[4] = 3;
+  EXPECT_EQ(host.set_property(kTelurix, "cal-TeLT", light), IoStatus::ok);
+  EXPECT_EQ(host.set_property(kTelurix, "board-rev", u32{7}), IoStatus::ok);
+  EXPECT_EQ(get(0xF0)[6], 7);
+}

@@ -1,0 +1,76 @@
+// The devices that the image has, and the heart of its wearer: at rest, on the way to a run, running, and with daylight
+// shining past a loose band.
+#include <iostream>
+
+#include "host/sense/heart_rate.h"
+#include "host/sense/machine.h"
+#include "host/text.h"
+#include "tools/run_image/demonstration.h"
+
+namespace {
+using host::print;
+
+void show_devices(const host::SensingHost& driver) {
+  std::cout << "These devices have announced themselves:\n";
+  host::Rows rows;
+  for (const auto& [interface, device] : driver.devices)
+    rows.push_back(
+        {print("interface %u", interface), device.name, print("%zu properties", device.properties.size())});
+  std::cout << host::table(rows);
+}
+
+struct Scene {
+  const char* name;
+  double pulse;     // beats a minute
+  double daylight;  // as a share of our own
+};
+constexpr soc::Time kSceneLength = 10 * soc::kSecond;
+constexpr Scene kScenes[] = {
+    {"at rest", 62, 0.02},       {"walking", 95, 0.02},
+    {"running", 140, 0.02},      {"running with a loose band", 140, 0.6},
+    {"at rest again", 75, 0.02},
+};
+
+void follow_heart(host::SensingMachine& machine) {
+  constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kMode = 0x00, kBeats = 6;
+  host::SensingHost& driver = machine.host;
+  ignore(driver.set(kComm, kWakeMode, {kByNotice}).status);
+  ignore(driver.trigger(kOptical));
+  machine.session.run_for(50 * soc::kMillisecond);
+
+  host::HeartRateMeter meter;
+  u32 confirmed = 0, beats = 0;
+  double amplitude = 0;
+  driver.on_report = [&](const host::SensingReport& report) {
+    const auto beat = host::heart_beat(report);
+    if (!beat) return;
+    meter.add(*beat);
+    amplitude = beat->amplitude;
+    confirmed += beat->is_confirmed;
+    ++beats;
+  };
+  const soc::Core& core = machine.chip.core;
+  const soc::Time start = core.now(), busy = core.busy();
+  ignore(driver.set(kTelurix, kMode, {kBeats}).status);
+
+  std::cout << "The Tachogram follows the heart:\n";
+  host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats"}};
+  for (const Scene& scene : kScenes) {
+    machine.skin.pulse = [&](double) { return scene.pulse; };
+    machine.skin.daylight = scene.daylight;
+    confirmed = beats = 0;
+    machine.session.run_for(kSceneLength);
+    rows.push_back({scene.name, print("%.0f/min", scene.pulse), print("%.1f/min", meter.beats_per_minute()),
+                    print("%.2f %%", amplitude), print("%u of %u", confirmed, beats)});
+  }
+  std::cout << host::table(rows);
+  std::cout << print("The core was busy for %.2f %% of the time.\n",
+                     100 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start));
+}
+
+const Demonstration kFirstGeneration("sensefw_wx72", [](host::Machine& machine) {
+  auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
+  show_devices(sensing.host);
+  follow_heart(sensing);
+});
+}  // namespace
