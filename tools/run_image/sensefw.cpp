@@ -1,5 +1,5 @@
-// The devices that the image has, and the heart of its wearer: at rest, on the way to a run, running, and with daylight
-// shining past a loose band.
+// The devices that the image has, and the heart of its wearer: at rest, on a run, and with daylight shining past
+// a loose band.
 #include <iostream>
 
 #include "host/sense/heart_rate.h"
@@ -24,10 +24,11 @@ struct Scene {
   double pulse;     // beats a minute
   double daylight;  // as a share of our own
 };
-constexpr soc::Time kSceneLength = 10 * soc::kSecond;
+constexpr soc::Time kSettling = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
 constexpr Scene kScenes[] = {
-    {"at rest", 62, 0.02},       {"walking", 95, 0.02},
-    {"running", 140, 0.02},      {"running with a loose band", 140, 0.6},
+    {"at rest", 62, 0.02},
+    {"running", 140, 0.02},
+    {"running with a loose band", 140, 0.6},
     {"at rest again", 75, 0.02},
 };
 
@@ -54,6 +55,8 @@ void follow_heart(host::SensingMachine& machine) {
   ignore(driver.set(kTelurix, kMode, {kBeats}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
+  machine.skin.pulse = [](double) { return kScenes[0].pulse; };
+  machine.session.run_for(kSettling);
   host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats"}};
   for (const Scene& scene : kScenes) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
