@@ -1,12 +1,9 @@
 // The scheduler in the optical table, beside whichever algorithm runs.
 #include "sense/heart_rate/scheduler/scheduler.h"
 
-#include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
-
-[[gnu::weak]] void accel_svc_post(u32) {}
 
 namespace {
 u32 telurix_scheduler_start() {

@@ -2,6 +2,7 @@
 // go by, and hands calibrations to it.
 #include <cstring>
 
+#include "sense/accelerometer/reports.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
@@ -185,6 +186,21 @@ IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
 }
 constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
 
+// The accelerometer's reports that go out on this interface
+
+struct MotionReports {
+  u8 enabled_clients, requests;
+};
+MotionReports motion_reports() { return {accel_reports_enabled_clients, accel_reports_requests}; }
+IoStatus set_motion_reports(std::span<const u8> wanted) {
+  u8* const switches[] = {&accel_reports_enabled_clients, &accel_reports_requests};
+  if (wanted.empty() || wanted.size() > std::size(switches)) return IoStatus::bad_argument;
+  IoStatus status = IoStatus::ok;
+  for (std::size_t i = 0; i < wanted.size(); ++i)
+    wanted[i] <= 1 ? void(*switches[i] = wanted[i]) : void(status = IoStatus::error);
+  return status;
+}
+
 // The device itself
 
 struct [[gnu::packed]] Identity {
@@ -195,7 +211,6 @@ Identity identity() { return {.device_name = device_name, .board_revision = boar
 
 u16 unused_setting = 30;
 u8 unused_flag;
-u8 motion_service_reports[2];
 constexpr u8 kOne = 1;
 u8 unused_counters[10];
 void clear_unused_counters() {}
@@ -211,7 +226,7 @@ constexpr HidRequest kRows[] = {
     {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
     {0x20, reads(report_tag), writes(report_tag)},
     {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},
-    {0x23, reads(motion_service_reports), writes_each(motion_service_reports, 1)},
+    {0x23, reads<motion_reports>(), writes<set_motion_reports>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
     {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
