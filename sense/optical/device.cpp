@@ -4,9 +4,13 @@
 #include "sense/optical/acquisition_mode.h"
 #include "sense/optical/algorithm_switch.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/replay.h"
 #include "sense/optical/settings.h"
+#include "sense/optical/use_statistics.h"
 #include "sense/optical/watch_calibration.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
@@ -51,6 +55,16 @@ IoStatus force_mode(const u8& wanted) {
 }
 u8 forced_mode() {
   return optical_acquisition.forced == kNoAcquisitionMode ? u8{0} : static_cast<u8>(optical_acquisition.forced + 1);
+}
+
+IoStatus uses(Writer& answer) {
+  answer.write(static_cast<u8>(kOpticalUses));
+  answer.write(optical_uses);
+  return IoStatus::ok;
+}
+IoStatus light_use(Writer& answer) {
+  answer.write_part(optical_light_use, sizeof optical_light_use);
+  return IoStatus::ok;
 }
 
 struct Pair {
@@ -129,10 +143,36 @@ struct [[gnu::packed]] Identity {
 };
 Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
 
+// The host tests gain control with settings of its own for three measurements.
+struct [[gnu::packed]] GainTest {
+  u8 on, rates;
+  u16 rate;
+  u8 measurements[3], values[3];
+} gain_test;
+IoStatus test_gain_control(const GainTest& wanted) {
+  constexpr u8 kRateClasses[] = {0, 4, 3};
+  const bool has_measurements = std::ranges::all_of(wanted.measurements, [](u8 each) { return each < kAgcMeasurements; });
+  if (wanted.on > 1 || (wanted.rate != 64 && wanted.rate != 256) || !has_measurements) return IoStatus::error;
+  gain_test = wanted;
+  if (wanted.on) {
+    agc_host_slot_count = 0;
+    for (u8 i = 0; i < std::size(wanted.measurements); ++i) {
+      const u8 rate_class = i ? kRateClasses[i] : static_cast<u8>(agc_rate_index(wanted.rate));
+      agc_test_config(kAgcMerged, 0, wanted.values[i], rate_class, &agc_host_settings[i]);
+      for (u16 sub = 0; sub < 4; ++sub)
+        agc_host_slots[agc_host_slot_count++] = {static_cast<u16>(4 * wanted.measurements[i] + sub), i};
+    }
+  }
+  agc_client_enable(kAgcHostClient, wanted.on);
+  return IoStatus::ok;
+}
+
 u8 stored_flag, stored_byte;  // the host's own
 constexpr HidRequest kRows[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
     {0x01, reads<forced_mode>(), writes<force_mode>()},
+    {0x03, reads<uses>(), clears<optical_uses_clear>()},
+    {0x04, reads<light_use>(), clears<optical_stats_reset>()},
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
     {0x06, reads(optical_settings.algorithm_reports), writes(optical_settings.algorithm_reports, kEverything)},
     {0x07, reads<idle_lights>(), writes(optical_acquisition.off_while_idle, 1)},
@@ -141,7 +181,9 @@ constexpr HidRequest kRows[] = {
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
     {0x21, reads(optical_settings.enables), writes_each(optical_settings.enables, 1)},
     {0x22, reads<override_state>(), writes<override_algorithm>()},
+    {0x23, {}, writes<optical_replay>()},
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
+    {0x28, reads(gain_test), writes<test_gain_control>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
     {0xA0, reads<status>(), clears<[] { frame_status = {}; }>()},
     {0xA1, reads(optical_acquisition.has_low_drive), writes<set_low_drive>()},

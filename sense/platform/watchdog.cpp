@@ -5,7 +5,6 @@
 #include "kernel/devices/device.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
-#include "sense/platform/interfaces/hid_message.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 
@@ -45,8 +44,8 @@ static_assert(sizeof totals == 8 && sizeof statistics == 64);
 
 bool start() {
   if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
-  comm_stats_add(kComm, totals);
-  comm_stats_add(kComm, statistics);
+  comm_counters_set(kWatchdogCounters, &totals);
+  comm_counters_set(kWatchdogExpiries, &statistics);
   KSQ_interrupt_attach(kTimerLine, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
   ignore(KSQ_interrupt_enable(kTimerLine));

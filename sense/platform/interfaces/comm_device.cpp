@@ -55,6 +55,10 @@ IoStatus read_statistics(Writer& answer) {
   answer.skip(comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
   return IoStatus::ok;
 }
+IoStatus read_counters(Writer& answer) {
+  answer.skip(comm_counters_read(answer.rest()));
+  return IoStatus::ok;
+}
 struct Clearing {
   u8 interface, confirmation;
 };
@@ -95,6 +99,7 @@ constexpr HidRequest kRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
     {0x66, alone(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
+    {0x67, alone(reads<read_counters>()), clears<[] { comm_stats_clear(kComm); }>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
@@ -139,6 +144,6 @@ void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
 
 bool start_comm_device() {
   start_host_transfers();
-  comm_stats_add(kComm, tl_scm_link_errors);
+  comm_counters_set(kDockCounters, &tl_scm_link_errors);
   return comm_iface_register(kComm, &kDevice) == 0;
 }

@@ -17,8 +17,6 @@ struct HidHeader {
 };
 static_assert(sizeof(HidHeader) == 8);
 
-constexpr u32 kLargestHidAnswer = 832;  // bytes of the report
-
 // The devices that the host may find, by the number of their interface.
 enum CommInterface : u8 {
   kComm,

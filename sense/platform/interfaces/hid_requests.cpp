@@ -56,6 +56,5 @@ u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 l
   const HidRequest* const request = requests.find(report[0]);
   if (!request && requests.otherwise) return requests.otherwise(message, length);
   if (!request || request->is_missing) return finish({IoStatus::unsupported});
-  return finish(answer(*request, header.type, report.first(header.length),
-                       report.first(kLargestHidAnswer).subspan(1)));
+  return finish(answer(*request, header.type, report.first(header.length), report.subspan(1)));
 }

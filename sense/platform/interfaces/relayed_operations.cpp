@@ -1,5 +1,7 @@
 #include "sense/platform/interfaces/relayed_operations.h"
 
+#include <algorithm>
+
 DeviceSelector chosen_value, chosen_data;
 
 IoStatus to_io_status(u32 hid_result) {
@@ -49,8 +51,9 @@ IoStatus read_device_data(Writer& answer) {
     if (!property) return IoStatus::error;
     value = {property->place, property->size};
   }
+  constexpr u32 kMost = 828;
   answer.write(chosen_data);
-  answer.write_part(value.bytes, value.length);
+  answer.write(value.bytes, std::min(value.length, kMost));
   return IoStatus::ok;
 }
 

@@ -10,10 +10,15 @@ constexpr u32 kMostRegions = 8;
 
 struct List {
   u32 count;
-  std::span<u8> regions[kMostRegions];
-} comm_stats_lists[kCommInterfaces];
+  struct Region {
+    u8* bytes;  // null: zeros
+    u32 length;
+  } regions[kMostRegions];
+};
+constinit List comm_stats_lists[kCommInterfaces] = {
+    {kMostRegions, {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {nullptr, 12}, {nullptr, 20}}}};
 
-std::span<const std::span<u8>> regions_of(u8 interface) {
+std::span<const List::Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 }  // namespace
@@ -26,13 +31,13 @@ void comm_stats_add(u8 interface, void* region, u32 length) {
 
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to) {
   u32 copied = 0;
-  for (const std::span<u8> region : regions_of(interface)) {
-    const u32 size = static_cast<u32>(region.size()), skipped = std::min(offset, size);
+  for (const auto [bytes, size] : regions_of(interface)) {
+    const u32 skipped = std::min(offset, size);
     offset -= skipped;
     const u32 length = std::min(size - skipped, static_cast<u32>(to.size()) - copied);
     const auto place = to.subspan(copied, length);
-    if (region.data())
-      std::ranges::copy(region.subspan(skipped, length), place.begin());
+    if (bytes)
+      std::copy_n(bytes + skipped, length, place.begin());
     else
       std::ranges::fill(place, u8{0});
     copied += length;
@@ -41,6 +46,16 @@ u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to) {
 }
 
 void comm_stats_clear(u8 interface) {
-  for (const std::span<u8> region : regions_of(interface))
-    if (region.data()) std::ranges::fill(region, u8{0});
+  for (const auto [bytes, size] : regions_of(interface))
+    if (bytes) std::fill_n(bytes, size, u8{0});
+}
+
+void comm_counters_set(CommCounters place, void* region) {
+  comm_stats_lists[kComm].regions[place].bytes = static_cast<u8*>(region);
+}
+
+u32 comm_counters_read(std::span<u8> to) {
+  const u32 first = comm_stats_read(kComm, 0, to.first(80));
+  constexpr u32 kCoprocessorPlace = 80 + 64 + 12;
+  return first + comm_stats_read(kComm, kCoprocessorPlace, to.subspan(first, 20));
 }

@@ -7,11 +7,24 @@
 
 #include "common/types.h"
 
-void comm_stats_add(u8 interface, void* region, u32 length);  // a null region reads as zeros
+void comm_stats_add(u8 interface, void* region, u32 length);
 template <typename T>
 void comm_stats_add(u8 interface, T& region) {
   comm_stats_add(interface, &region, sizeof region);
 }
+
+// Those of the firmware's own interface have places, which read as zeros while nobody counts there.
+enum CommCounters : u32 {
+  kDockCounters = 1,
+  kLinkCounters,
+  kTransportCounters,
+  kWatchdogCounters,
+  kWatchdogExpiries,
+  kManagementCounters,
+  kCoprocessorCounters,
+};
+void comm_counters_set(CommCounters place, void* region);
+u32 comm_counters_read(std::span<u8> to);  // the first ones, as one block
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
 void comm_stats_clear(u8 interface);
 

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "kernel/host/crashlog.h"
-#include "sense/platform/interfaces/hid_message.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/timebase.h"
@@ -91,8 +90,8 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
 
 bool mbox_tl_init() {
   static constexpr u32 kEndpoints[] = {32, 33, 34};
-  comm_stats_add(kComm, mbox_ll_link_errors);
-  comm_stats_add(kComm, totals);
+  comm_counters_set(kLinkCounters, &mbox_ll_link_errors);
+  comm_counters_set(kTransportCounters, &totals);
   return mbox_ll_init({.thread_name = "mbox_incoming_hid",
                        .priority = 20,
                        .stack_size = 2048,

@@ -9,8 +9,10 @@
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/motion_track.h"
+#include "sense/optical/replay.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+#include "sense/optical/use_statistics.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -88,6 +90,13 @@ void adopt_settings() {
   }
 }
 
+void note_use(const OpticalFrame& frame) {
+  const u64 requests = frame.keys.requests;
+  optical_note_use(frame.context.running, frame.context.enabled,
+                   {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
+                   std::span(frame.sample).first(frame.keys.count));
+}
+
 u32 pending_flags;  // of switches that began between two frames
 
 u32 optical_frame_handler(const OrvaneFrame* measured) {
@@ -109,6 +118,7 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count), std::span(frame.keys.codes).first(frame.keys.count));
     }
+    note_use(frame);
     queue();
     run_algorithms();
   }
@@ -149,8 +159,9 @@ bool start() {
   comm_stats_add(kOptical, statistics);
   comm_stats_add(kOptical, orvane_pri_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
+  optical_uses_clear();
   orvane_pri_event_hook = send_control_event;
-  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart});
+  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart, optical_run_replay});
 }
 }  // namespace
 

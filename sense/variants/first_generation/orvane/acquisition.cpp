@@ -275,11 +275,7 @@ void orvane_pri_thread_main(void*) {
   for (;;) {
     const bool is_asked = frames.wait(orvane_pri_request);
     const ProbedScope probe(kOpticalThreadProbe);
-    if (is_asked) {
-      orvane_pri_frame.flags |= kOrvaneWithoutFrame;
-      orvane_pri_state_step();
-      orvane_pri_frame.flags &= ~u32{kOrvaneWithoutFrame};
-    }
+    if (is_asked) orvane_pri_serve_request();
     if (frames.has_overflown()) {
       orvane_pri_reset();
       frames.recover();

@@ -246,6 +246,14 @@ void orvane_pri_state_step() {
   orvane_pri_frame_done();
 }
 
+void orvane_pri_serve_request() {
+  orvane_pri_frame.flags |= kOrvaneWithoutFrame;
+  orvane_pri_state_step();
+  orvane_pri_frame.flags &= ~u32{kOrvaneWithoutFrame};
+  for (const OrvaneClient& client : std::span(clients).first(client_count))
+    if (client.request) client.request();
+}
+
 void orvane_pri_frame_done() {
   OrvaneFrame& frame = orvane_pri_frame;
   OrvaneOverrides& overrides = orvane_pri_overrides;

@@ -86,6 +86,7 @@ u32 orvane_pri_request_stop();
 u32 orvane_pri_apply();
 void orvane_pri_state_step();  // after each frame, and when there was a request
 void orvane_pri_frame_done();
+void orvane_pri_serve_request();
 void orvane_pri_wdg_set(u32 on);
 void orvane_pri_wdg_kick();
 void orvane_pri_wdg_expired(u32 id);
@@ -96,6 +97,7 @@ bool orvane_pri_command_start();
 struct OrvaneClient {
   u32 (*frame)(const OrvaneFrame* frame);
   u32 (*restart)();
+  void (*request)();  // somebody has signalled orvane_pri_request
 };
 bool orvane_pri_add_client(const OrvaneClient& client);  // false: there are four
 

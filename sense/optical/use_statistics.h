@@ -1,0 +1,22 @@
+// For the host: how often the algorithms were used at which rate, and with how much light.
+#pragma once
+#include <span>
+
+#include "sense/optical/frame.h"
+
+constexpr u32 kOpticalUses = 28;
+struct [[gnu::packed]] OpticalUse {
+  u8 number;
+  u32 entries, frames;
+};
+extern OpticalUse optical_uses[kOpticalUses];
+void optical_uses_clear();
+
+// Frames by the sort of measurement, the gain's code and the light's current.
+extern u32 optical_light_use[8][8][5];
+void optical_stats_reset();
+
+struct OpticalRates {
+  u32 heart_rate, skin;  // samples a second
+};
+void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates, std::span<const OpticalSample> samples);
