@@ -20,16 +20,29 @@ constexpr u32 severity(KitLog kind) {
   }
   return 7;
 }
+
+void write_line(u32 level, const char* format, std::va_list arguments) {
+  char text[128];  // what the log keeps of a line
+  std::vsnprintf(text, sizeof text, format, arguments);
+  ignore(KSQ_syslog(level, "ZLK", 0, "[ZLK]%s", text));
+}
 }  // namespace
 
 void zlk_log(KitLog kind, const char* format, ...) {
   if (!(zlk_log_mask & kind)) return;
-  char text[128];  // what the log keeps of a line
+  const bool waits = kind == kLogLife || kind == kLogTree;
   std::va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
   va_end(arguments);
-  ignore(KSQ_syslog(severity(kind) | KSQ_SYSLOG_DO_NOT_WAIT, "ZLK", 0, "[ZLK]%s", text));
+}
+
+void zlk_print(const char* format, ...) {
+  if (!(zlk_log_mask & kLogStart)) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  write_line(severity(kLogStart), format, arguments);
+  va_end(arguments);
 }
 
 void zlk_log_error(const char* what, u32 status) {

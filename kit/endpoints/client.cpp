@@ -75,8 +75,10 @@ void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching
                                [this](ZLKService& service) { use_endpoint(service); });
 }
 
+// A session without its client would stay for ever.
 void ZLKEndpointInterfaceClientBase::willTerminate(ZLKService*) {
   if (endpoints_) endpoints_->remove();
+  if (const auto open = session()) destroyEndpointInterface(*open);
 }
 
 void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
@@ -117,6 +119,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointInterfaceClientBase::session() const {
 
 void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterface& session) {
   const Ref<ZLKEndpointInterface> held(&session);
+  log_life("destroyEndpointInterface");
   session.close(*this);
   const auto endpoint = _ZLKDynamicCast<ZLKEndpoint>(session.getProvider());
   ZLK_ASSERT(endpoint, "endpoint", "ep interface provider error");
@@ -129,8 +132,7 @@ void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterfa
 }
 
 void ZLKEndpointInterfaceClientBase::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
-  zlk_log(kLogLife, "[%s:%u] handleNotification %#x", class_name(), getInstanceNumber(),
-          static_cast<u32>(event));
+  log_life("handleNotification %#x", static_cast<u32>(event));
   if (event == SessionEvent::terminated) destroyEndpointInterface(session);
 }
 

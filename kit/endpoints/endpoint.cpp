@@ -29,7 +29,7 @@ bool ZLKEndpointImplBase::handleStart(ZLKService* provider) {
   ZLK_ASSERT(route, "route");
   setPropertyByName("ep-connected", ZLKFalse());
   if (transport_.startAsync(getWorkloop(), endpoint_handle(route->route(), number)) != KSQ_ST_OK)
-    zlk_log(kLogErrors, "[%s:%u] failed to start endpoint", class_name(), getInstanceNumber());
+    zlk_log(kLogErrors, "[%s:%p] failed to start endpoint", class_name(), static_cast<void*>(this));
   return true;
 }
 
@@ -126,7 +126,8 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
     if (const auto properties = read_offer(packet)) {
       properties->setObject("interface-id", ZLKNumber::withNumber(interface));
       properties->setObject("interface-remote", ZLKTrue());
-      if (createInterface(properties)) return;
+      if (const auto offered = createInterface(properties))
+        return offered->registerService();  // for its drivers
     }
   zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
   const bool is_command =

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "kit/log.h"
-
 Ref<ZLKArray> ZLKArray::withCapacity(std::size_t capacity) {
   auto array = create();
   array->objects_.reserve(capacity);
@@ -33,8 +31,7 @@ void ZLKArray::removeObject(const ZLKObject& object) {
   if (found != objects_.end())
     objects_.erase(found);
   else
-    zlk_log(kLogLife, "[%s:%p] cannot remove [%s:%p]", class_name(), static_cast<void*>(this),
-            object.class_name(), static_cast<const void*>(&object));
+    log_life("cannot remove [%s:%p]", object.class_name(), static_cast<const void*>(&object));
 }
 
 bool ZLKArray::containsObject(const ZLKObject& object) const {

@@ -55,7 +55,7 @@ void ZLKLogPrinter::append(const ZLKObject& object, std::size_t depth) {
 void ZLKLogPrinter::print_value(const ZLKObject& object) {
   length_ = 0;
   append(object, 0);
-  zlk_log(kLogStart, "%s", line_);
+  zlk_print("%s", line_);
 }
 
 bool ZLKLogPrinter::addObject(ZLKObject& object) {
@@ -95,7 +95,7 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
   const bool has_siblings = !levels_.empty() && levels_.back().has_more();
   const bool has_children = children && children->getCount();
   outdent();
-  zlk_log(kLogStart, "%s+-o %s:%p '%s' <state:0x%x retain:%d>", indent_, text(&node, "class"),
+  zlk_print("%s+-o %s:%p '%s' <state:0x%x retain:%d>", indent_, text(&node, "class"),
           reinterpret_cast<void*>(number("id")), text(properties, "name"), static_cast<u32>(number("state")),
           static_cast<int>(number("retain")));
   indent(has_siblings ? "| " : "  ");
@@ -109,15 +109,15 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
 }
 
 void ZLKLogPrinter::print_properties(const ZLKDictionary& properties) {
-  zlk_log(kLogStart, "%s{", indent_);
+  zlk_print("%s{", indent_);
   for (const auto& [key, value] : properties) {
     length_ = 0;
     append(*key, 1);
     append(" = ");
     append(*value, 1);
-    zlk_log(kLogStart, "%s  %s", indent_, line_);
+    zlk_print("%s  %s", indent_, line_);
   }
-  zlk_log(kLogStart, "%s}", indent_);
+  zlk_print("%s}", indent_);
 }
 
 void ZLKLogPrinter::indent(const char* more) {

@@ -1,5 +1,8 @@
 #include "kit/objects/object.h"
 
+#include <cstdarg>
+#include <cstdio>
+
 #include "kernel/boot/table.h"
 #include "kit/log.h"
 #include "kit/objects/serialize.h"
@@ -28,6 +31,17 @@ u32 ZLKObject::retainRelease(s32 delta) {
     delete this;
   }
   return before;
+}
+
+void ZLKObject::log_life(const char* format, ...) const {
+  if (!(zlk_log_mask & kLogLife)) [[likely]]
+    return;
+  char text[96];
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  zlk_log(kLogLife, "[%s:%p] %s", class_name(), static_cast<const void*>(this), text);
 }
 
 bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }

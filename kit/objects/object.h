@@ -37,6 +37,9 @@ class ZLKObject {
   void release() { retainRelease(-1); }
   u32 holders() const { return holders_; }
 
+  // A line of the log about the object's life, for who wants to follow it: "[class:address] start".
+  [[gnu::format(printf, 2, 3)]] void log_life(const char* format, ...) const;
+
   void count_as_alive();  // in the class's record; `make` does it
 
  private:

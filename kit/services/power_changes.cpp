@@ -3,8 +3,7 @@
 #include "kit/services/service.h"
 
 void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context) {
-  zlk_log(kLogLife, "[%s:%u] powerStateChange:%d,%u,%u", class_name(), instance_, source.kind, states.current,
-          states.next);
+  log_life("powerStateChange:%d,%d,%d,%p", source.kind, states.current, states.next, context);
   const auto tell_children = [&] {
     const auto all = children();
     for (const auto& child : *all) static_cast<ZLKService&>(*child).powerStateChange(source, states, context);

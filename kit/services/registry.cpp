@@ -25,8 +25,8 @@ Ref<ZLKArray> snapshot(const Ref<ZLKArray>& array) {
 
 void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& service) {
   const auto name = service.name();
-  zlk_log(kLogTree, "%s+-o %s:%u '%s' <state:0x%x retain:%u>", prefix, service.class_name(),
-          service.getInstanceNumber(), name->getCStringNoCopy(), service.state(), service.holders());
+  zlk_log(kLogTree, "%s+-o %s:%p '%s' <state:0x%x retain:%d>", prefix, service.class_name(),
+          static_cast<const void*>(&service), name->getCStringNoCopy(), service.state(), service.holders());
   const std::size_t deeper = indent + 2 < sizeof prefix ? indent + 2 : indent;
   for (std::size_t i = indent; i < deeper; ++i) prefix[i] = ' ';
   prefix[deeper] = 0;
@@ -50,7 +50,7 @@ void add_to_registry(ZLKService& service) {
 }
 
 void remove_from_registry(ZLKService& service) {
-  zlk_log(kLogLife, "[%s:%u] unregisterService", service.class_name(), service.getInstanceNumber());
+  service.log_life("unregisterService");
   change(services, [&](ZLKArray& all) { all.removeObject(service); });
 }
 

@@ -10,6 +10,7 @@ constinit u32 next_instance = 0;
 
 bool ZLKService::init(Ref<ZLKDictionary> properties) {
   instance_ = __atomic_fetch_add(&next_instance, 1, __ATOMIC_RELAXED);
+  log_life("init");
   for (auto& relation : relations_) relation = ZLKArray::create();
   properties_ = properties ? ZLKDictionary::withDictionary(*properties) : ZLKDictionary::create();
   if (!properties_->getObject("name"))
@@ -44,6 +45,12 @@ u32 ZLKService::state() const {
 }
 
 bool ZLKService::attach(ZLKService& provider) {
+  const bool is_attached = try_to_attach(provider);
+  log_life("attach to [%s:%p] : %d", provider.class_name(), static_cast<void*>(&provider), is_attached);
+  return is_attached;
+}
+
+bool ZLKService::try_to_attach(ZLKService& provider) {
   const LockGuard lock(lock_);
   if (state_ & kInactive || relations_[kParents]->containsObject(provider)) return false;
   const LockGuard provider_lock(provider.lock_);
@@ -55,6 +62,7 @@ bool ZLKService::attach(ZLKService& provider) {
 
 void ZLKService::detach(ZLKService& provider) {
   const Ref<ZLKService> held(this), provider_held(&provider);  // each may be the last to hold the other
+  log_life("detach from [%s:%p]", provider.class_name(), static_cast<void*>(&provider));
   const LockGuard lock(lock_);
   if (!relations_[kParents]->containsObject(provider)) return;
   const LockGuard provider_lock(provider.lock_);
@@ -71,14 +79,14 @@ Ref<ZLKService> ZLKService::attachAndStart(ZLKService& provider, Ref<ZLKService>
 }
 
 bool ZLKService::start(ZLKService*) {
-  zlk_log(kLogLife, "[%s:%u] start", class_name(), instance_);
+  log_life("start");
   setWorkloop(getWorkloop());
   return true;
 }
 
-void ZLKService::message(u32 type, u64, ZLKService&) {
-  zlk_log(kLogLife, "[%s:%u] message:%u", class_name(), instance_, type);
-}
+void ZLKService::stop(ZLKService*) { log_life("stop"); }
+
+void ZLKService::message(u32 type, u64, ZLKService&) { log_life("message:%d", type); }
 
 Ref<ZLKService> ZLKService::getProvider() const {
   return _ZLKDynamicCast<ZLKService>(relation(kParents)->getObject(0));
@@ -98,10 +106,16 @@ void ZLKService::setWorkloop(Ref<ZLKWorkloop> workloop) {
 }
 
 bool ZLKService::open(ZLKService& client) {
-  const LockGuard lock(lock_);
-  if (state_ & kInactive || relations_[kClients]->containsObject(client) || !handleOpen(client)) return false;
-  add(kClients, client);
-  return true;
+  const auto try_to_open = [&] {
+    const LockGuard lock(lock_);
+    if (state_ & kInactive || relations_[kClients]->containsObject(client) || !handleOpen(client))
+      return false;
+    add(kClients, client);
+    return true;
+  };
+  const bool is_open = try_to_open();
+  log_life("open by [%s:%p] : %d", client.class_name(), static_cast<void*>(&client), is_open);
+  return is_open;
 }
 void ZLKService::close(ZLKService& client) {
   const Ref<ZLKService> held(&client);
@@ -113,7 +127,15 @@ void ZLKService::close(ZLKService& client) {
     handleClose(client);
     was_the_last_to_hold_it = is_ready_to_end();
   }
+  log_life("close by [%s:%p]", client.class_name(), static_cast<void*>(&client));
   if (was_the_last_to_hold_it) finalize_later();
+}
+bool ZLKService::handleOpen(ZLKService& client) {
+  log_life("handleOpen by [%s:%p]", client.class_name(), static_cast<void*>(&client));
+  return true;
+}
+void ZLKService::handleClose(ZLKService& client) {
+  log_life("handleClose by [%s:%p]", client.class_name(), static_cast<void*>(&client));
 }
 bool ZLKService::isOpen(const ZLKService* client) const {
   const auto all = clients();
@@ -157,7 +179,7 @@ Ref<ZLKString> ZLKService::name() const {
 }
 
 void ZLKService::registerService() {
-  zlk_log(kLogLife, "[%s:%u] registerService", class_name(), instance_);
+  log_life("registerService (async:%d)", 0);
   add_to_registry(*this);
   {
     const LockGuard lock(lock_);

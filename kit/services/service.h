@@ -47,7 +47,7 @@ class ZLKService : public ZLKObject {
   // Start. The first one that a subclass overrides is usually `start`.
   virtual bool init(Ref<ZLKDictionary> properties);  // null: none
   virtual bool start(ZLKService* provider);          // false: it is detached again
-  virtual void stop(ZLKService*) {}                  // the last thing that it is told
+  virtual void stop(ZLKService* provider);           // the last thing that it is told
   virtual bool attach(ZLKService& provider);
   virtual void detach(ZLKService& provider);
   // Null if it does not start.
@@ -77,8 +77,8 @@ class ZLKService : public ZLKObject {
   virtual void close(ZLKService& client);
   bool isOpen(const ZLKService* client = nullptr) const;  // by this one, or by anybody
   bool isExclusiveOpen(const ZLKService& client) const;   // by nobody else
-  virtual bool handleOpen(ZLKService&) { return true; }   // with the lock held, as the next one
-  virtual void handleClose(ZLKService&) {}
+  virtual bool handleOpen(ZLKService& client);            // with the lock held, as the next one
+  virtual void handleClose(ZLKService& client);
 
   // Properties. The host can overwrite those of every service that has a session: check kind and size at each read.
   virtual Ref<ZLKObject> getProperty(const ZLKObject& key, const ZLKService* requester = nullptr) const;
@@ -108,6 +108,7 @@ class ZLKService : public ZLKObject {
   enum Relation : u8 { kChildren, kParents, kClients };
   struct Termination;
 
+  bool try_to_attach(ZLKService& provider);
   Ref<ZLKArray> relation(Relation relation) const;
   void add(Relation relation, ZLKService& service);  // with the lock held, as the next two
   void remove(Relation relation, ZLKService& service);

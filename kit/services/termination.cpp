@@ -41,6 +41,7 @@ struct ZLKService::Termination {
   }
 
   static void handle(const ZLKArray& set) {
+    zlk_log(kLogLife, "handleTerminate");
     for (const auto& object : set) {
       ZLKService& service = static_cast<ZLKService&>(*object);
       run_in_gate(service, [&](ZLKService* provider) { service.willTerminate(provider); });
@@ -56,11 +57,12 @@ struct ZLKService::Termination {
     service.change_state(kDeferred, 0);  // what it defers for may be over before it has said so
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });
-    if (defers) zlk_log(kLogLife, "[%s:%u] deferred termination", service.class_name(), service.instance_);
+    if (defers) service.log_life("deferred termination");
     service.change_state(kTerminationHandled, defers ? 0u : kDeferred);
   }
 
   static void finalize(ZLKService& service) {
+    zlk_log(kLogLife, "finalizeTerminate for [%s:%p]", service.class_name(), static_cast<void*>(&service));
     const Ref<ZLKService> held(&service);
     {
       const LockGuard lock(service.lock_);
@@ -90,7 +92,7 @@ void ZLKService::finalize_later() {
 }
 
 void ZLKService::terminate(u32) {
-  zlk_log(kLogLife, "[%s:%u] terminate [state:%x]", class_name(), instance_, state());
+  log_life("terminate [state:%x]", state());
   const auto set = ZLKArray::create();
   Termination::collect(*this, *set);
   if (set->getCount()) getTerminationQueue().enqueue([set] { Termination::handle(*set); });

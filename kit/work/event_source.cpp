@@ -1,19 +1,30 @@
 #include "kit/work/event_source.h"
 
+#include "kit/log.h"
+
 u32 ZLKEventSourceBase::worker(void* context) {
   auto* const source = static_cast<ZLKEventSourceBase*>(context);
   const Ref<ZLKEventSourceBase> held(source);  // the action may take it off the workloop
+  source->log_life("worker");
   source->runAction();
   return false;
 }
 
 void ZLKEventSourceBase::disable() {
+  log_life("disable");
   _ksq_event_source_set_enabled(getKernelEventSource(), false);
   _ksq_event_source_clear(getKernelEventSource());
 }
 
+void ZLKEventSource::clear() {
+  log_life("clear");
+  _ksq_event_source_clear(&record_);
+}
+
 IoStatus ZLKEventSource::signal() {
+  log_life("signal");
   const KSQ_status status = _ksq_event_source_signal(&record_);
+  if (status != KSQ_ST_OK) zlk_log(kLogErrors, "[%s] signal:0x%x", class_name(), status);
   return io_status(status);
 }
 
@@ -26,7 +37,14 @@ ZLKTimerEventSource::~ZLKTimerEventSource() {
   _ksq_event_source_detach(&record_);
 }
 
+void ZLKTimerEventSource::cancel() {
+  log_life("cancel");
+  _ksq_timer_event_source_cancel(&record_);
+}
+
 void ZLKTimerEventSource::setInterval(u64 microseconds, bool repeating) {
+  log_life("set timer fire interval :%llu us, repeating: %x", static_cast<unsigned long long>(microseconds),
+           repeating);
   interval_ = microseconds;
   is_repeating_ = repeating;
   enable();

@@ -46,7 +46,7 @@ class ZLKEventSource : public ZLKEventSourceBase {
   ~ZLKEventSource() override { _ksq_event_source_detach(&record_); }
 
   IoStatus signal();
-  virtual void clear() { _ksq_event_source_clear(&record_); }
+  virtual void clear();
   KSQ_event_source* getKernelEventSource() override { return &record_; }
 
  private:
@@ -61,7 +61,7 @@ class ZLKTimerEventSource : public ZLKEventSourceBase {
   ~ZLKTimerEventSource() override;
 
   void setInterval(u64 microseconds, bool repeating);  // counts from now
-  void cancel() { _ksq_timer_event_source_cancel(&record_); }
+  void cancel();
   void enable() override;  // counts from now, too
   void disable() override;
   KSQ_event_source* getKernelEventSource() override { return &record_; }

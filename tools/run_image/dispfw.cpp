@@ -1,5 +1,6 @@
 // The host asks the display image for its services.
 #include <iostream>
+#include <map>
 
 #include "host/display/machine.h"
 #include "host/text.h"
@@ -22,8 +23,33 @@ void show(const host::Property& service, const std::string& indent, host::Rows& 
     for (const auto& child : children->members) show(child, indent + "  ", rows);
 }
 
+void note_names(const host::Property& service, std::map<u64, std::string>& names) {
+  names[service["id"].number] = service["properties"]["name"].text;
+  if (const auto* const children = service.find("children"))
+    for (const auto& child : children->members) note_names(child, names);
+}
+
+// Another image tells of every step, in its log.
+void show_start() {
+  host::DisplayMachine machine;
+  machine.session.image.patches().set('name', "pyx");
+  machine.session.image.patches().set('bArg', "pyx-zlk-log=0x32");
+  machine.session.boot();
+  machine.session.run_for(20 * soc::kMillisecond);
+  machine.system.connect();
+  std::map<u64, std::string> names;
+  note_names(machine.system["system"].ask(kGetServices), names);
+  host::Rows rows;
+  for (const host::LogLine& line : machine.session.syslog.lines)
+    if (line.text.ends_with("] start"))
+      rows.push_back({host::seconds(line.time),
+                      names[std::stoull(line.text.substr(line.text.find(':') + 1), nullptr, 16)]});
+  std::cout << "services as they start:\n" << host::table(rows);
+}
+
 const Demonstration demonstration("dispfw", [](host::Machine& any) {
   auto& machine = dynamic_cast<host::DisplayMachine&>(any);
+  show_start();
   machine.system.connect();
   const auto& system = machine.system["system"];
   std::cout << "sessions on endpoint 32:\n";

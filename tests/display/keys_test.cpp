@@ -1,0 +1,82 @@
+// The display image and the system management controller, which may be slow or silent.
+#include "tests/display/keys.h"
+
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+
+namespace {
+using host::DisplayAnswer;
+
+std::vector<std::byte> bytes(std::string_view text) {
+  const auto all = host::display_bytes(text);
+  return {all.begin(), all.end()};
+}
+
+class Keys : public testing::Test {
+ protected:
+  Keys() {
+    display.session.boot();
+    sessions.connect();
+    sessions["zlksmc-service"];
+    display.controller.keys = {{'FAN0', bytes("ab")}, {'LONG', bytes("a value of 20 bytes.")}};
+  }
+
+  u16 send(u16 type, u32 key, std::string_view data = "", u32 room = 0) {
+    std::vector<std::byte> payload(sizeof(u32));
+    for (const auto part : {bytes_of(key), host::display_bytes(data)})
+      payload.insert(payload.end(), part.begin(), part.end());
+    const u32 interface = sessions["zlksmc-service"].interface;
+    return sessions.send(
+        interface,
+        {.category = PacketCategory::command, .type = type, .response_size = room, .payload = payload});
+  }
+  DisplayAnswer ask(u16 type, u32 key, std::string_view data = "", u32 room = 0) {
+    return sessions.await(send(type, key, data, room));
+  }
+
+  host::DisplayMachine display{"tests/display/keys"};
+  host::DisplaySessions& sessions = display.sessions(33);
+};
+
+TEST_F(Keys, AreReadAndWritten) {
+  EXPECT_EQ(ask(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
+  EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
+  EXPECT_EQ(ask(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);
+  EXPECT_EQ(static_cast<u32>(ask(kReadKey, 'NONE', "", 4).status), 0xE008'0084u);
+
+  const std::string longest(120, 'x');
+  display.controller.keys['LOGO'] = bytes(longest);
+  display.controller.keys['LOGO'][119] = std::byte{};
+  EXPECT_EQ(ask(kWriteKey, 'LOGO', longest).status, IoStatus::ok);
+  EXPECT_EQ(display.controller.keys['LOGO'], bytes(longest));
+
+  display.controller.actions['SWAP'] = [](std::span<const std::byte> input) {
+    return std::vector(input.rbegin(), input.rend());
+  };
+  EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 5).data, bytes("54321"));
+  EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 4).status, IoStatus::bad_argument);
+}
+
+TEST_F(Keys, WaitForASilentControllerAlone) {
+  display.controller.set_silent(true);
+  const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
+  display.session.run_for(soc::kSecond);
+  EXPECT_TRUE(sessions.answers.empty());
+  EXPECT_EQ(display.controller.commands.size(), 2u);  // with the one of the start: one at a time
+  display.system.connect();
+  EXPECT_EQ(display.system["system"].property("name").text, "system");
+
+  // Nor does the image go to sleep before it has its answer.
+  display.session.management.request_power(KSQ_POWER_SLEEP);
+  display.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(display.chip.core.is_off());
+  display.controller.set_silent(false);
+  ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
+  display.chip.start(soc::map::kRam);
+  ASSERT_TRUE(display.session.run_until(display.session.is_up));
+  EXPECT_EQ(sessions.await(first).data, bytes("ab"));
+  EXPECT_EQ(sessions.await(second).status, IoStatus::not_running);
+  EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
+}
+}  // namespace
