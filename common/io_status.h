@@ -9,6 +9,7 @@ enum class [[nodiscard]] IoStatus : u32{
     no_memory = 0xE000'02BD,
     no_resources = 0xE000'02BE,
     no_device = 0xE000'02C0,
+    not_privileged = 0xE000'02C1,
     bad_argument = 0xE000'02C2,
     exclusive = 0xE000'02C5,
     unsupported = 0xE000'02C7,

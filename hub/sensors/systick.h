@@ -49,7 +49,7 @@ class SystickTimerSource : public RunLoopEventSource {
   bool is_attached_ = false;
 };
 
-enum SystickPauseReason : u32 { kSensorsSuspended };
+enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };
 
 class SystickService final : public HMXService {
  public:

@@ -96,7 +96,7 @@ TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
       {"a valid state", IoStatus::ok, application.set(kKeepAwake, one)},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
-  EXPECT_TRUE(host::text_of(application.get(kVersion).data).ends_with("Client: hubfw"));
+  EXPECT_TRUE(host::text_of(application.get(kVersion).data).ends_with("Client: hubfw\nModules:\n    hubfw\n\n"));
 }
 
 TEST_F(Hub, StaysAwakeAsLongAsItsHostWants) {

@@ -1,0 +1,349 @@
+// "HMXApp": what the host asks of the image as a whole.
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/application/load_tests.h"
+#include "hub/framework/application/protocol.h"
+#include "hub/framework/board/wake_line.h"
+#include "hub/framework/devices.h"
+#include "hub/framework/dram/deferred_call.h"
+#include "hub/framework/endpoints/table.h"
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "hub/framework/timed_pin.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/systick.h"
+#include "kernel/boot/version.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/power/power.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000;  // microseconds
+constexpr std::string_view kSpeakers[] = {"arc", "btmspk"};
+constexpr u32 kSpeakerWindow = 32, kRoutedRecord = 12;
+
+void write_text(Writer& out, std::initializer_list<std::string_view> parts) {
+  for (const std::string_view part : parts) out.write_part(part.data(), part.size());
+}
+
+class FervonApp final : public HMXService {
+ public:
+  IoStatus start(RunLoop& run_loop) override {
+    wake_.init<&FervonApp::wake_host>(this);
+    run_loop.addEventSource(wake_);
+    stop_.init<&FervonApp::stop_image>(this);
+    run_loop.addEventSource(stop_);
+    dram_.init(run_loop);
+    return IoStatus::ok;
+  }
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    switch (key) {
+      case kVersion: return write_version(out), IoStatus::ok;
+      case kWakeLine: return get_wake_line(out);
+      case kSpeakerState: return get_speakers(out, client);
+      case kRoutedRecords: return get_routed_records(out, client), IoStatus::ok;
+      case kSensingStart:
+      case kReserved223: return IoStatus::unsupported;
+      case kSensingState1:
+      case kSensingState2:
+      case kSensingState3: {
+        ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
+        return sensing ? HMX_service_get_property(sensing, key, out, client) : IoStatus::ok;
+      }
+      case kRadioState: return HMX_service_get_property(HMX_service_find_by_name("nimbar"), key, out, client);
+      case kLogThreshold:
+      case kLogThresholdToo: return get_log_threshold(out);
+      case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
+      case kEndpoints: return write_endpoints(out), IoStatus::ok;
+      default: return HMXService::getProperty(key, out, client);
+    }
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    Reader reader(data);
+    switch (key) {
+      case kKeepAwake: return keep_awake(reader);
+      case kSpeakerState:
+        for (const std::string_view name : kSpeakers)
+          if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
+            ignore(HMX_service_set_property(speaker, key, data, client));
+        return IoStatus::ok;
+      case kRoutedData: {
+        ServiceRecord* const service = HMX_service_find_by_id(reader.read<u32>());
+        return service && service != record ? HMX_service_set_property(service, key, data, client)
+                                            : IoStatus::no_device;
+      }
+      case kRoutedRecords: return set_routed_records(reader, client);
+      case kRoutedCommands: return data.empty() ? HMX_failure(IoStatus::bad_argument) : IoStatus::unsupported;
+      case kSensingSetting1:
+      case kSensingSetting2: {
+        ServiceRecord* const sensing = HMX_service_find_by_name("cvl_comm");
+        return sensing ? HMX_service_set_property(sensing, key, data, client) : IoStatus::ok;
+      }
+      case kRadioState:
+        return HMX_service_set_property(HMX_service_find_by_name("nimbar"), key, data, client);
+      case kLogThreshold:
+      case kLogThresholdToo: return set_log_threshold(reader);
+      case kCorePower: return count_core_power(reader);
+      case kReserved222:
+        return data.size() == sizeof(u32) ? IoStatus::unsupported : HMX_failure(IoStatus::bad_argument);
+      case kLogLevels: return set_log_levels(reader);
+      case kWatchdogsOff: return set_watchdogs(reader);
+      default: return HMXService::setProperty(key, data, client);
+    }
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    Reader reader(data);
+    switch (code) {
+      case kEcho: return out.write_part(data.data(), data.size()), IoStatus::ok;
+      case kStopLater: return arm(stop_, reader);
+      case kWakeHostLater: return arm(wake_, reader);
+      case kHoldDram: {
+        const u32 after = reader.read<u32>(), duration = reader.read<u32>();
+        if (reader.failed() || duration > DramHolder::kLongest) return IoStatus::bad_argument;
+        return dram_.hold(after, duration), IoStatus::ok;
+      }
+      case kDrivePin: return drive_pin(reader, out);
+      case kReadPin: return read_pin(reader, out);
+      case kTestPulse: return HMX_test_pulse(), IoStatus::ok;
+      case kStress: return stress(reader);
+      case kAskOther: return ask_other(reader, out);
+      case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
+      case kSpin: return spin(reader);
+      case kHoldWakeLine: {
+        if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+        HMX_board_wake_line_request(kHostsWakeLine, reader.read<u32>());
+        return IoStatus::ok;
+      }
+      case kSayReady:
+        if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+        for (u8 left = reader.read<u8>(); left-- > 0;) HMX_os_log(kLogDebug, "===( BEV IS READY )===");
+        return IoStatus::ok;
+      case kStop: stop_for(data);
+      default: return HMXService::processCommand(code, data, out);
+    }
+  }
+
+ private:
+  static void write_version(Writer& out) {
+    write_text(out, {"Kessa: ", __ksq_version_string, " - Client: ", KSQ_client_version_string,
+                     "\nModules:\n    ", KSQ_client_version_string, "\n\n"});
+  }
+
+  // The answer is as long as the room for it.
+  static IoStatus get_wake_line(Writer& out) {
+    u32 mask;
+    if (out.left() <= sizeof mask) return IoStatus::bad_argument;
+    HMX_board_wake_line_mask(&mask);
+    out.write(mask);
+    std::ranges::fill(out.rest(), 0);
+    out.skip(out.left());
+    return IoStatus::ok;
+  }
+
+  static IoStatus get_speakers(Writer& out, Client client) {
+    if (out.left() < std::size(kSpeakers) * kSpeakerWindow) return IoStatus::bad_argument;
+    for (const std::string_view name : kSpeakers) {
+      const std::span<u8> window = out.rest().first(kSpeakerWindow);
+      std::ranges::fill(window, 0);
+      Writer answer(window);
+      if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
+        ignore(HMX_service_get_property(speaker, kSpeakerState, answer, client));
+      out.skip(kSpeakerWindow);
+    }
+    return IoStatus::ok;
+  }
+
+  void get_routed_records(Writer& out, Client client) const {
+    for (ServiceRecord* const service : HMX_lookup_table()) {
+      if (service == record) continue;
+      std::array<u8, kRoutedRecord> answer;
+      Writer answered(answer);
+      const IoStatus status = HMX_service_get_property(service, kRoutedRecords, answered, client);
+      if (status == IoStatus::ok && answered.used() == answer.size() && !out.write(answer)) return;
+    }
+  }
+
+  IoStatus set_routed_records(Reader& records, Client client) const {
+    while (records.left()) {
+      const Bytes data = records.take(kRoutedRecord);
+      if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+      ServiceRecord* const service = HMX_service_find_by_id(Reader(data).read<u32>());
+      if (!service) return HMX_failure(IoStatus::no_device);
+      if (service == record) return HMX_failure(IoStatus::not_privileged);
+      const IoStatus status = HMX_service_set_property(service, kRoutedRecords, data, client);
+      if (status != IoStatus::ok) return HMX_failure(status);
+    }
+    return IoStatus::ok;
+  }
+
+  static IoStatus get_log_threshold(Writer& out) {
+    if (out.left() <= sizeof(u32)) return IoStatus::bad_argument;
+    const LogCoalescer* const log = HMX_log_coalescer();
+    return log ? HMX_reply_u32(out, log->threshold) : IoStatus::unsupported;
+  }
+  static IoStatus set_log_threshold(Reader& data) {
+    const u32 threshold = data.read<u32>();
+    if (data.failed()) return HMX_failure(IoStatus::bad_argument);
+    LogCoalescer* const log = HMX_log_coalescer();
+    if (!log) return IoStatus::unsupported;
+    if (threshold > log->bytes.capacity) return IoStatus::error;
+    log->threshold = threshold;
+    if (!log->sink && log->fill() >= threshold) KSQ_log_consumer.notify();
+    return IoStatus::ok;
+  }
+  static IoStatus set_log_levels(Reader& data) {
+    constexpr u8 kLowest = 3, kHighest = 7;
+    const auto levels = data.read<LogLevels>();
+    if (data.failed()) return HMX_failure(IoStatus::bad_argument);
+    if (levels.awake < kLowest || levels.asleep < levels.awake || levels.asleep > kHighest)
+      return IoStatus::bad_argument;
+    HMX_set_log_levels(levels);
+    return IoStatus::ok;
+  }
+
+  static void write_endpoints(Writer& out) {
+    for (const HMXEndpoint* const endpoint : all_endpoints()) {
+      ApplicationEndpoint entry{.kind = static_cast<u32>(endpoint->kind)};
+      std::string_view(endpoint->name).copy(entry.name, sizeof entry.name - 1);
+      EndpointStatistics counted;
+      entry.has_statistics = endpoint->getStatistics(counted);
+      entry.written = counted.written, entry.not_written = counted.not_written;
+      entry.kept = counted.kept, entry.not_kept = counted.not_kept;
+      entry.replays = counted.replays, entry.not_replayed = counted.not_replayed;
+      if (!out.write(entry)) return;
+    }
+  }
+
+  IoStatus keep_awake(Reader data) {
+    const u32 value = data.read<u32>();
+    if (data.failed() || data.left() || value > 2) return IoStatus::bad_argument;
+    if (value == 2) return IoStatus::unsupported;
+    if (keeps_awake_ != value) _ksq_power_hold_update(keeps_awake_ = value);
+    return IoStatus::ok;
+  }
+
+  IoStatus count_core_power(Reader& data) {
+    constexpr u32 kThisCore = 1;
+    const u32 core = data.read<u32>(), on = data.read<u32>();
+    if (data.failed() || core != kThisCore) return HMX_failure(IoStatus::bad_argument);
+    if (on || core_power_) {
+      core_power_ += on ? 1 : -1;
+      _ksq_power_hold_update(on);
+    }
+    HMX_os_log(kLogDebug, "Seting BEV_CPU power state: %d [count=%d]", on, core_power_);
+    return IoStatus::ok;
+  }
+
+  static IoStatus set_watchdogs(Reader& data) {
+    const bool are_off = data.read<u32>();
+    if (data.failed()) return IoStatus::bad_argument;
+    HMX_systick_service().pause(!are_off, kHostsTest);
+    HMX_pulse_monitor_set(are_off);
+    return IoStatus::ok;
+  }
+
+  static IoStatus arm(TimerRunLoopEventSource& timer, Reader& data) {
+    const u32 seconds = data.read<u32>();
+    if (data.failed()) return IoStatus::bad_argument;
+    timer.after(seconds * kSecond);
+    return IoStatus::ok;
+  }
+
+  static IoStatus drive_pin(Reader& data, Writer& out) {
+    const u8 pin = data.read<u8>(), level = data.read<u8>();
+    if (data.failed()) return IoStatus::bad_argument;
+    if (KSQ_ST_IS_ERROR(pins.configure(pin, KSQ_PIN_OUTPUT | 0x800, nullptr))) return IoStatus::error;
+    u64 times[2] = {HMX_get_time()};
+    ignore(HMX_gpio_pin_write_timed(pin, level != 0, &times[1]));
+    return HMX_reply(out, times);
+  }
+  static IoStatus read_pin(Reader& data, Writer& out) {
+    const u8 pin = data.read<u8>();
+    u8 level = 0;
+    if (data.failed() || KSQ_ST_IS_ERROR(pins.get_level(pin, &level))) return IoStatus::bad_argument;
+    return HMX_reply(out, level);
+  }
+
+  // Each bit acts when it changes.
+  IoStatus stress(Reader& data) {
+    enum Stress : u32 { kSuspends = 1, kKeepsDram = 2, kKeepsCore = 4 };
+    const u32 wanted = data.read<u32>();
+    if (data.failed()) return IoStatus::bad_argument;
+    const u32 changed = std::exchange(stress_, wanted) ^ wanted;
+    if (changed & kSuspends) suspend_all(wanted & kSuspends);
+    if (changed & kKeepsDram) keep_dram(wanted & kKeepsDram);
+    if (changed & kKeepsCore) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepsCore) != 0}))));
+    return IoStatus::ok;
+  }
+  // Who comes later may depend on those before him.
+  static void suspend_all(u32 on) {
+    const auto services = HMX_lookup_table();
+    const auto set = [on](ServiceRecord* service) {
+      ignore(HMX_service_set_property(service, kSuspended, bytes_of(on), nullptr));
+    };
+    on ? std::for_each(services.rbegin(), services.rend(), set)
+       : std::for_each(services.begin(), services.end(), set);
+  }
+  void keep_dram(bool on) {
+    if (on) dram_power_domain.set_watched(false), dram_.hold_now();
+    if (!on) HMX_dram_call_finish(), dram_power_domain.set_watched(true);
+  }
+
+  // On behalf of the host, of a service that it may have no endpoint for.
+  IoStatus ask_other(Reader& reader, Writer& out) {
+    const u32 id = reader.read<u32>();
+    const auto operation = reader.read<AskedOperation>();
+    const u32 code = reader.read<u32>();
+    if (reader.failed()) return IoStatus::bad_argument;
+    ServiceRecord* const service = HMX_service_find_by_id(id);
+    if (!service) return IoStatus::no_device;
+    const Bytes data = reader.take(reader.left());
+    switch (operation) {
+      case AskedOperation::get: return HMX_service_get_property(service, code, out, endpoint);
+      case AskedOperation::set: return HMX_service_set_property(service, code, data, endpoint);
+      case AskedOperation::call: return HMX_service_call(service, code, data, out, endpoint);
+      default: return IoStatus::bad_argument;
+    }
+  }
+
+  IoStatus spin(Reader& data) {
+    const u32 period = data.read<u32>(), duration = data.read<u32>(), is_masked = data.read<u32>();
+    if (data.failed()) return IoStatus::bad_argument;
+    spinner_.stop();
+    if (!period) return IoStatus::ok;
+    const Bytes name = data.take(data.left());
+    const std::string_view text(reinterpret_cast<const char*>(name.data()), name.size());
+    ServiceRecord* const service = HMX_service_find_by_name(text.substr(0, text.find('\0')));
+    if (!service) return HMX_failure(IoStatus::not_found);
+    spinner_.start(*service, period, duration, is_masked);
+    return IoStatus::ok;
+  }
+
+  void wake_host() {
+    constexpr u16 kScheduled = 1;
+    constexpr char kText[] = "\0scheduled wake";
+    HMX_service_publish(record, kScheduledWake, wake_host_for(kScheduled), HMX_get_time(), bytes_of(kText));
+  }
+  [[noreturn]] void stop_image() { KSQ_abort("scheduled panic"); }
+  [[noreturn]] static void stop_for(Bytes text) {
+    const bool is_text = !text.empty() && text.back() == std::byte{};
+    KSQ_abort("user panic: %s", is_text ? reinterpret_cast<const char*>(text.data()) : "<unknown>");
+  }
+
+  TimerRunLoopEventSource wake_{}, stop_{};
+  DramHolder dram_;
+  LoadSpinner spinner_;
+  u32 core_power_ = 0, stress_ = 0;
+  bool keeps_awake_ = false;
+};
+
+constinit FervonApp application;
+}  // namespace
+
+SERVICE(application, application);

@@ -1,0 +1,91 @@
+#include "hub/framework/application/load_tests.h"
+
+#include "hub/framework/dram/deferred_call.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000;  // microseconds
+
+void wait_busily(u64 duration) {
+  for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;) {
+  }
+}
+}  // namespace
+
+void LoadSpinner::start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts) {
+  if (!std::exchange(is_set_up_, true)) source_.init<&LoadSpinner::spin>(this);
+  run_loop_ = service.service().run_loop;
+  duration_ = duration;
+  masks_interrupts_ = masks_interrupts;
+  run_loop_->call([&] {
+    run_loop_->addEventSource(source_);
+    source_.every(period);
+  });
+}
+
+void LoadSpinner::stop() {
+  if (!run_loop_) return;
+  run_loop_->call([&] {
+    source_.stop();
+    run_loop_->removeEventSource(source_);
+  });
+  run_loop_ = nullptr;
+}
+
+void LoadSpinner::spin() {
+  if (!masks_interrupts_) return wait_busily(duration_);
+  const InterruptsOff masked;
+  wait_busily(duration_);
+}
+
+void DramHolder::init(RunLoop& run_loop) {
+  start_.init<&DramHolder::hold_now>(this);
+  run_loop.addEventSource(start_);
+  end_.init<&DramHolder::let_go>(this);
+  run_loop.addEventSource(end_);
+}
+
+void DramHolder::hold(u32 after, u32 duration) {
+  duration_ = duration;
+  after ? start_.after(after * kSecond) : hold_now();
+}
+
+void DramHolder::hold_now() { HMX_dram_call_once(keep, this, false); }
+
+void DramHolder::keep(void* context) {
+  DramHolder& holder = *static_cast<DramHolder*>(context);
+  holder.duration_ ? holder.end_.after(holder.duration_ * kSecond) : holder.let_go();
+}
+void DramHolder::let_go() { HMX_dram_call_finish(); }
+
+void HMX_test_pulse() {
+  const auto sleep = [](void*) {
+    HMX_pulse_monitor_pause();
+    KSQ_scheduler_pause(kSecond);
+    HMX_pulse_monitor_resume();
+  };
+  HMX_dram_call(sleep, nullptr);
+}
+
+u64 HMX_measure_core_clock() {
+#ifdef __aarch64__
+  constexpr u64 kCounts = 1 << 0, kCountsToo = 1 << 16, kLength = 1000;  // microseconds
+  const InterruptsOff masked;
+  const u64 control = KSQ_READ_REGISTER(S3_1_C15_C0_0), selection = KSQ_READ_REGISTER(S3_1_C15_C1_0);
+  KSQ_WRITE_REGISTER(S3_1_C15_C0_0, control | kCounts);
+  KSQ_WRITE_REGISTER(S3_1_C15_C1_0, selection | kCountsToo);
+  u64 start = HMX_timebase_now();
+  for (const u64 before = start; start == before;) start = HMX_timebase_now();
+  const u64 first = KSQ_READ_REGISTER(S3_2_C15_C0_0);
+  u64 end = start;
+  while (end < start + HMX_us_to_ticks(kLength)) end = HMX_timebase_now();
+  const u64 cycles = KSQ_READ_REGISTER(S3_2_C15_C0_0) - first;
+  KSQ_WRITE_REGISTER(S3_1_C15_C0_0, control);
+  KSQ_WRITE_REGISTER(S3_1_C15_C1_0, selection);
+  return cycles * kSecond / HMX_ticks_to_us(end - start);
+#else
+  return 0;
+#endif
+}

@@ -1,0 +1,129 @@
+// needs: images/hubfw
+// What the host asks of the always-on image as a whole.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "host/text.h"
+#include "hub/framework/application/protocol.h"
+#include "hub/framework/services/protocol.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct Application : testing::Test {
+  template <typename... Values>
+  IoStatus command(u32 code, const Values&... values) {
+    host::HubBytes data;
+    (data.insert(data.end(), bytes_of(values).begin(), bytes_of(values).end()), ...);
+    return application.command(code, data).status;
+  }
+  u64 sleeps() {
+    EXPECT_TRUE(session.refresh_reports());
+    return session.io_reports.channel("KQSlpCnt").value().elements.at(0).value;
+  }
+  bool sleeps_in_a_second() {
+    const u64 before = sleeps();
+    session.run_for(soc::kSecond);
+    return sleeps() - before > 1;
+  }
+  std::string stops_with(soc::Time patience) {
+    EXPECT_TRUE(session.run_until_stopped(patience));
+    return session.describe_stop();
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& application = machine.driver.service("HMXApp");
+};
+
+TEST_F(Application, RefusesWhatMakesNoSense) {
+  constexpr u32 kNobody = 12345;
+  const u32 record[3] = {kNobody}, own_record[3] = {application.id};
+  const struct {
+    const char* what;
+    IoStatus expected, status;
+  } cases[] = {
+      {"a level below 3", IoStatus::bad_argument, application.set(kLogLevels, u16{0x0502})},
+      {"less while asleep", IoStatus::ok, application.set(kLogLevels, u16{0x0703})},
+      {"more while asleep", IoStatus::bad_argument, application.set(kLogLevels, u16{0x0405})},
+      {"a threshold beyond the log", IoStatus::error, application.set(kLogThreshold, u32{1 << 20})},
+      {"data for nobody", IoStatus::no_device, application.set(kRoutedData, record)},
+      {"a record for nobody", IoStatus::no_device, application.set(kRoutedRecords, record)},
+      {"a record for itself", IoStatus::not_privileged, application.set(kRoutedRecords, own_record)},
+      {"a state of no radio", IoStatus::bad_argument, application.get(kRadioState).status},
+      {"the power of another core", IoStatus::bad_argument,
+       application.set(kCorePower, std::array<u32, 2>{2, 1})},
+      {"a long hold", IoStatus::bad_argument, command(kHoldDram, u32{0}, u32{12})},
+      {"load for nobody", IoStatus::not_found, command(kSpin, u32{1000}, u32{10}, u32{0}, "nobody")},
+  };
+  for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
+}
+
+TEST_F(Application, CountsWhoWantsTheCoreAwake) {
+  const auto set_power = [&](u32 on) { return application.set(kCorePower, std::array<u32, 2>{1, on}); };
+  EXPECT_EQ(set_power(0), IoStatus::ok);
+  EXPECT_TRUE(sleeps_in_a_second());
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(set_power(1), IoStatus::ok);
+  EXPECT_EQ(set_power(0), IoStatus::ok);
+  EXPECT_FALSE(sleeps_in_a_second());
+  EXPECT_EQ(set_power(0), IoStatus::ok);
+  EXPECT_TRUE(sleeps_in_a_second());
+}
+
+TEST_F(Application, DrivesAndReadsPins) {
+  constexpr u8 kPin = 20, kWakePin = 99;
+  const auto level = [&](u8 pin) {
+    return Reader(application.command(kReadPin, bytes_of(pin)).data).read<u8>();
+  };
+  for (const u8 high : {1, 0}) {
+    const u8 request[] = {kPin, high};
+    const auto answer = application.command(kDrivePin, bytes_of(request));
+    Reader times(answer.data);
+    const u64 before = times.read<u64>();
+    EXPECT_LE(times.read<u64>() - before, 2u);
+    EXPECT_EQ(level(kPin), high);
+  }
+  EXPECT_EQ(command(kHoldWakeLine, u32{1}), IoStatus::ok);
+  EXPECT_TRUE(machine.board.pins.level(kWakePin));
+  EXPECT_EQ(Reader(application.get(kWakeLine).data).read<u32>(), 1u);
+}
+
+TEST_F(Application, LoadsARunLoopForAsLongAsItIsTold) {
+  const auto busy = [&] {
+    const soc::Time before = machine.chip.core.busy();
+    session.run_for(soc::kSecond);
+    return static_cast<double>(machine.chip.core.busy() - before) / soc::kSecond;
+  };
+  const double idle = busy();
+  EXPECT_EQ(command(kSpin, u32{10'000}, u32{2'000}, u32{0}, "HMXApp"), IoStatus::ok);
+  EXPECT_NEAR(busy() - idle, 0.2, 0.01);
+  EXPECT_EQ(command(kSpin, u32{0}, u32{0}, u32{0}), IoStatus::ok);
+  EXPECT_NEAR(busy(), idle, 0.01);
+}
+
+// The run loops need not answer meanwhile.
+TEST_F(Application, SurvivesItsTests) {
+  EXPECT_EQ(command(kTestPulse), IoStatus::ok);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(command(kHoldDram, u32{1}, u32{1}), IoStatus::ok);
+  for (const u32 stress : {7, 0}) {
+    EXPECT_EQ(command(kStress, stress), IoStatus::ok);
+    session.run_for(3 * soc::kSecond);
+  }
+  EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
+  EXPECT_EQ(application.set(kWatchdogsOff, u32{0}), IoStatus::ok);
+  EXPECT_EQ(command(kEcho), IoStatus::ok);
+}
+
+TEST_F(Application, StopsTheImageWhenAsked) {
+  EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
+  EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
+}
+TEST_F(Application, StopsTheImageWithAText) {
+  application.send(kStop, std::as_bytes(std::span("enough")));
+  EXPECT_NE(stops_with(soc::kSecond).find("user panic: enough"), std::string::npos);
+}
+}  // namespace
