@@ -33,6 +33,12 @@ IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
   request.kind = kind.kind;
   request.outlives_host_sleep = outlives_sleep;
   std::memcpy(request.range_enable, &command, sizeof command);
+  if (kind.kind == kKeyBased.kind) {  // a block lasts 96 ms
+    constexpr u32 kSession = 12, kMultiplier = 22;
+    std::memcpy(&request.range_enable[kSession], &ticket, sizeof ticket);
+    request.range_enable[kMultiplier] = 1;
+    for (u32 i = 0; i < 3; ++i) request.block_times[i] = 60;
+  }
   return say(kNewServiceRequest, request);
 }
 IoStatus Ranging::start(u16 ticket, u64 microseconds) {

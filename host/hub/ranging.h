@@ -20,7 +20,8 @@ class Ranging {
     u8 kind;
     u32 session_type, range_enable;
   };
-  static constexpr Kind kFira{103, 24, kRangeEnableFira}, kPeerToPeer{100, 17, kRangeEnablePeerToPeer};
+  static constexpr Kind kFira{103, 24, kRangeEnableFira}, kPeerToPeer{100, 17, kRangeEnablePeerToPeer},
+      kKeyBased{102, 16, kRangeEnableKeyBased};
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   IoStatus start(u16 ticket, u64 microseconds);  // from now

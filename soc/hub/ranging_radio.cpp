@@ -189,7 +189,7 @@ void RangingRadio::start(u32 id, Message message) {
   const u16 session = reader.read<u16>();
   const u64 when = Reader(message.subspan(start)).read<u64>(), now = ticks();
   const u32 run = ++runs_;
-  sessions_[session] = {type, run};
+  sessions_[session] = {type, run, Reader(message.subspan(12)).read<u32>()};
   chip_.after(when > now ? (when - now) * 10'000 / 384 : 0, [=, this] { measure(session, run); });
 }
 
@@ -202,12 +202,37 @@ void RangingRadio::stop(u16 session) {
 void RangingRadio::measure(u16 session, u32 run) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end() || found->second.run != run) return;
+  chip_.after(kInterval, [=, this] { measure(session, run); });
+  constexpr u8 kWithKey = 16;
+  if (found->second.type == kWithKey) return finish_block(session, found->second);
   const RangeResultEvent event{.session = session,
                                .session_type = found->second.type,
                                .time = ticks(),
                                .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
   say(RadioPacketType::event, bytes_of(event));
-  chip_.after(kInterval, [=, this] { measure(session, run); });
+}
+
+void RangingRadio::finish_block(u16 number, Session& session) {
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioEvent, kInitiatorBlockComplete);
+    u16 status, session;
+    u8 type, unused[3] = {};
+    u32 uwb_session;
+    u64 time;
+    u16 block;
+    u8 more[44] = {};
+    u8 successes, entries = 1;
+    u8 is_invalid = 0, unused_too = 0;
+    s16 metric = 7;
+  } event{.status = successes ? kRadioOk : kRadioNothingHeard,
+          .session = number,
+          .type = session.type,
+          .uwb_session = session.uwb_session,
+          .time = ticks(),
+          .block = session.blocks++,
+          .successes = successes};
+  static_assert(sizeof event == 76);
+  say(RadioPacketType::event, bytes_of(event));
 }
 
 // The hub has changed the line that both share.

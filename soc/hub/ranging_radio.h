@@ -22,6 +22,7 @@ class RangingRadio {
   double distance = 1;     // metres to the other device of every session
   double drift = 0;        // of its clock, in parts of a million
   bool is_silent = false;  // hears everything and says nothing
+  u8 successes = 3;        // in each block of a session with a key
   u32 damages = 0;         // so many of the next packets are damaged on their way
   u16 refuses_with = 0;    // status of its answers to commands for sessions
   u64 ticks() const;       // its own clock
@@ -37,7 +38,9 @@ class RangingRadio {
   using Message = std::span<const std::byte>;
   struct Session {
     u8 type;
-    u32 run;  // tells it from earlier ones with the same number
+    u32 run;          // tells it from earlier ones with the same number
+    u32 uwb_session;  // of sessions with a key
+    u16 blocks = 0;
   };
   struct Link : SpiChip {
     Link(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word), void (RangingRadio::*end)() = nullptr)
@@ -66,6 +69,7 @@ class RangingRadio {
   void start(u32 id, Message message);
   void stop(u16 session);
   void measure(u16 session, u32 run);
+  void finish_block(u16 number, Session& session);
   void synchronise();
   void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
   void offer_frame();

@@ -138,4 +138,76 @@ TEST_F(RangingTest, SurvivesARadioThatRestarts) {
   run(10);
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
+
+TEST_F(RangingTest, TellsHowWellASessionWithAKeyGoes) {
+  struct Health {
+    u8 reason;
+    u8 health;
+    bool operator==(const Health&) const = default;
+  };
+  const auto healths = [&] {
+    std::vector<Health> healths;
+    for (const RhuneHostReport& report : std::exchange(ranging.others, {}))
+      if (report.kind == HostReportKind::session_statistics)
+        healths.push_back({report.payload[0], report.payload[3]});
+    return healths;
+  };
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBased), IoStatus::ok);
+  EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
+  run(6'000);
+  EXPECT_EQ(healths(), (std::vector<Health>{{1, 1}}));
+  machine.board.ranging_radio.successes = 0;
+  run(6'000);
+  EXPECT_EQ(healths(), (std::vector<Health>{{1, 2}}));
+  EXPECT_EQ(ranging.service().command(kTovikGetSessionStats, bytes_of(u32{5})).status, IoStatus::ok);
+  EXPECT_EQ(healths(), (std::vector<Health>{{0, 2}}));
+  EXPECT_EQ(ranging.stop(5), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
+  EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
+}
+
+TEST_F(RangingTest, RefusalsSayWhy) {
+  const auto refusal = [&](u32 code, std::span<const std::byte> data) {
+    const auto answer = ranging.service().command(code, data, sizeof(RhuneErrorRecord));
+    return answer.status;
+  };
+  const u8 packet[133] = {};
+  const auto bytes = std::as_bytes(std::span(packet));
+  ServiceRequest unknown{};
+  unknown.kind = 50;
+  const struct {
+    const char* what;
+    IoStatus expected, status;
+  } cases[] = {
+      {"a long trigger", IoStatus::bad_argument, refusal(kTriggerRangingStart, bytes.first(30))},
+      {"a short request", IoStatus::bad_argument, refusal(kNewServiceRequest, bytes.first(132))},
+      {"an unknown kind", IoStatus::error, refusal(kNewServiceRequest, bytes_of(unknown))},
+      {"no such job", IoStatus::not_found, refusal(kTriggerRangingStart, bytes.first(29))},
+      {"nothing to cancel", IoStatus::error, refusal(kCancelServiceRequest, bytes.first(2))},
+      {"two keys", IoStatus::error, refusal(kTovikDeleteKeys, std::as_bytes(std::span("\2\0\0\0\0\0\0\0")))},
+      {"a message that is none", IoStatus::bad_argument, refusal(kEmulatedBTPacket, bytes.first(20))},
+      {"no permission", IoStatus::unsupported, refusal(kSPMIPassthrough, bytes.first(20))},
+      {"an unknown command", IoStatus::unsupported, refusal(0x2A, bytes)},
+  };
+  for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
+}
+
+// The clocks drift apart by more than any that is built.
+TEST_F(RangingTest, StartsWhenItWasAskedToThoughTheClocksDrift) {
+  machine.board.ranging_radio.drift = 40;
+  EXPECT_EQ(ranging.request(1, Ranging::kFira, true), IoStatus::ok);
+  for (int i = 0; i < 5; ++i) {
+    run(7'000);
+    ranging.ranges.clear();
+    const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
+    EXPECT_EQ(ranging.start(1, 100'000), IoStatus::ok);
+    run(150);
+    ASSERT_FALSE(ranging.ranges.empty());
+    EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
+    EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+    run(10);
+  }
+}
 }  // namespace

@@ -30,6 +30,7 @@ class BEVRhuneJob {
   virtual IoStatus stopJob();
   virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
   virtual IoStatus clearSessionData() { return IoStatus::unsupported; }
+  virtual void report_statistics(u8 /*reason*/) {}
   bool shouldDestructOnApSleep() const;
 
   // From the radio, about the job's session.

@@ -67,6 +67,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kTovikDebugSetKey: return ask_about_keys(code, data);
     case kTovikDeleteKeys: return delete_keys(data);
     case kLPEMEnable: return enable_low_power_emission(data);
+    case kTovikGetSessionStats: return report_session(data);
     case kSendActivityReport: return report_activity(), IoStatus::ok;
     case kConvertTime: return convert_time(data);
     case kEmulatedRhunePacket:
@@ -118,6 +119,21 @@ IoStatus VelkoBEVRhuneSupervisor::update_session(const SessionData& data) {
   BEVRhuneJob* const job = findJobByTicket(data.ticket);
   if (job) return job->updateSessionData(data);
   RHUNE_ERROR("UpdSesDta|No job matches ticket id: %d", data.ticket);
+  return IoStatus::not_found;
+}
+
+IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
+  constexpr u32 kKeyBased = 16;
+  Reader reader(data);
+  const u32 session = reader.read<u32>();
+  if (reader.failed()) {
+    RHUNE_ERROR("inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)", data.size(), sizeof session);
+    return IoStatus::error;
+  }
+  RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
+  BEVRhuneJob* const job = findJobBySession(kKeyBased, session);
+  if (job) return job->report_statistics(0), IoStatus::ok;
+  RHUNE_ERROR("#tovik get ses stats cmd no job found. Id: %u", session);
   return IoStatus::not_found;
 }
 

@@ -47,6 +47,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus ask_about_keys(u32 code, Bytes data);
   IoStatus delete_keys(Bytes data);
   IoStatus enable_low_power_emission(Bytes data);
+  IoStatus report_session(Bytes data);
   void report_activity();
   IoStatus convert_time(Bytes data);
   IoStatus emulate(const EmulatedRadioPacket& packet);

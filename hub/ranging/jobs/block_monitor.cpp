@@ -1,0 +1,89 @@
+#include "hub/ranging/jobs/block_monitor.h"
+
+#include <algorithm>
+#include <bit>
+
+u16 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
+  constexpr float kBlock = 0.096f;
+  if (!seconds) return 0;
+  const float blocks =
+      static_cast<float>(seconds) / (static_cast<float>(std::max(limits_.block_multiplier, 1u)) * kBlock);
+  return static_cast<u16>(std::clamp(blocks, 1.0f, 65535.0f));
+}
+
+void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
+  constexpr u32 kWindow = 18, kFirstJudgement = 5;  // seconds
+  *this = {};
+  limits_ = limits;
+  window_length_ = std::min<u32>(blocksForSeconds(kWindow), kLongestWindow);
+  first_judgement_ = std::min<u32>(blocksForSeconds(kFirstJudgement), kLongestWindow);
+  success_deadline_ = blocksForSeconds(limits.without_success);
+  since_start_ = blocksForSeconds(limits.since_start);
+}
+
+std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take(const Block& block) {
+  count(block);
+  const bool has_changed = judge(block.successes && !block.has_failed);
+  if (const auto reason = watch(block)) return reason;
+  return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
+}
+
+void BEVRhuneTovikBlockMonitor::count(const Block& block) {
+  const u8 successes = block.has_failed ? 0 : block.successes;
+  if (statistics_.blocks < 0xFFFF) {
+    ++statistics_.histogram[std::min<u32>(successes, std::size(statistics_.histogram) - 1)];
+    ++statistics_.blocks;
+  }
+  std::ranges::rotate(last_, last_.end() - 1);
+  last_[0] = successes;
+  statistics_.most = std::ranges::max(last_);
+  if (!successes) return;
+  const s16 metric = block.metric.value_or(BlockStatistics::kNoMetric);
+  statistics_.best_metric = std::max<s16>(statistics_.best_metric, metric);
+  if (statistics_.histogram[0] + 1 != statistics_.blocks) return;
+  statistics_.first_good = block.index;
+  statistics_.first_metric = metric;
+}
+
+// A session has to become clearly better or worse before it is judged anew.
+bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
+  const u64 mask = window_length_ == kLongestWindow ? ~u64{0} : (u64{1} << window_length_) - 1;
+  window_ = (window_ << 1 | is_good) & mask;
+  if (statistics_.blocks < first_judgement_) return false;
+  using enum BlockStatistics::Health;
+  const u32 successes = static_cast<u32>(std::popcount(window_));
+  const float share =
+      static_cast<float>(successes) / static_cast<float>(std::min<u32>(window_length_, statistics_.blocks));
+  const u8 before = statistics_.health;
+  u8& health = statistics_.health;
+  if (!successes)
+    health = lost;
+  else if (share >= 0.75f)
+    health = good;
+  else if (before == not_judged || (before == lost && share >= 0.25f) || (before == good && share <= 0.5f))
+    health = degraded;
+  return health != before;
+}
+
+std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watch(const Block& block) {
+  constexpr u32 kUsualInterval = 3;  // seconds
+  const auto next_alert = [&](bool is_usual) {
+    return static_cast<u16>(block.index +
+                            blocksForSeconds(is_usual ? kUsualInterval : limits_.alert_interval));
+  };
+  if (has_alert_) {
+    if (block.index < next_alert_) return {};
+    const bool is_used_up = repeats_ >= limits_.alert_repeats;
+    repeats_ += !is_used_up;
+    next_alert_ = next_alert(repeats_ >= limits_.alert_repeats);
+    return is_used_up ? Reason::repeats_used_up : alert_;
+  }
+  if (!block.has_failed)
+    success_deadline_ = static_cast<u16>(block.index + blocksForSeconds(limits_.without_success));
+  const bool is_too_late = block.index >= since_start_;
+  if (!is_too_late && (!block.has_failed || block.index < success_deadline_)) return {};
+  has_alert_ = true;
+  alert_ = is_too_late ? Reason::since_start : Reason::no_success;
+  next_alert_ = next_alert(!limits_.alert_repeats);
+  return alert_;
+}

@@ -1,0 +1,61 @@
+// Judges a session that ranges in blocks by how many of them succeed, and notices when none does for too long.
+#pragma once
+#include <array>
+#include <optional>
+#include <span>
+
+#include "common/types.h"
+
+struct [[gnu::packed]] BlockStatistics {
+  enum Health : u8 { not_judged, good, degraded, lost };
+  static constexpr s16 kNoMetric = -32768;
+
+  u8 health = not_judged;
+  u16 blocks = 0;
+  u16 histogram[11] = {};  // of the successes in a block; the last one is for all above
+  u8 most = 0;             // successes in one of the last ten blocks
+  u16 first_good = 0;
+  s16 first_metric = 0, best_metric = kNoMetric;
+};
+static_assert(sizeof(BlockStatistics) == 32);
+
+class BEVRhuneTovikBlockMonitor {
+ public:
+  // Times in seconds. 0 successes for the first one, or the second one since the start, raise an alert.
+  struct Limits {
+    u32 block_multiplier;  // a block lasts so many times 96 ms
+    u16 without_success, since_start, alert_interval;
+    u8 alert_repeats;
+  };
+  struct Block {
+    u16 index;
+    bool has_failed;
+    u8 successes;
+    std::optional<s16> metric;  // the best one
+  };
+  enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
+
+  void reset(const Limits& limits);
+  std::optional<Reason> take(const Block& block);  // what the host has to hear
+  const BlockStatistics& statistics() const { return statistics_; }
+
+ private:
+  static constexpr u32 kLongestWindow = 64, kLastBlocks = 10;
+
+  u16 blocksForSeconds(u32 seconds) const;
+  void count(const Block& block);
+  bool judge(bool is_good);
+  std::optional<Reason> watch(const Block& block);
+
+  Limits limits_{};
+  BlockStatistics statistics_{};
+  u64 window_ = 0;  // the newest block's success in bit 0
+  u32 window_length_ = 0, first_judgement_ = 0;
+  std::array<u8, kLastBlocks> last_{};
+
+  u16 success_deadline_ = 0, since_start_ = 0;  // indices of blocks
+  bool has_alert_ = false;
+  Reason alert_{};
+  u16 next_alert_ = 0;
+  u8 repeats_ = 0;
+};

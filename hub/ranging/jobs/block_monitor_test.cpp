@@ -1,0 +1,79 @@
+#include "hub/ranging/jobs/block_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+using Monitor = BEVRhuneTovikBlockMonitor;
+using Reason = Monitor::Reason;
+using Report = std::pair<int, Reason>;
+
+struct BlockMonitor : testing::Test {
+  // Successes of one block after the other; whatever has none has failed.
+  std::vector<Report> run(int blocks, u8 successes, s16 metric = 5) {
+    std::vector<Report> reports;
+    for (int i = 0; i < blocks; ++i, ++index)
+      if (const auto reason = monitor.take({index, !successes, successes, metric}))
+        reports.emplace_back(index, *reason);
+    return reports;
+  }
+  u8 health() const { return monitor.statistics().health; }
+
+  Monitor monitor;
+  u16 index = 0;
+};
+
+TEST_F(BlockMonitor, JudgesWhenItHasSeenEnough) {
+  monitor.reset({.block_multiplier = 4, .without_success = 600, .since_start = 6000});
+  EXPECT_EQ(run(12, 1), std::vector<Report>());
+  EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::health_changed}})) << "5 s of 384 ms";
+  EXPECT_EQ(health(), BlockStatistics::good);
+  run(12, 0);
+  EXPECT_EQ(health(), BlockStatistics::good) << "13 of 25 are more than half";
+  run(1, 0);
+  EXPECT_EQ(health(), BlockStatistics::degraded);
+  run(46, 0);
+  EXPECT_EQ(health(), BlockStatistics::lost) << "a window of 18 s";
+  run(11, 3);
+  EXPECT_EQ(health(), BlockStatistics::lost);
+  run(1, 3);
+  EXPECT_EQ(health(), BlockStatistics::degraded) << "12 of 46 are a quarter";
+}
+
+TEST_F(BlockMonitor, RepeatsItsAlertsAsOftenAsTheHostWants) {
+  monitor.reset({.block_multiplier = 10,  // 0.96 s
+                 .without_success = 10,
+                 .since_start = 6000,
+                 .alert_interval = 5,
+                 .alert_repeats = 2});
+  run(20, 1);
+  std::vector<Report> alerts;
+  for (const Report& report : run(40, 0))
+    if (report.second != Reason::health_changed) alerts.push_back(report);
+  ASSERT_GE(alerts.size(), 5u);
+  alerts.resize(5);
+  EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_success},
+                                         {34, Reason::no_success},
+                                         {39, Reason::no_success},
+                                         {42, Reason::repeats_used_up},
+                                         {45, Reason::repeats_used_up}}));
+}
+
+TEST_F(BlockMonitor, KeepsWhatTheHostReads) {
+  monitor.reset({.block_multiplier = 1, .without_success = 600, .since_start = 6000});
+  run(3, 0);
+  run(1, 4, -7);
+  run(1, 12, -3);
+  run(10, 2, -20);
+  const BlockStatistics& statistics = monitor.statistics();
+  EXPECT_EQ(statistics.blocks, 15);
+  EXPECT_EQ(statistics.first_good, 3);
+  EXPECT_EQ(statistics.first_metric, -7);
+  EXPECT_EQ(statistics.best_metric, -3);
+  EXPECT_EQ(statistics.most, 2) << "of the last ten";
+  std::vector<int> histogram;
+  for (u32 i = 0; i < 11; ++i) histogram.push_back(statistics.histogram[i]);
+  EXPECT_EQ(histogram, (std::vector<int>{3, 0, 10, 0, 1, 0, 0, 0, 0, 0, 1}));
+}
+}  // namespace
