@@ -81,19 +81,20 @@ class CFSM::Machine : public CDebugBase {
   }
 
   int pass(const sCFSMElem& transition, const sCFSMElem& next) {
-    if (state->exit && state->exit(context_, repeat_))
-      return fail("STATUS EXITING", transition, next, kExitFailed);
-    if (transition.action && transition.action(context_))
-      return fail("ACTION", transition, next, kActionFailed);
-    if (next.enter && next.enter(context_, repeat_))
-      return fail("STATUS ENTERING", transition, next, kEnterFailed);
+    if (state->exit && state->exit(context_, repeat_)) return fail(kExitFailed, transition, next);
+    if (transition.action && transition.action(context_)) return fail(kActionFailed, transition, next);
+    if (next.enter && next.enter(context_, repeat_)) return fail(kEnterFailed, transition, next);
     return kTransitionDone;
   }
 
-  int fail(const char* step, const sCFSMElem& transition, const sCFSMElem& next, FSMStatus status) const {
-    ZQM_ERROR(*this, "%s: %s FAILED (%d, %s): [%d, %s]->[%d, %s]", static_cast<const char*>(name), step,
-              static_cast<int>(transition.id), text(transition.name), static_cast<int>(state->id),
-              text(state->name), static_cast<int>(next.id), text(next.name));
+  int fail(FSMStatus status, const sCFSMElem& transition, const sCFSMElem& next) const {
+    const char* const format =
+        status == kExitFailed     ? "%s: STATUS EXITING FAILED (%d, %s): [%d, %s]->[%d, %s]"
+        : status == kActionFailed ? "%s: ACTION FAILED (%d, %s): [%d, %s]->[%d, %s]"
+                                  : "%s: STATUS ENTERING FAILED (%d, %s): [%d, %s]->[%d, %s]";
+    ZQM_ERROR(*this, format, static_cast<const char*>(name), static_cast<int>(transition.id),
+              text(transition.name), static_cast<int>(state->id), text(state->name),
+              static_cast<int>(next.id), text(next.name));
     return status;
   }
 

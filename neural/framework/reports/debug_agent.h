@@ -13,6 +13,8 @@ class CDebugAgent : public CObject, SignalledTask {
 
   // As printf, into the record that is being answered.
   static int Print(const char* format, ...);
+  // The object and all below it, numbered on from `number`.
+  static void ObjectListInternal(const CObject& object, int& number, int depth, Outputter out);
 
  protected:
   void close();  // first in the destructor of whoever overrides this

@@ -43,21 +43,22 @@ void tell_pools(Outputter out) {
   });
 }
 
-void list_objects(const CObject& object, int& number, int depth, Outputter out) {
+void list_all(const CObject& object, Outputter out) {
+  int number = 0;
+  tell_framed(out, [&](Outputter to) { CDebugAgent::ObjectListInternal(object, number, 0, to); });
+}
+void tell_info(const CObject& object, Outputter out) { object.Info(out); }
+void tell_all_info(const CObject& object, Outputter out) { object.InfoRecursive(out); }
+}  // namespace
+
+void CDebugAgent::ObjectListInternal(const CObject& object, int& number, int depth, Outputter out) {
   constexpr int kDeepest = 9;
   constexpr const char* kIndentation = "|||||||||";
   out("  [%03d] %s+ %p - %s\n", number++, kIndentation + kDeepest - std::min(depth, kDeepest),
       static_cast<const void*>(&object), object.name());
   for (int i = 0; const CObject* const child = object.Child(i); ++i)
-    list_objects(*child, number, depth + 1, out);
+    ObjectListInternal(*child, number, depth + 1, out);
 }
-void list_all(const CObject& object, Outputter out) {
-  int number = 0;
-  tell_framed(out, [&](Outputter to) { list_objects(object, number, 0, to); });
-}
-void tell_info(const CObject& object, Outputter out) { object.Info(out); }
-void tell_all_info(const CObject& object, Outputter out) { object.InfoRecursive(out); }
-}  // namespace
 
 template <void (*tell)(Outputter out), bool only_if_verbose>
 Status CDebugAgent::tell_text(TextRecord& record) {
