@@ -8,6 +8,7 @@ namespace host {
 namespace {
 constexpr u32 kOpticalCommands = 3, kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
 constexpr u32 kOpticalPower = 71;                        // pin
+constexpr u32 kManagementEndpoint = 34;
 
 const soc::map::Sensing& map_for(std::string_view image) {
   const bool is_first_generation = image == "sensefw_wx72" || image == "sensefw_wx73";
@@ -33,7 +34,8 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       sequencer(chip, {map_for(image).sequencer_line, map_for(image).sequencer_line + 2, map_for(image).sequencer_line + 4},
                 &serial_interface),
       always_on(session),
-      host(session, dock) {
+      host(session, dock),
+      management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
   const soc::map::Sensing& map = map_for(image);
   chip.core.add_device(map.power_gates, soc::map::kPowerGatesSize, gates);
   chip.core.add_device(soc::map::kPoweredDomains, 4, gates.powered);
@@ -49,6 +51,11 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
   pins.set(sizeof(u32) * kOpticalPower, soc::Pins::kDriven);  // by whoever starts this processor
   pins.output(kOpticalPower) = [this](bool on) { optical_front_end.set_power(on); };
+  management_[kManagementEndpoint].on_message([this](u64 word) {
+    constexpr u64 kDone = 0xFF00;
+    management_words.push_back(word);
+    management_[kManagementEndpoint].send(kDone);
+  });
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

@@ -28,9 +28,11 @@ class SensingMachine : public Machine {
   soc::Skin skin;
   soc::OrvanePrimary optical_front_end{chip, skin};
   AlwaysOnProcessor always_on;
+  std::vector<u64> management_words;  // what the system management controller was told; it understands everything
   SensingHost host;
 
  private:
+  Mailbox management_;
   soc::SpiLink optical_link_{optical_front_end};
 };
 

@@ -6,6 +6,7 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 
 u8 report_tag;
@@ -139,8 +140,12 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
                                    .wear_score = r.wear_score});
 }
 
+// An episode concerns the rest of the watch.
+constexpr u32 kEpisodeVote = 1;
+
 void telurix_episode_start_report(const EpisodeStart& start) {
   constexpr u32 kWithoutReading = 4;
+  hw_arbiter_client_vote(kEpisodeVote);
   telurix_send(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
                                   .time = start.time,
                                   .code = start.code,
@@ -148,6 +153,7 @@ void telurix_episode_start_report(const EpisodeStart& start) {
 }
 
 void telurix_episode_end_report(const EpisodeEnd& end) {
+  hw_arbiter_client_unvote(kEpisodeVote);
   if (telurix_send(EpisodeEndReport{.duration = end.duration, .code = end.code}) == 0)
     comm_wake_host(kTelurix);
 }

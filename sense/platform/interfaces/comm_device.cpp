@@ -7,6 +7,7 @@
 #include "sense/platform/interfaces/relayed_operations.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/links/mbox_tl.h"
+#include "sense/platform/links/smc.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -105,6 +106,7 @@ constexpr HidRequest kRows[] = {
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, alone(reads<tl_scm_get_notices>()), writes<set_notices>()},
+    {0x94, reads<smc_report>()},
     {0x95, {}, writes<transfer_from_host>()},
     {0xA0, reads<read_statistics>(), writes<choose_statistics>(), nullptr, kAllKeepLength},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr, kAllKeepLength},

@@ -1,20 +1,53 @@
 #include "sense/platform/links/smc.h"
 
+#include <algorithm>
+
 #include "kernel/host/endpoint.h"
 #include "sense/platform/devices.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
 
 namespace {
-constexpr KSQ_endpoint_record kEndpoints[] = {{34, 4, 0, "cvl_smc"}, {}};
+constexpr u32 kEndpoint = 34;
+constexpr KSQ_endpoint_record kEndpoints[] = {{kEndpoint, 4, 0, "cvl_smc"}, {}};
+u32 route = KSQ_ANY_ROUTE;
+
+struct {
+  Saturating failed_sends, missing_answers, wrong_answers;
+} counters;
+static_assert(sizeof counters == 12);
+u64 longest;
+
+u32 exchange(const smc_msg& message) {
+  constexpr u32 kPatience = 1'000'000;
+  constexpr u64 kDone = 0xFF00;
+  const _ksq_endpoint_handle handle = endpoint_handle(route, kEndpoint);
+  const auto fail = [](Saturating& reason) { return ++reason, 1; };
+  if (message.type != 0 || KSQ_mbi_endpoint_send_msg(handle, message.word, 0) != KSQ_ST_OK)
+    return fail(counters.failed_sends);
+  u64 answer;
+  if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK) return fail(counters.missing_answers);
+  return answer == kDone ? 0 : fail(counters.wrong_answers);
 }
 
 bool scm_comm_init() {
+  comm_counters_set(kManagementCounters, &counters);
   Mailbox& inbox = KSQ_dev_wrapper_iop_inbox0_cvl;
   Mailbox& outbox = KSQ_dev_wrapper_iop_inbox0_smc;
-  u32 route = KSQ_ANY_ROUTE;
   return _ksq_mbi_route_create(&route, kEndpoints, &outbox, &inbox) == KSQ_ST_OK &&
          _ksq_mbi_route_set_enabled(route, true) == KSQ_ST_OK && KSQ_mbi_log_create(route) == KSQ_ST_OK &&
          _ksq_mbi_route_set_started(route, true) == KSQ_ST_OK;
 }
+}  // namespace
 
 START(management_link, scm_comm_init);
+
+u32 smc_ep_send_sync(const smc_msg* message) {
+  const u64 start = microseconds_now();
+  const u32 result = exchange(*message);
+  longest = std::max(longest, microseconds_now() - start);
+  return result;
+}
+
+SmcReport smc_report() { return {longest, counters.failed_sends, counters.missing_answers, counters.wrong_answers}; }
