@@ -43,17 +43,7 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
       throw std::runtime_error(print("command %u is answered twice", packet.sequence));
     return;
   }
-  if (packet.category == PacketCategory::command) {
-    const DisplayAnswer answer =
-        on_command ? on_command(interface, packet) : DisplayAnswer{IoStatus::unsupported, {}};
-    std::vector<std::byte> data = all(bytes_of(answer.status));
-    data.insert(data.end(), answer.data.begin(), answer.data.end());
-    send(interface, {.category = PacketCategory::response,
-                     .type = packet.type,
-                     .sequence = packet.sequence,
-                     .payload = data});
-    return;
-  }
+  if (packet.category != PacketCategory::report) return answer(interface, packet);
   if (packet.type == kPacketPublished && payload.size() >= kPublishedNameSize) {
     const DisplayBytes more = payload.subspan(kPublishedNameSize);
     sessions_.try_emplace(interface, *this, interface, text_of(payload.first(kPublishedNameSize)),
@@ -63,6 +53,27 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
   } else if (const auto known = sessions_.find(interface); known != sessions_.end()) {
     known->second.reports.push_back({packet.type, packet.time, all(payload)});
   }
+}
+
+// Of a command with buffers the data lies where the image writes, and the answer goes where it reads.
+void DisplaySessions::answer(u32 interface, const Packet& packet) {
+  Packet command = packet;
+  command.payload = packet.payload.subspan(sizeof(u32));
+  const bool has_buffers = packet.category == PacketCategory::command_with_buffers;
+  const auto places = has_buffers ? Reader(command.payload).read<OutOfLinePlaces>() : OutOfLinePlaces{};
+  if (places.output_size) command.payload = session.memory.at(places.output, places.output_size).bytes;
+  DisplayAnswer answer =
+      on_command ? on_command(interface, command) : DisplayAnswer{IoStatus::unsupported, {}};
+  Packet response{.category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence};
+  if (places.input_size) {
+    std::ranges::copy(answer.data, session.memory.at(places.input, places.input_size).bytes.begin());
+    response.response_size = static_cast<u32>(answer.data.size());
+    answer.data.clear();
+  }
+  const auto status = bytes_of(answer.status);
+  answer.data.insert(answer.data.begin(), status.begin(), status.end());
+  response.payload = answer.data;
+  send(interface, response);
 }
 
 const DisplaySession* DisplaySessions::find(std::string_view name) const {

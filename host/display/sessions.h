@@ -79,6 +79,7 @@ class DisplaySessions {
  private:
   void receive(const RingRecord& record);
   void receive(u32 interface, const Packet& packet);
+  void answer(u32 interface, const Packet& packet);
   const DisplaySession* find(std::string_view name) const;
 
   std::map<u32, DisplaySession> sessions_;

@@ -68,6 +68,7 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
     interfaces = interfaces_;  // each may go when it hears of the change
   }
   for (const auto& interface : interfaces) interface->handleEndpointEvent(event);
+  if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
   if (event == SessionEvent::set_up) registerService();
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
   if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
@@ -114,7 +115,7 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   const bool is_hub = packets.version() == static_cast<u8>(PacketVersion::hub);
   if (is_hub != (version_ == PacketVersion::hub)) ZLKPanic("unsupported subpacket version");
   while (const auto packet = packets.next()) {
-    take_packet(*interface, *packet);
+    take_packet(*interface, *packet, PacketVersion{packets.version()});
     if (version_ == PacketVersion::hub) return;  // which sends one with each message
   }
   if (packets.left())
@@ -137,23 +138,25 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
   ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
 }
 
-void ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet) {
+void ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet,
+                                      PacketVersion version) {
   switch (packet.category) {
     case PacketCategory::report: return interface.handleReport(packet);
     case PacketCategory::response: return interface.handleResponse(packet);
     case PacketCategory::command:
-    case PacketCategory::command_with_buffers: return take_command(interface, packet);
+    case PacketCategory::command_with_buffers: return take_command(interface, packet, version);
   }
   zlk_log(kLogErrors, "%s: un-supported category", "handleSubPacketV3");
 }
 
-void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet) {
+void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet,
+                                       PacketVersion version) {
   constexpr std::size_t kCommandHeader = sizeof(u32);
   if (packet.payload.size() < kCommandHeader) return interface.handleCommand({interface, packet}, {}, false);
   Bytes payload = packet.payload.subspan(kCommandHeader);
   if (packet.category == PacketCategory::command)
     return interface.handleCommand({interface, packet}, payload, true);
-  const auto buffers = OutOfLineBuffers::map(payload);
+  const auto buffers = OutOfLineBuffers::map(payload, version, lent_memory());
   if (buffers && buffers->has_input()) payload = buffers->input();
   interface.handleCommand({interface, packet, buffers}, payload, static_cast<bool>(buffers));
 }

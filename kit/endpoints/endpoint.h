@@ -57,6 +57,8 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   bool handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
                               void* context) override;
 
+  virtual LentMemory* lent_memory() { return nullptr; }  // null: the other side provides all memory
+
   // For the sessions. An answer is never refused for want of room.
   IoStatus sendPacket(u32 interface, Packet packet, std::initializer_list<Bytes> payload);
 
@@ -72,8 +74,8 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   void handleMessage(const RingRecord& record) override;
   void endpointStateChanged(SessionEvent event) override;
   void take_offer(u32 interface, const Packet& packet);
-  void take_packet(ZLKEndpointInterface& interface, const Packet& packet);
-  void take_command(ZLKEndpointInterface& interface, const Packet& packet);
+  void take_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
+  void take_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   Ref<ZLKEndpointInterface> find(u32 interface) const;
 
   const PacketVersion version_;
@@ -96,6 +98,19 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
 
  private:
   Ref<ZLKDictionary> read_offer(const Packet& report) const override;
+};
+
+// To somebody who uses memory of the image's.
+class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryEndpoint {
+  KIT_CLASS(ZLKMailboxLocalSharedMemoryEndpoint, ZLKMailboxRemoteSharedMemoryEndpoint);
+
+ public:
+  using ZLKMailboxRemoteSharedMemoryEndpoint::ZLKMailboxRemoteSharedMemoryEndpoint;
+  LentMemory* lent_memory() override { return &lent_; }
+
+ private:
+  Ref<SharedBuffer> memory_for_rings(u64 size) override { return SharedBuffer::allocate(size); }
+  LentMemory lent_;
 };
 
 // To the always-on processor, in memory that the loader has set apart for the two. It writes its packets in another way.

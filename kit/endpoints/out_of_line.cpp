@@ -1,50 +1,77 @@
 #include "kit/endpoints/out_of_line.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
-#include "common/reader.h"
 #include "kernel/assert.h"
 
 bool OutOfLineBuffers::Mapping::open(u64 address, u32 size) {
   constexpr u64 kPage = 4096;
-  if (!size) return true;
   void* memory;
   if (!address || address % kPage ||
       KSQ_mc_register_remote(address, (size + kPage - 1) / kPage * kPage, &memory, &cookie, 0) != KSQ_ST_OK)
     return cookie = nullptr, false;
   KSQ_require(KSQ_mc_assume(cookie));
-  bytes = static_cast<std::byte*>(memory);
+  bytes = {static_cast<std::byte*>(memory), size};
   return true;
 }
 
 void OutOfLineBuffers::Mapping::close() {
+  if (lent) lent->give();
+  lent = nullptr;
   if (!cookie) return;
   KSQ_require(KSQ_mc_release(cookie, true));
   KSQ_require(KSQ_mc_destroy(std::exchange(cookie, nullptr)));
 }
 
-OutOfLineBuffers::~OutOfLineBuffers() {
+void OutOfLineBuffers::close() {
   input_.close();
   output_.close();
 }
 
-Ref<OutOfLineBuffers> OutOfLineBuffers::map(std::span<const std::byte>& payload) {
-  Reader reader(payload);
+Ref<OutOfLineBuffers> OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version,
+                                            LentMemory* lent) {
+  const std::size_t size = version == PacketVersion::display ? sizeof(OutOfLinePlaces) : kOldOutOfLinePlaces;
+  if (payload.size() < size) return nullptr;
   auto buffers = make<OutOfLineBuffers>();
-  const auto places = buffers->places_ = reader.read<OutOfLinePlaces>();
-  if (reader.failed() || places.input_is_cookie) return nullptr;
-  payload = payload.subspan(sizeof(OutOfLinePlaces));
-  const bool is_usable = buffers->input_.open(places.input, places.input_size) &&
-                         buffers->output_.open(places.output, places.output_size);
-  return is_usable ? buffers : nullptr;
+  buffers->lender_ = lent;
+  std::memcpy(&buffers->places_, payload.data(), size);
+  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));  // in all versions
+  return buffers->open_input() && buffers->open_output() ? buffers : nullptr;
+}
+
+bool OutOfLineBuffers::open_input() {
+  if (!places_.input_size) return true;
+  if (!places_.input_is_cookie) return input_.open(places_.input, places_.input_size);
+  input_.lent = lender_ ? lender_->find(places_.input) : nullptr;
+  if (!input_.lent || input_.lent->bytes.size() < places_.input_size) return false;
+  input_.lent->take();
+  input_.bytes = input_.lent->bytes;
+  return true;
+}
+
+bool OutOfLineBuffers::open_output() {
+  if (!places_.output_size) return true;
+  if (places_.output) return output_.open(places_.output, places_.output_size);
+  output_.lent = lender_ ? SharedBuffer::allocate(places_.output_size) : nullptr;
+  if (!output_.lent) return false;
+  output_.bytes = output_.lent->bytes;
+  return true;
 }
 
 // Data that is too long is left out, but its sender learns that there would be more than it has room for.
-OutOfLinePlaces OutOfLineBuffers::write_output(std::span<const std::byte> data) {
-  OutOfLinePlaces written{.output = places_.output};
-  written.output_size = static_cast<u32>(std::min<u64>(data.size(), places_.output_size));
-  if (data.size() <= places_.output_size) std::ranges::copy(data, output_.bytes);
-  output_.close();
-  return written;
+OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool is_ok) {
+  OutOfLineAnswer told;
+  if (!is_ok) return close(), told;
+  told.places.output = places_.output;
+  told.places.output_size = static_cast<u32>(std::min<u64>(answer.size(), places_.output_size));
+  if (answer.size() <= output_.bytes.size()) std::ranges::copy(answer, output_.bytes.begin());
+  if (output_.lent) {
+    told.places.output = output_.lent->address();
+    lender_->lend(output_.lent);  // until the sender gives it back
+    told.cookie = reinterpret_cast<u64>(output_.lent->cookie);
+  }
+  close();
+  return told;
 }

@@ -5,8 +5,8 @@
 enum PacketType : u16 {
   kPacketOpened = 18,  // a session that this side has published: by a client with that number
   kPacketClosed = 19,
-  kPacketLendMemory = 26,
-  kPacketReturnMemory = 27,
+  kPacketLendMemory = 26,    // so many bytes of the image's; answered by their address and a cookie
+  kPacketReturnMemory = 27,  // with both
   kPacketPublished = 0x30,   // a session: its name, and perhaps its properties
   kPacketTerminated = 0x32,  // it is gone
 };
@@ -20,3 +20,13 @@ struct [[gnu::packed]] OutOfLinePlaces {
   u8 input_is_cookie = 0;  // of memory that the image has lent
 };
 static_assert(sizeof(OutOfLinePlaces) == 26);
+constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two members
+
+struct [[gnu::packed]] OutOfLineAnswer {
+  OutOfLinePlaces places;
+  u64 cookie = 0;  // of an output that the image has provided; left out otherwise
+};
+
+struct MemoryLoan {
+  u64 address, cookie;
+};

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "common/reader.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/endpoints/out_of_line.h"
 #include "kit/endpoints/packet_types.h"
@@ -155,17 +156,37 @@ IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes
   return status;
 }
 
-IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 response_size) {
+IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 response_size, u32 options) {
   constexpr u32 kCommandHeader = 0;
   const bool is_ending = state() & kInactive;
+  if (options && !endpoint_->lent_memory()) return IoStatus::unsupported;
+  OutOfLinePlaces places;
+  Ref<SharedBuffer> data, response;
+  if (options & kDataOutOfLine) {
+    data = SharedBuffer::allocate(payload.size());
+    if (!data) return IoStatus::no_memory;
+    std::ranges::copy(payload, data->bytes.begin());
+    data->give();
+    places.output = data->address();
+    places.output_size = static_cast<u32>(payload.size());
+    payload = {};
+  }
+  if (options & kResponseOutOfLine) {
+    response = SharedBuffer::allocate(response_size);
+    if (!response) return IoStatus::no_memory;
+    response->give();
+    places.input = response->address();
+    places.input_size = response_size;
+  }
   const LockGuard lock(lock_);
   if (is_ending || phase_ >= disconnecting) return ++statistics_.failed_commands, IoStatus::offline;
-  const Packet packet{.category = PacketCategory::command,
+  const Packet packet{.category = options ? PacketCategory::command_with_buffers : PacketCategory::command,
                       .type = type,
                       .sequence = ++sequence_,
                       .response_size = response_size};
-  pending_.push_back({packet.sequence, id});
-  const IoStatus status = endpoint_->sendPacket(id_, packet, {bytes_of(kCommandHeader), payload});
+  pending_.push_back({packet.sequence, id, data, response});
+  const Bytes buffers = options ? bytes_of(places) : Bytes();
+  const IoStatus status = endpoint_->sendPacket(id_, packet, {bytes_of(kCommandHeader), buffers, payload});
   if (status != IoStatus::ok) pending_.pop_back();
   ++(status == IoStatus::ok ? statistics_.commands_out : statistics_.failed_commands);
   return status;
@@ -174,23 +195,33 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
 void ZLKEndpointInterface::handleResponse(const Packet& packet) {
   IoStatus status;
   if (packet.payload.size() < sizeof status) return;
-  u64 id;
+  Pending answered;
   {
     const LockGuard lock(lock_);
     const auto found = std::ranges::find(pending_, packet.sequence, &Pending::sequence);
     if (found == pending_.end())
       return zlk_log(kLogErrors, "%s: dropping response for command seq:%x", "handleResponseSubPacket",
                      packet.sequence);
-    id = found->id;
+    answered = std::move(*found);
     pending_.erase(found);
     ++statistics_.responses_in;
   }
   std::memcpy(&status, packet.payload.data(), sizeof status);
-  if (const auto client = this->client())
-    client->handleResponse(*this, id, status, packet.payload.subspan(sizeof status));
+  Bytes data = packet.payload.subspan(sizeof status);
+  if (answered.response) {
+    answered.response->take();
+    data = answered.response->bytes.first(
+        std::min<std::size_t>(packet.response_size, answered.response->bytes.size()));
+  }
+  if (const auto client = this->client()) client->handleResponse(*this, answered.id, status, data);
 }
 
 void ZLKEndpointInterface::handleReport(const Packet& packet) {
+  if (packet.type == kPacketReturnMemory) {
+    if (LentMemory* const lent = endpoint_->lent_memory())
+      lent->take_back(Reader(packet.payload).read<MemoryLoan>().cookie);
+    return;
+  }
   const auto client = this->client();
   if (!client) return zlk_log(kLogErrors, "Endpoint client not evailable");
   {
@@ -211,10 +242,20 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   }
   const auto client = this->client();
   if (!is_valid) return command.reply(IoStatus::bad_argument);
-  // There is no memory to lend.
-  if (command.type == kPacketLendMemory) return command.reply(IoStatus::no_resources);
+  if (command.type == kPacketLendMemory) return lend_memory(command, payload);
   if (!client) return command.reply(IoStatus::offline);
   client->handleCommand(*this, command, payload);
+}
+
+void ZLKEndpointInterface::lend_memory(const ZLKCommand& command, Bytes payload) {
+  LentMemory* const lent = endpoint_->lent_memory();
+  if (!lent) return command.reply(IoStatus::no_resources);
+  const auto buffer = SharedBuffer::allocate(Reader(payload).read<u32>());
+  if (!buffer) return command.reply(IoStatus::no_memory);
+  buffer->give();
+  lent->lend(buffer);
+  const MemoryLoan loan{buffer->address(), reinterpret_cast<u64>(buffer->cookie)};
+  command.reply(IoStatus::ok, bytes_of(loan));
 }
 
 void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
@@ -253,9 +294,13 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
       buffers_(std::move(buffers)),
       sequence_(packet.sequence) {}
 
+// The sender has its memory back before it gets the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
-  if (!buffers_ || !buffers_->has_output()) return session_->send_response(packet, {bytes_of(status), data});
-  const OutOfLinePlaces written = status == IoStatus::ok ? buffers_->write_output(data) : OutOfLinePlaces{};
-  session_->send_response(packet, {bytes_of(status), bytes_of(written)});
+  if (!buffers_) return session_->send_response(packet, {bytes_of(status), data});
+  const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
+  if (!buffers_->has_output()) return session_->send_response(packet, {bytes_of(status), data});
+  const Bytes told = bytes_of(answer);
+  session_->send_response(packet,
+                          {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});
 }

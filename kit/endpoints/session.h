@@ -74,7 +74,9 @@ class ZLKEndpointInterface : public ZLKService {
 
   // From any thread. IoStatus::overrun: there is no room now, and has_room follows.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
-  IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0);
+  // Long ones go through memory, on endpoints that the image provides with it.
+  enum CommandOption : u32 { kDataOutOfLine = 1, kResponseOutOfLine = 2 };
+  IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0, u32 options = 0);
 
   u32 id() const { return id_; }
 
@@ -89,6 +91,7 @@ class ZLKEndpointInterface : public ZLKService {
   struct Pending {
     u16 sequence;
     u64 id;
+    Ref<SharedBuffer> data, response;  // out of line
   };
   struct Statistics {
     u32 commands_in = 0, responses_out = 0, commands_out = 0, responses_in = 0, reports_in = 0,
@@ -96,6 +99,7 @@ class ZLKEndpointInterface : public ZLKService {
     u32 failed_reports = 0, failed_commands = 0;
   };
 
+  void lend_memory(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
   void withdraw();
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);

@@ -48,6 +48,11 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   LinkEndpoint::read_ring();
 }
 
+// That is the other side's own loss: it can connect again.
+void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
+  zlk_log(kLogErrors, "broken ring %s:%u", source, line);
+}
+
 // What the endpoint's users hear of is for "q", and so is what comes after it.
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
   if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
@@ -113,6 +118,12 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
     keeps_answers_ = asked_for_room_ = false;
   }
   LinkEndpoint::drop_memory();
+  own_ = nullptr;
+}
+
+LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
+  own_ = client_.memory_for_rings(size);
+  return own_ ? LinkMemory{own_->address(), own_->bytes} : LinkMemory{};
 }
 
 IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, u32 interface) {

@@ -15,8 +15,9 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
  public:
   class Client {
    public:
-    virtual void handleMessage(const RingRecord& record) = 0;   // on the workloop
-    virtual void endpointStateChanged(SessionEvent event) = 0;  // on "q"
+    virtual void handleMessage(const RingRecord& record) = 0;            // on the workloop
+    virtual void endpointStateChanged(SessionEvent event) = 0;           // on "q"
+    virtual Ref<SharedBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side has it
 
    protected:
     ~Client() = default;
@@ -39,12 +40,14 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void deliver(const RingRecord& record) override { client_.handleMessage(record); }
   bool wants_records() const override { return !__atomic_load_n(&keeps_answers_, __ATOMIC_ACQUIRE); }
   void read_ring() override;
+  void ring_is_broken(const char* source, u32 line) override;
   void follow(LinkWord word) override;
   void take(LinkWord word);
   bool concerns_clients(LinkWord word) const;
   void changed(LinkActivity activity) override;
   void say(LinkWord word) override;
   void drop_memory() override;
+  LinkMemory own_memory(u64 size) override;
 
   void has_room() override;
   void ask_for_room(std::size_t length);
@@ -54,6 +57,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Client& client_;
   Ref<ZLKWorkloop> workloop_;
   Ref<ZLKTimerEventSource> next_try_;
+  Ref<SharedBuffer> own_;
   u32 tasks_ = 0;  // words that "q" has not yet followed
   bool was_connected_ = false;
   bool rings_later_ = false;  // the endpoint was stopped

@@ -142,6 +142,22 @@ TEST_F(SilentHost, GetsEveryAnswerOnceWhenItReads) {
   for (u16 i = 0; i < sent; ++i) ASSERT_EQ(answered[i], i + 1);
 }
 
+TEST(Sessions, WaitForAHostThatDoesNotLookAtItsMailbox) {
+  Display display;
+  const u32 system = display.system["system"].interface;
+  std::vector<u16> answered;
+  display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
+  display.session.mailbox.set_reading(false);
+  constexpr u32 kNothing = 0;
+  for (int i = 0; i < 100; ++i) {
+    display.system.send(system,
+                        {.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)});
+    display.session.run_for(50 * soc::kMicrosecond);
+  }
+  display.session.mailbox.set_reading(true);
+  EXPECT_TRUE(display.session.run_until([&] { return answered.size() == 100; })) << answered.size();
+}
+
 TEST_F(SilentHost, MayDieAndComeBack) {
   display.system.on_answer = nullptr;
   display.system.link.set_reading(true);

@@ -1,0 +1,68 @@
+// needs: kernel/devices/dev_pmgr.cpp
+#include "display/power/power_domains.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/dev_pmgr.h"
+#include "kernel/host/syslog.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "soc/power_manager.h"
+
+KSQ_status _ksq_vsyslog(u32, const char*, u32, const char*, std::va_list) { return KSQ_ST_OK; }
+
+namespace {
+constexpr u64 kWindow = 0x1000'0000, kStates = 0x100, kAuxiliary = 0x200;
+constexpr PowerDevice device(u32 id) {
+  return {.id = id, .power_state = kStates + id * 8 % 0x100, .auxiliary = kAuxiliary + id * 8 % 0x100};
+}
+constexpr PowerDevice kDevices[] = {device(77), device(78), device(79), device(80), device(81), {}};
+}  // namespace
+PowerManager KSQ_dev_pmgr({kWindow, 0x1000}, kDevices);
+
+namespace {
+class PowerDomains : public testing::Test {
+ protected:
+  PowerDomains() { EXPECT_EQ(_ksq_dev_control(&KSQ_dev_pmgr, KSQ_DEV_INIT), KSQ_ST_OK); }
+
+  // Those that are on.
+  static std::vector<u32> on() {
+    std::vector<u32> found;
+    for (const u32 id : {77, 78, 79, 80, 81})
+      if (KSQPMGR_get_powerstate(id) == kPowerOn) found.push_back(id);
+    return found;
+  }
+
+  soc::PowerManager model{{{kStates, kStates + 0xFF}}, {}};
+  NativeWindow window{kWindow, 0x1000, model};
+};
+
+TEST_F(PowerDomains, KeepOnWhatStandsAboveThem) {
+  using Ids = std::vector<u32>;
+  EXPECT_EQ(on(), Ids{});
+  KSQPMGR_enable_device(123);  // without registers of its own
+  KSQPMGR_enable_device(123);
+  EXPECT_EQ(on(), (Ids{77, 79, 80, 81}));
+  EXPECT_EQ(KSQPMGR_get_powerstate(123), kPowerOn);
+  KSQPMGR_enable_device(124);
+  EXPECT_EQ(on(), (Ids{77, 78, 79, 80, 81}));
+  EXPECT_EQ(_ksq_pmgr_find_node(77)->users, 2);
+  KSQPMGR_disable_device(123);
+  EXPECT_EQ(on(), (Ids{77, 78}));
+  KSQPMGR_disable_device(124);
+  KSQPMGR_disable_device(124);
+  EXPECT_EQ(on(), Ids{});
+  EXPECT_THROW(KSQPMGR_enable_device(5), Stopped);
+}
+
+TEST_F(PowerDomains, ReleaseTheirAuxiliaryPowerOnceTheyAreOn) {
+  const PowerDevice panel = device(79);
+  KSQPMGR_enable_device(79);
+  EXPECT_EQ(model.get(panel.auxiliary) >> 28 & 3, 0u);
+  EXPECT_EQ(model.get(panel.power_state) >> 28 & 1, 1u);
+  KSQPMGR_disable_device(79);
+  EXPECT_EQ(model.get(panel.auxiliary) >> 28 & 3, 3u);
+  EXPECT_EQ(model.get(panel.power_state) >> 28 & 1, 0u);
+}
+}  // namespace

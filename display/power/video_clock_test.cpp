@@ -1,0 +1,49 @@
+#include "display/power/video_clock.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(VideoClock, IsMadeOutOf24MHzWithinTwoMillionths) {
+  for (const u32 frequency :
+       {11'875'000u, 25'175'000u, 74'250'000u, 74'175'824u, 148'500'000u, 533'250'000u}) {
+    const PllSetting pll = find_pll(frequency);
+    ASSERT_NE(pll.frequency, 0u) << frequency;
+    const double oscillator =
+        24e6 * (pll.multiplier + double(pll.fraction.numerator) / pll.fraction.denominator);
+    const double clock = oscillator / (pll.post_divider + 1) / pll.pre_factor;
+    EXPECT_NEAR(clock / frequency, 1, 2e-6) << frequency;
+    EXPECT_GE(oscillator, 1.19e9) << frequency;
+  }
+  EXPECT_EQ(find_pll(0).frequency, 0u);
+  EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of reach
+}
+
+TEST(VideoClock, IsChosenFromThePipesEntries) {
+  constexpr PllSetting kPreset{.frequency = 74'250'000, .multiplier = 99, .pre_factor = 1};
+  constexpr VideoClockEntry kEntries[] = {
+      {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},
+      {.pipe = 1, .frequency = 24'000'000, .source = 5, .flags = VideoClockEntry::kExactOnly},
+      {.pipe = 2, .frequency = 24'000'000, .source = 3, .flags = VideoClockEntry::kPllMayBeComputed}};
+  const VideoClocks clocks{kEntries, {&kPreset, 1}};
+  const struct {
+    u16 pipe;
+    u32 wanted;
+    IoStatus status;
+    u32 frequency;
+  } cases[] = {
+      {0, 24'000'000, IoStatus::ok, 24'000'000},
+      {0, 25'000'000, IoStatus::ok, 24'000'000},  // the only one that there is
+      {1, 25'000'000, IoStatus::error, 0},
+      {2, 74'250'000, IoStatus::ok, 74'250'000},
+      {2, 1'000'000, IoStatus::error, 0},
+      {3, 24'000'000, IoStatus::error, 0},
+  };
+  for (const auto& [pipe, wanted, status, frequency] : cases) {
+    VideoClockEntry chosen{};
+    EXPECT_EQ(choose_video_clock(clocks, pipe, wanted, &chosen), status) << pipe << ' ' << wanted;
+    if (status == IoStatus::ok) EXPECT_EQ(chosen.frequency, frequency) << pipe << ' ' << wanted;
+  }
+  VideoClockEntry chosen{};
+  EXPECT_EQ(choose_video_clock({}, 0, 24'000'000, &chosen), IoStatus::error);
+}
+}  // namespace

@@ -1,0 +1,54 @@
+// image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
+// The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what the
+// host answers to the same one.
+#include "kit/endpoints/client.h"
+#include "kit/endpoints/endpoint.h"
+#include "kit/services/driver.h"
+
+constexpr u32 kLender = 43;
+constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
+    {KSQ_EP_MANAGEMENT, 8, 1, "management-ep"},
+    {KSQ_EP_CRASHLOG, 8, 1, "crashlog-ep"},
+    {KSQ_EP_SYSLOG, 129, 1, "syslog-ep"},
+    {KSQ_EP_REPORT, 8, 1, "report-ep"},
+    {32, 8, 1, "system-ep"},
+    {kLender, 8, 1, "lender-ep"},
+    {},
+};
+
+namespace {
+class Lender : public ZLKEndpointInterfaceClientBase {
+ public:
+  constexpr Lender() = default;
+
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
+    constexpr u16 kForward = 400;
+    if (command.type != kForward)
+      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    waiting_ = new ZLKCommand(command);
+    constexpr u32 kLong = ZLKEndpointInterface::kDataOutOfLine | ZLKEndpointInterface::kResponseOutOfLine;
+    const IoStatus status = session.sendCommand(7, command.type, payload, 1000, kLong);
+    if (status != IoStatus::ok) answer(status, {});
+  }
+  void handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) override {
+    if (id == 7) answer(status, data);
+  }
+
+ private:
+  void answer(IoStatus status, Bytes data) {
+    waiting_->reply(status, data);
+    delete std::exchange(waiting_, nullptr);
+  }
+  ZLKCommand* waiting_ = nullptr;
+};
+
+constinit ZLKMailboxLocalSharedMemoryEndpoint endpoint(kLender);
+constinit Lender lender;
+constexpr Property kProperties[] = {{"endpoint", 100}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord lender_drivers[] = {
+    static_service(endpoint, Node{100}, "lender-ep", Node::host_route),
+    static_service(lender, Node{101}, "lender-zorc", Node::system, kProperties),
+};

@@ -1,0 +1,66 @@
+// Long commands in both directions, through memory of the image's.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/display/machine.h"
+#include "kit/endpoints/packet_types.h"
+
+namespace {
+class Lender : public testing::Test {
+ protected:
+  Lender() {
+    display.session.boot();
+    display.system.connect();
+    sessions.connect();
+    sessions["system"];
+  }
+  u64 objects() {
+    u64 count = 0;
+    for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
+      count += record["count"].number;
+    return count;
+  }
+
+  host::DisplayMachine display{"tests/display/lender"};
+  host::DisplaySessions& sessions = display.sessions(43);
+};
+
+TEST_F(Lender, GetsItsMemoryBack) {
+  const host::DisplaySession& session = sessions["system"];
+  const auto use_memory = [&] {
+    const u32 size = 5000;
+    const auto loan = Reader(session.command(kPacketLendMemory, bytes_of(size)).data).read<MemoryLoan>();
+    const auto name = host::display_bytes("name");
+    std::ranges::copy(name, display.session.memory.at(loan.address, size).bytes.begin());
+    const OutOfLinePlaces places{
+        .input = loan.cookie, .output_size = 300, .input_size = 4, .input_is_cookie = 1};
+    std::vector<std::byte> payload(sizeof(u32));
+    const auto where = bytes_of(places);
+    payload.insert(payload.end(), where.begin(), where.end());
+    const auto answer = sessions.await(sessions.send(
+        session.interface,
+        {.category = PacketCategory::command_with_buffers, .type = kGetProperty, .payload = payload}));
+    EXPECT_EQ(answer.status, IoStatus::ok);
+    const auto told = Reader(answer.data).read<OutOfLineAnswer>();
+    const auto value = display.session.memory.at(told.places.output, told.places.output_size).bytes;
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(value.data())), "system");
+    for (const MemoryLoan& back : {loan, MemoryLoan{told.places.output, told.cookie}, MemoryLoan{1, 2}})
+      session.report(kPacketReturnMemory, bytes_of(back));
+  };
+  use_memory();
+  const u64 before = objects();
+  for (int i = 0; i < 5; ++i) use_memory();
+  EXPECT_EQ(objects(), before);
+}
+
+TEST_F(Lender, SendsLongCommands) {
+  sessions.on_command = [](u32, const Packet& packet) {
+    return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
+  };
+  const u64 before = objects();
+  const auto answer = sessions["system"].command(400, host::display_bytes("12345"));
+  EXPECT_EQ(answer.status, IoStatus::ok);
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(answer.data.data()), answer.data.size()), "54321");
+  EXPECT_EQ(objects(), before);
+}
+}  // namespace
