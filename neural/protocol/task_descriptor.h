@@ -6,13 +6,19 @@
 #include "common/fields.h"
 
 // What the engine tells of tasks.
-struct TaskEvent {
+union EngineEvent {
   enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
   static constexpr u32 mask(std::initializer_list<Type> types) {  // in headers
     u32 bits = 0;
     for (const Type type : types) bits |= 1u << type;
     return bits;
   }
+
+  u32 word = 0;
+  Field32<0, 15> task;
+  Field32<16, 23> network;
+  Field32<24, 27> type;
+  Field32<28, 31> previous_queue;  // of a switch
 };
 
 // The descriptors of an operation are a chain.

@@ -20,7 +20,14 @@ constexpr u32 kEnabled = 1 << 13, kAborts = 1 << 4;
 constexpr u32 kHasEvents = 2, kHasDebugEvents = 4;
 constexpr Time kTakeOver = 100, kAbortTime = 2 * kMicrosecond;
 
-u32 event_word(u32 type, u32 network, u32 task) { return type << 24 | network << 16 | (task & 0xFFFF); }
+u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
+  EngineEvent event;
+  event.type = type;
+  event.network = network;
+  event.task = task;
+  event.previous_queue = previous_queue;
+  return event.word;
+}
 }  // namespace
 
 NeuralEngine::NeuralEngine(Surroundings& chip) : chip_(chip) { set(kControl, kEnabled); }
@@ -211,7 +218,7 @@ void NeuralEngine::tell(Event type, u32 network, u32 task) {
 
 void NeuralEngine::tell_debug(u32 type, u32 network, u32 task, u32 previous_queue) {
   debug_events_.push_back(
-      {event_word(type, network, task) | previous_queue << 28, NeuralTimer::ticks_at(chip_.now())});
+      {event_word(type, network, task, previous_queue), NeuralTimer::ticks_at(chip_.now())});
   set_status(status_ | kHasDebugEvents);
 }
 

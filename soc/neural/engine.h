@@ -30,8 +30,8 @@ struct EngineRun {
 class NeuralEngine : public Storage {
  public:
   static constexpr Time kDescriptorTime = 10 * kMicrosecond;
-  using Event = TaskEvent::Type;
-  using enum TaskEvent::Type;
+  using Event = EngineEvent::Type;
+  using enum EngineEvent::Type;
 
   explicit NeuralEngine(Surroundings& chip);
 

@@ -3,14 +3,6 @@
 #include "neural/engine/hardware/task_manager.h"
 #include "neural/protocol/task_descriptor.h"
 
-union EngineEvent {
-  using enum TaskEvent::Type;
-  u32 word = 0;
-  Field32<0, 15> task;
-  Field32<16, 23> network;
-  Field32<24, 27> type;
-  Field32<28, 31> previous_queue;  // of a switch
-};
 struct EngineDebugEvent {
   EngineEvent event;
   u64 time;

@@ -10,13 +10,13 @@
 
 namespace {
 // Of the log events.
-constexpr u32 kCommit = TaskEvent::mask({TaskEvent::kCommitted}),
-              kFinish = TaskEvent::mask({TaskEvent::kFinished}),
-              kAddressError = TaskEvent::mask({TaskEvent::kAddressError});
+constexpr u32 kCommit = EngineEvent::mask({EngineEvent::kCommitted}),
+              kFinish = EngineEvent::mask({EngineEvent::kFinished}),
+              kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
 constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
 // Of the debug events: those that show a network's way through the engine, and three that it raises itself.
 constexpr u32 kStartFinishSwitch =
-                  TaskEvent::mask({TaskEvent::kStarted, TaskEvent::kFinished, TaskEvent::kSwitched}),
+                  EngineEvent::mask({EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kSwitched}),
               kOwn = 0x1C00;
 
 // Registers keep what earlier tasks have set.

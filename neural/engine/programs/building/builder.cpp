@@ -177,7 +177,7 @@ void Builder::write_header(DescriptorText descriptor, u32 task) {
   header.identity.follows = task > 0;
   header.identity.is_last = 0;
   if (task + 1 == parts_.count)
-    header.events.log_events = TaskEvent::mask({TaskEvent::kFinished});
+    header.events.log_events = EngineEvent::mask({EngineEvent::kFinished});
   else
     header.events.word = 0;
   if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegister))
