@@ -52,9 +52,14 @@ constexpr Command CQTXController::kCommands[] = {
 };
 
 const Command* CQTXController::find_command(u32 id) {
-  static_assert(std::ranges::is_sorted(kCommands, {}, &Command::id));
-  const auto* const found = std::ranges::lower_bound(kCommands, id, {}, &Command::id);
-  return found != std::end(kCommands) && found->id == id ? found : nullptr;
+  static constexpr u32 kIds = std::ranges::max(kCommands, {}, &Command::id).id + 1;
+  static constexpr auto kPlaces = [] {  // behind 0, for those that there are
+    std::array<u8, kIds> places{};
+    for (const Command& command : kCommands) places[command.id] = static_cast<u8>(&command - kCommands + 1);
+    return places;
+  }();
+  const u32 place = id < kIds ? kPlaces[id] : 0;
+  return place ? &kCommands[place - 1] : nullptr;
 }
 
 const char* CQTXController::CmdStringGet(u32 id) const {
