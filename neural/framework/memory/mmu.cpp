@@ -46,8 +46,9 @@ template <typename Change>
 bool for_single_users(const Pages& pages, Change change) {
   const auto users = pages.users;
   bool is_all_done = true;
-  for (auto first = users.begin(); has_wiring && (first = std::find(first, users.end(), 1)) != users.end();) {
-    const auto end = std::find_if(first, users.end(), [](u16 now) { return now != 1; });
+  for (auto first = users.begin();
+       has_wiring && (first = std::ranges::find(first, users.end(), 1)) != users.end();) {
+    const auto end = std::ranges::find_if(first, users.end(), [](u16 now) { return now != 1; });
     const auto* const address =
         reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
     const u64 size = static_cast<u64>(end - first) * kPageSize;
