@@ -17,4 +17,8 @@ extern Patch<u64> hub_patch_random_nonce;
 extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;
 extern Patch<u32> hub_patch_audio_debug;  // bit 31 zombie mode, 3 and 4 haptic debugging off and on
+extern Patch<u32> hub_patch_converter;    // the analog-to-digital converter is used, and these inputs of it
+extern Patch<u32> hub_patch_battery_channel;
+extern Patch<u32> hub_patch_display_channel;
+extern Patch<u32> hub_patch_battery_log;  // each sample of the battery's current becomes a line
 }

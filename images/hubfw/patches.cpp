@@ -12,3 +12,7 @@ PATCH_RECORD Patch<u64> hub_patch_random_nonce{.tag = 'NONC'};
 PATCH_RECORD Patch<u32> hub_patch_has_baseband{.tag = 'bbOn'};
 PATCH_RECORD Patch<u32> hub_patch_radio_disabled{.tag = 'disR'};
 PATCH_RECORD Patch<u32> hub_patch_audio_debug{.tag = 'adbg'};
+PATCH_RECORD Patch<u32> hub_patch_converter{.tag = 'coex', .value = 1};
+PATCH_RECORD Patch<u32> hub_patch_battery_channel{.tag = 'adcB', .value = 1};
+PATCH_RECORD Patch<u32> hub_patch_display_channel{.tag = 'adcD', .value = 1};
+PATCH_RECORD Patch<u32> hub_patch_battery_log{.tag = 'adcL'};

@@ -27,6 +27,7 @@ constexpr struct {
 
     {"no-barometer", [](auto& options) { options.environment.pressure = Pressure::none; }},
     {"bap482", [](auto& options) { options.environment.pressure = Pressure::bap482; }},
+    {"no-adc", [](auto& options) { options.environment.has_converter = false; }},
     {"no-light-sensor", [](auto& options) { options.environment.has_light_sensor = false; }},
     {"early-bap482", [](auto& options) { options.environment.pressure = Pressure::early_bap482; }},
 

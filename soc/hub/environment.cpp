@@ -10,11 +10,13 @@ Environment::Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std
       bap482(chip, wrist),
       early_bap482(chip, wrist),
       light(chip),
+      converter(chip),
       package_temperature(chip),
       radio_temperature(chip),
       pins_(pins) {
   buses[1].connect(0x4A, package_temperature);
   buses[1].connect(0x48, radio_temperature);
+  if (options.has_converter) mount(converter, buses[1], 0x49, 78);
   if (options.has_light_sensor) mount(light, buses[0], 0x29, 39);
   if (options.compass != Options::Compass::none) mount(compass, buses[0], 0x0E, 34);
   switch (options.pressure) {

@@ -4,6 +4,7 @@
 #include "soc/hub/ct836.h"
 #include "soc/hub/early_bap482.h"
 #include "soc/hub/magnetometer.h"
+#include "soc/hub/sn1902036.h"
 #include "soc/hub/tmp117.h"
 #include "soc/pins.h"
 
@@ -17,7 +18,7 @@ class Environment {
 
     Compass compass = Compass::hscdtd602a;
     Pressure pressure = Pressure::bap482;
-    bool has_light_sensor = true;
+    bool has_light_sensor = true, has_converter = true;
   };
 
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
@@ -27,6 +28,7 @@ class Environment {
   Bap482 bap482;
   EarlyBap482 early_bap482;
   Ct836 light;
+  Sn1902036 converter;
   Tmp117 package_temperature, radio_temperature;
 
  private:

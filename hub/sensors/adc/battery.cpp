@@ -1,0 +1,78 @@
+// "batt-adc": the current of the battery, for the compass, which it disturbs, and for the host.
+#include "hub/framework/devices.h"
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/patches.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+class BattADC final : public HMXService {
+ public:
+  void systemReady(RunLoop&) override {
+    const auto find = [](const char* name) {
+      ServiceRecord* const found = HMX_service_find_by_name(name);
+      if (!found) HMX_log(kLogError, "Could not find %s service", name);
+      return found;
+    };
+    channel_ = find("batt-channel");
+    if (channel_) ignore(HMX_service_register_data_callback(channel_, take_sample, this, this));
+    compass_ = find("compass");
+  }
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    constexpr std::array kSenseParameters{50.0f, 1.5f, 20.0f};
+    switch (key) {
+      case kAdcSenseParameters: return HMX_reply(out, kSenseParameters);
+      case kAdcMostCounts:
+      case kAdcLargestFullScale:
+      case kAdcLargestStep:  // the compass asks before this service is ready
+        return HMX_service_get_property(HMX_service_find_by_name("batt-channel"), key, out, this);
+      default: return HMXService::getProperty(key, out, client);
+    }
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    Reader reader(data);
+    switch (code) {
+      case kAdcStart: {
+        const u32 interval = reader.read<u32>();
+        return reader.failed() ? HMX_failure(IoStatus::bad_argument) : run(interval);
+      }
+      case kAdcStop: return run(0);
+      default: return HMXService::processCommand(code, data, out);
+    }
+  }
+
+ private:
+  // The resistor that shows the current is only connected while somebody looks.
+  IoStatus run(u32 interval) {
+    constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
+    forwards_ = interval;
+    const IoStatus status = HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
+    const KSQ_status pin = pins.configure(kPin, interval ? kConnected : kDisconnected, nullptr);
+    return KSQ_ST_IS_ERROR(pin) ? HMX_failure(IoStatus::device_error) : status;
+  }
+
+  static void take_sample(void* self, const HMX_report& report) {
+    if (report.header.type == kSensorData && report.payload.size() == sizeof(HMX_adc_sample))
+      static_cast<BattADC*>(self)->pass_on(report);
+  }
+  void pass_on(const HMX_report& report) {
+    constexpr u32 kBatteryCurrent = 229;
+    if (compass_) ignore(HMX_service_set_property(compass_, kBatteryCurrent, report.payload, this));
+    if (forwards_ && endpoint) HMX_endpoint_forward_report(endpoint, report);
+    if (hub_patch_battery_log.read<u8>() >= 1)
+      HMX_log(kLogDebug, "%lld,%d", static_cast<long long>(report.header.time),
+              Reader(report.payload).read<s16>());
+  }
+
+  ServiceRecord *channel_ = nullptr, *compass_ = nullptr;
+  bool forwards_ = false;
+};
+constinit BattADC battery;
+}  // namespace
+SERVICE(battery_adc, battery);

@@ -1,0 +1,36 @@
+// An input of the analog-to-digital converter, as its clients see it: a sensor of its own, though only one of them can be
+// measured at a time. The converter takes the one whose priority number is lowest.
+#pragma once
+#include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/base/sensor.h"
+
+class ADCChannel final : public FervonSensor {
+ public:
+  using IsEnabled = bool (*)();
+
+  constexpr ADCChannel(u32 priority, IsEnabled is_enabled, const char* complaint)
+      : FervonSensor(controller_), priority_(priority), is_enabled_(is_enabled), complaint_(complaint) {}
+
+  IoStatus init(RunLoop& main) override;
+  IoStatus start(RunLoop&) override { return IoStatus::ok; }
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+
+  u32 roundInterval(u32 interval) override { return interval; }
+  IoStatus setEnabled(bool) override { return IoStatus::ok; }
+  IoStatus configureRate(u32, u32, u32, u32) override { return IoStatus::ok; }
+  IoStatus readRegisters(u32, std::span<std::byte>) override { return IoStatus::unsupported; }
+  IoStatus writeRegisters(u32, Bytes) override { return IoStatus::unsupported; }
+
+ private:
+  IoStatus ask_converter(u32 key, Writer& out);
+
+  const u32 priority_;
+  const IsEnabled is_enabled_;
+  const char* const complaint_;
+  ServiceRecord* converter_ = nullptr;
+  ControllerFor<SensorController, 8> controller_{*this};
+};
+
+extern ADCChannel battery_channel, display_channel;

@@ -1,0 +1,52 @@
+// What an input shows on average while the display shows a frame.
+#pragma once
+#include <algorithm>
+
+#include "common/bytes.h"
+#include "hub/framework/circular_buffer.h"
+
+class FrameAverage {
+ public:
+  struct [[gnu::packed]] Frame {
+    u64 start;
+    s16 value;
+  };
+  static constexpr u32 kMostFrames = 400;
+
+  void begin() { count_ = 0, start_ = 0, samples_.clear(); }
+
+  // False: more have come since the frame began than can be kept.
+  bool add(u64 time, s16 value) {
+    const bool has_room = !samples_.is_full() || samples_[0].time <= start_;
+    samples_.push({time, value}, true);
+    return has_room;
+  }
+
+  // A new frame begins.
+  void endFrame(u64 time) {
+    s32 sum = 0, count = 0;
+    for (u32 i = 0; i < samples_.count(); ++i) {
+      const Sample& sample = samples_[i];
+      if (sample.time <= start_ || sample.time >= time) continue;
+      sum += sample.value;
+      ++count;
+    }
+    if (start_ && count && !is_full()) frames_[count_++] = {start_, static_cast<s16>(sum / count)};
+    start_ = time;
+  }
+
+  bool is_full() const { return count_ == kMostFrames; }
+  u64 start() const { return start_; }
+  std::span<const Frame> frames() const { return std::span(frames_).first(count_); }
+
+ private:
+  struct Sample {
+    u64 time = 0;
+    s16 value = 0;
+  };
+
+  CircularBuffer<Sample, 21> samples_;
+  u64 start_ = 0;  // 0: there was none yet
+  u32 count_ = 0;
+  std::array<Frame, kMostFrames> frames_{};
+};

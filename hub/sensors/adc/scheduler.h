@@ -1,0 +1,34 @@
+// Gives the converter to the channel that needs it most. It then runs with that channel's clients, as if it were theirs alone.
+#pragma once
+#include "hub/sensors/adc/channel.h"
+#include "hub/sensors/base/port_sensor.h"
+
+class ADCScheduler : public PortSensor<FervonSensor, u16> {
+ public:
+  struct VirtualChannel {
+    u8 input;
+    const char* name;
+    u32 full_scale;  // millivolts
+    ADCChannel* sensor = nullptr;
+    u32 priority = 0;
+  };
+
+  void systemReady(RunLoop& main) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+
+ protected:
+  constexpr ADCScheduler(HMXRegisterPort& port, std::span<VirtualChannel> channels)
+      : PortSensor(port, idle_controller_), channels_(channels) {}
+  ~ADCScheduler() = default;
+
+  virtual IoStatus choose_input(const VirtualChannel& channel) = 0;
+  void notify_rate(u32 interval);  // as the chip runs now
+
+ private:
+  IoStatus reschedule();
+  VirtualChannel* choose();
+
+  const std::span<VirtualChannel> channels_;
+  VirtualChannel* selected_ = nullptr;
+  ControllerFor<SensorController, 1> idle_controller_{*this};
+};

@@ -1,0 +1,143 @@
+#include "hub/sensors/adc/sn1902036.h"
+
+#include "hub/buses/board_ports.h"
+#include "hub/framework/patches.h"
+#include "hub/framework/services/table.h"
+#include "kernel/threads/thread.h"
+
+using namespace sn1902036;
+
+namespace {
+constexpr const char* kName = "SN1902036";
+constexpr u16 kDumped[] = {kResult, kConfiguration, kLowThreshold, kHighThreshold};
+constexpr u32 kMostCounts = 32768;
+constexpr u64 kLargestFullScale = 6144;
+constexpr float kLargestStep = 187.5f;
+
+constexpr ChipSetting kFullScales[] = {{6144, 0}, {4096, 1}, {2048, 2}, {1024, 3}, {512, 4}, {256, 5}};
+constexpr ChipSetting kIntervalCodes[] = {{125'000, 0}, {62'500, 1}, {31'250, 2}, {15'625, 3},
+                                          {7'812, 4},   {4'000, 5},  {2'105, 6},  {1'162, 7}};
+constexpr HMXSequenceItem kReadResult[] = {address_to_write(kResult), read_bytes(sizeof(HMX_adc_sample))};
+}  // namespace
+
+template <typename Change>
+IoStatus SN1902036::configure(Change change) {
+  Configuration configuration;
+  if (const IoStatus status = read(kConfiguration, configuration.word); status != IoStatus::ok)
+    return HMX_failure(status);
+  change(configuration);
+  const IoStatus status = write(kConfiguration, configuration.word);
+  return status == IoStatus::ok ? status : HMX_failure(status);
+}
+
+// Finding the chip.
+
+IoStatus SN1902036::init(RunLoop&) {
+  if (hub_patch_converter.read<u8>() >= 1) return IoStatus::ok;
+  HMX_log(kLogDebug, "Coex ADC disabled!");
+  return IoStatus::unsupported;
+}
+
+IoStatus SN1902036::probe(u32&) {
+  constexpr s64 kPowerUp = 10'000;
+  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kStream);
+  port_.enable(HMXRegisterPort::kStream, 0);
+  KSQ_scheduler_pause(kPowerUp);
+  u16 chip = 0;
+  IoStatus status = read(kConfiguration, chip);
+  if (status == IoStatus::ok && chip != Configuration::kAfterReset) status = IoStatus::no_device;
+  HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
+  if (status == IoStatus::ok)
+    HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", kName, 0, chip);
+  else
+    HMX_log(kLogDebug, "%s::probe -- Probe error=%x, MfgID: 0x%x, ChipID: 0x%x", kName,
+            static_cast<u32>(status), 0, chip);
+  return status;
+}
+
+IoStatus SN1902036::start(RunLoop& main) {
+  constexpr u32 kWithoutCalibration = 2;
+  conversions_.init<&SN1902036::drain>(this);
+  conversions_.attach(main, port_);
+  setIntervals(kIntervalCodes);
+  setDataFlow(kWithoutCalibration);
+  setDeviceInfo(0, "Texas Instruments", kName, "0");
+  return set_thresholds();
+}
+
+// Like this its pin tells of every conversion.
+IoStatus SN1902036::set_thresholds() {
+  const IoStatus status = write(kLowThreshold, 0);
+  return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
+}
+
+// Running it.
+
+IoStatus SN1902036::setEnabled(bool on) {
+  constexpr u16 kOff = 3;
+  if (on) {
+    if (const IoStatus status = set_thresholds(); status != IoStatus::ok) return status;
+    conversions_.arm(kReadResult, 1, 0);
+    return configure([](Configuration& configuration) {
+      configuration.single_shot = 0;
+      configuration.comparator = 0;
+    });
+  }
+  const IoStatus status = configure([](Configuration& configuration) {
+    configuration.single_shot = 1;
+    configuration.comparator = kOff;
+  });
+  conversions_.disarm();
+  port_.flush();
+  port_.disable(HMXRegisterPort::kStream);
+  return status;
+}
+
+IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
+  const ChipSetting& rate = lookupInterval(interval);
+  const auto set_rate = [&](Configuration& configuration) {
+    configuration.rate = static_cast<u16>(rate.code);
+  };
+  if (rate.value != rates.report)
+    if (const IoStatus status = configure(set_rate); status != IoStatus::ok) return status;
+  notify_rate(rate.value);
+  return IoStatus::ok;
+}
+
+IoStatus SN1902036::choose_input(const VirtualChannel& channel) {
+  return configure([&](Configuration& configuration) {
+    configuration.input = channel.input;
+    configuration.gain = static_cast<u16>(HMX_interval_table_floor(kFullScales, channel.full_scale).code);
+  });
+}
+
+bool SN1902036::drain() {
+  HMX_adc_sample sample = 0;
+  for (u64 time; conversions_.fetch(writable_bytes_of(sample), time);) {
+    if (!shouldEmit(time)) continue;
+    last_sample_time = time;
+    controller->deliverReport({kSensorData, time, sample_counter(), sample}, false, 0);
+  }
+  return true;
+}
+
+// What clients ask.
+
+IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
+  switch (key) {
+    case kAdcMostCounts: return HMX_reply(out, kMostCounts);
+    case kAdcLargestFullScale: return HMX_reply(out, kLargestFullScale);
+    case kAdcLargestStep: return HMX_reply(out, kLargestStep);
+    default: return ADCScheduler::getProperty(key, out, client);
+  }
+}
+RegisterList SN1902036::getRegisterList() { return {kDumped, sizeof(u16)}; }
+
+namespace {
+constinit ADCScheduler::VirtualChannel channels[] = {
+    {.input = 3, .name = "disp-channel", .full_scale = 2048},
+    {.input = 0, .name = "batt-channel", .full_scale = 2048}};
+constinit SN1902036 converter(adc_port, channels);
+}  // namespace
+SERVICE(adc, converter);

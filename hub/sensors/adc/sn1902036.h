@@ -1,0 +1,28 @@
+// "adc": the analog-to-digital converter SN1902036.
+#pragma once
+#include "hub/buses/periodic_interrupt.h"
+#include "hub/sensors/adc/registers.h"
+#include "hub/sensors/adc/scheduler.h"
+
+class SN1902036 final : public ADCScheduler {
+ public:
+  constexpr SN1902036(HMXRegisterPort& port, std::span<VirtualChannel> channels)
+      : ADCScheduler(port, channels) {}
+
+  IoStatus init(RunLoop& main) override;
+  IoStatus probe(u32& score) override;
+  IoStatus start(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setEnabled(bool on) override;
+  IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
+  RegisterList getRegisterList() override;
+
+ private:
+  template <typename Change>
+  IoStatus configure(Change change);
+  IoStatus choose_input(const VirtualChannel& channel) override;
+  IoStatus set_thresholds();
+  bool drain();
+
+  IOPeriodicIntr conversions_;
+};

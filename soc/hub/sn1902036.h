@@ -1,0 +1,26 @@
+// The analog-to-digital converter SN1902036 on its two wires.
+#pragma once
+#include <array>
+
+#include "soc/fifo_chip.h"
+
+namespace soc {
+
+class Sn1902036 : public FifoChip {
+ public:
+  explicit Sn1902036(Surroundings& chip);
+
+  // Millivolts at its inputs, by the code that chooses them.
+  static constexpr u32 kBattery = 0, kDisplay = 3;
+  std::array<double, 8> inputs{};
+
+ private:
+  u32 read_register(u32 number) override;
+  void write_register(u32 number, u32 value) override;
+  u32 behind(u32 number) const override { return number; }
+  std::vector<u32> measure(Time now) override;
+
+  std::array<u16, 4> registers_{};
+};
+
+}  // namespace soc

@@ -1,0 +1,95 @@
+// needs: images/hubfw
+// The inputs of the analog-to-digital converter, which take turns.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted()
+      : HubMachine("hubfw", {}, {.environment = {.compass = soc::Environment::Options::Compass::tld3170}}) {
+    board.environment.converter.inputs[soc::Sn1902036::kBattery] = 100;
+    board.environment.converter.inputs[soc::Sn1902036::kDisplay] = -500;
+    session.boot();
+  }
+};
+
+struct Converter : testing::Test {
+  void command(host::HubService& service, u32 code, u32 value = 0) {
+    EXPECT_EQ(service.command(code, bytes_of(value)).status, IoStatus::ok);
+  }
+  // In millivolts, and how many there were.
+  std::pair<double, u64> measure(host::HubService& service) {
+    session.run_for(100 * soc::kMillisecond);
+    service.reports.clear();
+    session.run_for(soc::kSecond);
+    if (service.reports.empty()) return {0, 0};
+    const auto counts = Reader(service.reports.back().data).read<s16>();
+    return {counts * 2048.0 / 32768, service.reports.size()};
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& battery = machine.driver.service("batt-adc");
+  host::HubService& display = machine.driver.service("disp-adc");
+};
+
+TEST_F(Converter, MeasuresForWhoeverNeedsItMost) {
+  command(battery, kAdcStart, 31'250);
+  auto [level, count] = measure(battery);
+  EXPECT_NEAR(level, 100, 0.1);
+  EXPECT_NEAR(static_cast<double>(count), 32, 1);
+
+  command(display, kAdcEnableClient);
+  std::tie(level, count) = measure(display);
+  EXPECT_NEAR(level, -500, 0.1);
+  EXPECT_NEAR(static_cast<double>(count), 860, 5);
+  EXPECT_EQ(measure(battery).second, 0u);
+
+  command(display, kAdcDisableClient);
+  EXPECT_EQ(measure(display).second, 0u);
+  EXPECT_NEAR(measure(battery).first, 100, 0.1);
+  command(battery, kAdcStop);
+  EXPECT_EQ(measure(battery).second, 0u);
+}
+
+TEST_F(Converter, AveragesWhatEachFrameOfTheDisplayShows) {
+  constexpr u32 kFramePin = 102, kFrames = 10;
+  command(display, kAdcStartSampling);
+  for (u32 frame = 0; frame <= kFrames; ++frame) {
+    for (const bool level : {true, false}) machine.board.pins.drive(kFramePin, level);
+    session.run_for(soc::kMillisecond);
+    machine.board.environment.converter.inputs[soc::Sn1902036::kDisplay] = 10 * frame;
+    session.run_for(15 * soc::kMillisecond);
+  }
+  const auto answer = display.command(kAdcStopSampling, {}, 4096);
+  Reader reader(answer.data);
+  ASSERT_EQ(reader.read<u32>(), kFrames);
+  u64 last = 0;
+  for (u32 frame = 0; frame < kFrames; ++frame) {
+    const u64 start = reader.read<u64>();
+    if (last) {
+      EXPECT_NEAR(static_cast<double>(start - last), 16'000, 50);
+    }
+    last = start;
+    EXPECT_NEAR(reader.read<s16>() / 16.0, 10.0 * frame, frame ? 2 : 40) << frame;
+  }
+}
+
+// The current of the battery disturbs the compass, which hears of it while the host is awake.
+TEST_F(Converter, CorrectsTheCompass) {
+  constexpr u32 kReportInterval = 0, kCoefficients = 217;
+  host::HubService& compass = machine.driver.service("compass");
+  const auto measure_field = [&] {
+    session.run_for(200 * soc::kMillisecond);
+    return from_q16(Reader(compass.reports.back().data).read<HMX_motion_sample>().x);
+  };
+  EXPECT_EQ(compass.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  const float before = measure_field();
+  EXPECT_EQ(compass.set(kCoefficients, std::array<s32, 4>{0, 6554, 0, 0}), IoStatus::ok);
+  EXPECT_NEAR(measure_field(), before - 0.1 * 150, 0.3) << "100 mV are 150 mA";
+}
+}  // namespace
