@@ -1,0 +1,100 @@
+#include "sense/skin_contact/contact/contact_checks.h"
+
+#include <algorithm>
+
+namespace {
+constexpr s32 kBright = 6'240'919, kBrightDark = 4'931'097;
+
+bool fits(u32 signal, const ContactChecks::Drive& drive) {
+  const u32 product = u32{drive.current} * drive.gain;
+  return signal >= 281 * product && signal <= 10'672 * product;
+}
+
+// A share of the level, but at least `low`, and no more than the gain makes possible.
+struct Limits {
+  s64 level, gain;
+  s64 squared(u32 divisor, u32 floor, u32 low) const {
+    const s64 limit = std::min(level < floor ? s64{low} : level / divisor, gain);
+    return limit * limit;
+  }
+};
+}  // namespace
+
+Check ContactChecks::drive(u32 signal, const Drive& drive) {
+  return fits(signal, drive) ? Check::passed : fail(kOutOfProportionAtOnce);
+}
+
+Check ContactChecks::drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase) {
+  if (fits(signal, drive)) {
+    drive_misses_ = 0;
+    return Check::passed;
+  }
+  if (++drive_misses_ < (phase == ContactPhase::check ? 1 : 8)) return Check::undecided;
+  drive_misses_ = 0;
+  return fail(kOutOfProportion);
+}
+
+Check ContactChecks::drop(u32 signal, u32 level) {
+  if (signal >= (128 + 110ull * level) >> 8) {
+    drops_ = 0;
+    return Check::passed;
+  }
+  return ++drops_ < 2 ? Check::undecided : fail(kLevelDropped);
+}
+
+Check ContactChecks::range(const ContactLight& light) {
+  constexpr u32 kLeast = 333'876, kSpan = 2'953'522;
+  constexpr u16 kWindow = 80;
+  if (range_misses_ >= kWindow) {
+    range_misses_ = 0;
+    if (was_warned_) return fail(kOutOfRange);
+    was_warned_ = true;
+    return Check::again;
+  }
+  if (light.signal() >= kLeast && light.signal() - kLeast < kSpan) {
+    range_misses_ = 0;
+    was_warned_ = false;
+    return Check::passed;
+  }
+  ++range_misses_;
+  return Check::undecided;
+}
+
+Check ContactChecks::level(const ContactLight& light, bool is_clipped) {
+  if (saturated_ >= 16) {
+    saturated_ = 0;
+    return fail(kSaturated);
+  }
+  if (bright_ > 39) {
+    bright_ = 0;
+    return fail(kTooBright);
+  }
+  if (!is_clipped && (light.lit < kBright || light.dark < kBrightDark)) {
+    const bool was_bright = bright_ > 7;
+    bright_ = 0;
+    return light.lit < kBright && was_bright ? Check::next : Check::passed;
+  }
+  ++bright_;
+  saturated_ = light.dark < kBright && !is_clipped ? 0 : static_cast<u16>(saturated_ + 1);
+  return Check::undecided;
+}
+
+Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhase phase) {
+  const Limits limits{filter.level(), 24 * s64{gain}};
+  const bool is_long = phase == ContactPhase::watch_long;
+  const s64 variance = filter.variance(), own = variance - filter.blank_variance();
+  const s64 enough = is_long ? limits.squared(503'750, 1'511'250, 3) : limits.squared(116'250, 697'500, 6);
+  if (variance > enough) {
+    const bool is_doubtful = phase == ContactPhase::watch && variance <= limits.squared(77'500, 465'000, 6);
+    return is_doubtful ? Check::undecided : Check::passed;
+  }
+  const s64 least = is_long ? enough : limits.squared(271'250, 1'627'500, 6);
+  if (variance >= least && (is_long || own >= limits.squared(325'500, 1'953'000, 6))) {
+    variation_misses_ = 0;
+    return Check::passed;
+  }
+  if (++variation_misses_ < (phase == ContactPhase::check ? 1 : 80)) return Check::undecided;
+  variation_misses_ = 0;
+  if (phase == ContactPhase::watch) return fail(kVariesTooLittleLater);
+  return fail(is_long || variance < least ? kVariesTooLittle : kLooksLikeALamp);
+}

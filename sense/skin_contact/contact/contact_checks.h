@@ -1,0 +1,51 @@
+// What skin must look like: each check says whether the light of a frame fits, and some bear a few frames that do not.
+#pragma once
+#include "sense/skin_contact/contact/contact_filter.h"
+
+enum class Check { undecided, passed, failed, next, again };
+
+enum ContactReason : u8 {
+  kLevelDropped = 0,
+  kVariesTooLittle = 1,
+  kOutOfProportion = 2,
+  kOutOfProportionAtOnce = 3,
+  kOutOfRange = 5,
+  kTooBright = 6,
+  kSaturated = 7,
+  kLooksLikeALamp = 8,
+  kVariesTooLittleLater = 9,
+  kForcedToEnd = 10,
+  kCycleIsOver = 11,
+  kLightsDiffer = 13,
+  kOverridden = 16,
+  kNoReason = 255,
+};
+
+enum class ContactPhase : u8 { check, watch, watch_long };  // how strict they are
+
+class ContactChecks {
+ public:
+  struct Drive {
+    u8 current, gain;
+  };
+
+  void clear() { *this = {}; }
+  u8 reason() const { return reason_; }  // of the last failure
+
+  Check drive(u32 signal, const Drive& drive);  // right after a change of the gain
+  Check drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase);
+  Check drop(u32 signal, u32 level);
+  Check range(const ContactLight& light);                   // again: settle once more
+  Check level(const ContactLight& light, bool is_clipped);  // next: the filters have to begin anew
+  Check variation(const ContactFilter& filter, u8 gain, ContactPhase phase);
+
+ private:
+  Check fail(ContactReason reason) {
+    reason_ = reason;
+    return Check::failed;
+  }
+  u8 reason_ = kNoReason;
+  u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
+  u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
+  bool was_warned_ = false;
+};

@@ -1,0 +1,245 @@
+#include "sense/skin_contact/contact/contact_detector.h"
+
+void ContactDetector::arm() {
+  is_armed_ = true;
+  end(kUndecided, kNoReason);
+  state_ = kIdle;
+  phase_ = 0;
+  after_settling_ = kChecks;
+  filter_.clear();
+  second_filter_.clear();
+  checks_.clear();
+  second_checks_.clear();
+}
+
+void ContactDetector::step(const ContactFrame& frame) {
+  if (frame.quality == ContactFrame::kNothing) return;
+  const bool may_end =
+      settings_.force == ContactSettings::kNotForced || settings_.force == ContactSettings::kOnce;
+  if (frame.quality == ContactFrame::kConfigured && is_armed_ && may_end) {
+    is_armed_ = false;
+    end(kOff, kForcedToEnd);
+    return;
+  }
+  end(kUndecided, reason_);
+  if (state_ == kIdle) {
+    phase_ = 0;
+    if (!is_armed_) return;
+    begin(frame);
+  }
+  switch (state_) {
+    case kIdle: break;
+    case kWaits: wait(frame); break;
+    case kSettles: settle(frame); break;
+    case kChecks: check(frame); break;
+    case kWatches:
+    case kWatchesLong: watch(frame); break;
+  }
+  if (result_ == kOff) finish();
+}
+
+void ContactDetector::begin(const ContactFrame& frame) {
+  state_ = frame.is_clipped ? kWaits : kSettles;
+  wants_modulation_ = false;
+  after_wait_ = kSettles;
+  after_settling_ = kChecks;
+  phase_ = kGainChanged | kRestarts;
+  cycle_ = 0;
+}
+
+// For the front end to change the kind of its light.
+void ContactDetector::wait(const ContactFrame& frame) {
+  constexpr u8 kMostRetries = 6;
+  if (frame.is_clipped != wants_modulation_ && retries_ < kMostRetries) {
+    front_end_.modulate(wants_modulation_);
+    ++retries_;
+    return;
+  }
+  retries_ = 0;
+  state_ = after_wait_;
+  phase_ = state_ == kChecks ? kGainChanged | kRestarts : kRestarts;
+  if (state_ == kSettles) front_end_.tune();
+}
+
+// Gain control begins to look for the gain within a few frames, if it wants to at all.
+void ContactDetector::settle(const ContactFrame& frame) {
+  constexpr u8 kMostFramesBefore = 3;
+  phase_ = 0;
+  if (frame.gain_settles) {
+    saw_settling_ = true;
+    return;
+  }
+  if (!saw_settling_) {
+    saw_settling_ = ++frames_before_settling_ >= kMostFramesBefore;
+    return;
+  }
+  saw_settling_ = false;
+  frames_before_settling_ = 0;
+  phase_ = kGainChanged | kRestarts;
+  if (settings_.checks_modulated && after_settling_ == kChecks) {
+    wants_modulation_ = true;
+    state_ = kWaits;
+    after_wait_ = kChecks;
+  } else {
+    state_ = after_settling_;
+  }
+}
+
+void ContactDetector::stop() {
+  last_state_ = state_;
+  result_ = kOff;
+  state_ = kIdle;
+}
+
+void ContactDetector::finish() {
+  is_armed_ = false;
+  reason_ = checks_.reason();
+  if (settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer)
+    go_on();
+  if (settings_.cycles) reason_ = kCycleIsOver;
+}
+
+void ContactDetector::check(const ContactFrame& frame) {
+  const bool ignores_failures = settings_.cycles || settings_.force == ContactSettings::kAlways ||
+                                settings_.force == ContactSettings::kUnlessLightsDiffer;
+  const Check found = evaluate(frame);
+  phase_ = 0;
+  if (found == Check::next || (found == Check::failed && ignores_failures)) {
+    result_ = kOn;
+    reason_ = kNoReason;
+    state_ = kWatches;
+    phase_ = kGainChanged;
+    watched_ = 0;
+  } else if (found == Check::failed) {
+    stop();
+  }
+}
+
+bool ContactDetector::count_cycle() {
+  if (++cycle_ < settings_.cycle_frames) return false;
+  cycle_ = 0;
+  return true;
+}
+
+void ContactDetector::retune(const ContactFrame& frame, State next) {
+  if (frame.is_clipped) {
+    wants_modulation_ = false;
+    state_ = kWaits;
+    after_wait_ = kSettles;
+  } else {
+    state_ = kSettles;
+    front_end_.tune();
+  }
+  after_settling_ = next;
+  phase_ = kGainChanged | kRestarts;
+}
+
+void ContactDetector::watch(const ContactFrame& frame) {
+  constexpr u16 kFramesWithModulation = 160;
+  const State state = state_;
+  const Check found = evaluate(frame);
+  phase_ = 0;
+  const bool is_forced =
+      settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer;
+  if (is_forced && found == Check::failed) {
+    result_ = kOff;
+    return;
+  }
+  if (wants_tuning) {
+    wants_tuning = false;
+    return retune(frame, state);
+  }
+  if (settings_.cycles) {
+    if (count_cycle()) stop();
+    return;
+  }
+  if (found == Check::failed) return stop();
+  if (found == Check::next) state_ = kWatchesLong;
+  if (found == Check::again && !keeps_undecided) return retune(frame, state);
+  if (found == Check::undecided && state == kWatches && settings_.checks_modulated && frame.is_clipped &&
+      watched_ >= kFramesWithModulation) {
+    wants_modulation_ = false;
+    state_ = kWaits;
+    after_wait_ = kWatches;
+  }
+}
+
+// Whether the light fits
+
+Check ContactDetector::evaluate(const ContactFrame& frame) {
+  return state_ == kChecks ? evaluate_first(frame) : evaluate_watched(frame);
+}
+
+bool ContactDetector::filter(const ContactFrame& frame, ContactPhase phase) {
+  if (phase_ & kRestarts) filter_.restart(frame.light);
+  return filter_.add(frame.light, phase == ContactPhase::check);
+}
+
+Check ContactDetector::evaluate_first(const ContactFrame& frame) {
+  constexpr ContactPhase kPhase = ContactPhase::check;
+  const u32 signal = frame.light.signal();
+  if (phase_ & kGainChanged && checks_.drive(signal, frame.drive) == Check::failed) return Check::failed;
+  const bool is_ready = filter(frame, kPhase);
+  if (checks_.drop(signal, filter_.level()) == Check::failed) return Check::failed;
+  if (!is_ready) return Check::undecided;
+  if (checks_.drive_tolerantly(signal, frame.drive, kPhase) == Check::failed ||
+      checks_.variation(filter_, frame.drive.gain, kPhase) == Check::failed)
+    return Check::failed;
+  return Check::next;
+}
+
+Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
+  constexpr u16 kLongEnough = 480;
+  const ContactPhase phase = state_ == kWatches ? ContactPhase::watch : ContactPhase::watch_long;
+  const u32 signal = frame.light.signal();
+  if (phase_ & kGainChanged) {
+    if (rechecks_) {
+      rechecks_ = false;
+      if (checks_.drive(signal, frame.drive) == Check::failed) return Check::failed;
+    } else if (state_ == kWatches) {
+      watched_ = 0;
+    }
+  }
+  if (state_ == kWatches) ++watched_;
+  const Check level = checks_.level(frame.light, frame.is_clipped);
+  if (settings_.uses_second) judge_second(frame, level);
+  if (level == Check::failed) return Check::failed;
+  if (level == Check::undecided) return Check::undecided;
+  if (level == Check::next) phase_ |= kRestarts;
+
+  const Check range = checks_.range(frame.light);
+  if (range == Check::failed) return Check::failed;
+  if (range == Check::again) {
+    rechecks_ = true;
+    return Check::again;
+  }
+  const bool is_ready = filter(frame, phase);
+  if (checks_.drop(signal, filter_.level()) == Check::failed) return Check::failed;
+  if (!is_ready) return Check::undecided;
+  if (checks_.drive_tolerantly(signal, frame.drive, phase) == Check::failed ||
+      checks_.variation(filter_, frame.drive.gain, phase) == Check::failed)
+    return Check::failed;
+  if (state_ != kWatches || watched_ < kLongEnough) return Check::undecided;
+  watched_ = 0;
+  return Check::next;
+}
+
+// The second photodiode is only watched: what it finds goes into the snapshots.
+void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
+  if (frame.second_quality != ContactFrame::kMeasured) return;
+  const u32 signal = frame.second.signal();
+  if (level != Check::undecided) {
+    second_checks_.clear();
+    second_failed_ = false;
+    second_filter_.follow(frame.second);
+    return;
+  }
+  if (second_failed_) return;
+  if (phase_ & kRestarts) second_filter_.restart(frame.second);
+  const bool is_ready = second_filter_.add(frame.second, false);
+  second_failed_ =
+      second_checks_.drop(signal, second_filter_.level()) == Check::failed ||
+      second_checks_.drive_tolerantly(signal, frame.second_drive, ContactPhase::watch) == Check::failed ||
+      (is_ready && second_checks_.variation(second_filter_, frame.second_drive.gain, ContactPhase::check) ==
+                       Check::failed);
+}

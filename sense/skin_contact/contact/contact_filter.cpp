@@ -1,0 +1,70 @@
+#include "sense/skin_contact/contact/contact_filter.h"
+
+#include <algorithm>
+
+namespace {
+u32 smooth(u32 old, u32 value) { return static_cast<u32>((value + 15ull * old) / 16); }
+}  // namespace
+
+void ContactFilter::Series::put(u32 at, s32 value) {
+  const s32 clamped = std::clamp(value >> 10, -4095, 4095), old = values[at];
+  values[at] = static_cast<s16>(clamped);
+  sum += clamped - old;
+  squares += s64{clamped} * clamped - s64{old} * old;
+}
+
+void ContactFilter::Series::judge(u32 count) {
+  const s64 n = count, half = n / 2, mean = (sum + half) / n;
+  variance = (squares + half) / n - mean * mean;
+}
+
+void ContactFilter::clear() {
+  signal_ = lit_ = dark_ = blank_ = {};
+  next_ = filled_ = window_next_ = count_ = 0;
+}
+
+void ContactFilter::restart(const ContactLight& light) {
+  clear();
+  level_ = light.signal();
+  blank_level_ = light.blank();
+}
+
+void ContactFilter::follow(const ContactLight& light) {
+  level_ = smooth(level_, light.signal());
+  blank_level_ = smooth(blank_level_, light.blank());
+}
+
+bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
+  recent_[next_] = light;
+  next_ = (next_ + 1) % kTaps;
+  if (filled_ < kTaps) ++filled_;
+  if (follows_at_once_) follow(light);
+  if (filled_ < kTaps) return false;
+  if (!follows_at_once_) follow(recent_[next_]);  // the oldest
+
+  filter();
+  const u32 window = takes_short_window ? kShortWindow : kWindow;
+  if (count_ < window) return false;
+  for (Series* const series : {&signal_, &lit_, &dark_, &blank_}) series->judge(window);
+  return true;
+}
+
+void ContactFilter::filter() {
+  constexpr s64 kFilter[kTaps] = {-1, -10, -29, 40, 40, -29, -10, -1};
+  s64 lit = 0, dark = 0, blank = 0;
+  for (u32 i = 0; i < kTaps; ++i) {
+    const ContactLight& light = recent_[(next_ + i) % kTaps];
+    lit += kFilter[i] * light.lit;
+    dark += kFilter[i] * light.dark;
+    blank += kFilter[i] * (s64{light.blank_lit} - light.blank_dark);
+  }
+  const auto narrow = [](s64 value) {
+    return static_cast<s32>(std::clamp<s64>(value, -0x4000'0000, 0x4000'0000));
+  };
+  signal_.put(window_next_, narrow(lit - dark));
+  lit_.put(window_next_, narrow(lit));
+  dark_.put(window_next_, narrow(dark));
+  blank_.put(window_next_, narrow(blank));
+  window_next_ = (window_next_ + 1) % kWindow;
+  if (count_ < kWindow) ++count_;
+}

@@ -1,0 +1,50 @@
+// What one photodiode sees of the skin: how much of our light comes back, and how much the pulse makes it vary. The same
+// is known of a measurement without light, so that a flickering lamp is not taken for a pulse.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct ContactLight {
+  s32 lit = 0, dark = 0;
+  s32 blank_lit = 0, blank_dark = 0;  // of the measurement without light
+
+  u32 signal() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
+  u32 blank() const { return blank_lit > blank_dark ? static_cast<u32>(blank_lit - blank_dark) : 0; }
+};
+
+class ContactFilter {
+ public:
+  static constexpr u32 kWindow = 32, kShortWindow = 28;
+
+  // The level follows the light at once, or with the band-pass filter's delay.
+  explicit ContactFilter(bool follows_at_once) : follows_at_once_(follows_at_once) {}
+
+  void clear();
+  void restart(const ContactLight& light);
+  void follow(const ContactLight& light);                        // only the level
+  bool add(const ContactLight& light, bool takes_short_window);  // true: the variances are known
+
+  u32 level() const { return level_; }
+  s64 variance() const { return signal_.variance; }  // of the light that comes back
+  s64 blank_variance() const { return blank_.variance; }
+  s64 lit_variance() const { return lit_.variance; }
+  s64 dark_variance() const { return dark_.variance; }
+
+ private:
+  static constexpr u32 kTaps = 8;
+  struct Series {
+    std::array<s16, kWindow> values{};
+    s64 sum = 0, squares = 0, variance = 0;
+    void put(u32 at, s32 value);
+    void judge(u32 count);
+  };
+  void filter();
+
+  const bool follows_at_once_;
+  u32 level_ = 0, blank_level_ = 0;
+  std::array<ContactLight, kTaps> recent_{};
+  u32 next_ = 0, filled_ = 0;        // of the recent ones
+  u32 window_next_ = 0, count_ = 0;  // of the windows
+  Series signal_, lit_, dark_, blank_;
+};

@@ -1,0 +1,97 @@
+// The detector over simulated skin, eight frames a second.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "sense/skin_contact/contact/contact_detector.h"
+
+namespace {
+u32 tunings;
+
+struct Contact : ::testing::Test {
+  Contact() : detector(settings, {.tune = [] { ++tunings; }, .modulate = [](bool) {}}) { tunings = 0; }
+
+  // The results other than "undecided", and how many frames it took to the last one.
+  std::vector<u8> watch(u32 frames) {
+    std::vector<u8> results;
+    for (u32 i = 0; i < frames; ++i, ++number) {
+      const float wave = std::sin(0.8f * static_cast<float>(number));
+      frame.light.dark = daylight;
+      frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
+      frame.gain_settles = i < 2;
+      detector.step(frame);
+      if (detector.result() == ContactDetector::kUndecided) continue;
+      results.push_back(detector.result());
+      if (results.size() == 1) first = i;
+    }
+    return results;
+  }
+  using Results = std::vector<u8>;
+
+  ContactSettings settings;
+  ContactDetector detector;
+  ContactFrame frame{.quality = ContactFrame::kMeasured, .drive = {.current = 50, .gain = 24}};
+  float light = 2'000'000, pulse = 0.01f;
+  s32 daylight = 100'000;
+  u32 number = 0, first = 0;
+};
+}  // namespace
+
+TEST_F(Contact, IsFoundOnSkinAndWatchedUntilItEnds) {
+  EXPECT_EQ(watch(20), Results{}) << "nobody has asked";
+  detector.arm();
+  EXPECT_EQ(watch(600), Results{ContactDetector::kOn});
+  EXPECT_NEAR(first, 40, 5);
+  EXPECT_EQ(detector.state(), ContactDetector::kWatchesLong);
+  light = 300'000;  // taken off
+  EXPECT_EQ(watch(5), Results{ContactDetector::kOff});
+  EXPECT_EQ(detector.reason(), kLevelDropped);
+  EXPECT_EQ(watch(100), Results{});
+}
+
+TEST_F(Contact, IsNotFoundWhereThereIsNoSkin) {
+  const struct {
+    const char* what;
+    float light, pulse;
+    s32 daylight;
+    u8 reason;
+  } kCases[] = {
+      {"a table", 2'000'000, 0, 100'000, kVariesTooLittle},
+      {"the air", 100'000, 0.01f, 100'000, kOutOfProportionAtOnce},
+  };
+  for (const auto& [what, light, pulse, daylight, reason] : kCases) {
+    this->light = light;
+    this->pulse = pulse;
+    this->daylight = daylight;
+    detector.arm();
+    EXPECT_EQ(watch(200), Results{ContactDetector::kOff}) << what;
+    EXPECT_EQ(detector.reason(), reason) << what;
+  }
+}
+
+TEST_F(Contact, EndsInDaylight) {
+  detector.arm();
+  watch(100);
+  daylight = 6'300'000;
+  EXPECT_EQ(watch(60), Results{ContactDetector::kOff});
+  EXPECT_EQ(detector.reason(), kSaturated);
+}
+
+TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {
+  detector.arm();
+  watch(100);
+  light = 4'000'000;
+  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(tunings, 1u);
+  EXPECT_EQ(watch(100), Results{ContactDetector::kOff});
+  EXPECT_EQ(detector.reason(), kOutOfRange);
+}
+
+TEST_F(Contact, EndsWithItsCycle) {
+  settings.cycles = 1;
+  settings.cycle_frames = 100;
+  detector.arm();
+  EXPECT_EQ(watch(200), (Results{ContactDetector::kOn, ContactDetector::kOff}));
+  EXPECT_EQ(detector.reason(), kCycleIsOver);
+}

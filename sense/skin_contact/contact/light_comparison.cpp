@@ -1,0 +1,104 @@
+#include "sense/skin_contact/contact/light_comparison.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "sense/optical/gain_control/model.h"
+
+void LightComparison::clear() {
+  for (Set& set : sets_) {
+    std::fill(std::begin(set.seconds_outside), std::end(set.seconds_outside), 0.f);
+    for (u32 i = 0; i < 2; ++i) {
+      set.exceeded[i] = 0;
+      set.flags[i] = false;
+    }
+  }
+  is_latched_ = retries_every_other_ = false;
+}
+
+void LightComparison::forget_extremes() {
+  for (Set& set : sets_)
+    for (u32 i = 0; i < 2; ++i) {
+      set.least[i] = std::numeric_limits<float>::max();
+      set.most[i] = 0;
+    }
+}
+
+// Lights that are too weak or too strong for ten seconds need another gain; every other time that is tried.
+bool LightComparison::watch_levels(Set& set, float seconds, const LightLimits& limits) {
+  constexpr float kPatience = 10;
+  constexpr s64 kRange = 6'574'794;
+  for (u32 i = 0; i < kLights; ++i) {
+    const s32 difference = set.lights[i].lit - set.lights[i].dark;
+    const s64 lowest = (128 + limits.levels[2 * (i % 2)] * kRange) >> 8,
+              highest = (128 + limits.levels[2 * (i % 2) + 1] * kRange) >> 8;
+    float& outside = set.seconds_outside[i];
+    if (outside >= kPatience) {
+      outside = 0;
+      retries_every_other_ = !retries_every_other_;
+      is_latched_ = false;
+      return retries_every_other_;
+    }
+    if (difference >= lowest && difference <= highest) {
+      outside = 0;
+      retries_every_other_ = false;
+    } else {
+      outside += seconds;
+    }
+  }
+  return false;
+}
+
+bool LightComparison::judge(Set& set, float limit) {
+  float shares[kLights];
+  for (u32 i = 0; i < kLights; ++i) {
+    const auto& [lit, dark, current, pair, gain] = set.lights[i];
+    const float drive = static_cast<float>(current) * 0.702f;
+    shares[i] = drive > 0 ? hw_arbiter_scale_adc(lit - dark, pair, gain) / drive : 0;
+    if (shares[i] > 0) continue;
+    set.exceeded[0] = set.exceeded[1] = 0;
+    set.flags[0] = set.flags[1] = true;
+    code_ = kInvalid;
+    return false;
+  }
+  for (u32 i = 0; i < 2; ++i) {
+    float& ratio = set.ratios[i];
+    ratio = shares[2 * i + 1] / shares[2 * i];
+    set.least[i] = std::min(set.least[i], ratio);
+    set.most[i] = std::max(set.most[i], ratio);
+    set.exceeded[i] =
+        limit > 0 && ratio >= limit ? static_cast<u8>(std::min(set.exceeded[i] + 1, 255)) : u8{0};
+    set.flags[i] = set.exceeded[i] >= 2;
+  }
+  return true;
+}
+
+// Both sets have to agree; one of them may be a measurement ahead.
+void LightComparison::decide() {
+  const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
+  const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };
+  auto& [first, second] = sets_;
+  if (is_flagged(first) && is_flagged(second)) {
+    code_ = kLightsDiffer;
+    is_latched_ = false;
+    return;
+  }
+  const bool waits = (is_flagged(first) && has_begun(second)) || (is_flagged(second) && has_begun(first));
+  is_latched_ = waits && !is_latched_;
+  if (is_latched_) return;
+  for (Set& set : sets_) set.flags[0] = set.flags[1] = false;
+}
+
+bool LightComparison::compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
+                              const LightLimits& limits) {
+  constexpr u8 kOrder[kSets][kLights] = {{2, 3, 1, 0}, {7, 6, 4, 5}};
+  code_ = kNothing;
+  for (u32 number = 0; number < kSets; ++number) {
+    Set& set = sets_[number];
+    for (u32 i = 0; i < kLights; ++i) set.lights[i] = lights[kOrder[number][i]];
+    if (watch_levels(set, seconds, limits)) return true;
+    if (!judge(set, limits.ratio)) return false;
+  }
+  decide();
+  return false;
+}

@@ -1,0 +1,51 @@
+// Skin sends light of all colours back in known proportions. Eight measurements in two sets of four tell whether what
+// lies under the watch does.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct ComparedLight {
+  s32 lit, dark;
+  u16 current;
+  u8 pair, gain;
+};
+
+struct LightLimits {                      // the host's
+  float ratio = 0, calibrated_ratio = 0;  // 0: all ratios are right
+  s32 levels[4] = {};                     // of both sets the lowest and the highest
+  float windows[4] = {};
+};
+
+class LightComparison {
+ public:
+  static constexpr u32 kSets = 2, kLights = 4;
+  enum Code : u8 { kInvalid = 10, kLightsDiffer = 13, kNothing = 255 };
+
+  struct Set {
+    std::array<ComparedLight, kLights> lights{};
+    float ratios[2] = {}, least[2], most[2] = {};
+    float seconds_outside[kLights] = {};  // of what is usual
+    u8 exceeded[2] = {};                  // how often in turn
+    bool flags[2] = {};
+  };
+
+  LightComparison() { forget_extremes(); }
+  void clear();
+  void forget_extremes();
+
+  // True: gain control should look at these lights again.
+  bool compare(const std::array<ComparedLight, kSets * kLights>& lights, float seconds,
+               const LightLimits& limits);
+  u8 code() const { return code_; }
+  const Set& set(u32 number) const { return sets_[number]; }
+
+ private:
+  bool watch_levels(Set& set, float seconds, const LightLimits& limits);
+  bool judge(Set& set, float limit);  // false: there is a light that can't be
+  void decide();
+
+  std::array<Set, kSets> sets_;
+  bool is_latched_ = false, retries_every_other_ = false;
+  u8 code_ = kNothing;
+};
