@@ -23,6 +23,7 @@ enum class [[nodiscard]] IoStatus : u32{
     no_space = 0xE000'02DB,
     not_permitted = 0xE000'02E2,
     not_running = 0xE000'02E3,
+    too_long = 0xE000'02E1,
     wrong_timebase = 0xE000'02E6,
     underrun = 0xE000'02E7,
     overrun = 0xE000'02E8,

@@ -25,13 +25,12 @@ void Ranging::open() {
     throw std::runtime_error("the ranging radio cannot be taken into use");
 }
 
-IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
+ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
   const u32 command = radio_message(kRadioCommand, kind.range_enable);
   ServiceRequest request{};
   request.ticket = request.request_ticket = ticket;
   request.session_type = kind.session_type;
   request.kind = kind.kind;
-  request.outlives_host_sleep = outlives_sleep;
   std::memcpy(request.range_enable, &command, sizeof command);
   if (kind.kind == kKeyBased.kind) {  // a block lasts 96 ms
     constexpr u32 kSession = 12, kMultiplier = 22;
@@ -39,7 +38,28 @@ IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
     request.range_enable[kMultiplier] = 1;
     for (u32 i = 0; i < 3; ++i) request.block_times[i] = 60;
   }
-  return say(kNewServiceRequest, request);
+  return request;
+}
+
+IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
+  ServiceRequest wanted = request_for(ticket, kind);
+  wanted.outlives_host_sleep = outlives_sleep;
+  return request(wanted);
+}
+
+IoStatus Ranging::advertise(bool is_received, u64 address, u8 type) {
+  constexpr u8 kReceived = 4, kSent = 2;
+  struct [[gnu::packed]] {
+    u8 id, unused[3] = {};
+    u64 time;
+    u8 address[6];
+    u8 data[31] = {7, 0xFF, 0xFF, 0xFF};  // one structure of the maker with one entry
+    u8 more = 0, channel = 37;
+  } message{.id = is_received ? kReceived : kSent, .time = machine_.chip.ticks()};
+  std::memcpy(message.address, &address, sizeof message.address);
+  const u8 entry[] = {type, 2, 0, 0x35};
+  std::memcpy(&message.data[4], entry, sizeof entry);
+  return say(kEmulatedBTPacket, message);
 }
 IoStatus Ranging::start(u16 ticket, u64 microseconds) {
   return say(kTriggerRangingStart, RangingTrigger{.ticket = ticket, .offset = microseconds});

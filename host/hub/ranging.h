@@ -21,13 +21,19 @@ class Ranging {
     u32 session_type, range_enable;
   };
   static constexpr Kind kFira{103, 24, kRangeEnableFira}, kPeerToPeer{100, 17, kRangeEnablePeerToPeer},
-      kKeyBased{102, 16, kRangeEnableKeyBased};
+      kKeyBased{102, 16, kRangeEnableKeyBased}, kGeneralized{0, 22, kRangeEnableGeneralized},
+      kShared{101, 20, kRangeEnablePointToShare};
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
+  static ServiceRequest request_for(u16 ticket, const Kind& kind);
+  IoStatus request(const ServiceRequest& request) { return say(kNewServiceRequest, request); }
   IoStatus start(u16 ticket, u64 microseconds);  // from now
   IoStatus stop(u16 ticket);
   IoStatus cancel(u16 ticket);
   IoStatus reset();
+
+  // What the Bluetooth controller tells of an advertisement now.
+  IoStatus advertise(bool is_received, u64 address, u8 type);
 
   struct Range {
     u16 ticket;

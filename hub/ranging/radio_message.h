@@ -75,11 +75,14 @@ enum RadioTransportId : u32 { kFragmentAnswer = 1, kTransportError = 2 };
 
 enum RadioStatus : u16 {
   kRadioOk = 0,
+  kRadioBusy = 6,
   kRadioSyncTimeout = 13,
   kRadioNothingHeard = 14,
+  kRadioStopped = 15,
   kRadioCompleted = 17,
   kRadioYielded = 20,
   kRadioWrongSync = 22,
+  kRadioTooLate = 23,
   kRadioSequenceExhausted = 73,
 };
 // Others are from a firmware that this one does not know.

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "common/reader.h"
+
 namespace {
 using host::Ranging;
 using Event = Ranging::Event;
@@ -209,5 +211,96 @@ TEST_F(RangingTest, StartsWhenItWasAskedToThoughTheClocksDrift) {
     EXPECT_EQ(ranging.stop(1), IoStatus::ok);
     run(10);
   }
+}
+
+TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
+  constexpr u8 kSharing = 15;
+  const soc::RangingRadio& radio = machine.board.ranging_radio;
+  ServiceRequest responder = Ranging::request_for(1, Ranging::kShared);
+  responder.trigger = 1;
+  EXPECT_EQ(ranging.request(responder), IoStatus::ok);
+  const auto allow = [&](std::initializer_list<u8> addresses) {
+    std::vector<u8> packet(9 + 6 * addresses.size());
+    packet[1] = static_cast<u8>(addresses.size());
+    for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
+    const std::span<const std::byte> data = std::as_bytes(std::span(packet));
+    EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
+  };
+  allow({5, 6});
+  for (const u64 address : {4, 5, 5, 6, 7}) {
+    EXPECT_EQ(ranging.advertise(true, address, kSharing), IoStatus::ok);
+    run(5);
+  }
+  EXPECT_EQ(radio.sessions(), 2u);
+  allow({5});
+  run(5);
+  EXPECT_EQ(radio.sessions(), 1u);
+
+  EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(radio.sessions(), 2u);
+  EXPECT_FALSE(ranging.ranges.empty());
+  EXPECT_EQ(ranging.reset(), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(radio.sessions(), 0u);
+}
+
+TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
+  constexpr u8 kType = 14;
+  const soc::RangingRadio& radio = machine.board.ranging_radio;
+  ServiceRequest request = Ranging::request_for(3, Ranging::kGeneralized);
+  request.has_advertisement_trigger = 1;
+  request.packet_type = kType;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(radio.sessions(), 0u) << "the host has not started it";
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.advertise(false, 9, kType + 5), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(radio.sessions(), 0u) << "another kind of advertisement";
+  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(ranging.advertise(false, 9, kType), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(ranging.stop(3), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(events(), (std::vector<Event>{{3, RhuneJobEvent::started, 2},
+                                          {3, RhuneJobEvent::ranging, 1},
+                                          {3, RhuneJobEvent::ranging, 1},
+                                          {3, RhuneJobEvent::ended, 3}}));
+}
+
+struct WithBaseband : host::HubMachine {
+  WithBaseband() {
+    session.image.patches().set('bbOn', 1);
+    board.baseband.switch_on();
+    session.boot();
+  }
+};
+
+TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
+  WithBaseband machine;
+  std::vector<u32> requests;  // how the hub asks the baseband to keep away
+  machine.board.baseband.on_frame = [&](u8 type, const soc::Baseband::Payload& payload) {
+    if (type != kBasebandCoexistence) return;
+    requests.push_back(Reader(std::as_bytes(std::span(payload))).read<u32>());
+    machine.board.baseband.say(type, {'b', 1, 0, 0});
+  };
+  Ranging ranging(machine);
+  EXPECT_EQ(ranging.service().set(kRhuneCoexAllowed, u32{1}), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  machine.session.run_for(10 * soc::kMillisecond);
+  constexpr u32 kIsOn = 1 << 15, kChannel5 = 1 << 20, kPc = 1 << 8;
+  EXPECT_EQ(requests, (std::vector<u32>{'a' | kPc | kIsOn | kChannel5, 'a' | kPc | kChannel5}));
 }
 }  // namespace

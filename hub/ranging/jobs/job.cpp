@@ -7,14 +7,14 @@
 BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting)
     : request(request), setting_(setting) {
   RHUNE_DEBUG("BEVRhuneJob Init");
-  setting_.delegate.onJobCreated();
+  coexistence_ticket_ = setting_.delegate.onJobCreated(request);
 }
 
 BEVRhuneJob::~BEVRhuneJob() {
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
-  setting_.delegate.onJobDestroyed();
+  setting_.delegate.onJobDestroyed(request.ticket, coexistence_ticket_);
 }
 
 RhuneSchedulerTask* BEVRhuneJob::task() {

@@ -3,6 +3,7 @@
 #pragma once
 #include <optional>
 
+#include "hub/ranging/jobs/advertisement.h"
 #include "hub/ranging/supervisor/scheduler.h"
 
 // What all jobs work with.
@@ -30,7 +31,9 @@ class BEVRhuneJob {
   virtual IoStatus stopJob();
   virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
   virtual IoStatus clearSessionData() { return IoStatus::unsupported; }
+  virtual IoStatus throttleSubrate(u8) { return IoStatus::not_found; }
   virtual void report_statistics(u8 /*reason*/) {}
+  virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
 
   // From the radio, about the job's session.
@@ -42,12 +45,22 @@ class BEVRhuneJob {
   virtual IoStatus handleInitiatorBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleResponderBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
 
+  virtual void updateFinished() {}
+  virtual void handleUpdateResponse(const RhunePacketRecord&) {}
+  virtual bool handleUpdateComplete(const RhunePacketRecord&) { return false; }  // whether it had one
+  virtual IoStatus handleSubrateResponse(const RhunePacketRecord&) { return IoStatus::not_found; }
+  virtual IoStatus handleSubrateEvent(const RhunePacketRecord&, u64) { return IoStatus::not_found; }
+
   // From the scheduler.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
   virtual void onTaskStopped(RhuneSchedulerTask&) {}
 
   // From the Bluetooth controller.
+  // Of all that want an advertisement, the one gets it that has waited for the longest time.
+  virtual bool takesAdvertisement(const RhuneAdvertisementEvent&) { return false; }
+  virtual u64 lastActivity() const { return 0; }
+  virtual void handleAdvertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
   virtual void handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) {}
 
@@ -71,4 +84,7 @@ class BEVRhuneJob {
 
   const JobSetting setting_;
   bool is_ranging_ = false;
+
+ private:
+  u32 coexistence_ticket_;
 };

@@ -57,6 +57,7 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
     RHUNE_LOG("RB timesync: B %llu [us]", static_cast<unsigned long long>(time));
     if (clocks_.add_bluetooth_time(time)) processPendingTimeSyncWork();
   }
+  if (id == kSent || id == kReceived) take_advertisement(id == kReceived, payload);
   if (id == kConnection) {
     auto event = Reader(payload).read<BluetoothConnectionEvent>();
     for_each_job(
@@ -68,4 +69,49 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
         &event);
   }
   return IoStatus::ok;
+}
+
+// It consists of structures: a length, a type and data. Those of this system's maker contain entries for the jobs.
+void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
+  constexpr u64 kAddressSize = 6, kDataSize = 31;
+  constexpr u8 kOfMaker = 0xFF;
+  constexpr u16 kMaker = 0xFFFF;  // the number for those that have none; a product has its own
+  Reader reader(payload);
+  RhuneAdvertisementEvent event{.is_received = is_received, .time = HMX_ticks_to_us(reader.read<u64>())};
+  std::memcpy(&event.address, reader.take(kAddressSize).data(), kAddressSize);
+  Reader structures(reader.take(kDataSize));
+  reader.read<u8>();
+  if (is_received) event.channel = reader.read<u8>();
+  while (const u8 length = structures.read<u8>()) {
+    Reader data(structures.take(length));
+    if (data.read<u8>() != kOfMaker || data.read<u16>() != kMaker) continue;
+    while (data.left()) {
+      const Bytes rest = data.take(data.left());
+      Reader entry(rest);
+      entry.read<u8>();
+      const u64 size = std::min<u64>(rest.size(), 2 + u64{entry.read<u8>()});
+      event.packet = {};
+      std::memcpy(event.packet.data(), rest.data(), std::min(rest.size(), event.packet.size()));
+      offer(event);
+      data = Reader(rest.subspan(size));
+    }
+  }
+}
+
+// Those that share come first.
+void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
+  struct Choice {
+    const RhuneAdvertisementEvent& event;
+    BEVRhuneJob* chosen = nullptr;
+  } choice{event};
+  for_each_job(
+      [](void* context, BEVRhuneJob& job) {
+        Choice& choice = *static_cast<Choice*>(context);
+        if (job.takesAdvertisement(choice.event) &&
+            (!choice.chosen || job.lastActivity() < choice.chosen->lastActivity()))
+          choice.chosen = &job;
+        return false;
+      },
+      &choice);
+  if (choice.chosen) choice.chosen->handleAdvertisement(event);
 }

@@ -3,6 +3,7 @@
 // while it is at work is said where it happens.
 #pragma once
 #include "hub/framework/services/service.h"
+#include "hub/ranging/advertisers/advertisers.h"
 #include "hub/ranging/protocol.h"
 
 class RhuneSupervisorDelegate {
@@ -16,12 +17,13 @@ class RhuneSupervisorDelegate {
   virtual void onCommandDropped(u32 id, u16 session, bool is_radio_down) = 0;  // it will never be answered
 
   // From jobs.
-  virtual void onJobCreated() = 0;
-  virtual void onJobDestroyed() = 0;
+  virtual u32 onJobCreated(const ServiceRequest& request) = 0;  // the number of what it has to give back
+  virtual void onJobDestroyed(u16 ticket, u32 coexistence_ticket) = 0;
   virtual void publishReport(u64 time, const RhuneHostReport& report) = 0;
   virtual void reportError(const RhuneErrorRecord& error) = 0;
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
   virtual bool isLogVerbose() = 0;
+  virtual RhuneAdvertisers& advertisers() = 0;
 
  protected:
   ~RhuneSupervisorDelegate() = default;

@@ -61,6 +61,14 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       return update_session(Reader(data).read<SessionData>());
     case kSPMIPassthrough:
       return settings_.spmi & kSPMIAllowed ? handleSPMIMessage(data) : IoStatus::unsupported;
+    case kUpdateSubrate: {
+      Reader reader(data);
+      const u16 ticket = reader.read<u16>();
+      const u8 subrate = reader.read<u8>();
+      if (reader.failed()) return refuse_size(reply, data.size(), sizeof ticket + sizeof subrate);
+      BEVRhuneJob* const job = findJobByTicket(ticket);
+      return job ? job->throttleSubrate(subrate) : IoStatus::not_found;
+    }
     case kGetCapabilities:
       return send_if_allowed(bytes_of(RadioQuestion<kRadioCapabilities>()), "sendGetCapabilitiesCommand");
     case kTovikGetKey:

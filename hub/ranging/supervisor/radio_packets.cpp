@@ -51,6 +51,18 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
       if (take_key_answer(record) != IoStatus::ok)
         complain(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
+    case kRadioGeneralizedUpdate:
+      if (BEVRhuneJob* const job = job_of(record.session)) return job->handleUpdateResponse(record);
+      return complain(RangingDetail::not_found);
+    case kRadioSessionData:
+    case kRadioSubrate: {
+      BEVRhuneJob* const job = job_of(record.session);
+      const IoStatus status = !job                  ? IoStatus::not_found
+                              : id == kRadioSubrate ? job->handleSubrateResponse(record)
+                                                    : job->handleRangeResponse(record);
+      if (status != IoStatus::ok) complain(RangingDetail::none);
+      return;
+    }
     default: break;
   }
   const bool is_known = id == kRangeDisable || is_range_enable(id);
@@ -107,7 +119,18 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
     case kEvent209: return publish(HostReportKind::event209, record, size), IoStatus::ok;
     case kMSFComplete: return tell_job(&BEVRhuneJob::handleMSFComplete);
     case kSSFComplete: return tell_job(&BEVRhuneJob::handleSSFComplete);
-    case kShareUpdateComplete: return IoStatus::ok;
+    case kShareUpdateComplete:
+      for_each_job([](void*, BEVRhuneJob& job) { return job.updateFinished(), false; }, nullptr);
+      return IoStatus::ok;
+    case kGeneralizedUpdateComplete:
+      for_each_job(
+          [](void* context, BEVRhuneJob& job) {
+            return job.handleUpdateComplete(*static_cast<const RhunePacketRecord*>(context));
+          },
+          const_cast<RhunePacketRecord*>(&record));
+      return IoStatus::ok;
+    case kSubrateChanged: return tell_job(&BEVRhuneJob::handleSubrateEvent);
+    case kApplicationPayload: return with_ticket(HostReportKind::application_payload, record);
     case kBluetoothTime:
       if (clocks_.add_radio_time(record.at<u64>(24))) processPendingTimeSyncWork();
       return IoStatus::ok;

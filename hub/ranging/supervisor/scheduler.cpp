@@ -57,6 +57,7 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
     RHUNE_ERROR("Other mac modes not yet supported");
     return IoStatus::error;
   }
+  task.start = start;
   auto command = task.range_enable;
   std::memcpy(&command[layout->start], &start, sizeof start);
   if (layout->uncertainty) std::memcpy(&command[layout->uncertainty], &uncertainty, sizeof uncertainty);

@@ -21,8 +21,18 @@ struct RhuneSchedulerTask {
   RhuneTaskState next_state = RhuneTaskState::none;  // when the radio has agreed
   bool is_unwanted = false;                          // to be invalidated as soon as the radio has answered
   u32 session_type = 0;
+  u64 start = 0;  // radio ticks, when it was run
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
 
+  u64 peer() const {
+    u64 address;
+    std::memcpy(&address, &range_enable[40], sizeof address);
+    return address;
+  }
+  void set_source(u64 address) {
+    std::memcpy(&range_enable[68], &address, sizeof address);
+  }  // types 22 and 23
+  void set_destination(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
   void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }  // types 17 and 20
 };
 
@@ -35,6 +45,7 @@ class RhuneScheduler {
 
   // For jobs.
   bool has_room() const;
+  std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // also free ones, which have no owner
   RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);  // null: all are taken
   IoStatus runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);             // radio ticks
   IoStatus suspendTask(RhuneSchedulerTask& task);

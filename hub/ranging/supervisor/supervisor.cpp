@@ -26,7 +26,14 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
     radio_.init(run_loop, *radio);
   else
     RHUNE_ERROR("Failed to find RhuneService.");
-  if (!HMX_service_find_by_name("baseband")) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
+  baseband_ = HMX_service_find_by_name("baseband");
+  if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
+  const auto write = [](void* context, Bytes packet) {
+    VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
+    return self.baseband_ ? HMX_service_write_data(self.baseband_, 0, packet, self.record->object)
+                          : IoStatus::not_found;
+  };
+  coexistence_.init(write, this);
 }
 
 IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {
@@ -71,6 +78,12 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
       u8 is_to_hub;
       const IoStatus status = take(is_to_hub);
       return status == IoStatus::ok ? radio_.setRoute(is_to_hub & 1 ? kToHub : kToHost) : status;
+    }
+    case kAllowlist: {
+      const IoStatus status = advertisers_.set_allowlist(data);
+      const auto tell = [](void*, BEVRhuneJob& job) { return job.allowlistDidChange(), false; };
+      if (status == IoStatus::ok) for_each_job(tell, nullptr);
+      return status;
     }
     case kN7MacAddress: {
       struct [[gnu::packed]] {
@@ -131,14 +144,24 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
 }
 
 // Every job keeps the radio awake and wants to know its time.
-void VelkoBEVRhuneSupervisor::onJobCreated() {
+IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const WriteReply*) {
+  return coexistence_.handleBasebandCoexPacket(data);
+}
+
+u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
   _configureFWSleep(false);
   _requestTimeSyncActivation();
   const bool is_ready = clocks_.isTimeConversionReady();
   owes_readiness_ |= !is_ready;
   publish(HostReportKind::clocks, is_ready);
+  if (settings_.coexistence_allowed)
+    return coexistence_.requestMitigation(request.ticket, request.priority, mitigation_for(request));
+  RHUNE_LOG("#uwb-bb,coex is not required on this platform");
+  return BasebandCoexState::kNoTicket;
 }
-void VelkoBEVRhuneSupervisor::onJobDestroyed() {
+void VelkoBEVRhuneSupervisor::onJobDestroyed(u16 ticket, u32 coexistence_ticket) {
+  if (coexistence_ticket != BasebandCoexState::kNoTicket)
+    coexistence_.releaseMitigation(ticket, coexistence_ticket);
   _cancelTimeSyncActivation();
   _configureFWSleep(true);
 }

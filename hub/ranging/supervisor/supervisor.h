@@ -4,6 +4,7 @@
 //   host <- reports  <- jobs <-  supervisor <- handle <- "rhune" <- radio
 #pragma once
 #include "hub/ranging/clocks/ranging_clocks.h"
+#include "hub/ranging/coexistence/baseband_coex.h"
 #include "hub/ranging/jobs/job.h"
 
 class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorDelegate {
@@ -14,6 +15,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus getReportDescriptor(Writer& out) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
+  IoStatus writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) override;
   void handleMessage(HMX_command& command) override;
   void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power) override;
 
@@ -26,14 +28,15 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
     scheduler_.commandDropped(id, session, is_radio_down);
   }
 
-  void onJobCreated() override;
-  void onJobDestroyed() override;
+  u32 onJobCreated(const ServiceRequest& request) override;
+  void onJobDestroyed(u16 ticket, u32 coexistence_ticket) override;
   void publishReport(u64 time, const RhuneHostReport& report) override;
   void reportError(const RhuneErrorRecord& error) override;
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
     return clocks_.b_to_a_time(from, to, time, result);
   }
   bool isLogVerbose() override { return settings_.log_verbose; }
+  RhuneAdvertisers& advertisers() override { return advertisers_; }
 
  private:
   // host_commands.cpp
@@ -70,6 +73,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   // bluetooth.cpp
   IoStatus take_bluetooth_packet(Bytes packet);
   IoStatus handleSPMIMessage(Bytes message);
+  void take_advertisement(bool is_received, Bytes payload);
+  void offer(const RhuneAdvertisementEvent& event);
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
@@ -79,6 +84,9 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   RhuneServiceHandle radio_{*this};
   RhuneScheduler scheduler_{radio_, *this};
   RangingClocks clocks_;
+  RhuneAdvertisers advertisers_;
+  BasebandCoexState coexistence_;
+  ServiceRecord* baseband_ = nullptr;
   HMXEndpoint* bluetooth_ = nullptr;
 
   struct Settings {

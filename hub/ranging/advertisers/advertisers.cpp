@@ -1,0 +1,79 @@
+#include "hub/ranging/advertisers/advertisers.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/reader.h"
+#include "hub/ranging/log.h"
+
+namespace {
+constexpr u64 kAddressSize = 6, kAddressBits = 0xFFFF'FFFF'FFFF;
+}
+
+IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
+  constexpr u64 kLongest = 159;
+  Reader reader(packet);
+  const u8 identifier = reader.read<u8>();
+  const u64 count = reader.read<u64>();
+  if (reader.failed() || packet.size() > kLongest || reader.left() / kAddressSize < count)
+    return IoStatus::bad_argument;
+  if (!count) {
+    RHUNE_LOG("Purging allowlist.");
+  } else if (identifier) {
+    RHUNE_ERROR("Only adv addr based allowlist is currently supported.");
+    return IoStatus::bad_argument;
+  } else if (count >= kAddresses) {
+    RHUNE_ERROR("allowlistPacket->count (%llu) >= MAX_ADV_ADDR_WL_SIZE (%d)",
+                static_cast<unsigned long long>(count), kAddresses);
+    return IoStatus::bad_argument;
+  }
+  allowed_ = {};
+  for (u64 i = 0; i < count; ++i) std::memcpy(&allowed_[i], reader.take(kAddressSize).data(), kAddressSize);
+  allowed_count_ = count;
+  disallowed_ = {};
+  return IoStatus::ok;
+}
+
+bool RhuneAdvertisers::isInAllowlist(u64 address) const {
+  const auto end = allowed_.begin() + static_cast<s64>(allowed_count_);
+  return std::find(allowed_.begin(), end, address & kAddressBits) != end;
+}
+
+RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
+  const auto found = std::ranges::find_if(
+      disallowed_, [&](const Entry& entry) { return entry.strikes && entry.address == address; });
+  return found == disallowed_.end() ? nullptr : &*found;
+}
+
+namespace {
+constexpr u32 kMostStrikes = 7;
+constexpr u64 kPenalty = 2'000'000;  // microseconds since the first strike
+}  // namespace
+
+bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
+  Entry* const entry = find(address);
+  if (!entry) return false;
+  if (now - entry->since <= kPenalty) return entry->strikes == kMostStrikes;
+  RHUNE_LOG("-- Released from disallow list: 0x%llx", static_cast<unsigned long long>(address));
+  entry->strikes = 0;
+  return false;
+}
+
+bool RhuneAdvertisers::disallow(u64 address, u64 now) {
+  Entry* entry = find(address);
+  if (!entry) {
+    entry = std::ranges::find(disallowed_, 0u, &Entry::strikes);
+    if (entry == disallowed_.end()) return false;
+    *entry = {address, now, 0};
+  }
+  if (entry->strikes == kMostStrikes) return true;
+  if (++entry->strikes == kMostStrikes)
+    RHUNE_LOG("++ Disallowed: 0x%llx", static_cast<unsigned long long>(address));
+  return true;
+}
+
+bool RhuneAdvertisers::releaseFromDisallowList(u64 address) {
+  Entry* const entry = find(address);
+  if (entry) entry->strikes = 0;
+  return entry;
+}

@@ -1,0 +1,171 @@
+#include "hub/ranging/coexistence/baseband_coex.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/bytes.h"
+#include "common/reader.h"
+#include "hub/ranging/log.h"
+
+namespace {
+// Where the requests of each type of session say which antennas and channels they use.
+struct Layout {
+  u32 session_type;
+  u8 pc;
+  u8 antennas, second_antennas, channel, second_channel;
+};
+constexpr Layout kLayouts[] = {
+    {16, 1, 57, 58, 59, 59}, {17, 1, 57, 58, 65, 65}, {20, 1, 57, 58, 72, 72},
+    {22, 3, 58, 59, 60, 61}, {23, 1, 58, 59, 60, 61}, {24, 1, 63, 64, 65, 65},
+};
+}  // namespace
+
+CoexRequestPacket mitigation_for(const ServiceRequest& request) {
+  CoexRequestPacket packet;
+  packet.is_on = 1;
+  const auto layout = std::ranges::find(kLayouts, request.session_type, &Layout::session_type);
+  if (layout == std::end(kLayouts)) return packet;
+  const auto uses = [&](u8 channel) {
+    return request.byte(layout->channel) == channel || request.byte(layout->second_channel) == channel;
+  };
+  packet.pc = layout->pc;
+  packet.antennas = request.byte(layout->antennas);
+  packet.second_antennas = request.byte(layout->second_antennas);
+  packet.channel5 = uses(0);
+  packet.channel9 = uses(1);
+  return packet;
+}
+
+IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
+  const CoexRequestPacket packet{word};
+  RHUNE_LOG("#uwb-bb,req-pt1,pc:%d,mr:%d,RxSAnt:0x%x", +packet.pc, +packet.is_on, +packet.second_antennas);
+  RHUNE_LOG("#uwb-bb,req-pt2,ch5:%d,ch9:%d,RxAnt:0x%x", +packet.channel5, +packet.channel9, +packet.antennas);
+  const IoStatus status = write_(context_, bytes_of(packet));
+  if (status != IoStatus::ok) RHUNE_ERROR("#uwb-bb,snd,failed,kio:%x", static_cast<u32>(status));
+  return status;
+}
+
+u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket packet) {
+  RHUNE_LOG("#uwb-bb,requesting mitigation. Job ticket id: %d.", job);
+  const auto free = std::ranges::find(requests_, State::unallocated, &BasebandCoexRequest::state);
+  if (free == requests_.end()) {
+    RHUNE_ERROR("#uwb-bb,too many stored mitigation requests.");
+    return kNoTicket;
+  }
+  *free = {.state = State::inactive,
+           .is_pending = false,
+           .priority = priority,
+           .packet = packet.word,
+           .preempted = nullptr};
+  if (!should_proceed(*free))
+    RHUNE_LOG("#uwb-bb, should not proceed requesting.");
+  else if (activate(*free) != IoStatus::ok)
+    RHUNE_ERROR("#uwb-bb,Ticket: %d. Failed to request BB coex mitigation.", job);
+  return static_cast<u32>(free - requests_.begin());
+}
+
+bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
+  if (!current_) return true;
+  if (request.priority > current_->priority) {
+    RHUNE_LOG("#uwb-bb,higher priorty job preempting active mitigation");
+    request.preempted = current_;
+    return true;
+  }
+  const bool holds = current_->state == State::activation_requested || current_->state == State::active;
+  return !holds || current_->is_pending ||
+         !CoexRequestPacket{request.packet}.concerns_same({current_->packet});
+}
+
+// A baseband that is off hears of it when it is back.
+IoStatus BasebandCoexState::activate(BasebandCoexRequest& request) {
+  current_ = &request;
+  request.state = State::activation_requested;
+  const IoStatus status = sendCoexRequest(request.packet);
+  if (status != IoStatus::offline) return status;
+  postpone(request);
+  return IoStatus::ok;
+}
+void BasebandCoexState::postpone(BasebandCoexRequest& request) {
+  request.state = State::inactive;
+  request.is_pending = true;
+}
+
+// The baseband hears of the end, also if it has not answered yet. What was preempted waits again.
+void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
+  RHUNE_LOG("#uwb-bb,release mitigation with coex ticket: %d.", ticket);
+  if (ticket >= requests_.size()) return RHUNE_ERROR("#uwb-bb,release ticket is invalid");
+  BasebandCoexRequest& released = requests_[ticket];
+  for (BasebandCoexRequest& request : requests_)
+    if (request.preempted == &released) request.preempted = nullptr;
+  const State state = std::exchange(released.state, State::unallocated);
+  if (current_ != &released) return;
+  current_ = nullptr;
+  if (state == State::active || state == State::activation_requested) {
+    CoexRequestPacket end{released.packet};
+    end.is_on = 0;
+    if (const IoStatus status = sendCoexRequest(end.word); status != IoStatus::ok)
+      RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
+  }
+  for (BasebandCoexRequest& request : requests_)
+    if (request.state != State::unallocated) request.state = State::inactive;
+  BasebandCoexRequest* const next = find_next();
+  if (!next) return RHUNE_LOG("#uwb-bb,no cached mitigation request to apply");
+  RHUNE_LOG("#uwb-bb,requesting mitigation for cached request");
+  ignore(activate(*next));
+}
+
+BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next() {
+  BasebandCoexRequest* next = nullptr;
+  for (BasebandCoexRequest& request : requests_)
+    if (request.state == State::inactive && (!next || request.priority >= next->priority)) next = &request;
+  return next;
+}
+
+IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
+  constexpr u8 kAnswer = 'b', kEvent = 'c';
+  struct Packet {
+    u8 type, is_in_band, result, unused;
+  };
+  const auto packet = Reader(data).read<Packet>();
+  if (data.size() != sizeof packet) {
+    RHUNE_ERROR("#uwb-bb,rcv not data or bad size");
+    return IoStatus::bad_argument;
+  }
+  RHUNE_LOG("#uwb-bb,handleBasebandCoexPacket (packet_type: 0x%02hhx)", packet.type);
+  if (packet.type == kAnswer) return take_answer(packet.result);
+  return packet.type == kEvent ? take_event(packet.is_in_band, packet.result) : IoStatus::error;
+}
+
+IoStatus BasebandCoexState::take_answer(u8 result) {
+  constexpr u8 kLastFailure = 4;
+  if (!current_) {
+    RHUNE_ERROR("#uwb-bb,recvd response but current_req_ = %p", static_cast<void*>(current_));
+    return IoStatus::error;
+  }
+  if (result && result <= kLastFailure) {
+    RHUNE_ERROR("#uwb-bb,mitigation not applied. %x", result);
+    postpone(*current_);
+  }
+  if (result || current_->state != State::activation_requested) return IoStatus::ok;
+  RHUNE_LOG("#uwb-bb,success: mitigation active");
+  current_->state = State::active;
+  current_->is_pending = false;
+  if (current_->preempted) current_->preempted->state = State::inactive;
+  return IoStatus::ok;
+}
+
+IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
+  constexpr u8 kAlreadyActive = 133;
+  RHUNE_LOG("#uwb-bb,evt,s:%x,bi:%x", status, is_in_band);
+  if (!current_ || status == kAlreadyActive) return IoStatus::ok;
+  if (!is_in_band) {
+    RHUNE_LOG("#uwb-bb,evt,bb moved out of coex band");
+    postpone(*current_);
+    return IoStatus::ok;
+  }
+  const bool wants_it = current_->is_pending || current_->state == State::activation_requested ||
+                        current_->state == State::active;
+  if (!wants_it) return IoStatus::ok;
+  RHUNE_LOG("#uwb-bb,evt,%s", current_->is_pending ? "sending pending mitigation" : "reapplying mitigation");
+  return activate(*current_) == IoStatus::ok ? IoStatus::ok : IoStatus::io_error;
+}

@@ -1,0 +1,63 @@
+// Ranging and the cellular baseband disturb each other. For each job that needs it the baseband is asked to keep away, and
+// afterwards is told that it is free again. One request holds at a time; the others wait here.
+#pragma once
+#include <array>
+
+#include "common/fields.h"
+#include "common/io_status.h"
+#include "hub/framework/services/command.h"
+#include "hub/ranging/protocol.h"
+
+union CoexRequestPacket {
+  static constexpr u32 kType = 'a';
+
+  u32 word = kType;
+  Field32<8, 14> pc;
+  Bit32<15> is_on;
+  Field32<16, 19> second_antennas;
+  Bit32<20> channel5;
+  Bit32<21> channel9;
+  Field32<24, 27> antennas;
+
+  bool concerns_same(CoexRequestPacket other) const {
+    return channel5 == other.channel5 && channel9 == other.channel9 && antennas == other.antennas;
+  }
+};
+CoexRequestPacket mitigation_for(const ServiceRequest& request);
+
+class BasebandCoexState {
+ public:
+  static constexpr u32 kNoTicket = ~u32{0};
+
+  void init(IoStatus (*write)(void* context, Bytes packet), void* context) {
+    write_ = write;
+    context_ = context;
+  }
+
+  u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
+  void releaseMitigation(u16 job, u32 ticket);
+  IoStatus handleBasebandCoexPacket(Bytes packet);
+
+ private:
+  enum class State : u8 { unallocated, inactive, activation_requested, active };
+  struct BasebandCoexRequest {
+    State state;
+    bool is_pending;  // the baseband has to hear of it again
+    u8 priority;
+    u32 packet;
+    BasebandCoexRequest* preempted;
+  };
+
+  bool should_proceed(BasebandCoexRequest& request);
+  IoStatus activate(BasebandCoexRequest& request);
+  IoStatus sendCoexRequest(u32 packet);
+  void postpone(BasebandCoexRequest& request);
+  BasebandCoexRequest* find_next();
+  IoStatus take_answer(u8 result);
+  IoStatus take_event(bool is_in_band, u8 status);
+
+  IoStatus (*write_)(void* context, Bytes packet) = nullptr;
+  void* context_ = nullptr;
+  std::array<BasebandCoexRequest, 24> requests_{};
+  BasebandCoexRequest* current_ = nullptr;
+};

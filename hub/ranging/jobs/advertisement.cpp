@@ -1,0 +1,62 @@
+#include "hub/ranging/jobs/advertisement.h"
+
+#include "hub/ranging/log.h"
+
+// All start from the first channel, on which the responder cannot have heard each advertisement.
+std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
+                                          const RhuneAdvertisementEvent& event) {
+  constexpr u8 kFirstChannel = 37, kLastChannel = 39;
+  constexpr u64 kBetweenChannels = 700, kDelay = 710'400;  // microseconds; ticks
+  if (event.channel < kFirstChannel || event.channel > kLastChannel) {
+    RHUNE_ERROR("Invalid BT channel: %d", event.channel);
+    return {};
+  }
+  const u64 offset = kBetweenChannels * (event.channel - kFirstChannel);
+  if (event.time < offset) {
+    RHUNE_ERROR("Time conv failed: timeOfAdvRxUSec too small %llu.",
+                static_cast<unsigned long long>(event.time));
+    return {};
+  }
+  u64 ticks;
+  if (delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, event.time - offset, ticks))
+    return ticks + kDelay;
+  RHUNE_ERROR("Responder time conversion failed.");
+  return {};
+}
+
+std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
+                                            const RhuneAdvertisementEvent& event) {
+  constexpr u64 kDelay = 768'000;  // ticks
+  u64 ticks;
+  if (delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, event.time, ticks))
+    return ticks + kDelay;
+  RHUNE_ERROR("Initiator time conversion failed.");
+  return {};
+}
+
+namespace {
+bool is_allowed(const RhuneServiceHandle& radio, const char* name) {
+  if (radio._allowedToCommandRhune()) return true;
+  RHUNE_ERROR("%s called but _allowedToCommandRhune() is false", name);
+  return false;
+}
+}  // namespace
+
+bool sendScheduleUAPCommand(RhuneServiceHandle& radio, u16 session, u64 start) {
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioUpdate);
+    u16 session;
+    u64 start;
+  } command{.session = session, .start = start};
+  return is_allowed(radio, "sendScheduleUAPCommand") && radio.send(command) == IoStatus::ok;
+}
+
+bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start) {
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioGeneralizedUpdate);
+    u16 session;
+    u8 parameter;
+    u64 start;
+  } command{.session = session, .parameter = parameter, .start = start};
+  return is_allowed(radio, "sendScheduleGRUAPCommand") && radio.send(command) == IoStatus::ok;
+}

@@ -1,0 +1,79 @@
+// Ranges with whoever hears this device's advertisements.
+#include "hub/ranging/jobs/kinds.h"
+#include "hub/ranging/log.h"
+
+namespace {
+class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
+ public:
+  using BEVRhuneJob::BEVRhuneJob;
+
+  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override {
+    return !event.is_received && event.starts_sharing();
+  }
+
+  void handleAdvertisement(const RhuneAdvertisementEvent& event) override {
+    RhuneSchedulerTask* task = setting_.scheduler.find(*this);
+    if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger)
+      return update(*task, event);
+    if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
+    task = this->task();
+    if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+    constexpr u64 kDelay = 12'000;  // microseconds
+    const auto start = radio_time_in(kDelay);
+    if (!start) {
+      RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
+      return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+    }
+    const IoStatus status = setting_.scheduler.runTask(*task, *start, 0);
+    if (status == IoStatus::ok) return post(RhuneJobEvent::started, 2);
+    complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+  }
+
+  void updateFinished() override { may_update_ = true; }
+
+  IoStatus stopJob() override {
+    is_ranging_ = false;
+    post(RhuneJobEvent::stopped, 0);
+    RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+    return task ? setting_.scheduler.suspendTask(*task) : IoStatus::ok;
+  }
+
+  IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
+    const u8 session_type = measurement.radio.data[0];
+    if (session_type != request.session_type) {
+      RHUNE_ERROR("PTS Initiator: meas w/ bad sess type %d", session_type);
+      return IoStatus::error;
+    }
+    const u16 status = measurement.radio.status;
+    if (status == kRadioOk && !std::exchange(is_ranging_, true)) post(RhuneJobEvent::ranging, 1);
+    forward(measurement);
+    if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
+    RHUNE_ERROR("Range Result Event Error: %d", status);
+    return IoStatus::error;
+  }
+
+  IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
+    if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) post(RhuneJobEvent::ranging, 0);
+    return IoStatus::ok;
+  }
+
+ private:
+  // One at a time.
+  void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
+    if (!std::exchange(may_update_, false)) return;
+    const auto start = compute_initiator_timing(setting_.delegate, event);
+    if (start && sendScheduleUAPCommand(setting_.radio, task.id, *start)) return;
+    report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
+    may_update_ = true;
+  }
+  void complain(RangingStatus status, RangingDetail detail, s64 more = 0) {
+    report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
+  }
+
+  bool may_update_ = true;
+};
+
+constinit JobPool<BEVRhuneP2SInitiatorJob, 1> pool;
+}  // namespace
+
+JOB_KIND(share_initiator, pool);

@@ -1,0 +1,115 @@
+// Answers all devices that advertise and that the host allows, each in a session of its own.
+#include "hub/ranging/jobs/kinds.h"
+#include "hub/ranging/log.h"
+
+namespace {
+class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
+ public:
+  using BEVRhuneJob::BEVRhuneJob;
+
+  bool takesAdvertisement(const RhuneAdvertisementEvent& event) override {
+    return event.is_received && event.starts_sharing();
+  }
+
+  void handleAdvertisement(const RhuneAdvertisementEvent& event) override {
+    RhuneAdvertisers& advertisers = setting_.delegate.advertisers();
+    if (!advertisers.isInAllowlist(event.address) || advertisers.isDisallowed(event.address, HMX_get_time()))
+      return;
+    const auto is_peer = [&](const RhuneSchedulerTask& task) { return task.peer() == event.address; };
+    if (std::ranges::any_of(setting_.scheduler.tasks(),
+                            [&](auto& task) { return is_mine(task) && is_peer(task); }))
+      return;
+    const auto start = computeResponderTiming(setting_.delegate, event);
+    if (!start) return;
+    post(RhuneJobEvent::started, 2);
+    if (count() == kMostPeers) return make_room(event.address);
+    RhuneSchedulerTask* const task = setting_.scheduler.createTask(request, *this);
+    if (!task) return complain(RangingDetail::task_not_made, event.address);
+    task->set_peer(event.address);
+    if (setting_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
+      complain(RangingDetail::task_not_run, event.address);
+  }
+
+  void allowlistDidChange() override {
+    for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
+      if (is_mine(task) && !setting_.delegate.advertisers().isInAllowlist(task.peer()))
+        ignore(setting_.scheduler.invalidateTask(task));
+  }
+
+  IoStatus stopJob() override {
+    post(RhuneJobEvent::stopped, 0);
+    setting_.scheduler.abandon(*this);
+    is_ranging_ = false;
+    return IoStatus::ok;
+  }
+
+  void taskInvalidated(RhuneSchedulerTask&) override {}
+
+  IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
+    const IoStatus status = BEVRhuneJob::handleRangeResponse(response);
+    const bool comes_again = response.status == kRadioTooLate || response.status == kRadioBusy;
+    return comes_again ? IoStatus::ok : status;  // with the peer's next advertisement
+  }
+
+  // It is the other one who measures.
+  IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
+    if (measurement.radio.status == kRadioNothingHeard) return IoStatus::ok;
+    RHUNE_ERROR("P2S responder is not supposed to get measurements");
+    return IoStatus::error;
+  }
+
+  IoStatus handleSSFComplete(const RhunePacketRecord& event, u64 size) override {
+    if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) {
+      post(RhuneJobEvent::ranging, 1);
+      setting_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
+    }
+    u64 time;
+    if (!setting_.delegate.b_to_a_time(RangingClock::radio, RangingClock::hub, event.at<u64>(25), time))
+      time = HMX_get_time();
+    setting_.delegate.publishReport(
+        time, RhuneHostReport::of(HostReportKind::generalized_status, u8{1}, request.ticket, size, event));
+    return IoStatus::ok;
+  }
+
+  // Peers that were not heard have to wait for a while.
+  IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
+    const u16 reason = event.at<u16>(24);
+    const RhuneSchedulerTask* const task = setting_.scheduler.find(event.session);
+    if (task && reason == kRadioSyncTimeout &&
+        !setting_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
+      RHUNE_ERROR("Failed to add disallow list. 0x%llx", static_cast<unsigned long long>(task->peer()));
+    if (count() > 1) return setting_.scheduler.cleanupCompletedTask(event.session);
+    return BEVRhuneJob::handleRangeComplete(event);
+  }
+
+ private:
+  static constexpr u32 kMostPeers = 25;
+
+  bool is_mine(const RhuneSchedulerTask& task) const { return task.owner == this; }
+  u32 count() const {
+    return static_cast<u32>(
+        std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
+  }
+
+  // The new peer gets it with its next advertisement.
+  void make_room(u64 peer) {
+    RhuneSchedulerTask* oldest = nullptr;
+    for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
+      if (is_mine(task) && !task.is_unwanted && (!oldest || task.start < oldest->start)) oldest = &task;
+    if (oldest) {
+      RHUNE_LOG("P2SResp load balancing. Invalidating task id:%d", oldest->id);
+      ignore(setting_.scheduler.invalidateTask(*oldest));
+    }
+    complain(RangingDetail::no_resource, peer);
+  }
+  void complain(RangingDetail detail, u64 peer) {
+    report({.status = RangingStatus::task_not_spawned,
+            .detail = detail,
+            .arguments = {request.ticket, static_cast<s64>(peer)}});
+  }
+};
+
+constinit JobPool<BEVRhuneP2SResponderJob, 1> pool;
+}  // namespace
+
+JOB_KIND(share_responder, pool);
