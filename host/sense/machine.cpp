@@ -6,6 +6,7 @@
 
 namespace host {
 namespace {
+constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
 constexpr u32 kOpticalCommands = 3, kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
 constexpr u32 kOpticalPower = 71;                        // pin
 constexpr u32 kManagementEndpoint = 34;
@@ -31,8 +32,11 @@ extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_")
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, sensing_chip(map_for(image))),
       dma(chip, map_for(image).dma_line),
-      sequencer(chip, {map_for(image).sequencer_line, map_for(image).sequencer_line + 2, map_for(image).sequencer_line + 4},
+      sequencer(chip,
+                {map_for(image).sequencer_line, map_for(image).sequencer_line + 2,
+                 map_for(image).sequencer_line + 4},
                 &serial_interface),
+      touch(chip, [this](bool calls) { sequencer.set_trigger(kTouchLine, calls); }),
       always_on(session),
       host(session, dock),
       management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
@@ -46,6 +50,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
   chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
+  for (const u32 channel : kTouchChannels) sequencer.connect(channel, touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);
   optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };

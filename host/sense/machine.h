@@ -9,6 +9,7 @@
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
 #include "soc/sense/orvane.h"
+#include "soc/sense/touch_controller.h"
 #include "soc/sense/watchdog_timer.h"
 #include "soc/sequencer.h"
 
@@ -27,6 +28,7 @@ class SensingMachine : public Machine {
   soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
   soc::Skin skin;
   soc::OrvanePrimary optical_front_end{chip, skin};
+  soc::TouchController touch;  // of the first generation
   AlwaysOnProcessor always_on;
   std::vector<u64> management_words;  // what the system management controller was told; it understands everything
   SensingHost host;

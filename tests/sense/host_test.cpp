@@ -48,7 +48,10 @@ TEST_F(SensingHostTest, AnswersWhateverItIsAsked) {
     for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
     report[0] = asked.second;
     constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // they need sensible addresses
-    if (asked.first == kComm && (asked.second == kHostRing || asked.second == kTransfer)) continue;
+    constexpr u8 kData = 0xB2;                        // foreign calibrations stop the image
+    if (asked.first == kComm &&
+        (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
+      continue;
     const auto answer = host.ask(asked.first, random() % 2 ? kHidGet : kHidSet, report);
     if (answer.status != IoStatus::unsupported) known.push_back(asked);
     ++answers[answer.status];

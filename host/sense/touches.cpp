@@ -1,0 +1,46 @@
+#include "host/sense/touches.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "common/reader.h"
+#include "sense/touch/contacts/contact_report.h"
+
+namespace host {
+
+std::optional<Touches> as_touches(const SensingReport& report) {
+  Reader reader(std::as_bytes(std::span(report.bytes)));
+  const auto header = reader.read<FrameReportHeader>();
+  if (report.interface != kTouch || reader.failed()) return std::nullopt;
+  if (header.report != kContactReport && header.report != kFrameReport) return std::nullopt;
+  reader.take(header.image_size);
+  Touches touches{.seconds = header.time / 1000.0, .contacts = {}};
+  for (u32 i = 0; i < header.contacts; ++i) {
+    const auto contact = reader.read<ReportedContact>();
+    touches.contacts.push_back({contact.id, static_cast<ContactClass>(contact.contact_class), contact.status,
+                                contact.position.x / 100.0, contact.position.y / 100.0});
+  }
+  return reader.failed() ? std::nullopt : std::optional(touches);
+}
+
+IoStatus calibrate_touch(SensingHost& host) {
+  constexpr u16 kUnit = 4096;  // as it is measured
+  struct Calibration {
+    u16 id = 0x141E, version = 1;
+    u32 reserved[2] = {};
+    u16 gains[4][48];
+    u16 more[12] = {};
+    u32 unused[42] = {};
+    u32 checksum = 0;
+  } calibration;
+  static_assert(sizeof calibration == 592);
+  for (auto& table : calibration.gains) std::ranges::fill(table, kUnit);
+  std::array<u32, sizeof calibration / sizeof(u32)> words;
+  std::memcpy(words.data(), &calibration, sizeof calibration);
+  words.back() = ~std::accumulate(words.begin(), words.end(), u32{0});
+  const auto* const bytes = reinterpret_cast<const u8*>(words.data());
+  return host.set_property(kTouch, "cal-MtCl", {bytes, bytes + sizeof words});
+}
+
+}  // namespace host

@@ -1,0 +1,26 @@
+// Touches as the host's driver reads them from reports.
+#pragma once
+#include <optional>
+
+#include "host/sense/sensing_host.h"
+#include "sense/touch/contacts/records.h"
+
+namespace host {
+
+struct Contact {
+  u8 id;
+  ContactClass contact_class;
+  ContactStatus status;
+  double x, y;  // millimetres from the first node
+};
+struct Touches {
+  double seconds;
+  std::vector<Contact> contacts;
+};
+// Nothing if the report is another one.
+std::optional<Touches> as_touches(const SensingReport& report);
+
+// Until it has the amplification of its glass, the firmware sees no touches.
+IoStatus calibrate_touch(SensingHost& host);
+
+}  // namespace host

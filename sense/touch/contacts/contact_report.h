@@ -1,0 +1,48 @@
+// What the host hears about touches: a header, then a record for each contact.
+#pragma once
+#include "sense/touch/contacts/records.h"
+
+enum TouchReport : u8 {
+  kImageReport = 0x43,
+  kContactReport = 0x44,
+  kFrameReport = 0x45,
+  kGestureReport = 0x60
+};
+
+#pragma pack(push, 1)
+struct FrameReportHeader {
+  u8 report = kContactReport;
+  u8 frame_number;
+  u16 format = 0x0219;
+  u32 time;  // milliseconds
+  u8 frame_flags;
+  u8 reserved0 = 0;
+  u8 image_setting;
+  u8 reserved1[3] = {};
+  u16 image_size = 0;
+  u8 contacts = 0;
+  u8 contact_size = 30;
+  u16 reserved2 = 0;
+  u16 flags;  // ContactFlags
+  u16 reserved3 = 0;
+  u8 activity = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(FrameReportHeader) == 25);
+
+struct ReportedContact {
+  u8 id;
+  u8 contact_class;
+  ContactStatus status;
+  u8 one = 1;
+  TouchPosition position;
+  s16 velocity_x, velocity_y;
+  s16 major, minor;
+  u16 orientation;
+  s16 strength, density;
+  u16 last_words[4] = {};  // the host's own value and flags; the kinds of glass have them at different places
+};
+static_assert(sizeof(ReportedContact) == 30);
+
+ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track);
+TouchPosition within(const TouchGrid& grid, TouchPosition position);

@@ -1,0 +1,69 @@
+#include "sense/touch/raw/device/blobs.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/device/state.h"
+#include "sense/touch/raw/device/traces.h"
+
+namespace {
+template <typename T>
+std::span<u8> bytes_of(T& record, std::size_t size = sizeof(T)) {
+  return {reinterpret_cast<u8*>(&record), size};
+}
+
+// What the host writes may not lead astray.
+void repair_contacts() {
+  auto& [timing, previous_tracks, previous_rows, contacts] = touch_state.memory.record;
+  for (u8& track : previous_tracks) track = track < kTracks ? track : u8{0};
+  contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlots);
+  for (u32 slot = 0; slot < kBlobSlots; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
+  for (u32 id = 0; id < kTracks; ++id) {
+    contacts.tracks[id].id = static_cast<u8>(id);
+    contacts.tracks[id].slot = 0;
+  }
+}
+}  // namespace
+
+StateBlob tulvo_blob_lookup(u8 id) {
+  GlassImages& images = touch_state.images;
+  switch (id) {
+    case 2: return {bytes_of(touch_state.parameters, kParametersSize), 2};
+    case 3: return {bytes_of(images.resting.record), 2};
+    case 4: return {bytes_of(images.drift.record), 3};
+    case 5: return {bytes_of(touch_state.memory.record), 18};
+    case kModeBlob: return {bytes_of(touch_settings.mode), 1};
+    case 7: return {bytes_of(images.model.state), 1};
+    case 8: return {bytes_of(images.model.press), 3};
+    case 9: return {bytes_of(images.model.residuals), 1};
+    case 10: return {bytes_of(images.model.output), 1};
+    default: return {};
+  }
+}
+
+void tulvo_blob_send(u8 id, std::span<const u8> bytes, u8 kind) {
+  constexpr u16 kPiece = 505;
+  for (u16 offset = 0; offset < bytes.size(); offset += kPiece) {
+    u8 piece[sizeof offset + kPiece];
+    const auto part = bytes.subspan(offset, std::min<std::size_t>(kPiece, bytes.size() - offset));
+    std::memcpy(piece, &offset, sizeof offset);
+    std::ranges::copy(part, piece + sizeof offset);
+    tulvo_report_blob_chunk(id, kind, std::span(piece).first(sizeof offset + part.size()));
+  }
+}
+
+void send_all_blobs() {
+  for (const u8 id : {5, 3, 4, 6, 2, 7, 8, 9, 10}) {
+    const StateBlob blob = tulvo_blob_lookup(id);
+    tulvo_blob_send(id, blob.bytes, blob.kind);
+  }
+}
+
+IoStatus write_blob(u8 id, u8 kind, u16 offset, std::span<const u8> data) {
+  const StateBlob blob = tulvo_blob_lookup(id);
+  if (!blob.kind || kind != blob.kind || offset + data.size() > blob.bytes.size()) return IoStatus::error;
+  std::ranges::copy(data, blob.bytes.begin() + offset);
+  repair_contacts();
+  return IoStatus::ok;
+}

@@ -1,0 +1,143 @@
+#include "sense/touch/raw/device/capture.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/touch/raw/device/blobs.h"
+#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/frames.h"
+#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/device/state.h"
+
+u8 capture_state;
+_ksq_semaphore tulvo_host_job_sem;
+
+namespace {
+enum SubCommand : u8 {
+  kStop = 0,
+  kStart = 1,
+  kStreamWithState = 2,
+  kStream = 3,
+  kWriteBlob = 0x54,
+  kInject = kRawFrame
+};
+
+struct InjectedFrame {
+  static constexpr u32 kRoom = 597;
+
+  u8 bytes[kRoom];
+  u32 length = 0;
+  bool is_partial = false;  // the rest comes with the next request
+
+  bool append(std::span<const u8> data) {
+    if (length + data.size() >= kRoom) return false;
+    std::ranges::copy(data, bytes + length);
+    length += static_cast<u32>(data.size());
+    return true;
+  }
+  bool is_whole() const {
+    if (length < sizeof(RawFrameHeader)) return false;
+    u32 end = sizeof(RawFrameHeader);
+    for (u32 i = 0; i < bytes[offsetof(RawFrameHeader, images)]; ++i) {
+      if (end + sizeof(RawImageHeader) > length) return false;
+      end += static_cast<u32>(sizeof(RawImageHeader) +
+                              bytes[end + offsetof(RawImageHeader, count)] * sizeof(s16));
+    }
+    return end <= length;
+  }
+} injected;
+volatile bool is_to_dump, is_to_replay;
+
+void request_job(volatile bool& job) {
+  job = true;
+  ignore(KSQ_semaphore_signal(&tulvo_host_job_sem));
+}
+
+IoStatus stop() {
+  injected = {};
+  is_to_dump = false;
+  is_to_replay = false;
+  if (capture_state == kCapturing) tulvo_mode_write(false);
+  tulvo_mode_update();
+  touch_state.reset_contacts();
+  capture_state = kNoCapture;
+  return IoStatus::ok;
+}
+
+IoStatus start() {
+  constexpr u32 kCapture = 0x40;
+  if (!tulvo_mode_write(true, kCapture)) return IoStatus::error;
+  capture_state = kCapturing;
+  return IoStatus::ok;
+}
+
+IoStatus inject(std::span<const u8> data) {
+  const bool goes_on = injected.is_partial;
+  if (!goes_on) injected.length = 0;
+  if (!injected.append(data.subspan(goes_on))) return IoStatus::not_permitted;
+  injected.is_partial = !goes_on && !injected.is_whole();
+  if (!injected.is_partial) request_job(is_to_replay);
+  return IoStatus::ok;
+}
+
+IoStatus write_state(std::span<const u8> data) {
+  constexpr std::size_t kHead = 6;
+  if (data.size() < kHead || data[3] > kLastBlob) return IoStatus::error;
+  const u16 offset = static_cast<u16>(data[4] | data[5] << 8);
+  const auto content = data.subspan(kHead);
+  if (data[3] != kModeBlob) return write_blob(data[3], data[2], offset, content);
+  ModeRecord mode;
+  if (content.size() < sizeof mode) return IoStatus::error;
+  std::memcpy(&mode, content.data(), sizeof mode);
+  return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::error;
+}
+
+IoStatus control(std::span<const u8> data) {
+  switch (data[0]) {
+    case kStop: return stop();
+    case kStart:
+    case kStreamWithState:
+    case kStream:
+      if (capture_state != kNoCapture) return IoStatus::error;
+      if (data[0] == kStart) return start();
+      if (data[0] == kStreamWithState) request_job(is_to_dump);
+      capture_state = kStreaming;
+      return IoStatus::ok;
+    case kWriteBlob: return write_state(data);
+    case kInject: return inject(data);
+    default: return IoStatus::ok;
+  }
+}
+
+bool is_for_controller(std::span<const u8> data) {
+  constexpr u8 kFirstOwnBlob = 2;
+  return data.size() >= 6 && data[0] == kWriteBlob && data[3] < kFirstOwnBlob;
+}
+}  // namespace
+
+u32 control_capture(std::span<u8> message, u32 length) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  const auto data = message.subspan(sizeof header + 1, header.length - 1u);
+  if (is_for_controller(data)) {
+    tulvo_ctl_request(message, length);
+    std::memcpy(&header, message.data(), sizeof header);
+    if (header.status != IoStatus::ok) header.status = IoStatus::error;
+  } else {
+    header.status = data.empty() ? IoStatus::bad_argument : control(data);
+  }
+  header.length = 1;
+  std::memcpy(message.data(), &header, sizeof header);
+  return sizeof header + 1;
+}
+
+void do_host_jobs() {
+  if (is_to_dump) {
+    send_all_blobs();
+    is_to_dump = false;
+  } else if (is_to_replay) {
+    tulvo_frame_process(std::span(injected.bytes).first(injected.length), kFrameFlags);
+    is_to_replay = false;
+    injected.length = 0;
+  }
+}

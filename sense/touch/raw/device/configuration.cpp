@@ -1,0 +1,246 @@
+#include "sense/touch/raw/device/configuration.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "kernel/host/crashlog.h"
+#include "sense/platform/interfaces/host_transfer.h"
+#include "sense/touch/raw/device/state.h"
+
+u32 tulvo_cfg_status = 0x0001'F00F;
+
+namespace {
+enum Type : u32 {
+  kDeviceName,
+  kClCalibration,
+  kGpCalibration,
+  kNpCalibration,
+  kDxCalibration,
+  kCoverCalibration = 12
+};
+
+constexpr u32 kClSize = 592, kLongClSize = 5024, kCalibrationsSize = 5024, kCoverSize = 16;
+alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverSize];
+constinit bool has_calibration_map;
+
+struct Target {
+  u8* bytes;
+  u32 size;
+};
+template <typename T>
+Target target(T& place) {
+  return {reinterpret_cast<u8*>(&place), sizeof place};
+}
+
+// The short and the long form of the first calibration share their place with the others.
+std::optional<Target> target_of(u32 type, bool from_memory) {
+  constexpr u32 kPointSize = 784, kMapSize = 928;
+  ModelMatrices& matrices = touch_state.matrices;
+  TouchParameters& parameters = touch_state.parameters;
+  switch (type) {
+    case kClCalibration: return Target{calibrations, from_memory ? kLongClSize : kClSize};
+    case kGpCalibration: return Target{calibrations + kClSize, kPointSize};
+    case kNpCalibration: return Target{calibrations + kClSize + kPointSize, kPointSize};
+    case kDxCalibration: return Target{calibrations + kClSize + 2 * kPointSize, kMapSize};
+    case 5: return target(matrices.k);
+    case 6: return target(matrices.b);
+    case 7: return target(matrices.h);
+    case 8: return target(matrices.m);
+    case 9: return target(parameters.drift);
+    case 10: return target(parameters.response);
+    case 11: return target(parameters.extended_response);
+    case kCoverCalibration: return target(cover_calibration);
+    default: return std::nullopt;
+  }
+}
+
+u16 half_at(const u8* bytes, u32 index) {
+  u16 value;
+  std::memcpy(&value, bytes + index * sizeof value, sizeof value);
+  return value;
+}
+u32 word_at(const u8* bytes, u32 index) {
+  u32 value;
+  std::memcpy(&value, bytes + index * sizeof value, sizeof value);
+  return value;
+}
+
+void tulvo_cal_map_build(const u8* values) {
+  for (u32 i = 0; i < kMostNodes; ++i)
+    touch_state.parameters.calibration_map[i] = static_cast<s16>(half_at(values, i)) / 32768.0f;
+  has_calibration_map = true;
+}
+
+void tulvo_cal_mtcl_apply(const u8* record) {
+  TouchParameters& parameters = touch_state.parameters;
+  std::memcpy(parameters.reference_gains, record + 12, sizeof parameters.reference_gains);
+  std::memcpy(parameters.force_gains, record + 108, sizeof parameters.force_gains);
+  std::memcpy(parameters.position_gains, record + 204, sizeof parameters.position_gains);
+  std::memcpy(parameters.area7, record + 300, sizeof parameters.area7);
+  std::memcpy(parameters.area2, record + 396, sizeof parameters.area2);
+}
+
+void tulvo_cal_mtcl_dma_apply(const u8* record) {
+  constexpr u32 kAreas = 4442, kArea = 96, kMap = 3434;
+  TouchParameters& parameters = touch_state.parameters;
+  const std::span<u16> areas[] = {parameters.reference_gains, parameters.position_gains,
+                                  parameters.force_gains, parameters.area7, parameters.area2};
+  for (u32 i = 0; const std::span<u16> area : areas) {
+    for (u32 j = 0; j < area.size(); ++j)
+      area[j] = static_cast<u16>(half_at(record + kAreas + i * kArea, j) << 1);
+    ++i;
+  }
+  tulvo_cal_map_build(record + kMap);
+}
+
+void tulvo_cal_mtdx_apply(const u8* record) { tulvo_cal_map_build(record + 12); }
+
+void tulvo_cal_cgmt_apply(const u8* record) {
+  TouchParameters& parameters = touch_state.parameters;
+  const u8 cover = static_cast<u8>(word_at(record, 3));
+  if (parameters.cover == TouchParameters::unknown_cover && cover <= TouchParameters::glass)
+    parameters.cover = static_cast<TouchParameters::Cover>(cover);
+}
+
+// A calibration with a header and a checksum.
+struct Checked {
+  u16 id, first_version, last_version;
+  u32 nibble;
+  void (*apply)(const u8* record);
+};
+const Checked* checked(u32 type, bool from_memory) {
+  static constexpr Checked kShort{0x141E, 1, 3, 0, tulvo_cal_mtcl_apply},
+      kLong{0x141E, 1, 3, 0, tulvo_cal_mtcl_dma_apply}, kMap{0x41D4, 1, 1, 3, tulvo_cal_mtdx_apply};
+  if (type == kClCalibration) return from_memory ? &kLong : &kShort;
+  return type == kDxCalibration ? &kMap : nullptr;
+}
+
+u32 check(const Checked& calibration, const Target& record) {
+  enum : u32 { kForeign = 1, kOtherVersion = 2, kBadSum = 4, kRejected = 8 };
+  const u16 id = half_at(record.bytes, 0), version = half_at(record.bytes, 1);
+  u32 faults = version < calibration.first_version || version > calibration.last_version ? kOtherVersion : 0u;
+  u32 sum = 0;
+  for (u32 i = 0; i < record.size / sizeof(u32); ++i) sum += word_at(record.bytes, i);
+  faults |= (id != calibration.id ? kForeign : 0u) | (sum != ~u32{0} ? kBadSum : 0u);
+  if (faults) return faults | kRejected;
+  calibration.apply(record.bytes);
+  return 0;
+}
+
+void set_status(u32 nibble, u32 status) {
+  tulvo_cfg_status = (tulvo_cfg_status & ~(0xFu << 4 * nibble)) | status << 4 * nibble;
+  touch_state.images.statistics.configuration = tulvo_cfg_status;
+}
+
+void use(u32 type, bool from_memory, const Target& record) {
+  constexpr u32 kNoCover = 1 << 16;
+  if (const Checked* const calibration = checked(type, from_memory)) {
+    set_status(calibration->nibble, check(*calibration, record));
+  } else if (type == kGpCalibration || type == kNpCalibration) {
+    set_status(type - 1, 0);
+  } else if (type == kCoverCalibration) {
+    const bool is_valid = word_at(record.bytes, 0) == 1;
+    tulvo_cfg_status = is_valid ? tulvo_cfg_status & ~kNoCover : tulvo_cfg_status | kNoCover;
+    if (is_valid) tulvo_cal_cgmt_apply(record.bytes);
+  }
+}
+
+void identify(const comm_iovec* name) {
+  constexpr u32 kProducts[] = {0x0002'0000, 0x0002'0100, 0x0003'0000, 0x0003'0100, 0x0004'0000,
+                               0x0004'0100, 0x0005'0000, 0x0005'0100, 0x0006'0000, 0x0006'0100};
+  const u32 product =
+      name && name->length >= sizeof(u32) ? word_at(static_cast<const u8*>(name->bytes), 0) : 0;
+  if (std::ranges::find(kProducts, product & ~1u) == std::end(kProducts))
+    KSQ_abort("tulvo_descriptor: product size undfined");
+  auto& size = touch_state.parameters.size;
+  if (size == TouchParameters::unknown_size)
+    size = product & 1 ? TouchParameters::large : TouchParameters::small;
+}
+
+struct Selector {
+  enum : u32 { kObrel = 1 << 11, kLarge = 1 << 12, kForProduct = 1 << 13 };
+
+  u16 value;
+
+  u32 type() const { return value & 0x7FF; }
+  bool is_for_us() const {
+    const TouchParameters& parameters = touch_state.parameters;
+    const u32 product = (parameters.cover == TouchParameters::obrel ? kObrel : 0u) |
+                        (parameters.size == TouchParameters::large ? kLarge : 0u);
+    return !(value & kForProduct) || (value & (kObrel | kLarge)) == product;
+  }
+};
+}  // namespace
+
+u32 tulvo_cfg_set(u16 selector, comm_iovec* value) {
+  const Selector chosen{selector};
+  if (!chosen.is_for_us()) return kHidBadArgument;
+  if (chosen.type() == kDeviceName) {
+    identify(value);
+    return kHidDone;
+  }
+  const auto target = target_of(chosen.type(), false);
+  if (!target) KSQ_abort("Unknown CFG data received");
+  if (value->length != target->size) return kHidBadArgument;
+  std::memcpy(target->bytes, value->bytes, target->size);
+  use(chosen.type(), false, *target);
+  return kHidDone;
+}
+
+u32 tulvo_cfg_set_dma(u16 selector, u64 address, u32 length) {
+  constexpr u32 kHeader = 4;
+  const Selector chosen{selector};
+  if (!chosen.is_for_us()) return kHidBadArgument;
+  if (chosen.type() == kDeviceName) identify(nullptr);
+  const auto target = target_of(chosen.type(), true);
+  if (!target) KSQ_abort("Unknown CFG data received");
+  if (length != target->size + kHeader) return kHidBadArgument;
+  if (!read_host_memory(address + kHeader, target->bytes, target->size)) return kHidFailed;
+  use(chosen.type(), true, *target);
+  return kHidDone;
+}
+
+u32 tulvo_cfg_get_product_size(u16 selector, comm_iovec* value) {
+  constexpr u16 kProduct = 0x8000, kVariants = 0x3800;
+  if ((selector & ~kVariants) != kProduct) return kHidBadArgument;
+  *value = {&touch_state.parameters.size, 1};
+  return kHidDone;
+}
+
+std::span<const u8> tulvo_param_area(u32 index) {
+  const TouchParameters& parameters = touch_state.parameters;
+  const auto bytes = [](const auto& area) {
+    return std::span(reinterpret_cast<const u8*>(&area), sizeof area);
+  };
+  switch (index) {
+    case 2: return bytes(parameters.area2);
+    case 4: return bytes(parameters.reference_gains);
+    case 5: return bytes(parameters.position_gains);
+    case 6: return bytes(parameters.force_gains);
+    case 7: return bytes(parameters.area7);
+    case 8: return bytes(parameters.area8);
+    default: return {};
+  }
+}
+
+NodeImage common_mode_pattern(s32 rows) {
+  static constexpr float kOf8Rows[kMostNodes] = {
+      0.0693f, 0.1462f, 0.1627f, 0.1465f, 0.1288f, 0.0753f, 0.0985f, 0.1328f, 0.1402f, 0.1409f,
+      0.1404f, 0.1045f, 0.096f,  0.1358f, 0.1594f, 0.1677f, 0.1535f, 0.1084f, 0.1095f, 0.1518f,
+      0.1599f, 0.1515f, 0.14f,   0.1107f, 0.1182f, 0.1666f, 0.1844f, 0.1644f, 0.1459f, 0.1098f,
+      0.1096f, 0.1582f, 0.1826f, 0.1646f, 0.1547f, 0.1116f, 0.1302f, 0.1705f, 0.1874f, 0.1861f,
+      0.1554f, 0.1364f, 0.0879f, 0.1669f, 0.1929f, 0.1956f, 0.1688f, 0.0789f};
+  static constexpr float kOfOthers[kMostNodes] = {
+      0.093f,  0.1571f, 0.1731f, 0.1562f, 0.1607f, 0.1097f, 0.1113f, 0.1437f, 0.157f,  0.1656f,
+      0.1532f, 0.1228f, 0.1252f, 0.1445f, 0.1615f, 0.1593f, 0.1449f, 0.1243f, 0.126f,  0.156f,
+      0.1751f, 0.1777f, 0.16f,   0.1308f, 0.1339f, 0.1516f, 0.1777f, 0.1871f, 0.1556f, 0.1312f,
+      0.1383f, 0.1687f, 0.1801f, 0.19f,   0.1649f, 0.1414f, 0.0916f, 0.1681f, 0.2061f, 0.2125f,
+      0.1811f, 0.1091f, 0.0693f, 0.1462f, 0.1627f, 0.1465f, 0.1288f, 0.0753f};
+  NodeImage pattern;
+  std::copy_n(has_calibration_map ? touch_state.parameters.calibration_map
+              : rows == 8         ? kOf8Rows
+                                  : kOfOthers,
+              kMostNodes, pattern.begin());
+  return pattern;
+}

@@ -1,0 +1,34 @@
+// Requests to the touch controller, which may be absent.
+#pragma once
+#include <initializer_list>
+
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/touch/raw/glass/frame.h"
+
+extern bool tulvo_sensor_up;      // it has announced itself
+extern u16 controller_data_mode;  // the kind of data that it answers with
+extern u8 mode_word_flag;         // the host's own one in its mode
+
+// The gate in front of it: as an HidRequests' `otherwise`.
+u32 tulvo_ctl_request(std::span<u8> message, u32 length);
+
+class ControllerRequest {
+ public:
+  // False: it has refused or did not answer.
+  bool set(u8 report, std::initializer_list<u8> data);
+  bool set(u8 report, u32 value);
+  bool get(u8 report);
+
+  IoStatus status = IoStatus::ok;
+  std::span<const u8> data;  // behind the report's number, until the next request
+
+ private:
+  bool ask(HidMessageType type, u8 report, std::span<const u8> sent);
+
+  u8 message_[sizeof(HidHeader) + kLargestHidAnswer];
+};
+
+// How it scans the glass.
+void tulvo_mode_update();
+bool tulvo_mode_write(bool is_capturing, u32 more = 0);
+void tulvo_reset_request();  // to the host: only it can reset the controller

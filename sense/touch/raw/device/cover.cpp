@@ -1,0 +1,103 @@
+#include "sense/touch/raw/device/cover.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "sense/touch/contacts/classes.h"
+
+namespace {
+constexpr u32 kSecond = 1000, kManyNodes = 18;
+
+u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
+
+bool is_quiet(std::span<const s16> position) {
+  constexpr s32 kActive = 60, kLeast = 80;  // for each node
+  s32 sum = 0;
+  for (const s16 value : position) sum += std::abs(value) > kActive ? std::abs(value) : 0;
+  return sum < kLeast * static_cast<s32>(position.size());
+}
+}  // namespace
+
+// Of the mean of three images with the three before.
+Cover::Changes Cover::compare(const Frame& frame) {
+  Changes changes;
+  for (u32 i = 0; i < frame.nodes; ++i) {
+    const float mean = sum_[i] / 3, before = previous_[i], change = mean - before;
+    changes.fallen += frame.is_wide ? before > 400 && change < -150 : change < -100;
+    changes.fallen_far += before > 800 && change < -450;
+    changes.stable += std::abs(change) < 60;
+    previous_[i] = mean;
+    sum_[i] = 0;
+  }
+  return changes;
+}
+
+void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s16> position) {
+  const u32 passed = frame.time - since_;
+  const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
+                          changes.fallen + 1 >= frame.nodes && passed > kSecond;
+  const bool is_suspected = changes.fallen >= kManyNodes && passed > kSecond;
+  if (is_covered || is_suspected) {
+    state = is_covered ? covered : suspected;
+    since_ = frame.time;
+    return;
+  }
+  if (state == none) return;
+  if (passed > 3 * kSecond - 1) {
+    state = none;
+    quiet_ = stable_ = 0;
+    return;
+  }
+  quiet_ = is_quiet(position) ? next(quiet_) : u8{0};
+  stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
+  const u8 enough = frame.is_wide ? 2 : 1;
+  const u32 longest = std::max(touched_for, pressed_for);
+  const bool lasts = state == covered ? stable_ >= enough
+                     : frame.is_wide  ? longest > 9 && quiet_ >= enough && stable_ >= enough
+                                      : (touched_for && quiet_ && stable_) || (pressed_for && stable_);
+  if (!lasts) return;
+  state = lasting;
+  quiet_ = stable_ = 0;
+}
+
+void Cover::measure_durations(const Frame& frame, const TouchContacts& contacts) {
+  constexpr u16 kCameOverEdge = 0x4000;
+  if (!contacts.summary.reported) return;
+  for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
+    using enum ContactClass;
+    const ContactClass state = track.contact_class;
+    if (!tulvo_track_is_reported(track) ||
+        (state != touching && state != accepted && state != now_released && state != released))
+      continue;
+    const u32 start = track.flags & kCameOverEdge ? track.edge_time : track.touch_time;
+    touched_for = std::max(touched_for, (frame.time - start) / kSecond);
+  }
+  touched_for = std::max(touched_for, contacts.screening.large_duration / kSecond);
+  pressed_for = std::max(pressed_for, frame.pressed_for / kSecond);
+}
+
+void Cover::update(const Frame& frame, const NodeImage& reference, std::span<const s16> position,
+                   const TouchContacts& contacts) {
+  constexpr u32 kInterval = 201;
+  changed = kUnknown;
+  if (frame.has_forgotten) {
+    reset();
+    last_sum = frame.time;
+    return;
+  }
+  if (frame.time - last_sum < kInterval) return;
+  for (u32 i = 0; i < frame.nodes; ++i) sum_[i] += reference[i];
+  if (++images < 3) return;
+  images = 0;
+  last_sum = frame.time;
+  const Changes changes = compare(frame);
+  changed = static_cast<u16>(changes.fallen);
+  if (state == lasting) {
+    state = none;
+    touched_for = pressed_for = 0;
+    return;
+  }
+  judge(frame, changes, position);
+  measure_durations(frame, contacts);
+}

@@ -1,0 +1,40 @@
+// Something that covers the glass for long, as a sleeve does, becomes what it measures at rest.
+#pragma once
+#include "sense/touch/contacts/records.h"
+#include "sense/touch/raw/glass/frame.h"
+
+class Cover {
+ public:
+  enum State : u8 { none, suspected, covered, lasting };
+  struct Frame {
+    u32 time;
+    u32 nodes;
+    bool is_wide;        // the whole hand may lie on the glass
+    bool has_forgotten;  // what the glass measures at rest
+    u32 pressed_for;     // milliseconds
+  };
+
+  void reset() { *this = {}; }
+  void update(const Frame& frame, const NodeImage& reference, std::span<const s16> position,
+              const TouchContacts& contacts);
+
+  State state = none;
+  // For the host's trace.
+  u8 images = 0;
+  u16 changed = kUnknown;
+  u32 last_sum = 0, touched_for = 0, pressed_for = 0;  // the latter in seconds
+
+ private:
+  static constexpr u16 kUnknown = 0xFFFF;
+  struct Changes {
+    u32 fallen = 0, fallen_far = 0, stable = 0;  // nodes
+  };
+
+  Changes compare(const Frame& frame);
+  void judge(const Frame& frame, const Changes& changes, std::span<const s16> position);
+  void measure_durations(const Frame& frame, const TouchContacts& contacts);
+
+  NodeImage sum_ = {}, previous_ = {};
+  u32 since_ = 0;  // of the state
+  u8 quiet_ = 0, stable_ = 0;
+};

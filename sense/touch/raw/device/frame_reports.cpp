@@ -1,0 +1,214 @@
+#include "sense/touch/raw/device/frame_reports.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/writer.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/touch/contacts/contact_report.h"
+#include "sense/touch/raw/device/image_area.h"
+#include "sense/touch/raw/device/log.h"
+#include "sense/touch/raw/device/state.h"
+#include "sense/touch/raw/device/traces.h"
+#include "sense/touch/raw/link/counters.h"
+
+namespace {
+constexpr u32 kMostContacts = kTracks - 1;
+
+// What was sent last, and what a large object has done to the gesture mode.
+struct {
+  u8 changes = 0, flags = 0;
+  TouchMode mode = TouchMode::contacts;
+  bool had_large_object = false;
+  bool begins = false;  // the host should hear of the new mode
+  bool hides_large_object = false;
+} last;
+
+FrameReportHeader header_of(const FrameToReport& report) {
+  const auto& [frame, packet, changes, mode, flags] = report;
+  const u32 learned = tulvo_trace_select == kLearnedTrace ? changes.learned << 4 | changes.followed << 2 : 0;
+  return {.frame_number = frame.header.number,
+          .time = frame.header.time,
+          .frame_flags = static_cast<u8>(frame.header.flags | learned),
+          .image_setting = touch_settings.image,
+          .flags = touch_state.contacts().flags,
+          .activity = static_cast<u8>(touch_state.contacts().screening.activity_level)};
+}
+
+Gesture gesture_of(const TouchTrack* track) {
+  return track ? static_cast<Gesture>(track->screening.gesture) : Gesture::none;
+}
+
+// The large object is the only contact.
+ReportedContact reported_large_object(u16 now, u16 before) {
+  const auto& [shape, strength, inner_strength, is_confirmed, hides] = touch_state.large_object;
+  const ContactClass state = !(now & kLargeObject)   ? ContactClass::lifted
+                             : before & kLargeObject ? ContactClass::accepted
+                                                     : ContactClass::now_accepted;
+  return {.id = 1,
+          .contact_class = static_cast<u8>(state),
+          .status = ContactStatus::large_object,
+          .position = within(touch_state.grid, shape.position),
+          .major = shape.shape.major,
+          .minor = shape.shape.minor,
+          .orientation = shape.shape.orientation,
+          .strength = strength};
+}
+
+ReportedContact reported(const TouchTrack& track, bool is_for_gesture) {
+  ReportedContact contact = reported_contact(touch_state.grid, track);
+  contact.last_words[1] = track.host_value;
+  contact.last_words[2] = track.flags;
+  const Gesture gesture = gesture_of(&track);
+  if (is_for_gesture &&
+      (gesture == Gesture::tapped || gesture == Gesture::swiped || gesture == Gesture::held)) {
+    contact.contact_class = static_cast<u8>(ContactClass::now_accepted);
+    contact.position = within(touch_state.grid, track.accepted_at);
+  }
+  if (!is_for_gesture && gesture == Gesture::ending)
+    contact.contact_class = static_cast<u8>(ContactClass::now_released);
+  return contact;
+}
+
+u8 tulvo_contacts_report_fill(bool is_for_gesture, TouchMode mode, Writer& writer) {
+  TouchContacts& contacts = touch_state.contacts();
+  if (mode != TouchMode::contacts && gesture_of(touch_state.gestures.selected(contacts)) == Gesture::none &&
+      !touch_state.large_object.hides_contacts)
+    return 0;
+  u8 count = 0;
+  for (TouchTrack& track : contacts.live_tracks()) {
+    if (contacts.screening.removed_tracks >> track.id & 1) track.host_value = 0;
+    if (!is_present(track)) continue;
+    writer.write(reported(track, is_for_gesture));
+    ++count;
+  }
+  if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
+  writer.write(reported_large_object(contacts.flags, contacts.previous_flags));
+  return 1;
+}
+
+#pragma pack(push, 1)
+struct GestureEvent {
+  enum Code : u8 { kTap = 8, kSwipe = 9, kHold = 10 };
+
+  u8 report = kGestureReport;
+  u8 kind = 0x20;
+  u8 code;
+  TouchPosition place = {};  // of a swipe, its direction
+  u8 one = 1;
+  u8 same_code;
+  u32 duration;
+};
+#pragma pack(pop)
+
+void report_gesture(const FrameToReport& report, FrameReportHeader header) {
+  constexpr u32 kTapBit = 1 << 12, kSwipeBit = 1 << 13, kHoldBit = 1 << 14;
+  TouchContacts& contacts = touch_state.contacts();
+  const TouchTrack* const track = touch_state.gestures.selected(contacts);
+  const auto event = [&]() -> std::pair<GestureEvent::Code, u32> {
+    switch (gesture_of(track)) {
+      case Gesture::tapped: return {GestureEvent::kTap, kTapBit};
+      case Gesture::swiped: return {GestureEvent::kSwipe, kSwipeBit};
+      case Gesture::held: return {GestureEvent::kHold, kHoldBit};
+      default: return {};
+    }
+  }();
+  if (!(touch_settings.mode.word & event.second)) return;
+  count(event.first == GestureEvent::kTap     ? kTapTold
+        : event.first == GestureEvent::kSwipe ? kSwipeTold
+                                              : kHoldTold);
+  count(kGestureTold);
+  u8 bytes[sizeof(GestureEvent) + sizeof header + kMostContacts * sizeof(ReportedContact)];
+  Writer writer(bytes);
+  const TouchPosition direction{track->screening.direction, 0};
+  writer.write(GestureEvent{.code = event.first,
+                            .place = event.first == GestureEvent::kSwipe ? direction : track->position,
+                            .same_code = event.first,
+                            .duration = report.frame.header.time - track->accept_time});
+  header.report = kContactReport;
+  header.contacts = 1;
+  writer.write(header);
+  tulvo_contacts_report_fill(true, report.mode, writer);
+  constexpr u32 kSize = sizeof(GestureEvent) + sizeof header + sizeof(ReportedContact);
+  tulvo_iface_xfer(bytes, kSize, kSendNotice);
+}
+
+// Entering the mode in which only gestures count is told once; a large object is kept from the host then.
+void follow_mode(TouchMode mode, bool has_large_object) {
+  if (mode != std::exchange(last.mode, mode)) {
+    if (mode == TouchMode::gestures)
+      (last.had_large_object ? last.begins : last.hides_large_object) = true;
+    else if (!last.had_large_object)
+      last.hides_large_object = false;
+  }
+  last.had_large_object = has_large_object;
+}
+
+bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_object) {
+  constexpr u8 kEveryFrame = 1 << 4;
+  if (report.mode != TouchMode::gestures) return true;
+  return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
+         last.begins || had_large_object;
+}
+
+// While fingers are there, every frame is news.
+bool is_news(u16 flags, bool has_contacts) {
+  enum : u8 { kHasContacts = 1, kHasChanged = 8, kIsFrame = 16 };
+  constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
+  const bool is_quiet = (flags & kCompared) == last.flags && !(flags & kFingers);
+  const u8 changes =
+      static_cast<u8>(kIsFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
+  return (changes | std::exchange(last.changes, changes)) & touch_settings.changes;
+}
+
+void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
+  static u8 bytes[sizeof header + kImageAreaSize + kMostContacts * sizeof(ReportedContact)];
+  Writer writer(bytes);
+  writer.write(header);
+  if (touch_settings.forwarding & kImages) {
+    header.report = kFrameReport;
+    header.image_size = kImageAreaSize;
+    writer.write(tulvo_frame_area_fill(report.packet));
+  }
+  header.contacts = tulvo_contacts_report_fill(false, report.mode, writer);
+  bool is_forced = last.begins || gesture != Gesture::none;
+  if (last.hides_large_object) {
+    if (header.flags & kLargeObject) {
+      header.flags = static_cast<u16>(header.flags & ~kLargeObject);
+      is_forced = true;
+    } else if (!last.begins) {
+      last.hides_large_object = false;
+    }
+  }
+  std::memcpy(bytes, &header, sizeof header);
+  if (is_news(header.flags, header.contacts) || is_forced) {
+    last.flags = static_cast<u8>(header.flags);
+    tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags);
+  }
+  if (std::exchange(last.begins, false)) last.hides_large_object = true;
+}
+}  // namespace
+
+void tulvo_frame_report_send(const FrameToReport& report) {
+  constexpr u8 kOnlyProcessed = 1;  // of the setting that renames images
+  const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
+  const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
+  follow_mode(report.mode, touch_state.contacts().flags & kLargeObject);
+  FrameReportHeader header = header_of(report);
+  const Gesture gesture = gesture_of(touch_state.gestures.selected(touch_state.contacts()));
+  if (wanted & (kImages | kContacts) && gesture != Gesture::none) report_gesture(report, header);
+
+  if (remap && !(is_processed && remap == kOnlyProcessed)) return;
+  if (wanted & kContacts) {
+    if (is_wanted(report, gesture, had_large_object)) report_contacts(report, header, gesture);
+  } else if (wanted == kImages) {
+    u8 bytes[sizeof header + kImageAreaSize];
+    header.report = kImageReport;
+    header.image_size = kImageAreaSize;
+    Writer writer(bytes);
+    writer.write(header);
+    writer.write(tulvo_frame_area_fill(report.packet));
+    tulvo_iface_xfer(bytes, sizeof bytes, report.flags);
+  }
+}

@@ -1,0 +1,13 @@
+// What the host hears at the end of each frame: contacts, images for developers, and gestures.
+#pragma once
+#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/glass/glass_images.h"
+
+struct FrameToReport {
+  const RawFrame& frame;
+  std::span<const u8> packet;
+  const GlassImages::Changes& changes;
+  TouchMode mode;
+  u32 flags;  // of the reports
+};
+void tulvo_frame_report_send(const FrameToReport& frame);

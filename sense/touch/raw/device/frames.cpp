@@ -1,0 +1,200 @@
+#include "sense/touch/raw/device/frames.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sense/platform/interfaces/probes.h"
+#include "sense/touch/contacts/edge_origin.h"
+#include "sense/touch/raw/device/capture.h"
+#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/frame_reports.h"
+#include "sense/touch/raw/device/log.h"
+#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/device/state.h"
+#include "sense/touch/raw/device/traces.h"
+#include "sense/touch/raw/glass/score.h"
+
+struct TestImages test_images;
+
+namespace {
+constexpr ContactRules kRules{
+    .least_peak = 120,
+    .least_edge_peak = 120,
+    .score = touch_score,
+    .is_settled =
+        [](const TouchTrack& track) {
+          constexpr s16 kFaint = 11;
+          return !track.threshold_dropped && track.strength > kFaint && track.score + 100.0 <= 0.025;
+        },
+    .is_fading =
+        [](const TouchTrack& track) {
+          return track.score + 100.0 > 0.3 && track.strength < track.previous_strength;
+        },
+};
+
+// What the last frame's contacts say about the next one.
+enum TouchFlags : u8 {
+  kTouchedFlag = 1,
+  kActiveFlag = 2,
+  kPossibleFlag = 4,
+  kOverEdgeFlag = 8,
+  kPresentFlag = 16
+};
+
+u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
+  constexpr s16 kDense = 385;
+  constexpr s32 kActive = 25;
+  u32 flags = contacts.screening.activity_level > kActive ? u32{kActiveFlag} : 0u;
+  for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
+    using enum ContactClass;
+    if (is_present(track)) flags |= kPresentFlag;
+    if (!tulvo_track_is_reported(track)) continue;
+    if (track.contact_class == now_accepted || track.contact_class == accepted ||
+        track.largest_density >= kDense)
+      flags |= kTouchedFlag;
+    if (track.contact_class == touching) flags |= kPossibleFlag;
+    if (track.flags & kCameOverEdge) flags |= kOverEdgeFlag;
+  }
+  return static_cast<u8>(flags);
+}
+
+bool is_wide() {
+  constexpr u8 kWideRate = 12;
+  return touch_settings.rate.rate == kWideRate;
+}
+
+GlassImages::Conditions conditions() {
+  const TouchContacts& contacts = touch_state.contacts();
+  const u8 flags = contacts.screening.touch_flags;
+  return {.options = touch_settings.processing,
+          .has_all_nodes = is_wide(),
+          .is_covered = touch_state.cover.state == Cover::lasting,
+          .may_be_touched = (flags & (kPossibleFlag | kOverEdgeFlag)) != 0,
+          .touch = {.is_touched = (flags & kTouchedFlag) != 0,
+                    .is_active = (flags & kActiveFlag) != 0,
+                    .has_large_object = (contacts.flags & kLargeObject) != 0}};
+}
+
+// While much of the glass is active, only strong touches count.
+void watch_activity(u32 now, const TouchModel::Activity& activity, ScreeningRecord& record) {
+  constexpr s32 kBusy = 25, kCalm = 11;
+  constexpr u32 kShortest = 2001;
+  record.activity_level = activity.level;
+  record.quiet_since = activity.level ? 0 : record.quiet_since ? record.quiet_since : now;
+  record.previous_activity = std::exchange(record.activity, static_cast<u8>(activity.now));
+  if (record.options & kAlwaysBusy || record.activity_level >= kBusy) {
+    record.is_busy = 1;
+    record.busy_since = now;
+  } else if (record.activity_level < kCalm && (!record.busy_since || now - record.busy_since >= kShortest)) {
+    record.is_busy = 0;
+    record.busy_since = 0;
+  }
+}
+
+void override_positions(TouchContacts& contacts) {
+  if (!touch_settings.position.is_on) return;
+  for (TouchTrack& track : contacts.live_tracks())
+    if (is_present(track)) track.position = touch_settings.position.position;
+}
+
+// Finds the frame's contacts and what they mean.
+void find_touches(const RawFrame& raw, TouchMode mode) {
+  constexpr u64 kLongReleased = 14'000'000;
+  auto& [parameters, matrices, grid, images, memory, screening, gestures, large_object, cover] = touch_state;
+  TouchContacts& contacts = touch_state.contacts();
+  begin_frame(raw.header.time, memory.record.timing, contacts);
+  TouchFrame frame{image_of(grid, images.position.data()), image_of(grid, images.force.data()),
+                   images.is_touch_active()};
+  const ScreeningFrame screened{.grid = grid,
+                                .timing = memory.record.timing,
+                                .figures = figures_of(grid, frame.signal),
+                                .is_touch_active = frame.is_touch_active,
+                                .is_wide = is_wide(),
+                                .is_held = touch_settings.mode.hold != 0,
+                                .is_released = tulvo_hold_release_age() > kLongReleased,
+                                .swipe_side = touch_settings.rate.swipe_side};
+  large_object = screen_large_object(screened, frame.signal, contacts);
+  const bool shows_all = (contacts.screening.options >> 16 & 0xFF) == 2;  // for tests
+  const bool hides_contacts = large_object.hides_contacts && !shows_all;
+  if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
+  screening.screen_contacts(screened, hides_contacts, contacts);
+  gestures.update(screened,
+                  {.are_sought = mode != TouchMode::contacts && !large_object.hides_contacts,
+                   .takes_held_back = frame.is_touch_active || screening.is_uncertain(contacts)},
+                  contacts);
+  override_positions(contacts);
+}
+
+// For the host, who asks for the trace by its number.
+void send_traces() {
+  const TouchContacts& contacts = touch_state.contacts();
+  const ClassEstimate& estimate = contacts.screening.estimate;
+  const Cover& cover = touch_state.cover;
+  const auto percent = [](float value) { return static_cast<u8>(static_cast<s32>(value * 100)); };
+  const u8 estimates[] = {static_cast<u8>(estimate.chosen),
+                          percent(estimate.confidence),
+                          percent(estimate.probabilities[0]),
+                          percent(estimate.probabilities[1]),
+                          percent(estimate.probabilities[2]),
+                          static_cast<u8>(contacts.screening.activity),
+                          u8{touch_settings.mode.hold != 0},
+                          touch_settings.rate.rate,
+                          static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
+  trace(kEstimateTrace, estimates, 1);
+  const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
+                       u8{touch_state.images.has_forgotten()},
+                       cover.images,
+                       static_cast<u8>(cover.changed),
+                       cover.state,
+                       static_cast<u8>(cover.touched_for),
+                       static_cast<u8>(cover.pressed_for)};
+  trace(kCoverTrace, covers);
+  trace(kGainTrace, percent(touch_state.images.model.press.gain));
+  trace(kRemapTrace, u32{touch_settings.remap});
+}
+
+// A glass at rest lets the controller measure it anew, when it has asked for that.
+void end_frame(const RawFrame& raw) {
+  const TouchContacts& contacts = touch_state.contacts();
+  const GlassImages& images = touch_state.images;
+  const bool is_at_rest = !images.is_suspicious() && touch_state.cover.state == Cover::none &&
+                          images.is_known() && !(contacts.screening.touch_flags & kPresentFlag) &&
+                          !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
+  if (!is_at_rest || !(raw.flags & RawImageHeader::kWantsBaseline)) return;
+  ++_tulvo_log.baseline_commands;
+  if (!ControllerRequest().set(0xA3, u32{1})) ++_tulvo_log.failed_baseline_commands;
+}
+}  // namespace
+
+void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
+  static RawFrame raw;  // too large for the stack
+  if (!read_frame(packet, raw))
+    return tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+  const ProbedScope measured(kTouchFrameProbe);
+  if (touch_settings.forwarding & kRawFrames || capture_state == kStreaming)
+    tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+
+  TouchContacts& contacts = touch_state.contacts();
+  GlassImages& images = touch_state.images;
+  const TouchMode mode = touch_mode_of(touch_settings.mode);
+  const GlassImages::Changes changes = images.process(raw, conditions(), contacts);
+  if (raw.has_pair()) {
+    touch_state.cover.update({.time = raw.header.time,
+                              .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
+                              .is_wide = is_wide(),
+                              .has_forgotten = images.has_forgotten(),
+                              .pressed_for = images.model.press.time_above},
+                             images.reference, images.position, contacts);
+    if (test_images.are_used) {
+      std::ranges::copy(test_images.values[0], images.position.begin());
+      std::ranges::copy(test_images.values[1], images.force.begin());
+    }
+    watch_activity(raw.header.time, changes.activity, contacts.screening);
+    find_touches(raw, mode);
+    contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
+    if (contacts.screening.touch_flags) ++images.statistics.touched_frames;
+    send_traces();
+  }
+  tulvo_frame_report_send({raw, packet, changes, mode, flags});
+  end_frame(raw);
+}

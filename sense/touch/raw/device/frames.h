@@ -1,0 +1,15 @@
+// The way of a frame, from the controller's packet to what the host hears of it.
+#pragma once
+#include <span>
+
+#include "common/types.h"
+
+constexpr u32 kFrameFlags = 1;  // with which its reports are sent
+
+void tulvo_frame_process(std::span<const u8> packet, u32 flags);
+
+// Set by the host, for tests.
+extern struct TestImages {
+  u8 are_used;
+  s16 values[2][48];  // position and force
+} test_images;

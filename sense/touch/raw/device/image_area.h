@@ -1,0 +1,14 @@
+// The images of a frame for developers: each kind has its place.
+#pragma once
+#include <array>
+#include <span>
+
+#include "common/types.h"
+
+constexpr u16 kImageAreaSize = 552;
+using ImageArea = std::array<u8, kImageAreaSize>;
+
+const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet);
+
+// Where the host finds the kinds, in units of 12 bytes.
+extern const u8 kImageAreaLayout[64];

@@ -1,0 +1,12 @@
+// What has happened to touch frames and reports, for the developer with a debugger.
+#pragma once
+#include "common/saturating.h"
+
+extern struct TouchLog {
+  Saturating packets;
+  Saturating reset_requests, failed_sends, failed_reset_requests;
+  Saturating early_requests, too_long_requests, unused;
+  Saturating baseline_commands, failed_baseline_commands;
+} _tulvo_log;
+
+void tulvo_iface_xfer(const void* report, u32 length, u32 flags);  // to the host

@@ -1,0 +1,90 @@
+#include "sense/touch/raw/device/readout.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "sense/touch/raw/device/configuration.h"
+#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/device/state.h"
+#include "sense/touch/raw/device/traces.h"
+#include "sense/touch/raw/glass/glass.h"
+
+namespace {
+ControllerRequest request;  // too large for the stack
+u8 description[sizeof(GlassDescription) + kMostNodes * sizeof(GlassNode)];
+u32 description_size;
+
+std::optional<TouchGrid> read_description() {
+  if (!request.get(0xDE) || request.data.size() > sizeof description) return std::nullopt;
+  description_size = static_cast<u32>(request.data.size());
+  std::ranges::copy(request.data, description);
+  return read_glass(glass_description());
+}
+
+template <std::size_t kSize>
+using Table = std::array<u8, kSize>;
+
+template <std::size_t kSize>
+std::optional<Table<kSize>> read_table(u8 report) {
+  Table<kSize> table;
+  if (!request.get(report) || request.data.size() < kSize) return std::nullopt;
+  std::copy_n(request.data.begin(), kSize, table.begin());
+  return table;
+}
+
+// Older controllers have a table of whole words.
+std::optional<Table<kChannels>> read_channels() {
+  if (const auto channels = read_table<kChannels>(0x46)) return channels;
+  const auto words = read_table<4 * kChannels>(0x47);
+  if (!words) return std::nullopt;
+  Table<kChannels> channels;
+  for (u32 i = 0; i < kChannels; ++i) channels[i] = (*words)[4 * i];
+  return channels;
+}
+
+// At which node each channel lies: both are known by their lines.
+bool map_channels(std::span<u8, kChannels> nodes) {
+  constexpr u8 kNone = 0xFF;
+  enum DataMode : u8 { kChannelMode = 2, kNodeMode = 5 };
+  const auto select = [](DataMode mode) {
+    if (!request.set(0x4F, {mode, 0})) return false;
+    controller_data_mode = mode;
+    return true;
+  };
+  if (!select(kChannelMode)) return false;
+  const auto channels = read_channels();
+  const auto channel_places = read_table<kChannels>(0x4C);
+  if (!channels || !channel_places || !select(kNodeMode)) return false;
+  const auto lines = read_table<kMostNodes>(0x46);
+  const auto node_places = read_table<kMostNodes>(0x4C);
+  if (!lines || !node_places) return false;
+  std::ranges::fill(nodes, kNone);
+  for (u32 i = 0; i < kChannels; ++i) {
+    const auto line = std::ranges::find(*lines, (*channels)[i]);
+    if (line == lines->end() || (*channel_places)[i] >= kChannels) continue;
+    nodes[(*channel_places)[i]] = (*node_places)[static_cast<std::size_t>(line - lines->begin())];
+  }
+  return std::ranges::all_of(nodes, [](u8 node) { return node < kMostNodes; });
+}
+}  // namespace
+
+u16 controller_data_mode;
+
+std::span<const u8> glass_description() { return std::span(description).first(description_size); }
+
+GlassGeometry glass_geometry() {
+  const TouchGrid& grid = touch_state.grid;
+  return {grid.most.x - grid.least.x, grid.most.y - grid.least.y, grid.least, grid.most};
+}
+
+bool read_out_glass() {
+  touch_settings = {};
+  tulvo_trace_select = 0;
+  touch_state.images.statistics.configuration = tulvo_cfg_status;
+  const auto grid = read_description();
+  if (!grid || !map_channels(touch_state.parameters.channel_nodes)) return false;
+  touch_state.grid = *grid;
+  touch_state.reset();
+  return true;
+}

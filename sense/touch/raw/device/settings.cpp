@@ -1,0 +1,73 @@
+#include "sense/touch/raw/device/settings.h"
+
+#include "kernel/threads/thread.h"
+#include "sense/platform/timebase.h"
+#include "sense/touch/contacts/tracks.h"
+#include "sense/touch/raw/device/blobs.h"
+#include "sense/touch/raw/device/capture.h"
+#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/state.h"
+#include "sense/touch/raw/device/traces.h"
+
+_ksq_semaphore tulvo_settings_sem;
+StagedSettings staged;
+constinit TouchSettings touch_settings;
+
+namespace {
+u64 released_at;  // microseconds
+
+template <typename T>
+bool stage(Staged<T>& setting, const T& value) {
+  constexpr u32 kTries = 11, kPause = 500;  // microseconds
+  for (u32 i = 0; i < kTries; ++i) {
+    if (i) KSQ_scheduler_pause(kPause);
+    if (setting.is_waiting()) continue;
+    setting.put(value);
+    return true;
+  }
+  return false;
+}
+
+void trace_mode(TouchMode mode) {
+  static u8 block[3];
+  if (mode == TouchMode::gestures) block[0] = 1;
+  trace(kModeTrace, block);
+  static ModeRecord last;
+  if (capture_state < kStreaming || touch_settings.mode == last) return;
+  last = touch_settings.mode;
+  const StateBlob blob = tulvo_blob_lookup(kModeBlob);
+  tulvo_blob_send(kModeBlob, blob.bytes, blob.kind);
+}
+
+void apply_mode() {
+  const u8 held = touch_settings.mode.hold;
+  if (!staged.mode.take(touch_settings.mode)) return;
+  if (held && !touch_settings.mode.hold) released_at = microseconds_now();
+  const TouchMode mode = touch_mode_of(touch_settings.mode);
+  trace_mode(mode);
+  if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
+}
+}  // namespace
+
+TouchMode touch_mode_of(const ModeRecord& mode) {
+  constexpr u32 kGestures = 0x7000, kRestricted = 1;
+  if (!(mode.word & kGestures)) return TouchMode::contacts;
+  return mode.word & kRestricted ? TouchMode::restricted : TouchMode::gestures;
+}
+
+bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage(staged.mode, mode); }
+bool tulvo_stage_rate_word(const RateWord& rate) { return stage(staged.rate, rate); }
+
+void apply_settings() {
+  apply_mode();
+  staged.rate.take(touch_settings.rate);
+  staged.forwarding.take(touch_settings.forwarding);
+  staged.processing.take(touch_settings.processing);
+  staged.image.take(touch_settings.image);
+  staged.remap.take(touch_settings.remap);
+  staged.changes.take(touch_settings.changes);
+  staged.position.take(touch_settings.position);
+  tulvo_mode_update();
+}
+
+u64 tulvo_hold_release_age() { return touch_settings.mode.hold ? 0 : microseconds_now() - released_at; }

@@ -1,0 +1,86 @@
+// What the host sets. It becomes valid between two frames: whoever answers the host puts it here, and the touch thread takes
+// it.
+#pragma once
+#include "kernel/threads/semaphore.h"
+#include "sense/touch/contacts/grid.h"
+
+#pragma pack(push, 1)
+struct ModeRecord {
+  u32 word = 0x0009'019D;
+  u32 second_word = 0x0009'019D;
+  u8 option = 1;
+  u8 hold = 0;  // the host expects a hand on the glass
+  u8 rest[2] = {};
+
+  bool operator==(const ModeRecord&) const = default;
+};
+struct PositionOverride {
+  u8 is_on = 0;
+  TouchPosition position = {};
+};
+#pragma pack(pop)
+static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
+
+struct RateWord {
+  u8 rate = 10;       // 12: the whole hand may lie on the glass
+  u8 swipe_side = 0;  // 1 or 2
+  u16 reserved = 0;
+};
+
+struct TouchSettings {
+  ModeRecord mode;
+  RateWord rate;
+  u8 forwarding = 2;  // frame reports; bits of FrameForwarding
+  u8 image = 7;       // what goes into them
+  u8 remap = 0;       // the kinds of images in them
+  u8 processing = 3;  // bits of ProcessingOptions
+  u8 changes = 8;     // that a report is sent for
+  PositionOverride position;
+};
+enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
+
+// What a touch state means: fingers as they are, or what wakes the display.
+enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
+TouchMode touch_mode_of(const ModeRecord& mode);
+
+// A setting that waits until the touch thread takes it.
+template <typename T>
+class Staged {
+ public:
+  bool is_waiting() const { return __atomic_load_n(&is_waiting_, __ATOMIC_ACQUIRE); }
+  void put(const T& value);
+  bool take(T& value) {
+    if (!is_waiting()) return false;
+    value = value_;
+    __atomic_store_n(&is_waiting_, false, __ATOMIC_RELEASE);
+    return true;
+  }
+
+ private:
+  T value_{};
+  bool is_waiting_ = false;
+};
+
+extern _ksq_semaphore tulvo_settings_sem;
+template <typename T>
+void Staged<T>::put(const T& value) {
+  value_ = value;
+  __atomic_store_n(&is_waiting_, true, __ATOMIC_RELEASE);
+  ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
+}
+
+extern struct StagedSettings {
+  Staged<ModeRecord> mode;
+  Staged<RateWord> rate;
+  Staged<u8> forwarding, image, remap, processing, changes;
+  Staged<PositionOverride> position;
+} staged;
+extern TouchSettings touch_settings;  // that are valid
+
+// They wait a little for the last one to be taken. False: it still is not.
+bool tulvo_stage_mode_record(const ModeRecord& mode);
+bool tulvo_stage_rate_word(const RateWord& rate);
+
+void apply_settings();  // on the touch thread
+// Since the host has not expected a hand any more; 0 while it does.
+u64 tulvo_hold_release_age();

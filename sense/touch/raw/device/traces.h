@@ -1,0 +1,23 @@
+// What a developer on the host may watch of each frame.
+#pragma once
+#include <span>
+
+#include "sense/touch/raw/device/settings.h"
+
+enum TouchTrace : u8 {
+  kEstimateTrace = 0x40,
+  kStagesTrace = 0x41,
+  kModeTrace = 0x42,
+  kRemapTrace = 0x43,
+  kGainTrace = 0x44,
+  kLearnedTrace = 0x45,  // in the frame report
+  kCoverTrace = 0x46,
+};
+extern u8 tulvo_trace_select;  // the one that is sent
+
+void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data);  // 512 bytes at most
+template <typename T>
+void trace(TouchTrace id, const T& record, u8 kind = 0) {
+  if (tulvo_trace_select == id)
+    tulvo_report_blob_chunk(id, kind, {reinterpret_cast<const u8*>(&record), sizeof record});
+}

@@ -1,0 +1,42 @@
+#include "sense/touch/raw/glass/common_mode.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+void count(float estimate, CommonMode::Product product, Saturating* histogram) {
+  const float scale = product.is_large ? 14.43f : 15.43f;
+  const float divisor = (product.has_first_cover ? 2700.0f : 2000.0f) + (product.is_large ? 300.0f : 0.0f);
+  const float level = estimate * scale / divisor;
+  ++histogram[level < 0 ? 0 : static_cast<u32>(std::clamp(std::ceil(level), 1.0f, 5.0f))];
+}
+}  // namespace
+
+void CommonMode::reset(std::span<const u8, kChannels> nodes_of_channels, const NodeImage& pattern) {
+  std::ranges::copy(nodes_of_channels, nodes_.begin());
+  pattern_ = pattern;
+  estimate_ = 0;
+  float squares = 0;
+  for (const u8 node : nodes_) squares += pattern[node] * pattern[node];
+  for (u32 i = 0; i < kChannels; ++i) weights_[i] = squares > 0 ? pattern[nodes_[i]] / squares : 0;
+}
+
+void CommonMode::remove(const NodeImage& channels, Gains gains, Product product, NodeImage& signal,
+                        NodeImage& reference, Saturating* histogram) {
+  constexpr float kTouched = 134, kGainUnit = 1.0f / 4096, kShareOfSignal = 0.16666667f;
+  float largest = 0, estimate = 0;
+  for (u32 i = 0; i < kChannels; ++i) {
+    const u8 node = nodes_[i];
+    const float difference = reference[node] - channels[i];
+    largest = std::max(largest, std::abs(difference) * gains[node] * kGainUnit);
+    estimate += difference * weights_[i];
+  }
+  if (largest <= kTouched) {  // else a finger is there, and the last estimate still holds
+    estimate_ = estimate;
+    count(estimate, product, histogram);
+  }
+  for (u32 i = 0; i < kMostNodes; ++i) {
+    reference[i] -= estimate_ * pattern_[i];
+    signal[i] -= estimate_ * kShareOfSignal * pattern_[i];
+  }
+}

@@ -1,0 +1,39 @@
+#include "sense/touch/raw/glass/drift.h"
+
+#include <algorithm>
+#include <utility>
+
+void Drift::reset() {
+  record = {};
+  for (DriftRecord::Image& image : record.images) image.period = kUntouched.period;
+}
+
+void Drift::learn(u32 now, DriftRecord::Image& image, std::span<s16> values) {
+  for (std::size_t i = 0; i < values.size(); ++i)
+    image.sums[i] = (image.frames ? image.sums[i] : 0) + std::exchange(values[i], s16{0});
+  ++image.frames;
+  image.last_time = now;
+}
+
+bool Drift::take_off(Image which, u32 now, const Pace* pace, std::span<s16> values) {
+  DriftRecord::Image& image = record.images[which];
+  if (pace) image.period = pace->period;
+  if (image.frames < kFrames) {
+    learn(now, image, values);
+    return false;
+  }
+  for (std::size_t i = 0; i < values.size(); ++i)
+    values[i] = static_cast<s16>(values[i] - image.sums[i] / kFrames);
+  if (!pace || static_cast<s32>(now - image.last_time) < static_cast<s32>(image.period)) return false;
+  const s32 step = pace->steps[which];
+  for (std::size_t i = 0; i < values.size(); ++i)
+    image.sums[i] += kFrames * std::clamp<s32>(values[i], -step, step);
+  image.last_time += image.period;
+  if (now - image.last_time >= image.period) image.last_time = now;
+  return true;
+}
+
+void amplify(std::span<const u16> gains, std::span<s16> values) {
+  constexpr s32 kUnit = 4096;
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] = static_cast<s16>(gains[i] * values[i] / kUnit);
+}

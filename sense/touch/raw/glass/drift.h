@@ -1,0 +1,43 @@
+// What the nodes measure when nothing touches them changes slowly. This follows it, a step at a time. The host can read and
+// write the record.
+#pragma once
+#include "sense/touch/raw/glass/frame.h"
+
+struct DriftRecord {
+  struct Image {
+    s32 sums[kMostNodes];               // four times what is taken off
+    u32 period, start_time, last_time;  // milliseconds
+    u8 frames, reserved[3];
+  } images[2];
+  u8 reserved[44];
+};
+static_assert(sizeof(DriftRecord) == 460);
+
+class Drift {
+ public:
+  enum Image : u32 { position, force };
+  struct Pace {
+    u32 period;
+    s32 steps[2];  // for each image
+  };
+  static constexpr Pace kUntouched{249, {3, 2}}, kPossiblyTouched{490, {1, 1}}, kActive{3136, {1, 1}},
+      kTouched{176400, {1, 1}};
+
+  void reset();
+  void forget() { record.images[0].frames = record.images[1].frames = 0; }
+  bool is_known() const { return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames; }
+
+  // The values become what has changed; zeros while that is being learned. Without a pace nothing is followed. True: this
+  // went on by a step.
+  bool take_off(Image image, u32 now, const Pace* pace, std::span<s16> values);
+
+  DriftRecord record = {};
+
+ private:
+  static constexpr u8 kFrames = 4;
+
+  void learn(u32 now, DriftRecord::Image& image, std::span<s16> values);
+};
+
+// In 4096ths.
+void amplify(std::span<const u16> gains, std::span<s16> values);

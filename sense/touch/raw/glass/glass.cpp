@@ -1,0 +1,50 @@
+#include "sense/touch/raw/glass/glass.h"
+
+#include "common/reader.h"
+
+namespace {
+constexpr s32 kUnit = 10;  // micrometres
+
+// A line of nodes goes on into the ring as it was before.
+s16 beyond(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
+
+void extend(TouchGrid& grid) {
+  const s32 rows = grid.rows, columns = grid.columns;
+  auto& at = grid.places;
+  for (s32 row = 1; row <= rows; ++row) {
+    at[row][0] = {beyond(at[row][1].x, at[row][2].x), at[row][1].y};
+    at[row][columns + 1] = {beyond(at[row][columns].x, at[row][columns - 1].x), at[row][columns].y};
+  }
+  for (s32 column = 0; column <= columns + 1; ++column) {
+    at[0][column] = {at[1][column].x, beyond(at[1][column].y, at[2][column].y)};
+    at[rows + 1][column] = {at[rows][column].x, beyond(at[rows][column].y, at[rows - 1][column].y)};
+  }
+}
+
+// Positions end a little inside the edges.
+s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
+}  // namespace
+
+std::optional<TouchGrid> read_glass(std::span<const u8> description) {
+  constexpr u32 kMostNodes = 48;
+  Reader reader(std::as_bytes(description));
+  const auto head = reader.read<GlassDescription>();
+  const u32 nodes = head.rows * u32{head.columns};
+  if (head.rows < 2 || head.columns < 2 || head.rows > kGridRows - 2 || head.columns > kGridColumns - 2 ||
+      nodes > kMostNodes || reader.left() != nodes * sizeof(GlassNode))
+    return std::nullopt;
+  TouchGrid grid{.rows = head.rows, .columns = head.columns};
+  grid.for_each_node([&](Node node) {
+    const auto place = reader.read<GlassNode>();
+    grid.places[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
+                                          static_cast<s16>(place.y / kUnit)};
+  });
+  extend(grid);
+  const s16 top = grid.places[1][grid.columns / 2].y, bottom = grid.places[grid.rows][grid.columns / 2].y;
+  const s16 left = grid.places[grid.rows / 2][1].x, right = grid.places[grid.rows / 2][grid.columns].x;
+  grid.least = {static_cast<s16>(left - usable(left - head.left / kUnit)),
+                static_cast<s16>(top - usable(top - head.top / kUnit))};
+  grid.most = {static_cast<s16>(right + usable(head.right / kUnit - right)),
+               static_cast<s16>(bottom + usable(head.bottom / kUnit - bottom))};
+  return grid;
+}

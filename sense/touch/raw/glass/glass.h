@@ -1,0 +1,20 @@
+// The glass as its controller describes it.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "sense/touch/contacts/grid.h"
+
+#pragma pack(push, 1)
+struct GlassDescription {  // then a GlassNode for each node, row by row
+  u32 reserved = 0;
+  u8 rows, columns;
+  s32 bottom, top, left, right;  // edges, in micrometres
+};
+struct GlassNode {
+  s32 x, y;
+};
+#pragma pack(pop)
+static_assert(sizeof(GlassDescription) == 22);
+
+std::optional<TouchGrid> read_glass(std::span<const u8> description);

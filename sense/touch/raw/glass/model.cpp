@@ -1,0 +1,241 @@
+#include "sense/touch/raw/glass/model.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "sense/touch/raw/glass/matrix.h"
+
+namespace {
+constexpr float kGainUnit = 1.0f / 4096;
+
+// What depends on the size of the sensor and on what covers it.
+struct ProductLimits {
+  float high_gain, highest_gain;
+  float bound_slope, bound_base;  // of what the glass does by itself
+};
+constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
+                                         {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
+
+const ProductLimits& limits_of(const TouchParameters& parameters, s32 rows) {
+  return kLimits[parameters.cover == TouchParameters::glass][rows < 8];
+}
+
+template <typename Value, std::size_t kCount>
+void push(Value (&last)[kCount], Value value) {
+  std::copy(last + 1, last + kCount, last);
+  last[kCount - 1] = value;
+}
+
+float median(std::span<const float, 5> values) {
+  std::array<float, 5> sorted;
+  std::ranges::copy(values, sorted.begin());
+  std::ranges::nth_element(sorted, sorted.begin() + 2);
+  return sorted[2];
+}
+
+float mean(const float* values, u32 count) {
+  float sum = 0;
+  for (u32 i = 0; i < count; ++i) sum += values[i];
+  return sum / static_cast<float>(count);
+}
+
+void count_in(float value, Saturating* histogram) {
+  ++histogram[value < -8    ? 0
+              : value < -5  ? 1
+              : value <= -2 ? 2
+              : value < 2   ? 3
+              : value <= 5  ? 4
+              : value <= 8  ? 5
+                            : 6];
+}
+
+// How much of a node's change a touch makes: a quadratic equation, of whose roots the one nearer to what was expected holds.
+float touch_part(float linear, float square, float drift, float reference, float signal, float expected) {
+  const float slope = linear - drift, rest = signal - drift * reference;
+  if (square == 0) return slope == 0 ? reference - expected : rest / slope;
+  const float discriminant = slope * slope + 4 * square * rest;
+  if (discriminant < 0) return reference - expected;
+  const double root = std::sqrt(static_cast<double>(discriminant)), middle = slope + 2.0 * square * reference;
+  const double high = (middle + root) / (2.0 * square), low = (middle - root) / (2.0 * square);
+  return static_cast<float>(reference - (std::abs(low - expected) < std::abs(high - expected) ? low : high));
+}
+}  // namespace
+
+u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
+  constexpr u32 kWindow = 820, kQuietFor = 501;
+  const auto entry = [this](u32 i) -> Entry& { return entries_[(first_ + i) % kRoom]; };
+  while (count_ && entry(count_ - 1).activity <= activity) --count_;
+  while (count_ && (now - entry(0).time > kWindow || count_ == kRoom - 1)) {
+    first_ = (first_ + 1) % kRoom;
+    --count_;
+  }
+  entry(count_++) = {activity, now};
+  quiet_since_ = !is_quiet ? 0 : quiet_since_ ? quiet_since_ : now;
+  return quiet_since_ && now - quiet_since_ >= kQuietFor ? u8{0} : static_cast<u8>(entry(0).activity);
+}
+
+struct TouchModel::Images {
+  u32 count;
+  u8 nodes[kMostNodes];                   // of the sensor
+  NodeImage signal, reference;            // now
+  NodeImage last_signal, last_reference;  // residuals
+  NodeImage expected{}, expected_signal;  // of the reference, without and with the press
+  NodeImage drift_in_reference{}, drift_in_signal;
+};
+
+void TouchModel::reset(s32 rows, s32 columns) {
+  rows_ = rows;
+  columns_ = columns;
+  std::ranges::fill(state, 0.0f);
+  press = {};
+  residuals = {};
+  output = {};
+  activity_.reset();
+}
+
+// At least `margin` nodes from every edge.
+bool TouchModel::is_inside(u32 node, s32 margin) const {
+  const s32 column = static_cast<s32>(node) / rows_, row = static_cast<s32>(node) % rows_;
+  return row >= margin && row < rows_ - margin && column >= margin && column < columns_ - margin;
+}
+
+// Where the signal says more than the reference, something presses without touching. Returns the nodes where it does so
+// strongly.
+s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
+  constexpr float kLeast = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
+  s32 strong = 0;
+  for (u32 i = 0; i < images.count; ++i) {
+    if (!frame.has_all_nodes && !is_inside(i, 1)) continue;
+    const float signal = images.signal[i] - images.drift_in_signal[i] - images.expected_signal[i];
+    const float reference = images.reference[i] - images.drift_in_reference[i] - images.expected[i];
+    if (signal < kLeast || reference < kFarBelow) continue;
+    const float drift = parameters_.drift[i];
+    if (std::abs(signal) / std::max(std::abs(reference), 1.0f) <= drift) continue;
+    const float pressed = signal - reference * drift;
+    const float least = frame.has_all_nodes || is_inside(i, 2) ? kStrong : kStrongOutside;
+    strong += parameters_.position_gains[images.nodes[i]] * kGainUnit * pressed > least;
+    images.signal[i] -= pressed;
+  }
+  return strong;
+}
+
+// How strongly a press shows in the signal, from what has changed since the last frame.
+float TouchModel::estimate_gain(const Images& images, float& largest_change) const {
+  constexpr float kLeastChange = 50;
+  const auto& [linear, square] = parameters_.response;
+  const auto& [more_linear, more_square] = parameters_.extended_response;
+  float products = 0, squares = 0;
+  u32 changed = 0;
+  for (u32 i = 0; i < images.count; ++i) {
+    const float change = images.reference[i] - images.last_reference[i];
+    const float amplified = parameters_.reference_gains[images.nodes[i]] * kGainUnit * change;
+    largest_change = std::max(largest_change, amplified);
+    if (amplified < kLeastChange) continue;
+    ++changed;
+    const float expected = linear[i] * change + change * (change * square[i]);
+    const float for_gain = change * more_linear[i] + change * (change * more_square[i]);
+    products += (images.signal[i] - images.last_signal[i] - expected) * for_gain;
+    squares += for_gain * for_gain;
+  }
+  return changed < 2 || squares == 0 || products <= 0 ? 0 : products / squares;
+}
+
+void TouchModel::update_gain(const Frame& frame, float estimate, float largest_change,
+                             Saturating* statistics) {
+  constexpr float kStill = 50, kPressed = 300;
+  const ProductLimits& limits = limits_of(parameters_, rows_);
+  push(press.changes, largest_change);
+  if (press.is_pressed) {
+    const float before = press.gain;
+    ++statistics[before <= 0.2f ? 0 : before <= 0.5f ? 1 : before <= 0.8f ? 2 : 3];
+    press.is_pressed = *std::ranges::max_element(press.changes) >= kStill;
+  } else {
+    press.is_pressed = *std::ranges::min_element(press.changes) > kPressed;
+  }
+  if (!press.is_pressed) push(press.estimates, estimate);
+  press.gain = std::clamp(median(press.estimates), 0.0f, limits.highest_gain);
+  press.time_above = press.gain > limits.high_gain ? press.time_above + frame.interval : 0;
+}
+
+void TouchModel::solve(const Frame& frame, const Images& images, NodeImage& by_itself) {
+  constexpr float kFarBelow = -80, kBoundForTime = 0.382f, kTouched = 120;
+  constexpr s32 kTooMany = 13;
+  const ProductLimits& limits = limits_of(parameters_, rows_);
+  const float bound = (limits.bound_base + limits.bound_slope * press.gain) * 3 +
+                      kBoundForTime * static_cast<float>(frame.interval);
+  const auto& [linear, square] = parameters_.response;
+  const auto& [more_linear, more_square] = parameters_.extended_response;
+  s32 touched = 0;
+  for (u32 i = 0; i < images.count; ++i) {
+    const float reference = images.reference[i] - images.drift_in_reference[i], expected = images.expected[i];
+    float touch =
+        touch_part(linear[i] + more_linear[i] * press.gain, square[i] + more_square[i] * press.gain,
+                   parameters_.drift[i], reference, images.signal[i] - images.drift_in_signal[i], expected);
+    const bool is_interior = is_inside(i, 1);
+    if (!is_interior && !frame.has_all_nodes && touch < kFarBelow) touch = reference - expected;
+    by_itself[i] = std::clamp(reference - touch, expected - bound, expected + bound);
+    output[i] = reference - by_itself[i];
+    touched += is_interior && reference > kTouched;
+  }
+  if (touched < kTooMany || frame.has_all_nodes) return;
+  for (u32 i = 0; i < images.count; ++i) {
+    by_itself[i] = 0;
+    output[i] = images.reference[i] - images.drift_in_reference[i];
+  }
+}
+
+TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, NodeImage& reference,
+                                       std::span<s16> position, std::span<s16> force,
+                                       Saturating* statistics) {
+  constexpr s32 kScale = 256, kNodes = 42;
+  const u32 count = nodes(), length = 2 * count + 1;
+  static Images images;  // too large for the stack
+  images = {.count = count};
+  for (u32 i = 0; i < count; ++i) {
+    const u32 rows = static_cast<u32>(rows_), columns = static_cast<u32>(columns_);
+    const u8 node = images.nodes[i] = static_cast<u8>((rows - 1 - i % rows) * columns + i / rows);
+    images.signal[i] = signal[node];
+    images.reference[i] = reference[node];
+    images.last_signal[i] = residuals.signal[node];
+    images.last_reference[i] = residuals.reference[node];
+  }
+  add_product(matrices_.h, count, count, state, images.expected.data());
+  add_product(matrices_.m, count, length, state, images.drift_in_reference.data());
+  for (u32 i = 0; i < count; ++i) {
+    images.expected_signal[i] = images.expected[i] * parameters_.drift[i];
+    images.drift_in_signal[i] = -images.drift_in_reference[i] / parameters_.drift[i];
+  }
+
+  const s32 strong = take_off_press(frame, images), activity = strong * kScale / kNodes;
+  const u8 level = activity_.update(frame.time, activity, !strong);
+  float largest_change = 0;
+  const float estimate = estimate_gain(images, largest_change);
+  update_gain(frame, estimate, largest_change, statistics);
+
+  NodeImage by_itself{};
+  solve(frame, images, by_itself);
+  float next[ModelMatrices::kState] = {};
+  add_product(matrices_.k, length, count, by_itself.data(), next);
+  add_product(matrices_.b, length, length, state, next);
+  std::copy_n(next, length, state);
+  count_in(mean(state, count), statistics + 4);
+  count_in(mean(state + count, count), statistics + 11);
+  count_in(state[2 * count], statistics + 18);
+
+  for (u32 i = 0; i < count; ++i) {
+    const u8 node = images.nodes[i];
+    force[node] = to_whole(images.signal[i] - images.drift_in_signal[i] - images.expected_signal[i]);
+    position[node] = to_whole(images.reference[i] - images.drift_in_reference[i] - images.expected[i]);
+    signal[node] = images.signal[i];
+    reference[node] = images.reference[i];
+  }
+  return {activity, level};
+}
+
+void TouchModel::keep_residuals(const NodeImage& signal, const NodeImage& reference,
+                                std::span<const s16> position, std::span<const s16> force) {
+  for (u32 i = 0; i < nodes(); ++i) {
+    residuals.reference[i] = reference[i] - position[i];
+    residuals.signal[i] = signal[i] - force[i];
+  }
+}

@@ -1,0 +1,74 @@
+#include "sense/touch/raw/glass/model.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr u32 kNodes = kMostNodes;
+
+// A glass that goes on as it was: what it does by itself is remembered in the first half of the state.
+struct ModelTest : testing::Test {
+  ModelTest() {
+    for (u32 i = 0; i < kNodes; ++i) {
+      matrices.h[i * kNodes + i] = 1;
+      matrices.k[i * kNodes + i] = 0.5f;
+      matrices.b[i * ModelMatrices::kState + i] = 0.5f;
+      parameters.drift[i] = 0.5f;
+      parameters.response[0][i] = 1.5f;
+      parameters.reference_gains[i] = parameters.position_gains[i] = 4096;
+    }
+    model.reset(8, 6);
+  }
+  TouchModel::Activity apply(const std::array<float, kNodes>& touch, const std::array<float, kNodes>& press) {
+    NodeImage reference, signal;
+    for (u32 i = 0; i < kNodes; ++i) {
+      reference[i] = touch[i];
+      signal[i] = touch[i] * 0.5f + press[i];
+    }
+    return model.apply({time += 16, 16, has_all_nodes}, signal, reference, position, force, statistics);
+  }
+
+  TouchParameters parameters = {};
+  ModelMatrices matrices = {};
+  TouchModel model{parameters, matrices};
+  std::array<s16, kNodes> position, force;
+  Saturating statistics[25] = {};
+  bool has_all_nodes = false;
+  u32 time = 1000;
+};
+
+TEST_F(ModelTest, LetsTouchesThrough) {
+  std::array<float, kNodes> touch{};
+  touch[3 * 6 + 2] = 900;
+  apply(touch, {});
+  EXPECT_NEAR(position[3 * 6 + 2], 900, 1);
+  EXPECT_EQ(position[3 * 6 + 3], 0);
+  EXPECT_EQ(position[2 * 6 + 3], 0) << "rows and columns keep their places";
+}
+
+TEST_F(ModelTest, CountsAndTakesOffWhatPressesWithoutTouching) {
+  std::array<float, kNodes> press{};
+  for (const u32 node : {2 * 6 + 2, 3 * 6 + 2, 3 * 6 + 3, 0}) press[node] = 400;
+  const auto activity = apply({}, press);
+  EXPECT_EQ(activity.now, 3 * 256 / 42) << "the corner does not count";
+  EXPECT_EQ(activity.level, activity.now);
+  EXPECT_NEAR(force[3 * 6 + 2], 0, 1);
+  time += 400;
+  EXPECT_EQ(apply({}, {}).level, activity.now) << "the largest of a while";
+  time += 900;
+  EXPECT_EQ(apply({}, {}).level, 0);
+
+  has_all_nodes = true;
+  model.reset(8, 6);
+  EXPECT_EQ(apply({}, press).now, 4 * 256 / 42);
+}
+
+TEST_F(ModelTest, SurvivesAnything) {
+  std::array<float, kNodes> touch;
+  for (u32 i = 0; i < 300; ++i) {
+    for (u32 node = 0; node < kNodes; ++node)
+      touch[node] = static_cast<float>((i * 7919 + node * 104729) % 65536) - 32768;
+    if (i == 200) parameters.drift[5] = 0;
+    apply(touch, touch);
+  }
+}
+}  // namespace

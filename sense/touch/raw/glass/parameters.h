@@ -1,0 +1,29 @@
+// What the firmware is told about this watch's glass. The host can read and write the record.
+#pragma once
+#include "sense/touch/raw/glass/frame.h"
+
+struct TouchParameters {
+  u16 area2[kChannels];
+  u16 area3[kMostNodes];
+  u16 reference_gains[kMostNodes], position_gains[kMostNodes], force_gains[kMostNodes];  // in 4096ths
+  u16 area7[kMostNodes];
+  u16 area8[kChannels];
+  float calibration_map[kMostNodes];
+  u8 channel_nodes[kChannels];
+  float response[2][kMostNodes];           // to a press, linear and square
+  float extended_response[2][kMostNodes];  // for each unit of gain
+  float drift[kMostNodes];
+  enum Cover : u8 { unknown_cover, obrel, glass } cover;
+  enum Size : u8 { unknown_size, small, large } size;
+};
+constexpr u32 kParametersSize = 1694;
+static_assert(offsetof(TouchParameters, calibration_map) == 528 &&
+              offsetof(TouchParameters, response) == 732 && offsetof(TouchParameters, drift) == 1500 &&
+              offsetof(TouchParameters, size) == kParametersSize - 1);
+
+// They tell how a glass at rest goes on from frame to frame.
+struct ModelMatrices {
+  static constexpr u32 kState = 2 * kMostNodes + 1;
+
+  float k[kState * kMostNodes], b[kState * kState], h[kMostNodes * kMostNodes], m[kMostNodes * kState];
+};

@@ -1,0 +1,42 @@
+#include "sense/touch/raw/glass/resting_images.h"
+
+namespace {
+template <typename Record>
+auto sums_of(Record& record, RawImage image) {
+  return image == kChannelImage ? std::span(&record.channel_sums[0], kChannels)
+                                : std::span(&record.sums[image][0], kMostNodes);
+}
+}  // namespace
+
+u8 RestingImages::learn(const RawFrame& frame) {
+  u8 added = 0;
+  const auto learn_together = [&](std::initializer_list<RawImage> images) {
+    for (const RawImage image : images)
+      if (!frame.has(image) || is_known(image)) return;
+    for (const RawImage image : images) {
+      add(frame, image);
+      added = static_cast<u8>(added | 1 << image);
+    }
+  };
+  learn_together({kReference, kSignal});
+  learn_together({kSecondReference, kSecondSignal});
+  learn_together({kChannelImage});
+  return added;
+}
+
+void RestingImages::add(const RawFrame& frame, RawImage image) {
+  const std::span sum = sums_of(record, image);
+  if (record.frames[image]++ == 0) std::ranges::fill(sum, 0);
+  for (std::size_t i = 0; i < sum.size(); ++i)
+    sum[i] = static_cast<s32>(frame.images[image][i] + static_cast<float>(sum[i]));
+  record.start_times[image] = record.last_times[image] = frame.header.time;
+}
+
+NodeImage RestingImages::changes(const RawFrame& frame, RawImage image) const {
+  NodeImage changes{};
+  if (!frame.has(image) || !is_known(image)) return changes;
+  const std::span sum = sums_of(record, image);
+  for (std::size_t i = 0; i < sum.size(); ++i)
+    changes[i] = frame.images[image][i] - static_cast<float>(sum[i] / RestingRecord::kFrames);
+  return changes;
+}

@@ -1,0 +1,154 @@
+#include "sense/touch/raw/glass/watchdog.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <numeric>
+#include <utility>
+
+#include "sense/touch/contacts/classes.h"
+
+namespace {
+struct SignSums {
+  s32 negative = 0, positive = 0;
+};
+
+SignSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) {
+  SignSums sums;
+  for (const s32 value : image) {
+    if (value > threshold) sums.positive += value - offset;
+    if (value < -threshold) sums.negative -= value + offset;
+  }
+  return sums;
+}
+
+bool tulvo_negative_dominant(std::span<const s16> image) {
+  constexpr s32 kThreshold = 60, kShare = 76;  // of 256
+  const SignSums sums = tulvo_sign_sums(image, kThreshold, 0);
+  return sums.positive < sums.negative * kShare / 256;
+}
+
+// The last samples, a bit for each.
+class StabilityWindow {
+ public:
+  explicit StabilityWindow(ScreeningRecord& record) : record_(record) {
+    if (record.window_length != kLength || record.window_index >= kLength) reset();
+  }
+
+  void reset() {
+    std::memset(record_.window, 0, sizeof record_.window);
+    record_.window_length = kLength;
+    record_.window_filled = record_.window_index = 0;
+  }
+
+  void add(bool is_stable) {
+    u8& byte = record_.window[record_.window_index / 8];
+    const u8 bit = static_cast<u8>(1 << record_.window_index % 8);
+    byte = static_cast<u8>(is_stable ? byte | bit : byte & ~bit);
+    record_.window_index = (record_.window_index + 1) % kLength;
+    record_.window_filled = std::min(record_.window_filled + 1, kLength);
+  }
+
+  bool is_stable() const {
+    constexpr u32 kEnough = kLength * 4 / 5;
+    u32 stable = 0;
+    for (const u8 byte : record_.window) stable += static_cast<u32>(std::popcount(byte));
+    return record_.window_filled == kLength && stable > kEnough;
+  }
+
+ private:
+  static constexpr u32 kLength = 105;
+
+  ScreeningRecord& record_;
+};
+
+struct Activity {
+  s32 sum = 0, nodes = 0;
+};
+Activity activity_of(std::span<const s16> image) {
+  constexpr s32 kActive = 60;
+  Activity activity;
+  for (const s32 value : image)
+    if (std::abs(value) > kActive) {
+      activity.sum += std::abs(value);
+      ++activity.nodes;
+    }
+  return activity;
+}
+
+// A faint contact that does not move.
+bool rests(const TouchTrack& track) {
+  constexpr s32 kNear = 50;
+  constexpr s16 kFaint = 89;
+  const s32 x = track.position.x - track.slow_position.x, y = track.position.y - track.slow_position.y;
+  return tulvo_track_is_reported(track) && static_cast<s32>(track.accept_time - track.release_time) > 0 &&
+         s64{x} * x + s64{y} * y < kNear * kNear && track.strength < kFaint;
+}
+
+bool has_rested_for_long(u32 now, TouchContacts& contacts) {
+  constexpr u32 kLong = 5000;
+  u32& since = contacts.screening.stable_time;
+  if (!since) since = now;
+  if (std::ranges::any_of(contacts.live_tracks(), rests)) return now - since > kLong;
+  since = now;
+  return false;
+}
+
+// The same nodes are active, again and again.
+bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) {
+  constexpr s32 kSmallChange = 31;
+  const Activity activity = activity_of(position);
+  record.watchdog_level = (31 * activity.sum + 993 * record.watchdog_level) / 1024;
+  StabilityWindow window(record);
+  window.add(activity.nodes &&
+             std::abs(activity.sum - record.watchdog_level) / activity.nodes < kSmallChange);
+  if (!window.is_stable()) return false;
+  record.watchdog_level = activity.sum;
+  window.reset();
+  return true;
+}
+
+// Something presses on the whole glass, and no contact comes of it.
+bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& state,
+                         ScreeningRecord& record) {
+  constexpr s32 kPressed = 60, kChange = 8;  // for each node
+  constexpr u32 kLong = 3000;
+  const s32 nodes = static_cast<s32>(force.size()), total = std::accumulate(force.begin(), force.end(), 0);
+  const s32 change = std::abs(total - std::exchange(record.press_total, total));
+  const bool begins_anew =
+      total <= kPressed * nodes || change >= kChange * nodes || state.is_touched || state.has_large_object;
+  if (begins_anew) record.press_time = now;
+  return record.press_time && now - record.press_time > kLong;
+}
+
+// A suspicion has to last.
+bool is_confirmed(u32 now, ScreeningRecord& record) {
+  constexpr u32 kLongEnough = 161;
+  if (record.moving_time) return now - record.moving_time >= kLongEnough;
+  record.moving_time = now;
+  return false;
+}
+}  // namespace
+
+bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
+                     const TouchState& state, TouchContacts& contacts) {
+  constexpr u32 kInterval = 40;
+  constexpr s32 kMostlyNegative = 38, kForce = 30;
+  ScreeningRecord& record = contacts.screening;
+  if (now - record.check_time < kInterval && !record.moving_time) return false;
+  record.check_time = now;
+
+  const bool rests = has_rested_for_long(now, contacts);
+  // A finger may stay as long as it likes.
+  const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
+  const bool is_pressed = is_pressed_for_long(now, force, state, record);
+  const SignSums sums = tulvo_sign_sums(force, kForce, kForce);
+  const bool is_negative = tulvo_negative_dominant(position) || tulvo_negative_dominant(force);
+  const bool is_suspect = is_pressed || sums.positive < sums.negative * kMostlyNegative / 256 ||
+                          (is_negative && !state.is_touched && !state.is_active);
+  if (rests || is_steady) return true;
+  if (is_suspect) return is_confirmed(now, record);
+  record.moving_time = 0;
+  return false;
+}

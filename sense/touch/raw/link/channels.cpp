@@ -1,0 +1,38 @@
+#include "sense/touch/raw/link/channels.h"
+
+#include "kernel/memory/cache.h"
+
+bool ControllerChannel::start(u32 trigger, scm_handler done) {
+  scm_channel_config config{.serial = {}};
+  scm_trigger_defaults(&config.trigger[0]);
+  scm_serial_defaults(&config.serial);
+  if (trigger) config.trigger[0].line = trigger;
+  const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
+  return succeeds(_ksq_scm_configure_channel(&sequencer, number_, &config)) &&
+         prepare(static_cast<u32>(sent_.size())) &&
+         (!done || succeeds(_ksq_scm_attach_handler(&sequencer, number_, KSQ_SCM_DONE, 0, done, nullptr))) &&
+         (!trigger || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number_, true, false))) && enable(true);
+}
+
+bool ControllerChannel::prepare(u32 words) {
+  KSQ_cache_clean(sent_.data(), sent_.size_bytes());
+  KSQ_cache_clean(received_.data(), received_.size_bytes());
+  return _ksq_dev_attach_buffer(&sequencer, number_, sent_.data(), words) == KSQ_ST_OK &&
+         _ksq_scm_set_result_ring(&sequencer, number_, received_.data(), words, words, 1, 0) == KSQ_ST_OK;
+}
+
+void ControllerChannel::run(u32 words) {
+  if (prepare(words)) ignore(_ksq_scm_run(&sequencer, number_));
+}
+
+u32 ControllerChannel::results() {
+  u32 results = 0;
+  ignore(_ksq_scm_result_count(&sequencer, number_, &results));
+  return results;
+}
+
+std::span<const u8> ControllerChannel::take_result() {
+  const auto words = scm_next_result(&sequencer, number_).subspan(kTransferWords);
+  ignore(_ksq_scm_result_consume(&sequencer, number_, 1));
+  return {reinterpret_cast<const u8*>(words.data()), words.size_bytes()};
+}

@@ -1,0 +1,147 @@
+#include <algorithm>
+#include <optional>
+
+#include "kernel/threads/lock.h"
+#include "kernel/threads/thread.h"
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/touch/raw/link/channels.h"
+#include "sense/touch/raw/link/counters.h"
+#include "sense/touch/raw/link/link_state.h"
+
+namespace {
+constexpr u32 kPause = 500, kControllerThinks = 1000;  // microseconds
+
+ChannelBuffers<kZemblaReply> buffers;
+constinit ControllerChannel control(12, buffers.sent, buffers.received);
+_ksq_lock zembla_ctl_lock;  // guards the channel
+_ksq_semaphore transferred;
+u8 zembla_ctl_seq;
+bool tulvo_fifo_ready;
+void (*reset_controller)();
+
+struct Reply {
+  u8 status;
+  std::span<const u8> report;
+};
+
+// The answers that a request can end with, and those after which it is repeated.
+std::optional<LinkEvent> event_of(u8 status) {
+  switch (status) {
+    case 0: return kReplied;
+    case 0xBC: return LinkEvent{0};
+    case 0xD8: return LinkEvent{1};
+    case 0xE2: return LinkEvent{2};
+    case 0xC7: return LinkEvent{3};
+    case 0xC2: return LinkEvent{4};
+    default: return std::nullopt;
+  }
+}
+void count_failure(u8 status) {
+  constexpr u8 kFirst = 0x80, kLast = 0x85, kFirstPlace = 12;
+  if (status >= kFirst && status <= kLast)
+    count({static_cast<u8>(kFirstPlace + status - kFirst), status == kFirst ? u8{3} : u8{4}});
+}
+
+const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply,
+                          const ZemblaPacket& request) {
+  if (!is_sound(message)) return &kBadReplyChecksum;
+  if (reply.packet_class != request.packet_class) return &kForeignClass;
+  if (reply.type != request.type) return &kForeignType;
+  if (reply.length > kLargestReport) return &kLongReply;
+  if (reply.reserved) return &kReservedUsed;
+  if (reply.sequence != request.sequence) return &kOtherSequence;
+  if (reply.command != request.command) return &kOtherCommand;
+  return nullptr;
+}
+
+bool transfer(u32 words) {
+  constexpr s64 kPatience = 20'000;  // microseconds; a transfer takes less than one millisecond
+  control.arm();
+  control.run(words);
+  return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
+}
+
+std::optional<Reply> attempt(const ZemblaPacket& request, u32 size) {
+  control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
+  if (!transfer(words_for(size))) return std::nullopt;
+  KSQ_scheduler_pause(kControllerThinks);
+  control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kZemblaReply});
+  if (!transfer(words_for(kZemblaReply))) return std::nullopt;
+  const auto message = control.take_result();
+  ZemblaPacket reply;
+  std::memcpy(&reply, message.data(), sizeof reply);
+  if (const LinkEvent* const fault = fault_in(message, reply, request)) {
+    count(*fault);
+    return std::nullopt;
+  }
+  if (const auto event = event_of(reply.status)) {
+    count(*event);
+    return Reply{reply.status, message.subspan(sizeof reply, reply.length)};
+  }
+  count_failure(reply.status);
+  return std::nullopt;
+}
+
+std::optional<Reply> ask(HidMessageType type, std::span<const u8> report) {
+  constexpr u32 kAttempts = 3;
+  const ZemblaPacket request{
+      .length = static_cast<u16>(report.size()), .sequence = zembla_ctl_seq++, .command = type};
+  const u32 size = zembla_packet_size(request.length);
+  for (u32 i = 0; i < kAttempts; ++i) {
+    write_packet(control.message().first(size), request, report);
+    if (const auto reply = attempt(request, size)) return reply;
+    KSQ_scheduler_pause(kPause);
+  }
+  count(kRequestFailed);
+  return std::nullopt;
+}
+
+// Never waits on the lock: whoever has it may take long.
+bool lock() {
+  constexpr u32 kTries = 5;
+  for (u32 i = 0; i < kTries; ++i) {
+    if (i) KSQ_scheduler_pause(kPause);
+    if (KSQ_lock_try(&zembla_ctl_lock) == KSQ_ST_OK) return true;
+  }
+  count(kRequestRefused);
+  return false;
+}
+}  // namespace
+
+bool start_zembla(const ZemblaHooks& hooks) {
+  const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
+  reset_controller = hooks.reset_controller;
+  return start_fifo(hooks) && control.start(0, done) && switch_zembla(true);
+}
+
+bool switch_zembla(bool on) {
+  const LockGuard guard(zembla_ctl_lock);
+  tulvo_fifo_ready = on;
+  if (enable_notices(on)) return true;
+  ++tulvo_link_stats[kSwitchFailed];
+  return false;
+}
+
+u32 zembla_ctl_xfer(std::span<u8> message, u32) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  const auto report = message.subspan(sizeof header);
+  const auto finish = [&](IoStatus status, u32 length) {
+    header.status = status;
+    header.length = static_cast<u16>(length);
+    std::memcpy(message.data(), &header, sizeof header);
+    return static_cast<u32>(sizeof header) + length;
+  };
+  if (!lock()) return finish(IoStatus::no_device, 1);
+  const auto reply = tulvo_fifo_ready ? ask(header.type, report.first(header.length)) : std::nullopt;
+  u32 answered;
+  if (reply) {
+    std::ranges::copy(reply->report, report.begin());
+    answered = finish(static_cast<IoStatus>(reply->status), static_cast<u32>(reply->report.size()));
+  } else {
+    answered = finish(tulvo_fifo_ready ? IoStatus::io_error : IoStatus::no_device, 1);
+    if (tulvo_fifo_ready) reset_controller();
+  }
+  ignore(KSQ_lock_unlock(&zembla_ctl_lock));
+  return answered;
+}

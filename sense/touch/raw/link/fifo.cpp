@@ -1,0 +1,114 @@
+#include "kernel/host/crashlog.h"
+#include "kernel/trace/pulvo.h"
+#include "sense/touch/raw/link/channels.h"
+#include "sense/touch/raw/link/counters.h"
+#include "sense/touch/raw/link/link_state.h"
+#include "sense/touch/raw/link/zembla.h"
+
+constinit Saturating _zembla_log[35], tulvo_link_stats[18];
+_ksq_semaphore tulvo_fifo_sem;
+
+namespace {
+constexpr u32 kNoticeLine = 7, kNotice = 8, kAcknowledgement = 12;  // bytes
+
+ChannelBuffers<kLargestBlock> fifo_buffers;
+ChannelBuffers<kNotice> flipboard_buffers;
+ChannelBuffers<kAcknowledgement> acknowledgement_buffers;
+constinit ControllerChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
+constinit ControllerChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
+constinit ControllerChannel acknowledgements(11, acknowledgement_buffers.sent,
+                                             acknowledgement_buffers.received);
+
+_ksq_semaphore zembla_fifo_out_done_sem;
+ZemblaHooks hooks;
+u8 last_acknowledged = 0xFF, last_plain = 0xFF;  // sequence numbers
+
+void zembla_irq(Sequencer*, u32, void*) {
+  count(kNotified);
+  KSQ_pulvo_trace_buffer_add_user_string("ZEMBLA INT");
+  ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
+}
+void zembla_fifo_out_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&zembla_fifo_out_done_sem)); }
+
+u32 waiting_bytes() {
+  if (flipboard.results() != 1) KSQ_abort("[ZEMBLA]: IRQ sample count > rcv buffer.");
+  const auto notice = flipboard.take_result();
+  flipboard.arm();
+  return notice[0] | notice[1] << 8u;
+}
+
+std::span<const u8> fetch_block(u32 size) {
+  fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(size)});
+  fifo_out.run(words_for(size));
+  ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
+  if (fifo_out.results() != 1) KSQ_abort("[ZEMBLA]: fifo out sample count does not equal 1.");
+  const auto block = fifo_out.take_result();
+  fifo_out.arm();
+  return block;
+}
+
+void acknowledge(const ZemblaPacket& packet) {
+  enum : u8 { kGoesOn, kBegins };
+  count(kAcknowledged);
+  if (packet.status == kBegins) last_acknowledged = last_plain = 0xFF;
+  count(packet.status == kGoesOn   ? kSequenceGoesOn
+        : packet.status == kBegins ? kSequenceBegins
+                                   : kUnknownAcknowledgement);
+  ZemblaPacket answer = packet;
+  answer.status |= 0x80;
+  constexpr u32 kFiller = 0x55'5555;
+  acknowledgements.set_header(
+      {ZemblaTransfer::write, ZemblaTransfer::control, kAcknowledgement, packet.status | kFiller << 8});
+  write_packet(acknowledgements.message(), answer, {});
+  acknowledgements.run(words_for(kAcknowledgement));
+}
+
+void check_sequence(const ZemblaPacket& packet, u8& last, LinkEvent gap) {
+  if (packet.sequence != static_cast<u8>(last + 1)) count(gap);
+  last = packet.sequence;
+}
+
+void take(const ZemblaPacket& packet, std::span<u8> bytes) {
+  enum Type : u8 { kPlain = 1, kAlsoPlain = 2, kToAcknowledge = 3, kNumbered = 4, kTrace = 5 };
+  constexpr u8 kTraceReport = 0x54;
+  const auto payload = bytes.subspan(sizeof packet, packet.length);
+  switch (packet.type) {
+    case kPlain:
+    case kAlsoPlain: return hooks.take_packet(payload, false);
+    case kToAcknowledge:
+      acknowledge(packet);
+      check_sequence(packet, last_acknowledged, kAcknowledgedGap);
+      return hooks.take_packet(payload, true);
+    case kNumbered: check_sequence(packet, last_plain, kPlainGap); return hooks.take_packet(payload, false);
+    case kTrace:
+      bytes[sizeof packet - 1] = kTraceReport;
+      return hooks.take_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
+    default: return;
+  }
+}
+}  // namespace
+
+void drain_fifo() {
+  const u32 size = waiting_bytes();
+  if (!size) return;
+  if (size < zembla_packet_size(0) || size > kLargestBlock) return count(kBadBlock);
+  const auto received = fetch_block(size);
+  std::span block(const_cast<u8*>(received.data()), size);  // our own memory
+  if (!is_sound(block)) return count(kBadBlock);
+  while (block.size() >= zembla_packet_size(0)) {
+    ZemblaPacket packet;
+    std::memcpy(&packet, block.data(), sizeof packet);
+    const u32 step = zembla_packet_size(packet.length);
+    if (step > block.size()) return count(kBlockOverrun);
+    take(packet, block);
+    block = block.subspan(step);
+  }
+}
+
+bool start_fifo(const ZemblaHooks& given) {
+  hooks = given;
+  flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNotice, 0xDEAD'BEEF});
+  return flipboard.start(kNoticeLine, zembla_irq) && fifo_out.start(0, zembla_fifo_out_irq) &&
+         acknowledgements.start();
+}
+bool enable_notices(bool on) { return flipboard.enable(on); }

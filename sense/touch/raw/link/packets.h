@@ -1,0 +1,50 @@
+// What the touch controller and the firmware exchange. Each transfer begins with a header and carries a message in the
+// direction that it names; messages are packets, or blocks of them.
+#pragma once
+#include <algorithm>
+
+#include "sense/platform/dock/packet.h"
+
+struct ZemblaTransfer {
+  enum Operation : u8 { write = 1, read = 2 } operation;
+  enum Target : u8 { flipboard = 1, fifo = 2, control = 3 } target;
+  u16 length;  // of the message
+  u32 spare = 0;
+};
+static_assert(sizeof(ZemblaTransfer) == 8);
+
+struct ZemblaPacket {
+  u8 packet_class = 8;
+  u8 type = 1;
+  u16 length;  // of the payload
+  u8 sequence = 0;
+  u8 reserved = 0;
+  u8 command = 0;
+  u8 status = 0;
+};
+static_assert(sizeof(ZemblaPacket) == 8);
+
+constexpr u32 kLargestBlock = 2048, kZemblaReply = 520;  // messages
+constexpr u32 zembla_packet_size(u32 payload) {
+  return static_cast<u32>(sizeof(ZemblaPacket) + sizeof(u32)) + dock_padded(payload);
+}
+
+inline u32 zembla_checksum(std::span<const u8> message) {
+  DockChecksum sum;
+  sum.add(message.first(message.size() - sizeof(u32)));
+  return sum.value();
+}
+inline bool is_sound(std::span<const u8> message) {
+  u32 checksum;
+  std::memcpy(&checksum, message.last(sizeof checksum).data(), sizeof checksum);
+  return checksum == zembla_checksum(message);
+}
+
+// Fills a message with one packet; the checksum comes last.
+inline void write_packet(std::span<u8> message, const ZemblaPacket& header, std::span<const u8> payload) {
+  std::ranges::fill(message, u8{0});
+  std::memcpy(message.data(), &header, sizeof header);
+  std::ranges::copy(payload, message.begin() + sizeof header);
+  const u32 checksum = zembla_checksum(message);
+  std::memcpy(message.last(sizeof checksum).data(), &checksum, sizeof checksum);
+}
