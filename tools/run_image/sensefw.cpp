@@ -1,11 +1,12 @@
-// The devices that the image has, and the heart of its wearer: at rest, on a run, and with daylight shining past
-// a loose band.
+// The devices that the image has, a finger on the glass, and the heart of its wearer: at rest, on a run, and with
+// daylight shining past a loose band.
 #include <iostream>
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
 #include "host/text.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/touches.h"
 
 namespace {
 using host::print;
@@ -74,6 +75,7 @@ void follow_heart(host::SensingMachine& machine) {
 const Demonstration kFirstGeneration("sensefw_wx72", [](host::Machine& machine) {
   auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
   show_devices(sensing.host);
+  show_touches(sensing);
   follow_heart(sensing);
 });
 }  // namespace

@@ -7,7 +7,6 @@
 #include "sense/touch/raw/device/log.h"
 #include "sense/touch/raw/device/settings.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/link/zembla.h"
 
 bool tulvo_sensor_up;
 u8 mode_word_flag;

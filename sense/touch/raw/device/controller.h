@@ -4,6 +4,7 @@
 
 #include "sense/platform/interfaces/hid_message.h"
 #include "sense/touch/raw/glass/frame.h"
+#include "sense/touch/raw/link/zembla.h"
 
 extern bool tulvo_sensor_up;      // it has announced itself
 extern u16 controller_data_mode;  // the kind of data that it answers with
@@ -25,7 +26,7 @@ class ControllerRequest {
  private:
   bool ask(HidMessageType type, u8 report, std::span<const u8> sent);
 
-  u8 message_[sizeof(HidHeader) + kLargestHidAnswer];
+  u8 message_[sizeof(HidHeader) + kLargestReport];
 };
 
 // How it scans the glass.
