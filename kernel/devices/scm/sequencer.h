@@ -129,6 +129,7 @@ KSQ_status _ksq_scm_result_count(Sequencer* scm, u32 channel, u32* entries);
 std::span<u32> scm_next_result(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
+// With `option` an entry has the time at which the line called; otherwise that at which the link was free for it.
 KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool option);
 KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel);
 
