@@ -67,6 +67,41 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(measure(package, 1).size(), 9u);
 }
 
+// A host that sleeps need not wake for each of them.
+TEST_F(Temperature, ArrivesInBatches) {
+  enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
+  constexpr u32 kGetReport = 6, kSetReport = 7;
+  constexpr u8 kPackage = 0x32;
+  host::HubService& batches = machine.driver.service("temp-service");
+  const auto set = [&](u8 report, u8 value) {
+    return batches.command(kSetReport, bytes_of(std::array{report, value})).status;
+  };
+  const auto available = batches.command(kGetReport, bytes_of(u8{kAvailable})).data;
+  ASSERT_EQ(available.size(), 2u);
+  EXPECT_EQ(available[1] & std::byte{3}, std::byte{3});
+  machine.board.environment.package_temperature.temperature = 31.5;
+  EXPECT_EQ(set(kMode, 2), IoStatus::bad_argument);
+  EXPECT_EQ(set(kMode, 1), IoStatus::ok);
+  EXPECT_EQ(set(kEnabled, 1), IoStatus::ok);
+  EXPECT_EQ(set(kMode, 0), IoStatus::bad_argument) << "not while it runs";
+  session.run_for(20 * soc::kSecond + 10 * soc::kMillisecond);
+  EXPECT_EQ(batches.reports.size(), 1u);
+  EXPECT_EQ(set(kEnabled, 0), IoStatus::ok);
+  session.run_for(soc::kMillisecond);
+  ASSERT_EQ(batches.reports.size(), 2u);
+  for (u16 number = 0; number < 2; ++number) {
+    const auto batch = Reader(batches.reports[number].data).read<HMX_temperature_batch>();
+    EXPECT_EQ(batch.source, kPackage);
+    EXPECT_EQ(batch.number, number);
+    EXPECT_EQ(batch.count, number ? 4 : 16);
+    for (u32 i = 0; i < batch.count; ++i) {
+      const auto entry = batch.entries[i];
+      EXPECT_EQ(from_q16(static_cast<s32>(entry.value)), 31.5);
+      EXPECT_NEAR(entry.time, i * 24e6, 24'000);
+    }
+  }
+}
+
 TEST(TemperatureStart, LeavesOutAChipThatIsNotThere) {
   host::HubMachine machine;
   machine.board.environment.radio_temperature.answers = false;

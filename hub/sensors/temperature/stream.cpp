@@ -1,0 +1,79 @@
+#include "hub/sensors/temperature/stream.h"
+
+#include "hub/framework/log.h"
+
+// Batches.
+
+void TemperatureStream::add(u64 time, u32 value, bool is_error) {
+  if (!batch_.count) {
+    batch_.source = report_;
+    batch_.start = time;
+    batch_.number = batches_++;
+    batch_.is_fast = mode_;
+  }
+  batch_.has_errors |= is_error;
+  batch_.entries[batch_.count++] = {static_cast<u32>(time - batch_.start), value};
+  if (batch_.count == batch_.entries.size()) flush();
+}
+
+void TemperatureStream::flush() {
+  if (!batch_.count) return;
+  HMX_service_publish_data(service, kKeepForHost, HMX_get_time(), bytes_of(batch_));
+  batch_ = {};
+}
+
+// Chips.
+
+IoStatus ChipTemperatureStream::probe() {
+  source_ = HMX_service_find_by_name(name_);
+  return source_ ? HMX_service_register_data_callback(source_, take_sample, this, this) : IoStatus::error;
+}
+
+void ChipTemperatureStream::enable(bool on, u8 mode) {
+  mode_ = mode;
+  const u32 interval = on ? interval_of(mode) : 0;
+  ignore(HMX_service_set_property(source_, kReportInterval, bytes_of(interval), this));
+  if (!on) flush();
+}
+
+void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
+  Reader reader(report.payload);
+  const auto sample = reader.read<HMX_temperature_sample>();
+  if (report.header.type != kSensorData || reader.failed()) return;
+  static_cast<ChipTemperatureStream*>(self)->add(HMX_us_to_ticks(sample.time),
+                                                 static_cast<u32>(sample.temperature));
+}
+
+// The management controller.
+
+void SmcValueStream::init(RunLoop& run_loop) {
+  timer_.init<&SmcValueStream::ask>(this);
+  run_loop.addEventSource(timer_);
+}
+
+IoStatus SmcValueStream::probe() {
+  if (HMX_service_find_by_name("smc")) return IoStatus::ok;
+  HMX_log(kLogDebug, "smc service not found");
+  return IoStatus::error;
+}
+
+void SmcValueStream::enable(bool on, u8 mode) {
+  constexpr u32 kMeasures = 0x424D'5354;
+  mode_ = mode;
+  timer_.stop();
+  if (on) timer_.every(interval_of(mode));
+  ignore(HMX_smc_request({.key = kMeasures, .is_write = 1, .data = {std::byte{on}}, .length = 1}));
+  if (!on) flush();
+}
+
+void SmcValueStream::ask() {
+  constexpr u32 kValue = 0x4230'4150;
+  ignore(HMX_smc_request({.completion = take_value, .context = this, .key = kValue, .length = sizeof(u32)}));
+}
+
+void SmcValueStream::take_value(void* self, IoStatus status, const void* data, u64 length) {
+  u32 value = 0;
+  const bool is_there = status == IoStatus::ok && length >= sizeof value;
+  if (is_there) std::memcpy(&value, data, sizeof value);
+  static_cast<SmcValueStream*>(self)->add(HMX_timebase_now(), value, !is_there);
+}

@@ -1,0 +1,62 @@
+// Where "temp-service" gets temperatures from. Sixteen at a time leave together.
+#pragma once
+#include "hub/framework/run_loops/run_loop.h"
+#include "hub/framework/services/reports.h"
+#include "hub/links/system_controller/keys.h"
+#include "hub/sensors/samples.h"
+
+class TemperatureStream {
+ public:
+  enum Mode : u8 { kSlow = 0, kFast = 1, kModes };
+
+  virtual void init(RunLoop&) {}
+  virtual IoStatus probe() = 0;  // ok: it is available
+  virtual void enable(bool on, u8 mode) = 0;
+
+  ServiceRecord* service = nullptr;  // that publishes its batches
+
+ protected:
+  constexpr explicit TemperatureStream(u8 report) : report_(report) {}
+  ~TemperatureStream() = default;
+
+  static u32 interval_of(u8 mode) { return mode == kFast ? 1'000'000 : 5'000'000; }
+  void add(u64 time, u32 value, bool is_error = false);  // ticks
+  void flush();                                          // what has come so far
+
+  u8 mode_ = kSlow;
+
+ private:
+  const u8 report_;
+  u16 batches_ = 0;
+  HMX_temperature_batch batch_{};
+};
+
+class ChipTemperatureStream final : public TemperatureStream {
+ public:
+  constexpr ChipTemperatureStream(u8 report, const char* source) : TemperatureStream(report), name_(source) {}
+
+  IoStatus probe() override;
+  void enable(bool on, u8 mode) override;
+
+ private:
+  static void take_sample(void* self, const HMX_report& report);
+
+  const char* const name_;
+  ServiceRecord* source_ = nullptr;
+};
+
+// A value that the system's management controller knows.
+class SmcValueStream final : public TemperatureStream {
+ public:
+  constexpr explicit SmcValueStream(u8 report) : TemperatureStream(report) {}
+
+  void init(RunLoop& run_loop) override;
+  IoStatus probe() override;
+  void enable(bool on, u8 mode) override;
+
+ private:
+  void ask();
+  static void take_value(void* self, IoStatus status, const void* data, u64 length);
+
+  TimerRunLoopEventSource timer_{};
+};
