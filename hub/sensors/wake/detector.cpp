@@ -1,0 +1,337 @@
+// "bev-vadde": wakes the host when the wearer's movement says that the watch is about to be used. It hears the accelerometer
+// at the rate that its host chooses, and its model sees a hundred points a second.
+#include <algorithm>
+#include <cmath>
+
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "hub/sensors/samples.h"
+#include "hub/sensors/wake/model.h"
+
+#define VADDE_LOG(...) HMX_os_log(4, "[VQXBEV] " __VA_ARGS__)
+
+namespace {
+constexpr u32 kModelRate = 100;
+
+enum Property : u32 {
+  kEnabled = 208,
+  kRate = 209,    // hertz
+  kWakeIn = 210,  // seconds
+  kReset = 211,
+  kDebug = 212,
+  kWrist = 213,  // Side
+  kCrown = 214,
+  kLastSample = 215,
+  kLastResult = 216,
+  kLowerThreshold = 217,
+  kUpperThreshold = 218,
+  kDelay = 219,  // float seconds
+  kHistory = 220,
+};
+enum Side : u32 { kLeft = 0, kRight = 1 };
+
+// What the host reads when it wants to know why it was woken.
+struct [[gnu::packed]] LastSample {
+  u64 time = 0, count = 0;
+  std::array<float, 3> acceleration{};
+};
+static_assert(sizeof(LastSample) == 28);
+struct LastResult {
+  float probability = 0;
+  u32 state = WakePolicy::kIdle;
+};
+struct History {
+  std::array<u64, 6> times{}, counts{};  // of every hundredth sample, the oldest first
+  std::array<std::array<s16, 3>, 600> samples{};
+};
+static_assert(sizeof(History) == 3696);
+
+template <typename Values, typename Value>
+void shift_in(Values& values, const Value& last) {
+  std::copy(values.begin() + 1, values.end(), values.begin());
+  values.back() = last;
+}
+
+unsigned long long printed(u64 value) { return value; }
+const char* side_name(u32 side) { return side == kRight ? "RIGHT" : "LEFT"; }
+
+class VaddeBEVService final : public HMXService {
+ public:
+  void systemReady(RunLoop&) override {
+    HMX_log(kLogDebug, "[VQXBEV] VaddeBEV: System Ready");
+    accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
+    if (accelerometer_) return;
+    VADDE_LOG("%s: HMX_service_find(%d, %d) failed.", "Accel", kSensorPage, u32{kAccelerometerUsage});
+    VADDE_LOG("No Accelerometer Found.");
+    is_enabled_ = 0;
+  }
+
+  IoStatus getReportDescriptor(Writer& out) override {
+    constexpr u8 kDescriptor[] = {0x06, 0x00, 0xFF, 0x09, 0x49, 0xA1, 0x01, 0x09, 0x49, 0x95, 0x01, 0x85,
+                                  0x01, 0x15, 0x00, 0x25, 0xFF, 0x75, 0x08, 0x82, 0x22, 0x01, 0xC0};
+    return HMX_reply(out, kDescriptor);
+  }
+  bool matchesUsage(u32 page, u32 usage) override {
+    constexpr u32 kWakeUsage = 73;
+    return page == kSensorPage && usage == kWakeUsage;
+  }
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+
+ private:
+  void start();
+  void stop();
+  void set_rate(u32 rate);
+  IoStatus enable(Bytes data);
+  void set_side(u32& side, u32 wanted, const char* name);
+
+  static void take_acceleration(void* self, const HMX_report& report);
+  void processSample(u64 time, const std::array<float, 3>& acceleration);
+  void resample(const std::array<float, 3>& acceleration);
+  void keep(const std::array<float, 3>& acceleration);
+  void explain(const std::array<float, 3>& acceleration, bool wakes, u64 now) const;
+  void count_down();
+  void wake_host();
+
+  ServiceRecord* accelerometer_ = nullptr;
+  u32 is_enabled_ = 0;
+  bool is_running_ = false, debugs_ = false;
+  u32 wrist_ = kLeft, crown_ = kRight;
+  u32 rate_ = kModelRate;
+  u32 wake_countdown_ = 0;  // samples
+  u64 samples_ = 0;
+  u64 last_told_ = 0;
+  std::array<float, 3> previous_{};
+  MotionStatistics150 statistics_;
+  WakePolicy policy_;
+  LastSample last_sample_;
+  LastResult last_result_;
+  History history_;
+};
+
+// Running it.
+
+void VaddeBEVService::start() {
+  if (is_running_ || !accelerometer_) return;
+  HMX_log(kLogDebug, "[VQXBEV] Starting VaddeBEV Detector.");
+  const u32 interval = 1'000'000 / rate_;
+  IoStatus status = HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this);
+  if (status != IoStatus::ok)
+    VADDE_LOG("%s: HMX_service_register_data_callback() = %d.", "Accel", static_cast<u32>(status));
+  status = HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this);
+  if (status != IoStatus::ok)
+    VADDE_LOG("%s: FAILED: HMX_service_set_property(%llx, %d, %d, ...) = %d.", "Accel",
+              printed(reinterpret_cast<u64>(accelerometer_)), u32{kReportInterval}, interval,
+              static_cast<u32>(status));
+  is_running_ = true;
+  samples_ = 0;
+}
+
+void VaddeBEVService::stop() {
+  if (!is_running_) return;
+  HMX_log(kLogDebug, "[VQXBEV] Stopping VaddeBEV Detector.");
+  ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(u32{0}), this));
+  const IoStatus status = HMX_service_unregister_data_callback(accelerometer_, take_acceleration, this, this);
+  if (status != IoStatus::ok)
+    VADDE_LOG("%s: HMX_service_unregister_data_callback() = %d.", "Accel", static_cast<u32>(status));
+  is_running_ = false;
+}
+
+void VaddeBEVService::set_rate(u32 rate) {
+  constexpr u32 kLeast = 2;
+  const bool was_running = is_running_;
+  stop();
+  rate_ = std::clamp(rate, kLeast, kModelRate);
+  samples_ = 0;
+  if (was_running) start();
+  HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
+}
+
+// Samples, as the chip measures them.
+
+void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
+  if (report.header.type != kInternalAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))
+    return;
+  const auto sample = Reader(report.payload).read<HMX_motion_sample>();
+  if (sample.event) return;
+  VaddeBEVService& service = *static_cast<VaddeBEVService*>(self);
+  service.run_loop->run(
+      [&service, time = report.header.time,
+       acceleration = std::array{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}] {
+        if (service.is_running_) service.processSample(time, acceleration);
+      });
+}
+
+void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& acceleration) {
+  constexpr float kMost = 7.99f;
+  constexpr u64 kTellingPause = 250'000;
+  constexpr u32 kSummary = 1500;
+  std::array<float, 3> felt;
+  for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMost, kMost);
+  if (wrist_ == crown_) felt[0] = -felt[0];
+  if (crown_ == kLeft) felt[1] = -felt[1];
+  resample(felt);
+  keep(acceleration);
+
+  const u64 now = HMX_get_time();
+  last_result_.probability = wake_probability(statistics_.features());
+  const bool wakes = policy_.decide(last_result_.probability, now);
+  last_result_.state = policy_.state;
+  if (debugs_) explain(felt, wakes, now);
+  if (wakes) {
+    if (now - last_told_ > kTellingPause) {
+      VADDE_LOG("Policy Fired");
+      last_told_ = now;
+    }
+    wake_host();
+  }
+  if (samples_ % kSummary == 0) {
+    const auto scaled = [](float value, float scale) { return static_cast<s32>(value * scale); };
+    VADDE_LOG("Enabled: %s, x: %d, y: %d, z: %d, prob: %d, state: %d, wake: %s", is_enabled_ ? "yes" : "no",
+              scaled(acceleration[0], 10'000), scaled(acceleration[1], 10'000),
+              scaled(acceleration[2], 1'000), scaled(last_result_.probability, 100), last_result_.state,
+              wakes ? "yes" : "no");
+  }
+  last_sample_ = {time, samples_, acceleration};
+  count_down();
+  ++samples_;
+}
+
+// Between two samples the wrist is taken to move evenly.
+void VaddeBEVService::resample(const std::array<float, 3>& acceleration) {
+  const u32 points = kModelRate / rate_;
+  for (u32 point = 1; point <= points; ++point) {
+    std::array<float, 3> between;
+    for (u32 i = 0; i < between.size(); ++i)
+      between[i] = previous_[i] +
+                   (acceleration[i] - previous_[i]) / static_cast<float>(points) * static_cast<float>(point);
+    statistics_.add(between);
+  }
+  previous_ = acceleration;
+}
+
+void VaddeBEVService::keep(const std::array<float, 3>& acceleration) {
+  constexpr u32 kMark = 100;
+  std::array<s16, 3> counts;
+  for (u32 i = 0; i < counts.size(); ++i)
+    counts[i] = static_cast<s16>(
+        std::clamp(acceleration[i] * (acceleration[i] < 0 ? 4096 : 4095), -32768.0f, 32767.0f));
+  shift_in(history_.samples, counts);
+  if (samples_ % kMark) return;
+  shift_in(history_.times, HMX_get_time());
+  shift_in(history_.counts, samples_);
+}
+
+void VaddeBEVService::explain(const std::array<float, 3>& felt, bool wakes, u64 now) const {
+  const bool is_active = policy_.state == WakePolicy::kActive;
+  VADDE_LOG(
+      "x: %f, y: %f, z: %f, prob: %f, policy state: %s, t_active: %llu, wake: %s, ts: %llu, t_idle_active: "
+      "%llu, "
+      "t_active_idle: %llu",
+      felt[0], felt[1], felt[2], last_result_.probability, is_active ? "active" : "idle",
+      printed(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no", printed(now),
+      printed(policy_.became_active), printed(policy_.became_idle));
+}
+
+void VaddeBEVService::count_down() {
+  if (wake_countdown_ < 2 || --wake_countdown_ > 1) return;
+  if (debugs_) VADDE_LOG("Wake Delay Fired");
+  wake_host();
+  wake_countdown_ = 0;
+}
+
+void VaddeBEVService::wake_host() {
+  constexpr u16 kWakeCode = 33;
+  HMX_service_publish_data(record, wake_host_for(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
+}
+
+// What the host asks.
+
+IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
+  switch (key) {
+    case kTag: return HMX_reply_u32(out, record->tag);
+    case kEnabled: return HMX_reply_u32(out, is_enabled_);
+    case kRate: return HMX_reply_u32(out, rate_);
+    case kWakeIn: return HMX_reply_u32(out, 0);
+    case kDebug: return HMX_reply_u32(out, debugs_);
+    case kLastSample: return HMX_reply(out, last_sample_);
+    case kLastResult: return HMX_reply(out, last_result_);
+    case kLowerThreshold: return HMX_reply(out, policy_.lower);
+    case kUpperThreshold: return HMX_reply(out, policy_.upper);
+    case kDelay: return HMX_reply(out, policy_.delay / 1'000'000);
+    case kHistory: return HMX_reply(out, history_);
+    default: return HMXService::getProperty(key, out, client);
+  }
+}
+
+IoStatus VaddeBEVService::enable(Bytes data) {
+  const u32 wanted = Reader(data).read<u32>();
+  if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
+  wanted ? start() : stop();
+  is_enabled_ = wanted;
+  HMX_log(kLogDebug, "[VQXBEV] Service state set to %u", wanted);
+  return IoStatus::ok;
+}
+
+void VaddeBEVService::set_side(u32& side, u32 wanted, const char* name) {
+  if (wanted > kRight) return;
+  side = wanted;
+  VADDE_LOG("%s Orientation == %s", name, side_name(side));
+}
+
+IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
+  constexpr const char* kNames[] = {
+      "Enable/Disable Service", "Sampling Rate",     "Trigger Wakeup", "Reset", "Toggle Debug",
+      "Wrist Orientation",      "Crown Orientation", nullptr,          nullptr, "Lower Threshold",
+      "Upper Threshold",        "Escalation Delay"};
+  HMX_log(1, "Vadde Property: %u is being set. Check BEV_LOG logs for details", key);
+  const char* const name = key >= kEnabled && key <= kDelay ? kNames[key - kEnabled] : nullptr;
+  if (!name) {
+    HMX_log(kLogError, "[VQXBEV] Unknown property %u", key);
+    return HMXService::setProperty(key, data, client);
+  }
+  if (data.size() < sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
+  const u32 value = Reader(data).read<u32>();
+  const float number = Reader(data).read<float>();
+  if (key != kDebug) VADDE_LOG("Set Property: %s", name);
+  if (key >= kLowerThreshold && std::isnan(number)) return HMX_failure(IoStatus::bad_argument);
+  switch (key) {
+    case kEnabled: return enable(data);
+    case kRate: set_rate(value); break;
+    case kWakeIn:
+      if (!value) {
+        VADDE_LOG("WakeUp Test. Wake == 0");
+        break;
+      }
+      VADDE_LOG("Remote Vadde Escalation: wake_delay: %d seconds", value);
+      wake_countdown_ = rate_ * value + 1;
+      break;
+    case kReset: policy_.reset(); break;
+    case kDebug:
+      debugs_ = !debugs_;
+      VADDE_LOG("Toggle Debug: %s", debugs_ ? "Yes" : "No");
+      break;
+    case kWrist: set_side(wrist_, value, "Wrist"); break;
+    case kCrown: set_side(crown_, value, "Crown"); break;
+    case kLowerThreshold:
+      policy_.lower = std::min(std::clamp(number, 0.0f, 1.0f), policy_.upper);
+      VADDE_LOG("Validated lower threshold: %f", policy_.lower);
+      break;
+    case kUpperThreshold:
+      policy_.upper = std::max(std::clamp(number, 0.0f, 1.0f), policy_.lower);
+      VADDE_LOG("Validated upper threshold: %f", policy_.upper);
+      break;
+    default:
+      policy_.delay = std::max(number, 0.0f) * 1'000'000;
+      VADDE_LOG("Escalation delay: %.2f seconds", policy_.delay / 1'000'000);
+  }
+  return IoStatus::ok;
+}
+
+constinit VaddeBEVService wake_detector;
+}  // namespace
+SERVICE(voice_detection, wake_detector);

@@ -1,0 +1,65 @@
+#include "hub/sensors/wake/model.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+namespace {
+using Point = std::array<float, 3>;
+
+// Against the plain definitions.
+TEST(MotionStatistics, DescribeTheLastPoints) {
+  MotionStatistics150 statistics;
+  std::vector<s16> x;
+  for (int i = 0; i < 400; ++i) {
+    const Point point{std::sin(0.1f * static_cast<float>(i)), 0.25f, -1};
+    statistics.add(point);
+    x.insert(x.begin(), static_cast<s16>(4096 * point[0]));
+  }
+  const auto& features = statistics.features();
+  const auto mean = [&](int length) { return std::accumulate(x.begin(), x.begin() + length, 0.0) / length; };
+  const auto deviation = [&](int length) {
+    double squares = 0;
+    for (int i = 0; i < length; ++i) squares += std::pow(x[i] - mean(length), 2);
+    return 0.0001 + std::sqrt(squares / (length - 1));
+  };
+  EXPECT_NEAR(features[0], mean(10), 1);
+  EXPECT_NEAR(features[3], mean(150), 1);
+  EXPECT_EQ(features[22], *std::max_element(x.begin(), x.begin() + 10));
+  EXPECT_EQ(features[28], *std::max_element(x.begin(), x.begin() + 80));
+  EXPECT_EQ(features[103], *std::min_element(x.begin(), x.begin() + 10));
+  EXPECT_NEAR(features[45], 4096 * std::log(std::fabs(mean(10) / mean(100))), 2);
+  EXPECT_EQ(features[46], (mean(10) > 0) == (mean(100) > 0) ? 1 : -1);
+  EXPECT_NEAR(features[124], 4096 * std::log(deviation(100) / deviation(150)), 2);
+  EXPECT_EQ(features[144], 0) << "z is steady";
+  EXPECT_EQ(features[156], -4096);
+}
+
+TEST(WakeModel, KnowsTheMovementsItWasTrainedWith) {
+  const auto probability = [](float z, float jolt) {
+    MotionStatistics150 statistics;
+    for (int i = 0; i < 300; ++i) statistics.add({i % 50 ? 0.1f : jolt, 0, z});
+    return wake_probability(statistics.features());
+  };
+  EXPECT_LT(probability(-1, 0.1f), 0.1f);
+  EXPECT_GT(probability(1, 0.1f), 0.85f);
+  EXPECT_LT(probability(1, 4), 0.1f);
+}
+
+TEST(WakePolicy, WakesWhatStaysLikely) {
+  constexpr u64 kSecond = 1'000'000;
+  WakePolicy policy;
+  EXPECT_FALSE(policy.decide(0.85f, 0)) << "not above the threshold";
+  EXPECT_EQ(policy.state, WakePolicy::kIdle);
+  EXPECT_FALSE(policy.decide(0.86f, kSecond));
+  EXPECT_FALSE(policy.decide(0.80f, 3 * kSecond));
+  EXPECT_TRUE(policy.decide(0.80f, 3 * kSecond + 10'000));
+  EXPECT_TRUE(policy.decide(0.80f, 3 * kSecond + 20'000));
+  EXPECT_FALSE(policy.decide(0.75f, 4 * kSecond));
+  EXPECT_EQ(policy.state, WakePolicy::kIdle);
+  EXPECT_FALSE(policy.decide(0.80f, 5 * kSecond));
+}
+}  // namespace

@@ -1,0 +1,35 @@
+// What the last second and a half of an accelerometer's samples look like: how large they are, how far they reach, and how
+// that changes from short windows to long ones. Numbers have 12 bits of fraction.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class MotionStatistics150 {
+ public:
+  static constexpr u32 kFeatures = 157;
+  using Features = std::array<s16, kFeatures>;
+
+  void add(const std::array<float, 3>& acceleration);  // g
+  const Features& features() const { return features_; }
+
+ private:
+  static constexpr u32 kLongest = 150, kWindows = 7;
+  struct Window {
+    double sum = 0, squares = 0;
+  };
+  struct Axis {
+    std::array<s16, kLongest> history{};  // the newest first
+    u32 count = 0;
+    std::array<Window, kWindows> windows{};
+
+    void sum(s16 value);
+    void insert(s16 value);
+  };
+
+  void describe_sums(const Axis& axis, u32 number);
+  void describe_reach(const Axis& axis, u32 number);
+
+  std::array<Axis, 3> axes_{};
+  Features features_{};
+};

@@ -1,0 +1,58 @@
+// needs: images/hubfw
+// How the always-on processor wakes its host when the watch is about to be used.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+
+namespace {
+enum Property : u32 { kEnabled = 208, kRate = 209, kWakeIn = 210, kLastSample = 215, kHistory = 220 };
+
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct WakeDetector : testing::Test {
+  u64 count_samples() {
+    const auto sample = detector.get(kLastSample).data;
+    return Reader(std::span(sample).subspan(sizeof(u64))).read<u64>();
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& detector = machine.driver.service("bev-vadde");
+};
+
+TEST_F(WakeDetector, FollowsTheAccelerometerAtItsHostsRate) {
+  EXPECT_EQ(detector.set(kEnabled, u32{2}), IoStatus::bad_argument);
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  for (const u32 rate : {100, 25}) {
+    EXPECT_EQ(detector.set(kRate, rate), IoStatus::ok);
+    session.run_for(100 * soc::kMillisecond);
+    const u64 before = count_samples();
+    session.run_for(2 * soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(count_samples() - before), 2 * rate, 3);
+  }
+  const auto history = detector.command(10, bytes_of(u32{kHistory}), 4096).data;
+  ASSERT_EQ(history.size(), 3696u);
+  const auto last = Reader(std::span(history).last(6)).read<std::array<s16, 3>>();
+  EXPECT_NEAR(last[2], -4096, 20);
+
+  EXPECT_EQ(detector.set(kEnabled, u32{0}), IoStatus::ok);
+  const u64 before = count_samples();
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(count_samples(), before);
+  EXPECT_TRUE(detector.reports.empty()) << "nobody has moved";
+}
+
+TEST_F(WakeDetector, WakesASleepingHostWhenThatWasAskedFor) {
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(detector.set(kWakeIn, u32{3}), IoStatus::ok);
+  session.run_for(2900 * soc::kMillisecond);
+  EXPECT_TRUE(detector.reports.empty());
+  session.run_for(200 * soc::kMillisecond);
+  ASSERT_EQ(detector.reports.size(), 1u);
+  EXPECT_EQ(detector.reports[0].data, (host::HubBytes{std::byte{1}, std::byte{1}}));
+}
+}  // namespace
