@@ -14,6 +14,7 @@ enum class [[nodiscard]] IoStatus : u32{
     exclusive = 0xE000'02C5,
     unsupported = 0xE000'02C7,
     no_mapping = 0xE000'02C9,
+    incomplete = no_mapping,  // of a transfer
     io_error = 0xE000'02CA,
     misaligned = 0xE000'02D0,
     busy = 0xE000'02D5,

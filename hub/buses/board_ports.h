@@ -1,17 +1,20 @@
 // The chips of this board: which bus, which address and which pins each of them has. Where several chips fit one socket,
 // each driver has a port of its own, and the ports share the channels.
 #pragma once
-#include "hub/buses/i2c_controller.h"
 #include "hub/buses/register_port.h"
-#include "hub/buses/spi_controller.h"
+#include "hub/buses/sequencer/i2c_scm_controller.h"
+#include "hub/buses/sequencer/spi_scm_controller.h"
+#include "hub/buses/two_wire/i2c_controller.h"
 
 extern SPISCMController spi_controllers[3];  // "spi0" to "spi2"
 extern I2CSCMController i2c_controllers[2];  // "i2cm0", "i2cm1"
+extern I2CController i2c_master;             // "i2cm2"
 
 extern HMXRegisterPort bmi284_port, bmi284tc_port, bmi262_port;
 extern HMXRegisterPort pressure_port, early_pressure_port;
 extern HMXRegisterDevice hscdtd602a_port, tld3170_port;  // the compass
 extern HMXRegisterPort adc_port;
 extern HMXRegisterPort light_port;
+extern HMXRegisterPort spare_port;  // for a chip that some boards have at 0x30 of "i2cm2"
 extern HMXRegisterPort package_temperature_port, radio_temperature_port;
 extern HMXRegisterPort ranging_radio_port;

@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "hub/buses/i2c_controller.h"
 #include "hub/buses/periodic_interrupt.h"
-#include "hub/buses/spi_controller.h"
+#include "hub/buses/sequencer/i2c_scm_controller.h"
+#include "hub/buses/sequencer/spi_scm_controller.h"
 #include "hub/native/framework.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/scm/two_wire_interface.h"

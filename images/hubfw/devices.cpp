@@ -104,8 +104,9 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(4, two_wire_interfaces[1], Sequencer::kRecovering),
 };
 constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
-                                                                  .time_limit = 25'000,
-                                                                  .control_bits = kFourHundredKilohertz});
+                                                                  .time_limit = 10'000,
+                                                                  .control_bits = kFourHundredKilohertz,
+                                                                  .largest_write = 255});
 
 constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy,
                                             .chip_id = &hub_patch_chip_id,

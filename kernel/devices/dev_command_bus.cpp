@@ -197,6 +197,7 @@ bool CommandBus::look() {
 }
 
 void CommandBus::serve_interrupt() {
+  ++interrupts_;
   const bool has_ended = look();
   if (is_between_transfers_)
     finish_write(write_result(events_));

@@ -66,6 +66,9 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   KSQ_status busState(bool* data_held, bool* clock_held);  // lines that a chip keeps low
 
+  u32 events() const { return events_; }  // of the last transfer, as in command_bus_registers.h
+  u32 interrupts() const { return interrupts_; }
+
   // A crash-log section: the name and four registers.
   static u32 write_crashlog(void* bus, u8* output, u32 room);
 
@@ -122,6 +125,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   u32 users_ = 0;
   _ksq_semaphore ended_;
   u32 events_ = 0, levels_ = 0;  // registers at the last look
+  u32 interrupts_ = 0;
   volatile Block block_ = Block::none;
   volatile u32 block_size_ = 0;
 

@@ -29,6 +29,7 @@ class PlayedAccelerometer final : public Accel {
     interval_ = interval;
     watermark_ = std::clamp(latency / interval, 1u, kRoom);
     const u32 period = interval * watermark_;
+    due_ = HMX_get_time() + period;
     fifo_.every(period);
     notifyStateChange(interval, interval, watermark_ == 1 ? kSingleSamples : kBatches);
     setBatchPeriod(period);
@@ -41,7 +42,7 @@ class PlayedAccelerometer final : public Accel {
  private:
   void drain() {
     constexpr u32 kTemperature = 30 << 16;
-    const u64 now = HMX_get_time();
+    const u64 now = std::exchange(due_, due_ + u64{interval_} * watermark_);
     for (u32 left = watermark_; left-- > 0;)
       processSample(now - u64{left} * interval_, kTemperature, {0, 0, 1000}, left == 0);
     notifySampleTime(now);
@@ -50,6 +51,7 @@ class PlayedAccelerometer final : public Accel {
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
   TimerRunLoopEventSource fifo_{};
   u32 interval_ = 0, watermark_ = 0;
+  u64 due_ = 0;  // when the chip has measured the last sample of a batch, however late that is heard
 };
 
 constinit PlayedAccelerometer accelerometer;

@@ -60,11 +60,11 @@ TEST(HubPins, BelongToTheBlocksThatUseThem) {
   host::HubMachine machine("hubfw", {}, no_drivers);
   machine.session.boot();
   std::set<u32> passed_on;
-  for (const u32 pin : {0x74, 0x26, 0x4F, 0x7A, 0x75, 0x10}) {
+  for (const u32 pin : {0x74, 0x4F, 0x7A, 0x75, 0x10}) {
     machine.board.pins.function(pin) = [&passed_on, pin](bool) { passed_on.insert(pin); };
     machine.board.pins.drive(pin, true);
   }
-  EXPECT_EQ(passed_on, (std::set<u32>{0x26, 0x4F, 0x74}));
+  EXPECT_EQ(passed_on, (std::set<u32>{0x4F, 0x74}));
 }
 
 TEST_F(HubStart, PowersTheBlocksItUses) {

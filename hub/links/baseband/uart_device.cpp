@@ -1,7 +1,7 @@
 #include "hub/links/baseband/uart_device.h"
 
 #include "hub/framework/log.h"
-#include "hub/framework/power_state_manager.h"
+#include "hub/framework/power/power_state_manager.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "hub/framework/log.h"
-#include "hub/framework/power_state_manager.h"
+#include "hub/framework/power/power_state_manager.h"
 #include "hub/framework/services/table.h"
 #include "hub/links/sensing/protocol.h"
 

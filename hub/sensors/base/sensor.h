@@ -9,12 +9,12 @@
 //
 // Everything runs on the sensor's run loop.
 #pragma once
+#include "hub/framework/power/state_time.h"
 #include "hub/framework/services/reply.h"
 #include "hub/sensors/base/attachments.h"
 #include "hub/sensors/base/chip_settings.h"
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/base/pipeline.h"
-#include "hub/sensors/base/state_time.h"
 #include "hub/sensors/base/tagged_writer.h"
 
 class ComponentCheck;

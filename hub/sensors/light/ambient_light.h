@@ -4,7 +4,7 @@
 #include <array>
 
 #include "hub/framework/services/service.h"
-#include "hub/sensors/base/state_time.h"
+#include "hub/framework/power/state_time.h"
 #include "hub/sensors/light/lux_override.h"
 #include "hub/sensors/samples.h"
 

@@ -1,4 +1,4 @@
-#include "hub/buses/channel_state.h"
+#include "hub/buses/sequencer/channel_state.h"
 
 #include <algorithm>
 

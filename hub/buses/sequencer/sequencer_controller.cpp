@@ -1,4 +1,4 @@
-#include "hub/buses/sequencer_controller.h"
+#include "hub/buses/sequencer/sequencer_controller.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "hub/sensors/base/state_time.h"
+#include "hub/framework/power/state_time.h"
 
 #include <utility>
 
@@ -33,12 +33,12 @@ HMXStateTime::State HMXStateTime::read(u32 state) {
   return states_[state];
 }
 
-IoStatus HMXStateTime::report(const char* name, u64 id) {
+IoStatus HMXStateTime::report(const char* name, u64 id, const char* group) {
   constexpr static const char* kStates[] = {"OFF", "ON"};
   constexpr u64 kMicroseconds = 0x0100'0079'0000'0000;
   const KSQ_ioreport_channel channel{.id = id,
                                      .name = name,
-                                     .group = "BEV Sensors",
+                                     .group = group,
                                      .category = 2,
                                      .unit = kMicroseconds,
                                      .count = std::size(kStates),

@@ -1,4 +1,4 @@
-#include "hub/buses/spi_controller.h"
+#include "hub/buses/sequencer/spi_scm_controller.h"
 
 #include "hub/buses/register_port.h"
 #include "hub/framework/log.h"

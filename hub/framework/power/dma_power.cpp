@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "hub/framework/devices.h"
-#include "hub/framework/power_state_manager.h"
+#include "hub/framework/power/power_state_manager.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 

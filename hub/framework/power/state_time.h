@@ -16,7 +16,7 @@ class HMXStateTime {
   void reset();                // forgets all but the current state, which counts as entered now
   void accumulate(u32 state);  // it is in this one now
   State read(u32 state);
-  IoStatus report(const char* name, u64 id);  // to the host, from now on
+  IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");  // to the host, from now on
 
  private:
   void add_time();

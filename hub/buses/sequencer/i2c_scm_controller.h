@@ -1,9 +1,8 @@
-// Sequencers with an SPI, which brings a word back for each one that is sent. The chip's select line belongs to the
-// sequencer's channel.
+// Sequencers with a bus of two wires.
 #pragma once
-#include "hub/buses/sequencer_controller.h"
+#include "hub/buses/sequencer/sequencer_controller.h"
 
-class SPISCMController : public SequencerController {
+class I2CSCMController : public SequencerController {
  public:
   using SequencerController::SequencerController;
 
@@ -11,12 +10,10 @@ class SPISCMController : public SequencerController {
   void applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) override;
 
   u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override;
-  u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override {
-    return programWordCount(channel, sequence);
-  }
+  u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const override;
   void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,
                      std::span<u32> program) const override;
   void decodeResults(const HMXBusChannel& channel, HMXSequence sequence, std::span<const u32> words,
                      std::span<std::byte> result) const override;
-  void installErrorHandler(HMXBusChannel&, scm_handler, void*) override {}  // an SPI answers always
+  void installErrorHandler(HMXBusChannel& channel, scm_handler handler, void* context) override;
 };

@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "hub/buses/channel_state.h"
+#include "hub/buses/sequencer/channel_state.h"
 #include "kernel/devices/scm/sequencer.h"
 
 class SequencerController : public SCMController {
@@ -82,8 +82,6 @@ class ProgramWriter {
  public:
   explicit ProgramWriter(std::span<u32> words) : words_(words) {}
   void write(u32 word);
-  u32* last() { return used_ ? &words_[used_ - 1] : nullptr; }
-  std::span<const u32> written() const { return words_.first(used_); }
 
  private:
   std::span<u32> words_;

@@ -1,0 +1,44 @@
+#include "hub/framework/board/target.h"
+
+#include "hub/framework/devices.h"
+
+const HMXBoardTarget& HMX_board_target() {
+  static constexpr HMXBoardTarget board;
+  return board;
+}
+
+void HMXBoardTarget::startBuses(bool stops_after_timeout) const {
+  for (u32 index = 0; index < kBuses; ++index)
+    if (I2CController* const bus = getBus(index)) bus->start(stops_after_timeout);
+}
+
+u32 HMXBoardTarget::getValue(u32 index) const {
+  constexpr u32 kLightSensorsPin = 39;
+  return index == 0 ? kLightSensorsPin : kNone;
+}
+
+IoStatus HMXBoardTarget::getPair(u32 index, u32* first, u32* second) const {
+  const bool is_known = index == 0;
+  if (first) *first = is_known ? 2 : ~0u;
+  if (second) *second = is_known ? 3 : ~0u;
+  return is_known ? IoStatus::ok : IoStatus::unsupported;
+}
+
+I2CController* HMXBoardTarget::getBus(u32 index) const { return index == kOwnBus ? &i2c_master : nullptr; }
+u32 HMXBoardTarget::getBusFlag(u32 index) const { return index < kOwnBus ? 0 : 1; }
+
+Sequencer* HMXBoardTarget::getSequencerDeviceAt(u32 index) const {
+  constexpr u32 kFirst = 3, kCount = 2;
+  return index < kCount ? &sequencers[kFirst + index] : nullptr;
+}
+Sequencer* HMXBoardTarget::getSequencerDevice(u32 index) const {
+  return index == 0 ? getSequencerDeviceAt(0) : nullptr;
+}
+
+HMXRegisterPort* HMXBoardTarget::getBusClient(u32 index) const {
+  switch (index) {
+    case 0: return &light_port;
+    case 11: return &spare_port;
+    default: return nullptr;
+  }
+}

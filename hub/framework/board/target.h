@@ -1,0 +1,28 @@
+// What drivers ask about the board that they run on, by numbers that all boards share. A board answers none, or its usual
+// value, for what it does not have.
+#pragma once
+#include "hub/buses/board_ports.h"
+
+class HMXBoardTarget {
+ public:
+  static constexpr u32 kNone = 255;
+
+  void startBuses(bool stops_after_timeout) const;  // those that firmware drives itself
+
+  u32 getValue(u32 index) const;
+  IoStatus getPair(u32 index, u32* first, u32* second) const;
+
+  I2CController* getBus(u32 index) const;
+  I2CController* getBus0(u32) const { return nullptr; }
+  u32 getBusFlag(u32 index) const;
+  bool isBusFlagClear(u32 index) const { return index < kBuses && !getBusFlag(index); }
+  bool isFirst(u32 index) const { return index == 0; }
+  Sequencer* getSequencerDevice(u32 index) const;
+  Sequencer* getSequencerDeviceAt(u32 index) const;
+  HMXRegisterPort* getBusClient(u32 index) const;
+
+ private:
+  static constexpr u32 kBuses = 3, kOwnBus = 2;
+};
+
+const HMXBoardTarget& HMX_board_target();

@@ -1,0 +1,29 @@
+// The media blocks of the system sleep while somebody asks for it.
+#pragma once
+#include "hub/framework/devices.h"
+#include "hub/framework/power/power_votes.h"
+
+class PowerStateArbiter : public PowerVotes {
+ public:
+  struct Listener {  // who wants to know when the power has changed, perhaps in interrupt context
+    void (*function)(void* context) = nullptr;
+    void* context = nullptr;
+  };
+
+  constexpr explicit PowerStateArbiter(IoStatus (*switch_power)(bool on, const Listener& listener))
+      : PowerVotes("PSMA"), switch_power_(switch_power) {}
+
+  // Only the listener of the first request hears of it.
+  IoStatus request(u8 client, bool on, const Listener& listener) {
+    return vote(client, on, [&] {
+      if (on) listener_ = listener;
+      return switch_power_(on, listener_);
+    });
+  }
+
+ private:
+  IoStatus (*const switch_power_)(bool on, const Listener& listener);
+  Listener listener_{};
+};
+
+extern PowerStateArbiter force_sleep_media;

@@ -1,0 +1,43 @@
+// Counts who needs something powered: it is switched on for the first one, and off after the last.
+#pragma once
+#include <array>
+
+#include "common/io_status.h"
+#include "hub/framework/time.h"
+#include "kernel/threads/lock.h"
+
+class PowerVotes {
+ public:
+  static constexpr u8 kClients = 3;
+  struct Durations {  // of the last times, in microseconds
+    u64 on, off;
+  };
+
+  u8 clientCount(u8 client);
+  u8 count();
+  Durations durations();
+
+ protected:
+  constexpr explicit PowerVotes(const char* initials) : initials_(initials) {}
+
+  // Who takes back more than he has asked for stops the image. `switch_power` is called under the lock.
+  template <typename Switch>
+  IoStatus vote(u8 client, bool on, Switch switch_power) {
+    const LockGuard guard(lock_);
+    if (!count_vote(client, on)) return IoStatus::ok;
+    const IoStatus status = switch_power();
+    note_change(on);
+    return status;
+  }
+
+ private:
+  bool count_vote(u8 client, bool on);  // whether it changes anything
+  void note_change(bool on);
+
+  const char* const initials_;  // in messages
+  _ksq_lock lock_;              // guards the rest
+  std::array<u8, kClients> counts_{};
+  u8 count_ = 0;
+  u64 on_since_ = 0, off_since_ = 0;
+  Durations durations_{};
+};
