@@ -8,6 +8,7 @@ namespace {
 _ksq_lock lock;  // guards the requests
 u32 clients;     // a bit for each
 u32 period;      // 0: the stream is off
+u8 last_option;
 }  // namespace
 
 void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
@@ -15,10 +16,12 @@ void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
   const LockGuard guard(lock);
   if (wanted_period) {
     clients |= 1u << client;
-    if (!period) accel_svc_config(period = wanted_period, option);
+    if (!period) accel_svc_config(period = wanted_period, last_option = option);
   }
   accel_report_clients(0x46, clients);
 }
+
+u8 accel_svc_option() { return last_option; }
 
 void accel_svc_request_stop(u8 client) {
   const LockGuard guard(lock);

@@ -1,6 +1,7 @@
 // The host's window into the optical measurements.
 #include <algorithm>
 
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/acquisition_mode.h"
 #include "sense/optical/algorithm_switch.h"
 #include "sense/optical/front_end.h"
@@ -11,6 +12,7 @@
 #include "sense/optical/replay.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/use_statistics.h"
+#include "sense/optical/votes.h"
 #include "sense/optical/watch_calibration.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
@@ -167,6 +169,13 @@ IoStatus test_gain_control(const GainTest& wanted) {
   return IoStatus::ok;
 }
 
+IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
+  if (wanted.is_host_time > 1) return IoStatus::bad_argument;
+  optical_settings.release.is_host_time = wanted.is_host_time;
+  if (wanted.is_host_time) optical_settings.release.base = wanted.base;
+  return IoStatus::ok;
+}
+
 u8 stored_flag, stored_byte;  // the host's own
 constexpr HidRequest kRows[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
@@ -183,8 +192,11 @@ constexpr HidRequest kRows[] = {
     {0x22, reads<override_state>(), writes<override_algorithm>()},
     {0x23, {}, writes<optical_replay>()},
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
+    {0x26, reads<accel_svc_option>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},
+    {0x2A, reads(optical_votes_are_silent), writes(optical_votes_are_silent)},
     {0x3B, reads(stored_byte), writes(stored_byte)},
+    {0x3F, reads(optical_settings.release), writes<set_release_time>()},
     {0xA0, reads<status>(), clears<[] { frame_status = {}; }>()},
     {0xA1, reads(optical_acquisition.has_low_drive), writes<set_low_drive>()},
     {0xB0, reads<first_host_settings>(), writes<set_host_settings>()},

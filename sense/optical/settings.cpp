@@ -5,6 +5,16 @@
 
 OpticalSettings optical_settings;
 
+u64 optical_release_time(u64 frame_time) {
+  static u64 first_time;
+  if (!optical_settings.release.is_host_time) {
+    first_time = 0;
+    return frame_time;
+  }
+  if (!first_time) first_time = frame_time;
+  return frame_time - first_time + optical_settings.release.base;
+}
+
 bool optical_wants_frame(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
   if (wanted == kEverything) return true;

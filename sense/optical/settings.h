@@ -12,9 +12,17 @@ struct OpticalSettings {
   u8 enables[4];  // frames of algorithms, motion samples, frame records, motion statistics
   u8 debug_frames;
   bool is_suspended;  // nothing happens with frames
+
+  // Frames are released with the host's time: from the next one on it counts from `base`.
+  struct [[gnu::packed]] {
+    u8 is_host_time;
+    u64 base;
+  } release;
 };
 extern OpticalSettings optical_settings;
 enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionStatistics };
+
+u64 optical_release_time(u64 frame_time);
 
 // Whether the host wants a frame that comes while these algorithms run in these modes.
 bool optical_wants_frame(u32 running, u32 enabled);

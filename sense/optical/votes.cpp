@@ -3,7 +3,7 @@
 #include "kernel/threads/lock.h"
 #include "sense/platform/links/smc.h"
 
-bool optical_votes_are_silent;
+u8 optical_votes_are_silent[2];
 
 namespace {
 constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1;
@@ -14,7 +14,8 @@ u32 vandrel, others;
 u32& votes_of(u32 client) { return client == 2 ? vandrel : others; }
 u32 tell(u64 word) {
   const smc_msg message{.word = word};
-  return optical_votes_are_silent ? 0 : smc_ep_send_sync(&message);
+  const bool is_silent = optical_votes_are_silent[0] || optical_votes_are_silent[1];
+  return is_silent ? 0 : smc_ep_send_sync(&message);
 }
 }  // namespace
 

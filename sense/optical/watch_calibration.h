@@ -3,4 +3,4 @@
 #pragma once
 #include "common/types.h"
 
-extern u8 optical_power_calibration[272], optical_light_calibration[828];
+alignas(float) extern u8 optical_power_calibration[272], optical_light_calibration[828];

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "sense/optical/gain_control/checks.h"
+#include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 
 namespace {
@@ -99,13 +100,14 @@ u32 next_current(u32 current, u32 most) {
 u32 agc_led_currents(AgcChannel& channel) {
   constexpr u32 kDimmest = 14;
   const u32 most = brightest(channel.measurement);
+  const float present = quolla_get_hw_cal_led_idx(std::max<u32>(channel.current, 1), channel.measurement);
   Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
     for (u32 current = kDimmest; current <= most; current = next_current(current, most)) {
       Candidate next{.settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
-      const float brightness = static_cast<float>(current) / static_cast<float>(std::max<u8>(channel.current, 1));
+      const float brightness = quolla_get_hw_cal_led_idx(current, channel.measurement) / present;
       for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
         if (channel.tunes(sub)) judge(channel, sub, brightness, next);
       if (is_better(channel, best, next)) best = next;

@@ -56,10 +56,9 @@ void set_rate(OpticalFrame& frame, u32 rate) {
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame) {
+void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
   const u16 status = frame.sample[0].status;
   if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
-  const u32 sequence_rate = configuration_of(scan_pattern_of(frame.keys.requests)).rate;
   const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true);
   const bool is_primary = algorithm.list == kPrimaryList;
   const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
@@ -107,12 +106,12 @@ bool algorithms_want_motion() {
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (optical_wants_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
-  const u32 number = frame->sample_section.number;
+  const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_ran[group] = false;
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list))
-        if (algorithm->state == kAlgorithmRuns) run(group, *algorithm, *frame);
+        if (algorithm->state == kAlgorithmRuns) run(group, *algorithm, *frame, sequence_rate);
   }
   frame->sample_section.number = number;
   ++frames_since_start;

@@ -64,6 +64,7 @@ bool has_its_motion(const OpticalFrame& frame) {
 void run_algorithms() {
   for (; waiting && has_its_motion(frames[first_frame]); --waiting) {
     OpticalFrame& frame = frames[first_frame];
+    frame.motion_section.time = optical_release_time(frame.sample_section.time);
     hw_arbiter_run_lists(&frame);
     first_frame = (first_frame + 1) % kFrames;
   }

@@ -6,9 +6,6 @@
 
 #include "sense/optical/watch_calibration.h"
 
-alignas(PowerCalibration) u8 optical_power_calibration[sizeof(PowerCalibration)];
-u8 optical_light_calibration[828];
-
 namespace {
 const PowerCalibration& calibration() {
   return *reinterpret_cast<const PowerCalibration*>(optical_power_calibration);

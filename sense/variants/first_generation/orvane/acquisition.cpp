@@ -211,7 +211,7 @@ OrvaneMeasuredSample describe(const Taken& frame, const OrvaneSample& sample) {
           .tag = sample.tag};
 }
 
-void build_record(const Taken& frame) {
+void build_record(Taken& frame) {
   OrvaneFrame& record = orvane_pri_frame;
   record.report = kFrameRecordReport;
   record.time = frame.time;
@@ -221,8 +221,9 @@ void build_record(const Taken& frame) {
   record.slots = pattern_of(frame).length;
   record.temperature = frame.monitors[0];
   record.monitor = frame.monitors[1] >> 2 & 1;
-  std::ranges::transform(frame.samples, record.samples,
-                         [&](const OrvaneSample& sample) { return describe(frame, sample); });
+  const auto described = std::ranges::transform(
+      samples_of(frame), record.samples, [&](const OrvaneSample& sample) { return describe(frame, sample); });
+  std::fill(described.out, record.samples + kOrvaneSamples, OrvaneMeasuredSample{});
   frames_flow = true;
 }
 

@@ -1,0 +1,76 @@
+#include "sense/optical/gain_control/lamps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <numbers>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/model.h"
+#include "sense/optical/watch_calibration.h"
+
+namespace {
+constexpr u32 kLamps = 13, kCoefficients = 4;
+constexpr float kMilliamperes = 0.702f;  // of a current's code
+
+struct LampCalibration {
+  u8 magic, version;
+  u16 size;
+  float lamps[kLamps][kCoefficients];
+  s8 frequencies[16];  // how far each slot's is off, in 1/512
+};
+static_assert(sizeof(LampCalibration) <= sizeof optical_light_calibration);
+
+const LampCalibration& calibration() {
+  return *reinterpret_cast<const LampCalibration*>(optical_light_calibration);
+}
+
+u32 lamp_of(u32 measurement, const char* failure) {
+  constexpr u8 kLampOf[] = {13, 9,  10, 11, 12, 5,  6,  7,  8,  0, 1, 2, 3, 13,
+                            13, 13, 13, 13, 13, 13, 13, 13, 4,  4, 1, 3, 0, 0};
+  const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kLamps;
+  if (lamp >= kLamps) KSQ_abort("%s", failure);
+  return lamp;
+}
+}  // namespace
+
+float poly3_eval(float a, float b, float c, float d, float x) { return ((a * x + b) * x + c) * x + d; }
+
+float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
+  constexpr float kScale = 19.656f;
+  const u32 lamp = lamp_of(measurement, "[GET_HW_CAL_LED_IDX]: invalid meas_idx");
+  const auto& [a, b, c, d] = calibration().lamps[lamp];
+  const float code = static_cast<float>(current);
+  const float brightness = poly3_eval(a, b, c, d, code * kMilliamperes) * kScale / kMilliamperes;
+  return calibration().size && std::isfinite(brightness) && brightness > 0 ? brightness : code;
+}
+
+float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 which) {
+  const u32 lamp = lamp_of(measurement, "[GET_KDCE_HW_CAL_LED_IDX]: invalid meas_idx");
+  return calibration().lamps[lamp][which % kCoefficients];
+}
+
+float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32, float extra) {
+  constexpr float kFactors[] = {1.0f, 1.0f, 1.0f};  // of each sort of light
+  const u32 sort = te_quolla_get_optical_led_wl(measurement);
+  return extra * 0.011f + (second ? 1.29f : 1.0f) * static_cast<float>(current) * kMilliamperes *
+                              (sort < std::size(kFactors) ? kFactors[sort] : 1.0f);
+}
+
+bool hw_arbiter_freq_known(u32 frequency) {
+  return frequency && std::ranges::find(kAgcGains, frequency) != std::end(kAgcGains);
+}
+u32 hw_arbiter_freq_index(u32 frequency) {
+  return hw_arbiter_freq_known(frequency) ? static_cast<u32>(std::ranges::find(kAgcGains, frequency) - kAgcGains) : 0;
+}
+
+float hw_arbiter_freq_scale(u32, u32 slot) {
+  return 1 + static_cast<float>(calibration().frequencies[slot % 16]) / 256 / 2;
+}
+
+s32 hw_arbiter_led_angle(u32 slot, u32 frequency, s32 value) {
+  constexpr float kCorrection = 1.0119f, kHighest = 48;
+  const float base = static_cast<float>(frequency) == kHighest ? 4.0f : 2.0f;
+  return static_cast<s32>(std::lround(static_cast<float>(value) * std::numbers::pi_v<float> * kCorrection / base *
+                                      hw_arbiter_freq_scale(frequency, slot)));
+}
