@@ -26,7 +26,7 @@ const sCFSMElem* find_transition(const sCFSMElem* state, u32 event) {
 }
 }  // namespace
 
-class CFSM::Machine : public CDebugBase {
+class CFSM::Machine : public CDebugBase, public Link<CFSM> {
  public:
   Machine(const sCFSMElem* table, const char* name, void* context, const sCFSMElem* state, u32 capacity)
       : table(table), state(state), context_(context), capacity_(capacity), events_(new Event[capacity]) {
@@ -49,7 +49,6 @@ class CFSM::Machine : public CDebugBase {
   Text<33> name;
   const sCFSMElem* const table;
   const sCFSMElem* state;
-  Machine* older = nullptr;
 
  private:
   struct Event {
@@ -108,7 +107,7 @@ class CFSM::Machine : public CDebugBase {
 
 CFSM::CFSM(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
 CFSM::~CFSM() {
-  while (newest_) Delete(newest_);
+  for (Machine& machine : machines_) Delete(&machine);
   instance = nullptr;
 }
 
@@ -121,7 +120,7 @@ CFSM::Machine* CFSM::Create(const sCFSMElem* table, const char* name, void* cont
       new Machine(table, name, context, state, static_cast<u32>(MGB2(static_cast<int>(queue_length))));
   machine->DebugLevelSet(debug_level);
   const CScopedLock guard(&lock_);
-  machine->older = std::exchange(newest_, machine);
+  machines_.append(machine);
   return machine;
 }
 
@@ -157,12 +156,17 @@ bool CFSM::is_sound(const sCFSMElem* table, const sCFSMElem& state) const {
   return true;
 }
 
+template <typename Condition>
+CFSM::Machine* CFSM::find(Condition holds) const {
+  Machine* machine = machines_.last_or_null();
+  while (machine && !holds(*machine)) machine = machines_.before(machine);
+  return machine;
+}
+
 void CFSM::Delete(Machine* machine) {
   const CScopedLock guard(&lock_);
-  Machine** link = &newest_;
-  while (*link && *link != machine) link = &(*link)->older;
-  if (!*link) return;
-  *link = machine->older;
+  if (!find([machine](const Machine& each) { return &each == machine; })) return;
+  machines_.remove(machine);
   delete machine;
 }
 
@@ -176,29 +180,25 @@ const char* CFSM::NameGet(const Machine* machine) { return machine->name; }
 
 int CFSM::TotGet() const {
   int count = 0;
-  for (const Machine* i = newest_; i; i = i->older) ++count;
+  for ([[maybe_unused]] const Machine& each : machines_) ++count;
   return count;
 }
 CFSM::Machine* CFSM::FSMByIndexGet(int n) const {
-  Machine* machine = n < 0 ? nullptr : newest_;
-  while (machine && n-- > 0) machine = machine->older;
-  return machine;
+  return find([n](const Machine&) mutable { return n-- == 0; });
 }
 CFSM::Machine* CFSM::FSMByNameGet(const char* name) const {
-  Machine* machine = newest_;
-  while (machine && std::strcmp(text(machine->table->name), name) != 0) machine = machine->older;
-  return machine;
+  return find([name](const Machine& machine) { return std::strcmp(text(machine.table->name), name) == 0; });
 }
 bool CFSM::IsFSM(const void* address) {
-  const Machine* machine = instance ? instance->newest_ : nullptr;
-  while (machine && machine != address) machine = machine->older;
-  return machine;
+  return instance && instance->find([address](const Machine& machine) { return &machine == address; });
 }
 
 void CFSM::Info(Outputter out) const {
   CObject::Info(out);
   int index = 0;
-  for (const Machine* i = newest_; i; i = i->older)
-    out("  [%03d] %p - %s - state: %s\n", index++, static_cast<const void*>(i), text(i->table->name),
-        text(i->state->name));
+  find([&](const Machine& each) {
+    out("  [%03d] %p - %s - state: %s\n", index++, static_cast<const void*>(&each), text(each.table->name),
+        text(each.state->name));
+    return false;
+  });
 }

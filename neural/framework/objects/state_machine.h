@@ -13,6 +13,7 @@
 #pragma once
 #include <memory>
 
+#include "common/list.h"
 #include "neural/framework/objects/object.h"
 #include "neural/framework/tasks/mutex.h"
 
@@ -91,6 +92,9 @@ class CFSM : public CObject {
   bool is_sound(const sCFSMElem* table) const;
   bool is_sound(const sCFSMElem* table, const sCFSMElem& state) const;
 
-  Machine* newest_ = nullptr;
+  template <typename Condition>
+  Machine* find(Condition holds) const;  // the newest one, or null
+
+  List<Machine, CFSM> machines_;  // the newest last
   mutable _zqm_mutex lock_;
 };
