@@ -11,10 +11,9 @@
 #include "hub/sensors/samples.h"
 #include "hub/sensors/wake/model.h"
 
-#define VADDE_LOG(...) HMX_os_log(4, "[VQXBEV] " __VA_ARGS__)
-
 namespace {
 constexpr u32 kModelRate = 100;
+constexpr const char* kSource = "Accel";
 
 enum Property : u32 {
   kEnabled = 208,
@@ -56,7 +55,6 @@ void shift_in(Values& values, const Value& last) {
 }
 
 unsigned long long printed(u64 value) { return value; }
-const char* side_name(u32 side) { return side == kRight ? "RIGHT" : "LEFT"; }
 
 class VaddeBEVService final : public HMXService {
  public:
@@ -64,8 +62,9 @@ class VaddeBEVService final : public HMXService {
     HMX_log(kLogDebug, "[VQXBEV] VaddeBEV: System Ready");
     accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
     if (accelerometer_) return;
-    VADDE_LOG("%s: HMX_service_find(%d, %d) failed.", "Accel", kSensorPage, u32{kAccelerometerUsage});
-    VADDE_LOG("No Accelerometer Found.");
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_find(%d, %d) failed.", kSource, kSensorPage,
+               u32{kAccelerometerUsage});
+    HMX_os_log(4, "[VQXBEV] No Accelerometer Found.");
     is_enabled_ = 0;
   }
 
@@ -85,9 +84,9 @@ class VaddeBEVService final : public HMXService {
  private:
   void start();
   void stop();
+  void request(u32 interval);
   void set_rate(u32 rate);
   IoStatus enable(Bytes data);
-  void set_side(u32& side, u32 wanted, const char* name);
 
   static void take_acceleration(void* self, const HMX_report& report);
   void processSample(u64 time, const std::array<float, 3>& acceleration);
@@ -118,15 +117,15 @@ class VaddeBEVService final : public HMXService {
 void VaddeBEVService::start() {
   if (is_running_ || !accelerometer_) return;
   HMX_log(kLogDebug, "[VQXBEV] Starting VaddeBEV Detector.");
-  const u32 interval = 1'000'000 / rate_;
-  IoStatus status = HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this);
-  if (status != IoStatus::ok)
-    VADDE_LOG("%s: HMX_service_register_data_callback() = %d.", "Accel", static_cast<u32>(status));
-  status = HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this);
-  if (status != IoStatus::ok)
-    VADDE_LOG("%s: FAILED: HMX_service_set_property(%llx, %d, %d, ...) = %d.", "Accel",
-              printed(reinterpret_cast<u64>(accelerometer_)), u32{kReportInterval}, interval,
-              static_cast<u32>(status));
+  HMX_os_log(4, "[VQXBEV] Starting sensor interface with name %s", kSource);
+  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
+  const IoStatus status = HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this);
+  const u32 result = static_cast<u32>(status);
+  if (status == IoStatus::ok)
+    HMX_os_log(4, "[VQXBEV] %s: HMX callback registered on service %llx (ret=%d)", kSource, source, result);
+  else
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_register_data_callback() = %d.", kSource, result);
+  request(1'000'000 / rate_);
   is_running_ = true;
   samples_ = 0;
 }
@@ -134,11 +133,28 @@ void VaddeBEVService::start() {
 void VaddeBEVService::stop() {
   if (!is_running_) return;
   HMX_log(kLogDebug, "[VQXBEV] Stopping VaddeBEV Detector.");
-  ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(u32{0}), this));
+  HMX_log(kLogDebug, "[VQXBEV] Stopping observer with name %s", kSource);
+  request(0);
+  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
   const IoStatus status = HMX_service_unregister_data_callback(accelerometer_, take_acceleration, this, this);
-  if (status != IoStatus::ok)
-    VADDE_LOG("%s: HMX_service_unregister_data_callback() = %d.", "Accel", static_cast<u32>(status));
+  const u32 result = static_cast<u32>(status);
+  if (status == IoStatus::ok)
+    HMX_os_log(4, "[VQXBEV] %s: HMX callback unregistered on service %llx (ret=%d)", kSource, source, result);
+  else
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_unregister_data_callback() = %d.", kSource, result);
   is_running_ = false;
+}
+
+void VaddeBEVService::request(u32 interval) {
+  const IoStatus status = HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this);
+  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
+  const u32 key = kReportInterval, result = static_cast<u32>(status);
+  if (status == IoStatus::ok)
+    HMX_os_log(4, "[VQXBEV] %s: Property set: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSource,
+               source, key, interval, result);
+  else
+    HMX_os_log(4, "[VQXBEV] %s: FAILED: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSource, source,
+               key, interval, result);
 }
 
 void VaddeBEVService::set_rate(u32 rate) {
@@ -147,6 +163,7 @@ void VaddeBEVService::set_rate(u32 rate) {
   stop();
   rate_ = std::clamp(rate, kLeast, kModelRate);
   samples_ = 0;
+  HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
   if (was_running) start();
   HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
@@ -184,17 +201,17 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   if (debugs_) explain(felt, wakes, now);
   if (wakes) {
     if (now - last_told_ > kTellingPause) {
-      VADDE_LOG("Policy Fired");
+      HMX_os_log(4, "[VQXBEV] Policy Fired");
       last_told_ = now;
     }
     wake_host();
   }
   if (samples_ % kSummary == 0) {
     const auto scaled = [](float value, float scale) { return static_cast<s32>(value * scale); };
-    VADDE_LOG("Enabled: %s, x: %d, y: %d, z: %d, prob: %d, state: %d, wake: %s", is_enabled_ ? "yes" : "no",
-              scaled(acceleration[0], 10'000), scaled(acceleration[1], 10'000),
-              scaled(acceleration[2], 1'000), scaled(last_result_.probability, 100), last_result_.state,
-              wakes ? "yes" : "no");
+    HMX_os_log(4, "[VQXBEV] Enabled: %s, x: %d, y: %d, z: %d, prob: %d, state: %d, wake: %s",
+               is_enabled_ ? "yes" : "no", scaled(acceleration[0], 10'000), scaled(acceleration[1], 10'000),
+               scaled(acceleration[2], 1'000), scaled(last_result_.probability, 100), last_result_.state,
+               wakes ? "yes" : "no");
   }
   last_sample_ = {time, samples_, acceleration};
   count_down();
@@ -228,18 +245,19 @@ void VaddeBEVService::keep(const std::array<float, 3>& acceleration) {
 
 void VaddeBEVService::explain(const std::array<float, 3>& felt, bool wakes, u64 now) const {
   const bool is_active = policy_.state == WakePolicy::kActive;
-  VADDE_LOG(
-      "x: %f, y: %f, z: %f, prob: %f, policy state: %s, t_active: %llu, wake: %s, ts: %llu, t_idle_active: "
-      "%llu, "
-      "t_active_idle: %llu",
-      felt[0], felt[1], felt[2], last_result_.probability, is_active ? "active" : "idle",
-      printed(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no", printed(now),
-      printed(policy_.became_active), printed(policy_.became_idle));
+  HMX_os_log(4,
+             "[VQXBEV] x: %f, y: %f, z: %f, prob: %f, policy state: %s, t_active: %llu, wake: %s, ts: %llu, "
+             "t_idle_active: "
+             "%llu, "
+             "t_active_idle: %llu",
+             felt[0], felt[1], felt[2], last_result_.probability, is_active ? "active" : "idle",
+             printed(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no", printed(now),
+             printed(policy_.became_active), printed(policy_.became_idle));
 }
 
 void VaddeBEVService::count_down() {
   if (wake_countdown_ < 2 || --wake_countdown_ > 1) return;
-  if (debugs_) VADDE_LOG("Wake Delay Fired");
+  if (debugs_) HMX_os_log(4, "[VQXBEV] Wake Delay Fired");
   wake_host();
   wake_countdown_ = 0;
 }
@@ -277,12 +295,6 @@ IoStatus VaddeBEVService::enable(Bytes data) {
   return IoStatus::ok;
 }
 
-void VaddeBEVService::set_side(u32& side, u32 wanted, const char* name) {
-  if (wanted > kRight) return;
-  side = wanted;
-  VADDE_LOG("%s Orientation == %s", name, side_name(side));
-}
-
 IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
   constexpr const char* kNames[] = {
       "Enable/Disable Service", "Sampling Rate",     "Trigger Wakeup", "Reset", "Toggle Debug",
@@ -297,37 +309,45 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
   if (data.size() < sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
   const u32 value = Reader(data).read<u32>();
   const float number = Reader(data).read<float>();
-  if (key != kDebug) VADDE_LOG("Set Property: %s", name);
+  if (key != kDebug) HMX_os_log(4, "[VQXBEV] Set Property: %s", name);
   if (key >= kLowerThreshold && std::isnan(number)) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
     case kEnabled: return enable(data);
     case kRate: set_rate(value); break;
     case kWakeIn:
       if (!value) {
-        VADDE_LOG("WakeUp Test. Wake == 0");
+        HMX_os_log(4, "[VQXBEV] WakeUp Test. Wake == 0");
         break;
       }
-      VADDE_LOG("Remote Vadde Escalation: wake_delay: %d seconds", value);
+      HMX_os_log(4, "[VQXBEV] Remote Vadde Escalation: wake_delay: %d seconds", value);
       wake_countdown_ = rate_ * value + 1;
       break;
     case kReset: policy_.reset(); break;
     case kDebug:
       debugs_ = !debugs_;
-      VADDE_LOG("Toggle Debug: %s", debugs_ ? "Yes" : "No");
+      HMX_os_log(4, "[VQXBEV] Toggle Debug: %s", debugs_ ? "Yes" : "No");
       break;
-    case kWrist: set_side(wrist_, value, "Wrist"); break;
-    case kCrown: set_side(crown_, value, "Crown"); break;
+    case kWrist:
+      if (value == kRight) HMX_os_log(4, "[VQXBEV] Wrist Orientation == RIGHT");
+      if (value == kLeft) HMX_os_log(4, "[VQXBEV] Wrist Orientation == LEFT");
+      if (value <= kRight) wrist_ = value;
+      break;
+    case kCrown:
+      if (value == kRight) HMX_os_log(4, "[VQXBEV] Crown Orientation == RIGHT");
+      if (value == kLeft) HMX_os_log(4, "[VQXBEV] Crown Orientation == LEFT");
+      if (value <= kRight) crown_ = value;
+      break;
     case kLowerThreshold:
       policy_.lower = std::min(std::clamp(number, 0.0f, 1.0f), policy_.upper);
-      VADDE_LOG("Validated lower threshold: %f", policy_.lower);
+      HMX_os_log(4, "[VQXBEV] Validated lower threshold: %f", policy_.lower);
       break;
     case kUpperThreshold:
       policy_.upper = std::max(std::clamp(number, 0.0f, 1.0f), policy_.lower);
-      VADDE_LOG("Validated upper threshold: %f", policy_.upper);
+      HMX_os_log(4, "[VQXBEV] Validated upper threshold: %f", policy_.upper);
       break;
     default:
       policy_.delay = std::max(number, 0.0f) * 1'000'000;
-      VADDE_LOG("Escalation delay: %.2f seconds", policy_.delay / 1'000'000);
+      HMX_os_log(4, "[VQXBEV] Escalation delay: %.2f seconds", policy_.delay / 1'000'000);
   }
   return IoStatus::ok;
 }

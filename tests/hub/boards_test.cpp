@@ -1,0 +1,61 @@
+// needs: images/hubfw
+// Whatever chips a board has, the image starts, and those that are there serve.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/hub/machine.h"
+
+namespace {
+constexpr const char* kSensors[] = {"accel", "gyro", "compass", "pressure", "als", "sip-temp", "bcm-temp"};
+using Names = std::vector<std::string>;
+
+Names sensors_of(host::HubMachine& machine) {
+  machine.session.boot();
+  Names found;
+  for (const char* const name : kSensors)
+    if (machine.driver.has(name)) found.emplace_back(name);
+  return found;
+}
+
+struct Board {
+  Names choices, missing;
+};
+void PrintTo(const Board& board, std::ostream* out) {
+  for (const std::string& choice : board.choices) *out << choice << ' ';
+}
+
+class Boards : public testing::TestWithParam<Board> {};
+
+TEST_P(Boards, Start) {
+  const auto& [choices, missing] = GetParam();
+  soc::HubBoardOptions options;
+  for (const std::string& choice : choices) options.choose(choice);
+  host::HubMachine machine("hubfw", {}, options);
+  const Names found = sensors_of(machine);
+  for (const std::string name : kSensors)
+    EXPECT_NE(std::ranges::count(found, name), std::ranges::count(missing, name)) << name;
+}
+INSTANTIATE_TEST_SUITE_P(Chips, Boards,
+                         testing::Values(Board{{}, {}}, Board{{"bmi286", "tld3170", "early-bap482"}, {}},
+                                         Board{{"bmi284tc", "no-compass"}, {"compass"}},
+                                         Board{{"bmi262", "no-barometer"}, {"pressure"}},
+                                         Board{{"bmi282", "no-light-sensor", "no-adc"}, {"als"}},
+                                         Board{{"no-imu", "no-compass", "no-barometer", "no-light-sensor",
+                                                "no-adc"},
+                                               {"accel", "gyro", "compass", "pressure", "als"}}));
+
+// A chip without power acknowledges nothing, one is another than the board's plan says, and one holds the bus.
+TEST(BrokenBoard, StartsWithTheChipsThatAreSound) {
+  host::HubMachine machine;
+  soc::Environment& chips = machine.board.environment;
+  chips.compass.answers = false;
+  machine.board.buses[0].connect(0x76, chips.light);
+  chips.radio_temperature.clock_stretch = soc::kSecond;
+  const Names found = sensors_of(machine);
+  for (const std::string name : {"compass", "pressure", "bcm-temp"})
+    EXPECT_EQ(std::ranges::count(found, name), 0) << name;
+  for (const std::string name : {"accel", "gyro", "als", "sip-temp"})
+    EXPECT_EQ(std::ranges::count(found, name), 1) << name;
+}
+}  // namespace
