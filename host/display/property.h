@@ -1,10 +1,10 @@
-// Objects of the display image as it sends and takes them (kit/objects/property_format.h).
+// Objects of the display image as it sends and takes them (kit/formats/property_format.h).
 #pragma once
 #include <span>
 #include <string>
 #include <vector>
 
-#include "kit/objects/property_format.h"
+#include "kit/formats/property_format.h"
 
 namespace host {
 

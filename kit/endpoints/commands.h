@@ -7,6 +7,6 @@ enum SessionCommand : u16 {
   kSetNumbered = 3,
   kGetProperty = 64,        // bytes, a text or a number
   kSetProperty = 65,        // the name's length, the name, bytes
-  kGetPropertyObject = 66,  // whatever it is, see kit/objects/property_format.h
+  kGetPropertyObject = 66,  // whatever it is, see kit/formats/property_format.h
   kSetPropertyObject = 67,  // the name's length, the name, the object
 };

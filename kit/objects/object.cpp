@@ -5,7 +5,6 @@
 
 #include "kernel/boot/table.h"
 #include "kit/log.h"
-#include "kit/objects/serialize.h"
 
 namespace {
 consteval auto named_records() {
@@ -43,5 +42,3 @@ void ZLKObject::log_life(const char* format, ...) const {
   va_end(arguments);
   zlk_log(kLogLife, "[%s:%p] %s", class_name(), static_cast<const void*>(this), text);
 }
-
-bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }

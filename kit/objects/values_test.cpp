@@ -1,4 +1,4 @@
-// needs: kit/objects kit/native
+// needs: kit/formats kit/objects kit/native
 #include "kit/objects/values.h"
 
 #include <gtest/gtest.h>

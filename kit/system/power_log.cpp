@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "common/reader.h"
+#include "kit/formats/serialize.h"
 #include "kit/log.h"
-#include "kit/objects/serialize.h"
 #include "kit/services/driver.h"
 
 bool ZLKPowerLogService::start(ZLKService* provider) {

@@ -1,8 +1,8 @@
 // What the host can learn of the kit itself: how many objects there are of each class, and the graph of services.
 #include "kit/endpoints/client.h"
+#include "kit/formats/log_printer.h"
+#include "kit/formats/unserialize.h"
 #include "kit/log.h"
-#include "kit/objects/log_printer.h"
-#include "kit/objects/unserialize.h"
 #include "kit/services/driver.h"
 #include "kit/system/commands.h"
 

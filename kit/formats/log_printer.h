@@ -3,7 +3,7 @@
 //   ZLKLogPrinter printer(ZLKLogPrinter::kTree);
 //   root->serialize(printer);
 #pragma once
-#include "kit/objects/serialize.h"
+#include "kit/formats/serialize.h"
 
 class ZLKLogPrinter : public ZLKSerialize {
  public:

@@ -1,4 +1,4 @@
-#include "kit/objects/xml.h"
+#include "kit/formats/xml.h"
 
 #include <algorithm>
 #include <cstdarg>

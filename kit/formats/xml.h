@@ -1,6 +1,6 @@
 // Writes objects as an XML property list, without line breaks. The document is whole at any time.
 #pragma once
-#include "kit/objects/serialize.h"
+#include "kit/formats/serialize.h"
 
 class ZLKXmlSerialize : public ZLKSerialize {
  public:

@@ -1,12 +1,12 @@
-#include "kit/objects/unserialize.h"
+#include "kit/formats/unserialize.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "common/reader.h"
+#include "kit/formats/property_format.h"
 #include "kit/log.h"
 #include "kit/objects/collections.h"
-#include "kit/objects/property_format.h"
 
 namespace {
 class PropertyReader {

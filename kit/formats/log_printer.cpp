@@ -1,4 +1,4 @@
-#include "kit/objects/log_printer.h"
+#include "kit/formats/log_printer.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -96,8 +96,8 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
   const bool has_children = children && children->getCount();
   outdent();
   zlk_print("%s+-o %s:%p '%s' <state:0x%x retain:%d>", indent_, text(&node, "class"),
-          reinterpret_cast<void*>(number("id")), text(properties, "name"), static_cast<u32>(number("state")),
-          static_cast<int>(number("retain")));
+            reinterpret_cast<void*>(number("id")), text(properties, "name"),
+            static_cast<u32>(number("state")), static_cast<int>(number("retain")));
   indent(has_siblings ? "| " : "  ");
   indent(has_children ? "| " : "  ");
   if (options_ & kTreeWithProperties && properties) print_properties(*properties);

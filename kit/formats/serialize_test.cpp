@@ -1,12 +1,12 @@
-// needs: kit/objects kit/native
-#include "kit/objects/serialize.h"
+// needs: kit/formats kit/objects kit/native
+#include "kit/formats/serialize.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "kit/objects/unserialize.h"
-#include "kit/objects/xml.h"
+#include "kit/formats/unserialize.h"
+#include "kit/formats/xml.h"
 
 namespace {
 using std::string_view_literals::operator""sv;

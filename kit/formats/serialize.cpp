@@ -1,10 +1,12 @@
-#include "kit/objects/serialize.h"
+#include "kit/formats/serialize.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 #include "common/bytes.h"
+
+bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }
 
 bool ZLKSerialize::append(std::span<const std::byte> data) {
   if (data.size() > limit_ - bytes_.size()) return false;
