@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 
-
 namespace host {
 namespace {
 constexpr u64 kMemorySize = 12288;

@@ -7,8 +7,9 @@
 namespace host {
 namespace {
 constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
-constexpr u32 kOpticalCommands = 3, kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
-constexpr u32 kOpticalPower = 71;                        // pin
+constexpr u32 kOpticalCommands = 3,
+              kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
+constexpr u32 kOpticalPower = 71;  // pin
 constexpr u32 kManagementEndpoint = 34;
 
 const soc::map::Sensing& map_for(std::string_view image) {

@@ -30,7 +30,8 @@ class SensingMachine : public Machine {
   soc::OrvanePrimary optical_front_end{chip, skin};
   soc::TouchController touch;  // of the first generation
   AlwaysOnProcessor always_on;
-  std::vector<u64> management_words;  // what the system management controller was told; it understands everything
+  std::vector<u64>
+      management_words;  // what the system management controller was told; it understands everything
   SensingHost host;
 
  private:

@@ -79,7 +79,8 @@ void SensingHost::receive_through_ring(u32 size) {
   Bytes data(2);
   append(data, ring_.address);
   append(data, size);
-  if (set(kComm, 0x91, data).status != IoStatus::ok) throw std::runtime_error("the firmware refuses the ring");
+  if (set(kComm, 0x91, data).status != IoStatus::ok)
+    throw std::runtime_error("the firmware refuses the ring");
 }
 
 // Two indices, the firmware's and ours; the bytes lie behind them.

@@ -15,7 +15,8 @@ constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 p
           .ready_value = 1,
           .poll_interval = poll_interval};
 }
-constexpr SequencerSettings sequencer_settings(const soc::map::Sensing& map, u32 channels, u32 configuration) {
+constexpr SequencerSettings sequencer_settings(const soc::map::Sensing& map, u32 channels,
+                                               u32 configuration) {
   return {.parent = &serial_interface,
           .channels = channels,
           .done_line = map.sequencer_line,

@@ -22,7 +22,8 @@ constinit PowerDomain power_domains[kPowerDomains] = {{kGates, {.on_mask = 0x8}}
                                                       {kGates, powered_domain(0x1, 0x1, 10)},
                                                       {kGates, powered_domain(0x2000, 0x2, 1000)}};
 
-constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::kDockLine, soc::map::kDockInstance);
+constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::kDockLine,
+                                   soc::map::kDockInstance);
 constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFifoSize}, 0);
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});

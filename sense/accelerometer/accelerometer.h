@@ -31,11 +31,12 @@ constexpr u8 kAccelOption = 4;
 
 u32 accel_svc_register_client(accel_callback callback, accel_client client);  // 1: there are too many
 void accel_svc_client_enable(u8 client, u32 enable);
-void accel_svc_request_start(u8 client, u32 period, u8 option);  // clients of this are algorithms, by their numbers
+void accel_svc_request_start(u8 client, u32 period,
+                             u8 option);  // clients of this are algorithms, by their numbers
 void accel_svc_request_stop(u8 client);
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest; 1: there are fewer
-u8 accel_svc_option();                                     // of the last start
-void accel_svc_post(u32 value);                        // to the processor that measures: algorithms begin or end
+u8 accel_svc_option();                                 // of the last start
+void accel_svc_post(u32 value);  // to the processor that measures: algorithms begin or end
 
 struct accel_running_stats {
   u32 count;

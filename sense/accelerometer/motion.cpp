@@ -46,7 +46,8 @@ void accel_stats_client(const accel_sample* sample) {
   if (wants_snapshot) {
     wants_snapshot = false;
     const u32 samples = counts.close();
-    for (u32 i = 0; i < std::size(axes); ++i) motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24);
+    for (u32 i = 0; i < std::size(axes); ++i)
+      motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24);
   }
   motion.time = sample->time;
   motion.magnitude = variance(magnitudes);

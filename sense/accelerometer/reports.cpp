@@ -19,14 +19,16 @@ void accel_report_sample(const accel_sample& sample, const Packet& message) {
     accel_sample sample;
     HubPacketHeader header;
     std::byte payload[22];
-  } report{.number = number++, .tag = optical_settings.report_tag, .sample = sample, .header = {}, .payload = {}};
+  } report{
+      .number = number++, .tag = optical_settings.report_tag, .sample = sample, .header = {}, .payload = {}};
   static_assert(sizeof report == 73);
   report.header.size = static_cast<u32>(message.payload.size());
   report.header.version = PacketVersion::hub;
   report.header.type = message.type;
   report.header.sequence = message.sequence;
   report.header.time = message.time;
-  std::copy_n(message.payload.begin(), std::min(message.payload.size(), sizeof report.payload), report.payload);
+  std::copy_n(message.payload.begin(), std::min(message.payload.size(), sizeof report.payload),
+              report.payload);
   optical_iface_send(&report, sizeof report);
 }
 

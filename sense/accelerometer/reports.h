@@ -14,7 +14,7 @@ static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // 0x41
-void accel_report_clients(u32 report, u32 clients);                           // 0x45: enabled ones, 0x46: those with requests
+void accel_report_clients(u32 report, u32 clients);  // 0x45: enabled ones, 0x46: those with requests
 
 // The heart-rate device switches these on.
 extern u8 accel_reports_enabled_clients, accel_reports_requests;

@@ -15,9 +15,10 @@ bool FrameChannel::start(u32 most_queued) {
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(KSQ_queue_init(&frames_, most_queued, static_cast<u32>(ring_.size_bytes()))) &&
          succeeds(_ksq_scm_configure_channel(&sequencer_, channel_, &config)) &&
-         succeeds(_ksq_dev_attach_buffer(&sequencer_, channel_, reinterpret_cast<u32*>(commands_.data()), units)) &&
-         succeeds(_ksq_scm_set_result_ring(&sequencer_, channel_, ring_.data(), static_cast<u32>(ring_.size()),
-                                           units, 1, 0)) &&
+         succeeds(_ksq_dev_attach_buffer(&sequencer_, channel_, reinterpret_cast<u32*>(commands_.data()),
+                                         units)) &&
+         succeeds(_ksq_scm_set_result_ring(&sequencer_, channel_, ring_.data(),
+                                           static_cast<u32>(ring_.size()), units, 1, 0)) &&
          succeeds(_ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, done, this)) &&
          succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, true));
 }

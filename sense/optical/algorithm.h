@@ -14,9 +14,9 @@
 
 // What an algorithm sees of a frame, whichever chip it comes from.
 struct AlgorithmInput {
-  const FrameSection& head;             // time and number
+  const FrameSection& head;  // time and number
   std::span<const OpticalSample> samples;
-  std::span<const u16> codes;           // of each of them
+  std::span<const u16> codes;            // of each of them
   std::span<const MotionSample> motion;  // the latest is the last one
   u64 requests;
   FrameContext& context;
@@ -24,14 +24,16 @@ struct AlgorithmInput {
   u16 status() const { return samples[0].status; }  // FrameStatus
 };
 
-constexpr u16 sample_code(u32 measurement, u32 photodiode) { return static_cast<u16>(4 * measurement + photodiode); }
+constexpr u16 sample_code(u32 measurement, u32 photodiode) {
+  return static_cast<u16>(4 * measurement + photodiode);
+}
 
 // The sample with this code; null where the frame has none.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);  // its rate; 0: there is none
 struct SampleValues {
   float lit, dark;  // with our light and without, scaled to what the photodiode has seen
-  u16 flags;            // SampleStatus
+  u16 flags;        // SampleStatus
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);
 
@@ -75,7 +77,7 @@ struct optical_alg_desc {
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // how many there are
 std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list);
 u32 optical_alg_count(u8 group, u8 list);
-u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);            // 1: none
+u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: none
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none
 void optical_alg_start_pending(u8 group, u8 list);
 u32 optical_alg_running_mask(u8 group, u8 list);

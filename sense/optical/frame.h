@@ -60,19 +60,19 @@ struct FrameSection {
 static_assert(sizeof(FrameSection) == 19);
 
 struct OpticalSample {
-  u16 status = 0;                   // FrameStatus
-  u16 flags = kSampleMissing;       // SampleStatus
-  u8 slot = 0;                      // of the chip
-  u16 light = 0, photodiodes = 0;   // a bit for each
-  u16 current = 0;                  // of the light
-  u8 pair = 0, mark = 0;            // how the chip was set
-  u8 gain = 0;                      // a factor
+  u16 status = 0;                  // FrameStatus
+  u16 flags = kSampleMissing;      // SampleStatus
+  u8 slot = 0;                     // of the chip
+  u16 light = 0, photodiodes = 0;  // a bit for each
+  u16 current = 0;                 // of the light
+  u8 pair = 0, mark = 0;           // how the chip was set
+  u8 gain = 0;                     // a factor
   s32 offset = 0;
   u8 type = 0;
   s32 value = 0;  // without our light
   u8 second_type = 0;
   s32 second_value = 0;  // with it
-  u16 rate = 0;  // such samples a second
+  u16 rate = 0;          // such samples a second
 };
 static_assert(sizeof(OpticalSample) == 30);
 
@@ -86,7 +86,7 @@ struct MotionSample {
 static_assert(sizeof(MotionSample) == 17);
 
 struct FrameContext {
-  u16 outcome = 0;             // FrameOutcome
+  u16 outcome = 0;               // FrameOutcome
   u32 running = 0, enabled = 0;  // a bit for each algorithm, and for each mode's key
   u8 flags = 0;
   u32 gain_state = 0;  // GainState

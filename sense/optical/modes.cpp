@@ -5,11 +5,11 @@
 
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/lock.h"
-#include "sense/optical/acquisition_mode.h"
-#include "sense/optical/algorithm_switch.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"
 #include "sense/optical/front_end.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/optical/switching/algorithm_switch.h"
 #include "sense/platform/votes.h"
 
 OpticalClientState optical_clients[kOpticalClients] = {{0, 14, 14}, {0, 2, 2}, {0, 3, 3}};
@@ -20,7 +20,7 @@ struct Entry {
   bool operator==(const Entry&) const = default;
 };
 // The place of each is the key of its mode.
-constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4}, {0, 5},  {0, 6}, {0, 7},
+constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
                             {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
 constexpr u32 kNoMode = std::size(kModes);
 
@@ -108,7 +108,8 @@ void start_next(u32* flags) {
 
   optical_alg_mode* wanted;
   optical_alg_mode_find(group_of(client), &wanted, static_cast<u8>(key));
-  const u8 primary = wanted ? wanted->primary_id : kNoAlgorithm, companion = wanted ? wanted->companion_id : kNoAlgorithm;
+  const u8 primary = wanted ? wanted->primary_id : kNoAlgorithm,
+           companion = wanted ? wanted->companion_id : kNoAlgorithm;
   current = {.index = key, .client = client, .is_in_progress = true, .waits = false};
   const bool changes = start_list(group_of(client), kPrimaryList, primary, static_cast<u8>(key));
   start_list(group_of(client), kCompanionList, companion, static_cast<u8>(key));

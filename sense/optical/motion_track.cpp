@@ -23,7 +23,8 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
     }
     if (before.time == time) return fill(motion, before), MotionAt::known;
     if (!after.flags) return MotionAt::not_yet;
-    const s64 distance = static_cast<s64>(after.time - before.time), passed = static_cast<s64>(time - before.time);
+    const s64 distance = static_cast<s64>(after.time - before.time),
+              passed = static_cast<s64>(time - before.time);
     motion->x = between(before.x, after.x, passed, distance);
     motion->y = between(before.y, after.y, passed, distance);
     motion->z = between(before.z, after.z, passed, distance);

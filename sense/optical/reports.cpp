@@ -4,7 +4,9 @@
 
 #include "sense/platform/interfaces/hid_device.h"
 
-void optical_iface_send(const void* report, u32 length) { comm_iface_send(kOptical, report, length, kSendPlain); }
+void optical_iface_send(const void* report, u32 length) {
+  comm_iface_send(kOptical, report, length, kSendPlain);
+}
 void optical_iface_send_wake(const void* report, u32 length) {
   comm_iface_send(kOptical, report, length, kSendWithWake);
 }

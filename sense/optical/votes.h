@@ -3,6 +3,6 @@
 #pragma once
 #include "common/types.h"
 
-u32 hw_arbiter_client_vote(u32 client);    // 1: it could not be told
+u32 hw_arbiter_client_vote(u32 client);  // 1: it could not be told
 u32 hw_arbiter_client_unvote(u32 client);
 extern u8 optical_votes_are_silent[2];  // the host wants it so, for either reason

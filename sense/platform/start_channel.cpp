@@ -3,8 +3,8 @@
 #include "kernel/devices/window.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
-#include "sense/platform/interfaces/comm_device.h"
 #include "sense/platform/links/mbox_ll.h"
+#include "sense/platform/service_device/comm_device.h"
 #include "sense/platform/startup.h"
 
 namespace {

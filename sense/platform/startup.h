@@ -11,28 +11,28 @@ using SensingStart = bool();
 #define START(place, function) constinit SensingStart* const start_of_##place = &(function)
 
 // place, what the image stops with if it does not start (null: it goes on without)
-#define ALL_STARTS(PLACE)                                               \
-  PLACE(watchdog, "[app]: watchdog intialization failure")              \
-  PLACE(pins, "[app]: agpio initialization failure")                    \
-  PLACE(coprocessor_link, "wqn_comm_init failed")                       \
-  PLACE(coprocessor_crash_log, "wqn_crashlog_init failed")              \
-  PLACE(coprocessor_power, "pwr_wqn_init failed")                       \
-  PLACE(coprocessor_control, "wqn_control_init failed")                 \
-  PLACE(management_link, "scm_comm_init failed")                        \
-  PLACE(always_on_link, "[app]: mbox initialization failure")           \
-  PLACE(host_channel, "[app]: comm initialization failure")             \
-  PLACE(sequencer, nullptr)                                             \
-  PLACE(touch, "[app]: tulvo initialization failure")                   \
-  PLACE(bridged_device, nullptr)                                        \
-  PLACE(merva, nullptr)                                                 \
-  PLACE(plain_algorithms, nullptr)                                      \
-  PLACE(accelerometer, "[app]: accel_svc initialization failure")       \
-  PLACE(heart_rate, nullptr)                                            \
-  PLACE(ferrane, nullptr)                                               \
-  PLACE(kelsund, nullptr)                                               \
-  PLACE(vandrel, "[vandrel] vd iface register failed")                  \
-  PLACE(front_end, "[optical]: orvane_pri initialization failure")      \
-  PLACE(optical_core, "[optical]: orvane_pri initialization failure")    \
+#define ALL_STARTS(PLACE)                                             \
+  PLACE(watchdog, "[app]: watchdog intialization failure")            \
+  PLACE(pins, "[app]: agpio initialization failure")                  \
+  PLACE(coprocessor_link, "wqn_comm_init failed")                     \
+  PLACE(coprocessor_crash_log, "wqn_crashlog_init failed")            \
+  PLACE(coprocessor_power, "pwr_wqn_init failed")                     \
+  PLACE(coprocessor_control, "wqn_control_init failed")               \
+  PLACE(management_link, "scm_comm_init failed")                      \
+  PLACE(always_on_link, "[app]: mbox initialization failure")         \
+  PLACE(host_channel, "[app]: comm initialization failure")           \
+  PLACE(sequencer, nullptr)                                           \
+  PLACE(touch, "[app]: tulvo initialization failure")                 \
+  PLACE(bridged_device, nullptr)                                      \
+  PLACE(merva, nullptr)                                               \
+  PLACE(plain_algorithms, nullptr)                                    \
+  PLACE(accelerometer, "[app]: accel_svc initialization failure")     \
+  PLACE(heart_rate, nullptr)                                          \
+  PLACE(ferrane, nullptr)                                             \
+  PLACE(kelsund, nullptr)                                             \
+  PLACE(vandrel, "[vandrel] vd iface register failed")                \
+  PLACE(front_end, "[optical]: orvane_pri initialization failure")    \
+  PLACE(optical_core, "[optical]: orvane_pri initialization failure") \
   PLACE(optical, nullptr)
 
 #define DECLARE_START(place, ...) extern SensingStart* const start_of_##place;

@@ -25,7 +25,13 @@ class DramHold {
 
 extern _ksq_lock power_hold_lock;  // guards wake votes and the host's hold
 
-enum LevelClient : u32 { kTouchLevel = 0, kFerraneLevel = 2, kHeartRateLevel = 3, kKelsundLevel = 5, kLevelClients };
+enum LevelClient : u32 {
+  kTouchLevel = 0,
+  kFerraneLevel = 2,
+  kHeartRateLevel = 3,
+  kKelsundLevel = 5,
+  kLevelClients
+};
 void client_level_vote(u32 client, u32 level);
 struct ClientLevels {
   u32 highest, second_highest;

@@ -11,10 +11,7 @@ constexpr u32 kChecksumBehindEnd = 4;  // words
 }  // namespace
 
 FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
-    : chip_(chip),
-      skin_(skin),
-      start_(chip, [this] { frame_is_ready(true); }),
-      frame_(chip, [this] {
+    : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
         has_measured();
         if (!is_silent) frame_is_ready(true);
         if (runs_) frame_.set(period());

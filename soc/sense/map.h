@@ -15,7 +15,7 @@ struct Sensing {
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
   u32 sequencer_line;               // done; threshold and error are two and four further
-  Window settings;  // registers of another block that the firmware sets when it starts
+  Window settings;                  // registers of another block that the firmware sets when it starts
 };
 constexpr Sensing kSensing[] = {
     {0x2'4440'0000,

@@ -39,8 +39,11 @@ u64 counts(double share, double gain) {
 }  // namespace
 
 FrontEndChip::Registers OrvanePrimary::first_registers() const {
-  return {{kRevision, 2},           {kTemperature, kRoomTemperature}, {kMonitor, kHealthy},
-          {kSecondMonitor, kHealthy}, {kStatus, kOrvaneStarted}};
+  return {{kRevision, 2},
+          {kTemperature, kRoomTemperature},
+          {kMonitor, kHealthy},
+          {kSecondMonitor, kHealthy},
+          {kStatus, kOrvaneStarted}};
 }
 
 void OrvanePrimary::write(u16& stored, u32 place, u16 value) {
@@ -54,7 +57,8 @@ void OrvanePrimary::write(u16& stored, u32 place, u16 value) {
 }
 
 bool OrvanePrimary::is_setting(u32 place) const {
-  return place > kStatus + 1 && place != kFrameCounterRegister && (place < kBringUp || place > kIndirectResult);
+  return place > kStatus + 1 && place != kFrameCounterRegister &&
+         (place < kBringUp || place > kIndirectResult);
 }
 
 bool OrvanePrimary::is_told_to_run() const { return get(0, kRun) & 1; }

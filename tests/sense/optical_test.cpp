@@ -32,7 +32,9 @@ struct OpticalTest : testing::Test {
   static bool is_frame(const host::SensingReport& report) {
     return report.interface == kOptical && report.bytes[0] >= 0x50 && report.bytes[0] <= 0x58;
   }
-  Bytes last_frame() const { return std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame)->bytes; }
+  Bytes last_frame() const {
+    return std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame)->bytes;
+  }
   std::vector<Frame> frames() const {
     constexpr u32 kContainerHead = 15;
     std::vector<Frame> frames;
@@ -116,7 +118,8 @@ TEST_F(OpticalTest, ReplaysAFrame) {
   const auto replayed = frames();
   ASSERT_FALSE(replayed.empty());
   EXPECT_TRUE(replayed[0].samples[0].status & kFrameIsReplayed);
-  EXPECT_EQ(host.set(kOptical, kReplay, Bytes(frame.begin(), frame.begin() + 100)).status, IoStatus::bad_argument);
+  EXPECT_EQ(host.set(kOptical, kReplay, Bytes(frame.begin(), frame.begin() + 100)).status,
+            IoStatus::bad_argument);
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 }  // namespace

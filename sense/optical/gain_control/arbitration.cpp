@@ -24,7 +24,8 @@ struct Users {
 Users other_users(u32 client, u32 active, u32 key) {
   Users users;
   for (u32 other = 0; other < kAgcClients; ++other)
-    if (const AgcSettings* settings = other != client && active >> other & 1 ? agc_client_settings(other, key) : nullptr)
+    if (const AgcSettings* settings =
+            other != client && active >> other & 1 ? agc_client_settings(other, key) : nullptr)
       users.list[users.count++] = {other, settings};
   return users;
 }
@@ -78,17 +79,21 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
   if (!own) return;
   const Users others = other_users(client, active, key);
   AgcSettings settings = *own;
-  if (mode == kClientLeaves) settings.state = settings.current = settings.least_gain = settings.highest_gain = 0;
+  if (mode == kClientLeaves)
+    settings.state = settings.current = settings.least_gain = settings.highest_gain = 0;
   if (others.count && best_priority(others) < agc_client_priority(client)) {
     if (mode != kClientLeaves) return;
-    const auto leader = std::ranges::min_element(others.all(), {}, [](const User& user) { return agc_client_priority(user.client); });
+    const auto leader = std::ranges::min_element(
+        others.all(), {}, [](const User& user) { return agc_client_priority(user.client); });
     settings = *leader->settings;
   } else if (others.count && mode == kClientLeaves) {
     settings = *others.list[0].settings;
   }
   const bool was_tuned = settings.state == kAgcTuned;
-  const bool is_led = te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < agc_client_priority(client);
-  if (is_led && settings.state >= 1 && settings.state <= 3) settings.state = static_cast<u8>(settings.state + 3);
+  const bool is_led =
+      te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < agc_client_priority(client);
+  if (is_led && settings.state >= 1 && settings.state <= 3)
+    settings.state = static_cast<u8>(settings.state + 3);
   const bool merges = mode != kClientAlone && !(mode == kClientJoins && client == kAgcHostClient);
   if (was_tuned && merges && others.count) merge(settings, others);
   add(key, settings);

@@ -94,7 +94,8 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
       if (channel.state == kAgcAveragesAgain) take_found(channel);
       return false;
     case kAgcChecks: {
-      const bool is_settled = agc_settle_check(channel, true), is_single = agc_single_led(channel.rate_classes);
+      const bool is_settled = agc_settle_check(channel, true),
+                 is_single = agc_single_led(channel.rate_classes);
       channel.state = !is_single ? kAgcChecked : is_settled ? kAgcSettled : kAgcSearches;
       return is_single;
     }
@@ -110,8 +111,10 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   const InForce in_force = compare(channel, samples);
   for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
   }
-  channel.is_settled = channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
-  if (!channel.is_settled && !channel.is_reported && samples.rate) channel.ticks += kTicksPerSecond / samples.rate;
+  channel.is_settled =
+      channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
+  if (!channel.is_settled && !channel.is_reported && samples.rate)
+    channel.ticks += kTicksPerSecond / samples.rate;
 }
 
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
@@ -130,7 +133,9 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_read
   if (channel.time < (is_slow(channel.measurement) ? 128 : 20)) return 0;
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     if (!channel.tunes(sub)) continue;
-    const auto mean = [&](s64 sum) { return std::round(static_cast<float>(sum) / static_cast<float>(channel.frames)); };
+    const auto mean = [&](s64 sum) {
+      return std::round(static_cast<float>(sum) / static_cast<float>(channel.frames));
+    };
     const float dark = mean(channel.sums[sub].dark);
     channel.averages[sub] = {std::max(dark, 0.0f), mean(channel.sums[sub].lit) - dark};
     channel.ready |= static_cast<u8>(1 << sub);
@@ -153,7 +158,8 @@ void agc_channel_rate_bits_load(AgcChannel& channel) {
 
 u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
   constexpr float kDarkMargin = 0.0084f, kDarkShare = 0.1f, kLitShare = 0.05f, kLightShare = 0.05f;
-  channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise = channel.passed = 0;
+  channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise =
+      channel.passed = 0;
   u32 checked = 0;
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     if (!channel.tunes(sub)) continue;
@@ -163,8 +169,9 @@ u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
     const float seen = hw_arbiter_scale_adc(static_cast<s32>((1 + kLitShare) * light), gain, 1);
     const float rest = std::trunc(std::max((1 - kDarkShare) * dark - kDarkMargin * kRange, 0.0f));
     const float besides = hw_arbiter_scale_adc(static_cast<s32>(rest), gain, 1);
-    const bool is_over = rest > static_cast<float>(settings.dark_limit) / 100 * kRange ||
-                         std::trunc((1 - kLightShare) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
+    const bool is_over =
+        rest > static_cast<float>(settings.dark_limit) / 100 * kRange ||
+        std::trunc((1 - kLightShare) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
     float ratio;
     const u8 bit = static_cast<u8>(1 << sub);
     const bool first = agc_pd_check(channel, sub, &ratio, seen);

@@ -13,7 +13,8 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
     const float share = light * 0.001f;
     float expected = 0;
     const u32 sort = te_quolla_get_optical_led_wl(channel.measurement);
-    if (sort == kInfraredLight) expected = (share / 90 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 76 : 3.3f);
+    if (sort == kInfraredLight)
+      expected = (share / 90 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 76 : 3.3f);
     if (sort == kRedLight) expected = (share / 160 * (is_near ? 0.75f : 0.2f) + 0.1f) * (is_near ? 33 : 1.2f);
     *ratio = expected ? light / (expected * 0.001f) / limit : INFINITY;
   }
@@ -21,8 +22,8 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
 }
 
 // Against the shot noise of all light and the amplifier's own.
-u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio, float light,
-                            float dark) {
+u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio,
+                            float light, float dark) {
   constexpr float kAmplifierNoise[] = {2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f};
   const float limit = noise_limit(channel.settings[sub], rate_class);
   *ratio = 1;
@@ -35,7 +36,8 @@ u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, 
   return *ratio >= 1;
 }
 
-u32 agc_noise_test(const AgcChannel& channel, u32 sub, u32 rate_class, float* ratio, float light, float dark) {
+u32 agc_noise_test(const AgcChannel& channel, u32 sub, u32 rate_class, float* ratio, float light,
+                   float dark) {
   const float limit = second_noise_limit(channel.settings[sub], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) *ratio = dark ? light / (dark * 0.001f) / limit : INFINITY;

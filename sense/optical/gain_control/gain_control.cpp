@@ -38,7 +38,8 @@ void agree_on_rate() {
   u32 classes = 0xFF;
   bool has_any = false;
   for (const AgcChannel& channel : channels) {
-    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight) continue;
+    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
+      continue;
     classes &= channel.rate_classes;
     has_any = true;
   }
@@ -93,7 +94,8 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     AgcChannel& channel = channels[measurement];
     if (!channel.uses) continue;
     const u64 ticks = channel.ticks;
-    agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first), samples[first].rate});
+    agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
+                               samples[first].rate});
     if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
   }
 }

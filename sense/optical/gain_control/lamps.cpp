@@ -7,7 +7,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/model.h"
-#include "sense/optical/watch_calibration.h"
+#include "sense/optical/host/watch_calibration.h"
 
 namespace {
 constexpr u32 kLamps = 13, kCoefficients = 4;
@@ -26,8 +26,8 @@ const LampCalibration& calibration() {
 }
 
 u32 lamp_of(u32 measurement, const char* failure) {
-  constexpr u8 kLampOf[] = {13, 9,  10, 11, 12, 5,  6,  7,  8,  0, 1, 2, 3, 13,
-                            13, 13, 13, 13, 13, 13, 13, 13, 4,  4, 1, 3, 0, 0};
+  constexpr u8 kLampOf[] = {13, 9,  10, 11, 12, 5,  6,  7,  8, 0, 1, 2, 3, 13,
+                            13, 13, 13, 13, 13, 13, 13, 13, 4, 4, 1, 3, 0, 0};
   const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kLamps;
   if (lamp >= kLamps) KSQ_abort("%s", failure);
   return lamp;
@@ -61,7 +61,9 @@ bool hw_arbiter_freq_known(u32 frequency) {
   return frequency && std::ranges::find(kAgcGains, frequency) != std::end(kAgcGains);
 }
 u32 hw_arbiter_freq_index(u32 frequency) {
-  return hw_arbiter_freq_known(frequency) ? static_cast<u32>(std::ranges::find(kAgcGains, frequency) - kAgcGains) : 0;
+  return hw_arbiter_freq_known(frequency)
+             ? static_cast<u32>(std::ranges::find(kAgcGains, frequency) - kAgcGains)
+             : 0;
 }
 
 float hw_arbiter_freq_scale(u32, u32 slot) {
@@ -71,6 +73,6 @@ float hw_arbiter_freq_scale(u32, u32 slot) {
 s32 hw_arbiter_led_angle(u32 slot, u32 frequency, s32 value) {
   constexpr float kCorrection = 1.0119f, kHighest = 48;
   const float base = static_cast<float>(frequency) == kHighest ? 4.0f : 2.0f;
-  return static_cast<s32>(std::lround(static_cast<float>(value) * std::numbers::pi_v<float> * kCorrection / base *
-                                      hw_arbiter_freq_scale(frequency, slot)));
+  return static_cast<s32>(std::lround(static_cast<float>(value) * std::numbers::pi_v<float> * kCorrection /
+                                      base * hw_arbiter_freq_scale(frequency, slot)));
 }

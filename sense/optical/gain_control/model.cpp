@@ -20,7 +20,8 @@ bool te_quolla_pd_near_led(u32 measurement, u32 sub) {
 }
 
 u32 agc_rate_index(u32 rate) {
-  return std::has_single_bit(rate) && rate >= 8 && rate <= 128 ? static_cast<u32>(std::countr_zero(rate)) - 3 : 5;
+  return std::has_single_bit(rate) && rate >= 8 && rate <= 128 ? static_cast<u32>(std::countr_zero(rate)) - 3
+                                                               : 5;
 }
 u32 agc_rate(u32 index) { return 8u << index; }
 

@@ -16,6 +16,6 @@ constexpr u8 kAgcGains[] = {3, 6, 9, 12, 18, 24, 48, 1, 0};  // by code
 constexpr u32 agc_gain(u32 code) { return kAgcGains[code < 8 ? code : 8]; }
 u32 agc_gain_code(u32 gain);
 
-constexpr float kRange = 6'574'794;             // of a photodiode's values
+constexpr float kRange = 6'574'794;  // of a photodiode's values
 float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor);
 bool optical_meas_type_active(u32 type);

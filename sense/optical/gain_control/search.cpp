@@ -29,7 +29,8 @@ u8 fitting_gain(const AgcSettings& settings, u8 from, float value, float present
   constexpr u32 kTries = 8;
   u8 code = from;
   for (u32 i = 0; i < kTries; ++i) {
-    if (code == settings.least_gain || std::round(value * static_cast<float>(agc_gain(code)) / present_gain) <= limit)
+    if (code == settings.least_gain ||
+        std::round(value * static_cast<float>(agc_gain(code)) / present_gain) <= limit)
       return code;
     code = code ? static_cast<u8>(code - 1) : u8{7};
   }
@@ -40,11 +41,13 @@ void judge(const AgcChannel& channel, u32 sub, float brightness, Candidate& cand
   const AgcSettings& settings = channel.settings[sub];
   const auto [dark, light] = channel.averages[sub];
   const Limits limits = limits_of(settings);
-  const float present = static_cast<float>(agc_gain(channel.gains[sub])), brighter = std::round(brightness * light);
+  const float present = static_cast<float>(agc_gain(channel.gains[sub])),
+              brighter = std::round(brightness * light);
   u8 gain = fitting_gain(settings, settings.highest_gain, dark, present, limits.dark);
   gain = fitting_gain(settings, gain, brighter, present, limits.light);
   const float factor = static_cast<float>(agc_gain(gain)) / present;
-  const bool is_over = std::round(dark * factor) > limits.dark || std::round(brighter * factor) > limits.light;
+  const bool is_over =
+      std::round(dark * factor) > limits.dark || std::round(brighter * factor) > limits.light;
 
   const u32 present_gain = agc_gain(channel.gains[sub]);
   const float seen = brightness * hw_arbiter_scale_adc(static_cast<s32>(light), present_gain, 1);
@@ -106,7 +109,8 @@ u32 agc_led_currents(AgcChannel& channel) {
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
     for (u32 current = kDimmest; current <= most; current = next_current(current, most)) {
-      Candidate next{.settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
+      Candidate next{
+          .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
       const float brightness = quolla_get_hw_cal_led_idx(current, channel.measurement) / present;
       for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
         if (channel.tunes(sub)) judge(channel, sub, brightness, next);

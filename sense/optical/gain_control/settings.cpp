@@ -35,9 +35,9 @@ constexpr struct {
   u8 client, priority;
   std::span<const u8> keys;
   const AgcSettings& settings;
-} kClients[] = {{0, 1, kWrist, kAt8},      {1, 2, kGreen, kAt256},   {3, 1, kGreen, kAt256},
-                {4, 1, kGreen, kAt256},    {5, 1, kColours, kAt256}, {6, 1, kLightCheck, kAt8},
-                {8, 1, kSkin, kAt8},       {9, 10, kGreen, kAt256},  {10, 250, kGreen, kAt64},
+} kClients[] = {{0, 1, kWrist, kAt8},      {1, 2, kGreen, kAt256},    {3, 1, kGreen, kAt256},
+                {4, 1, kGreen, kAt256},    {5, 1, kColours, kAt256},  {6, 1, kLightCheck, kAt8},
+                {8, 1, kSkin, kAt8},       {9, 10, kGreen, kAt256},   {10, 250, kGreen, kAt64},
                 {24, 240, kGreen, kAt256}, {25, 240, kGreen, kAt256}, {27, 240, kColours, kAt256}};
 
 const AgcSettings* host_settings(u32 key) {
@@ -64,12 +64,18 @@ u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr struct {
     u8 client;
     u64 at_64, otherwise;
-  } kKeys[] = {{0, 0x2'0001'0000'0002, 0x2'0001'0000'0002},      {1, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
-               {3, 0x4'0004'0000'0008, 0x10'0010'0000'0020},     {4, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
-               {5, 0x80'0080'0000'0340, 0x80'0080'0000'0380},    {8, 0x20'0000'4001, 0x20'0000'4001},
-               {9, 0x10'0000'0010, 0x10'0000'0010},              {10, 0x4'0000'0004, 0x4'0000'0004},
-               {23, 0x40'0040'0000'4001, 0x40'0040'0000'4001},   {24, 0x8000, 0x8000},
-               {25, 0x1'0000, 0x2'0000},                         {26, 0x8'0000, 0x8'0000},
+  } kKeys[] = {{0, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
+               {1, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
+               {3, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {4, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {5, 0x80'0080'0000'0340, 0x80'0080'0000'0380},
+               {8, 0x20'0000'4001, 0x20'0000'4001},
+               {9, 0x10'0000'0010, 0x10'0000'0010},
+               {10, 0x4'0000'0004, 0x4'0000'0004},
+               {23, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
+               {24, 0x8000, 0x8000},
+               {25, 0x1'0000, 0x2'0000},
+               {26, 0x8'0000, 0x8'0000},
                {27, 0x100'0100'0004'0000, 0x100'0100'0010'0000}};
   const auto found = std::ranges::find(kKeys, client, [](const auto& row) { return row.client; });
   if (found == std::end(kKeys)) return 0;

@@ -4,23 +4,30 @@
 
 #include "common/types.h"
 
-enum AgcState : u8 { kAgcFixed = 0, kAgcTuned = 1, kAgcKeepsGain = 2, kAgcMerged = 3 };  // 3 more: another algorithm leads
+enum AgcState : u8 {
+  kAgcFixed = 0,
+  kAgcTuned = 1,
+  kAgcKeepsGain = 2,
+  kAgcMerged = 3
+};  // 3 more: another algorithm leads
 
 #pragma pack(push, 1)
 struct AgcSettings {
   u8 state;
-  u8 current;                    // where the light starts
-  u8 least_gain, highest_gain;   // codes
-  u8 dark_limit, light_limit;    // percent of the range
-  u8 rate_classes;               // a bit for each that may be used
-  float photodiode_limit;        // 0 or less: no check
+  u8 current;                                     // where the light starts
+  u8 least_gain, highest_gain;                    // codes
+  u8 dark_limit, light_limit;                     // percent of the range
+  u8 rate_classes;                                // a bit for each that may be used
+  float photodiode_limit;                         // 0 or less: no check
   float noise_limits[4], second_noise_limits[4];  // for each allowed class; infinite: no check
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);
 
 // The limits of a rate class stand at its place among the allowed ones.
-constexpr u32 agc_bit_rank(u32 bit, u32 mask) { return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1; }
+constexpr u32 agc_bit_rank(u32 bit, u32 mask) {
+  return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1;
+}
 constexpr u32 agc_limit_place(const AgcSettings& settings, u32 rate_class) {
   const u32 rank = agc_bit_rank(rate_class, settings.rate_classes);
   return rank < 4 ? rank : 3;
@@ -37,9 +44,9 @@ constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 
 constexpr u32 kAgcClients = 28, kAgcHostClient = 26;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
-u32 agc_client_priority(u32 client);                            // lower ones win
-u64 agc_client_key(u32 client, u32 shared_rate);                // what it asks of the arbiter
-const AgcSettings* agc_client_settings(u32 client, u32 key);    // null: it does not use that measurement
+u32 agc_client_priority(u32 client);                          // lower ones win
+u64 agc_client_key(u32 client, u32 shared_rate);              // what it asks of the arbiter
+const AgcSettings* agc_client_settings(u32 client, u32 key);  // null: it does not use that measurement
 
 // The host's own client: settings, and which of them each measurement has.
 struct AgcHostSlot {

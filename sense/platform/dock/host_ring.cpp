@@ -67,8 +67,7 @@ bool tl_scm_remote_wait_space(u32 bytes) {
 // The bytes are there before they leave the ring that they come from.
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
   if (!tl_scm_remote_wait_space(kDockGranule)) return 0;
-  const u32 length =
-      std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
+  const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
   const u32 first = std::min(length, data_size() - indices.write);
   copy_to_host(bytes.data(), kIndices + indices.write, first);
   if (length > first) copy_to_host(bytes.data() + first, kIndices, length - first);

@@ -19,7 +19,7 @@ bool tl_scm_remote_is_used();
 
 // These are for the thread that sends.
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // how many there was room for
-bool tl_scm_remote_finish();                         // shows the host what was written; true: it deserves a notice
+bool tl_scm_remote_finish();  // shows the host what was written; true: it deserves a notice
 u32 tl_scm_remote_used();
 u32 tl_scm_remote_free();
 bool tl_scm_remote_wait_space(u32 bytes);  // looks once where the host reads

@@ -42,8 +42,8 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
 
 void transmit(std::span<const u8> bytes, const char* failure) {
   u32 length = static_cast<u32>(bytes.size());
-  if (dock_fifo.transfer(u32{KSQ_XFER_MEM_TO_DEV} | DockFifo::kWaits, const_cast<u8*>(bytes.data()), &length) !=
-      KSQ_ST_OK)
+  if (dock_fifo.transfer(u32{KSQ_XFER_MEM_TO_DEV} | DockFifo::kWaits, const_cast<u8*>(bytes.data()),
+                         &length) != KSQ_ST_OK)
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
 

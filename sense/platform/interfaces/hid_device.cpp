@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "kernel/host/crashlog.h"
-#include "sense/platform/timebase.h"
 #include "sense/platform/dock/tl_scm.h"
+#include "sense/platform/timebase.h"
 
 u8 comm_wake_mode = kWakeByReport;
 struct hid_req_trace hid_req_trace;

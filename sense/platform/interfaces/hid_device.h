@@ -19,11 +19,12 @@ enum HidResult : u32 { kHidDone = 0, kHidFailed = 1, kHidBadArgument = 2 };
 
 struct hid_device {
   HidRequests requests;
-  std::span<const u8> reports;         // made by report_descriptor()
-  HidProperties properties = {};       // also what the host is told about
+  std::span<const u8> reports;          // made by report_descriptor()
+  HidProperties properties = {};        // also what the host is told about
   std::span<const hid_prop> more = {};  // that it is told about: reports and values by name
 
-  u32 (*write_data)(u16 selector, comm_iovec* value) = nullptr;  // for properties that are not plain variables
+  u32 (*write_data)(u16 selector,
+                    comm_iovec* value) = nullptr;  // for properties that are not plain variables
   u32 (*read_data)(u16 selector, comm_iovec* value) = nullptr;
   u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // from the host's memory
   u32 (*set_value)(u16 selector, u32* value) = nullptr;
@@ -41,8 +42,8 @@ const hid_device* comm_iface_device(u8 interface);  // null: none is there
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
-  kSendInBulk = 0,     // with whatever goes out next
-  kSendNotice = 1,     // at once, as the next
+  kSendInBulk = 0,  // with whatever goes out next
+  kSendNotice = 1,  // at once, as the next
   kSendPlain = 2,
   kSendWithWake = 8,  // in bulk, unless the host asks for notices: then it is woken
 };

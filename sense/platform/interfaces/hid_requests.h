@@ -51,7 +51,8 @@ constexpr HidRequest lacks(u8 id) { return {.id = id, .is_missing = true}; }
 struct HidRequests {
   std::span<const HidRequest> rows;
   const HidRequests* rest = nullptr;
-  u32 (*otherwise)(std::span<u8> message, u32 length) = nullptr;  // answers in its place, as answer_hid_request()
+  u32 (*otherwise)(std::span<u8> message,
+                   u32 length) = nullptr;  // answers in its place, as answer_hid_request()
 
   const HidRequest* find(u8 id) const;
 };

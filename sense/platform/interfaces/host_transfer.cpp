@@ -5,7 +5,7 @@
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/gp_dma.h"
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/platform/interfaces/relayed_operations.h"
+#include "sense/platform/service_device/relayed_operations.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -44,7 +44,8 @@ IoStatus transfer_from_host(const HostTransfer& transfer) {
     return IoStatus::error;
   const hid_device* const device = comm_iface_device(header.interface);
   if (!device || !device->host_transfer) return IoStatus::bad_argument;
-  const IoStatus status = to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
+  const IoStatus status =
+      to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
   if (transfer.kind == HostTransfer::kWithoutNotice) return status;
   const Notice notice{.address = transfer.address, .length = transfer.length};
   return comm_iface_send(kComm, &notice, sizeof notice, kSendInBulk) ? IoStatus::error : status;

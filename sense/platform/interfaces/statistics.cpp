@@ -15,8 +15,15 @@ struct List {
     u32 length;
   } regions[kMostRegions];
 };
-constinit List comm_stats_lists[kCommInterfaces] = {
-    {kMostRegions, {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {nullptr, 12}, {nullptr, 20}}}};
+constinit List comm_stats_lists[kCommInterfaces] = {{kMostRegions,
+                                                     {{nullptr, 16},
+                                                      {nullptr, 12},
+                                                      {nullptr, 12},
+                                                      {nullptr, 32},
+                                                      {nullptr, 8},
+                                                      {nullptr, 64},
+                                                      {nullptr, 12},
+                                                      {nullptr, 20}}}};
 
 std::span<const List::Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);

@@ -24,7 +24,7 @@ enum CommCounters : u32 {
   kCoprocessorCounters,
 };
 void comm_counters_set(CommCounters place, void* region);
-u32 comm_counters_read(std::span<u8> to);  // the first ones, as one block
+u32 comm_counters_read(std::span<u8> to);                         // the first ones, as one block
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
 void comm_stats_clear(u8 interface);
 

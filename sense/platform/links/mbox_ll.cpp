@@ -47,7 +47,8 @@ bool mbox_ll_rx_notify(void*, u64) {
 bool create_endpoints(std::span<const u32> numbers) {
   auto* const records = static_cast<mbox_ll_endpoint*>(std::calloc(numbers.size(), sizeof(mbox_ll_endpoint)));
   if (!records) return false;
-  for (std::size_t i = 0; i < numbers.size(); ++i) std::construct_at(&records[i], numbers[i], layer.pool, layer.config);
+  for (std::size_t i = 0; i < numbers.size(); ++i)
+    std::construct_at(&records[i], numbers[i], layer.pool, layer.config);
   layer.endpoints = {records, numbers.size()};
   return true;
 }
@@ -85,7 +86,8 @@ void mbox_ll_client_ready() {
 
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
-  const auto endpoint = std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
+  const auto endpoint =
+      std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
   return endpoint == layer.endpoints.end() ? kMboxUnknown : endpoint->send(interface, parts);
 }
 

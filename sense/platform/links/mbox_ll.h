@@ -10,8 +10,8 @@ struct mbox_ll_config {
   const char* thread_name;
   u32 priority;
   u32 stack_size;
-  std::span<const u32> endpoints;                                     // of route 0, which leads to the always-on processor
-  u32 (*endpoint_of)(u32 interface);                                  // whose record it is
+  std::span<const u32> endpoints;     // of route 0, which leads to the always-on processor
+  u32 (*endpoint_of)(u32 interface);  // whose record it is
   void (*receive)(u32 interface, std::span<const std::byte> message);  // in the ring, until it returns
 };
 

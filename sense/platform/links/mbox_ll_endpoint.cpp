@@ -66,7 +66,8 @@ void mbox_ll_endpoint::receive_all() {
 
 void mbox_ll_endpoint::signal() {
   const KSQ_status status = KSQ_mbi_endpoint_send_msg(handle, link_word(kLinkClientHasWritten).word, 0);
-  if (status != KSQ_ST_OK) KSQ_abort("[mbox ll]: endpt singal err [ctxt=%p; st=%x]", static_cast<void*>(this), status);
+  if (status != KSQ_ST_OK)
+    KSQ_abort("[mbox ll]: endpt singal err [ctxt=%p; st=%x]", static_cast<void*>(this), status);
 }
 
 void mbox_ll_endpoint::read_ring() {

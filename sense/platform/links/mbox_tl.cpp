@@ -11,7 +11,8 @@
 #include "sense/platform/timebase.h"
 
 u8 mbox_tl_is_strict;
-mbox_tl_stats _mbox_tl_log[3] = {{.interface = kMotionInterface}, {.interface = kCommInterface}, {.interface = kDetentInterface}};
+mbox_tl_stats _mbox_tl_log[3] = {
+    {.interface = kMotionInterface}, {.interface = kCommInterface}, {.interface = kDetentInterface}};
 
 namespace {
 constexpr u32 kLargestMessage = 2048, kUnknownEndpoint = 39;
@@ -52,7 +53,9 @@ void drop(Saturating& reason) {
 void deliver(Interface& interface, const Packet& packet) {
   mbox_tl_stats& log = interface.log;
   switch (packet.category) {
-    case PacketCategory::report: expect(interface.next_data, packet.sequence, log.data_gaps, totals.data_gaps); break;
+    case PacketCategory::report:
+      expect(interface.next_data, packet.sequence, log.data_gaps, totals.data_gaps);
+      break;
     case PacketCategory::response:
       expect(interface.next_answer, packet.sequence, log.answer_gaps, totals.answer_gaps);
       break;

@@ -27,7 +27,8 @@ u32 exchange(const smc_msg& message) {
   if (message.type != 0 || KSQ_mbi_endpoint_send_msg(handle, message.word, 0) != KSQ_ST_OK)
     return fail(counters.failed_sends);
   u64 answer;
-  if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK) return fail(counters.missing_answers);
+  if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK)
+    return fail(counters.missing_answers);
   return answer == kDone ? 0 : fail(counters.wrong_answers);
 }
 
@@ -50,4 +51,6 @@ u32 smc_ep_send_sync(const smc_msg* message) {
   return result;
 }
 
-SmcReport smc_report() { return {longest, counters.failed_sends, counters.missing_answers, counters.wrong_answers}; }
+SmcReport smc_report() {
+  return {longest, counters.failed_sends, counters.missing_answers, counters.wrong_answers};
+}

@@ -70,8 +70,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const u32 rate = own_rate ? own_rate : sequence_rate;
   set_rate(frame, rate);
   const u32 motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
-  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled | kFrameIsMotionSample |
-                                            (motion_rate ? kFrameHasMotion : 0));
+  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
+                                            kFrameIsMotionSample | (motion_rate ? kFrameHasMotion : 0));
   frame.sample_section.number = algorithm.frame_seq++;
   frame.motion_section.count =
       static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
@@ -87,7 +87,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     if (process) process(input);
   }
   primary_ran[group] |= is_primary;
-  if (optical_settings.enables[kAlgorithmFrames] && optical_settings.algorithm_reports >> algorithm.alg_id & 1)
+  if (optical_settings.enables[kAlgorithmFrames] &&
+      optical_settings.algorithm_reports >> algorithm.alg_id & 1)
     optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   frame.sample[0].status = status;
   algorithm.pending_flags = 0;
@@ -99,7 +100,8 @@ void restart_algorithm_rates() { frames_since_start = 0; }
 bool algorithms_want_motion() {
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for (const optical_alg_desc* algorithm : optical_algs(group, kPrimaryList))
-      if (algorithm->state == kAlgorithmRuns && hw_arbiter_rate2(group, algorithm->requests, true)) return true;
+      if (algorithm->state == kAlgorithmRuns && hw_arbiter_rate2(group, algorithm->requests, true))
+        return true;
   return false;
 }
 

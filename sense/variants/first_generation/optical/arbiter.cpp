@@ -53,7 +53,8 @@ u32 program_patterns(const OpticalConfiguration& configuration) {
 u32 program_measurement(const OpticalConfiguration& configuration, u32 number) {
   constexpr u32 kNoPhotodiode = 15;
   const OpticalMeasurement& measurement = kOpticalMeasurements[number];
-  const u32 both = configuration.selection(number), selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
+  const u32 both = configuration.selection(number),
+            selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
   u32 failures = 0;
   for (u32 sub = 0; sub < kSubMeasurements; ++sub)
     failures |= orvane_pri_slot_pd_set(measurement.slot, sub,

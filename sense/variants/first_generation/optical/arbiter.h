@@ -18,7 +18,7 @@ void hw_arbiter_take_over();  // a frame has shown the new configuration
 
 // Settings of a measurement's slot. Those that can't be written now are kept until the front end may be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
-u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);   // 2: not now
+u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // 2: not now
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
 void hw_arbiter_write_deferred();
 

@@ -3,16 +3,16 @@
 #include <algorithm>
 
 #include "common/saturating.h"
-#include "sense/optical/acquisition_mode.h"
-#include "sense/optical/algorithm_switch.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/host/replay.h"
+#include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/motion_track.h"
-#include "sense/optical/replay.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
-#include "sense/optical/use_statistics.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/optical/switching/algorithm_switch.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -93,9 +93,10 @@ void adopt_settings() {
 
 void note_use(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
-  optical_note_use(frame.context.running, frame.context.enabled,
-                   {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
-                   std::span(frame.sample).first(frame.keys.count));
+  optical_note_use(
+      frame.context.running, frame.context.enabled,
+      {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
+      std::span(frame.sample).first(frame.keys.count));
 }
 
 u32 pending_flags;  // of switches that began between two frames
@@ -117,7 +118,8 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(measured, sizeof *measured);
     {
       const ProbedScope probe(kGainControlProbe);
-      agc_step(std::span(frame.sample).first(frame.keys.count), std::span(frame.keys.codes).first(frame.keys.count));
+      agc_step(std::span(frame.sample).first(frame.keys.count),
+               std::span(frame.keys.codes).first(frame.keys.count));
     }
     note_use(frame);
     queue();

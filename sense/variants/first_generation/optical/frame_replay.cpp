@@ -3,8 +3,8 @@
 
 #include "common/reader.h"
 #include "kernel/threads/semaphore.h"
-#include "sense/optical/algorithm_switch.h"
-#include "sense/optical/replay.h"
+#include "sense/optical/host/replay.h"
+#include "sense/optical/switching/algorithm_switch.h"
 #include "sense/variants/first_generation/optical/algorithm_runs.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 
@@ -36,19 +36,13 @@ bool take_keys(Reader& records, const FrameSection& head) {
 bool take_section(const FrameSection& head, Reader records, u32& kinds) {
   kinds |= 1u << head.kind;
   switch (head.kind) {
-    case kSampleSection:
-      replayed.sample_section = head;
-      return take_records(records, head, replayed.sample);
-    case kMotionSection:
-      replayed.motion_section = head;
-      return take_records(records, head, replayed.motion);
+    case kSampleSection: replayed.sample_section = head; return take_records(records, head, replayed.sample);
+    case kMotionSection: replayed.motion_section = head; return take_records(records, head, replayed.motion);
     case kContextSection:
       replayed.context_section = head;
       replayed.context = records.read<FrameContext>();
       return !records.failed();
-    case kKeySection:
-      replayed.key_section = head;
-      return take_keys(records, head);
+    case kKeySection: replayed.key_section = head; return take_keys(records, head);
     case kTemperatureSection:
       replayed.temperature_section = head;
       replayed.temperature = records.read<s32>();
@@ -63,8 +57,8 @@ bool take_section(const FrameSection& head, Reader records, u32& kinds) {
 }  // namespace
 
 IoStatus optical_replay(std::span<const u8> container) {
-  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection | 1 << kKeySection |
-                            1 << kTemperatureSection | 1 << kLightPowerSection;
+  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
+                            1 << kKeySection | 1 << kTemperatureSection | 1 << kLightPowerSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   replayed = {};
   Reader reader(std::as_bytes(container));

@@ -34,7 +34,7 @@ struct Size {
   u16 bytes;
 };
 Size size_for(std::size_t bytes) {
-  constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373}, {0x52, 433},  {0x53, 553}, {0x54, 613},
+  constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373},  {0x52, 433},  {0x53, 553}, {0x54, 613},
                              {0x55, 673}, {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
   const auto found = std::ranges::lower_bound(kSizes, bytes, {}, &Size::bytes);
   if (found == std::end(kSizes)) KSQ_abort("[optical]: HAL container too large!");

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "sense/optical/watch_calibration.h"
+#include "sense/optical/host/watch_calibration.h"
 
 namespace {
 const PowerCalibration& calibration() {
@@ -16,7 +16,8 @@ constexpr float kNormalCurrent = 20, kNormalTemperature = 25;
 float power_of(const PowerCalibration::Light& light, u32 current, float temperature) {
   constexpr float kUnit = 0.7f, kExponents[] = {0.5f, 0.4f, 0.3f, 0.2f};
   const float milliamperes = static_cast<float>(current) * kUnit;
-  const float distance = std::max(milliamperes - light.start, 0.0f), normal = std::max(kNormalCurrent - light.start, 0.0f);
+  const float distance = std::max(milliamperes - light.start, 0.0f),
+              normal = std::max(kNormalCurrent - light.start, 0.0f);
   float power = light.offset + light.slope * (milliamperes - kNormalCurrent) +
                 light.per_degree * (temperature - kNormalTemperature);
   for (u32 i = 0; i < std::size(kExponents); ++i)
@@ -31,7 +32,8 @@ s32 temperature_of(u32 voltage) {
   if (!voltage || voltage >= kFullScale) return 0;
   constexpr float kUsual[] = {0.00062906003f, 0.00029586f, 0};
   const auto& [a, b, c] = calibration().size ? calibration().thermistor : kUsual;
-  const float logarithm = std::log(kResistor * static_cast<float>(voltage) / static_cast<float>(kFullScale - voltage));
+  const float logarithm =
+      std::log(kResistor * static_cast<float>(voltage) / static_cast<float>(kFullScale - voltage));
   const float kelvin = 1 / (a + b * logarithm + c * logarithm * logarithm * logarithm);
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
 }

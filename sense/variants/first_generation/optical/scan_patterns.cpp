@@ -7,13 +7,13 @@
 using namespace std::string_view_literals;
 
 const OpticalMeasurement kOpticalMeasurements[kMeasurements] = {
-    {0, 15, 0, {1, 1, 1, 1}},   {1, 4, 1, {1, 1, 1, 1}},   {2, 5, 1, {1, 1, 1, 1}},  {3, 6, 1, {1, 1, 1, 1}},
-    {4, 7, 1, {1, 1, 1, 1}},    {5, 0, 1, {1, 1, 1, 1}},   {6, 1, 1, {1, 1, 1, 1}},  {7, 2, 1, {1, 1, 1, 1}},
-    {8, 3, 1, {1, 1, 1, 1}},    {9, 0, 0, {1, 1, 1, 1}},   {10, 1, 0, {1, 1, 1, 1}}, {11, 2, 0, {1, 1, 1, 1}},
-    {12, 3, 0, {1, 1, 1, 1}},   {13, 5, 0, {2, 1, 1, 1}},  {14, 6, 0, {2, 0, 0, 0}}, {15, 7, 0, {2, 0, 0, 0}},
-    {1, 4, 0, {1, 1, 1, 1}},    {2, 5, 0, {1, 1, 1, 1}},   {5, 0, 0, {1, 1, 1, 1}},  {6, 1, 0, {1, 1, 1, 1}},
-    {7, 2, 0, {1, 1, 1, 1}},    {8, 3, 0, {1, 1, 1, 1}},   {13, 4, 0, {1, 1, 1, 1}}, {5, 4, 0, {12, 0, 12, 0}},
-    {15, 1, 0, {1, 1, 1, 1}},   {14, 3, 0, {1, 1, 1, 1}},  {1, 15, 0, {0, 0, 0, 0}}, {3, 15, 0, {0, 0, 0, 0}},
+    {0, 15, 0, {1, 1, 1, 1}}, {1, 4, 1, {1, 1, 1, 1}},  {2, 5, 1, {1, 1, 1, 1}},  {3, 6, 1, {1, 1, 1, 1}},
+    {4, 7, 1, {1, 1, 1, 1}},  {5, 0, 1, {1, 1, 1, 1}},  {6, 1, 1, {1, 1, 1, 1}},  {7, 2, 1, {1, 1, 1, 1}},
+    {8, 3, 1, {1, 1, 1, 1}},  {9, 0, 0, {1, 1, 1, 1}},  {10, 1, 0, {1, 1, 1, 1}}, {11, 2, 0, {1, 1, 1, 1}},
+    {12, 3, 0, {1, 1, 1, 1}}, {13, 5, 0, {2, 1, 1, 1}}, {14, 6, 0, {2, 0, 0, 0}}, {15, 7, 0, {2, 0, 0, 0}},
+    {1, 4, 0, {1, 1, 1, 1}},  {2, 5, 0, {1, 1, 1, 1}},  {5, 0, 0, {1, 1, 1, 1}},  {6, 1, 0, {1, 1, 1, 1}},
+    {7, 2, 0, {1, 1, 1, 1}},  {8, 3, 0, {1, 1, 1, 1}},  {13, 4, 0, {1, 1, 1, 1}}, {5, 4, 0, {12, 0, 12, 0}},
+    {15, 1, 0, {1, 1, 1, 1}}, {14, 3, 0, {1, 1, 1, 1}}, {1, 15, 0, {0, 0, 0, 0}}, {3, 15, 0, {0, 0, 0, 0}},
 };
 
 namespace {
@@ -22,27 +22,29 @@ constexpr u8 kSelections[kMeasurements] = {0xFF, 0x3F, 0x6F, 0xCF, 0x9F, 0xFF, 0
                                            0xFF, 0xFF, 0xAA, 0x55, 0xFF, 0xFF, 0x00, 0x00};
 
 constexpr u32 kKeys[kScanPatterns] = {
-    0x2,     0x8002,  0x382,   0x4383,  0x342,   0x4343,  0x8010,  0xC011,  0x8004,  0xC005,  0x8020,  0xC021,
-    0x8008,  0xC009,  0x20002, 0x24003, 0x20010, 0x24011, 0x20004, 0x24005, 0x20020, 0x24021, 0x20008, 0x24009,
-    0x10002, 0x14003, 0x10010, 0x14011, 0x10004, 0x14005, 0x10020, 0x14021, 0x10008, 0x14009, 0x0,     0x4003,
-    0xC003,  0x4001,  0x2000,  0x10,    0x4011,  0x390,   0x4391,  0x350,   0x4351,  0x4,     0x4005,  0x384,
-    0x4385,  0x344,   0x4345,  0x20,    0x4021,  0x3A0,   0x43A1,  0x360,   0x4361,  0x8,     0x4009,  0x388,
+    0x2,     0x8002,  0x382,   0x4383,  0x342,   0x4343,  0x8010,  0xC011,  0x8004,  0xC005,
+    0x8020,  0xC021,  0x8008,  0xC009,  0x20002, 0x24003, 0x20010, 0x24011, 0x20004, 0x24005,
+    0x20020, 0x24021, 0x20008, 0x24009, 0x10002, 0x14003, 0x10010, 0x14011, 0x10004, 0x14005,
+    0x10020, 0x14021, 0x10008, 0x14009, 0x0,     0x4003,  0xC003,  0x4001,  0x2000,  0x10,
+    0x4011,  0x390,   0x4391,  0x350,   0x4351,  0x4,     0x4005,  0x384,   0x4385,  0x344,
+    0x4345,  0x20,    0x4021,  0x3A0,   0x43A1,  0x360,   0x4361,  0x8,     0x4009,  0x388,
     0x4389,  0x348,   0x4349,  0x380,   0x4381,  0x340,   0x4341,  0x80000, 0x1F80};
-constexpr u8 kConfigurations[kScanPatterns] = {0,  0,  1,  27, 2,  29, 7,  8,  9,  10, 11, 12, 13, 14, 3,  4,  3,  4,
-                                               3,  4,  3,  4,  3,  4,  5,  6,  3,  4,  5,  6,  3,  4,  5,  6,  15, 16,
-                                               16, 16, 17, 18, 19, 26, 27, 26, 27, 20, 21, 26, 27, 28, 29, 22, 23, 26,
-                                               27, 26, 27, 24, 25, 26, 27, 28, 29, 26, 27, 28, 29, 30, 31};
+constexpr u8 kConfigurations[kScanPatterns] = {
+    0,  0,  1,  27, 2,  29, 7,  8,  9,  10, 11, 12, 13, 14, 3,  4,  3,  4,  3,  4,  3,  4,  3,
+    4,  5,  6,  3,  4,  5,  6,  3,  4,  5,  6,  15, 16, 16, 16, 17, 18, 19, 26, 27, 26, 27, 20,
+    21, 26, 27, 28, 29, 22, 23, 26, 27, 26, 27, 24, 25, 26, 27, 28, 29, 26, 27, 28, 29, 30, 31};
 
 // Lists of measurements that several configurations use.
 constexpr auto kHeart = "\0\1\2\3\4"sv, kHeartAndWrist = "\0\1\2\3\4\27"sv, kAll = "\0\1\2\3\4\27\26\30\31"sv,
                kHeartAndSkin = "\0\1\2\3\4\26\30\31"sv;
 constexpr auto kPair = "\0\32\2\33\4"sv, kPairAndWrist = "\0\32\2\33\4\27"sv,
                kPairAndAll = "\0\32\2\33\4\27\26\30\31"sv, kPairAndSkin = "\0\32\2\33\4\26\30\31"sv;
-constexpr auto kColours0 = "\0\1\2\3\4\5\11\7"sv, kColours1 = "\0\1\2\3\4\6\12\10"sv, kColours2 = "\0\1\2\3\4\5\13\7"sv,
-               kColours3 = "\0\1\2\3\4\6\14\10"sv;
+constexpr auto kColours0 = "\0\1\2\3\4\5\11\7"sv, kColours1 = "\0\1\2\3\4\6\12\10"sv,
+               kColours2 = "\0\1\2\3\4\5\13\7"sv, kColours3 = "\0\1\2\3\4\6\14\10"sv;
 constexpr auto kSplit1 = "\0\5\11\7\6\12\10"sv, kSplit3 = "\0\5\13\7\6\14\10"sv, kBlank = "\0"sv;
 
-constexpr auto kFour = "01230123012301230123012301230123"sv, kEveryFourth = "01110111011101110111011101110111"sv,
+constexpr auto kFour = "01230123012301230123012301230123"sv,
+               kEveryFourth = "01110111011101110111011101110111"sv,
                kFirst = "01111111111111111111111111111111"sv, kEight = "01111111"sv;
 
 constexpr OpticalConfiguration kOpticalConfigurations[] = {
@@ -78,8 +80,8 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
     {256, "0123", {kColours0, kColours1, kColours2, kColours3}},
     {256,
      "01234563456345634123456345634563",
-     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0, kColours1,
-      kColours2}},
+     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0,
+      kColours1, kColours2}},
     {256, "0123", {kHeart, kSplit1, kBlank, kSplit3}},
     {256,
      "01234123412341235123412341234123",
@@ -87,8 +89,8 @@ constexpr OpticalConfiguration kOpticalConfigurations[] = {
     {256, "00000000000000000000000000000000", {"\32\32\32\32\32\32\32\32\32"sv}},
     {256,
      "01234563012345630123456301234563",
-     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0, kColours1,
-      kColours2},
+     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0,
+      kColours1, kColours2},
      true},
 };
 static_assert(std::size(kOpticalConfigurations) == 32);
@@ -97,9 +99,7 @@ u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kKeys, key) - kKey
 
 // Some requests have a second form, in which one bit stands for a set of lights.
 u32 find_second_form(u32 key) {
-  constexpr struct {
-    u32 bit, lights;
-  } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
+  constexpr struct { u32 bit, lights; } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
   for (const auto& [bit, lights] : kForms) {
     if (!(key & bit)) continue;
     const u32 others = key & ~bit;
@@ -122,7 +122,9 @@ u32 rate(u32 group, u64 requests, bool flag, u32 first) {
 }
 }  // namespace
 
-u8 OpticalConfiguration::selection(u32 measurement) const { return selects_all ? 0xFF : kSelections[measurement]; }
+u8 OpticalConfiguration::selection(u32 measurement) const {
+  return selects_all ? 0xFF : kSelections[measurement];
+}
 
 u32 scan_pattern_of(u64 requests) {
   constexpr u32 kContent = 0x3F'FFFF;

@@ -25,7 +25,8 @@ struct OpticalConfiguration {
   bool selects_all = false;
 
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }
-  u8 selection(u32 measurement) const;  // of its sub-measurements, a bit each; the high half counts, or the low one
+  u8 selection(
+      u32 measurement) const;  // of its sub-measurements, a bit each; the high half counts, or the low one
 };
 
 u32 scan_pattern_of(u64 requests);  // unknown ones stop the image

@@ -15,11 +15,11 @@ TEST(ScanPatterns, ServeRequestsInAllTheirForms) {
   for (const Case& c : {Case{0, kNoPattern, 15},
                         {0x2'0001'0000'0002, 0, 0},
                         {0x10'0010'0000'0020, 51, 22},
-                        {0x4'0002, 2, 1},      // one bit for a set of lights
-                        {0x10'0002, 4, 2},     // and for another
+                        {0x4'0002, 2, 1},   // one bit for a set of lights
+                        {0x10'0002, 4, 2},  // and for another
                         {0x4'4003, 3, 27},
                         {0x10'4003, 5, 29},
-                        {0x4'0390, 41, 26},    // which were named, too
+                        {0x4'0390, 41, 26},  // which were named, too
                         {0x10'0350, 43, 26},
                         {0x8'0000, kHostPattern, 30}}) {
     SCOPED_TRACE(c.requests);
@@ -41,7 +41,8 @@ TEST(ScanPatterns, CanBeMeasured) {
       u32 samples = 0;
       for (const char measurement : measurements) {
         ASSERT_LT(static_cast<u8>(measurement), kMeasurements);
-        samples += static_cast<u32>(std::popcount(u32{configuration.selection(static_cast<u8>(measurement))} >> 4));
+        samples +=
+            static_cast<u32>(std::popcount(u32{configuration.selection(static_cast<u8>(measurement))} >> 4));
       }
       EXPECT_LE(measurements.size(), 9u);
       EXPECT_LE(samples, 36u);

@@ -41,7 +41,8 @@ alignas(64) constinit std::array<u16, Frame::kWords> commands = [] {
   return words;
 }();
 alignas(64) u32 ring[sizeof(Frame) / sizeof(u32)];
-constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring, _orvane_pri_error_log[kQueueOverflows],
+constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring,
+                              _orvane_pri_error_log[kQueueOverflows],
                               {.trigger = kTriggerLine, .name = "orvane_pri INT"});
 
 OrvaneSettings settings;
@@ -103,7 +104,8 @@ void inject(Taken& frame) {
 bool is_settling(u64 time) {
   constexpr u64 kSettlingTime = 283'200;
   const OrvaneSaturation& saturation = orvane_pri_saturation;
-  return saturation.switched_on && (!saturation.is_monitored || time <= saturation.switched_on + kSettlingTime);
+  return saturation.switched_on &&
+         (!saturation.is_monitored || time <= saturation.switched_on + kSettlingTime);
 }
 
 // False: the frame is of no use, and neither is the chip until it has started again.

@@ -14,4 +14,3 @@ struct OrvaneInjections {
   u8 status12, saturation, tag8;
 };
 extern OrvaneInjections orvane_pri_injections;
-

@@ -60,14 +60,17 @@ u32 orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count) {
   if (!count || start + count > kMost) return kFailed;
   return checked(chip.read(page << 8 | start, {out, count}));
 }
-u32 orvane_pri_port_read(u16* out, u32 address, u32 count) { return checked(chip.read_port(address, {out, count})); }
+u32 orvane_pri_port_read(u16* out, u32 address, u32 count) {
+  return checked(chip.read_port(address, {out, count}));
+}
 
 // The chip has a second set of registers behind three of the first.
 u32 orvane_pri_indirect_write(u8 address, u8 data) {
   constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kLooks = 9;
   constexpr u64 kPause = 200;
   constexpr u16 kDone = 4;
-  if (orvane_pri_reg_write(static_cast<u16>((address << 8) + 0x44), kAddress) || orvane_pri_reg_write(data, kData))
+  if (orvane_pri_reg_write(static_cast<u16>((address << 8) + 0x44), kAddress) ||
+      orvane_pri_reg_write(data, kData))
     return kFailed;
   u16 answer = 0;
   for (u32 i = 0; i < kLooks && !answer; ++i) {

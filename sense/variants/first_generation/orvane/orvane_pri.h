@@ -49,10 +49,10 @@ void orvane_pri_count(OrvaneError error);  // in both
 
 // What the host may decide for us.
 struct OrvaneOverrides {
-  bool is_direct;         // it drives the chip itself; no algorithm gets a frame
-  bool apply_pending;     // what it has changed goes out with the next frame
-  bool monitoring;        // register 0x24 is its own
-  bool pattern_enables;   // so are the enable bits of the patterns
+  bool is_direct;        // it drives the chip itself; no algorithm gets a frame
+  bool apply_pending;    // what it has changed goes out with the next frame
+  bool monitoring;       // register 0x24 is its own
+  bool pattern_enables;  // so are the enable bits of the patterns
   bool lock_out_blocked;
 };
 extern OrvaneOverrides orvane_pri_overrides;

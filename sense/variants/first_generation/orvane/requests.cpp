@@ -287,8 +287,9 @@ IoStatus write_fields(const Pair& wanted) {
   orvane_pri_registers.set(second, wanted.second);
   return IoStatus::ok;
 }
-constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2}, k23Bit4{0, 0x23, 4, 1},
-    k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1}, kEE{0, 0xEE, 0, 16};
+constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
+    k23Bit4{0, 0x23, 4, 1}, k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1},
+    kEE{0, 0xEE, 0, 16};
 
 IoStatus saturation(Writer& answer) {
   const OrvaneSaturation& saturation = orvane_pri_saturation;
@@ -362,8 +363,10 @@ constexpr HidRequest kRows[] = {
     {0x66, reads<take_read_back>(), writes<read_registers>(), in_direct_mode},
     {0x67, reads<level<kPowerPin>>(), writes<set_power>()},
     {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
-    {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(), in_direct_mode},
-    {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(), in_direct_mode},
+    {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),
+     in_direct_mode},
+    {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(),
+     in_direct_mode},
     {0x6B, reads(orvane_pri_reports.raw_frames),
      writes(orvane_pri_reports.raw_frames, 1, IoStatus::bad_argument)},
     {0x6C, reads(_orvane_pri_error_log), clears<clear_errors>()},

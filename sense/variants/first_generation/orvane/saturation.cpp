@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/timebase.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/registers.h"
@@ -62,9 +62,9 @@ void orvane_pri_enable_sync() {
   };
   static Seen last;
   const auto seen = [] {
-    return Seen{orvane_pri_registers.version(),     _orvane_pri_state,
-                orvane_pri_saturation.has_tripped,  orvane_pri_saturation.is_allowed,
-                orvane_pri_overrides.monitoring,    orvane_pri_overrides.pattern_enables};
+    return Seen{orvane_pri_registers.version(),    _orvane_pri_state,
+                orvane_pri_saturation.has_tripped, orvane_pri_saturation.is_allowed,
+                orvane_pri_overrides.monitoring,   orvane_pri_overrides.pattern_enables};
   };
   if (seen() == last) return;
 

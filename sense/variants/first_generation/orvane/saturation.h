@@ -4,13 +4,13 @@
 #include "common/types.h"
 
 struct OrvaneSaturation {
-  bool is_monitored;           // by the rule below
-  bool is_allowed = true;      // the lights are wanted
+  bool is_monitored;       // by the rule below
+  bool is_allowed = true;  // the lights are wanted
   bool has_tripped;
   u8 lock_out_mode;
-  u16 window = 128;            // in periods' units
+  u16 window = 128;  // in periods' units
   u8 limit = 1;
-  u64 switched_on;             // ticks: when the chip began to watch; 0: never
+  u64 switched_on;  // ticks: when the chip began to watch; 0: never
 };
 extern OrvaneSaturation orvane_pri_saturation;
 

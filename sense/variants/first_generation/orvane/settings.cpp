@@ -27,7 +27,9 @@ u32 orvane_pri_seq_pattern_set(u32 position, u32 pattern) {
 u32 orvane_pri_seq_length_set(u32 positions) {
   return set(positions >= 1 && positions <= kOrvanePositions, kOrvaneSequenceLength, 0, positions - 1);
 }
-u32 orvane_pri_period_set(u32 period) { return set(period >= 64 && period <= 32768, kOrvanePeriod, 0, period - 1); }
+u32 orvane_pri_period_set(u32 period) {
+  return set(period >= 64 && period <= 32768, kOrvanePeriod, 0, period - 1);
+}
 
 u32 orvane_pri_pattern_length_set(u32 pattern, u32 entries) {
   constexpr u32 kMost = 9;
@@ -47,7 +49,9 @@ u32 orvane_pri_pattern_enable_set(u32 pattern, u32 entry, u32 on) {
   return set(pattern < kOrvanePatterns && entry < kOrvaneEntries, orvane_pattern_enable(entry), pattern, on);
 }
 
-u32 orvane_pri_slot_mode_set(u32 slot, u32 mode) { return set(slot < kOrvaneSlots, kOrvaneSlotMode, slot, mode); }
+u32 orvane_pri_slot_mode_set(u32 slot, u32 mode) {
+  return set(slot < kOrvaneSlots, kOrvaneSlotMode, slot, mode);
+}
 u32 orvane_pri_slot_flag_get(u32 slot, u32 which, u8* on) {
   return get(slot < kOrvaneSlots && which < 2, orvane_slot_flag(which), slot, on);
 }

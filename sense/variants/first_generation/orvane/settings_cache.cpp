@@ -4,7 +4,9 @@
 
 void OrvaneSettings::refresh() {
   const ChipRegisters& registers = orvane_pri_registers;
-  const auto get = [&](const ChipField& field, u32 block = 0) { return static_cast<u8>(registers.get(field, block)); };
+  const auto get = [&](const ChipField& field, u32 block = 0) {
+    return static_cast<u8>(registers.get(field, block));
+  };
   for (u32 i = 0; i < kOrvanePositions; ++i) pattern_of[i] = get(orvane_position(i));
   for (u32 i = 0; i < kOrvanePatterns; ++i) {
     patterns[i].length = static_cast<u8>(get(kOrvanePatternLength, i) + 1);

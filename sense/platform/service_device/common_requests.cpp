@@ -3,8 +3,8 @@
 #include "kernel/exceptions/context.h"
 #include "kernel/power/power.h"
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/platform/interfaces/peer_text.h"
 #include "sense/platform/interfaces/probes.h"
+#include "sense/platform/service_device/peer_text.h"
 #include "sense/platform/timebase.h"
 #include "sense/platform/votes.h"
 

@@ -19,4 +19,5 @@ void optical_stats_reset();
 struct OpticalRates {
   u32 heart_rate, skin;  // samples a second
 };
-void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates, std::span<const OpticalSample> samples);
+void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
+                      std::span<const OpticalSample> samples);

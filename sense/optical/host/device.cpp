@@ -2,18 +2,18 @@
 #include <algorithm>
 
 #include "sense/accelerometer/accelerometer.h"
-#include "sense/optical/acquisition_mode.h"
-#include "sense/optical/algorithm_switch.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
+#include "sense/optical/host/replay.h"
+#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/host/watch_calibration.h"
 #include "sense/optical/modes.h"
-#include "sense/optical/replay.h"
 #include "sense/optical/settings.h"
-#include "sense/optical/use_statistics.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/votes.h"
-#include "sense/optical/watch_calibration.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 
@@ -37,11 +37,12 @@ static_assert(kReports.size() == 245);
 
 // A client's mode other than its idle one, or one that is asked for.
 bool is_streaming() {
-  return std::ranges::any_of(optical_clients, [](const OpticalClientState& client) { return client.current != 0; });
+  return std::ranges::any_of(optical_clients,
+                             [](const OpticalClientState& client) { return client.current != 0; });
 }
 bool is_asked() {
-  return std::ranges::any_of(optical_clients,
-                             [](const OpticalClientState& client) { return client.requested != client.none; });
+  return std::ranges::any_of(
+      optical_clients, [](const OpticalClientState& client) { return client.requested != client.none; });
 }
 
 IoStatus force_mode(const u8& wanted) {
@@ -56,7 +57,8 @@ IoStatus force_mode(const u8& wanted) {
   return IoStatus::ok;
 }
 u8 forced_mode() {
-  return optical_acquisition.forced == kNoAcquisitionMode ? u8{0} : static_cast<u8>(optical_acquisition.forced + 1);
+  return optical_acquisition.forced == kNoAcquisitionMode ? u8{0}
+                                                          : static_cast<u8>(optical_acquisition.forced + 1);
 }
 
 IoStatus uses(Writer& answer) {
@@ -78,7 +80,7 @@ Pair override_state() { return {optical_override.is_active, optical_override.sel
 IoStatus override_algorithm(const Pair& wanted) {
   constexpr struct {
     u8 group, key, alg_id, value;
-  } kSelections[] = {{0, 6, 2, 7}, {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
+  } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
   if (is_streaming()) return IoStatus::not_permitted;
   const auto [on, selection] = wanted;
@@ -116,7 +118,8 @@ struct HostSlot {
 Pair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
 IoStatus add_host_slot(const HostSlot& wanted) {
   const u8 place = wanted.restarts ? u8{0} : agc_host_slot_count;
-  if (wanted.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots)) return IoStatus::error;
+  if (wanted.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
+    return IoStatus::error;
   agc_host_slots[place] = {wanted.key, wanted.settings};
   agc_host_slot_count = static_cast<u8>(place + 1);
   return IoStatus::ok;
@@ -153,7 +156,8 @@ struct [[gnu::packed]] GainTest {
 } gain_test;
 IoStatus test_gain_control(const GainTest& wanted) {
   constexpr u8 kRateClasses[] = {0, 4, 3};
-  const bool has_measurements = std::ranges::all_of(wanted.measurements, [](u8 each) { return each < kAgcMeasurements; });
+  const bool has_measurements =
+      std::ranges::all_of(wanted.measurements, [](u8 each) { return each < kAgcMeasurements; });
   if (wanted.on > 1 || (wanted.rate != 64 && wanted.rate != 256) || !has_measurements) return IoStatus::error;
   gain_test = wanted;
   if (wanted.on) {
@@ -183,7 +187,8 @@ constexpr HidRequest kRows[] = {
     {0x03, reads<uses>(), clears<optical_uses_clear>()},
     {0x04, reads<light_use>(), clears<optical_stats_reset>()},
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
-    {0x06, reads(optical_settings.algorithm_reports), writes(optical_settings.algorithm_reports, kEverything)},
+    {0x06, reads(optical_settings.algorithm_reports),
+     writes(optical_settings.algorithm_reports, kEverything)},
     {0x07, reads<idle_lights>(), writes(optical_acquisition.off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},

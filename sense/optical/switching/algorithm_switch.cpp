@@ -1,12 +1,12 @@
-#include "sense/optical/algorithm_switch.h"
+#include "sense/optical/switching/algorithm_switch.h"
 
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
-#include "sense/optical/acquisition_mode.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/votes.h"
 
 OpticalSwitch optical_switch;
@@ -58,7 +58,8 @@ void optical_alg_switch_begin(u32* flags) {
   OpticalSwitch& wanted = optical_switch;
   if (!wanted.is_requested || !front_end_may_be_programmed()) return;
   if (wanted.enable_id == wanted.disable_id)
-    KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id, wanted.disable_id);
+    KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id,
+              wanted.disable_id);
   if (wanted.group >= kOpticalGroups) KSQ_abort("[optical mode switch] Invalid client");
   if (optical_alg_desc* const disabled = find(wanted.group, wanted.disable_id)) optical_alg_stop(disabled);
   bool changes = false;
@@ -126,6 +127,7 @@ void optical_alg_override_stop() {
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list))
-        if (algorithm->state == kAlgorithmRuns && overridden & 1u << algorithm->alg_id) optical_alg_stop(algorithm);
+        if (algorithm->state == kAlgorithmRuns && overridden & 1u << algorithm->alg_id)
+          optical_alg_stop(algorithm);
   overridden = 0;
 }

@@ -1,13 +1,13 @@
-#include "sense/platform/interfaces/comm_device.h"
+#include "sense/platform/service_device/comm_device.h"
 
 #include "kernel/host/crashlog.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/host_transfer.h"
-#include "sense/platform/interfaces/relayed_operations.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/links/mbox_tl.h"
 #include "sense/platform/links/smc.h"
+#include "sense/platform/service_device/relayed_operations.h"
 #include "sense/platform/votes.h"
 
 namespace {
@@ -53,7 +53,8 @@ IoStatus read_statistics(Writer& answer) {
   constexpr u32 kMost = 512;
   if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
   answer.write(statistics_place);
-  answer.skip(comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
+  answer.skip(
+      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
   return IoStatus::ok;
 }
 IoStatus read_counters(Writer& answer) {

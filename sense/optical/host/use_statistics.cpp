@@ -1,4 +1,4 @@
-#include "sense/optical/use_statistics.h"
+#include "sense/optical/host/use_statistics.h"
 
 #include <algorithm>
 #include <array>
@@ -16,9 +16,9 @@ constexpr u8 kNothing = 0, kSkinContact = 16;
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;
-} kRows[] = {{256, 1, 19, 2}, {256, 1, 2, 4},  {256, 1, 6, 6},   {256, 5, 3, 8},  {256, 6, 2, 9},
-             {256, 7, 6, 11}, {256, 15, 19, 13}, {64, 1, 19, 3}, {64, 1, 2, 5},   {64, 1, 6, 7},
-             {64, 6, 2, 10},  {64, 7, 6, 12},  {64, 15, 19, 14}, {64, 8, 8, 15}, {8, 1, 1, 1}};
+} kRows[] = {{256, 1, 19, 2}, {256, 1, 2, 4},    {256, 1, 6, 6},   {256, 5, 3, 8}, {256, 6, 2, 9},
+             {256, 7, 6, 11}, {256, 15, 19, 13}, {64, 1, 19, 3},   {64, 1, 2, 5},  {64, 1, 6, 7},
+             {64, 6, 2, 10},  {64, 7, 6, 12},    {64, 15, 19, 14}, {64, 8, 8, 15}, {8, 1, 1, 1}};
 
 u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   const auto found = std::ranges::find_if(kRows, [&](const auto& row) {
@@ -43,19 +43,22 @@ void note_light(const OpticalSample& sample) {
 }  // namespace
 
 void optical_uses_clear() {
-  for (u32 i = 0; i < kOpticalUses; ++i) optical_uses[i] = {.number = static_cast<u8>(i), .entries = 0, .frames = 0};
+  for (u32 i = 0; i < kOpticalUses; ++i)
+    optical_uses[i] = {.number = static_cast<u8>(i), .entries = 0, .frames = 0};
 }
 void optical_stats_reset() {
   for (auto& sort : optical_light_use)
     for (auto& gain : sort) std::ranges::fill(gain, 0u);
 }
 
-void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates, std::span<const OpticalSample> samples) {
+void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
+                      std::span<const OpticalSample> samples) {
   constexpr u8 kNone = 0xFF;
   static u8 last_heart_rate = kNone, last_skin = kNone;
   constexpr u32 kHeartRateRests = 1 << 0, kSkinRests = 1 << 9;
   if (samples.empty()) return;
-  if (!(enabled & kHeartRateRests)) count(last_heart_rate, heart_rate_use(running, enabled, rates.heart_rate));
+  if (!(enabled & kHeartRateRests))
+    count(last_heart_rate, heart_rate_use(running, enabled, rates.heart_rate));
   const bool is_skin_measured = rates.skin == 8 && enabled & running & 1 << 10;
   if (!(enabled & kSkinRests) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
   for (const OpticalSample& sample : samples) note_light(sample);

@@ -1,4 +1,4 @@
-#include "sense/optical/acquisition_mode.h"
+#include "sense/optical/switching/acquisition_mode.h"
 
 #include <algorithm>
 
@@ -44,8 +44,8 @@ void optical_mode_apply() {
 }
 
 void optical_sensing_enable() {
-  const bool on = optical_acquisition.state == 2 ? !optical_acquisition.off_while_idle
-                                                 : optical_acquisition.state != 1;
+  const bool on =
+      optical_acquisition.state == 2 ? !optical_acquisition.off_while_idle : optical_acquisition.state != 1;
   if (on != lights.are_on) {
     lights.are_on = on;
     if (on) {

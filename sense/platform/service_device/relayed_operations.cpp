@@ -1,4 +1,4 @@
-#include "sense/platform/interfaces/relayed_operations.h"
+#include "sense/platform/service_device/relayed_operations.h"
 
 #include <algorithm>
 

@@ -6,10 +6,10 @@
 constexpr u8 kNoAcquisitionMode = 3;
 
 struct OpticalAcquisition {
-  u8 state;                              // 0: algorithms measure, 1: nobody may, 2: nothing to measure
-  u8 requested = kNoAcquisitionMode;     // by the algorithms
-  u8 forced = kNoAcquisitionMode;        // by the host
-  u8 usual;                              // as the host has it, from the next frame on
+  u8 state;                           // 0: algorithms measure, 1: nobody may, 2: nothing to measure
+  u8 requested = kNoAcquisitionMode;  // by the algorithms
+  u8 forced = kNoAcquisitionMode;     // by the host
+  u8 usual;                           // as the host has it, from the next frame on
   bool off_while_idle, has_low_drive;
 };
 extern OpticalAcquisition optical_acquisition;
