@@ -286,6 +286,24 @@ struct WithBaseband : host::HubMachine {
   }
 };
 
+// In instructions of the hub, beside what it does anyway.
+TEST_F(RangingTest, MeasurementsCostLittle) {
+  const auto cost = [&] {
+    const soc::Time before = machine.chip.core.busy();
+    run(2'000);
+    return machine.chip.core.busy() - before;
+  };
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  run(1'000);
+  const soc::Time idle = cost();
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  ranging.ranges.clear();
+  const soc::Time ranging_cost = cost();
+  ASSERT_EQ(ranging.ranges.size(), 20u);
+  EXPECT_LT(ranging_cost - idle, ranging.ranges.size() * 15'000);
+}
+
 TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
   WithBaseband machine;
   std::vector<u32> requests;  // how the hub asks the baseband to keep away

@@ -24,6 +24,25 @@ IoStatus with(Bytes data, Writer& reply, Handler handle) {
                                        : refuse_size(reply, data.size(), sizeof(Packet));
 }
 
+const char* name_of(u32 command) {
+  switch (command) {
+    case kRhunePassthrough: return "RhunePassthrough";
+    case kNewServiceRequest: return "NewServiceRequest";
+    case kTriggerRangingStart: return "TriggerRangingStart";
+    case kTriggerRangingStop: return "TriggerRangingStop";
+    case kCancelServiceRequest: return "CancelServiceRequest";
+    case kHelloCommand: return "HelloCommand";
+    case kGetPowerStatsCommand: return "GetPowerStatsCommand";
+    case kResetJobs: return "ResetJobs";
+    case kApGoodbye: return "APGoodbye";
+    case kSendActivityReport: return "SendActivityReport";
+    case kConvertTime: return "ConvertTime";
+    case kEmulatedRhunePacket: return "EmulatedRhunePacket";
+    case kEmulatedBTPacket: return "EmulatedBTPacket";
+    default: return nullptr;
+  }
+}
+
 template <u32 id>
 struct RadioQuestion {
   u32 header = radio_message(kRadioCommand, id);
@@ -38,6 +57,7 @@ IoStatus VelkoBEVRhuneSupervisor::send_if_allowed(Bytes command, const char* nam
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
   if (!radio_.isThere()) return IoStatus::not_found;
+  if (const char* const name = name_of(code)) RHUNE_DEBUG("Received RhuneSupervisorCommand::%s!", name);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
     case kRhunePassthrough: return send_if_allowed(data, "sendCommand");

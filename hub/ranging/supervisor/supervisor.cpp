@@ -45,38 +45,49 @@ IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {
 
 IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
   if (!radio_.isThere()) return IoStatus::not_found;
+  const auto give = [&](const char* name, auto setting) {
+    const IoStatus status = HMX_reply(out, setting);
+    if (status == IoStatus::ok)
+      RHUNE_DEBUG("Getting prop %s: 0x%llx", name, static_cast<unsigned long long>(setting));
+    else
+      RHUNE_ERROR("%s: propertyDataSize too small.", name);
+    return status;
+  };
   switch (key) {
-    case kSPMISettings: return HMX_reply(out, settings_.spmi);
+    case kSPMISettings: return give("SPMISettings", settings_.spmi);
     case kUwbCommsRoute: {
       u8 route;
       const IoStatus status = radio_.getRoute(route);
-      return status == IoStatus::ok ? HMX_reply(out, u8{route == kToHub}) : status;
+      return status == IoStatus::ok ? give("UWBCommsRoute", u8{route == kToHub}) : status;
     }
-    case kN7MacAddress: return HMX_reply(out, settings_.mac_address);
-    case kAllowN7Sleep: return HMX_reply(out, settings_.allow_sleep);
-    case kCalDataPushed: return HMX_reply(out, settings_.calibration_pushed);
-    case kCmdQueueClearAllowed: return HMX_reply(out, settings_.queue_clear_allowed);
-    case kLogVerbose: return HMX_reply(out, settings_.log_verbose);
-    case kRhuneCoexAllowed: return HMX_reply(out, settings_.coexistence_allowed);
-    case kOTPWorkaroundCompleted: return HMX_reply(out, settings_.otp_workaround);
-    case kSleepBetweenRangingCycles: return HMX_reply(out, settings_.sleep_between);
+    case kN7MacAddress: return give("N7MacAddress", settings_.mac_address);
+    case kAllowN7Sleep: return give("AllowN7Sleep", settings_.allow_sleep);
+    case kCalDataPushed: return give("CalDataPushed", settings_.calibration_pushed);
+    case kCmdQueueClearAllowed: return give("CmdQueueClearAllowed", settings_.queue_clear_allowed);
+    case kLogVerbose: return give("LogVerbose", settings_.log_verbose);
+    case kRhuneCoexAllowed: return give("RhuneCoexAllowed", settings_.coexistence_allowed);
+    case kOTPWorkaroundCompleted: return give("OTPWorkaroundCompleted", settings_.otp_workaround);
+    case kSleepBetweenRangingCycles: return give("SleepBetweenRangingCycles", settings_.sleep_between);
     default: return HMXService::getProperty(key, out, client);
   }
 }
 
 IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
   if (!radio_.isThere()) return IoStatus::not_found;
-  const auto take = [&]<typename T>(T& setting) {
-    if (data.size() != sizeof setting) return IoStatus::bad_argument;
+  const auto take = [&]<typename T>(const char* name, T& setting) {
+    if (data.size() != sizeof setting) {
+      RHUNE_ERROR("%s: propertyDataSize is %zu.", name, data.size());
+      return IoStatus::bad_argument;
+    }
     setting = Reader(data).read<T>();
-    RHUNE_DEBUG("Set %u: 0x%llx", key, static_cast<unsigned long long>(setting));
+    RHUNE_DEBUG("Set %s: 0x%llx", name, static_cast<unsigned long long>(setting));
     return IoStatus::ok;
   };
   switch (key) {
-    case kSPMISettings: return take(settings_.spmi);
+    case kSPMISettings: return take("SPMISettings", settings_.spmi);
     case kUwbCommsRoute: {
       u8 is_to_hub;
-      const IoStatus status = take(is_to_hub);
+      const IoStatus status = take("UWBCommsRoute", is_to_hub);
       return status == IoStatus::ok ? radio_.setRoute(is_to_hub & 1 ? kToHub : kToHost) : status;
     }
     case kAllowlist: {
@@ -91,17 +102,17 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
         u64 address;
       } command;
       u64 address;
-      const IoStatus status = take(address);
+      const IoStatus status = take("N7MacAddress", address);
       command.address = address;
       return status == IoStatus::ok ? send_if_allowed(bytes_of(command), "sendWriteMacAddressCommand")
                                     : status;
     }
-    case kAllowN7Sleep: return take(settings_.allow_sleep);
-    case kCalDataPushed: return take(settings_.calibration_pushed);
-    case kLogVerbose: return take(settings_.log_verbose);
-    case kRhuneCoexAllowed: return take(settings_.coexistence_allowed);
-    case kOTPWorkaroundCompleted: return take(settings_.otp_workaround);
-    case kSleepBetweenRangingCycles: return take(settings_.sleep_between);
+    case kAllowN7Sleep: return take("AllowN7Sleep", settings_.allow_sleep);
+    case kCalDataPushed: return take("CalDataPushed", settings_.calibration_pushed);
+    case kLogVerbose: return take("LogVerbose", settings_.log_verbose);
+    case kRhuneCoexAllowed: return take("RhuneCoexAllowed", settings_.coexistence_allowed);
+    case kOTPWorkaroundCompleted: return take("OTPWorkaroundCompleted", settings_.otp_workaround);
+    case kSleepBetweenRangingCycles: return take("SleepBetweenRangingCycles", settings_.sleep_between);
     default: return HMXService::setProperty(key, data, client);
   }
 }
