@@ -41,7 +41,9 @@ TEST(VideoClock, IsChosenFromThePipesEntries) {
   for (const auto& [pipe, wanted, status, frequency] : cases) {
     VideoClockEntry chosen{};
     EXPECT_EQ(choose_video_clock(clocks, pipe, wanted, &chosen), status) << pipe << ' ' << wanted;
-    if (status == IoStatus::ok) EXPECT_EQ(chosen.frequency, frequency) << pipe << ' ' << wanted;
+    if (status == IoStatus::ok) {
+      EXPECT_EQ(chosen.frequency, frequency) << pipe << ' ' << wanted;
+    }
   }
   VideoClockEntry chosen{};
   EXPECT_EQ(choose_video_clock({}, 0, 24'000'000, &chosen), IoStatus::error);

@@ -67,7 +67,11 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
     const LockGuard lock(lock_);
     interfaces = interfaces_;  // each may go when it hears of the change
   }
-  for (const auto& interface : interfaces) interface->handleEndpointEvent(event);
+  for (const auto& interface : interfaces) {
+    interface->handleEndpointEvent(event);
+    // What the other side has offered and nobody has taken.
+    if (event == SessionEvent::terminated && !interface->isOpen()) destroyInterface(*interface);
+  }
   if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
   if (event == SessionEvent::set_up) registerService();
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());

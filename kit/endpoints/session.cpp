@@ -298,8 +298,12 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
   if (!buffers_) return session_->send_response(packet, {bytes_of(status), data});
+  if (!buffers_->has_output()) {
+    const std::vector<std::byte> kept(data.begin(), data.end());  // it may lie in that memory
+    buffers_->close();
+    return session_->send_response(packet, {bytes_of(status), kept});
+  }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
-  if (!buffers_->has_output()) return session_->send_response(packet, {bytes_of(status), data});
   const Bytes told = bytes_of(answer);
   session_->send_response(packet,
                           {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});

@@ -29,15 +29,15 @@ struct AlwaysOnProcessor {
     };
   }
 
-  void send(const Packet& packet, std::span<const std::byte> payload) {
+  void send(const Packet& packet, std::span<const std::byte> payload, u32 session = kSession) {
     const PacketHeaders headers(packet, payload.size(), 1, 0, PacketVersion::hub);
     const std::array parts{headers.bytes(), payload};
-    EXPECT_EQ(link.send(parts, kSession), RingAnswer::written);
+    EXPECT_EQ(link.send(parts, session), RingAnswer::written);
   }
-  void offer(std::string_view name) {
+  void offer(std::string_view name, u32 session) {
     std::array<std::byte, 44> payload{};
     std::ranges::copy(host::display_bytes(name), payload.begin());
-    send({.category = PacketCategory::report, .type = 0xC0}, payload);
+    send({.category = PacketCategory::report, .type = 0xC0}, payload, session);
   }
 
   const host::Buffer memory;
@@ -54,13 +54,20 @@ TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
   for (int start = 0; start < 3; ++start) {  // it may start anew at any time
     peer.link.begin();
     ASSERT_TRUE(display.session.run_until([&] { return peer.link.state() == LinkConversation::started; }));
-    peer.offer("pyx-control");
+    peer.offer("pyx-control", kSession);
+    peer.offer("nobody's", kSession + 1);
     display.session.run_for(soc::kMillisecond);
     host::DisplaySessions& test = display.sessions(33);
     test.connect();
     EXPECT_EQ(test["bev-test"].command(700).status, IoStatus::ok);
     EXPECT_TRUE(display.session.run_until([&] { return peer.commands == std::vector<u16>{700}; }));
     peer.commands.clear();
+
+    display.system.connect();
+    for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
+      if (record["name"].text == "ZLKMailboxSharedMemoryEndpointInterface") {
+        EXPECT_EQ(record["count"].number, 5u);  // with three of the host's
+      }
   }
 }
 }  // namespace
