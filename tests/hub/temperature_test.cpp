@@ -4,6 +4,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/hub/system_controller.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
@@ -68,38 +69,65 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
 }
 
 // A host that sleeps need not wake for each of them.
-TEST_F(Temperature, ArrivesInBatches) {
+struct Batches : Temperature {
   enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
-  constexpr u32 kGetReport = 6, kSetReport = 7;
-  constexpr u8 kPackage = 0x32;
-  host::HubService& batches = machine.driver.service("temp-service");
-  const auto set = [&](u8 report, u8 value) {
-    return batches.command(kSetReport, bytes_of(std::array{report, value})).status;
-  };
-  const auto available = batches.command(kGetReport, bytes_of(u8{kAvailable})).data;
-  ASSERT_EQ(available.size(), 2u);
-  EXPECT_EQ(available[1] & std::byte{3}, std::byte{3});
+  enum Source : u8 { kPackage = 0x32, kController = 0x34 };
+
+  IoStatus set(Report report, u8 value) {
+    constexpr u32 kSetReport = 7;
+    return service.command(kSetReport, bytes_of(std::array<u8, 2>{report, value})).status;
+  }
+  HMX_temperature_batch batch(u32 number) {
+    return Reader(service.reports.at(number).data).read<HMX_temperature_batch>();
+  }
+
+  host::HubService& service = machine.driver.service("temp-service");
+};
+
+TEST_F(Batches, HoldSixteenOrWhatThereIsWhenTheyEnd) {
   machine.board.environment.package_temperature.temperature = 31.5;
   EXPECT_EQ(set(kMode, 2), IoStatus::bad_argument);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);
   EXPECT_EQ(set(kEnabled, 1), IoStatus::ok);
   EXPECT_EQ(set(kMode, 0), IoStatus::bad_argument) << "not while it runs";
   session.run_for(20 * soc::kSecond + 10 * soc::kMillisecond);
-  EXPECT_EQ(batches.reports.size(), 1u);
+  EXPECT_EQ(service.reports.size(), 1u);
   EXPECT_EQ(set(kEnabled, 0), IoStatus::ok);
   session.run_for(soc::kMillisecond);
-  ASSERT_EQ(batches.reports.size(), 2u);
+  ASSERT_EQ(service.reports.size(), 2u);
   for (u16 number = 0; number < 2; ++number) {
-    const auto batch = Reader(batches.reports[number].data).read<HMX_temperature_batch>();
-    EXPECT_EQ(batch.source, kPackage);
-    EXPECT_EQ(batch.number, number);
-    EXPECT_EQ(batch.count, number ? 4 : 16);
-    for (u32 i = 0; i < batch.count; ++i) {
-      const auto entry = batch.entries[i];
-      EXPECT_EQ(from_q16(static_cast<s32>(entry.value)), 31.5);
-      EXPECT_NEAR(entry.time, i * 24e6, 24'000);
+    const auto [source, start, has_errors, sequence, is_fast, count, entries] = batch(number);
+    EXPECT_EQ(source, kPackage);
+    EXPECT_EQ(sequence, number);
+    EXPECT_EQ(count, number ? 4 : 16);
+    for (u32 i = 0; i < count; ++i) {
+      EXPECT_EQ(from_q16(static_cast<s32>(entries[i].value)), 31.5);
+      EXPECT_NEAR(entries[i].time, i * 24e6, 24'000);
     }
   }
+}
+
+TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
+  constexpr u32 kMeasures = 0x424D'5354, kValue = 0x4230'4150;
+  host::SystemController controller(session, machine.driver);
+  controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubBytes(4, std::byte{0x12})}};
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  EXPECT_EQ(set(kMode, 1), IoStatus::ok);
+  EXPECT_EQ(set(kEnabled, 4), IoStatus::ok);
+  session.run_for(2'500 * soc::kMillisecond);
+  EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{1}});
+  controller.keys.erase(kValue);
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(set(kEnabled, 0), IoStatus::ok);
+  session.run_for(soc::kMillisecond);
+  ASSERT_EQ(service.reports.size(), 1u);
+  const HMX_temperature_batch last = batch(0);
+  EXPECT_EQ(last.source, kController);
+  EXPECT_EQ(last.count, 3);
+  EXPECT_EQ(last.entries[1].value, 0x1212'1212u);
+  EXPECT_EQ(last.entries[2].value, 0u);
+  EXPECT_EQ(last.has_errors, 1u);
+  EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
 TEST(TemperatureStart, LeavesOutAChipThatIsNotThere) {

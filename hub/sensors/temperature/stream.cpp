@@ -1,5 +1,7 @@
 #include "hub/sensors/temperature/stream.h"
 
+#include <utility>
+
 #include "hub/framework/log.h"
 
 // Batches.
@@ -60,6 +62,7 @@ IoStatus SmcValueStream::probe() {
 void SmcValueStream::enable(bool on, u8 mode) {
   constexpr u32 kMeasures = 0x424D'5354;
   mode_ = mode;
+  if (!std::exchange(is_on_, on) && !on) return;  // the controller may not even be there
   timer_.stop();
   if (on) timer_.every(interval_of(mode));
   ignore(HMX_smc_request({.key = kMeasures, .is_write = 1, .data = {std::byte{on}}, .length = 1}));

@@ -59,4 +59,5 @@ class SmcValueStream final : public TemperatureStream {
   static void take_value(void* self, IoStatus status, const void* data, u64 length);
 
   TimerRunLoopEventSource timer_{};
+  bool is_on_ = false;
 };
