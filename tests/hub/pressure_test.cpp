@@ -121,6 +121,20 @@ TEST_F(Bap482, IsHeatedByAsManyLinesAsItsTrimAllows) {
   EXPECT_EQ(pressure.command(kHeat, bytes_of(u8{1})).status, IoStatus::bad_argument);
 }
 
+TEST_F(Bap482, HasItsLastSettingsInTheCrashLog) {
+  constexpr u32 kSettings = 10, kSize = 32, kInterval = 16;
+  for (const u32 interval : {40'000, 160'000}) request(interval);
+  const auto* const log = session.request_crash_log();
+  ASSERT_TRUE(log);
+  const auto section = std::ranges::find(log->other_sections, u32{'Pres'}, &host::CrashLog::Section::tag);
+  ASSERT_NE(section, log->other_sections.end());
+  ASSERT_EQ(section->data.size(), kSettings * kSize);
+  std::vector<u32> intervals;
+  for (u32 i = 0; i < kSettings; ++i)
+    intervals.push_back(Reader(std::span(section->data).subspan(i * kSize + kInterval)).read<u32>());
+  EXPECT_EQ(std::ranges::count(intervals, 133'333u), 1) << "as the chip has it";
+}
+
 TEST_F(Bap482, IsCorrectedByWhatTheFactoryFound) {
   constexpr u32 kCalibration = 11;
   std::array<s32, 20> record{9, 0, 0, 1000 * 256};
