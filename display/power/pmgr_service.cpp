@@ -5,6 +5,7 @@
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_pmgr.h"
+#include "kernel/host/syslog.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"
 
@@ -83,6 +84,9 @@ IoStatus PMGRService::pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* 
     // Nobody has said yet how the PLL is programmed.
     if (clock.flags & VideoClockEntry::kPllMayBeComputed)
       KSQ_abort("%s: PLL config failed", "KSQPMGR_config_video_clock");
+    if (ksqpmgr_log_level >= 3)
+      ignore(KSQ_syslog(3, "pmgr", 0, "%s: disp_index= %d,  configPll= %d, srcSel= %d, divider= %d",
+                        "KSQPMGR_config_video_clock", pipe, 0, clock.source, clock.divider));
     return IoStatus::ok;
   });
 }

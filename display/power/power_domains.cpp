@@ -87,7 +87,9 @@ void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
 
 void ksqpmgr_enable_parent(u32 id) {
   PowerDomain& domain = parent(id);
-  log(kDetails, "%s  parent's[%d] parent=%d", __func__, shown(id), domain.parent);
+  log(kDetails,
+      domain.parent ? "%s  parent's[%d] parent=%d" : "%s  ROOT Parent reached. parent's[%d] parent=%d",
+      __func__, shown(id), domain.parent);
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
@@ -100,6 +102,7 @@ void KSQPMGR_enable_device(u32 id) {
   const u32 level = level_of(domain);
   log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
   if (domain.users || level == KSQ_DEVICE_ON) return;
+  log(kDetails, "%s  device_id=%d, parent_id=%d", __func__, shown(id), domain.parent);
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   domain.users = 1;

@@ -4,7 +4,8 @@
 #include "kit/work/dispatch_queue.h"
 
 namespace {
-constexpr u64 kUntilNextTry = 1000;  // microseconds
+constexpr u64 kUntilNextTry = 1000;         // microseconds
+constexpr std::size_t kLongestKept = 8000;  // longer ones may find no room even in an empty ring
 
 ZLKDispatchQueue& endpoint_queue() {
   static constinit Ref<ZLKDispatchQueue>
@@ -144,7 +145,11 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   const LockGuard lock(answers_);
   if (!keeps_answers_)
     if (const IoStatus status = try_to_send(parts, interface); status != IoStatus::overrun) return status;
+  std::size_t size = 0;
+  for (const Bytes part : parts) size += part.size();
+  if (size > kLongestKept) return IoStatus::no_space;
   Kept kept{interface, {}};
+  kept.message.reserve(size);
   for (const Bytes part : parts) kept.message.insert(kept.message.end(), part.begin(), part.end());
   kept_answers_.push_back(std::move(kept));
   __atomic_store_n(&keeps_answers_, true, __ATOMIC_RELEASE);

@@ -29,7 +29,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
-  IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later
+  IoStatus send_surely(std::span<const Bytes> parts, u32 interface);  // perhaps later, unless it is too long
 
  private:
   struct Kept {

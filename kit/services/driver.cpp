@@ -48,7 +48,10 @@ bool start_driver(ZLKService& provider, const Candidate& candidate) {
   const auto started = driver.start(provider, driver);
   if (!started) return false;
   started->setNumberProperty("score", candidate.score);
-  started->setPropertyByName("category", ZLKString::withCStringNoCopy(driver.category));
+  if (driver.category_number)
+    started->setNumberProperty("category", driver.category_number);
+  else
+    started->setPropertyByName("category", ZLKString::withCStringNoCopy(driver.category));
   return true;
 }
 }  // namespace

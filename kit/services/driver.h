@@ -58,6 +58,8 @@ struct ZLKDriverRecord {
   ZLKService* service = nullptr;
   Node provider = Node::root;
   std::span<const Property> properties{};
+
+  u64 category_number = 0;  // what the host is told instead of the category's name
 };
 
 u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record);

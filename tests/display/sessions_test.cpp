@@ -142,6 +142,23 @@ TEST_F(SilentHost, GetsEveryAnswerOnceWhenItReads) {
   for (u16 i = 0; i < sent; ++i) ASSERT_EQ(answered[i], i + 1);
 }
 
+TEST(Sessions, AnswerAtLeastThatAnAnswerIsTooLong) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  display.system.link.set_reading(false);
+  for (int i = 0; i < 200; ++i)
+    display.system.send(system.interface,
+                        {.category = PacketCategory::command, .type = 999, .payload = bytes_of(i)});
+  std::string request(sizeof(u32), 0);
+  request += "ZLKDiagnostics";
+  const u16 number = display.system.send(
+      system.interface,
+      {.category = PacketCategory::command, .type = kGetPropertyObject, .payload = display_bytes(request)});
+  display.session.run_for(10 * soc::kMillisecond);
+  display.system.link.set_reading(true);
+  EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
+}
+
 TEST(Sessions, WaitForAHostThatDoesNotLookAtItsMailbox) {
   Display display;
   const u32 system = display.system["system"].interface;
