@@ -122,4 +122,16 @@ TEST_F(OpticalTest, ReplaysAFrame) {
             IoStatus::bad_argument);
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
+// Nobody has to wait for the chip before he chooses what it is for.
+TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
+  host::SensingMachine machine("sensefw_wx72");
+  host::SensingHost& host = machine.host;
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kOptical); });
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kFastGainControl}).status, IoStatus::ok);
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  constexpr u8 kMeasuring = 0x32;
+  EXPECT_EQ(host.get(kOptical, kMeasuring).data, Bytes{1});
+}
 }  // namespace

@@ -101,6 +101,16 @@ void note_use(const OpticalFrame& frame) {
 
 u32 pending_flags;  // of switches that began between two frames
 
+// What has been asked for since the last frame.
+void program_front_end() {
+  if (!front_end_may_be_programmed()) return;
+  optical_alg_switch_begin(&pending_flags);
+  optical_mode_switch_start(&pending_flags);
+  if (!waiting) hw_arbiter_apply(true);
+  hw_arbiter_write_deferred();
+  adopt_settings();
+}
+
 u32 optical_frame_handler(const OrvaneFrame* measured) {
   if (front_end_is_direct() || optical_settings.is_suspended) return 0;
   hw_arbiter_frame_is_stable = !(measured->flags & kOrvaneChanged);
@@ -125,14 +135,14 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
     queue();
     run_algorithms();
   }
-  if (front_end_may_be_programmed()) {
-    optical_alg_switch_begin(&pending_flags);
-    optical_mode_switch_start(&pending_flags);
-    if (!waiting) hw_arbiter_apply(true);
-    hw_arbiter_write_deferred();
-    adopt_settings();
-  }
+  program_front_end();
   return 0;
+}
+
+void optical_serve_request() {
+  optical_run_replay();
+  if (!front_end_is_direct() && !optical_settings.is_suspended && front_end_state() == FrontEndState::idle)
+    program_front_end();
 }
 
 // The devices learn once that there is light.
@@ -164,7 +174,7 @@ bool start() {
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
   orvane_pri_event_hook = send_control_event;
-  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart, optical_run_replay});
+  return orvane_pri_add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
 }
 }  // namespace
 

@@ -200,7 +200,11 @@ void bring_up() {
     orvane_pri_count(kFailedBringUps);
     return orvane_pri_reset();
   }
-  if (last_reset == kNever) return tell_clients_of_restart();
+  if (last_reset == kNever) {
+    tell_clients_of_restart();
+    // An idle chip sends no frames, but somebody may have been waiting for it.
+    return ignore(KSQ_semaphore_signal(&orvane_pri_request));
+  }
 
   orvane_pri_frame.flags |= kOrvaneRestarted;
   if (orvane_pri_registers.get(kOrvaneRun)) {
