@@ -278,14 +278,6 @@ TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
-struct WithBaseband : host::HubMachine {
-  WithBaseband() {
-    session.image.patches().set('bbOn', 1);
-    board.baseband.switch_on();
-    session.boot();
-  }
-};
-
 // In instructions of the hub, beside what it does anyway.
 TEST_F(RangingTest, MeasurementsCostLittle) {
   const auto cost = [&] {
@@ -303,6 +295,14 @@ TEST_F(RangingTest, MeasurementsCostLittle) {
   ASSERT_EQ(ranging.ranges.size(), 20u);
   EXPECT_LT(ranging_cost - idle, ranging.ranges.size() * 15'000);
 }
+
+struct WithBaseband : host::HubMachine {
+  WithBaseband() {
+    session.image.patches().set('bbOn', 1);
+    board.baseband.switch_on();
+    session.boot();
+  }
+};
 
 TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
   WithBaseband machine;
