@@ -2,6 +2,8 @@
 // The host has it watched whether the watch is worn.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/sense/machine.h"
 #include "sense/skin_contact/contact/contact_checks.h"
 
@@ -41,6 +43,8 @@ struct SkinContact : testing::Test {
 }  // namespace
 
 TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
+  constexpr u8 kReportModes = 0x60, kSnapshotsWithResults = 2, kSnapshot = 0x92;
+  set(kReportModes, {kSnapshotsWithResults});
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
   ASSERT_EQ(results().size(), 1u);
@@ -55,6 +59,10 @@ TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
   EXPECT_EQ(results()[1].is_on, 0);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get(0x00), Bytes{0}) << "nothing is watched any more";
+  const auto is_snapshot = [](const host::SensingReport& report) {
+    return report.interface == kFerrane && report.bytes[0] == kSnapshot && report.bytes.size() == 1306;
+  };
+  EXPECT_EQ(std::ranges::count_if(host.reports, is_snapshot), 2);
 }
 
 TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
@@ -79,4 +87,21 @@ TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
     set(report, data, status);
     EXPECT_EQ(get(report), then) << std::hex << int{report};
   }
+}
+
+TEST_F(SkinContact, GainControlLooksAfterOtherLightsForAWhile) {
+  constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3, kBegins = 0x99, kEnds = 0x9A;
+  const auto set_trigger = [&](u8 report, const Bytes& data) {
+    EXPECT_EQ(host.set(kOptical, report, data).status, IoStatus::ok);
+  };
+  EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
+  set_trigger(kPeriod, {2, 0, 0, 0, 1, 0, 0, 0});
+  set_trigger(kMode, {kRegularly});
+  machine.session.run_for(7 * soc::kSecond);
+  Bytes episodes;
+  for (const host::SensingReport& report : host.reports)
+    if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))
+      episodes.push_back(report.bytes[0]);
+  EXPECT_GE(episodes.size(), 4u);
+  for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
 }

@@ -16,6 +16,7 @@
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
 u32 device_name, board_revision, calibration_group;
@@ -209,7 +210,7 @@ constexpr HidRequest kRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {kRows, &kFrontEndRequests},
+constexpr hid_device kDevice{.requests = {kRows, &kPimboRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};

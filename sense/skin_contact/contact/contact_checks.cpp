@@ -98,3 +98,14 @@ Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhas
   if (phase == ContactPhase::watch) return fail(kVariesTooLittleLater);
   return fail(is_long || variance < least ? kVariesTooLittle : kLooksLikeALamp);
 }
+
+void ContactChecks::write_counts(Writer& to) const {
+  for (const u8 count : {drops_, variation_misses_, drive_misses_}) to.write(count);
+  to.write(range_misses_);
+  for (const u16 count : {bright_, saturated_}) to.write(static_cast<u8>(count));
+}
+
+void ContactChecks::write_second_counts(Writer& to) const {
+  for (const u16 count : {u16{drops_}, u16{drive_misses_}, bright_, saturated_})
+    to.write(static_cast<u8>(count));
+}

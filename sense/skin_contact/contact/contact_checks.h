@@ -39,6 +39,9 @@ class ContactChecks {
   Check level(const ContactLight& light, bool is_clipped);  // next: the filters have to begin anew
   Check variation(const ContactFilter& filter, u8 gain, ContactPhase phase);
 
+  void write_counts(Writer& to) const;  // of frames that did not fit
+  void write_second_counts(Writer& to) const;
+
  private:
   Check fail(ContactReason reason) {
     reason_ = reason;

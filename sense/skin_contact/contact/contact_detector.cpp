@@ -243,3 +243,22 @@ void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
       (is_ready && second_checks_.variation(second_filter_, frame.second_drive.gain, ContactPhase::check) ==
                        Check::failed);
 }
+
+void ContactDetector::write_snapshot(Writer& to) const {
+  constexpr u8 kZeros[42] = {};
+  for (const u8 byte : {u8{result_}, reason_, u8{state_}, u8{last_state_}, phase_, u8{after_settling_},
+                        u8{after_wait_}, u8{wants_modulation_}, retries_, u8{is_armed_}})
+    to.write(byte);
+  filter_.write_signal(to, true);
+  to.write(kZeros, 2 * sizeof(u32));  // the limits follow from the level
+  checks_.write_counts(to);
+  to.write(watched_);
+  to.write(checks_.reason());
+  second_filter_.write_signal(to, false);
+  second_checks_.write_second_counts(to);
+  to.write(second_checks_.reason());
+  to.write(kZeros, 18);
+  filter_.write_blank(to, true);
+  second_filter_.write_blank(to, false);
+  to.write(kZeros, sizeof kZeros);
+}

@@ -60,6 +60,8 @@ class ContactDetector {
   State state() const { return state_; }
   const ContactFilter& filter() const { return filter_; }
 
+  void write_snapshot(Writer& to) const;  // all that it has decided by
+
   bool wants_tuning = false;     // the host's: settle once more
   bool keeps_undecided = false;  // go on where settling would be next
 

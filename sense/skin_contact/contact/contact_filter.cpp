@@ -19,7 +19,7 @@ void ContactFilter::Series::judge(u32 count) {
 }
 
 void ContactFilter::clear() {
-  signal_ = lit_ = dark_ = blank_ = {};
+  signal_ = lit_ = dark_ = blank_ = blank_lit_ = blank_dark_ = {};
   next_ = filled_ = window_next_ = count_ = 0;
 }
 
@@ -41,6 +41,8 @@ bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
   if (follows_at_once_) follow(light);
   if (filled_ < kTaps) return false;
   if (!follows_at_once_) follow(recent_[next_]);  // the oldest
+  levels_[next_] = level_;
+  blank_levels_[next_] = blank_level_;
 
   filter();
   const u32 window = takes_short_window ? kShortWindow : kWindow;
@@ -51,12 +53,13 @@ bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
 
 void ContactFilter::filter() {
   constexpr s64 kFilter[kTaps] = {-1, -10, -29, 40, 40, -29, -10, -1};
-  s64 lit = 0, dark = 0, blank = 0;
+  s64 lit = 0, dark = 0, blank_lit = 0, blank_dark = 0;
   for (u32 i = 0; i < kTaps; ++i) {
     const ContactLight& light = recent_[(next_ + i) % kTaps];
     lit += kFilter[i] * light.lit;
     dark += kFilter[i] * light.dark;
-    blank += kFilter[i] * (s64{light.blank_lit} - light.blank_dark);
+    blank_lit += kFilter[i] * light.blank_lit;
+    blank_dark += kFilter[i] * light.blank_dark;
   }
   const auto narrow = [](s64 value) {
     return static_cast<s32>(std::clamp<s64>(value, -0x4000'0000, 0x4000'0000));
@@ -64,7 +67,35 @@ void ContactFilter::filter() {
   signal_.put(window_next_, narrow(lit - dark));
   lit_.put(window_next_, narrow(lit));
   dark_.put(window_next_, narrow(dark));
-  blank_.put(window_next_, narrow(blank));
+  blank_.put(window_next_, narrow(blank_lit - blank_dark));
+  blank_lit_.put(window_next_, narrow(blank_lit));
+  blank_dark_.put(window_next_, narrow(blank_dark));
   window_next_ = (window_next_ + 1) % kWindow;
   if (count_ < kWindow) ++count_;
+}
+
+void ContactFilter::write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,
+                          std::initializer_list<const Series*> series) const {
+  for (const auto part : {lit, dark})
+    for (u32 i = 0; i < kTaps; ++i) to.write(recent_[(next_ + i) % kTaps].*part);
+  for (const Series* const each : series)
+    for (u32 i = 0; i < kWindow; ++i) to.write(each->values[(window_next_ + i) % kWindow]);
+}
+
+void ContactFilter::write_levels(Writer& to, const std::array<u32, kTaps>& levels) const {
+  for (u32 i = 0; i < kTaps; ++i) to.write(levels[(next_ + i) % kTaps]);
+}
+
+void ContactFilter::write_signal(Writer& to, bool with_levels) const {
+  to.write(level_);
+  for (const Series* const series : {&signal_, &lit_, &dark_}) to.write(series->variance);
+  write(to, &ContactLight::lit, &ContactLight::dark, {&signal_, &lit_, &dark_});
+  if (with_levels) write_levels(to, levels_);
+}
+
+void ContactFilter::write_blank(Writer& to, bool with_levels) const {
+  to.write(blank_level_);
+  to.write(blank_.variance);
+  write(to, &ContactLight::blank_lit, &ContactLight::blank_dark, {&blank_, &blank_lit_, &blank_dark_});
+  if (with_levels) write_levels(to, blank_levels_);
 }

@@ -3,7 +3,7 @@
 #pragma once
 #include <array>
 
-#include "common/types.h"
+#include "common/writer.h"
 
 struct ContactLight {
   s32 lit = 0, dark = 0;
@@ -31,6 +31,10 @@ class ContactFilter {
   s64 lit_variance() const { return lit_.variance; }
   s64 dark_variance() const { return dark_.variance; }
 
+  // All that it knows, the oldest first, for whoever looks into it. The history of levels only on request.
+  void write_signal(Writer& to, bool with_levels) const;
+  void write_blank(Writer& to, bool with_levels) const;
+
  private:
   static constexpr u32 kTaps = 8;
   struct Series {
@@ -40,11 +44,15 @@ class ContactFilter {
     void judge(u32 count);
   };
   void filter();
+  void write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,
+             std::initializer_list<const Series*> series) const;
+  void write_levels(Writer& to, const std::array<u32, kTaps>& levels) const;
 
   const bool follows_at_once_;
   u32 level_ = 0, blank_level_ = 0;
   std::array<ContactLight, kTaps> recent_{};
   u32 next_ = 0, filled_ = 0;        // of the recent ones
   u32 window_next_ = 0, count_ = 0;  // of the windows
-  Series signal_, lit_, dark_, blank_;
+  Series signal_, lit_, dark_, blank_, blank_lit_, blank_dark_;
+  std::array<u32, kTaps> levels_{}, blank_levels_{};
 };

@@ -7,6 +7,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/contact/ferrane.h"
+#include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
 ContactSettings& contact = ferrane_settings.contact;
@@ -166,6 +167,7 @@ constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
 
 bool start() {
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
+  optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
   comm_iface_register(kFerrane, &kDevice);
   return true;
 }

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-#include "common/numeric.h"
+#include "common/writer.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -241,6 +241,40 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   lights.forget_extremes();
 }
 
+// The values of a frame and all that the detector has decided by
+void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
+  constexpr u32 kHead = 15, kBody = 1291;
+  static u8 report[kHead + kBody];
+  static u16 sequence;
+  Writer writer(report);
+  writer.write(u8{0x92});
+  writer.write(u8{0});
+  writer.write(sequence++);
+  writer.write(static_cast<u16>(kBody));
+  writer.write(input.head.time);
+  writer.write(ferrane_settings.report_tag);
+
+  const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiodes().first));
+  const auto index_of = [](u16 bits) { return static_cast<u8>(bits ? __builtin_ctz(bits) : 0); };
+  writer.write(index_of(sample ? sample->light : 0));
+  writer.write(index_of(sample ? sample->photodiodes : 0));
+  writer.write(static_cast<u8>(sample && is_modulated(*sample)));
+  writer.write(static_cast<u8>(frame.is_clipped));
+  writer.write(frame.light.lit);
+  writer.write(frame.light.dark);
+  writer.write(frame.drive.gain);
+  writer.write(frame.drive.current);
+  writer.write(u32{input.status()});
+  writer.write(frame.quality);
+  writer.write(frame.second.lit);
+  writer.write(frame.second.dark);
+  writer.write(frame.second_drive.gain);
+  writer.write(static_cast<u8>(frame.is_second_clipped));
+  writer.write(frame.second_quality);
+  detector.write_snapshot(writer);
+  comm_iface_send(kFerrane, report, static_cast<u32>(writer.used()), kSendWithWake);
+}
+
 // The table's entries
 
 u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
@@ -268,6 +302,11 @@ u32 fr_druv_process(const AlgorithmInput& input) {
     detector.end(ContactDetector::kUndecided, kNoReason);
   else
     detector.step(frame);
+  enum SnapshotMode : u8 { kEachFrame = 1, kWithResults = 2 };
+  const u8 snapshots = ferrane_settings.contact.snapshot_mode;
+  if (snapshots == kEachFrame ||
+      (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided))
+    report_snapshot(input, frame);
   combine(compare_lights(input));
   obey_host();
   if (detector.result() != ContactDetector::kUndecided || ferrane_settings.contact.always_reports)

@@ -1,0 +1,54 @@
+#include "sense/skin_contact/episodes/pimbo.h"
+
+#include <algorithm>
+
+bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
+  if (is_active != was_active_) frames_ = most_motion_ = 0;
+  was_active_ = is_active;
+  if (rate_ && rate != rate_) {
+    hold_off_ = hold_off_ * rate / rate_;
+    frames_ = most_motion_ = 0;
+  }
+  rate_ = rate;
+  if (!is_active && hold_off_) {
+    --hold_off_;
+    return false;
+  }
+  most_motion_ = std::max(most_motion_, motion);
+  if (2 * ++frames_ < 5 * rate) return false;
+
+  const bool is_still = most_motion_ < settings.threshold;
+  const u64 window = 5 * u64{rate} / 2;
+  frames_ = most_motion_ = 0;
+  if (is_active) {
+    if (!is_still) hold_off_ = window * settings.hold_off_after_motion;
+    return false;
+  }
+  still_windows_ = is_still ? still_windows_ + 1 : 0;
+  if (still_windows_ < settings.windows) return false;
+  still_windows_ = 0;
+  hold_off_ = window * settings.hold_off;
+  return true;
+}
+
+bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& settings) {
+  constexpr u64 kLeastInterval = 7'200'000,
+                kMostInterval = 244'800'000;  // between results that belong together
+  const u64 interval = time - last_time_;
+  if (last_time_ && (interval < kLeastInterval || interval > kMostInterval)) {
+    clear();
+    last_time_ = time;
+    return false;
+  }
+  last_time_ = time;
+  count_ += is_hit;
+  count_ -= hits_[next_];
+  hits_[next_] = is_hit;
+  if (++next_ >= std::max<u32>(settings.results, 1)) {
+    next_ = 0;
+    is_full_ = true;
+  }
+  if (!is_full_ || count_ < settings.hits) return false;
+  clear();
+  return true;
+}

@@ -1,0 +1,65 @@
+// Has gain control look after further measurements for a while: when the wrist has been still, when a heart-rate episode
+// begins, regularly, or when the heart beats fast or slowly. The host chooses.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+#pragma pack(push, 1)
+struct PimboStillness {
+  u32 threshold = 1024;  // of the motion, in 1/2^24
+  u32 windows = 10;      // that have to be below it
+  u32 hold_off = 4;      // windows after an episode
+  u32 hold_off_after_motion = 8;
+  u32 seconds = 10;
+};
+struct PimboPeriod {
+  u32 seconds_between = 10, seconds = 10;
+};
+struct PimboHeartRate {
+  u8 limit = 10, results = 10, hits = 10;
+  u32 seconds = 10;
+};
+#pragma pack(pop)
+
+struct PimboSettings {
+  enum Mode : u8 { kOff, kWhenStill, kWithEpisodes, kRegularly, kAtHighRates, kAtLowRates };
+  u8 mode = kOff, client = 0;
+  PimboStillness stillness;
+  u32 seconds_with_episodes = 10;
+  PimboPeriod period;
+  PimboHeartRate high, low;
+  u8 events[3] = {};  // which records the host wants: 1 with triggers, 2 with judgements, 3 always
+};
+extern PimboSettings pimbo_settings;
+
+struct HidRequests;
+extern const HidRequests kPimboRequests;  // of the optical device; then those of the front end
+
+struct optical_alg_desc;
+extern optical_alg_desc pimbo;
+
+// Whether the wrist has been still long enough. Windows last two and a half seconds.
+class StillnessTrigger {
+ public:
+  void clear() { *this = {}; }
+  bool step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
+
+ private:
+  u32 rate_ = 0, frames_ = 0, still_windows_ = 0, most_motion_ = 0;
+  u64 hold_off_ = 0;  // frames
+  bool was_active_ = false;
+};
+
+// Whether enough of the last heart rates were beyond the limit.
+class HeartRateTrigger {
+ public:
+  void clear() { *this = {}; }
+  bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
+
+ private:
+  std::array<bool, 256> hits_{};
+  u32 next_ = 0, count_ = 0;
+  bool is_full_ = false;
+  u64 last_time_ = 0;
+};

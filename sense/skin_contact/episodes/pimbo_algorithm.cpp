@@ -1,0 +1,166 @@
+// Pimbo in the optical table: it runs with every frame, beside all others.
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+#include "sense/platform/timebase.h"
+#include "sense/skin_contact/episodes/pimbo.h"
+
+PimboSettings pimbo_settings;
+
+namespace {
+constexpr u8 kMotionClient = 7;
+constexpr u32 kNoClient = 28;
+
+StillnessTrigger stillness;
+HeartRateTrigger heart_rates;
+u8 last_mode, last_client;
+bool is_active, was_active;
+u64 deadline;
+u32 gain_client = kNoClient;
+
+#pragma pack(push, 1)
+struct StartReport {
+  u8 id = 0x99;
+  u16 sequence;
+  u8 tag;
+  u16 zero = 0;
+  u64 time;
+  u32 seconds;
+  u8 mode, client;
+};
+static_assert(sizeof(StartReport) == 20);
+struct EndReport {
+  u8 id = 0x9A;
+  u16 sequence;
+  u8 tag;
+  u64 time;
+};
+static_assert(sizeof(EndReport) == 12);
+#pragma pack(pop)
+
+void pimbo_agc_client_set(bool on) {
+  constexpr u8 kClients[] = {25, 25, 25, 24, 27, 27};
+  if (on ? pimbo_settings.client >= std::size(kClients) : gain_client == kNoClient)
+    KSQ_abort("Pimbo: Unexpected Pimbo AGC call");
+  if (on) gain_client = kClients[pimbo_settings.client];
+  agc_client_enable(gain_client, on);
+  if (!on) gain_client = kNoClient;
+}
+
+void begin_episode(u64 time, u32 seconds) {
+  static u16 sequence;
+  accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
+  pimbo_agc_client_set(true);
+  const StartReport report{.sequence = sequence++,
+                           .tag = optical_settings.report_tag,
+                           .time = time,
+                           .seconds = seconds,
+                           .mode = pimbo_settings.mode,
+                           .client = pimbo_settings.client};
+  optical_report_send(&report, sizeof report);
+  deadline = time + u64{seconds} * kTicksPerSecond;
+  is_active = true;
+}
+
+void end_episode(u64 time) {
+  static u16 sequence;
+  const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
+  optical_report_send(&report, sizeof report);
+  accel_svc_request_stop(kMotionClient);
+  pimbo_agc_client_set(false);
+  is_active = false;
+}
+
+void stop(u64 time) {
+  stillness.clear();
+  heart_rates.clear();
+  if (is_active) end_episode(time);
+  was_active = false;
+  deadline = 0;
+}
+
+// Others may need the gains, or have nothing measured.
+bool must_rest(u32 running) {
+  const auto runs = [=](u32 id) { return (running >> id & 1) != 0; };
+  if (runs(3) || runs(15)) return true;
+  return pimbo_settings.client >= 4 ? runs(4) && (runs(14) || runs(18)) : runs(4) || runs(16);
+}
+
+struct Wish {
+  bool begins;
+  u32 seconds;
+};
+
+Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
+  constexpr u32 kVarianceArbiterBit = 1 << 1;
+  const ArbiterResult& result = arbiter_result;
+  if (!(input.context.running & kVarianceArbiterBit) || result.kind == ArbiterResult::kNone) return {};
+  const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
+  return {heart_rates.step(result.time, is_beyond && result.valid, settings), settings.seconds};
+}
+
+Wish judge(const AlgorithmInput& input, u8 mode) {
+  const PimboSettings& settings = pimbo_settings;
+  switch (mode) {
+    case PimboSettings::kWhenStill: {
+      const u32 motion = input.motion.empty() ? 0 : static_cast<u32>(std::max(input.motion[0].x, 0));
+      return {stillness.step(motion, input.samples[0].rate, is_active, settings.stillness),
+              settings.stillness.seconds};
+    }
+    case PimboSettings::kWithEpisodes: return {false, settings.seconds_with_episodes};
+    case PimboSettings::kRegularly:
+      if (was_active && !is_active)
+        deadline = input.head.time + u64{settings.period.seconds_between} * kTicksPerSecond;
+      return {input.head.time >= deadline, settings.period.seconds};
+    case PimboSettings::kAtHighRates: return judge_heart_rate(input, settings.high, true);
+    case PimboSettings::kAtLowRates: return judge_heart_rate(input, settings.low, false);
+    default: return {};
+  }
+}
+
+void send_event(const AlgorithmInput& input, bool begins, bool changed) {
+  enum Wanted : u8 { kWithTriggers = 1, kAlways = 3 };
+  constexpr BulkRecord kEpisodeEvent{0x3C};
+  const u8 wanted = pimbo_settings.events[0];
+  if (wanted != kAlways && !(wanted && (begins || (changed && wanted != kWithTriggers)))) return;
+  const struct {
+    u8 zero, begins, is_active, was_active;
+    u32 running;
+    u64 deadline;
+  } record{0, begins, is_active, was_active, input.context.running, deadline};
+  telurix_bulk_send(kEpisodeEvent, input.head.time, record);
+}
+
+u32 pimbo_process(const AlgorithmInput& input) {
+  const u64 time = input.head.time;
+  const u8 mode = must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
+  if (mode != last_mode || pimbo_settings.client != last_client) stop(time);
+  last_mode = mode;
+  last_client = pimbo_settings.client;
+
+  const Wish wish = judge(input, mode);
+  was_active = is_active;
+  if (!is_active && wish.begins)
+    begin_episode(time, wish.seconds);
+  else if (is_active && time >= deadline)
+    end_episode(time);
+  send_event(input, wish.begins, was_active != is_active);
+  return 0;
+}
+
+u32 pimbo_stop() {
+  stop(deadline);
+  return 0;
+}
+
+}  // namespace
+
+constinit optical_alg_desc pimbo{
+    .state = kAlgorithmRuns, .alg_id = 7, .process_companion = pimbo_process, .stop = pimbo_stop};

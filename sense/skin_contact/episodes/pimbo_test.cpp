@@ -1,0 +1,34 @@
+#include "sense/skin_contact/episodes/pimbo.h"
+
+#include <gtest/gtest.h>
+
+TEST(StillnessTrigger, WantsTenStillWindowsAndThenRests) {
+  StillnessTrigger trigger;
+  const PimboStillness settings;
+  const auto frames_until = [&](u32 motion, bool is_active) {
+    for (u32 frame = 1; frame <= 1000; ++frame)
+      if (trigger.step(motion, 8, is_active, settings)) return frame;
+    return 0u;
+  };
+  EXPECT_EQ(frames_until(2000, false), 0u);
+  EXPECT_EQ(frames_until(100, false), 200u);
+  for (u32 i = 0; i < 80; ++i) EXPECT_FALSE(trigger.step(100, 8, true, settings));
+  EXPECT_EQ(frames_until(100, false), 80u + 200u);
+}
+
+TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
+  constexpr u64 kResult = 5 * 24'000'000;
+  HeartRateTrigger trigger;
+  const PimboHeartRate settings{.limit = 120, .results = 10, .hits = 9};
+  u64 time = kResult;
+  const auto results_until = [&](u32 miss) {
+    for (u32 i = 1; i < 40; ++i, time += kResult)
+      if (trigger.step(time, i != miss, settings)) return i;
+    return 0u;
+  };
+  EXPECT_EQ(results_until(0), 10u);
+  EXPECT_EQ(results_until(3), 10u) << "one may miss";
+  for (u32 i = 0; i < 5; ++i, time += kResult) trigger.step(time, true, settings);
+  time += 11 * 24'000'000;
+  EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
+}

@@ -1,0 +1,104 @@
+#include "sense/skin_contact/vandrel/vandrel_cycle.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+namespace {
+s32 fixed(float value) { return float_to_q_sat(8, value); }
+
+// Puts a value into the place of the oldest one, which it returns. At first all places hold the same.
+template <typename Row, u32 delay>
+Row delayed(Row (&line)[delay], u32 oldest, const Row& row, bool is_first) {
+  if (is_first) std::fill(std::begin(line), std::end(line), row);
+  return std::exchange(line[oldest], row);
+}
+}  // namespace
+
+void VandrelCycle::begin(bool is_fast) {
+  new (this) VandrelCycle();  // a copy of it would be too large for the stack
+  is_fast_ = is_fast;
+}
+
+u32 VandrelCycle::quota(u16 code) const {
+  if (code < kPlainSamples || code >= kSecondRingCode) return 1;
+  if (code >= kFirstRingCode) return 2;
+  const bool is_pulse = std::ranges::find(kPulseCodes, code) != std::end(kPulseCodes);
+  return !is_pulse ? 0 : is_fast_ ? kMostAtOnce : 1;
+}
+
+void VandrelCycle::count_missing(bool is_missing) {
+  constexpr u32 kMostInTurn = 16, kMost = 17;
+  missing_in_turn_ = is_missing ? missing_in_turn_ + 1 : 0;
+  missing_ += is_missing;
+  misses_too_much_ |= missing_in_turn_ > kMostInTurn || missing_ >= kMost;
+}
+
+void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
+  if (code >= kCodes || fills(code)) return;
+  if (is_usable) last_[code] = sample;
+  count_missing(!is_usable);
+  values_[code][counts_[code]++] = static_cast<float>(last_[code].light());
+}
+
+bool VandrelCycle::is_complete() const {
+  for (u16 code = 0; code < kCodes; ++code)
+    if (!fills(code)) return false;
+  return true;
+}
+
+float VandrelCycle::smooth(u32 channel) {
+  constexpr float kFilter[kTaps] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
+                                    0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
+                                    -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
+  const float* const values = values_[kFirstRingCode + channel];
+  auto& [baseline, recent] = smoothers_[channel];
+  if (!has_begun_) baseline = values[0];
+  for (u32 i = 0; i < 2; ++i) {
+    std::copy_backward(recent.begin(), recent.end() - 1, recent.end());
+    recent[0] = values[i] - baseline;
+  }
+  float sum = 0;
+  for (u32 i = 0; i < kTaps; ++i) sum += kFilter[i] * recent[i];
+  return sum + baseline;
+}
+
+float VandrelCycle::filter_pulse(u32 channel) {
+  constexpr float kSections[2][5] = {{1, -1.33053f, 1, -1.49993f, 0.733739f},
+                                     {1, 0.158017f, 1, -1.074685f, 0.321482f}};
+  constexpr float kGains[] = {0.3492445f, 0.114362635f};
+  const float* const values = values_[kPulseCodes[channel]];
+  if (!is_fast_) return values[0];
+  auto& [baseline, state] = pulse_filters_[channel];
+  if (!has_begun_) baseline = values[0];
+  float result = 0;
+  for (u32 i = 0; i < kMostAtOnce; ++i) {
+    result = values[i] - baseline;
+    for (u32 section = 0; section < 2; ++section) {
+      biquad_cascade one{0, 1, kSections[section], &state[2 * section]};
+      biquad_cascade_run(&one, &result, &result, 1, kGains[section]);
+    }
+  }
+  return result + baseline;
+}
+
+void VandrelCycle::finish(VandrelRow* row) {
+  Row<kPulseSamples> pulse;
+  Row<kRingSamples> ring;
+  for (u32 i = 0; i < kPulseSamples; ++i) pulse[i] = filter_pulse(i);
+  for (u32 i = 0; i < kRingSamples; ++i) {
+    row->smoothed[i] = fixed(smooth(i));
+    ring[i] = values_[kSecondRingCode + i][0];
+  }
+  pulse = delayed(pulse_, oldest_, pulse, !has_begun_);
+  ring = delayed(ring_, oldest_, ring, !has_begun_);
+  oldest_ = (oldest_ + 1) % kDelay;
+  std::ranges::transform(pulse, row->pulse, fixed);
+  std::ranges::transform(ring, row->ring, fixed);
+  for (u32 i = 0; i < kPlainSamples; ++i) {
+    row->plain[i] = fixed(values_[i][0]);
+    row->plain_dark[i] = fixed(static_cast<float>(last_[i].dark));
+  }
+  has_begun_ = true;
+  counts_ = {};
+}

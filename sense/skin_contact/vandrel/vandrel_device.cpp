@@ -1,0 +1,122 @@
+// The device of the slow measurements: the host has them made all the time, or in episodes.
+#include <utility>
+
+#include "common/numeric.h"
+#include "sense/optical/algorithm.h"
+#include "sense/optical/modes.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/startup.h"
+#include "sense/skin_contact/vandrel/vandrel.h"
+
+VandrelSettings vandrel_settings;
+
+namespace {
+u32 device_name, board_revision;
+HidPropertyStatus property_status{.missing = 3};
+constexpr HidProperty kProperties[] = {
+    property(0, "device-name", device_name),
+    property(1, "board-rev", board_revision),
+};
+
+IoStatus set_mode(const u8& wanted) {
+  if (wanted > kVandrelEpisodes) return IoStatus::bad_argument;
+  switch (optical_client_request(kVandrelClient, wanted)) {
+    case 0: return IoStatus::ok;
+    case 4: return IoStatus::not_permitted;
+    case 5: return IoStatus::not_ready;
+    default: return IoStatus::bad_argument;
+  }
+}
+
+struct DiagnosticModes {
+  u8 samples, frames;
+};
+DiagnosticModes diagnostics() { return {vandrel_settings.reports_samples, vandrel_settings.reports_frames}; }
+IoStatus set_diagnostics(std::span<const u8> wanted) {
+  if (wanted.empty() || wanted.size() > 2) return IoStatus::bad_argument;
+  u8* const switches[] = {&vandrel_settings.reports_samples, &vandrel_settings.reports_frames};
+  IoStatus status = IoStatus::ok;
+  for (u32 i = 0; i < wanted.size(); ++i)
+    wanted[i] <= 1 ? void(*switches[i] = wanted[i]) : void(status = IoStatus::error);
+  return status;
+}
+
+struct AutoStart {
+  u8 on, delay;
+};
+AutoStart auto_start() { return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay}; }
+IoStatus set_auto_start(const AutoStart& wanted) {
+  if (wanted.on > 1) return IoStatus::error;
+  vandrel_settings.auto_start = {wanted.on, wanted.delay};
+  vandrel_settings.auto_start_reference = 0;
+  return IoStatus::ok;
+}
+
+#pragma pack(push, 1)
+struct History {
+  u64 last_but_one, anchor;
+};
+struct Episode {
+  u8 is_anchor;
+  u64 time;
+};
+struct Limits {
+  s32 still, moving;
+};
+struct Identity {
+  u16 zero;
+  u32 device_name, board_revision;
+};
+#pragma pack(pop)
+History history() { return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor}; }
+IoStatus add_episode(const Episode& episode) {
+  if (episode.is_anchor > 1) return IoStatus::error;
+  auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
+  last_but_one = std::exchange(last, u64{episode.time});
+  if (episode.is_anchor) anchor = episode.time;
+  return IoStatus::ok;
+}
+Limits limits() {
+  const auto fixed = [](float value) { return static_cast<s32>(value * 65536); };
+  return {fixed(vandrel_settings.limits.still), fixed(vandrel_settings.limits.moving)};
+}
+IoStatus set_limits(const Limits& wanted) {
+  const auto real = [](s32 value) { return static_cast<float>(value) / 65536; };
+  vandrel_settings.limits = {real(wanted.still), real(wanted.moving)};
+  return IoStatus::ok;
+}
+Identity identity() { return {0, device_name, board_revision}; }
+
+constexpr HidRequest kRows[] = {
+    {0x00, reads<vandrel_mode>(), writes<set_mode>()},
+    {0x20, reads(vandrel_settings.report_tag), writes(vandrel_settings.report_tag)},
+    {0x24, reads<diagnostics>(), writes<set_diagnostics>()},
+    {0x90, reads<auto_start>(), writes<set_auto_start>()},
+    {0x92, reads<history>()},
+    {0x93, {}, writes<add_episode>()},
+    {0x94, reads<limits>(), writes<set_limits>()},
+    {0x95, reads(vandrel_settings.spacing), writes(vandrel_settings.spacing)},
+    {0x96, reads(vandrel_settings.reports_motion), writes(vandrel_settings.reports_motion, 1)},
+    {0xF0, reads<identity>()},
+};
+
+constexpr auto kReports = report_descriptor(
+    0x00, 0x42,
+    {{0x01, 246}, {0x02, 75}, {0x43, 18}, {0x90, 533}, {0x91, 33}, {0x92, 21}, {0x93, 15}, {0x96, 19}});
+static_assert(kReports.size() == 95);
+
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+                             .reports = kReports,
+                             .properties = {kProperties, &property_status}};
+
+bool start() {
+  optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_measurement);
+  optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_rest);
+  optical_alg_register(kVandrelGroup, kCompanionList, &vandrel_scheduler);
+  return comm_iface_register(kVandrel, &kDevice) == 0;
+}
+}  // namespace
+
+u8 vandrel_mode() { return static_cast<u8>(optical_clients[kVandrelClient].current); }
+
+START(vandrel, start);

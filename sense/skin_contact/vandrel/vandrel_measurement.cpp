@@ -1,0 +1,199 @@
+// The slow measurements in the optical table: row after row, until the window is complete or something disturbs it.
+#include <algorithm>
+
+#include "sense/optical/algorithm.h"
+#include "sense/skin_contact/vandrel/vandrel.h"
+#include "sense/skin_contact/vandrel/vandrel_cycle.h"
+
+namespace {
+constexpr u32 kGainClient = 5, kContinuousKey = 13;
+constexpr u16 kFastRate = 256, kSlowRate = 64;
+enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
+
+enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
+VandrelCycle cycle;
+WristRest rest;
+u32 rest_judgements, flags;
+u16 rows, next_number;
+bool has_told_start;
+
+#pragma pack(push, 1)
+struct RowReport {
+  u8 id = 0x01;
+  u16 sequence;
+  VandrelRow row;
+};
+static_assert(sizeof(RowReport) == 247);
+struct StartReport {
+  u8 id = 0x02;
+  u16 sequence;
+  u64 time;
+  u16 row_limit;
+  u8 rate_class, tag;
+  u8 plain_gains[kPlainSamples], pulse_gains[kPulseSamples], ring_gains[2 * kRingSamples], currents[12];
+  u16 period;  // milliseconds
+  u8 is_fast, largest_gain, active_samples;
+};
+static_assert(sizeof(StartReport) == 76);
+#pragma pack(pop)
+
+bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kContinuousKey & 1; }
+u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
+
+u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
+  agc_client_enable(kGainClient, 1);
+  *needs = {
+      .accelerometer_period = 10'000,
+      .requests = optical_shared_rate() == kSlowRate ? u64{0x80'0080'0000'0340} : u64{0x80'0080'0000'0380}};
+  return 0;
+}
+
+u32 vandrel_measure_start() {
+  if (state != kStopped) return 2;
+  state = kStarted;
+  rest.clear();
+  rest_judgements = flags = 0;
+  rows = 0;
+  has_told_start = false;
+  return 0;
+}
+
+u32 vandrel_measure_stop() {
+  if (state == kStopped) return 1;
+  state = kStopped;
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+u32 skip(const AlgorithmInput& input, u8 reason, u32 result) {
+  if (vandrel_settings.reports_frames) vandrel_diag_send(kFrameNote, input.head.time, &reason, sizeof reason);
+  return result;
+}
+
+void send_samples(const AlgorithmInput& input) {
+#pragma pack(push, 1)
+  struct Record {
+    struct {
+      u16 code, photodiodes, light, rate, flags;
+    } samples[48];
+    struct {
+      u8 present;
+      u16 status;
+    } motion[9];
+    u8 reserved[101];
+    u32 running, enabled;
+    u8 is_marked;
+  };
+#pragma pack(pop)
+  static_assert(sizeof(Record) == 617);
+  Record record{.running = input.context.running,
+                .enabled = input.context.enabled,
+                .is_marked = (input.status() & kFrameBeginsVandrel) != 0};
+  u32 count = 0;
+  for (u16 code = kPlainSamples; code < 52; ++code)
+    if (const OpticalSample* const sample = optical_slot_find(input, code))
+      record.samples[count++] = {code, sample->photodiodes, sample->light, sample->rate, sample->flags};
+  for (u32 i = 0; i < std::min<std::size_t>(input.motion.size(), 9); ++i)
+    record.motion[i] = {input.motion[i].present, input.motion[i].status};
+  vandrel_diag_send(kSamplesRecord, input.head.time, &record, sizeof record);
+}
+
+void tell_start(const AlgorithmInput& input) {
+  static u16 sequence;
+  static StartReport report;
+  const bool continuous = is_continuous(input);
+  if (!rows) report = {.row_limit = row_limit(continuous), .rate_class = static_cast<u8>(continuous ? 1 : 2)};
+  const auto take = [&](u16 code, u8& gain) {
+    const OpticalSample* const sample = optical_slot_find(input, code);
+    if (!sample) return;
+    gain = sample->gain;
+    if (code >= 4) report.currents[code / 4 - 1] = static_cast<u8>(sample->current);
+  };
+  for (u16 i = 0; i < kPlainSamples; ++i) take(i, report.plain_gains[i]);
+  for (u32 i = 0; i < kPulseSamples; ++i) take(kPulseCodes[i], report.pulse_gains[i]);
+  for (u16 i = 0; i < 2 * kRingSamples; ++i) take(static_cast<u16>(kFirstRingCode + i), report.ring_gains[i]);
+
+  const auto is_known = [](const auto& gains) { return std::ranges::find(gains, 0) == std::end(gains); };
+  if (!is_known(report.plain_gains) || !is_known(report.pulse_gains) || !is_known(report.ring_gains)) return;
+  const u16 rate = input.samples[0].rate;
+  report.sequence = sequence++;
+  report.time = input.head.time;
+  report.tag = vandrel_settings.report_tag;
+  report.period = rate ? static_cast<u16>(1000 / rate) : 0;
+  report.is_fast = rate == kFastRate;
+  report.largest_gain = *std::ranges::max_element(report.ring_gains);
+  report.active_samples = static_cast<u8>(input.samples.size());
+  vandrel_report_send(&report, sizeof report);
+  has_told_start = true;
+}
+
+void collect(const AlgorithmInput& input) {
+  for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
+    const OpticalSample& sample = input.samples[i];
+    if (input.codes[i] == kNoSampleCode) continue;
+    const bool is_usable = sample.flags == kSampleValid;
+    if (!is_usable) flags |= VandrelRow::kIsFlagged;
+    cycle.add(input.codes[i], {sample.value, sample.second_value}, is_usable);
+  }
+  if (input.status() & kFrameRestarted) flags |= VandrelRow::kRestarted;
+}
+
+void judge_rest(const AlgorithmInput& input, bool continuous) {
+  if (input.motion.size() < 2 || !rest.add(input.motion[1], vandrel_settings.limits)) return;
+  ++rest_judgements;
+  if (continuous) return;
+  if (!rest.is_still()) flags |= VandrelRow::kNotStill;
+  if (!rest.is_level()) flags |= VandrelRow::kNotLevel;
+}
+
+void send_row(const AlgorithmInput& input) {
+  static u16 sequence;
+  constexpr u32 kDisturbances =
+      VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged | VandrelRow::kFollowsGap | VandrelRow::kRestarted;
+  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kPatience = 5;
+  const bool continuous = is_continuous(input);
+  judge_rest(input, continuous);
+  if (cycle.misses_too_much()) flags |= VandrelRow::kTooManyMissing;
+  if (rows + 1 >= row_limit(continuous) || flags & kDisturbances ||
+      (flags & kUnrest && rest_judgements >= kPatience))
+    flags |= VandrelRow::kLast;
+  RowReport report{.sequence = sequence++, .row = {}};
+  cycle.finish(&report.row);
+  report.row.flags = flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
+  vandrel_report_send(&report, sizeof report);
+  ++rows;
+  if (flags & VandrelRow::kLast) state = kComplete;
+  flags = 0;
+}
+
+u32 vandrel_measure_process(const AlgorithmInput& input) {
+  enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
+  constexpr u32 kMeasurements = 0x1FFE;  // whose gain matters
+  if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
+  if (state != kStarted && state != kRuns) return skip(input, kNotRunning, 2);
+  const u16 number = static_cast<u16>(input.head.number);
+  if (state == kStarted) {
+    if (!(input.status() & kFrameBeginsVandrel)) return skip(input, kNotMarked, 0);
+    state = kRuns;
+    flags = VandrelRow::kFirst;
+    next_number = number;
+    cycle.begin(input.samples[0].rate == kFastRate);
+  }
+  if (number != next_number) flags |= VandrelRow::kFollowsGap;
+  next_number = static_cast<u16>(number + 1);
+  if (vandrel_settings.reports_samples) send_samples(input);
+  if (input.context.gain_state & kMeasurements) return 0;
+  if (!has_told_start) tell_start(input);
+  collect(input);
+  if (cycle.is_complete()) send_row(input);
+  return 0;
+}
+}  // namespace
+
+bool vandrel_window_is_complete() { return state == kComplete; }
+
+constinit optical_alg_desc vandrel_measurement{.alg_id = 16,
+                                               .process = vandrel_measure_process,
+                                               .configure = vandrel_measure_configure,
+                                               .start = vandrel_measure_start,
+                                               .stop = vandrel_measure_stop};

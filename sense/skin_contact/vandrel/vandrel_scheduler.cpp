@@ -1,0 +1,144 @@
+// Beside the slow measurements' resting algorithm: waits until the wrist has rested long enough and the last episodes are
+// long past, then has one measured.
+#include "sense/optical/algorithm.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
+#include "sense/skin_contact/vandrel/vandrel.h"
+
+namespace {
+constexpr u8 kMeasurement = 16, kRest = 18;
+
+enum State : u8 { kStarts, kWaits, kMeasures, kMeasured };
+struct {
+  State now, next;
+  u64 first_time, episode_start, episode_duration;
+  u32 still_windows;
+  WristRest rest;
+} scheduler;
+
+#pragma pack(push, 1)
+struct StartReport {
+  u8 id = 0x92;
+  u16 sequence;
+  u8 tag;
+  u16 zero = 0;
+  u64 time;
+  u32 one = 1, seconds = 25;
+};
+static_assert(sizeof(StartReport) == 22);
+struct EndReport {
+  u8 id = 0x93;
+  u16 sequence;
+  u8 tag;
+  u64 duration;
+  u32 code = 0;
+};
+static_assert(sizeof(EndReport) == 16);
+#pragma pack(pop)
+
+void begin_episode(u64 time) {
+  static u16 sequence;
+  scheduler.episode_start = time;
+  const StartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
+  vandrel_report_send(&report, sizeof report);
+}
+
+void vandrel_episode_end() {
+  static u16 sequence;
+  const EndReport report{
+      .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
+  if (vandrel_report_send(&report, sizeof report) == 0) comm_wake_host(kVandrel);
+}
+
+void start_by_itself(u64 time) {
+  auto& [on, delay] = vandrel_settings.auto_start;
+  u64& reference = vandrel_settings.auto_start_reference;
+  if (!on) return;
+  if (!reference) reference = time;
+  if (time - reference < u64{delay} * kTicksPerSecond) return;
+  on = 0;
+  scheduler.next = kMeasures;
+}
+
+bool is_late_enough(u64 time) {
+  const auto& [start_delay, after_last_but_one, after_anchor] = vandrel_settings.spacing;
+  const auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
+  return (!anchor || time - anchor >= after_anchor) &&
+         (!last_but_one || time - last_but_one >= after_last_but_one);
+}
+
+void restart_waiting() {
+  scheduler.still_windows = 0;
+  scheduler.rest.clear();
+  scheduler.next = kWaits;
+}
+
+void step(u64 time, bool has_judgement) {
+  constexpr u32 kStillWindows = 14;
+  const WristRest& rest = scheduler.rest;
+  switch (scheduler.now) {
+    case kStarts:
+      if (!scheduler.first_time) scheduler.first_time = time;
+      if (time - scheduler.first_time >= vandrel_settings.spacing.start_delay) restart_waiting();
+      break;
+    case kWaits:
+      if (has_judgement)
+        scheduler.still_windows = rest.is_still() && rest.is_level() ? scheduler.still_windows + 1 : 0;
+      if (scheduler.still_windows >= kStillWindows && is_late_enough(time)) scheduler.next = kMeasures;
+      break;
+    case kMeasures:
+      scheduler.episode_duration = time - scheduler.episode_start;
+      if (!vandrel_window_is_complete()) break;
+      scheduler.rest.clear();
+      scheduler.next = kMeasured;
+      vandrel_episode_end();
+      break;
+    case kMeasured: restart_waiting(); break;
+  }
+}
+
+// The optical table may be busy; then the next frame tries again.
+void take_next(u64 time) {
+  if (scheduler.next == scheduler.now) return;
+  if (scheduler.next >= kMeasures) {
+    const u8 enable = scheduler.next == kMeasures ? kMeasurement : kRest,
+             disable = scheduler.now == kMeasures ? kMeasurement : kRest;
+    if (optical_alg_switch_request(kVandrelGroup, enable, disable) != 0) return;
+  }
+  scheduler.now = scheduler.next;
+  if (scheduler.now == kMeasures) begin_episode(time);
+}
+
+u32 vandrel_scheduler_process(const AlgorithmInput& input) {
+  const u64 time = input.head.time;
+  start_by_itself(time);
+  bool has_judgement = false;
+  for (u32 i = 1; i < input.motion.size(); ++i)
+    has_judgement |= scheduler.rest.add(input.motion[i], vandrel_settings.limits);
+  if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
+  if (scheduler.next == scheduler.now) step(time, has_judgement);
+  take_next(time);
+  return 0;
+}
+
+u32 vandrel_scheduler_start() {
+  scheduler = {};
+  return 0;
+}
+
+u32 vandrel_scheduler_stop() {
+  if (scheduler.now == kMeasures && scheduler.next == kMeasures) vandrel_episode_end();
+  return 0;
+}
+
+u32 vandrel_rest_configure(optical_alg_requirement* needs, u8) {
+  *needs = {.accelerometer_period = 10'000, .requests = 0x40'0000'4000'4001};
+  return 0;
+}
+}  // namespace
+
+constinit optical_alg_desc vandrel_rest{.alg_id = kRest, .configure = vandrel_rest_configure};
+constinit optical_alg_desc vandrel_scheduler{.alg_id = 17,
+                                             .process_companion = vandrel_scheduler_process,
+                                             .start = vandrel_scheduler_start,
+                                             .stop = vandrel_scheduler_stop};

@@ -1,0 +1,114 @@
+// needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
+#include "sense/skin_contact/vandrel/vandrel.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "sense/optical/algorithm.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/skin_contact/vandrel/vandrel_cycle.h"
+
+namespace {
+constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
+u8 running;
+bool is_complete;
+std::vector<u8> sent;
+
+struct Episodes : ::testing::Test {
+  Episodes() {
+    running = 18;
+    is_complete = false;
+    sent.clear();
+    vandrel_settings = {};
+    vandrel_scheduler.start();
+  }
+  // Eight samples of motion a frame, ten frames a second
+  void wear(u32 seconds, s32 tilt = -60'000) {
+    std::vector<MotionSample> motion(9, MotionSample{.present = 1, .z = tilt});
+    const std::vector<OpticalSample> samples(1);
+    FrameContext context;
+    for (u32 i = 0; i < 10 * seconds; ++i) {
+      head.time += kSecond / 10;
+      if (shakes)
+        for (u32 k = 0; k < motion.size(); ++k) motion[k].x = k % 2 ? 65'536 : 0;
+      vandrel_scheduler.process_companion({head, samples, {}, motion, 0, context});
+    }
+  }
+  FrameSection head{.time = 10 * kHour};
+  bool shakes = false;
+};
+}  // namespace
+
+VandrelSettings vandrel_settings;
+bool vandrel_window_is_complete() { return is_complete; }
+void vandrel_report_motion(const WristRest&) {}
+u32 vandrel_report_send(const void* report, u32) {
+  sent.push_back(*static_cast<const u8*>(report));
+  return 0;
+}
+void comm_wake_host(u8) {}
+u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
+  EXPECT_EQ(disable, running);
+  running = enable;
+  return 0;
+}
+
+TEST_F(Episodes, BeginWhenTheWristHasRestedForLong) {
+  shakes = true;
+  wear(60);
+  EXPECT_EQ(running, 18);
+  shakes = false;
+  wear(60, 60'000);  // the glass faces down
+  EXPECT_EQ(running, 18);
+  wear(27);
+  EXPECT_EQ(running, 18);
+  wear(4);
+  EXPECT_EQ(running, 16);
+  is_complete = true;
+  wear(1);
+  EXPECT_EQ(running, 18);
+  EXPECT_EQ(sent, (std::vector<u8>{0x92, 0x93}));
+}
+
+TEST_F(Episodes, KeepTheirDistanceUnlessTheHostWantsOne) {
+  vandrel_settings.episodes = {.last_but_one = head.time, .anchor = head.time};
+  wear(45 * 60);
+  EXPECT_EQ(running, 18);
+  vandrel_settings.auto_start = {1, 10};
+  wear(9);
+  EXPECT_EQ(running, 18);
+  wear(2);
+  EXPECT_EQ(running, 16);
+  EXPECT_EQ(vandrel_settings.auto_start.on, 0);
+}
+
+TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
+  VandrelCycle cycle;
+  cycle.begin(true);
+  std::vector<VandrelRow> rows;
+  for (s32 row = 0; row < 20; ++row) {
+    for (u32 sample = 0; sample < 4; ++sample)
+      for (u16 code = 0; code < 52; ++code) cycle.add(code, {100, 1100 + 10 * row}, true);
+    ASSERT_TRUE(cycle.is_complete());
+    cycle.finish(&rows.emplace_back());
+    EXPECT_FALSE(cycle.is_complete());
+  }
+  EXPECT_EQ(+rows[0].ring[3], 1000 * 256);
+  EXPECT_EQ(+rows[3].ring[3], 1000 * 256);
+  EXPECT_EQ(+rows[4].ring[3], 1010 * 256);
+  EXPECT_EQ(+rows[19].plain[0], 1190 * 256);
+  EXPECT_EQ(+rows[19].plain_dark[0], 100 * 256);
+  EXPECT_NEAR(rows[19].smoothed[5] / 256., 1157, 3);  // as late as the others
+  EXPECT_NEAR(rows[19].pulse[2] / 256., 1155, 8);
+}
+
+TEST(VandrelCycle, BearsSomeMissingSamples) {
+  VandrelCycle cycle;
+  cycle.begin(false);
+  cycle.add(0, {0, 50}, true);
+  for (u16 code = 1; code < 4; ++code) cycle.add(code, {0, 1}, false);
+  EXPECT_FALSE(cycle.misses_too_much());
+  for (u16 code = 20; code < 36; ++code) cycle.add(code, {0, 1}, false);
+  EXPECT_TRUE(cycle.misses_too_much());
+}

@@ -1,0 +1,28 @@
+#include "sense/skin_contact/vandrel/wrist_rest.h"
+
+#include <algorithm>
+#include <cmath>
+
+bool WristRest::add(const MotionSample& sample, const RestLimits& limits) {
+  constexpr u32 kWindow = 160;
+  constexpr float kUnit = 1.f / 65536, kMostTilt = 0.707f;
+  const s32 axes[] = {sample.x, sample.y, sample.z};
+  for (u32 i = 0; i < 3; ++i) {
+    const float value = static_cast<float>(axes[i]) * kUnit;
+    sums_[i] += value;
+    squares_[i] += value * value;
+  }
+  if (++count_ < kWindow) return false;
+
+  motion_ = 0;
+  for (u32 i = 0; i < 3; ++i) {
+    means_[i] = sums_[i] / kWindow;
+    motion_ = std::max(motion_, squares_[i] / kWindow - means_[i] * means_[i]);
+    sums_[i] = squares_[i] = 0;
+  }
+  count_ = 0;
+  is_still_ = motion_ <= limits.still;
+  is_moving_ = motion_ >= limits.moving;
+  is_level_ = std::fabs(means_[0]) <= kMostTilt && means_[2] <= 0;
+  return true;
+}

@@ -1,0 +1,26 @@
+// How the wrist moves and lies, from 160 samples at a time.
+#pragma once
+#include "sense/optical/frame.h"
+
+struct RestLimits {  // the host's, of the largest variance of an axis
+  float still = 0.001f, moving = 0.05f;
+};
+
+class WristRest {
+ public:
+  bool add(const MotionSample& sample, const RestLimits& limits);  // true: there is a new judgement
+  void clear() { *this = {}; }
+
+  // As of the last judgement
+  bool is_still() const { return is_still_; }
+  bool is_moving() const { return is_moving_; }
+  bool is_level() const { return is_level_; }
+  float motion() const { return motion_; }
+  float mean(u32 axis) const { return means_[axis]; }
+
+ private:
+  u32 count_ = 0;
+  float sums_[3] = {}, squares_[3] = {}, means_[3] = {};
+  float motion_ = 0;
+  bool is_still_ = false, is_moving_ = false, is_level_ = false;
+};
