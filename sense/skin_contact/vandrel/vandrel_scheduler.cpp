@@ -132,7 +132,7 @@ u32 vandrel_scheduler_stop() {
 }
 
 u32 vandrel_rest_configure(optical_alg_requirement* needs, u8) {
-  *needs = {.accelerometer_period = 10'000, .requests = 0x40'0000'4000'4001};
+  *needs = {.accelerometer_period = 10'000, .requests = 0x40'0040'0000'4001};
   return 0;
 }
 }  // namespace

@@ -1,0 +1,75 @@
+// needs: images/sensefw_wx72
+// The slow measurements, made all the time and in episodes.
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+#include "sense/skin_contact/vandrel/vandrel_cycle.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+struct Vandrel : testing::Test {
+  Vandrel() {
+    machine.session.boot();
+    machine.session.run_until(
+        [&] { return host.devices.contains(kVandrel) && host.devices.contains(kOptical); });
+    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
+    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+  }
+  void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kVandrel, report, data).status, wanted) << std::hex << int{report};
+  }
+  Bytes get(u8 report) { return host.get(kVandrel, report).data; }
+  std::vector<Bytes> reports(u8 id) const {
+    std::vector<Bytes> found;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kVandrel && report.bytes[0] == id) found.push_back(report.bytes);
+    return found;
+  }
+
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+};
+constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
+}  // namespace
+
+TEST_F(Vandrel, SendsRowAfterRow) {
+  set(kMode, {1});
+  machine.session.run_for(4 * soc::kSecond);
+  EXPECT_EQ(get(kMode), Bytes{1});
+  const auto rows = reports(kRow);
+  ASSERT_GT(rows.size(), 10u);
+  VandrelRow row;
+  std::memcpy(&row, &rows[10][3], sizeof row);
+  EXPECT_EQ(+row.flags, VandrelRow::kContinuous);
+  for (const s32 light : row.ring) EXPECT_GT(light, 0);
+  EXPECT_EQ(reports(0x02).size(), 1u);
+}
+
+TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
+  constexpr u8 kAutoStart = 0x90;
+  set(kAutoStart, {1, 1});
+  set(kMode, {2});
+  machine.session.run_until([&] { return !reports(kBegins).empty(); }, 5 * soc::kSecond);
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_TRUE(reports(kEnds).empty());
+  machine.session.run_until([&] { return !reports(kEnds).empty(); },
+                            40 * soc::kSecond);  // the wrist isn't level
+  EXPECT_EQ(reports(kBegins).size(), 1u);
+  EXPECT_EQ(reports(kEnds).size(), 1u);
+  EXPECT_EQ(get(kAutoStart)[0], 0);
+}
+
+TEST_F(Vandrel, KeepsTheHistoryOfEpisodes) {
+  const Bytes first{0, 1, 0, 0, 0, 0, 0, 0, 0}, second{1, 2, 0, 0, 0, 0, 0, 0, 0};
+  set(0x93, first);
+  set(0x93, second);
+  EXPECT_EQ(get(0x92), (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0}));
+  set(0x94, {65, 0, 0, 0, 0xCD, 0x0C, 0, 0});
+  EXPECT_EQ(get(0x94), (Bytes{65, 0, 0, 0, 0xCD, 0x0C, 0, 0}));
+  set(kMode, {3}, IoStatus::bad_argument);
+  set(0x24, {1, 2}, IoStatus::error);
+  EXPECT_EQ(get(0x24), (Bytes{1, 0}));
+}
