@@ -17,17 +17,15 @@ struct Vandrel : testing::Test {
     EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
+    host.on_report = [this](const host::SensingReport& report) {
+      if (report.interface == kVandrel) reports[report.bytes[0]].push_back(report.bytes);
+    };
   }
   void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
     EXPECT_EQ(host.set(kVandrel, report, data).status, wanted) << std::hex << int{report};
   }
   Bytes get(u8 report) { return host.get(kVandrel, report).data; }
-  std::vector<Bytes> reports(u8 id) const {
-    std::vector<Bytes> found;
-    for (const host::SensingReport& report : host.reports)
-      if (report.interface == kVandrel && report.bytes[0] == id) found.push_back(report.bytes);
-    return found;
-  }
+  std::map<u8, std::vector<Bytes>> reports;  // by their numbers
 
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;
@@ -37,28 +35,28 @@ constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
 
 TEST_F(Vandrel, SendsRowAfterRow) {
   set(kMode, {1});
-  machine.session.run_for(4 * soc::kSecond);
+  machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(get(kMode), Bytes{1});
-  const auto rows = reports(kRow);
+  const auto& rows = reports[kRow];
   ASSERT_GT(rows.size(), 10u);
   VandrelRow row;
   std::memcpy(&row, &rows[10][3], sizeof row);
   EXPECT_EQ(+row.flags, VandrelRow::kContinuous);
   for (const s32 light : row.ring) EXPECT_GT(light, 0);
-  EXPECT_EQ(reports(0x02).size(), 1u);
+  EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
 TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
   constexpr u8 kAutoStart = 0x90;
   set(kAutoStart, {1, 1});
   set(kMode, {2});
-  machine.session.run_until([&] { return !reports(kBegins).empty(); }, 5 * soc::kSecond);
-  machine.session.run_for(2 * soc::kSecond);
-  EXPECT_TRUE(reports(kEnds).empty());
-  machine.session.run_until([&] { return !reports(kEnds).empty(); },
+  machine.session.run_until([&] { return !reports[kBegins].empty(); }, 5 * soc::kSecond);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(reports[kEnds].empty());
+  machine.session.run_until([&] { return !reports[kEnds].empty(); },
                             40 * soc::kSecond);  // the wrist isn't level
-  EXPECT_EQ(reports(kBegins).size(), 1u);
-  EXPECT_EQ(reports(kEnds).size(), 1u);
+  EXPECT_EQ(reports[kBegins].size(), 1u);
+  EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
 }
 

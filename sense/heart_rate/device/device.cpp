@@ -209,6 +209,16 @@ struct [[gnu::packed]] Identity {
 };
 Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
 
+IoStatus status(Writer& answer) {
+  constexpr u8 kFrames[17] = {};  // nobody counts them
+  answer.write(property_status);
+  answer.write(kFrames);
+  return IoStatus::ok;
+}
+IoStatus clear_status(std::span<const u8> confirmation) {
+  return !confirmation.empty() && confirmation[0] == kClear ? IoStatus::ok : IoStatus::bad_argument;
+}
+
 u16 unused_setting = 30;
 u8 unused_flag;
 constexpr u8 kOne = 1;
@@ -273,6 +283,7 @@ constexpr HidRequest kRows[] = {
     {0x9D, reads<check_counts>(), writes<set_check_counts>()},
     {0x9E, reads(heart_rate_scheduler.check), writes(heart_rate_scheduler.check)},
 
+    {0xA0, reads<status>(), writes<clear_status>()},
     {0xB0, reads<alg_arena_statistics>()},
     {0xF0, reads<identity>()},
 };

@@ -9,6 +9,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+#include "sense/optical/votes.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 
@@ -16,7 +17,7 @@ PimboSettings pimbo_settings;
 
 namespace {
 constexpr u8 kMotionClient = 7;
-constexpr u32 kNoClient = 28;
+constexpr u32 kNoClient = 28, kEpisodeVote = 2;
 
 StillnessTrigger stillness;
 HeartRateTrigger heart_rates;
@@ -65,6 +66,7 @@ void begin_episode(u64 time, u32 seconds) {
                            .mode = pimbo_settings.mode,
                            .client = pimbo_settings.client};
   optical_report_send(&report, sizeof report);
+  hw_arbiter_client_vote(kEpisodeVote);
   deadline = time + u64{seconds} * kTicksPerSecond;
   is_active = true;
 }
@@ -73,6 +75,7 @@ void end_episode(u64 time) {
   static u16 sequence;
   const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
   optical_report_send(&report, sizeof report);
+  hw_arbiter_client_unvote(kEpisodeVote);
   accel_svc_request_stop(kMotionClient);
   pimbo_agc_client_set(false);
   is_active = false;

@@ -1,12 +1,14 @@
 // Beside the slow measurements' resting algorithm: waits until the wrist has rested long enough and the last episodes are
 // long past, then has one measured.
 #include "sense/optical/algorithm.h"
+#include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/vandrel/vandrel.h"
 
 namespace {
 constexpr u8 kMeasurement = 16, kRest = 18;
+constexpr u32 kEpisodeVote = 1;
 
 enum State : u8 { kStarts, kWaits, kMeasures, kMeasured };
 struct {
@@ -41,12 +43,14 @@ void begin_episode(u64 time) {
   scheduler.episode_start = time;
   const StartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
   vandrel_report_send(&report, sizeof report);
+  hw_arbiter_client_vote(kEpisodeVote);
 }
 
 void vandrel_episode_end() {
   static u16 sequence;
   const EndReport report{
       .sequence = sequence++, .tag = vandrel_settings.report_tag, .duration = scheduler.episode_duration};
+  hw_arbiter_client_unvote(kEpisodeVote);
   if (vandrel_report_send(&report, sizeof report) == 0) comm_wake_host(kVandrel);
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "sense/optical/algorithm.h"
+#include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
@@ -48,6 +49,8 @@ u32 vandrel_report_send(const void* report, u32) {
   return 0;
 }
 void comm_wake_host(u8) {}
+u32 hw_arbiter_client_vote(u32) { return 0; }
+u32 hw_arbiter_client_unvote(u32) { return 0; }
 u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   EXPECT_EQ(disable, running);
   running = enable;
