@@ -84,6 +84,21 @@ u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) 
   }
   return count;
 }
+// Whether a running algorithm lacks something that it has asked for, which the pattern in force does not measure.
+bool is_missing_something(u8 group) {
+  return std::ranges::any_of(optical_algs(group, kPrimaryList), [](const optical_alg_desc* algorithm) {
+    return algorithm->state == kAlgorithmRuns && algorithm->requests & ~hw_arbiter_in_force.requests;
+  });
+}
+
+FrameContext context() {
+  FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
+  for (u8 group = 0; group < kOpticalGroups; ++group) {
+    context.missing[group] = is_missing_something(group);
+    context.rates[group] = static_cast<u16>(hw_arbiter_rate(group, hw_arbiter_in_force.requests, true));
+  }
+  return context;
+}
 }  // namespace
 
 void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
@@ -102,7 +117,7 @@ void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   }
   const FrameSection& first = frame.sample_section;
   head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
-  frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
+  frame.context = context();
   head(frame.key_section, kKeySection, first, sizeof frame.keys, OpticalFrame::kSamples);
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
