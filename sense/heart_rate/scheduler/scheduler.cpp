@@ -196,12 +196,13 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
 void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   if (check.is_armed) {
     if (check.buffered < kMostBuffered) buffer_[check.buffered++] = result;
-    if (verdict.time || check.buffered == kMostBuffered) finish_check();
+    if (verdict.time || check.buffered >= kMostBuffered) finish_check();
     return;
   }
   if (check.buffered) {
     heart_rate_history.clear();
-    for (u32 i = 0; i < check.buffered; ++i) heart_rate_history.step(buffer_[i]);
+    const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);  // the host may have written it
+    for (u32 i = 0; i < buffered; ++i) heart_rate_history.step(buffer_[i]);
     check = {};
   }
   heart_rate_history.step(result);

@@ -173,3 +173,11 @@ TEST_F(Scheduler, DoesWhatItIsForcedToButSaysWhyNot) {
   EXPECT_EQ(status, kNotAllowed | kBudgetIsSpent);
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
+
+TEST_F(Scheduler, BearsWhateverCheckStateTheHostWrites) {
+  for (const u8 is_armed : {0, 1}) {
+    scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
+    run_arbiter(2);
+    EXPECT_EQ(scheduler.check.buffered, 0);
+  }
+}
