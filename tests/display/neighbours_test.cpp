@@ -1,0 +1,41 @@
+// needs: images/dispfw images/tests/hub/display
+// The display image and the always-on image, each on its chip, set up the link between them.
+#include <gtest/gtest.h>
+
+#include "host/display/machine.h"
+#include "host/hub/machine.h"
+#include "host/joint.h"
+#include "kit/system/commands.h"
+#include "tests/hub/display.h"
+
+namespace {
+TEST(Neighbours, ExchangePackets) {
+  host::DisplayMachine display;
+  host::HubMachine hub("tests/hub/display");
+  host::Joint joint{display.session, hub.session};
+  joint.connect(display.chip.link(3).peer, hub.chip.link(3).peer);
+  display.session.memory.allocate(16 << 20);  // which the other one uses for itself
+  const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
+  joint.share(memory.address, kDisplayMemory);
+  display.session.image.patches().set('bevA', memory.address);
+  display.session.image.patches().set('bevS', kDisplayMemory);
+  hub.session.start();
+  display.session.boot();
+  ASSERT_TRUE(joint.run_until([&] { return hub.session.is_up(); }));
+  host::HubService& control = hub.driver.service("pyx-control");
+  EXPECT_EQ(control.set(kUseMemory, memory.address), IoStatus::ok);
+  joint.run_for(100 * soc::kMillisecond);
+  for (u32 i = 0; i < 3; ++i) EXPECT_EQ(control.command(kTellDisplay, bytes_of(i)).status, IoStatus::ok);
+  joint.run_for(100 * soc::kMillisecond);
+
+  // The service has not offered a session, so the display image says what it thinks of its reports.
+  const auto is_heard = [](const host::LogLine& line) {
+    return line.text.find("no wrapper for packet") != line.text.npos;
+  };
+  EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_heard), 3);
+
+  // Another one has, for the light that the display itself throws on the light sensor.
+  display.system.connect();
+  EXPECT_NE(to_text(display.system["system"].ask(kGetServices)).find("name: alsxtalk"), std::string::npos);
+}
+}  // namespace
