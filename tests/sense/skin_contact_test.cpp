@@ -43,8 +43,8 @@ struct SkinContact : testing::Test {
 }  // namespace
 
 TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
-  constexpr u8 kReportModes = 0x60, kSnapshotsWithResults = 2, kSnapshot = 0x92;
-  set(kReportModes, {kSnapshotsWithResults});
+  constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1, kSnapshot = 0x92, kLights = 0x91;
+  set(kReportModes, {kWithResults, kAlways});
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
   ASSERT_EQ(results().size(), 1u);
@@ -63,6 +63,10 @@ TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
     return report.interface == kFerrane && report.bytes[0] == kSnapshot && report.bytes.size() == 1306;
   };
   EXPECT_EQ(std::ranges::count_if(host.reports, is_snapshot), 2);
+  const auto is_of_lights = [](const host::SensingReport& report) {
+    return report.interface == kFerrane && report.bytes[0] == kLights && report.bytes.size() == 199;
+  };
+  EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 }
 
 TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
@@ -97,7 +101,7 @@ TEST_F(SkinContact, GainControlLooksAfterOtherLightsForAWhile) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   set_trigger(kPeriod, {2, 0, 0, 0, 1, 0, 0, 0});
   set_trigger(kMode, {kRegularly});
-  machine.session.run_for(7 * soc::kSecond);
+  machine.session.run_for(6 * soc::kSecond);
   Bytes episodes;
   for (const host::SensingReport& report : host.reports)
     if (report.interface == kOptical && (report.bytes[0] == kBegins || report.bytes[0] == kEnds))

@@ -8,6 +8,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/contact/ferrane.h"
+#include "sense/skin_contact/contact/light_check.h"
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);  // of the front end's generation
 
@@ -16,13 +17,11 @@ FerraneSettings ferrane_settings;
 namespace {
 constexpr u32 kGainClient = 8, kLightGainClient = 6;
 constexpr u32 kBlank = 0, kSignal = 22;
-constexpr u16 kFirstLight = 96;
 
 ContactDetector detector(ferrane_settings.contact,
                          {.tune = [] { agc_client_enable(kGainClient, 1); },
                           .modulate = [](bool on) { hw_arbiter_slot_bit(kSignal, on); }});
-LightComparison lights;
-float tuning_seconds;  // that the lights' gain control still has
+LightCheck light_check;
 
 // Samples
 
@@ -78,39 +77,6 @@ ContactFrame frame_of(const AlgorithmInput& input) {
   const Measured b = ferrane_settings.contact.uses_second ? measure(input, second) : Measured();
   return {a.quality, a.light, a.drive, a.is_clipped, (input.context.gain_state & kGainSettles) != 0,
           b.quality, b.light, b.drive, b.is_clipped};
-}
-
-// Other lights
-
-void tune_lights() {
-  constexpr float kTuningSeconds = 5;
-  agc_client_enable(kLightGainClient, 1);
-  tuning_seconds = kTuningSeconds;
-  lights.clear();
-}
-
-u8 compare_lights(const AlgorithmInput& input) {
-  constexpr float kFast = 0.125f, kSlow = 0.25f;
-  constexpr u32 kLights = LightComparison::kSets * LightComparison::kLights;
-  if (input.context.gain_state & kLightCheckChanges) {
-    lights.clear();
-    return LightComparison::kNothing;
-  }
-  std::array<ComparedLight, kLights> all;
-  const OpticalSample* sample = nullptr;
-  for (u32 i = 0; i < kLights; ++i) {
-    sample = optical_slot_find(input, static_cast<u16>(kFirstLight + i));
-    if (!sample || sample->flags & ~kSampleClipped) return LightComparison::kNothing;
-    all[i] = {sample->second_value, sample->value, sample->current, sample->pair, sample->gain};
-  }
-  const float seconds = sample->rate == 4 ? kSlow : kFast;
-  if (tuning_seconds > 0) {
-    tuning_seconds -= seconds;
-    lights.clear();
-    return LightComparison::kNothing;
-  }
-  if (lights.compare(all, seconds, ferrane_settings.lights)) tune_lights();
-  return lights.code();
 }
 
 // What both have found out together
@@ -234,11 +200,11 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
                        .dark_variance = narrow(filter.dark_variance()),
                        .variance = narrow(filter.variance()),
                        .activity = motion.activity};
-  for (u32 i = 0; i < LightComparison::kSets; ++i) report.lights[i] = summary_of(lights.set(i));
+  for (u32 i = 0; i < LightComparison::kSets; ++i) report.lights[i] = summary_of(light_check.lights().set(i));
   for (u32 i = 0; i < 3; ++i) report.motion[i] = motion.motion[i];
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
   motion = motion_of(input);
-  lights.forget_extremes();
+  light_check.forget_extremes();
 }
 
 // The values of a frame and all that the detector has decided by
@@ -284,7 +250,7 @@ u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
 
 u32 fr_druv_start() {
   agc_client_enable(kGainClient, 1);
-  tune_lights();
+  light_check.tune();
   return 0;
 }
 
@@ -307,7 +273,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
   if (snapshots == kEachFrame ||
       (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided))
     report_snapshot(input, frame);
-  combine(compare_lights(input));
+  combine(light_check.step(input));
   obey_host();
   if (detector.result() != ContactDetector::kUndecided || ferrane_settings.contact.always_reports)
     report_result(input.head.time);

@@ -1,0 +1,117 @@
+#include "sense/skin_contact/contact/light_check.h"
+
+#include "common/numeric.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/skin_contact/contact/ferrane.h"
+
+namespace {
+constexpr u32 kGainClient = 6;
+constexpr u16 kFirstCode = 96, kSlowRate = 4;
+
+#pragma pack(push, 1)
+struct LightReport {
+  u8 id = 0x91, four = 4;
+  u16 sequence, length = 114;
+  u64 time;
+  u8 zero = 0;
+  u8 state, kind, flags, clipped_seconds;
+  struct Set {
+    u8 mark = 0xFD, flags[2];
+    s32 ratios[2];  // in 1/65536, the second one first
+    u8 seconds_outside[4], gains[4], currents[4];
+    s32 calibration[8] = {};
+  } sets[LightComparison::kSets];
+  u8 padding[70] = {};
+};
+static_assert(sizeof(LightReport) == 199);
+#pragma pack(pop)
+
+LightReport::Set report_of(const LightComparison::Set& set) {
+  const u8 first = set.lights[0].gain, second = set.lights[1].gain;
+  LightReport::Set result{.flags = {set.flags[0], set.flags[1]},
+                          .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
+                          .gains = {second, first, second, first}};
+  for (u32 i = 0; i < LightComparison::kLights; ++i) {
+    result.seconds_outside[i] = static_cast<u8>(set.seconds_outside[i] + 0.5f);
+    result.currents[i] = static_cast<u8>(set.lights[LightComparison::kLights - 1 - i].current);
+  }
+  return result;
+}
+}  // namespace
+
+void LightCheck::tune() {
+  constexpr float kSeconds = 5;
+  agc_client_enable(kGainClient, 1);
+  tuning_seconds_ = kSeconds;
+  clipped_seconds_ = 0;
+  lights_.clear();
+}
+
+bool LightCheck::read(const AlgorithmInput& input, std::array<ComparedLight, kSets * kLights>& all) {
+  flags_ = 0;
+  for (u32 i = 0; i < all.size(); ++i) {
+    const OpticalSample* const sample = optical_slot_find(input, static_cast<u16>(kFirstCode + i));
+    if (!sample) return false;
+    flags_ |= static_cast<u8>(sample->flags);
+    all[i] = {sample->second_value, sample->value, sample->current, sample->pair, sample->gain};
+  }
+  return !(flags_ & ~kSampleClipped);
+}
+
+bool LightCheck::is_clipped_for_long(float seconds) {
+  constexpr float kPatience = 3;
+  clipped_seconds_ = flags_ & kSampleClipped ? clipped_seconds_ + seconds : 0;
+  return clipped_seconds_ > kPatience;
+}
+
+u8 LightCheck::judge(const AlgorithmInput& input) {
+  constexpr float kFast = 0.125f, kSlow = 0.25f;
+  is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
+  std::array<ComparedLight, kSets * kLights> all;
+  if (is_busy_) {
+    tuning_seconds_ = 0;
+    lights_.clear();
+    return LightComparison::kNothing;
+  }
+  const bool is_complete = read(input, all);
+  rate_ = input.samples[0].rate;
+  const float seconds = rate_ == kSlowRate ? kSlow : kFast;
+  if (tuning_seconds_ > 0) {
+    tuning_seconds_ -= seconds;
+    lights_.clear();
+    return LightComparison::kNothing;
+  }
+  if (!is_complete) return LightComparison::kNothing;
+  if (is_clipped_for_long(seconds) || lights_.compare(all, seconds, ferrane_settings.lights)) {
+    tune();
+    return LightComparison::kNothing;
+  }
+  return lights_.code();
+}
+
+u8 LightCheck::step(const AlgorithmInput& input) {
+  enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
+  const u8 code = judge(input), mode = ferrane_settings.contact.light_debug_mode;
+  const bool is_tuning = tuning_seconds_ > 0;
+  if (!is_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
+    report(input.head.time, code);
+  return code;
+}
+
+void LightCheck::report(u64 time, u8 code) const {
+  constexpr u8 kKinds[] = {3, 0, 1, 2};  // from kInvalid on
+  static u16 sequence;
+  const auto is_flagged = [&](u32 set) { return lights_.set(set).flags[0] || lights_.set(set).flags[1]; };
+  const auto bit = [](u32 number, bool on) { return static_cast<u8>(on << number); };
+  const u32 kind = code - u32{LightComparison::kInvalid};
+  LightReport report{
+      .sequence = sequence++,
+      .time = time,
+      .state = static_cast<u8>(1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
+                               bit(4, is_flagged(0) && is_flagged(1)) | bit(6, true) | bit(7, rate_ == 8)),
+      .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
+      .flags = flags_,
+      .clipped_seconds = static_cast<u8>(clipped_seconds_)};
+  for (u32 i = 0; i < kSets; ++i) report.sets[i] = report_of(lights_.set(i));
+  comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
+}

@@ -1,0 +1,26 @@
+// Has the front end measure the lights that are compared, and tells the host about them.
+#pragma once
+#include "sense/optical/algorithm.h"
+#include "sense/skin_contact/contact/light_comparison.h"
+
+class LightCheck {
+ public:
+  void tune();                           // gain control looks for their gains, for five seconds
+  u8 step(const AlgorithmInput& input);  // LightComparison::Code
+
+  const LightComparison& lights() const { return lights_; }
+  void forget_extremes() { lights_.forget_extremes(); }
+
+ private:
+  static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
+  bool read(const AlgorithmInput& input, std::array<ComparedLight, kSets * kLights>& all);
+  bool is_clipped_for_long(float seconds);
+  u8 judge(const AlgorithmInput& input);
+  void report(u64 time, u8 code) const;
+
+  LightComparison lights_;
+  float tuning_seconds_ = 0, clipped_seconds_ = 0;
+  u16 rate_ = 0;
+  u8 flags_ = 0;
+  bool is_busy_ = false;  // gain control changes them
+};
