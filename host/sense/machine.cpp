@@ -26,6 +26,13 @@ soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
           .links = {soc::map::kSensingManagementLink},
           .windows = {map.settings}};
 }
+std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, std::string_view image) {
+  const auto call = [&sequencer = machine.sequencer](bool calls) {
+    sequencer.set_trigger(kTouchLine, calls);
+  };
+  return image == "sensefw_wx72" ? soc::raw_touch_controller(machine.chip, call)
+                                 : soc::clean_touch_controller(machine.chip, call);
+}
 }  // namespace
 
 extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_");
@@ -37,7 +44,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                 {map_for(image).sequencer_line, map_for(image).sequencer_line + 2,
                  map_for(image).sequencer_line + 4},
                 &serial_interface),
-      touch(chip, [this](bool calls) { sequencer.set_trigger(kTouchLine, calls); }),
+      touch(touch_controller(*this, image)),
       always_on(session),
       host(session, dock),
       management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
@@ -51,7 +58,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
   chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
-  for (const u32 channel : kTouchChannels) sequencer.connect(channel, touch);
+  for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);
   optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };

@@ -28,7 +28,7 @@ class SensingMachine : public Machine {
   soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
   soc::Skin skin;
   soc::OrvanePrimary optical_front_end{chip, skin};
-  soc::TouchController touch;  // of the first generation
+  const std::unique_ptr<soc::TouchController> touch;
   AlwaysOnProcessor always_on;
   std::vector<u64>
       management_words;  // what the system management controller was told; it understands everything

@@ -1,9 +1,11 @@
-// The touch controller of the first kind of glass: it scans the glass by itself, keeps what it has to say until it is
-// fetched, and calls for that. Its frames have what an untouched glass measures in them.
+// The touch controller: it scans the glass by itself, keeps what it has to say until it is fetched, and calls for that. The
+// two kinds of glass have controllers that measure and speak differently.
 #pragma once
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
+#include <optional>
 #include <span>
 
 #include "soc/alarm.h"
@@ -16,39 +18,61 @@ class TouchController : public SequencerLink {
  public:
   using Bytes = std::vector<u8>;
   using Fingers = std::function<std::vector<Finger>(double seconds)>;
+  using Call = std::function<void(bool)>;
   static constexpr Time kPeriod = kSecond / 60;
 
-  TouchController(Surroundings& chip, std::function<void(bool)> calls);
-
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }  // from now on
-  Bytes description() const;                                     // of the glass
+  virtual Bytes description() const = 0;                         // of the glass
 
   void begin() override { sent_.clear(); }
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
   void end() override;
 
-  TouchGlass glass{.rows = 8, .columns = 6};
-  double warmth = 0;        // counts that every node has more
+  TouchGlass glass;
+  double warmth = 0;        // counts that every node has more, if the controller shows them
   bool is_silent = false;   // to requests
   std::map<u8, Bytes> set;  // by report, what it was told last
 
+ protected:
+  // `header_words` of a transfer tell what it is.
+  TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words);
+
+  virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
+  virtual Bytes outgoing(std::span<const u8> header) = 0;  // all that comes back in this transfer
+  virtual void take(std::span<const u8> transfer) = 0;
+  // A report's content; nothing if it is not known.
+  virtual std::optional<Bytes> answer(u8 report) = 0;
+
+  // To a request, with the report's number.
+  std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
+  Bytes next();  // that waits; empty: nothing does
+  u8 next_number() { return number_++; }
+  bool has_data() const { return !waiting_.empty(); }
+  const Bytes& waiting() const { return waiting_.front(); }
+
  private:
   void work();
-  void announce();
-  Bytes frame(double seconds, const std::vector<Finger>& fingers);
-  Bytes answer(bool is_get, std::span<const u8> report, u8& status);
-  void take(std::span<const u8> message);
-  Bytes message_to_read();
 
   Surroundings& chip_;
-  const std::function<void(bool)> calls_;
+  const Call calls_;
+  const u32 header_words_;
   Alarm alarm_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
   std::vector<u32> sent_;      // in this transfer
-  Bytes to_read_;              // in it
+  Bytes outgoing_;             // in it
   std::deque<Bytes> waiting_;  // payloads
-  Bytes reply_;
-  u8 number_ = 0;  // of the next frame
+  u8 number_ = 0;              // of the next frame
 };
+
+// Whose frames have what an untouched glass measures in them.
+std::unique_ptr<TouchController> raw_touch_controller(Surroundings& chip, TouchController::Call calls);
+// Whose frames show only what touches.
+std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls);
+
+template <typename T>
+void append(std::vector<u8>& bytes, const T& record) {
+  const auto* const first = reinterpret_cast<const u8*>(&record);
+  bytes.insert(bytes.end(), first, first + sizeof record);
+}
 
 }  // namespace soc

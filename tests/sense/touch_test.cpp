@@ -1,7 +1,8 @@
-// needs: images/sensefw_wx72
-// Fingers on the glass, as the host hears of them.
+// needs: images/sensefw_wx72 images/sensefw_wx73
+// Fingers on both kinds of glass, as the host hears of them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "host/sense/machine.h"
@@ -12,30 +13,34 @@ namespace {
 using Bytes = host::SensingHost::Bytes;
 using Answer = host::SensingHost::Answer;
 
-struct TouchTest : testing::Test {
+struct TouchTest : testing::TestWithParam<const char*> {
   TouchTest() {
     machine.session.boot();
     machine.session.run_until([&] { return host.devices.contains(kTouch); });
   }
   void expect_touches() {
-    ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
+    if (GetParam() == std::string("sensefw_wx72")) {
+      ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
+    }
     ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
     machine.session.run_for(1100 * soc::kMillisecond);
     ASSERT_FALSE(host.reports.empty());
   }
   double now() { return static_cast<double>(machine.chip.core.now()) / soc::kSecond; }
 
-  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingMachine machine{GetParam()};
   host::SensingHost& host = machine.host;
 };
 
-TEST_F(TouchTest, FollowsAFinger) {
+INSTANTIATE_TEST_SUITE_P(BothKinds, TouchTest, testing::Values("sensefw_wx72", "sensefw_wx73"));
+
+TEST_P(TouchTest, FollowsAFinger) {
   expect_touches();
   const double start = now() + 0.2;
   const auto finger_at = [start](double seconds) {  // 15 mm a second
     return soc::Finger{4 + 15 * (seconds - start), 6 + 15 * (seconds - start)};
   };
-  machine.touch.scan([&](double seconds) {
+  machine.touch->scan([&](double seconds) {
     return seconds < start || seconds > start + 0.9 ? std::vector<soc::Finger>{}
                                                     : std::vector{finger_at(seconds)};
   });
@@ -58,12 +63,57 @@ TEST_F(TouchTest, FollowsAFinger) {
   EXPECT_GT(reports, 50u);
 }
 
-TEST_F(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
+TEST_P(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
   machine.session.run_for(50 * soc::kMillisecond);
-  EXPECT_EQ(host.get(kTouch, 0xDE).data, machine.touch.description());
+  EXPECT_EQ(host.get(kTouch, 0xDE).data, machine.touch->description());
   EXPECT_EQ(host.set(kTouch, 0x4C, {1, 2, 3}), (Answer{IoStatus::ok, {}}));
-  EXPECT_EQ(machine.touch.set[0x4C], (Bytes{1, 2, 3}));
+  EXPECT_EQ(machine.touch->set[0x4C], (Bytes{1, 2, 3}));
   EXPECT_NE(host.get(kTouch, 0x9B).status, IoStatus::ok);
   EXPECT_EQ(host.set(kTouch, 0x9B, Bytes(600)).status, IoStatus::bad_argument);
+}
+
+// Only the host can reset it.
+TEST_P(TouchTest, AsksForAResetOfASilentController) {
+  expect_touches();
+  machine.touch->is_silent = true;
+  host.reports.clear();
+  EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::io_error);
+  machine.session.run_for(10 * soc::kMillisecond);
+  const Bytes request{0xA0, 1, 0xA7, 0};
+  EXPECT_TRUE(std::ranges::any_of(host.reports, [&](const host::SensingReport& report) {
+    return report.interface == kComm &&
+           std::ranges::equal(std::span(report.bytes).first(request.size()), request);
+  }));
+  EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
+}
+
+// What the host sees of the firmware's state goes back into it, and touches go on as before.
+TEST_P(TouchTest, GoesOnWithARestoredState) {
+  expect_touches();
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+  machine.session.run_for(300 * soc::kMillisecond);
+  host.reports.clear();
+  constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kWrite = 0x54;
+  ASSERT_EQ(host.set(kTouch, kCapture, {kStreamWithState}).status, IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  const u8 blob = GetParam() == std::string("sensefw_wx72") ? 5 : 2;
+  std::vector<Bytes> pieces;
+  for (const host::SensingReport& report : host.reports)
+    if (report.interface == kTouch && report.bytes[0] == kWrite && report.bytes[3] == blob)
+      pieces.push_back(report.bytes);
+  ASSERT_GT(pieces.size(), 4u);
+  for (Bytes& piece : pieces) {
+    if (piece.size() > 260) piece.resize(260);  // requests are shorter than reports
+    EXPECT_EQ(host.set(kTouch, kCapture, piece).status, IoStatus::ok);
+  }
+  host.reports.clear();
+  machine.session.run_for(200 * soc::kMillisecond);
+  u32 touches = 0;
+  for (const host::SensingReport& report : host.reports)
+    if (const auto seen = host::as_touches(report); seen && !seen->contacts.empty()) {
+      ++touches;
+      EXPECT_NEAR(seen->contacts[0].x, 10, 1.5);
+    }
+  EXPECT_GT(touches, 8u);
 }
 }  // namespace

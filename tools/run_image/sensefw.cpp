@@ -72,10 +72,11 @@ void follow_heart(host::SensingMachine& machine) {
                      100 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start));
 }
 
-const Demonstration kFirstGeneration("sensefw_wx72", [](host::Machine& machine) {
+void show(host::Machine& machine) {
   auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
   show_devices(sensing.host);
   show_touches(sensing);
   follow_heart(sensing);
-});
+}
+const Demonstration kRawTouch("sensefw_wx72", show), kCleanTouch("sensefw_wx73", show);
 }  // namespace

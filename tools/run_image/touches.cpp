@@ -30,12 +30,13 @@ const char* name_of(ContactClass contact) {
 
 void show_touches(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
-  if (host::calibrate_touch(driver) != IoStatus::ok)
+  const bool is_calibrated_by_host = driver.devices[kTouch].properties.contains("cal-MtCl");
+  if (is_calibrated_by_host && host::calibrate_touch(driver) != IoStatus::ok)
     throw std::runtime_error("the glass cannot be calibrated");
   ignore(driver.trigger(kTouch));
   machine.session.run_for(1200 * soc::kMillisecond);
   const double start = static_cast<double>(machine.chip.core.now()) / soc::kSecond + 0.1;
-  machine.touch.scan([start](double seconds) {
+  machine.touch->scan([start](double seconds) {
     const double way = (seconds - start) / kDuration;
     return way < 0 || way > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(way)};
   });
@@ -60,7 +61,7 @@ void show_touches(host::SensingMachine& machine) {
   };
   machine.session.run_for(900 * soc::kMillisecond);
   driver.on_report = nullptr;
-  machine.touch.scan([](double) { return std::vector<soc::Finger>{}; });
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
   std::cout << "A finger is drawn over the glass:\n" << host::table(rows);
   std::cout << print("It was never farther than %.1f mm from its contact.\n", farthest);
 }

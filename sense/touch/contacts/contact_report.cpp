@@ -1,6 +1,7 @@
 #include "sense/touch/contacts/contact_report.h"
 
 #include <algorithm>
+#include <utility>
 
 TouchPosition within(const TouchGrid& grid, TouchPosition position) {
   return {std::clamp(position.x, grid.least.x, grid.most.x),
@@ -20,4 +21,14 @@ ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track)
           .orientation = track.shape.orientation,
           .strength = track.strength,
           .density = track.density};
+}
+
+// While fingers are there, every frame is news.
+bool ReportGate::is_news(u16 flags, bool has_contacts, u8 wanted) {
+  enum : u8 { kHasContacts = 1, kHasChanged = 8, kIsFrame = 16 };
+  constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
+  const bool is_quiet = (flags & kCompared) == flags_ && !(flags & kFingers);
+  const u8 changes =
+      static_cast<u8>(kIsFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
+  return ((changes | std::exchange(changes_, changes)) & wanted) != 0;
 }

@@ -46,3 +46,14 @@ static_assert(sizeof(ReportedContact) == 30);
 
 ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track);
 TouchPosition within(const TouchGrid& grid, TouchPosition position);
+
+// Whether a frame's contacts are worth a report.
+class ReportGate {
+ public:
+  // `wanted` are the host's reasons: a contact, a change of the flags, each frame.
+  bool is_news(u16 flags, bool has_contacts, u8 wanted);
+  void has_sent(u16 flags) { flags_ = static_cast<u8>(flags); }
+
+ private:
+  u8 changes_ = 0, flags_ = 0;
+};

@@ -1,5 +1,6 @@
 #include "sense/touch/contacts/kernel.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "sense/touch/contacts/blob_shape.h"
@@ -24,6 +25,16 @@ void reset_contacts(FrameTiming& timing, TouchContacts& contacts) {
   timing.time_step = 1;
   tulvo_contacts_reset(contacts);
   tulvo_tracks_reset(contacts);
+}
+
+void repair(std::span<u8> previous_tracks, TouchContacts& contacts) {
+  for (u8& track : previous_tracks) track = track < kTracks ? track : u8{0};
+  contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlots);
+  for (u32 slot = 0; slot < kBlobSlots; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
+  for (u32 id = 0; id < kTracks; ++id) {
+    contacts.tracks[id].id = static_cast<u8>(id);
+    contacts.tracks[id].slot = 0;
+  }
 }
 
 // Frames that follow each other too closely for their times to tell count as regular.

@@ -12,6 +12,13 @@ struct TouchMemory {
 
 void reset_contacts(FrameTiming& timing, TouchContacts& contacts);
 
+// The host may write the record: it may not lead astray.
+void repair(std::span<u8> previous_tracks, TouchContacts& contacts);
+template <u32 kRows>
+void repair(TouchRecord<kRows>& record) {
+  repair(record.previous_tracks, record.contacts);
+}
+
 template <u32 kRows>
 void tulvo_state_reset(TouchMemory<kRows>& memory) {
   memory.record = {};

@@ -31,6 +31,7 @@ struct DrawnGlass {
                                   .timing = memory.record.timing,
                                   .figures = figures_of(grid, frame.signal),
                                   .is_touch_active = is_touch_active,
+                                  .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
                                   .is_wide = is_wide,
                                   .is_held = false,
                                   .is_released = false,

@@ -17,10 +17,11 @@ struct ScreeningFrame {
   const FrameTiming& timing;
   TouchFigures figures;
   bool is_touch_active;
-  bool is_wide;      // the whole hand may lie on the glass
-  bool is_held;      // the host expects a hand there
-  bool is_released;  // and has not for long
-  u8 swipe_side;     // 1 or 2: where swipes begin; 0: nowhere
+  u8 frames_until_large;  // that something covers the glass before it counts as one object
+  bool is_wide;           // the whole hand may lie on the glass
+  bool is_held;           // the host expects a hand there
+  bool is_released;       // and has not for long
+  u8 swipe_side;          // 1 or 2: where swipes begin; 0: nowhere
 
   u32 now() const { return timing.time; }
   u32 interval() const { return timing.time - timing.previous_time; }

@@ -89,7 +89,7 @@ void take_over_contacts(const LargeObject& object, TouchContacts& contacts) {
 
 // Its first frames look like contacts.
 bool is_beginning(const ScreeningFrame& frame, u8 frames) {
-  return frames && frames < (frame.is_touch_active ? 6 : 3);
+  return frames && frames < frame.frames_until_large;
 }
 }  // namespace
 
@@ -118,4 +118,18 @@ LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& i
   }
   object.hides_contacts = object.is_confirmed || has_reset;
   return object;
+}
+
+ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before) {
+  const ContactClass state = !(now & kLargeObject)   ? ContactClass::lifted
+                             : before & kLargeObject ? ContactClass::accepted
+                                                     : ContactClass::now_accepted;
+  return {.id = 1,
+          .contact_class = static_cast<u8>(state),
+          .status = ContactStatus::large_object,
+          .position = within(grid, object.shape.position),
+          .major = object.shape.shape.major,
+          .minor = object.shape.shape.minor,
+          .orientation = object.shape.shape.orientation,
+          .strength = object.strength};
 }

@@ -1,5 +1,6 @@
 // A palm or a sleeve covers most of the glass. It is one contact, and all others are gone.
 #pragma once
+#include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/screening/frame.h"
 
 struct LargeObject {
@@ -11,3 +12,6 @@ struct LargeObject {
 
 LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,
                                 TouchContacts& contacts);
+
+// As the only contact, from the flags of this frame and the last one.
+ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before);

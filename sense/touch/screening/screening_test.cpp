@@ -71,6 +71,7 @@ TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
                    .timing = timing,
                    .figures = {},
                    .is_touch_active = false,
+                   .frames_until_large = 3,
                    .is_wide = false,
                    .is_held = false,
                    .is_released = true,

@@ -3,26 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/device/settings.h"
+#include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
 
 namespace {
 template <typename T>
 std::span<u8> bytes_of(T& record, std::size_t size = sizeof(T)) {
   return {reinterpret_cast<u8*>(&record), size};
-}
-
-// What the host writes may not lead astray.
-void repair_contacts() {
-  auto& [timing, previous_tracks, previous_rows, contacts] = touch_state.memory.record;
-  for (u8& track : previous_tracks) track = track < kTracks ? track : u8{0};
-  contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlots);
-  for (u32 slot = 0; slot < kBlobSlots; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
-  for (u32 id = 0; id < kTracks; ++id) {
-    contacts.tracks[id].id = static_cast<u8>(id);
-    contacts.tracks[id].slot = 0;
-  }
 }
 }  // namespace
 
@@ -64,6 +52,6 @@ IoStatus write_blob(u8 id, u8 kind, u16 offset, std::span<const u8> data) {
   const StateBlob blob = tulvo_blob_lookup(id);
   if (!blob.kind || kind != blob.kind || offset + data.size() > blob.bytes.size()) return IoStatus::error;
   std::ranges::copy(data, blob.bytes.begin() + offset);
-  repair_contacts();
+  repair(touch_state.memory.record);
   return IoStatus::ok;
 }

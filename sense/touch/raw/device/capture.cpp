@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/settings.h"
 #include "sense/touch/raw/device/blobs.h"
-#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/frames.h"
-#include "sense/touch/raw/device/settings.h"
 #include "sense/touch/raw/device/state.h"
 
 u8 capture_state;
-_ksq_semaphore tulvo_host_job_sem;
 
 namespace {
 enum SubCommand : u8 {

@@ -2,13 +2,9 @@
 #pragma once
 #include <span>
 
-#include "kernel/threads/semaphore.h"
 #include "sense/platform/interfaces/hid_message.h"
 
 enum CaptureState : u8 { kNoCapture, kCapturing, kStreaming };
 extern u8 capture_state;
 
 u32 control_capture(std::span<u8> message, u32 length);
-
-extern _ksq_semaphore tulvo_host_job_sem;
-void do_host_jobs();  // on the touch thread

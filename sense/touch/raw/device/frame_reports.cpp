@@ -7,10 +7,10 @@
 #include "common/writer.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/contacts/contact_report.h"
+#include "sense/touch/device/log.h"
+#include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/image_area.h"
-#include "sense/touch/raw/device/log.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
 #include "sense/touch/raw/link/counters.h"
 
 namespace {
@@ -18,7 +18,7 @@ constexpr u32 kMostContacts = kTracks - 1;
 
 // What was sent last, and what a large object has done to the gesture mode.
 struct {
-  u8 changes = 0, flags = 0;
+  ReportGate gate;
   TouchMode mode = TouchMode::contacts;
   bool had_large_object = false;
   bool begins = false;  // the host should hear of the new mode
@@ -38,22 +38,6 @@ FrameReportHeader header_of(const FrameToReport& report) {
 
 Gesture gesture_of(const TouchTrack* track) {
   return track ? static_cast<Gesture>(track->screening.gesture) : Gesture::none;
-}
-
-// The large object is the only contact.
-ReportedContact reported_large_object(u16 now, u16 before) {
-  const auto& [shape, strength, inner_strength, is_confirmed, hides] = touch_state.large_object;
-  const ContactClass state = !(now & kLargeObject)   ? ContactClass::lifted
-                             : before & kLargeObject ? ContactClass::accepted
-                                                     : ContactClass::now_accepted;
-  return {.id = 1,
-          .contact_class = static_cast<u8>(state),
-          .status = ContactStatus::large_object,
-          .position = within(touch_state.grid, shape.position),
-          .major = shape.shape.major,
-          .minor = shape.shape.minor,
-          .orientation = shape.shape.orientation,
-          .strength = strength};
 }
 
 ReportedContact reported(const TouchTrack& track, bool is_for_gesture) {
@@ -84,7 +68,8 @@ u8 tulvo_contacts_report_fill(bool is_for_gesture, TouchMode mode, Writer& write
     ++count;
   }
   if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
-  writer.write(reported_large_object(contacts.flags, contacts.previous_flags));
+  writer.write(reported_large_object(touch_state.grid, touch_state.large_object, contacts.flags,
+                                     contacts.previous_flags));
   return 1;
 }
 
@@ -152,16 +137,6 @@ bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_obje
          last.begins || had_large_object;
 }
 
-// While fingers are there, every frame is news.
-bool is_news(u16 flags, bool has_contacts) {
-  enum : u8 { kHasContacts = 1, kHasChanged = 8, kIsFrame = 16 };
-  constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
-  const bool is_quiet = (flags & kCompared) == last.flags && !(flags & kFingers);
-  const u8 changes =
-      static_cast<u8>(kIsFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
-  return (changes | std::exchange(last.changes, changes)) & touch_settings.changes;
-}
-
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
   static u8 bytes[sizeof header + kImageAreaSize + kMostContacts * sizeof(ReportedContact)];
   Writer writer(bytes);
@@ -182,8 +157,8 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
     }
   }
   std::memcpy(bytes, &header, sizeof header);
-  if (is_news(header.flags, header.contacts) || is_forced) {
-    last.flags = static_cast<u8>(header.flags);
+  if (last.gate.is_news(header.flags, header.contacts, touch_settings.changes) || is_forced) {
+    last.gate.has_sent(header.flags);
     tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags);
   }
   if (std::exchange(last.begins, false)) last.hides_large_object = true;

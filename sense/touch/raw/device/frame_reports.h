@@ -1,6 +1,6 @@
 // What the host hears at the end of each frame: contacts, images for developers, and gestures.
 #pragma once
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/device/settings.h"
 #include "sense/touch/raw/glass/glass_images.h"
 
 struct FrameToReport {

@@ -5,14 +5,17 @@
 
 #include "sense/platform/interfaces/probes.h"
 #include "sense/touch/contacts/edge_origin.h"
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/log.h"
+#include "sense/touch/device/settings.h"
+#include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/capture.h"
-#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/frame_reports.h"
-#include "sense/touch/raw/device/log.h"
-#include "sense/touch/raw/device/settings.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
 #include "sense/touch/raw/glass/score.h"
+#include "sense/touch/screening/activity.h"
 
 struct TestImages test_images;
 
@@ -75,22 +78,6 @@ GlassImages::Conditions conditions() {
                     .has_large_object = (contacts.flags & kLargeObject) != 0}};
 }
 
-// While much of the glass is active, only strong touches count.
-void watch_activity(u32 now, const TouchModel::Activity& activity, ScreeningRecord& record) {
-  constexpr s32 kBusy = 25, kCalm = 11;
-  constexpr u32 kShortest = 2001;
-  record.activity_level = activity.level;
-  record.quiet_since = activity.level ? 0 : record.quiet_since ? record.quiet_since : now;
-  record.previous_activity = std::exchange(record.activity, static_cast<u8>(activity.now));
-  if (record.options & kAlwaysBusy || record.activity_level >= kBusy) {
-    record.is_busy = 1;
-    record.busy_since = now;
-  } else if (record.activity_level < kCalm && (!record.busy_since || now - record.busy_since >= kShortest)) {
-    record.is_busy = 0;
-    record.busy_since = 0;
-  }
-}
-
 void override_positions(TouchContacts& contacts) {
   if (!touch_settings.position.is_on) return;
   for (TouchTrack& track : contacts.live_tracks())
@@ -103,12 +90,15 @@ void find_touches(const RawFrame& raw, TouchMode mode) {
   auto& [parameters, matrices, grid, images, memory, screening, gestures, large_object, cover] = touch_state;
   TouchContacts& contacts = touch_state.contacts();
   begin_frame(raw.header.time, memory.record.timing, contacts);
-  TouchFrame frame{image_of(grid, images.position.data()), image_of(grid, images.force.data()),
-                   images.is_touch_active()};
+  static TouchFrame frame;  // too large for the stack
+  frame.signal = image_of(grid, images.position.data());
+  frame.reference = image_of(grid, images.force.data());
+  frame.is_touch_active = images.is_touch_active();
   const ScreeningFrame screened{.grid = grid,
                                 .timing = memory.record.timing,
                                 .figures = figures_of(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
+                                .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
                                 .is_wide = is_wide(),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
@@ -189,7 +179,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
       std::ranges::copy(test_images.values[0], images.position.begin());
       std::ranges::copy(test_images.values[1], images.force.begin());
     }
-    watch_activity(raw.header.time, changes.activity, contacts.screening);
+    watch_activity(raw.header.time, changes.activity.level, changes.activity.now, contacts.screening);
     find_touches(raw, mode);
     contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
     if (contacts.screening.touch_flags) ++images.statistics.touched_frames;

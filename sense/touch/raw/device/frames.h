@@ -1,12 +1,10 @@
-// The way of a frame, from the controller's packet to what the host hears of it.
+// The way of a frame, from the controller's packet to what the host hears of it (tulvo_frame_process()).
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
 constexpr u32 kFrameFlags = 1;  // with which its reports are sent
-
-void tulvo_frame_process(std::span<const u8> packet, u32 flags);
 
 // Set by the host, for tests.
 extern struct TestImages {

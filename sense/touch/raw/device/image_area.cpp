@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "common/reader.h"
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/device/settings.h"
 #include "sense/touch/raw/device/state.h"
 
 constinit const u8 kImageAreaLayout[64] = {

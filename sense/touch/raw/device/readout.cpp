@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <optional>
 
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/settings.h"
+#include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/configuration.h"
-#include "sense/touch/raw/device/controller.h"
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
 #include "sense/touch/raw/glass/glass.h"
 
 namespace {

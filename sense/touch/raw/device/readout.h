@@ -4,9 +4,6 @@
 
 #include "sense/touch/contacts/grid.h"
 
-// Begins anew with it. False: there is no usable glass.
-bool read_out_glass();
-
 struct GlassGeometry {
   s32 width, height;
   TouchPosition least, most;

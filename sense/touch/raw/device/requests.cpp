@@ -5,68 +5,20 @@
 
 #include "kernel/time/timer.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/log.h"
+#include "sense/touch/device/setting_requests.h"
+#include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/capture.h"
 #include "sense/touch/raw/device/configuration.h"
-#include "sense/touch/raw/device/controller.h"
+#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/frames.h"
 #include "sense/touch/raw/device/image_area.h"
-#include "sense/touch/raw/device/log.h"
 #include "sense/touch/raw/device/readout.h"
-#include "sense/touch/raw/device/settings.h"
 #include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
 
 namespace {
-// Settings that the touch thread takes.
-template <auto setting>
-IoStatus stage(const u8& value) {
-  (staged.*setting).put(value);
-  return IoStatus::ok;
-}
-IoStatus stage_changes(const u8& mask) {
-  return staged.changes.is_waiting() ? IoStatus::not_permitted : stage<&StagedSettings::changes>(mask);
-}
-IoStatus stage_position(const PositionOverride& position) {
-  if (staged.position.is_waiting()) return IoStatus::not_ready;
-  staged.position.put(position);
-  return IoStatus::ok;
-}
-IoStatus position_override(Writer& answer) {
-  if (staged.position.is_waiting()) return IoStatus::not_ready;
-  answer.write(touch_settings.position);
-  return IoStatus::ok;
-}
-
-template <typename T, T ModeRecord::*field>
-IoStatus stage_mode(const T& value) {
-  ModeRecord mode = touch_settings.mode;
-  mode.*field = value;
-  return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
-}
-IoStatus stage_mode_words(const std::array<u32, 2>& words) {
-  ModeRecord mode = touch_settings.mode;
-  mode.word = words[0];
-  mode.second_word = words[1];
-  return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
-}
-std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch_settings.mode.second_word}; }
-
-IoStatus stage_rate(RateWord rate) {
-  return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
-}
-IoStatus stage_rate_class(const u8& rate) {
-  if (rate < 10 || rate > 12) return IoStatus::ok;  // it has no effect
-  RateWord word = touch_settings.rate;
-  word.rate = rate;
-  return stage_rate(word);
-}
-IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
-  RateWord word = touch_settings.rate;
-  word.swipe_side = sides[0];
-  return stage_rate(word);
-}
-std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
-
 struct [[gnu::packed]] NamedSetting {
   u8 letter, two;
   u16 one, number;
@@ -97,14 +49,7 @@ IoStatus set_test_images(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] ChosenKind {
-  u8 is_covered;
-  float confidence;
-};
-ChosenKind chosen_kind() {
-  const ClassEstimate& estimate = touch_state.contacts().screening.estimate;
-  return {estimate.chosen == 2, estimate.confidence};
-}
+ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
 
 IoStatus learn_anew(const u8&) {
   touch_state.images.learn_anew();
@@ -182,7 +127,7 @@ constexpr HidRequest kRows[] = {
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x7F, reads(tulvo_cfg_status)},
     {0x90, reads(touch_settings.processing), writes<stage<&StagedSettings::processing>>()},
-    {0x95, reads<chosen_kind>()},
+    {0x95, reads<kind_of_touch>()},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
     {0xA0, {}, writes<learn_anew>()},
     {0xA1, reads(kSpeeds)},
@@ -200,74 +145,47 @@ constexpr HidRequest kRows[] = {
     {0xDE, reads<description>()},
 };
 
-// What the firmware answers, while the controller hears of it being set.
-u32& kernel_options = touch_state.memory.record.contacts.screening.options;
-constexpr HidRequest kReadouts[] = {
-    {0x75, reads(tulvo_trace_select)},
-    {0x9A, reads(touch_state.memory.record.contacts.screening.options)},
+// The controller hears of these, too.
+constexpr HidRequest kSharedRows[] = {
+    {0x4F, {}, writes(controller_data_mode)},
+    {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
+    {0x9A, reads(touch_state.memory.record.contacts.screening.options),
+     writes(touch_state.memory.record.contacts.screening.options)},
+    {0xF9, {}, writes(data_select)},
+};
+constexpr HidRequests kShared{kSharedRows};
+
+IoStatus arm_test_event(std::span<const u8> data) {
+  if (data.size() != 3) return IoStatus::bad_argument;
+  send_test_event_after(static_cast<u16>(data[1] | data[2] << 8));
+  return IoStatus::ok;
+}
+constexpr HidRequest kOwnRows[] = {
     {0x9F, reads<selected_data>()},
     {0xA7, reads(capture_state)},
+    {0xF4, {}, writes<arm_test_event>()},
 };
-constexpr HidRequests kOwnAnswers{kReadouts};
+constexpr HidRequests kOwn{kOwnRows};
 
-u32 refuse(std::span<u8> message, HidHeader header, IoStatus status) {
-  header.status = status;
-  header.length = 1;
-  std::memcpy(message.data(), &header, sizeof header);
-  return sizeof header + 1;
-}
-
-bool keep(std::span<const u8> data, auto& place) {
-  if (data.size() != sizeof place) return false;
-  std::memcpy(&place, data.data(), sizeof place);
-  return true;
-}
-
-// True: the controller should hear of it.
-bool set_shared(u8 report, std::span<const u8> data, IoStatus& status) {
-  constexpr u8 kTestEvent = 0x40;
-  bool is_kept = true;
-  switch (report) {
-    case 0x4F: is_kept = keep(data, controller_data_mode); break;
-    case 0x75: is_kept = keep(data, tulvo_trace_select); break;
-    case 0x9A: is_kept = keep(data, kernel_options); break;
-    case 0xF9: is_kept = keep(data, data_select); break;
-    case 0x9F: status = IoStatus::not_permitted; return false;
-    case 0xF4:
-      if (data.empty() || data[0] != kTestEvent) return true;
-      is_kept = data.size() == 3;
-      if (is_kept) send_test_event_after(static_cast<u16>(data[1] | data[2] << 8));
-      status = is_kept ? IoStatus::ok : IoStatus::bad_argument;
-      return false;
-    default: break;
-  }
-  if (!is_kept) status = IoStatus::bad_argument;
-  return is_kept;
-}
-
-bool is_own_answer(u8 report) {
-  constexpr u8 kSelectedData = 0x9F, kControllerData = 4;
+bool is_controllers(const HidHeader& header, std::span<const u8> report) {
+  enum : u8 { kSelectedData = 0x9F, kTestEvent = 0xF4 };
+  constexpr u8 kControllerData = 4, kOwnEvent = 0x40;
   constexpr u16 kControllerMode = 3;
-  if (report == kSelectedData)
-    return data_select != kControllerData && !(data_select == 0 && controller_data_mode == kControllerMode);
-  return kOwnAnswers.find(report) != nullptr;
+  if (report[0] == kSelectedData && header.type == kHidGet)
+    return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
+  if (report[0] == kTestEvent && header.type == kHidSet) return report.size() < 2 || report[1] != kOwnEvent;
+  return !kOwn.find(report[0]);
 }
 }  // namespace
 
 constinit const HidRequests kTouchRequests{kRows};
 
 u32 ask_touch_controller(std::span<u8> message, u32 length) {
-  constexpr u8 kCapture = 0xA7, kTestEventReport = 0xF4;
+  constexpr u8 kCapture = 0xA7;
   HidHeader header;
   std::memcpy(&header, message.data(), sizeof header);
   const auto report = message.subspan(sizeof header, header.length);
-  if (header.type == kHidGet) {
-    if (is_own_answer(report[0])) return answer_hid_request(kOwnAnswers, message, length);
-    if (report[0] == kTestEventReport) return refuse(message, header, IoStatus::not_permitted);
-    return tulvo_ctl_request(message, length);
-  }
-  if (report[0] == kCapture) return control_capture(message, length);
-  IoStatus status = IoStatus::ok;
-  return set_shared(report[0], report.subspan(1), status) ? tulvo_ctl_request(message, length)
-                                                          : refuse(message, header, status);
+  if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
+  if (!is_controllers(header, report)) return answer_hid_request(kOwn, message, length);
+  return share_with_controller(kShared, message, length);
 }

@@ -8,6 +8,8 @@
 #include "sense/touch/raw/link/counters.h"
 #include "sense/touch/raw/link/link_state.h"
 
+constinit const u32 kLargestControlRequest = 508;
+
 namespace {
 constexpr u32 kPause = 500, kControllerThinks = 1000;  // microseconds
 

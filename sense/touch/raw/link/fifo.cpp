@@ -1,9 +1,9 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/trace/pulvo.h"
+#include "sense/touch/device/zembla.h"
 #include "sense/touch/raw/link/channels.h"
 #include "sense/touch/raw/link/counters.h"
 #include "sense/touch/raw/link/link_state.h"
-#include "sense/touch/raw/link/zembla.h"
 
 constinit Saturating _zembla_log[35], tulvo_link_stats[18];
 _ksq_semaphore tulvo_fifo_sem;

@@ -1,15 +1,10 @@
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/device/settings.h"
 
 #include "kernel/threads/thread.h"
 #include "sense/platform/timebase.h"
-#include "sense/touch/contacts/tracks.h"
-#include "sense/touch/raw/device/blobs.h"
-#include "sense/touch/raw/device/capture.h"
-#include "sense/touch/raw/device/controller.h"
-#include "sense/touch/raw/device/state.h"
-#include "sense/touch/raw/device/traces.h"
+#include "sense/touch/device/kind.h"
 
-_ksq_semaphore tulvo_settings_sem;
+_ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;
 StagedSettings staged;
 constinit TouchSettings touch_settings;
 
@@ -28,24 +23,11 @@ bool stage(Staged<T>& setting, const T& value) {
   return false;
 }
 
-void trace_mode(TouchMode mode) {
-  static u8 block[3];
-  if (mode == TouchMode::gestures) block[0] = 1;
-  trace(kModeTrace, block);
-  static ModeRecord last;
-  if (capture_state < kStreaming || touch_settings.mode == last) return;
-  last = touch_settings.mode;
-  const StateBlob blob = tulvo_blob_lookup(kModeBlob);
-  tulvo_blob_send(kModeBlob, blob.bytes, blob.kind);
-}
-
 void apply_mode() {
   const u8 held = touch_settings.mode.hold;
   if (!staged.mode.take(touch_settings.mode)) return;
   if (held && !touch_settings.mode.hold) released_at = microseconds_now();
-  const TouchMode mode = touch_mode_of(touch_settings.mode);
-  trace_mode(mode);
-  if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
+  has_changed_mode(touch_mode_of(touch_settings.mode));
 }
 }  // namespace
 
@@ -67,7 +49,7 @@ void apply_settings() {
   staged.remap.take(touch_settings.remap);
   staged.changes.take(touch_settings.changes);
   staged.position.take(touch_settings.position);
-  tulvo_mode_update();
+  has_changed_settings();
 }
 
 u64 tulvo_hold_release_age() { return touch_settings.mode.hold ? 0 : microseconds_now() - released_at; }

@@ -2,7 +2,7 @@
 #pragma once
 #include <span>
 
-#include "sense/touch/raw/device/settings.h"
+#include "sense/touch/device/settings.h"
 
 enum TouchTrace : u8 {
   kEstimateTrace = 0x40,

@@ -61,7 +61,7 @@ class Staged {
   bool is_waiting_ = false;
 };
 
-extern _ksq_semaphore tulvo_settings_sem;
+extern _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;  // wake the touch thread
 template <typename T>
 void Staged<T>::put(const T& value) {
   value_ = value;

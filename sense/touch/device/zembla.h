@@ -5,7 +5,8 @@
 #include "common/types.h"
 #include "kernel/threads/semaphore.h"
 
-constexpr u32 kLargestControlRequest = 508, kLargestReport = 504;  // bytes of the report
+extern const u32 kLargestControlRequest;  // bytes of the report, which depends on the kind of glass
+constexpr u32 kLargestReport = 504;
 
 // What the rest of the touch device does for the link.
 struct ZemblaHooks {

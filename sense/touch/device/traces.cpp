@@ -1,9 +1,9 @@
-#include "sense/touch/raw/device/traces.h"
+#include "sense/touch/device/traces.h"
 
 #include <algorithm>
 
 #include "sense/platform/interfaces/hid_device.h"
-#include "sense/touch/raw/device/log.h"
+#include "sense/touch/device/log.h"
 
 u8 tulvo_trace_select;
 

@@ -3,12 +3,9 @@
 #include <initializer_list>
 
 #include "sense/platform/interfaces/hid_message.h"
-#include "sense/touch/raw/glass/frame.h"
-#include "sense/touch/raw/link/zembla.h"
+#include "sense/touch/device/zembla.h"
 
-extern bool tulvo_sensor_up;      // it has announced itself
-extern u16 controller_data_mode;  // the kind of data that it answers with
-extern u8 mode_word_flag;         // the host's own one in its mode
+extern bool tulvo_sensor_up;  // it has announced itself
 
 // The gate in front of it: as an HidRequests' `otherwise`.
 u32 tulvo_ctl_request(std::span<u8> message, u32 length);
@@ -29,7 +26,4 @@ class ControllerRequest {
   u8 message_[sizeof(HidHeader) + kLargestReport];
 };
 
-// How it scans the glass.
-void tulvo_mode_update();
-bool tulvo_mode_write(bool is_capturing, u32 more = 0);
 void tulvo_reset_request();  // to the host: only it can reset the controller

@@ -1,0 +1,202 @@
+// The touch device of the clean glass. Most of its reports are also, or only, the controller's.
+#include "sense/touch/device/device.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "sense/touch/clean/counters.h"
+#include "sense/touch/clean/state.h"
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/setting_requests.h"
+#include "sense/touch/device/traces.h"
+#include "sense/touch/device/zembla.h"
+
+namespace {
+struct {
+  u8 calibration[16];
+  u8 sensors[113];  // a count and records
+} glass;
+u8 capture_state;
+
+void check_sensors() {
+  constexpr u8 kMostRecords = 16, kRecord = 7, kSize = 1;
+  if (glass.sensors[0] > kMostRecords)
+    KSQ_abort("Tulvo properties received from QXLB are not compatible with CVL");
+  for (u32 i = 0; i < glass.sensors[0]; ++i) {
+    const u8* const record = glass.sensors + 1 + i * kRecord;
+    if (record[0] != kSize) continue;
+    if (record[2] == kCleanRows && record[5] == kCleanColumns) return;
+    KSQ_abort("Tulvo sensor size incorrect. Expected %i x %i, got %i x %i", kCleanRows, kCleanColumns,
+              record[2], record[5]);
+  }
+}
+
+template <typename T>
+bool has_kept(const ControllerRequest& request, T& record) {
+  if (request.data.size() != sizeof record) return false;
+  std::memcpy(static_cast<void*>(&record), request.data.data(), sizeof record);
+  return true;
+}
+
+u8 first_sensors[29];  // as much of them as the host asks for
+ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
+
+constexpr HidRequest kRows[] = {
+    {0x2B, reads<position_override>(), writes<stage_position>()},
+    {0x95, reads<kind_of_touch>()},
+    {0xD0, reads(first_sensors)},
+    {0xD9, reads(glass.calibration)},
+    {0xDE, reads(touch_state.geometry)},
+};
+struct [[gnu::packed]] Remap {
+  u8 letter, two;
+  u16 one, number;
+  u8 value;
+};
+IoStatus stage_remap(std::span<const u8> data) {
+  constexpr u16 kRemap = 22;
+  Remap remap{};
+  if (data.size() < sizeof remap) return IoStatus::ok;
+  std::memcpy(&remap, data.data(), sizeof remap);
+  if (remap.letter != 'S' || remap.two != 2 || remap.one != 1 || remap.number != kRemap) return IoStatus::ok;
+  return stage<&StagedSettings::remap>(remap.value);
+}
+constexpr HidRequest kSharedRows[] = {
+    {0x42, {}, writes<stage<&StagedSettings::image>>()},
+    {0x62, {}, writes<stage_remap>()},
+    {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
+    {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
+    {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
+    {0x90, {}, writes<stage<&StagedSettings::processing>>()},
+    {0x9A, reads(touch_state.memory.record.contacts.screening.options),
+     writes(touch_state.memory.record.contacts.screening.options)},
+    {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
+    {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
+    {0xAC, reads(touch_settings.forwarding), writes<stage<&StagedSettings::forwarding>>()},
+    {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
+    {0xC8, reads(touch_settings.changes), writes<stage_changes>()},
+};
+constexpr HidRequests kShared{kSharedRows};
+
+// The host records touches and plays them back: the record that they are computed with goes there and back in pieces.
+constexpr u8 kStateBlob = 2, kStateKind = 0x12;
+std::span<u8> state_bytes() {
+  return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
+}
+void send_state() {
+  constexpr u16 kPiece = 265;
+  for (u16 offset = 0; offset < state_bytes().size(); offset += kPiece) {
+    u8 piece[sizeof offset + kPiece];
+    const auto part =
+        state_bytes().subspan(offset, std::min<std::size_t>(kPiece, state_bytes().size() - offset));
+    std::memcpy(piece, &offset, sizeof offset);
+    std::ranges::copy(part, piece + sizeof offset);
+    tulvo_report_blob_chunk(kStateBlob, kStateKind, std::span(piece).first(sizeof offset + part.size()));
+  }
+}
+
+// False: the controller need not hear of it.
+bool restore_state(std::span<const u8> data, IoStatus& status) {
+  constexpr u8 kLastBlob = 6, kModeBlob = 4, kNoBlob = 3;
+  constexpr std::size_t kHead = 6;
+  status = IoStatus::error;
+  if (data.size() < kHead || data[3] > kLastBlob) return false;
+  const auto content = data.subspan(kHead);
+  const std::size_t offset = data[4] | data[5] << 8u;
+  if (data[3] == kStateBlob) {
+    if (data[2] != kStateKind || offset + content.size() > state_bytes().size()) return false;
+    std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
+    repair(touch_state.memory.record);
+  } else if (data[3] == kModeBlob) {
+    ModeRecord mode;
+    if (content.size() < sizeof mode) return false;
+    std::memcpy(&mode, content.data(), sizeof mode);
+    return tulvo_stage_mode_record(mode);
+  } else if (data[3] != kNoBlob) {
+    return true;
+  }
+  status = IoStatus::ok;
+  return false;
+}
+
+u32 control_capture(std::span<u8> message, u32 length) {
+  enum : u8 {
+    kStop = 0,
+    kStart = 1,
+    kStreamWithState = 2,
+    kStream = 3,
+    kReport = 0x43,
+    kFrame = 0x45,
+    kWriteState = 0x54
+  };
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  const auto data = message.subspan(sizeof header + 1, header.length - 1u);
+  const auto finish = [&](IoStatus status) {
+    header.status = status;
+    header.length = 1;
+    std::memcpy(message.data(), &header, sizeof header);
+    return static_cast<u32>(sizeof header) + 1;
+  };
+  if (data.empty()) return finish(IoStatus::bad_argument);
+  const u8 command = data[0];
+  IoStatus status = IoStatus::ok;
+  if (command == kStop) touch_state.tulvo_geometry_init();
+  if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
+  if (command == kStreamWithState) send_state();
+  if (command == kWriteState && !restore_state(data, status)) return finish(status);
+  if (command > kStream && command != kReport && command != kFrame && command != kWriteState)
+    return finish(IoStatus::ok);
+  tulvo_ctl_request(message, length);
+  std::memcpy(&header, message.data(), sizeof header);
+  if (header.status != IoStatus::ok) return finish(IoStatus::error);
+  if (command <= kStream) capture_state = std::min<u8>(command, 2);
+  return finish(IoStatus::ok);
+}
+
+u32 ask(std::span<u8> message, u32 length) {
+  constexpr u8 kCapture = 0xA7;
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  if (message[sizeof header] != kCapture) return share_with_controller(kShared, message, length);
+  if (header.type == kHidSet) return control_capture(message, length);
+  static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};
+  return answer_hid_request({kRow}, message, length);
+}
+
+constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop::value, kLinkSwitch, "cs"}};
+}  // namespace
+
+constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise = ask},
+                                        .reports = kTouchReports,
+                                        .more = kProperties,
+                                        .set_value = tulvo_cmd_set_enable,
+                                        .get_value = tulvo_cmd_get_enable,
+                                        .trigger = tulvo_start};
+
+std::span<Saturating> touch_statistics() { return clean_touch_statistics; }
+std::span<Saturating> link_statistics() { return clean_link_statistics; }
+
+bool read_out_glass() {
+  static ControllerRequest request;  // too large for the stack
+  touch_settings = {};
+  if (!request.get(0xDE) || !has_kept(request, touch_state.geometry)) touch_state.geometry = {};
+  if (!request.get(0xD9) || !has_kept(request, glass.calibration) || !request.get(0xD0)) return false;
+  std::ranges::fill(glass.sensors, u8{0});
+  std::copy_n(request.data.begin(), std::min(request.data.size(), sizeof glass.sensors), glass.sensors);
+  check_sensors();
+  std::copy_n(glass.sensors, sizeof first_sensors, first_sensors);
+  touch_state.tulvo_geometry_init();
+  capture_state = tulvo_trace_select = 0;
+  return true;
+}
+
+void has_changed_mode(TouchMode mode) {
+  if (mode == TouchMode::gestures) touch_latch.is_armed = 1;
+  trace(kModeTrace, touch_latch);
+  if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
+}
+void has_changed_settings() {}
+void do_host_jobs() {}

@@ -1,0 +1,67 @@
+#include "sense/touch/clean/frame_kernel.h"
+
+#include <algorithm>
+
+constinit const FrameKernelWeights kFrameKernelWeights[2] = {};
+
+namespace {
+constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
+using Padded = float[kRows + 2][8];
+
+void pad(const FramePlane& plane, Padded& padded) {
+  for (s32 row = 0; row < kRows; ++row) std::copy_n(plane[row], kColumns, &padded[row + 1][1]);
+}
+
+void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& result) {
+  Padded padded = {};
+  pad(plane, padded);
+  for (s32 row = 0; row < kRows; ++row)
+    for (s32 column = 0; column < kColumns; ++column) {
+      float sum = 0;
+      for (s32 i = 0; i < 9; ++i) sum += weights[i] * padded[row + i / 3][column + i % 3];
+      result[row][column] = sum;
+    }
+}
+
+template <typename Value>
+void for_each_place(FramePlane& plane, Value value) {
+  for (s32 row = 0; row < kRows; ++row)
+    for (s32 column = 0; column < kColumns; ++column) plane[row][column] = value(row, column);
+}
+
+// Each channel by itself, then all of them mixed.
+void layer(const FramePlane (&input)[4], const float (&weights)[4][9], const float (&mixing)[4][4],
+           const float (&biases)[4], FramePlane* output) {
+  FramePlane channels[4];
+  for (u32 i = 0; i < 4; ++i) convolve(input[i], weights[i], channels[i]);
+  for (u32 i = 0; i < 4; ++i)
+    for_each_place(output[i], [&](s32 row, s32 column) {
+      float sum = biases[i];
+      for (u32 j = 0; j < 4; ++j) sum += mixing[i][j] * channels[j][row][column];
+      return std::max(sum, 0.0f);
+    });
+}
+}  // namespace
+
+void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output) {
+  static FramePlane expanded[4], last[8];  // the second half is what the first became
+  FramePlane plane;
+  convolve(input, weights.first, plane);
+  for (u32 i = 0; i < 4; ++i)
+    for_each_place(expanded[i], [&](s32 row, s32 column) {
+      return std::max(weights.biases[i] + weights.scales[i] * plane[row][column], 0.0f);
+    });
+  static FramePlane second[4];
+  layer(expanded, weights.second, weights.mixing2, weights.biases2, second);
+  layer(second, weights.third, weights.mixing3, weights.biases3, last);
+  std::copy_n(&second[0][0][0], sizeof second / sizeof(float), &last[4][0][0]);
+  FramePlane noise;
+  for_each_place(noise, [&](s32, s32) { return weights.bias4; });
+  for (u32 i = 0; i < 8; ++i) {
+    convolve(last[i], weights.fourth[i], plane);
+    for_each_place(noise, [&](s32 row, s32 column) {
+      return noise[row][column] + weights.mixing4[i] * plane[row][column];
+    });
+  }
+  for_each_place(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
+}

@@ -1,0 +1,31 @@
+// The clean glass's frames: only what touches it shows in them.
+#pragma once
+#include "sense/touch/clean/glass.h"
+
+#pragma pack(push, 2)
+struct CleanFrame {
+  static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
+  enum Flags : u8 {
+    kWide = 1 << 0,  // the whole hand may lie on the glass
+    kUpdatesLatch = 1 << 4,
+    kWantsAnswer = 1 << 5,  // when contacts have been reported
+    kDropsContacts = 1 << 6,
+    kIsNoisy = 1 << 7,  // the frame kernel should clean it
+  };
+
+  u8 type = kLastType;
+  u8 number;
+  u16 reserved0 = 0;
+  u32 time;  // milliseconds
+  u8 reserved1[6] = {};
+  u8 scans = 0;  // that found much of the glass active
+  u8 value = 0;  // how much it moved
+  u8 flags = 0;
+  u8 reserved2 = 0;
+  s16 position[kCleanNodes];
+  s16 force[kCleanNodes];
+  u8 reserved3[12] = {};
+};
+#pragma pack(pop)
+static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 &&
+              offsetof(CleanFrame, force) == 102);

@@ -1,0 +1,40 @@
+#include "sense/touch/clean/glass.h"
+
+namespace {
+// The outermost nodes lie at the edge of the glass, half a step further from their neighbours.
+void place_rows(const CleanGeometry& geometry, s32 (&rows)[kCleanRows + 2]) {
+  const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
+  rows[0] = -top;
+  rows[1] = 0;
+  rows[2] = top / 2 + geometry.row.half();
+  for (s32 i = 1; i <= 4; ++i) rows[2 + i] = rows[2] + geometry.row.scaled(i);
+  rows[7] = rows[6] + geometry.row.half() + geometry.bottom.half();
+  rows[8] = rows[7] + bottom;
+}
+void place_columns(const CleanGeometry& geometry, s32 (&columns)[kCleanColumns + 2]) {
+  const s32 side = geometry.side.scaled();
+  columns[0] = -side;
+  columns[1] = 0;
+  columns[2] = side / 2 + geometry.column.half();
+  for (s32 i = 1; i <= 3; ++i) columns[2 + i] = columns[2] + geometry.column.scaled(i);
+  columns[6] = columns[5] + columns[2];
+  columns[7] = columns[6] + side;
+}
+s32 margin(s32 length) { return length * 93 / 256 * 243 / 256; }
+}  // namespace
+
+TouchGrid grid_of(const CleanGeometry& geometry) {
+  s32 rows[kCleanRows + 2], columns[kCleanColumns + 2];
+  place_rows(geometry, rows);
+  place_columns(geometry, columns);
+  TouchGrid grid{.rows = kCleanRows, .columns = kCleanColumns};
+  for (s32 row = 0; row < kCleanRows + 2; ++row)
+    for (s32 column = 0; column < kCleanColumns + 2; ++column)
+      grid.places[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
+  const s32 side = margin(geometry.side.scaled());
+  grid.least = {static_cast<s16>(columns[1] - side),
+                static_cast<s16>(rows[1] - margin(geometry.top.scaled()))};
+  grid.most = {static_cast<s16>(columns[6] + side),
+               static_cast<s16>(rows[7] + margin(geometry.bottom.scaled()))};
+  return grid;
+}

@@ -1,0 +1,24 @@
+// The glass as its controller describes it: 7 rows of 6 nodes.
+#pragma once
+#include "sense/touch/contacts/grid.h"
+
+constexpr s32 kCleanRows = 7, kCleanColumns = 6;
+constexpr u32 kCleanNodes = kCleanRows * kCleanColumns;
+
+#pragma pack(push, 1)
+struct GlassLength {
+  s32 value;
+  s16 divisor;
+
+  s32 scaled(s32 factor = 1) const { return divisor ? factor * value * 100 / divisor : 0; }
+  s32 half() const { return divisor ? value * 100 / (2 * divisor) : 0; }
+};
+struct CleanGeometry {
+  u8 head[4] = {1};
+  GlassLength row{452, 100}, column{451, 100};  // from one node to the next
+  GlassLength bottom{452, 100}, top{452, 100}, side{453, 100};
+};
+#pragma pack(pop)
+static_assert(sizeof(CleanGeometry) == 34);
+
+TouchGrid grid_of(const CleanGeometry& geometry);

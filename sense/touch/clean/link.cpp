@@ -1,0 +1,234 @@
+// The link to the touch controller of the clean glass.
+#include <optional>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/cache.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/thread.h"
+#include "kernel/trace/pulvo.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/touch/clean/counters.h"
+#include "sense/touch/clean/packets.h"
+#include "sense/touch/device/zembla.h"
+
+constinit Saturating _zembla_log[35], clean_link_statistics[35], clean_touch_statistics[18];
+constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;
+_ksq_semaphore tulvo_fifo_sem;
+
+namespace {
+constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32), kEventLine = 7;
+constexpr u32 kPause = 1000;  // microseconds
+
+// Every transfer sends a packet and brings one back.
+struct Channel {
+  const u32 number;
+  alignas(64) CleanPacket sent;
+  alignas(64) CleanPacket received;
+
+  bool start(u32 trigger, scm_handler done, void* context) {
+    scm_channel_config config{.serial = {}};
+    scm_trigger_defaults(&config.trigger[0]);
+    scm_serial_defaults(&config.serial);
+    if (trigger) config.trigger[0].line = trigger;
+    const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
+    return succeeds(_ksq_scm_configure_channel(&sequencer, number, &config)) && prepare() &&
+           succeeds(_ksq_scm_attach_handler(&sequencer, number, KSQ_SCM_DONE, 0, done, context)) &&
+           (!trigger || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number, true, false))) && enable(true);
+  }
+  bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number, on) == KSQ_ST_OK; }
+
+  bool prepare() {
+    KSQ_cache_clean(&sent, sizeof sent);
+    return _ksq_dev_attach_buffer(&sequencer, number, reinterpret_cast<u32*>(&sent), kWords) == KSQ_ST_OK &&
+           _ksq_scm_set_result_ring(&sequencer, number, reinterpret_cast<u32*>(&received), kWords, kWords, 1,
+                                    0) == KSQ_ST_OK;
+  }
+  void run() {
+    arm();
+    if (prepare()) ignore(_ksq_scm_run(&sequencer, number));
+  }
+  void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number, KSQ_SCM_DONE)); }
+  u32 results() {
+    u32 results = 0;
+    ignore(_ksq_scm_result_count(&sequencer, number, &results));
+    return results;
+  }
+  const CleanPacket& take_result() {
+    scm_next_result(&sequencer, number);
+    ignore(_ksq_scm_result_consume(&sequencer, number, 1));
+    return received;
+  }
+};
+Channel control{1, {.phase = CleanPacket::write, .is_event = 0, .type = CleanPacket::reply, .length = 0}, {}};
+Channel events{2, {.phase = CleanPacket::read, .is_event = 1, .type = CleanPacket::event, .length = 0}, {}};
+Channel acknowledgements{
+    12,
+    {.phase = CleanPacket::write, .is_event = 1, .type = CleanPacket::event_to_acknowledge, .length = 0},
+    {}};
+
+_ksq_lock link_lock;  // guards `control`
+_ksq_semaphore transferred;
+ZemblaHooks hooks;
+bool is_enabled;
+u8 next_sequence, last_plain = 0xFF, last_acknowledged = 0xFF;
+u32 bad_events;  // in a row
+
+void zembla_irq(Sequencer*, u32, void*) {
+  count(kNotified);
+  KSQ_pulvo_trace_buffer_add_user_string("Zembla INT");
+  ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
+}
+
+const CleanLinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) {
+  if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
+  if (reply.header_size != request.header_size) return &kForeignHeader;
+  if (reply.type != request.type) return &kForeignType;
+  if (reply.length > CleanPacket::kMostPayload) return &kLongReply;
+  if (reply.one != request.one) return &kForeignMark;
+  if (reply.sequence != request.sequence) return &kOtherSequence;
+  if (reply.is_get != request.is_get) return &kOtherCommand;
+  return nullptr;
+}
+
+// Nothing: the request has to be repeated.
+std::optional<IoStatus> status_of(u8 status) {
+  constexpr u8 kFirstFailure = 0x80, kLastFailure = 0x85, kFirstPlace = 12;
+  const auto counted = [](u8 place, IoStatus answer) {
+    count({place});
+    return answer;
+  };
+  switch (status) {
+    case 0: return counted(kReplied.log, IoStatus::ok);
+    case 1: return counted(0, IoStatus::error);
+    case 2: return counted(1, IoStatus::not_ready);
+    case 4: return counted(2, IoStatus::not_permitted);
+    case 5: return counted(3, IoStatus::unsupported);
+    case 6: return counted(4, IoStatus::bad_argument);
+    default: break;
+  }
+  if (status >= kFirstFailure && status <= kLastFailure)
+    count({static_cast<u8>(kFirstPlace + status - kFirstFailure), status == kFirstFailure ? u8{3} : u8{4}});
+  return std::nullopt;
+}
+
+bool transfer(CleanPacket::Phase phase) {
+  constexpr s64 kPatience = 20'000;
+  control.sent.phase = phase;
+  control.run();
+  return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
+}
+
+std::optional<IoStatus> attempt() {
+  if (!transfer(CleanPacket::write)) return std::nullopt;
+  KSQ_scheduler_pause(kPause);
+  if (!transfer(CleanPacket::read)) return std::nullopt;
+  const CleanPacket& reply = control.take_result();
+  if (const CleanLinkEvent* const fault = fault_in(reply, control.sent)) {
+    count(*fault);
+    return std::nullopt;
+  }
+  return status_of(reply.status);
+}
+
+std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
+  constexpr u32 kAttempts = 3;
+  control.sent.sequence = next_sequence++;
+  control.sent.is_get = type == kHidGet;
+  control.sent.fill(report);
+  for (u32 i = 0; i < kAttempts; ++i) {
+    if (i) KSQ_scheduler_pause(kPause);
+    if (const auto status = attempt()) return status;
+  }
+  count(kRequestFailed);
+  return std::nullopt;
+}
+
+// The answer says that the event has come; a status that begins a new sequence is forgotten by both.
+void acknowledge(const CleanPacket& event) {
+  constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
+  count(kEventToAcknowledge);
+  CleanPacket& answer = acknowledgements.sent;
+  answer.sequence = event.sequence;
+  answer.is_get = event.is_get;
+  if (event.status == kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
+  if (event.status <= kTold)
+    answer.status = static_cast<u8>(kReceived + event.status);
+  else
+    count(kUnknownAcknowledgement);
+  answer.fill({});
+  acknowledgements.run();
+}
+
+void check_sequence(const CleanPacket& event, u8& last, CleanLinkEvent gap) {
+  if (event.sequence != static_cast<u8>(last + 1)) count(gap);
+  last = event.sequence;
+}
+
+void take(const CleanPacket& event) {
+  constexpr u32 kTooMany = 3;
+  if (event.checksum != event.expected_checksum() || event.length > CleanPacket::kMostPayload) {
+    count(event.checksum != event.expected_checksum() ? kBadEvent : kLongEvent);
+    if (++bad_events == kTooMany) hooks.reset_controller();
+    return;
+  }
+  bad_events = 0;
+  const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
+  if (is_to_acknowledge) {
+    acknowledge(event);
+    check_sequence(event, last_acknowledged, kAcknowledgedGap);
+  } else {
+    count(kPlainEvent);
+    check_sequence(event, last_plain, kPlainGap);
+  }
+  hooks.take_packet(event.content(), is_to_acknowledge && (event.status == 1 || event.status == 2));
+}
+}  // namespace
+
+void drain_fifo() {
+  if (events.results() != 1) KSQ_abort("[zembla]: IRQ sample count > rcv buffer.");
+  take(events.take_result());
+  events.arm();
+}
+
+bool start_zembla(const ZemblaHooks& given) {
+  hooks = given;
+  const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
+  const auto nothing = [](Sequencer*, u32, void*) {};
+  return control.start(0, done, nullptr) && acknowledgements.start(0, nothing, nullptr) &&
+         events.start(kEventLine, zembla_irq, nullptr) && switch_zembla(true);
+}
+
+bool switch_zembla(bool on) {
+  const LockGuard guard(link_lock);
+  is_enabled = on;
+  if (acknowledgements.enable(on) && events.enable(on)) return true;
+  ++clean_link_statistics[kSwitchFailed];
+  return false;
+}
+
+u32 zembla_ctl_xfer(std::span<u8> message, u32) {
+  HidHeader header;
+  std::memcpy(&header, message.data(), sizeof header);
+  const auto report = message.subspan(sizeof header);
+  const auto finish = [&](IoStatus status, u32 length) {
+    header.status = status;
+    header.length = static_cast<u16>(length);
+    std::memcpy(message.data(), &header, sizeof header);
+    return static_cast<u32>(sizeof header) + length;
+  };
+  if (KSQ_lock_try(&link_lock) != KSQ_ST_OK) return finish(IoStatus::no_device, 1);
+  u32 answered;
+  if (!is_enabled) {
+    answered = finish(IoStatus::no_device, 1);
+  } else if (const auto status = ask(header.type, report.first(header.length)); status == IoStatus::ok) {
+    const auto content = control.received.content();
+    std::ranges::copy(content, report.begin());
+    answered = finish(IoStatus::ok, static_cast<u32>(content.size()));
+  } else {
+    answered = finish(status.value_or(IoStatus::io_error), 1);
+    if (!status) hooks.reset_controller();
+  }
+  ignore(KSQ_lock_unlock(&link_lock));
+  return answered;
+}

@@ -1,0 +1,43 @@
+// What the touch controller of the clean glass and the firmware exchange: packets of one size.
+#pragma once
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "sense/platform/dock/packet.h"
+
+struct CleanPacket {
+  static constexpr u32 kMostPayload = 272;
+  enum Phase : u8 { write = 0xAA, read = 0x33 };
+  enum Type : u8 { reply = 1, event = 2, event_to_acknowledge = 3 };
+
+  Phase phase;
+  u8 is_event;
+  u8 marks[2] = {0xCC, 1};
+  u8 unused[24] = {};
+  u8 header_size = 8;
+  Type type;
+  u16 length;  // of the payload
+  u8 sequence = 0;
+  u8 one = 1;
+  u8 is_get = 0;
+  u8 status = 0;
+  u8 payload[kMostPayload] = {};
+  u32 checksum = 0;  // over the header and the payload
+
+  u32 expected_checksum() const {
+    DockChecksum sum;
+    sum.add({&header_size, offsetof(CleanPacket, checksum) - offsetof(CleanPacket, header_size)});
+    return sum.value();
+  }
+  void fill(std::span<const u8> bytes) {
+    length = static_cast<u16>(bytes.size());
+    std::ranges::fill(payload, u8{0});
+    std::ranges::copy(bytes, payload);
+    checksum = expected_checksum();
+  }
+  std::span<const u8> content() const {
+    return std::span(payload).first(std::min<u32>(length, kMostPayload));
+  }
+};
+static_assert(sizeof(CleanPacket) == 312 && offsetof(CleanPacket, payload) == 36);

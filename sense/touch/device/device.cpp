@@ -1,0 +1,97 @@
+// Touches, for the host: the device, and the thread that takes what the controller has to say.
+#include "sense/touch/device/device.h"
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/log.h"
+#include "sense/touch/device/settings.h"
+#include "sense/touch/device/zembla.h"
+
+TouchLog _tulvo_log;
+
+namespace {
+constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
+
+bool tulvo_descriptor_ok, is_started, is_enabled;
+u32 switch_value;
+
+void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
+  constexpr u8 kAnnouncement = 0x60;
+  ++_tulvo_log.packets;
+  if (payload.size() < 2) return;
+  if (payload[0] == kAnnouncement && payload[1] >> 4 == 1) {
+    const bool is_first = !tulvo_sensor_up && !tulvo_descriptor_ok;
+    tulvo_sensor_up = true;
+    tulvo_descriptor_ok = read_out_glass();
+    if (is_first) return;
+  }
+  if (is_enabled && tulvo_descriptor_ok)
+    tulvo_frame_process(payload, is_acknowledged ? kAcknowledgedFlags : kFrameFlags);
+}
+
+[[noreturn]] void tulvo_thread_main(void*) {
+  for (;;) {
+    _ksq_semaphore* const requests[] = {&tulvo_fifo_sem, &tulvo_settings_sem, &tulvo_host_job_sem, nullptr};
+    _ksq_semaphore* request = nullptr;
+    const KSQ_status status = KSQ_semaphore_wait_multiple(&request, requests);
+    if (status != KSQ_ST_OK) KSQ_abort("[tulvo thread] Failed to wait on semaphores? ret: %i", status);
+    const ProbedScope measured(kTouchThreadProbe);
+    if (request == &tulvo_fifo_sem)
+      drain_fifo();
+    else if (request == &tulvo_settings_sem)
+      apply_settings();
+    else if (request == &tulvo_host_job_sem)
+      do_host_jobs();
+    else
+      KSQ_abort("[tulvo thread] unknown semaphore: %lu", reinterpret_cast<u64>(request));
+  }
+}
+
+// A moment after the host has asked for touches, it learns whether there will be any.
+void tulvo_iface_status(void*) {
+  is_enabled = is_started && tulvo_sensor_up && tulvo_descriptor_ok;
+  if (const u32 status = comm_iface_notify_state(kTouch, !is_enabled))
+    KSQ_abort("[tulvo]: iface status err [r=%#x]", status);
+}
+bool start_touch() {
+  constexpr u32 kStack = 7168, kPriority = 15;
+  comm_stats_add(kTouch, touch_statistics().data(), static_cast<u32>(touch_statistics().size_bytes()));
+  comm_stats_add(kTouch, link_statistics().data(), static_cast<u32>(link_statistics().size_bytes()));
+  if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
+    KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
+  return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kStack, kPriority) &&
+         comm_iface_register(kTouch, &kTouchDevice) == 0;
+}
+}  // namespace
+
+START(touch, start_touch);
+
+void tulvo_start() {
+  constexpr u64 kMoment = 1'000'000;
+  static _ksq_timer_call timer{.callback = tulvo_iface_status};
+  if (!is_started) KSQ_timer_call_after(&timer, kMoment);
+  is_started = true;
+}
+
+u32 tulvo_cmd_set_enable(u16 selector, u32* value) {
+  if (selector != kLinkSwitch || *value > 1) return kHidBadArgument;
+  switch_value = *value;
+  switch_zembla(*value);
+  return kHidDone;
+}
+u32 tulvo_cmd_get_enable(u16 selector, u32* value) {
+  if (selector != kLinkSwitch) return kHidBadArgument;
+  *value = switch_value;
+  return kHidDone;
+}
+
+void tulvo_iface_xfer(const void* report, u32 length, u32 flags) {
+  if (comm_iface_send(kTouch, report, length, flags)) ++_tulvo_log.failed_sends;
+}

@@ -1,0 +1,69 @@
+// How the host asks for settings and changes them.
+#pragma once
+#include <array>
+
+#include "sense/platform/interfaces/hid_requests.h"
+#include "sense/touch/contacts/records.h"
+#include "sense/touch/device/settings.h"
+
+// Settings that the touch thread takes.
+template <auto StagedSettings::*setting>
+IoStatus stage(const u8& value) {
+  (staged.*setting).put(value);
+  return IoStatus::ok;
+}
+inline IoStatus stage_changes(const u8& mask) {
+  return staged.changes.is_waiting() ? IoStatus::not_permitted : stage<&StagedSettings::changes>(mask);
+}
+inline IoStatus stage_position(const PositionOverride& position) {
+  if (staged.position.is_waiting()) return IoStatus::not_ready;
+  staged.position.put(position);
+  return IoStatus::ok;
+}
+inline IoStatus position_override(Writer& answer) {
+  if (staged.position.is_waiting()) return IoStatus::not_ready;
+  answer.write(touch_settings.position);
+  return IoStatus::ok;
+}
+
+template <typename T, T ModeRecord::*field>
+IoStatus stage_mode(const T& value) {
+  ModeRecord mode = touch_settings.mode;
+  mode.*field = value;
+  return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
+}
+inline IoStatus stage_mode_words(const std::array<u32, 2>& words) {
+  ModeRecord mode = touch_settings.mode;
+  mode.word = words[0];
+  mode.second_word = words[1];
+  return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
+}
+inline std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch_settings.mode.second_word}; }
+
+inline IoStatus stage_rate(RateWord rate) {
+  return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
+}
+inline IoStatus stage_rate_class(const u8& rate) {
+  if (rate < 10 || rate > 12) return IoStatus::ok;  // it has no effect
+  RateWord word = touch_settings.rate;
+  word.rate = rate;
+  return stage_rate(word);
+}
+inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
+  RateWord word = touch_settings.rate;
+  word.swipe_side = sides[0];
+  return stage_rate(word);
+}
+inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
+
+struct [[gnu::packed]] ChosenKind {
+  u8 is_covered;
+  float confidence;
+};
+inline ChosenKind chosen_kind(const ClassEstimate& estimate) {
+  return {estimate.chosen == 2, estimate.confidence};
+}
+
+// Reports that the controller knows, too: it hears of those that are set, once the firmware has accepted them. What the
+// table does not answer is the controller's alone.
+u32 share_with_controller(const HidRequests& shared, std::span<u8> message, u32 length);

@@ -1,0 +1,36 @@
+#include "sense/touch/raw/device/controller_mode.h"
+
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/settings.h"
+#include "sense/touch/raw/device/state.h"
+
+u8 mode_word_flag;
+
+namespace {
+constexpr u32 kNeverSent = ~u32{0};
+u32 last_mode = kNeverSent;
+
+bool tulvo_mode_enable(bool on) {
+  ControllerRequest request;
+  return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
+}
+}  // namespace
+
+// Bit 5 has the report's mask's fourth one; the rest follows from what the host expects on the glass.
+void tulvo_mode_update() {
+  const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
+  const u32 mode = (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 |
+                   flag << 4 | (touch_settings.changes >> 4 & 1u) << 5;
+  if (mode == last_mode) return;
+  constexpr u32 kHold = 6;
+  if ((mode ^ last_mode) & kHold) touch_state.images.learn_anew();
+  if (ControllerRequest().set(0x5A, mode))
+    last_mode = mode;
+  else
+    tulvo_reset_request();
+}
+
+bool tulvo_mode_write(bool is_capturing, u32 more) {
+  return tulvo_mode_enable(false) && ControllerRequest().set(0x5A, last_mode | more) &&
+         (!is_capturing || tulvo_mode_enable(true));
+}

@@ -1,0 +1,26 @@
+#include "sense/touch/contacts/tracks.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/traces.h"
+#include "sense/touch/raw/device/blobs.h"
+#include "sense/touch/raw/device/capture.h"
+#include "sense/touch/raw/device/controller_mode.h"
+#include "sense/touch/raw/device/state.h"
+
+namespace {
+void trace_mode(TouchMode mode) {
+  static u8 block[3];
+  if (mode == TouchMode::gestures) block[0] = 1;
+  trace(kModeTrace, block);
+  static ModeRecord last;
+  if (capture_state < kStreaming || touch_settings.mode == last) return;
+  last = touch_settings.mode;
+  const StateBlob blob = tulvo_blob_lookup(kModeBlob);
+  tulvo_blob_send(kModeBlob, blob.bytes, blob.kind);
+}
+}  // namespace
+
+void has_changed_mode(TouchMode mode) {
+  trace_mode(mode);
+  if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
+}
+void has_changed_settings() { tulvo_mode_update(); }

@@ -1,0 +1,85 @@
+#include <cstring>
+
+#include "sense/touch/clean/frames.h"
+#include "sense/touch/clean/packets.h"
+#include "soc/sense/touch_controller.h"
+
+namespace soc {
+namespace {
+class CleanTouchController : public TouchController {
+ public:
+  CleanTouchController(Surroundings& chip, Call calls)
+      : TouchController(chip, std::move(calls), kCleanRows, 1) {}
+
+  Bytes description() const override {
+    constexpr GlassLength kLength{static_cast<s32>(TouchGlass::kPitch * 100), 100};
+    Bytes bytes;
+    append(bytes, CleanGeometry{
+                      .row = kLength, .column = kLength, .bottom = kLength, .top = kLength, .side = kLength});
+    return bytes;
+  }
+
+ protected:
+  Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
+    CleanFrame frame{
+        .number = next_number(), .time = static_cast<u32>(seconds * 1000), .position = {}, .force = {}};
+    const auto position = glass.measure(fingers), force = glass.measure(fingers);
+    std::ranges::copy(position, frame.position);
+    std::ranges::copy(force, frame.force);
+    Bytes bytes;
+    append(bytes, frame);
+    return bytes;
+  }
+
+  std::optional<Bytes> answer(u8 report) override {
+    switch (report) {
+      case 0xDE: return description();
+      case 0xD9: return Bytes(16);
+      case 0xD0:
+        return Bytes{1, 1, 0, kCleanRows, 0, 0, kCleanColumns, 0};  // a record: the size of the sensor
+      default: return std::nullopt;
+    }
+  }
+
+  Bytes outgoing(std::span<const u8> header) override {
+    Bytes bytes;
+    if (header[1])
+      append(bytes, header[0] == CleanPacket::read ? next_event() : CleanPacket{reply_});
+    else
+      append(bytes, reply_);
+    return bytes;
+  }
+
+  void take(std::span<const u8> bytes) override {
+    constexpr u8 kUnknown = 4;
+    CleanPacket packet;
+    if (bytes.size() != sizeof packet || is_silent) return;
+    std::memcpy(static_cast<void*>(&packet), bytes.data(), sizeof packet);
+    if (packet.is_event || packet.phase != CleanPacket::write) return;
+    const auto payload = TouchController::answer(packet.is_get, packet.content());
+    packet.status = payload ? 0 : kUnknown;
+    packet.fill(payload.value_or(Bytes{packet.payload[0]}));
+    reply_ = packet;
+  }
+
+ private:
+  CleanPacket next_event() {
+    CleanPacket event{.phase = CleanPacket::read,
+                      .is_event = 1,
+                      .type = CleanPacket::event,
+                      .length = 0,
+                      .sequence = sequence_++};
+    event.fill(next());
+    return event;
+  }
+
+  CleanPacket reply_{.phase = CleanPacket::read, .is_event = 0, .type = CleanPacket::reply, .length = 0};
+  u8 sequence_ = 0;
+};
+}  // namespace
+
+std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls) {
+  return std::make_unique<CleanTouchController>(chip, std::move(calls));
+}
+
+}  // namespace soc

@@ -1,0 +1,118 @@
+#include <cmath>
+#include <cstring>
+
+#include "sense/platform/interfaces/hid_message.h"
+#include "sense/touch/raw/glass/frame.h"
+#include "sense/touch/raw/glass/glass.h"
+#include "sense/touch/raw/link/packets.h"
+#include "soc/sense/touch_controller.h"
+
+namespace soc {
+namespace {
+s32 micrometres(double pitches) { return static_cast<s32>(std::lround(pitches * TouchGlass::kPitch * 1000)); }
+
+// At which node each channel measures noise.
+constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
+constexpr u8 kFirstLine = 100;  // of the nodes
+
+ZemblaTransfer transfer_of(std::span<const u8> bytes) {
+  ZemblaTransfer transfer;
+  std::memcpy(static_cast<void*>(&transfer), bytes.data(), sizeof transfer);
+  return transfer;
+}
+
+class RawTouchController : public TouchController {
+ public:
+  RawTouchController(Surroundings& chip, Call calls)
+      : TouchController(chip, std::move(calls), 8, sizeof(ZemblaTransfer) / sizeof(u32)) {}
+
+  Bytes description() const override {
+    Bytes bytes;
+    append(bytes, GlassDescription{.rows = static_cast<u8>(glass.rows),
+                                   .columns = static_cast<u8>(glass.columns),
+                                   .bottom = micrometres(glass.rows - 0.5),
+                                   .top = micrometres(-0.5),
+                                   .left = micrometres(-0.5),
+                                   .right = micrometres(glass.columns - 0.5)});
+    for (u32 row = 0; row < glass.rows; ++row)
+      for (u32 column = 0; column < glass.columns; ++column)
+        append(bytes, GlassNode{micrometres(column), micrometres(row)});
+    return bytes;
+  }
+
+ protected:
+  Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
+    constexpr double kAtRest = 2000, kShareOfForce = 0.8;
+    constexpr u8 kPositions = 4, kForces = 5;
+    Bytes packet;
+    append(packet,
+           RawFrameHeader{
+               .number = next_number(), .flags = 0, .images = 2, .time = static_cast<u32>(seconds * 1000)});
+    for (const u8 kind : {kPositions, kForces}) {
+      const auto values = glass.measure(fingers, kind == kPositions ? 1 : kShareOfForce);
+      append(packet, RawImageHeader{.kind = kind, .count = static_cast<u8>(values.size())});
+      for (const s16 value : values) append(packet, static_cast<s16>(value + kAtRest + warmth));
+    }
+    return packet;
+  }
+
+  std::optional<Bytes> answer(u8 report) override {
+    enum : u8 { kDataMode = 0x4F, kLines = 0x46, kPlaces = 0x4C, kGlass = 0xDE };
+    if (report == kGlass) return description();
+    if (report != kLines && report != kPlaces) return std::nullopt;
+    const bool is_for_channels = !set[kDataMode].empty() && set[kDataMode][0] == 2;
+    Bytes bytes;
+    for (u8 i = 0; i < (is_for_channels ? std::size(kNodesOfChannels) : glass.rows * glass.columns); ++i) {
+      const u8 node = is_for_channels ? kNodesOfChannels[i] : i;
+      bytes.push_back(report == kLines ? static_cast<u8>(kFirstLine + node) : i);
+    }
+    return bytes;
+  }
+
+  Bytes outgoing(std::span<const u8> header) override {
+    const Bytes message = message_for(transfer_of(header));
+    Bytes bytes(header.begin(), header.end());
+    bytes.insert(bytes.end(), message.begin(), message.end());
+    return bytes;
+  }
+
+  void take(std::span<const u8> bytes) override {
+    constexpr u8 kUnknown = 0xE2, kAcknowledgement = 0x80;
+    const ZemblaTransfer transfer = transfer_of(bytes);
+    if (transfer.operation != ZemblaTransfer::write || is_silent) return;
+    const auto message = bytes.subspan(sizeof transfer);
+    ZemblaPacket packet;
+    std::memcpy(&packet, message.data(), sizeof packet);
+    if (packet.status & kAcknowledgement) return;
+    const auto report = message.subspan(sizeof packet, packet.length);
+    const auto payload = TouchController::answer(packet.command == kHidGet, report);
+    packet.status = payload ? 0 : kUnknown;
+    const Bytes answered = payload.value_or(Bytes{report[0]});
+    packet.length = static_cast<u16>(answered.size());
+    reply_.resize(kZemblaReply);
+    write_packet(reply_, packet, answered);
+  }
+
+ private:
+  Bytes message_for(const ZemblaTransfer& transfer) {
+    if (transfer.operation != ZemblaTransfer::read) return {};
+    if (transfer.target == ZemblaTransfer::control) return reply_;
+    if (!has_data()) return {};
+    const u32 size = zembla_packet_size(static_cast<u32>(waiting().size()));
+    if (transfer.target == ZemblaTransfer::flipboard)
+      return {static_cast<u8>(size), static_cast<u8>(size >> 8)};
+    const Bytes payload = next();
+    Bytes block(size);
+    write_packet(block, {.length = static_cast<u16>(payload.size())}, payload);
+    return block;
+  }
+
+  Bytes reply_;
+};
+}  // namespace
+
+std::unique_ptr<TouchController> raw_touch_controller(Surroundings& chip, TouchController::Call calls) {
+  return std::make_unique<RawTouchController>(chip, std::move(calls));
+}
+
+}  // namespace soc
