@@ -23,6 +23,7 @@ class CleanTouchController : public TouchController {
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
     CleanFrame frame{
         .number = next_number(), .time = static_cast<u32>(seconds * 1000), .position = {}, .force = {}};
+    if (asks) frame.flags = CleanFrame::kWantsAnswer;
     const auto position = glass.measure(fingers), force = glass.measure(fingers);
     std::ranges::copy(position, frame.position);
     std::ranges::copy(force, frame.force);

@@ -50,7 +50,10 @@ class RawTouchController : public TouchController {
                .number = next_number(), .flags = 0, .images = 2, .time = static_cast<u32>(seconds * 1000)});
     for (const u8 kind : {kPositions, kForces}) {
       const auto values = glass.measure(fingers, kind == kPositions ? 1 : kShareOfForce);
-      append(packet, RawImageHeader{.kind = kind, .count = static_cast<u8>(values.size())});
+      const u32 question = asks ? RawImageHeader::kAsksForTouches : 0u;
+      append(packet, RawImageHeader{.flags = static_cast<u16>(RawImageHeader::kHasValues | question),
+                                    .kind = kind,
+                                    .count = static_cast<u8>(values.size())});
       for (const s16 value : values) append(packet, static_cast<s16>(value + kAtRest + warmth));
     }
     return packet;

@@ -31,6 +31,7 @@ class TouchController : public SequencerLink {
   TouchGlass glass;
   double warmth = 0;        // counts that every node has more, if the controller shows them
   bool is_silent = false;   // to requests
+  bool asks = false;        // with each frame whether something touches the glass
   std::map<u8, Bytes> set;  // by report, what it was told last
 
  protected:

@@ -72,6 +72,18 @@ TEST_P(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
   EXPECT_EQ(host.set(kTouch, 0x9B, Bytes(600)).status, IoStatus::bad_argument);
 }
 
+TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {
+  constexpr u8 kTouched = 0xA3;
+  expect_touches();
+  machine.touch->asks = true;
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_FALSE(machine.touch->set.contains(kTouched)) << "the glass is at rest";
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+  machine.session.run_for(200 * soc::kMillisecond);
+  ASSERT_TRUE(machine.touch->set.contains(kTouched));
+  EXPECT_EQ(machine.touch->set[kTouched][0], 1);
+}
+
 // Only the host can reset it.
 TEST_P(TouchTest, AsksForAResetOfASilentController) {
   expect_touches();

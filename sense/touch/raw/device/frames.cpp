@@ -143,14 +143,14 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// A glass at rest lets the controller measure it anew, when it has asked for that.
+// When the controller asks, it hears that the glass is not at rest.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;
   const bool is_at_rest = !images.is_suspicious() && touch_state.cover.state == Cover::none &&
                           images.is_known() && !(contacts.screening.touch_flags & kPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
-  if (!is_at_rest || !(raw.flags & RawImageHeader::kWantsBaseline)) return;
+  if (is_at_rest || !(raw.flags & RawImageHeader::kAsksForTouches)) return;
   ++_tulvo_log.baseline_commands;
   if (!ControllerRequest().set(0xA3, u32{1})) ++_tulvo_log.failed_baseline_commands;
 }

@@ -29,7 +29,7 @@ struct RawFrameHeader {
 struct RawImageHeader {
   enum Flags : u16 {
     kAlternatePair = 1 << 1,  // use the second pair
-    kWantsBaseline = 1 << 2,  // these stand in the first header only
+    kAsksForTouches = 1 << 2,  // these stand in the first header only
     kHasValues = 1 << 3,
     kTouchActive = 1 << 5,
     kHoldsBaseline = 1 << 6,
