@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "sense/touch/contacts/classes.h"
+#include "sense/touch/contacts/edge_origin.h"
 
 namespace {
 constexpr u32 kSecond = 1000, kManyNodes = 18;
@@ -62,8 +63,6 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
 }
 
 void Cover::measure_durations(const Frame& frame, const TouchContacts& contacts) {
-  constexpr u16 kCameOverEdge = 0x4000;
-  if (!contacts.summary.reported) return;
   for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
     using enum ContactClass;
     const ContactClass state = track.contact_class;
