@@ -55,13 +55,10 @@ void request_job(volatile bool& job) {
 }
 
 IoStatus stop() {
-  injected = {};
-  is_to_dump = false;
-  is_to_replay = false;
   if (capture_state == kCapturing) tulvo_mode_write(false);
   tulvo_mode_update();
   touch_state.reset_contacts();
-  capture_state = kNoCapture;
+  forget_capture();
   return IoStatus::ok;
 }
 
@@ -115,6 +112,14 @@ bool is_for_controller(std::span<const u8> data) {
   return data.size() >= 6 && data[0] == kWriteBlob && data[3] < kFirstOwnBlob;
 }
 }  // namespace
+
+void forget_capture() {
+  injected.length = 0;
+  injected.is_partial = false;
+  is_to_dump = false;
+  is_to_replay = false;
+  capture_state = kNoCapture;
+}
 
 u32 control_capture(std::span<u8> message, u32 length) {
   HidHeader header;

@@ -7,4 +7,5 @@
 enum CaptureState : u8 { kNoCapture, kCapturing, kStreaming };
 extern u8 capture_state;
 
+void forget_capture();  // the controller begins anew
 u32 control_capture(std::span<u8> message, u32 length);

@@ -7,6 +7,7 @@
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/settings.h"
 #include "sense/touch/device/traces.h"
+#include "sense/touch/raw/device/capture.h"
 #include "sense/touch/raw/device/configuration.h"
 #include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/state.h"
@@ -88,5 +89,6 @@ bool read_out_glass() {
   if (!grid || !map_channels(touch_state.parameters.channel_nodes)) return false;
   touch_state.grid = *grid;
   touch_state.reset();
+  forget_capture();
   return true;
 }
