@@ -31,7 +31,9 @@ void reject_weak_contacts(TouchContacts& contacts) {
 void reject_resting_contacts(const ScreeningFrame& frame, TouchContacts& contacts) {
   constexpr u32 kLongInterval = 85, kLongAccepted = 326;
   constexpr s16 kLong = 1800, kFaintPeak = 299;
-  if (!frame.swipe_side || (!contacts.summary.reported && !contacts.summary.lifted)) return;
+  if (frame.swipe_side < 1 || frame.swipe_side > 2 ||
+      (!contacts.summary.reported && !contacts.summary.lifted))
+    return;
   const bool has_paused = frame.timing.previous_time && frame.interval() > kLongInterval;
   for (TouchTrack& track : contacts.live_tracks()) {
     if (!tulvo_track_is_reported(track)) continue;
