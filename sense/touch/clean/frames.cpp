@@ -39,13 +39,6 @@ constexpr ContactRules kRules{
 };
 constexpr s16 kDensity = 56, kWideDensity = 102;
 
-// What the host chooses for tests, in the higher half of the options.
-TouchMode mode_of(u32 options) {
-  constexpr u32 kChosen = 2;
-  if ((options >> 16 & 0xFF) == kChosen) return static_cast<TouchMode>(options >> 24);
-  return touch_mode_of(touch_settings.mode);
-}
-
 // Faint frames are better left alone, strong ones would drive the network out of its range.
 void clean(s16 (&nodes)[kCleanNodes]) {
   constexpr s16 kFaintest = 30;
@@ -223,7 +216,7 @@ void process(std::span<const u8> packet, u32 flags) {
   const ProbedScope measured(kTouchFrameProbe);
   std::memcpy(static_cast<void*>(&frame), packet.data(), sizeof frame);
   if (frame.flags & CleanFrame::kIsNoisy) clean(frame.position);
-  const TouchMode mode = mode_of(touch_state.contacts().screening.options);
+  const TouchMode mode = chosen_touch_mode(touch_state.contacts().screening.options);
   find_touches(frame, mode);
   send_traces(mode);
   update_latch(frame);

@@ -37,6 +37,12 @@ TouchMode touch_mode_of(const ModeRecord& mode) {
   return mode.word & kRestricted ? TouchMode::restricted : TouchMode::gestures;
 }
 
+TouchMode chosen_touch_mode(u32 options) {
+  constexpr u32 kChosen = 2;
+  const bool is_chosen = (options >> 16 & 0xFF) == kChosen;
+  return is_chosen ? static_cast<TouchMode>(options >> 24) : touch_mode_of(touch_settings.mode);
+}
+
 bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage(staged.mode, mode); }
 bool tulvo_stage_rate_word(const RateWord& rate) { return stage(staged.rate, rate); }
 

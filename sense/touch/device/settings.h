@@ -42,6 +42,8 @@ enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 // What a touch state means: fingers as they are, or what wakes the display.
 enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
+// The same, unless the host's options for tests choose one.
+TouchMode chosen_touch_mode(u32 options);
 
 // A setting that waits until the touch thread takes it.
 template <typename T>

@@ -55,10 +55,10 @@ ReportedContact reported(const TouchTrack& track, bool is_for_gesture) {
   return contact;
 }
 
-u8 tulvo_contacts_report_fill(bool is_for_gesture, TouchMode mode, Writer& writer) {
+u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
   TouchContacts& contacts = touch_state.contacts();
-  if (mode != TouchMode::contacts && gesture_of(touch_state.gestures.selected(contacts)) == Gesture::none &&
-      !touch_state.large_object.hides_contacts)
+  if (touch_state.stages & kGestureStage &&
+      gesture_of(touch_state.gestures.selected(contacts)) == Gesture::none)
     return 0;
   u8 count = 0;
   for (TouchTrack& track : contacts.live_tracks()) {
@@ -104,7 +104,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
         : event.first == GestureEvent::kSwipe ? kSwipeTold
                                               : kHoldTold);
   count(kGestureTold);
-  u8 bytes[sizeof(GestureEvent) + sizeof header + kMostContacts * sizeof(ReportedContact)];
+  u8 bytes[sizeof(GestureEvent) + sizeof header + kMostContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);
   const TouchPosition direction{track->screening.direction, 0};
   writer.write(GestureEvent{.code = event.first,
@@ -114,7 +114,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   header.report = kContactReport;
   header.contacts = 1;
   writer.write(header);
-  tulvo_contacts_report_fill(true, report.mode, writer);
+  tulvo_contacts_report_fill(true, writer);
   constexpr u32 kSize = sizeof(GestureEvent) + sizeof header + sizeof(ReportedContact);
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
@@ -134,7 +134,7 @@ bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_obje
   constexpr u8 kEveryFrame = 1 << 4;
   if (report.mode != TouchMode::gestures) return true;
   return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
-         last.begins || had_large_object;
+         last.begins || last.had_large_object || had_large_object;
 }
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
@@ -146,7 +146,7 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
     header.image_size = kImageAreaSize;
     writer.write(tulvo_frame_area_fill(report.packet));
   }
-  header.contacts = tulvo_contacts_report_fill(false, report.mode, writer);
+  header.contacts = tulvo_contacts_report_fill(false, writer);
   bool is_forced = last.begins || gesture != Gesture::none;
   if (last.hides_large_object) {
     if (header.flags & kLargeObject) {

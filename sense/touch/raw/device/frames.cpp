@@ -84,10 +84,19 @@ void override_positions(TouchContacts& contacts) {
     if (is_present(track)) track.position = touch_settings.position.position;
 }
 
+// Under a large object contacts mean nothing, but the host may want to see them, for tests.
+u32 stages_for(u32 options, bool hides_contacts) {
+  const bool shows_all = (options >> 16 & 0xFF) == 2;
+  const bool seeks_gestures = chosen_touch_mode(options) != TouchMode::contacts && !hides_contacts;
+  return kAllStages & ~(seeks_gestures ? 0u : kGestureStage) &
+         ~(hides_contacts && !shows_all ? kContactStages : 0u);
+}
+
 // Finds the frame's contacts and what they mean.
-void find_touches(const RawFrame& raw, TouchMode mode) {
+void find_touches(const RawFrame& raw) {
   constexpr u64 kLongReleased = 14'000'000;
-  auto& [parameters, matrices, grid, images, memory, screening, gestures, large_object, cover] = touch_state;
+  auto& [parameters, matrices, grid, images, memory, screening, gestures, large_object, cover, stages] =
+      touch_state;
   TouchContacts& contacts = touch_state.contacts();
   begin_frame(raw.header.time, memory.record.timing, contacts);
   static TouchFrame frame;  // too large for the stack
@@ -104,12 +113,12 @@ void find_touches(const RawFrame& raw, TouchMode mode) {
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
                                 .swipe_side = touch_settings.rate.swipe_side};
   large_object = screen_large_object(screened, frame.signal, contacts);
-  const bool shows_all = (contacts.screening.options >> 16 & 0xFF) == 2;  // for tests
-  const bool hides_contacts = large_object.hides_contacts && !shows_all;
+  stages = stages_for(contacts.screening.options, large_object.hides_contacts);
+  const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   gestures.update(screened,
-                  {.are_sought = mode != TouchMode::contacts && !large_object.hides_contacts,
+                  {.are_sought = (stages & kGestureStage) != 0,
                    .takes_held_back = frame.is_touch_active || screening.is_uncertain(contacts)},
                   contacts);
   override_positions(contacts);
@@ -131,6 +140,7 @@ void send_traces() {
                           touch_settings.rate.rate,
                           static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
   trace(kEstimateTrace, estimates, 1);
+  trace(kStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
                        u8{touch_state.images.has_forgotten()},
                        cover.images,
@@ -180,7 +190,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
       std::ranges::copy(test_images.values[1], images.force.begin());
     }
     watch_activity(raw.header.time, changes.activity.level, changes.activity.now, contacts.screening);
-    find_touches(raw, mode);
+    find_touches(raw);
     contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
     if (contacts.screening.touch_flags) ++images.statistics.touched_frames;
     send_traces();

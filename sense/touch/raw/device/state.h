@@ -7,6 +7,9 @@
 #include "sense/touch/screening/large_object.h"
 #include "sense/touch/screening/screening.h"
 
+// What is done with a frame's images. The host may watch it.
+enum TouchStages : u32 { kAllStages = 0x37F, kContactStages = 0x256, kGestureStage = 0x100 };
+
 struct TouchDeviceState {
   TouchContacts& contacts() { return memory.record.contacts; }
   void reset();           // with what the glass measures at rest
@@ -21,5 +24,6 @@ struct TouchDeviceState {
   Gestures gestures = {};
   LargeObject large_object = {};
   Cover cover = {};
+  u32 stages = 0;  // of the last frame; bits of TouchStages
 };
 extern TouchDeviceState touch_state;
