@@ -10,6 +10,8 @@ constexpr CleanLinkEvent kBadReplyChecksum{5, 0}, kForeignHeader{6, 2}, kForeign
     kForeignMark{9, 2}, kOtherSequence{10, 1}, kOtherCommand{11, 2}, kRequestFailed{19, 6}, kBadEvent{20, 7},
     kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotified{24}, kReplied{25},
     kPlainEvent{26}, kEventToAcknowledge{27}, kLongEvent{34, 17};
+constexpr CleanLinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};  // by status
+constexpr CleanLinkEvent kGestureTold[] = {{30, 13}, {31, 14}, {32, 15}};
 
 extern Saturating _zembla_log[35], clean_link_statistics[35], clean_touch_statistics[18];
 constexpr u32 kSwitchFailed = 16;

@@ -144,6 +144,12 @@ std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
   return std::nullopt;
 }
 
+void count_gesture(const CleanPacket& event) {
+  constexpr u8 kNotice = 0x60, kGesture = 0x20;
+  const auto [notice, kind, gesture] = std::to_array({event.payload[0], event.payload[1], event.payload[2]});
+  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureTold)) count(kGestureTold[gesture]);
+}
+
 // The answer says that the event has come; a status that begins a new sequence is forgotten by both.
 void acknowledge(const CleanPacket& event) {
   constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
@@ -152,10 +158,13 @@ void acknowledge(const CleanPacket& event) {
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
   if (event.status == kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
-  if (event.status <= kTold)
+  if (event.status <= kTold) {
     answer.status = static_cast<u8>(kReceived + event.status);
-  else
+    count(kAcknowledgedAs[event.status]);
+  } else {
     count(kUnknownAcknowledgement);
+  }
+  if (event.status == kTold) count_gesture(event);
   answer.fill({});
   acknowledgements.run();
 }
@@ -165,13 +174,14 @@ void check_sequence(const CleanPacket& event, u8& last, CleanLinkEvent gap) {
   last = event.sequence;
 }
 
-void take(const CleanPacket& event) {
+void refuse(CleanLinkEvent fault) {
   constexpr u32 kTooMany = 3;
-  if (event.checksum != event.expected_checksum() || event.length > CleanPacket::kMostPayload) {
-    count(event.checksum != event.expected_checksum() ? kBadEvent : kLongEvent);
-    if (++bad_events == kTooMany) hooks.reset_controller();
-    return;
-  }
+  count(fault);
+  if (++bad_events == kTooMany) hooks.reset_controller();
+}
+
+void take(const CleanPacket& event) {
+  if (event.checksum != event.expected_checksum()) return refuse(kBadEvent);
   bad_events = 0;
   const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
   if (is_to_acknowledge) {
@@ -181,6 +191,7 @@ void take(const CleanPacket& event) {
     count(kPlainEvent);
     check_sequence(event, last_plain, kPlainGap);
   }
+  if (event.length > CleanPacket::kMostPayload) return refuse(kLongEvent);
   hooks.take_packet(event.content(), is_to_acknowledge && (event.status == 1 || event.status == 2));
 }
 }  // namespace
