@@ -21,8 +21,9 @@ class TouchController : public SequencerLink {
   using Call = std::function<void(bool)>;
   static constexpr Time kPeriod = kSecond / 60;
 
-  void scan(Fingers fingers) { fingers_ = std::move(fingers); }  // from now on
-  virtual Bytes description() const = 0;                         // of the glass
+  void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // from now on
+  void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // besides frames
+  virtual Bytes description() const = 0;                                // of the glass
 
   void begin() override { sent_.clear(); }
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;

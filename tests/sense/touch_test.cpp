@@ -84,6 +84,46 @@ TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {
   EXPECT_EQ(machine.touch->set[kTouched][0], 1);
 }
 
+// The clean glass's controller has reports with images, to which the contacts of the same frame belong.
+TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
+  host::SensingMachine machine("sensefw_wx73");
+  host::SensingHost& host = machine.host;
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kTouch); });
+  ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(1100 * soc::kMillisecond);
+  constexpr u8 kForwarding = 0xAC, kImages = 1, kContacts = 2;
+  ASSERT_EQ(host.set(kTouch, kForwarding, {kImages | kContacts}).status, IoStatus::ok);
+  constexpr u16 kImageSize = 84;
+  u32 frames = 0;
+  machine.touch->scan([&](double seconds) {
+    Bytes report;
+    soc::append(report, FrameReportHeader{.report = kImageReport,
+                                          .frame_number = 0,
+                                          .time = static_cast<u32>(seconds * 1000),
+                                          .frame_flags = 0,
+                                          .image_setting = 0,
+                                          .image_size = kImageSize,
+                                          .flags = 0});
+    report.resize(report.size() + kImageSize);
+    if (++frames % 4 == 0) machine.touch->tell(report);
+    return std::vector<soc::Finger>{{10, 15}};
+  });
+  host.reports.clear();
+  machine.session.run_for(400 * soc::kMillisecond);
+  u32 joined = 0;
+  for (const host::SensingReport& report : host.reports) {
+    const auto touches = host::as_touches(report);
+    if (!touches || touches->contacts.empty()) continue;
+    ++joined;
+    EXPECT_EQ(report.bytes[0], kFrameReport);
+    EXPECT_NEAR(touches->contacts[0].x, 10, 1.5);
+    const auto image = std::span(report.bytes).subspan(sizeof(FrameReportHeader), kImageSize);
+    EXPECT_TRUE(std::ranges::any_of(image, [](u8 byte) { return byte != 0; })) << "the firmware's image";
+  }
+  EXPECT_GE(joined, 3u);
+}
+
 // Only the host can reset it.
 TEST_P(TouchTest, AsksForAResetOfASilentController) {
   expect_touches();

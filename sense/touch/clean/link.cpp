@@ -147,7 +147,8 @@ std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
 void count_gesture(const CleanPacket& event) {
   constexpr u8 kNotice = 0x60, kGesture = 0x20;
   const auto [notice, kind, gesture] = std::to_array({event.payload[0], event.payload[1], event.payload[2]});
-  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureTold)) count(kGestureTold[gesture]);
+  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureTold))
+    count(kGestureTold[gesture]);
 }
 
 // The answer says that the event has come; a status that begins a new sequence is forgotten by both.

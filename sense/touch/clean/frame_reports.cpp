@@ -1,0 +1,168 @@
+#include "sense/touch/clean/frame_reports.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/writer.h"
+#include "sense/touch/clean/state.h"
+#include "sense/touch/contacts/contact_report.h"
+#include "sense/touch/device/log.h"
+#include "sense/touch/device/settings.h"
+
+TouchLatch touch_latch;
+CleanImages last_images;
+ShownImage shown_image;
+
+namespace {
+constexpr u32 kMostContacts = kTracks - 1, kReportFlags = 1;
+
+bool tulvo_any_contact_active(TouchContacts& contacts) {
+  return std::ranges::any_of(contacts.live_tracks(), is_present);
+}
+
+struct {
+  ReportGate gate;
+  bool is_forced = false;
+} reports;
+
+// True: the report goes out, without the large object.
+bool tulvo_touch_latch_check(bool has_large_object) {
+  if (!touch_latch.is_armed) return false;
+  const bool is_known = !touch_latch.is_there || touch_latch.was_told;
+  if (is_known || has_large_object) return !is_known;
+  touch_latch.is_armed = 0;
+  return false;
+}
+
+u8 write_contacts(Writer& writer) {
+  TouchContacts& contacts = touch_state.contacts();
+  u8 count = 0;
+  for (TouchTrack& track : contacts.live_tracks()) {
+    if (contacts.screening.removed_tracks >> track.id & 1) track.host_value = 0;
+    if (!is_present(track)) continue;
+    constexpr u8 kEndingGesture = 8;
+    ReportedContact contact = reported_contact(touch_state.grid, track);
+    contact.last_words[2] = track.host_value;
+    contact.last_words[3] = track.flags;
+    if (track.screening.gesture == kEndingGesture)
+      contact.contact_class = static_cast<u8>(ContactClass::now_released);
+    writer.write(contact);
+    ++count;
+  }
+  if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
+  writer.write(reported_large_object(touch_state.grid, touch_state.large_object, contacts.flags,
+                                     contacts.previous_flags));
+  return 1;
+}
+
+// The controller's report waits for the contacts of its frame, or they for it.
+struct {
+  u8 bytes[sizeof(FrameReportHeader) + 272 + kMostContacts * sizeof(ReportedContact)];
+  u32 size = 0;  // 0: none waits
+  u32 time = 0;
+} stored;
+struct {
+  u8 bytes[kMostContacts * sizeof(ReportedContact)];
+  u32 size = 0, time = 0;
+  u8 count = 0;
+  bool are_waiting = false;
+} frame_contacts;
+
+ShownImage chosen_image() {
+  constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
+  const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&
+                           touch_settings.processing & kShowsFrames &&
+                           touch_settings.forwarding != kAsTheyAre;
+  if (!is_replaced) return kOwnImage;
+  return touch_settings.remap ? kMeasuredImage : kCleanedImage;
+}
+
+void replace_image() {
+  const ShownImage shown = std::exchange(shown_image, kOwnImage);
+  if (shown == kOwnImage) return;
+  const auto& image = shown == kCleanedImage ? last_images.cleaned : last_images.measured;
+  std::memcpy(stored.bytes + sizeof(FrameReportHeader), image,
+              std::min(sizeof image, stored.size - sizeof(FrameReportHeader)));
+}
+
+void send(std::span<u8> report, u8 contacts, u32 flags) {
+  FrameReportHeader header;
+  std::memcpy(&header, report.data(), sizeof header);
+  header.contacts = contacts;
+  header.flags = touch_state.contacts().flags;
+  const bool is_latched = tulvo_touch_latch_check(header.flags & kLargeObject);
+  if (is_latched) header.flags = static_cast<u16>(header.flags & ~kLargeObject);
+  const bool is_news = reports.gate.is_news(header.flags, contacts, touch_settings.changes);
+  if (!touch_latch.is_armed) touch_latch.was_told = header.flags & kLargeObject;
+  if (!is_news && !is_latched && !std::exchange(reports.is_forced, false)) return;
+  reports.is_forced = false;
+  reports.gate.has_sent(header.flags);
+  std::memcpy(report.data(), &header, sizeof header);
+  tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags);
+}
+
+void tulvo_frame_report_flush() {
+  if (!stored.size || !frame_contacts.are_waiting || stored.time != frame_contacts.time) return;
+  replace_image();
+  stored.bytes[0] = kFrameReport;
+  std::copy_n(frame_contacts.bytes, frame_contacts.size, stored.bytes + stored.size);
+  frame_contacts.are_waiting = false;
+  send(std::span(stored.bytes).first(std::exchange(stored.size, 0) + frame_contacts.size),
+       frame_contacts.count, kReportFlags);
+}
+}  // namespace
+
+void update_latch(const CleanFrame& frame) {
+  if (!(frame.flags & CleanFrame::kUpdatesLatch)) return;
+  auto& [is_armed, was_told, is_there] = touch_latch;
+  is_there = (touch_state.contacts().flags & kLargeObject) != 0;
+  const bool is_gone = !is_there && is_armed && was_told;
+  if (is_gone && !tulvo_any_contact_active(touch_state.contacts())) reports.is_forced = true;
+  if (is_gone || (was_told == is_there && is_armed)) is_armed = 0;
+}
+
+u8 report_contacts(const CleanFrame& frame, u32 flags) {
+  Writer entries(frame_contacts.bytes);
+  frame_contacts.count = write_contacts(entries);
+  frame_contacts.size = static_cast<u32>(entries.used());
+  frame_contacts.time = frame.time;
+  frame_contacts.are_waiting = touch_settings.forwarding & kImages;
+  if (frame_contacts.are_waiting) {
+    tulvo_frame_report_flush();
+    return frame_contacts.count;
+  }
+  u8 bytes[sizeof(FrameReportHeader) + sizeof frame_contacts.bytes];
+  Writer writer(bytes);
+  writer.write(FrameReportHeader{.frame_number = frame.number,
+                                 .time = frame.time,
+                                 .frame_flags = 0,
+                                 .image_setting = 0,
+                                 .flags = 0,
+                                 .activity = frame.scans});
+  writer.write_part(frame_contacts.bytes, frame_contacts.size);
+  send(std::span(bytes).first(writer.used()), frame_contacts.count, flags);
+  return frame_contacts.count;
+}
+
+void take_controller_report(std::span<const u8> packet, u32 flags) {
+  const bool has_contacts = touch_settings.forwarding & kContacts;
+  if (!(touch_settings.forwarding & kImages) || packet.size() < sizeof(FrameReportHeader)) return;
+  shown_image = chosen_image();
+  if (has_contacts || shown_image != kOwnImage) {
+    FrameReportHeader header;
+    std::memcpy(&header, packet.data(), sizeof header);
+    stored.size = static_cast<u32>(std::min(sizeof header + header.image_size, packet.size()));
+    stored.time = header.time;
+    std::copy_n(packet.begin(), stored.size, stored.bytes);
+  }
+  if (has_contacts) tulvo_frame_report_flush();
+  if (has_contacts ? packet[0] == kFrameReport : shown_image == kOwnImage)
+    tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+}
+
+void report_image() {
+  if (!stored.size || shown_image == kOwnImage) return;
+  replace_image();
+  tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportFlags);
+}
