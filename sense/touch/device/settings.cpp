@@ -58,4 +58,9 @@ void apply_settings() {
   has_changed_settings();
 }
 
+void forget_settings() {
+  touch_settings = {};
+  released_at = 0;
+}
+
 u64 tulvo_hold_release_age() { return touch_settings.mode.hold ? 0 : microseconds_now() - released_at; }

@@ -83,6 +83,7 @@ extern TouchSettings touch_settings;  // that are valid
 bool tulvo_stage_mode_record(const ModeRecord& mode);
 bool tulvo_stage_rate_word(const RateWord& rate);
 
-void apply_settings();  // on the touch thread
+void apply_settings();   // on the touch thread
+void forget_settings();  // there, when the controller begins anew
 // Since the host has not expected a hand any more; 0 while it does.
 u64 tulvo_hold_release_age();

@@ -82,7 +82,7 @@ GlassGeometry glass_geometry() {
 }
 
 bool read_out_glass() {
-  touch_settings = {};
+  forget_settings();
   tulvo_trace_select = 0;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
   const auto grid = read_description();

@@ -53,8 +53,7 @@ void GlassImages::subtract_rest(const RawFrame& frame, const Conditions& conditi
 void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
                            Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
-  if (!(conditions.options & (kWithoutModel | kUnprocessed)) && !is_touch_active_ &&
-      parameters_.drift[0] != 0) {
+  if (!(conditions.options & kWithoutModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_forgotten_) {
       model.reset(model.rows(), model.columns());
       position = force = {};
@@ -106,7 +105,7 @@ GlassImages::Changes GlassImages::process(const RawFrame& frame, const Condition
   has_forgotten_ = false;
   NodeImage signal{};
   reference = {};
-  if (conditions.options & kUnprocessed) {
+  if (conditions.options & kWithRest) {
     signal = frame.images[frame.has(kSignal) ? kSignal : kSecondSignal];
     reference = frame.images[frame.has(kReference) ? kReference : kSecondReference];
   } else {

@@ -13,7 +13,7 @@ enum ProcessingOptions : u8 {
   kWithoutDrift = 1 << 2,  // the images as they are before it
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
-  kUnprocessed = 1 << 5,
+  kWithRest = 1 << 5,    // what the glass measures at rest stays in the images
   kFixedDrift = 1 << 6,  // does not follow
 };
 
