@@ -27,6 +27,7 @@ enum class [[nodiscard]] IoStatus : u32{
     too_long = 0xE000'02E1,
     wrong_timebase = 0xE000'02E6,
     underrun = 0xE000'02E7,
+    no_data = 0xE000'02E0,
     overrun = 0xE000'02E8,
     device_error = 0xE000'02E9,
     aborted = 0xE000'02EB,

@@ -1,0 +1,159 @@
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/endpoints/table.h"
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/display/protocol.h"
+
+namespace {
+class PYXControl final : public HMXService {
+ public:
+  void systemReady(RunLoop& run_loop) override {
+    HMX_log(kLogDebug, "%s service ready!!\n", "pyx-control");
+    repetition_timer_.init<&PYXControl::repeat>(this);
+    run_loop.addEventSource(repetition_timer_);
+  }
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    switch (key) {
+      case kDisplayLinkEnable: return HMX_reply(out, is_enabled_);
+      case kDisplayLinkMemory:
+        return HMX_reply(out, DisplayLinkMemory{display_memory.address(), display_memory.size()});
+      default: return HMXService::getProperty(key, out, client);
+    }
+  }
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    switch (key) {
+      case kDisplayLinkEnable: return enable(), IoStatus::ok;
+      case kDisplayLinkMemory: return use_memory(Reader(data));
+      default: return HMXService::setProperty(key, data, client);
+    }
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    HMX_os_log(kLogDebug, "[BEV:PYXControl] command 0x%x", code);
+    const IoStatus status = run(code, data, out);
+    HMX_os_log(kLogDebug, "[BEV:PYXControl] command 0x%x -> %x", code, static_cast<u32>(status));
+    return status;
+  }
+
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+    if (&from == &display_endpoint && event == EndpointEvent::power) {
+      if (power == HostPower::on) HMX_endpoint_send_service_descriptor(from, *record);
+      if (power == HostPower::off) return;
+    }
+    HMXService::endpointNotificationCallback(from, event, power);
+  }
+
+  void handleMessage(HMX_command& command) override {
+    constexpr u16 kResponseTo = 0x80;
+    const bool is_echo = command.code == kResponse && (command.packet->type & ~kResponseTo) == kDisplayTest;
+    if (!is_echo) return HMXService::handleMessage(command);
+    answered_ = command.packet->time;
+    Reader payload(command.packet->payload);
+    ignore(payload.read<IoStatus>());
+    HMX_command_complete(command,
+                         processCommand(kDisplayEchoed, payload.take(payload.left()), command.reply));
+  }
+
+ private:
+  static constexpr u32 kMostEchoes = 5;
+
+  IoStatus run(u32 code, Bytes data, Writer& out) {
+    switch (code) {
+      case kDisplayEcho: return send(data);
+      case kDisplayEchoed: return take(data), IoStatus::ok;
+      case kDisplayEchoes: return report(out);
+      case kDisplayRepeat: return start_repetition(Reader(data));
+      default: return HMXService::processCommand(code, data, out);
+    }
+  }
+
+  void enable() {
+    if (std::exchange(is_enabled_, true)) return;
+    HMX_os_log(kLogDebug, "[BEV:PYXControl] enabling BEV-PYX Endpoint...");
+    display_endpoint.adapter.connect(*record, record->id);
+    display_endpoint.start(HMX_main_runloop);
+  }
+
+  IoStatus use_memory(Reader data) {
+    const auto memory = data.read<DisplayLinkMemory>();
+    if (data.failed() || data.left()) return HMX_failure(IoStatus::bad_argument);
+    if (is_enabled_) return HMX_failure(IoStatus::error);
+    if (!memory.address && !memory.size) return IoStatus::ok;
+    if (!display_memory.use(memory.address, memory.size, 0)) return HMX_failure(IoStatus::no_mapping);
+    const u32 half = static_cast<u32>(memory.size / 2);
+    display_endpoint.setQueueSizes({.transmit = half, .receive = half});
+    return IoStatus::ok;
+  }
+
+  IoStatus send(Bytes data) {
+    constexpr u32 kNoMeaning = 0;
+    if (!is_enabled_) return HMX_failure(IoStatus::not_ready);
+    if (echo_count_ == kMostEchoes) return HMX_failure(IoStatus::no_memory);
+    echoes_[echo_count_] = {.sent = HMX_timebase_now()};
+    const HMX_report_header header =
+        HMX_report_header_init(kDisplayTest, sizeof kNoMeaning + data.size(), PacketCategory::command);
+    const RingPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
+    display_endpoint.adapter.sendReport(*record, 0, 0, parts);
+    return IoStatus::ok;
+  }
+
+  // One that comes while all are complete has no place.
+  void take(Bytes data) {
+    if (echo_count_ == kMostEchoes) return;
+    DisplayEcho& echo = echoes_[echo_count_++];
+    const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kLongest));
+    echo.answered = std::exchange(answered_, 0);
+    echo.received = HMX_timebase_now();
+    echo.is_received = true;
+    echo.size = static_cast<u8>(kept.size());
+    std::ranges::copy(kept, std::as_writable_bytes(std::span(echo.data)).begin());
+  }
+
+  IoStatus report(Writer& out) {
+    if (!echo_count_) return HMX_failure(IoStatus::no_data);
+    const std::span echoes = std::span(echoes_).first(echo_count_);
+    if (!out.write(echoes.data(), echoes.size_bytes())) return HMX_failure(IoStatus::no_space);
+    echo_count_ = 0;
+    return IoStatus::ok;
+  }
+
+  IoStatus start_repetition(Reader data) {
+    const auto repetition = data.read<DisplayRepetition>();
+    if (data.failed() || data.left() || repetition.size > DisplayRepetition::kLongest)
+      return HMX_failure(IoStatus::bad_argument);
+    repetition_ = repetition;
+    if (repetition_.mode == DisplayRepetition::kRepeats) arm();
+    return IoStatus::ok;
+  }
+  void arm() {
+    if (!repetition_.left) return;
+    --repetition_.left;
+    const u32 first = std::exchange(repetition_.first_delay, 0);
+    repetition_timer_.after(first ? first : repetition_.period);
+  }
+  void repeat() {
+    Writer no_answer({});
+    const Bytes data = std::as_bytes(std::span(repetition_.data)).first(repetition_.size);
+    ignore(HMX_service_call(record, repetition_.command, data, no_answer));
+    if (repetition_.mode != DisplayRepetition::kRepeats) return;
+    if (repetition_.counter < repetition_.size) ++repetition_.data[repetition_.counter];
+    arm();
+  }
+
+  bool is_enabled_ = false;
+  std::array<DisplayEcho, kMostEchoes> echoes_{};  // the complete ones, then the one under way
+  u32 echo_count_ = 0;
+  u64 answered_ = 0;  // when the echo was sent that is being taken
+  DisplayRepetition repetition_{};
+  TimerRunLoopEventSource repetition_timer_{};
+};
+
+constinit PYXControl control;
+}  // namespace
+
+SERVICE(display_control, control);

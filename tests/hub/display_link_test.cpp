@@ -1,0 +1,104 @@
+// needs: images/hubfw
+// How the host connects the always-on image with the display's coprocessor, which is played here: it sends back what it is
+// told.
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/links/display/protocol.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct DisplayLink : testing::Test {
+  static constexpr u32 kMemory = 32768;
+
+  DisplayLink() {
+    link.on_record = [&](const RingRecord& record) {
+      for (PacketReader packets(record.payload); const auto packet = packets.next();)
+        if (packet->category == PacketCategory::command) send_back(*packet, record.interface);
+    };
+  }
+  void send_back(const Packet& packet, u32 interface) {
+    const auto data = packet.payload.subspan(sizeof(u32));
+    heard.push_back({session.chip.now(), {data.begin(), data.end()}});
+    const auto status = bytes_of(IoStatus::ok);
+    host::HubBytes payload(status.begin(), status.end());
+    payload.insert(payload.end(), data.begin(), data.end());
+    const PacketHeaders headers(
+        {.category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence, .time = 77},
+        payload.size(), 1, 0, PacketVersion::hub);
+    EXPECT_EQ(link.send(std::array{headers.bytes(), std::span<const std::byte>(payload)}, interface),
+              RingAnswer::written);
+  }
+  void connect() {
+    EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kMemory}), IoStatus::ok);
+    EXPECT_EQ(control.set(kDisplayLinkEnable, u8{1}), IoStatus::ok);
+    ASSERT_TRUE(session.run_until([&] { return link.state() == LinkConversation::started; }));
+  }
+  IoStatus echo(std::string_view text) {
+    const IoStatus status = control.command(kDisplayEcho, std::as_bytes(std::span(text))).status;
+    session.run_for(10 * soc::kMillisecond);
+    return status;
+  }
+  std::vector<DisplayEcho> echoes() {
+    const auto answer = control.command(kDisplayEchoes, {}, 1024);
+    std::vector<DisplayEcho> echoes(answer.data.size() / sizeof(DisplayEcho));
+    std::memcpy(echoes.data(), answer.data.data(), answer.data.size());
+    return echoes;
+  }
+
+  struct Heard {
+    soc::Time time;
+    host::HubBytes data;
+  };
+  std::vector<Heard> heard;
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& control = machine.driver.service("pyx-control");
+  host::Mailbox display{machine.chip.core, machine.chip.link(3).peer};
+  const host::Buffer memory = session.memory.allocate(kMemory);
+  host::LinkEndpoint link{session, display, 32, {LinkOpening::is_greeted, LinkFlow::on_request}};
+};
+
+TEST_F(DisplayLink, CarriesEchoes) {
+  EXPECT_EQ(echo("early"), IoStatus::not_ready);
+  connect();
+  EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kMemory}), IoStatus::error);
+  EXPECT_EQ(control.command(kDisplayEchoes).status, IoStatus::no_data);
+  const std::string long_text(100, 'x');
+  for (const auto text : {std::string_view("one"), std::string_view(long_text)})
+    EXPECT_EQ(echo(text), IoStatus::ok);
+  const auto received = echoes();
+  ASSERT_EQ(received.size(), 2u);
+  EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(received[0].data), received[0].size), "one");
+  EXPECT_EQ(received[0].answered, 77u);
+  EXPECT_GT(received[0].received, received[0].sent);
+  EXPECT_EQ(received[1].size, DisplayEcho::kLongest);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(echo("again"), IoStatus::ok);
+  EXPECT_EQ(echo("too many"), IoStatus::no_memory);
+  EXPECT_EQ(echoes().size(), 5u);
+}
+
+TEST_F(DisplayLink, RepeatsItsTestByItself) {
+  connect();
+  const DisplayRepetition repetition{.mode = DisplayRepetition::kRepeats,
+                                     .first_delay = 1000,
+                                     .period = 100'000,
+                                     .left = 3,
+                                     .counter = 0,
+                                     .command = kDisplayEcho,
+                                     .size = 1,
+                                     .data = {7}};
+  EXPECT_EQ(control.command(kDisplayRepeat, bytes_of(repetition)).status, IoStatus::ok);
+  session.run_for(soc::kSecond);
+  ASSERT_EQ(heard.size(), 3u);
+  for (u32 i = 0; i < heard.size(); ++i) EXPECT_EQ(heard[i].data, host::HubBytes{std::byte(7 + i)});
+  EXPECT_NEAR(static_cast<double>(heard[2].time - heard[1].time), 100 * soc::kMillisecond, soc::kMillisecond);
+}
+}  // namespace
