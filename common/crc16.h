@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <cstddef>
+#include <span>
 
 #include "common/types.h"
 
@@ -20,4 +21,14 @@ constexpr const std::byte* HMX_crc16_update(const std::byte* data, u64 length, u
   for (const std::byte* const end = data + length; data != end; ++data)
     *crc = static_cast<u16>(kTable[(*crc ^ std::to_integer<u32>(*data)) & 0xFF] ^ *crc >> 8);
   return data;
+}
+
+// The other one that is common: highest bit first, polynomial 0x1021, from all ones.
+constexpr u16 crc16_ccitt(std::span<const std::byte> data) {
+  u32 crc = 0xFFFF;
+  for (const std::byte byte : data) {
+    crc ^= std::to_integer<u32>(byte) << 8;
+    for (int bit = 0; bit < 8; ++bit) crc = crc << 1 ^ (crc & 0x8000 ? 0x1021 : 0);
+  }
+  return static_cast<u16>(crc);
 }

@@ -32,34 +32,39 @@ ReportStore::Entry* ReportStore::find(const HMXEndpoint* endpoint) {
   return nullptr;
 }
 
+bool ReportStore::take(const HMXEndpoint* endpoint, Taken& taken) {
+  const LockGuard guard(lock_);
+  Entry* const entry = find(endpoint);
+  if (!entry) return false;
+  static_cast<Report&>(taken) = *entry;
+  taken.size = entry->size;
+  taken.payload = std::make_unique<std::byte[]>(entry->size);
+  std::copy_n(entry->payload(), entry->size, taken.payload.get());
+  entry->endpoint = nullptr;
+  if (--count_ == 0) end_ = 0;
+  return true;
+}
+
+bool ReportStore::offer(const Taken& report) {
+  const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
+  HMXEndpoint& endpoint = *report.endpoint;
+  return report.goal == Goal::history
+             ? endpoint.writeHistory(report.connection, parts)
+             : endpoint.enqueueReport(report.connection, parts, report.flags | kWriteNow, report.reason);
+}
+
 // An endpoint may keep a report again, so each is out of the store before it is offered.
 bool ReportStore::replay(const HMXEndpoint* only) {
   const HMXEndpoint* refusing = nullptr;
-  const auto take = [&](Report& report, std::unique_ptr<std::byte[]>& payload, u32& size) {
-    const LockGuard guard(lock_);
-    Entry* const entry = find(only);
-    if (!entry) return false;
-    report = *entry;
-    size = entry->size;
-    payload = std::make_unique<std::byte[]>(size);
-    std::copy_n(entry->payload(), size, payload.get());
-    entry->endpoint = nullptr;
-    if (--count_ == 0) end_ = 0;
-    return true;
-  };
-  Report report;
-  std::unique_ptr<std::byte[]> payload;
-  for (u32 size; take(report, payload, size);) {
-    const std::array<RingPart, 1> parts{RingPart{payload.get(), size}};
-    HMXEndpoint& endpoint = *report.endpoint;
-    const bool is_taken =
-        report.goal == Goal::history
-            ? endpoint.writeHistory(report.connection, parts)
-            : endpoint.enqueueReport(report.connection, parts, report.flags | kWriteNow, report.reason);
-    if (!is_taken) refusing = &endpoint;
-  }
+  for (Taken report; take(only, report);)
+    if (!offer(report)) refusing = report.endpoint;
   if (refusing)
     HMX_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(refusing),
             refusing->name);
   return !refusing;
+}
+
+bool ReportStore::replay_next(const HMXEndpoint& endpoint) {
+  Taken report;
+  return take(&endpoint, report) && offer(report);
 }

@@ -1,6 +1,7 @@
 // Reports that wait for somebody to read them, in the order in which they came. All endpoints share the room; it is used
 // again when everything is out of it.
 #pragma once
+#include <memory>
 #include <span>
 
 #include "common/link/iop_ringbuffer.h"
@@ -22,6 +23,8 @@ class ReportStore {
   [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);  // false: no room
   // Of one endpoint, or of all. Whether all of them were taken.
   bool replay(const HMXEndpoint* only);
+  bool replay_next(
+      const HMXEndpoint& endpoint);  // for one that takes a single report at a time; false: there is none
 
   bool is_nearly_full() const { return end_ >= kRoom / 4 * 3; }
 
@@ -35,7 +38,14 @@ class ReportStore {
     std::byte* payload() { return reinterpret_cast<std::byte*>(this + 1); }
   };
 
+  struct Taken : Report {
+    std::unique_ptr<std::byte[]> payload;
+    u32 size;
+  };
+
   Entry* find(const HMXEndpoint* endpoint);
+  bool take(const HMXEndpoint* endpoint, Taken& taken);
+  static bool offer(const Taken& report);
 
   _ksq_lock lock_;  // guards the rest
   u32 end_ = 0, count_ = 0;

@@ -6,6 +6,8 @@
 
 class EndpointRunLoopEventSource : public RunLoopEventSource {
  public:
+  constexpr EndpointRunLoopEventSource() : RunLoopEventSource{} {}
+
   // In interrupt context. Whether the word is dealt with.
   using Filter = bool (*)(void* context, u64 word);
 

@@ -1,0 +1,60 @@
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/log.h"
+#include "hub/links/bluetooth/endpoint.h"
+
+namespace {
+// A record until the service has dealt with it.
+struct Delivered : RunLoopTask {
+  Delivered(HMXService& service, HMXEndpoint& endpoint, Bytes record) : service(service) {
+    function = [](RunLoopTask& task) {
+      Delivered& delivered = static_cast<Delivered&>(task);
+      delivered.service.handleMessage(delivered.command);
+    };
+    std::ranges::copy(record, bytes.begin());
+    command.data = std::span(bytes).first(record.size());
+    command.client = &endpoint;
+    command.context = this;
+    command.completion = [](HMX_command& completed, IoStatus) {
+      delete static_cast<Delivered*>(completed.context);
+    };
+  }
+
+  HMXService& service;
+  std::array<std::byte, SharedControlBlockEndpoint::kLongestRecord> bytes;
+  HMX_command command{.code = kRecord, .reply = Writer({})};
+};
+}  // namespace
+
+void PelmoBTSCBEndpointAdapter::receive(u32, Bytes record) {
+  for (const Connection* at = connections_; at; at = at->next) {
+    HMXService& service = at->service.service();
+    service.run_loop->run(static_cast<RunLoopTask&>(*new Delivered(service, endpoint_, record)));
+  }
+}
+
+bool PelmoBTSCBEndpointAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
+                                           std::span<const RingPart> parts) {
+  constexpr u64 kMostParts = 8;
+  const Connection* from = connections_;
+  while (from && &from->service != &service) from = from->next;
+  u64 size = 0;
+  for (const RingPart part : parts) size += part.size();
+  BluetoothRecordHeader header{};
+  if (!from || parts.empty() || parts.size() > kMostParts || parts[0].size() != sizeof header ||
+      size > HMX_bluetooth_link.longest_record())
+    return ignore(HMX_failure(IoStatus::bad_argument)), false;
+  header = Reader(parts[0]).read<BluetoothRecordHeader>();
+  if (header.size + sizeof header != size) return ignore(HMX_failure(IoStatus::bad_argument)), false;
+  header.sequence = __atomic_fetch_add(&sequence_, 1, __ATOMIC_RELAXED);
+  header.unused = 0;
+  std::array<RingPart, kMostParts> all{bytes_of(header)};
+  const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 1).out;
+  return endpoint_.enqueueReport(from->id, {all.begin(), end}, flags, reason);
+}
+
+void PelmoBTSCBEndpointAdapter::stateChanged(EndpointState state) {
+  if (state == EndpointState::stopped) sequence_ = 0;
+  EndpointAdapter::stateChanged(state);
+}

@@ -1,0 +1,39 @@
+// "bev-pelmo-bt-control": the host switches the Bluetooth controller's link on and off, and the controller tests it.
+#include "common/crc16.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/table.h"
+#include "hub/links/bluetooth/endpoint.h"
+
+namespace {
+class PelmoBTControl final : public HMXService {
+ public:
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    if (code != kSwitchBluetoothLink) return HMXService::processCommand(code, data, out);
+    if (data.empty()) return HMX_failure(IoStatus::bad_argument);
+    HMX_bluetooth_link.switch_link(data[0] != std::byte{});
+    return IoStatus::ok;
+  }
+
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+    if (from.kind != EndpointKind::bluetooth) HMXService::endpointNotificationCallback(from, event, power);
+  }
+
+  void handleMessage(HMX_command& command) override {
+    if (command.code != kRecord) return HMXService::handleMessage(command);
+    if (HMX_bluetooth_link.is_in_loopback()) answer(command.data);
+    HMX_command_complete(command, IoStatus::ok);
+  }
+
+ private:
+  void answer(Bytes received) {
+    const Bytes received_header = received.first(sizeof(BluetoothRecordHeader));
+    const u16 check = crc16_ccitt(received.subspan(received_header.size()));
+    const BluetoothRecordHeader header{.type = kLoopbackRecord, .size = sizeof header + sizeof check};
+    const RingPart parts[] = {bytes_of(header), received_header, bytes_of(check)};
+    HMX_bluetooth_link.adapter.sendReport(*record, 0, 0, parts);
+  }
+};
+constinit PelmoBTControl control;
+}  // namespace
+
+SERVICE(bluetooth_control, control);

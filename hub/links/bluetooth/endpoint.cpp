@@ -1,0 +1,108 @@
+#include "hub/links/bluetooth/endpoint.h"
+
+#include <algorithm>
+#include <array>
+
+#include "hub/framework/devices.h"
+#include "hub/framework/endpoints/report_store.h"
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/io_reporting.h"
+
+constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
+extern constinit HMXEndpoint* const bluetooth_endpoint = &HMX_bluetooth_link;
+
+// The longer window is the controller's, the shorter one ours.
+void MailboxSharedControlBlockEndpoint::start(RunLoop& run_loop) {
+  set_block(reinterpret_cast<volatile u32*>(bluetooth_state_window.base),
+            static_cast<u32>(bluetooth_state_window.size));
+  words_.init<&MailboxSharedControlBlockEndpoint::serve>(this);
+  run_loop.addEventSource(words_);
+  words_.attach(find_handle());
+  publish_state();
+  become_ready();
+}
+
+void MailboxSharedControlBlockEndpoint::publish_state() {
+  using Endpoint = const MailboxSharedControlBlockEndpoint;
+  constexpr struct {
+    u64 id;
+    const char* name;
+    KSQ_ioreport_value read;
+  } kValues[] = {
+      {'PBTl', "Loopback State",
+       [](void* link) -> u64 { return static_cast<Endpoint*>(link)->is_in_loopback_; }},
+      {'PBTp', "Remote Power State",
+       [](void* link) { return static_cast<u64>(static_cast<Endpoint*>(link)->state()); }},
+      {'PBTf', "FSM State", [](void* link) -> u64 { return static_cast<Endpoint*>(link)->conversation_; }}};
+  for (const auto& [id, name, read] : kValues) {
+    const KSQ_state_report report{id, name, "pelmo-bluetooth", kIoReportSimple};
+    ignore(_ksq_state_report_register(&report, read, this));
+  }
+}
+
+void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
+  conversation_ = on ? awaits_start : idle;
+  waits_for_taking_ = false;
+  set_state(on ? EndpointState::running : EndpointState::stopped);
+}
+
+void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
+  waits_for_taking_ = true;
+  say(kBluetoothRecord, sequence);
+}
+
+void MailboxSharedControlBlockEndpoint::serve() {
+  for (BluetoothWord word; words_.receive(word.word);)
+    if (is_running())
+      follow(word);
+    else
+      HMX_os_log(kLogDebug, "dropped: msg=%016llx", static_cast<unsigned long long>(word.word));
+}
+
+void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
+  switch (word.command) {
+    case PELMO_BEV_START:
+    case PELMO_BEV_TRANSPORT_READY: return converse(word);
+    case kBluetoothRecord: return read_record();
+    case kBluetoothTaken:
+      waits_for_taking_ = false;
+      report_store.replay_next(*this);
+      return;
+    case kBluetoothLoopback:
+      is_in_loopback_ = word.value != 0;
+      HMX_os_log(kLogDebug, "enabling loopback mode: %u", u32{is_in_loopback_});
+      return;
+    default: HMX_os_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
+  }
+}
+
+void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
+  const u32 command = static_cast<u32>(word.command);
+  if (conversation_ == awaits_start) {
+    if (command != PELMO_BEV_START || word.value != kBluetoothVersion) HMX_assert_fail(word.word);
+    HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
+    conversation_ = awaits_ready;
+    return say(PELMO_BEV_START, kBluetoothVersion);
+  }
+  if (conversation_ != awaits_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, conversation_);
+  if (command != PELMO_BEV_TRANSPORT_READY) HMX_assert_fail(word.word);
+  HMX_os_log(kLogDebug, "sending PELMO_BEV_TRANSPORT_READY");
+  conversation_ = ready;
+  say(PELMO_BEV_TRANSPORT_READY, 0);
+}
+
+void MailboxSharedControlBlockEndpoint::read_record() {
+  std::array<u32, kLongestRecord / sizeof(u32)> words{};
+  const volatile u32* const block = reinterpret_cast<const volatile u32*>(bluetooth_control_window.base);
+  words[0] = block[0];
+  const auto header = Reader(bytes_of(words)).read<BluetoothRecordHeader>();
+  const u64 size = sizeof header + header.size;
+  if (header.size > BluetoothRecordHeader::kLongestPayload || size > bluetooth_control_window.size)
+    HMX_assert_fail(header.size);
+  for (u32 i = 1; i * sizeof(u32) < size; ++i) words[i] = block[i];
+  say(kBluetoothTaken, header.sequence);
+  ++received_;
+  adapter_.receive(0, Bytes(bytes_of(words)).first(size));
+}

@@ -1,0 +1,53 @@
+// The endpoint of the Bluetooth controller's link. It is off until the host wants it.
+#pragma once
+#include "hub/framework/endpoints/control_block_endpoint.h"
+#include "hub/framework/run_loops/endpoint_source.h"
+#include "hub/links/bluetooth/protocol.h"
+
+// Checks and numbers the records, and gives those of the controller to both services.
+class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
+ public:
+  constexpr explicit PelmoBTSCBEndpointAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
+
+  void receive(u32 connection, Bytes record) override;
+  bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
+                  std::span<const RingPart> parts) override;
+  void stateChanged(EndpointState state) override;
+
+ private:
+  u8 sequence_ = 0;
+};
+
+class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoint {
+ public:
+  constexpr MailboxSharedControlBlockEndpoint()
+      : SharedControlBlockEndpoint(
+            {.name = "pelmo-bluetooth", .kind = EndpointKind::bluetooth, .options = kIsNotAwaited}, adapter_),
+        adapter_(*this) {}
+
+  void init(RunLoop&) override {}
+  void start(RunLoop& run_loop) override;
+  void switch_link(bool on);
+  bool is_in_loopback() const { return is_in_loopback_; }
+  u32 longest_record() const { return capacity_; }
+
+ private:
+  enum Conversation : u32 { idle, awaits_start, awaits_ready, ready };
+
+  bool canSend() const override { return !waits_for_taking_; }
+  void signalPeer(u8 sequence) override;
+  void say(BluetoothCommand command, u64 value) { words_.send(bluetooth_word(command, value).word); }
+
+  void serve();
+  void follow(BluetoothWord word);
+  void converse(BluetoothWord word);
+  void read_record();
+  void publish_state();
+
+  PelmoBTSCBEndpointAdapter adapter_;
+  EndpointRunLoopEventSource words_{};
+  Conversation conversation_ = idle;
+  u16 received_ = 0, missed_ = 0;
+  bool waits_for_taking_ = false, is_in_loopback_ = false;
+};
+extern MailboxSharedControlBlockEndpoint HMX_bluetooth_link;

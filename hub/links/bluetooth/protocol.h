@@ -1,0 +1,33 @@
+// What the always-on processor and the Bluetooth controller say to each other: words through their mailbox, and records in
+// a few registers, one at a time in each direction.
+#pragma once
+#include "common/fields.h"
+
+enum BluetoothCommand : u32 {
+  PELMO_BEV_START = 1,  // value: the version
+  PELMO_BEV_TRANSPORT_READY = 2,
+  kBluetoothRecord = 3,    // value: its sequence
+  kBluetoothTaken = 4,     // the same
+  kBluetoothLoopback = 5,  // value: whether received records are answered
+};
+constexpr u32 kBluetoothVersion = 2;
+
+union BluetoothWord {
+  u64 word = 0;
+  Field64<48, 55> command;
+  Field64<0, 15> value;
+};
+constexpr BluetoothWord bluetooth_word(BluetoothCommand command, u64 value) {
+  return {.word = u64{command} << 48 | value};
+}
+
+struct BluetoothRecordHeader {
+  static constexpr u32 kLongestPayload = 60;
+
+  u8 type, size, sequence, unused;
+};
+
+constexpr u8 kLoopbackRecord = 9;  // the header of the received one, and the CRC of its payload
+
+// A command of "bev-pelmo-bt-control": u8, whether the link is on.
+constexpr u32 kSwitchBluetoothLink = 32;

@@ -1,0 +1,89 @@
+// needs: images/hubfw
+// The always-on image and the Bluetooth controller, which is played here.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/links/bluetooth/protocol.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct Bluetooth : testing::Test {
+  void say(BluetoothCommand command, u64 value) {
+    controller[32].send(bluetooth_word(command, value).word);
+    session.run_for(soc::kMillisecond);
+  }
+  void hear(BluetoothCommand command, u64 value) {
+    const auto word = controller[32].receive();
+    ASSERT_TRUE(word) << command;
+    EXPECT_EQ(*word, bluetooth_word(command, value).word);
+  }
+  IoStatus switch_link(bool on) { return control.command(kSwitchBluetoothLink, bytes_of(u8{on})).status; }
+  void open() {
+    EXPECT_EQ(switch_link(true), IoStatus::ok);
+    say(PELMO_BEV_START, kBluetoothVersion);
+    hear(PELMO_BEV_START, kBluetoothVersion);
+    say(PELMO_BEV_TRANSPORT_READY, 0);
+    hear(PELMO_BEV_TRANSPORT_READY, 0);
+  }
+  void send(u8 sequence, std::string_view payload) {
+    host::HubBytes record{std::byte{1}, std::byte(payload.size()), std::byte{sequence}, {}};
+    for (const char c : payload) record.push_back(std::byte(c));
+    for (u64 i = 0; i < record.size(); ++i) from_controller.set(i, std::to_integer<u64>(record[i]), 1);
+    say(kBluetoothRecord, sequence);
+  }
+  std::string stop() {
+    return session.run_until_stopped(soc::kMillisecond) ? session.describe_stop() : "is alive";
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& control = machine.driver.service("bev-pelmo-bt-control");
+  host::Mailbox controller{machine.chip.core, machine.chip.link(4).peer};
+  soc::Storage& from_controller = machine.chip.window("bluetooth control");
+  soc::Storage& to_controller = machine.chip.window("bluetooth state");
+};
+
+TEST_F(Bluetooth, IsDeafUntilTheHostWantsIt) {
+  say(PELMO_BEV_START, kBluetoothVersion);
+  EXPECT_FALSE(controller[32].has_message());
+  EXPECT_EQ(control.command(kSwitchBluetoothLink).status, IoStatus::bad_argument);
+  open();
+}
+
+// One answer at a time lies in the registers; the next one waits until it was taken.
+TEST_F(Bluetooth, AnswersRecordsInLoopback) {
+  open();
+  send(7, "ignored");
+  hear(kBluetoothTaken, 7);
+  say(kBluetoothLoopback, 1);
+  for (const u8 sequence : {8, 9}) {
+    send(sequence, "123456789");
+    hear(kBluetoothTaken, sequence);
+    if (sequence == 8) hear(kBluetoothRecord, 0);
+  }
+  for (const u32 answer : {0, 1}) {
+    EXPECT_EQ(to_controller.get(0), 0x0609u | answer << 16);
+    EXPECT_EQ(to_controller.get(4), 0x0901u | (8 + answer) << 16);
+    EXPECT_EQ(to_controller.get(8, 2), 0x29B1u) << "the check of these digits";
+    EXPECT_FALSE(controller[32].has_message());
+    say(kBluetoothTaken, answer);
+    if (answer == 0) hear(kBluetoothRecord, 1);
+  }
+  EXPECT_EQ(switch_link(false), IoStatus::ok);
+  open();
+  send(1, "123456789");
+  hear(kBluetoothTaken, 1);
+  hear(kBluetoothRecord, 0);
+}
+
+TEST_F(Bluetooth, StopsTheImageWithARecordThatIsTooLong) {
+  open();
+  from_controller.set(0, 61 << 8);
+  controller[32].send(bluetooth_word(kBluetoothRecord, 1).word);
+  EXPECT_NE(stop().find("assert"), std::string::npos);
+}
+}  // namespace
