@@ -1,0 +1,119 @@
+#include "hub/framework/profile/profiler.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "hub/framework/profile/queue.h"
+#include "hub/framework/time.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+constinit Profiler profilers[] = {{6, 3}, {11, 11}, {12, 8}};
+
+ProfileRecord new_record(u32 code) {
+  ProfileRecord record{};
+  record.code = code;
+  record.sequence = ProfileRecords::next_sequence();
+  record.time = HMX_timebase_now();
+  return record;
+}
+
+// Whoever has interrupts masked cannot ask for the host.
+void look_at_fill() {
+  if (HMX_profile_records.filled && KSQ_are_interrupts_enabled()) HMX_profile_records.filled();
+}
+
+void push_event(u32 code, std::array<u32, 6> arguments) {
+  ProfileRecord record = new_record(code);
+  std::ranges::copy(arguments, record.words);
+  HMX_profile_records.push(record);
+  look_at_fill();
+}
+
+u32 name_of_current_thread() {
+  const _ksq_thread* const thread = _ksq_current_threads[0];
+  return thread && thread != KSQ_THREAD_INIT_THREAD ? static_cast<u32>(reinterpret_cast<u64>(thread->name))
+                                                    : 0;
+}
+}  // namespace
+
+Profiler* HMX_profiler_get(u32 index) {
+  const auto found = std::ranges::find(profilers, index, &Profiler::index);
+  return found == std::end(profilers) ? nullptr : found;
+}
+
+IoStatus Profiler::configure(const ProfileConfiguration& wanted) {
+  if (wanted.profiler != index || wanted.slot >= slots_) return IoStatus::bad_argument;
+  switch (wanted.mode) {
+    case ProfileMode::set: values_[wanted.slot] = wanted.value; break;
+    case ProfileMode::clear: values_[wanted.slot] = 0; break;
+    case ProfileMode::clear_all: reset(); break;
+    default: return IoStatus::bad_argument;
+  }
+  return IoStatus::ok;
+}
+
+bool Profiler::is_enabled() const {
+  return std::ranges::any_of(values_, [](u32 value) { return value != 0; });
+}
+
+bool Profiler::list(Writer& out) const {
+  for (u32 slot = 0; slot < slots_; ++slot)
+    if (values_[slot]) out.write(ProfileConfiguration{index, slot, ProfileMode::set, values_[slot], {}});
+  return out.fits();
+}
+
+void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
+                        u32 second, u32 third, u32 fourth) {
+  if (profiler->notes(identifier, event_class))
+    push_event(0x600'0003 | identifier << 16 | event_class << 8,
+               {subclass, event_class, first, second, third, fourth});
+}
+
+// In pieces. No data at all are one piece, too.
+void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
+                       u32 length) {
+  struct Piece {
+    u16 tag, total;
+    u8 size, unused;
+    u16 offset;
+    u8 data[24];
+  };
+  static_assert(sizeof(Piece) == sizeof(ProfileRecord::bytes));
+  if (!profiler->notes(identifier, event_class)) return;
+  ProfileRecord record = new_record(0x600'0001 | identifier << 16 | event_class << 8);
+  u32 offset = 0;
+  do {
+    const u32 size = std::min<u32>(length - offset, sizeof(Piece::data));
+    Piece piece{static_cast<u16>(subclass), static_cast<u16>(length),
+                static_cast<u8>(size),      0,
+                static_cast<u16>(offset),   {}};
+    if (size) std::memcpy(piece.data, static_cast<const u8*>(data) + offset, size);
+    std::memcpy(record.bytes, &piece, sizeof piece);
+    HMX_profile_records.push(record);
+    offset += size;
+  } while (offset < length);
+  look_at_fill();
+}
+
+void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
+                         u32 fifth) {
+  if (profiler->notes(event_class, 0))
+    push_event(0xB00'0003 | event_class << 16,
+               {first, name_of_current_thread(), second, third, fourth, fifth});
+}
+
+void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length) {
+  constexpr u32 kSlot = 7, kStart = 2, kLongest = sizeof(ProfileRecord::bytes) - kStart;
+  if (!profiler->notes(kSlot, type)) return;
+  ProfileRecord record = new_record(0xB07'0002 | type << 8);
+  if (length > kLongest)
+    HMX_os_log(kLogDebug, "send_short_data: report_type=%x size=%d buf=%ld", record.code, length,
+               long{kLongest});
+  std::memcpy(record.bytes + kStart, data, std::min(length, kLongest));
+  HMX_profile_records.push(record);
+  look_at_fill();
+}

@@ -1,0 +1,41 @@
+// Notes what happens, for the host that wants to know: the bits of a profiler's slots say what it notes.
+//
+//   if (Profiler* const profiler = HMX_profiler_get(6)) HMX_profile_event6(profiler, 0, 3, 60, bytes, 0, 0, 0);
+#pragma once
+#include <array>
+
+#include "common/io_status.h"
+#include "common/writer.h"
+#include "hub/framework/profile/protocol.h"
+
+class Profiler {
+ public:
+  static constexpr u32 kMostSlots = 11;
+
+  constexpr Profiler(u32 index, u32 slots) : index(index), slots_(slots) {}
+
+  void reset() { values_ = {}; }
+  IoStatus configure(const ProfileConfiguration& wanted);
+  bool list(Writer& out) const;  // false: no room
+  bool is_enabled() const;
+  bool notes(u32 slot, u32 bit) const { return slot < slots_ && bit < 32 && values_[slot] >> bit & 1; }
+
+  const u32 index;
+
+ private:
+  const u32 slots_;
+  std::array<u32, kMostSlots> values_{};
+};
+
+Profiler* HMX_profiler_get(u32 index);  // null: there is none
+
+// Of the baseband's link.
+void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
+                        u32 second, u32 third, u32 fourth);
+void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
+                       u32 length);
+
+// Of haptics and motion.
+void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
+                         u32 fifth);
+void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length);

@@ -1,0 +1,62 @@
+// What the host says to "profile", and what it gets: records of 48 bytes, in answers or through a queue in its memory.
+#pragma once
+#include "common/types.h"
+
+struct ProfileRecord {
+  u32 code;  // the profiler in the highest byte
+  u32 sequence;
+  u64 time;  // ticks
+  union {
+    u32 words[8];
+    u8 bytes[32];
+  };
+};
+static_assert(sizeof(ProfileRecord) == 48);
+
+constexpr u32 kProfilers = 14;
+
+enum class ProfileMode : u32 { set, clear, clear_all };
+struct ProfileConfiguration {
+  u32 profiler, slot;
+  ProfileMode mode;
+  u32 value;
+  u8 unused[36];
+};
+static_assert(sizeof(ProfileConfiguration) == 52);
+
+enum ProfileProperty : u32 {
+  kProfileConfiguration = 208,
+  kProfileRecords = 209,
+  kProfileSession = 210,  // u32, microseconds until it ends; then the host gets all records
+  kProfileQueue = 212,    // ProfileQueuePlace; answers u8, whether there is one
+  kProfileEnabled = 213,
+  kProfileSequence = 214,
+};
+
+enum ProfileCommand : u32 {
+  kProfilerCommand = 32,
+  kProfileReset = 33,
+  kProfileEnd = 34,
+  kProfileFlush = 35,
+  kProfileConfigure = 36,
+  kProfileConfigureByText = 37,  // "6:1:ff,b:0:1": profiler, slot and value
+  kProfileKeepNewest = 38,       // u32 records
+};
+
+struct ProfileQueuePlace {
+  u32 is_enabled, size;
+  u64 address;
+};
+// Each of its indices has a cache line of its own, and one record always stays free.
+struct ProfileQueue {
+  u32 read;  // by the host; bytes
+  u32 unused[15];
+  u32 written;
+  u32 unused_too[15];
+  u32 size;  // of what follows
+  u32 unused3[15];
+};
+static_assert(sizeof(ProfileQueue) == 192);
+
+constexpr u16 kProfileReport = 243;  // the host's queue has new records
+constexpr u32 kProfileReportCode = 0x800'0003;

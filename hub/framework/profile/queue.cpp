@@ -1,0 +1,29 @@
+#include "hub/framework/profile/queue.h"
+
+#include "kernel/exceptions/interrupts.h"
+
+constinit ProfileRecords HMX_profile_records;
+
+namespace {
+constinit u32 sequence = 0;
+}
+
+u32 ProfileRecords::next_sequence() { return __atomic_add_fetch(&sequence, 1, __ATOMIC_RELAXED); }
+u32 ProfileRecords::last_sequence() { return __atomic_load_n(&sequence, __ATOMIC_RELAXED); }
+
+void ProfileRecords::push(const ProfileRecord& record) {
+  const InterruptsOff masked;
+  records_.push(record, true);
+}
+
+u32 ProfileRecords::take(std::span<ProfileRecord> out) {
+  const InterruptsOff masked;
+  u32 taken = 0;
+  while (taken < out.size() && !records_.is_empty()) out[taken++] = records_.take_oldest();
+  return taken;
+}
+
+void ProfileRecords::keep_newest(u32 count) {
+  const InterruptsOff masked;
+  while (records_.count() > count) records_.take_oldest();
+}

@@ -1,0 +1,251 @@
+// "profile": what the profilers note, for the host.
+#include <algorithm>
+#include <memory>
+
+#include "hub/framework/dram/event_source.h"
+#include "hub/framework/endpoints/peer_buffer.h"
+#include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
+#include "hub/framework/profile/profiler.h"
+#include "hub/framework/profile/queue.h"
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "kernel/memory/cache.h"
+
+namespace {
+constexpr u64 kNever = ~u64{0};
+
+template <typename Use>
+void for_all_profilers(Use use) {
+  for (u32 index = 0; index < kProfilers; ++index)
+    if (Profiler* const profiler = HMX_profiler_get(index)) use(*profiler);
+}
+
+// One number of a text, up to the first character that is none.
+u32 parse_number(std::string_view text) {
+  u32 value = 0;
+  for (const char c : text) {
+    const bool is_digit = c >= '0' && c <= '9';
+    if (!is_digit && !(c >= 'a' && c <= 'f')) break;
+    value = value << 4 | static_cast<u32>(is_digit ? c - '0' : c - 'a' + 10);
+  }
+  return value;
+}
+
+bool parse_configuration(std::string_view text, ProfileConfiguration& out) {
+  constexpr u64 kLongest = 63;
+  const u64 first = text.find(':'), second = text.find(':', first + 1);
+  if (text.size() > kLongest || first == text.npos || second == text.npos ||
+      text.find(':', second + 1) != text.npos)
+    return false;
+  out = {parse_number(text),
+         parse_number(text.substr(first + 1)),
+         ProfileMode::set,
+         parse_number(text.substr(second + 1)),
+         {}};
+  return true;
+}
+
+class ProfileService final : public HMXService {
+ public:
+  IoStatus init(RunLoop& main) override {
+    to_host_.setAction<&ProfileService::copy_to_host>(this, main);
+    session_.init<&ProfileService::end_session>(this);
+    main.addEventSource(session_);
+    HMX_profile_records.filled = [] { profile_service().look_at_fill(); };
+    return IoStatus::ok;
+  }
+  void systemReady(RunLoop&) override {
+    u32 count = 0;
+    for_all_profilers([&](Profiler&) { ++count; });
+    HMX_os_log(kLogDebug, "ProfileService ready; num-profilers=%d [thr=%d, size=%d]", count, threshold_,
+               ProfileRecords::kRoom);
+  }
+
+  IoStatus getProperty(u32 key, Writer& out, Client client) override {
+    switch (key) {
+      case kProfileConfiguration: return list(out);
+      case kProfileRecords: return get_records(out);
+      case kProfileSession: return HMX_reply_u32(out, left_of_session());
+      case kProfileQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
+      case kProfileEnabled: return HMX_reply(out, is_enabled_);
+      case kProfileSequence: return HMX_reply_u32(out, ProfileRecords::last_sequence());
+      default: return HMXService::getProperty(key, out, client);
+    }
+  }
+  IoStatus setProperty(u32 key, Bytes data, Client client) override {
+    Reader reader(data);
+    switch (key) {
+      case kProfileConfiguration: return configure(data);
+      case kProfileSession: {
+        const u32 duration = reader.read<u32>();
+        return is_whole(reader) ? start_session(duration), IoStatus::ok : HMX_failure(IoStatus::bad_argument);
+      }
+      case kProfileQueue: {
+        const auto place = reader.read<ProfileQueuePlace>();
+        return is_whole(reader) ? use_queue(place) : HMX_failure(IoStatus::bad_argument);
+      }
+      case kProfileEnabled: {
+        const bool is_enabled = reader.read<u32>();
+        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        is_enabled_ = is_enabled;
+        return IoStatus::ok;
+      }
+      default: return HMXService::setProperty(key, data, client);
+    }
+  }
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    Reader reader(data);
+    switch (code) {
+      case kProfilerCommand: {
+        const u32 index = reader.read<u32>();
+        reader.read<u32>();
+        if (reader.failed() || index >= kProfilers) return HMX_failure(IoStatus::bad_argument);
+        return HMX_profiler_get(index) ? IoStatus::unsupported : HMX_failure(IoStatus::not_found);
+      }
+      case kProfileReset: for_all_profilers([](Profiler& profiler) { profiler.reset(); }); [[fallthrough]];
+      case kProfileEnd: return end_session(), IoStatus::ok;
+      case kProfileFlush: return flush(), IoStatus::ok;
+      case kProfileConfigure: return configure(data);
+      case kProfileConfigureByText: return configure_by_text(data);
+      case kProfileKeepNewest: {
+        const u32 count = reader.read<u32>();
+        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        HMX_profile_records.keep_newest(count);
+        return IoStatus::ok;
+      }
+      default: return HMXService::processCommand(code, data, out);
+    }
+  }
+
+ private:
+  static ProfileService& profile_service();
+  static bool is_whole(const Reader& reader) { return !reader.failed() && !reader.left(); }
+
+  static IoStatus configure(Bytes data) {
+    if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);
+    for (Reader all(data); all.left();)
+      if (all.read<ProfileConfiguration>().profiler >= kProfilers) return HMX_failure(IoStatus::bad_argument);
+    IoStatus result = IoStatus::ok;
+    for (Reader reader(data); reader.left();) {
+      const auto wanted = reader.read<ProfileConfiguration>();
+      if (Profiler* const profiler = HMX_profiler_get(wanted.profiler)) {
+        if (const IoStatus status = profiler->configure(wanted); status != IoStatus::ok)
+          return HMX_failure(status);
+        continue;
+      }
+      HMX_os_log(kLogDebug, "Configuring profiler %d failed", wanted.profiler);
+      result = IoStatus::unsupported;
+    }
+    return result;
+  }
+
+  // All or nothing.
+  static IoStatus configure_by_text(Bytes data) {
+    const auto clear = [] { for_all_profilers([](Profiler& profiler) { profiler.reset(); }); };
+    if (data.empty() || data.back() != std::byte{}) return HMX_failure(IoStatus::bad_argument);
+    std::string_view text(reinterpret_cast<const char*>(data.data()));
+    clear();
+    while (!text.empty()) {
+      const u64 end = std::min(text.find(','), text.size());
+      ProfileConfiguration wanted;
+      if (!parse_configuration(text.substr(0, end), wanted) || configure(bytes_of(wanted)) != IoStatus::ok)
+        return clear(), HMX_failure(IoStatus::error);
+      text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return IoStatus::ok;
+  }
+
+  static IoStatus list(Writer& out) {
+    bool fits = true;
+    for_all_profilers([&](Profiler& profiler) { fits = profiler.list(out) && fits; });
+    return fits ? IoStatus::ok : HMX_failure(IoStatus::no_memory);
+  }
+
+  static IoStatus get_records(Writer& out) {
+    for (ProfileRecord record; out.left() >= sizeof record && HMX_profile_records.take({&record, 1});)
+      out.write(record);
+    return IoStatus::ok;
+  }
+
+  u32 left_of_session() const {
+    if (session_end_ == kNever) return 0;
+    const u64 now = HMX_get_time();
+    return now > session_end_ ? ~u32{0} : static_cast<u32>(session_end_ - now);
+  }
+  void start_session(u32 duration) {
+    session_.stop();
+    session_end_ = duration ? HMX_get_time() + duration : kNever;
+    if (duration) session_.after(duration);
+  }
+  void end_session() {
+    session_.stop();
+    session_end_ = kNever;
+    ProfileRecord marker{};
+    marker.sequence = ProfileRecords::next_sequence();
+    marker.time = HMX_timebase_now();
+    HMX_profile_records.push(marker);
+    flush();
+  }
+
+  IoStatus use_queue(const ProfileQueuePlace& place) {
+    delete std::exchange(host_memory_, nullptr);
+    if (!place.is_enabled) return start_session(0), IoStatus::ok;
+    auto memory = std::make_unique<PeerBuffer>();
+    if (place.size <= sizeof(ProfileQueue) || !memory->map(place.address, place.size))
+      return HMX_failure(IoStatus::error);
+    const u32 size = reinterpret_cast<const ProfileQueue*>(memory->bytes.data())->size;
+    const u64 room = memory->bytes.size() - sizeof(ProfileQueue);
+    if (size > room || size < 2 * sizeof(ProfileRecord)) return HMX_failure(IoStatus::error);
+    slots_ = size / u32{sizeof(ProfileRecord)};
+    threshold_ = std::min(threshold_, slots_ / 2);
+    host_memory_ = memory.release();
+    return IoStatus::ok;
+  }
+
+  void look_at_fill() {
+    if (HMX_profile_records.count() > threshold_) flush();
+  }
+  void flush() {
+    if (host_memory_) to_host_.request();
+  }
+
+  // What stands in the host's memory decides only how many go there.
+  void copy_to_host() {
+    if (!host_memory_) return;
+    std::byte* const memory = host_memory_->bytes.data();
+    ProfileQueue& queue = *reinterpret_cast<ProfileQueue*>(memory);
+    KSQ_dcache_invalidate(&queue.read, sizeof queue.read);
+    const u32 read = *const_cast<volatile u32*>(&queue.read) / u32{sizeof(ProfileRecord)} % slots_;
+    for (u32 next = (next_ + 1) % slots_; next != read; next = (next_ + 1) % slots_) {
+      std::byte* const slot = memory + sizeof queue + next_ * sizeof(ProfileRecord);
+      ProfileRecord record;
+      if (!HMX_profile_records.take({&record, 1})) break;
+      std::ranges::copy(bytes_of(record), slot);
+      KSQ_cache_clean(slot, sizeof record);
+      next_ = next;
+    }
+    __atomic_store_n(&queue.written, next_ * u32{sizeof(ProfileRecord)}, __ATOMIC_RELEASE);
+    KSQ_cache_clean(&queue.written, sizeof queue.written);
+    ProfileRecord report{};
+    report.code = kProfileReportCode;
+    report.time = HMX_timebase_now();
+    HMX_service_publish(record, kProfileReport, 0, HMX_get_time(), bytes_of(report));
+  }
+
+  DRAMRunLoopEventSource2 to_host_;
+  TimerRunLoopEventSource session_{};
+  u64 session_end_ = kNever;
+  PeerBuffer* host_memory_ = nullptr;
+  u32 slots_ = 0, next_ = 0;  // of the host's queue
+  u32 threshold_ = ProfileRecords::kRoom / 2;
+  u8 is_enabled_ = false;
+};
+
+constinit ProfileService service;
+ProfileService& ProfileService::profile_service() { return service; }
+}  // namespace
+
+SERVICE(profile, service);

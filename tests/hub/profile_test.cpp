@@ -1,0 +1,101 @@
+// needs: images/hubfw
+// How the host gets what the always-on image has noted of itself.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/framework/profile/protocol.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted() { session.boot(); }
+};
+
+struct Profile : testing::Test {
+  void mark(u32 count) {  // each end of a session leaves a record
+    while (count-- > 0) EXPECT_EQ(profile.command(kProfileEnd).status, IoStatus::ok);
+  }
+  std::vector<ProfileRecord> records() {
+    const auto data = profile.get(kProfileRecords).data;
+    std::vector<ProfileRecord> records(data.size() / sizeof(ProfileRecord));
+    std::memcpy(records.data(), data.data(), data.size());
+    return records;
+  }
+  IoStatus configure(std::string_view text) {
+    host::HubBytes data;
+    for (const char c : text) data.push_back(std::byte(c));
+    data.push_back({});
+    return profile.command(kProfileConfigureByText, data).status;
+  }
+  u64 configured() { return profile.get(kProfileConfiguration).data.size() / sizeof(ProfileConfiguration); }
+  u32 left_of_session() { return Reader(profile.get(kProfileSession).data).read<u32>(); }
+
+  Booted machine;
+  host::Session& session = machine.session;
+  host::HubService& profile = machine.driver.service("profile");
+};
+
+TEST_F(Profile, IsConfiguredByRecordsAndTexts) {
+  EXPECT_EQ(configure("6:1:ff,b:0:1"), IoStatus::ok);
+  EXPECT_EQ(configured(), 2u);
+  for (const char* const wrong : {"6:1:1,6:1", "6:1:1:1", "6:9:1", "5:0:1"}) {
+    EXPECT_EQ(configure(wrong), IoStatus::error) << wrong;
+    EXPECT_EQ(configured(), 0u) << wrong;
+  }
+  const ProfileConfiguration valid{12, 7, ProfileMode::set, 5, {}}, nobody{3, 0, ProfileMode::set, 5, {}},
+      impossible{14, 0, ProfileMode::set, 5, {}};
+  EXPECT_EQ(profile.set(kProfileConfiguration, std::array{valid, impossible}), IoStatus::bad_argument);
+  EXPECT_EQ(configured(), 0u);
+  EXPECT_EQ(profile.set(kProfileConfiguration, std::array{nobody, valid}), IoStatus::unsupported);
+  EXPECT_EQ(configured(), 1u);
+}
+
+TEST_F(Profile, AnswersWithTheOldestRecords) {
+  mark(6);
+  const auto first = records(), second = records();
+  ASSERT_EQ(first.size(), 4u) << "as many as fit";
+  ASSERT_EQ(second.size(), 2u);
+  EXPECT_EQ(second[0].sequence, first[3].sequence + 1);
+  mark(3);
+  EXPECT_EQ(profile.command(kProfileKeepNewest, bytes_of(u32{1})).status, IoStatus::ok);
+  ASSERT_EQ(records().size(), 1u);
+}
+
+TEST_F(Profile, TellsHowLongASessionLasts) {
+  EXPECT_EQ(left_of_session(), 0u);
+  EXPECT_EQ(profile.set(kProfileSession, u32{1'000'000}), IoStatus::ok);
+  EXPECT_NEAR(left_of_session(), 1'000'000, 1000);
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(left_of_session(), 0u);
+  EXPECT_EQ(records().size(), 1u);
+}
+
+// The queue wraps around several times and is never full to the last record.
+TEST_F(Profile, FillsAQueueInTheHostsMemory) {
+  constexpr u32 kSlots = 8, kSize = kSlots * sizeof(ProfileRecord);
+  const host::Buffer memory = session.memory.allocate(4096);
+  auto& queue = memory.at<ProfileQueue>();
+  queue.size = 1 << 20;
+  const ProfileQueuePlace place{1, 4096, memory.address};
+  EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::error) << "it says that it is larger than it is";
+  queue.size = kSize;
+  EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::ok);
+  std::vector<u32> sequences;
+  const auto read = [&] {
+    for (; queue.read != queue.written; queue.read = (queue.read + u32{sizeof(ProfileRecord)}) % kSize)
+      sequences.push_back(memory.at<ProfileRecord>(sizeof queue + queue.read).sequence);
+  };
+  for (u32 i = 0; i < 10; ++i) {
+    mark(i);
+    session.run_for(soc::kMillisecond);
+    read();
+  }
+  profile.command(kProfileFlush);
+  session.run_for(soc::kMillisecond);
+  read();
+  ASSERT_EQ(sequences.size(), 45u);
+  for (u32 i = 1; i < sequences.size(); ++i) EXPECT_EQ(sequences[i], sequences[i - 1] + 1);
+  EXPECT_FALSE(profile.reports.empty());
+  EXPECT_EQ(profile.reports[0].type, kProfileReport);
+}
+}  // namespace
