@@ -70,7 +70,7 @@ void HubService::receive(const Packet& packet) {
     answers[packet.sequence] = {status, join(reader.take(reader.left()))};
     return;
   }
-  const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload)};
+  const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload), packet.flags};
   on_report ? on_report(report) : reports.push_back(report);
 }
 

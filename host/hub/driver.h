@@ -24,6 +24,9 @@ struct HubReport {
   u16 sequence;
   u64 time;  // microseconds
   HubBytes data;
+  u16 flags;
+
+  bool has_woken_host() const { return flags & 0x8000; }
 };
 
 struct HubAnswer {

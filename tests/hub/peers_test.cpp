@@ -72,7 +72,8 @@ TEST_F(Peers, TheDisplayGetsReportsThroughItsSession) {
   std::vector<u32> received;
   link.on_record = [&](const RingRecord& record) {
     PacketReader packets(record.payload);
-    while (const auto packet = packets.next()) received.push_back(Reader(packet->payload).read<u32>());
+    while (const auto packet = packets.next())
+      if (packet->type == kSensorData) received.push_back(Reader(packet->payload).read<u32>());
   };
   session.boot();
   host::HubService& control = machine.driver.service("pyx-control");

@@ -1,0 +1,45 @@
+// image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
+// image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
+// image: TABLES _hmx_service __qvrevent _hmx_endpoint
+// The always-on image with services that publish numbers when they are told to, on endpoints that treat a sleeping host
+// differently.
+#include "hub/framework/services/reports.h"
+#include "tests/hub/sleep.h"
+
+namespace {
+class Publisher final : public HMXService {
+ public:
+  IoStatus start(RunLoop& run_loop) override {
+    timer_.init<&Publisher::publish>(this);
+    run_loop.addEventSource(timer_);
+    return IoStatus::ok;
+  }
+  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    constexpr u32 kInterval = 10'000;
+    if (code != kPublish) return HMXService::processCommand(code, data, out);
+    publication_ = Reader(data).read<Publication>();
+    number_ = 0;
+    timer_.every(kInterval);
+    return IoStatus::ok;
+  }
+
+ private:
+  void publish() {
+    HMX_service_publish_data(record, publication_.flags, HMX_get_time(), bytes_of(number_));
+    if (++number_ == publication_.count) timer_.stop();
+  }
+
+  TimerRunLoopEventSource timer_{};
+  Publication publication_{};
+  u32 number_ = 0;
+};
+constinit Publisher plain, keeping, remembering;
+}  // namespace
+
+HMXService* HMX_played_service(std::string_view name) {
+  if (name == "pressure") return &plain;
+  if (name == "als") return &keeping;
+  return name == "accel" ? &remembering : nullptr;
+}

@@ -1,0 +1,139 @@
+// What becomes of reports while the host sleeps, and what wakes it.
+#include "tests/hub/sleep.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "common/link/link_word.h"
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/framework/services/reports.h"
+
+namespace {
+struct Booted : host::HubMachine {
+  Booted(std::string_view image, u32 history) : HubMachine(image) {
+    session.image.patches().set('aclH', history);
+    session.boot();
+  }
+};
+
+struct Sleep : testing::Test {
+  explicit Sleep(std::string_view image = "tests/hub/sleep", u32 history = 65536) : machine(image, history) {}
+
+  void fall_asleep() {
+    machine.driver.stop();
+    session.run_for(soc::kMillisecond);
+    session.mailbox.transcript.clear();
+  }
+  void wake_up() {
+    machine.driver.start();
+    session.run_for(soc::kMillisecond);
+  }
+  u64 wake_ups() const {  // by services
+    return static_cast<u64>(
+        std::ranges::count_if(session.mailbox.transcript, [](const host::Traffic& traffic) {
+          return !traffic.from_host && traffic.endpoint >= 32 &&
+                 LinkWord{traffic.word}.command == kLinkOwnerHasWritten;
+        }));
+  }
+
+  Booted machine;
+  host::Session& session = machine.session;
+};
+
+TEST_F(Sleep, IsDisturbedOnlyForWhatIsUrgentAndLosesOnlyWhatNobodyKeeps) {
+  constexpr u32 kKeepNow = kKeepForHost | kWriteNow, kUrgent = kWakeHost | kKeepForHost, kReports = 20;
+  enum Fate { lost, waits, wakes, comes_at_once };
+  const struct {
+    const char* service;
+    u32 flags;
+    Fate fate;
+  } cases[] = {
+      {"pressure", 0, lost},
+      {"pressure", kWakeHost, lost},
+      {"pressure", kKeepForHost, lost},
+      {"pressure", kWriteNow, comes_at_once},
+      {"pressure", kKeepNow, comes_at_once},
+      {"als", 0, lost},
+      {"als", kWakeHost, wakes},
+      {"als", kKeepForHost, lost},
+      {"als", kWriteNow, comes_at_once},
+      {"als", kUrgent, wakes},
+      {"accel", 0, lost},
+      {"accel", kWakeHost, wakes},
+      {"accel", kKeepForHost, waits},
+      {"accel", kWriteNow, comes_at_once},
+      {"accel", kKeepNow, waits},
+      {"accel", kUrgent, wakes},
+  };
+  for (const auto& [name, flags, fate] : cases) {
+    SCOPED_TRACE(testing::Message() << name << " with flags " << flags);
+    host::HubService& service = machine.driver.service(name);
+    EXPECT_EQ(service.command(kPublish, bytes_of(Publication{kReports, flags})).status, IoStatus::ok);
+    fall_asleep();
+    service.reports.clear();
+    session.run_for(soc::kSecond);
+    EXPECT_EQ(wake_ups(), fate == wakes ? 1 : fate == comes_at_once ? kReports : 0);
+    EXPECT_EQ(service.reports.size(), fate == comes_at_once ? kReports : 0);
+    wake_up();
+    ASSERT_EQ(service.reports.size(), fate == lost ? 0 : kReports);
+    for (u32 i = 0; i < service.reports.size(); ++i) {
+      EXPECT_EQ(Reader(service.reports[i].data).read<u32>(), i);
+      EXPECT_EQ(service.reports[i].has_woken_host(), fate == wakes);
+    }
+  }
+}
+
+// They share the room in which they wait.
+TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
+  host::HubService &light = machine.driver.service("als"), &accelerometer = machine.driver.service("accel");
+  light.command(kPublish, bytes_of(Publication{50, kWakeHost}));
+  accelerometer.command(kPublish, bytes_of(Publication{400, kKeepForHost}));
+  fall_asleep();
+  for (host::HubService* const service : {&light, &accelerometer}) service->reports.clear();
+  session.run_for(5 * soc::kSecond);
+  wake_up();
+  EXPECT_EQ(light.reports.size(), 50u);
+  EXPECT_EQ(accelerometer.reports.size(), 400u);
+  for (u32 i = 0; i < accelerometer.reports.size(); ++i)
+    EXPECT_EQ(Reader(accelerometer.reports[i].data).read<u32>(), i);
+}
+
+struct HostSleep : Sleep {
+  HostSleep() : Sleep("hubfw", 0) {}
+};
+
+// With all sensors at work.
+TEST_F(HostSleep, IsNotDisturbedByAnybodyWhoWasNotAsked) {
+  for (const char* const name : {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"})
+    if (machine.driver.has(name)) (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
+  session.run_for(soc::kSecond);
+  fall_asleep();
+  session.management.set_host_power(KSQ_POWER_SLEEP);
+  session.run_for(soc::kMillisecond);
+  session.mailbox.transcript.clear();
+  session.run_for(100 * soc::kSecond);
+  for (const host::Traffic& traffic : session.mailbox.transcript)
+    ADD_FAILURE() << host::to_text(traffic, session.languages);
+  session.management.set_host_power(KSQ_POWER_ON);
+  wake_up();
+  machine.driver.service("accel").reports.clear();
+  session.run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(machine.driver.service("accel").reports.size()), 10, 1);
+}
+
+TEST_F(HostSleep, EndsForWhatTheHostHasAskedFor) {
+  constexpr u32 kWakeHostLater = 33, kSeconds = 10;
+  host::HubService& application = machine.driver.service("HMXApp");
+  EXPECT_EQ(application.command(kWakeHostLater, bytes_of(kSeconds)).status, IoStatus::ok);
+  fall_asleep();
+  session.run_for((kSeconds - 1) * soc::kSecond);
+  EXPECT_EQ(wake_ups(), 0u);
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(wake_ups(), 1u);
+  wake_up();
+  ASSERT_EQ(application.reports.size(), 1u);
+  EXPECT_TRUE(application.reports[0].has_woken_host());
+}
+}  // namespace
