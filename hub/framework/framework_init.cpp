@@ -3,6 +3,7 @@
 #include "hub/framework/board/target.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
+#include "hub/framework/dram/client.h"
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/logging/packed_log.h"
@@ -59,7 +60,7 @@ void HMX_init() {
 
 void HMX_framework_init() {
   KSQ_mgmt_wait_for_services();
-  BEV_oslog_init();
+  HMX_dram_client_platform_init();
   HMX_board_early_init();
   HMX_init();
   ignore(_ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_SYSLOG_DRAIN));

@@ -3,6 +3,7 @@
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
 // The always-on image with services that publish numbers when they are told to, on endpoints that treat a sleeping host
 // differently.
+#include "hub/framework/dram/client.h"
 #include "hub/framework/services/reports.h"
 #include "tests/hub/sleep.h"
 
@@ -12,12 +13,14 @@ class Publisher final : public HMXService {
   IoStatus start(RunLoop& run_loop) override {
     timer_.init<&Publisher::publish>(this);
     run_loop.addEventSource(timer_);
-    return IoStatus::ok;
+    return HMX_dram_client_init(
+        &dram_, [](void* calls) -> u32 { return ++*static_cast<u32*>(calls), 0; }, &dram_calls_);
   }
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     constexpr u32 kInterval = 10'000;
+    if (code == kUseDram) return use_dram(Reader(data).read<u32>(), out);
     if (code != kPublish) return HMXService::processCommand(code, data, out);
     publication_ = Reader(data).read<Publication>();
     number_ = 0;
@@ -26,6 +29,11 @@ class Publisher final : public HMXService {
   }
 
  private:
+  IoStatus use_dram(bool on, Writer& out) {
+    out.write(dram_calls_);
+    return on ? HMX_dram_client_run(&dram_) : HMX_dram_client_stop(&dram_);
+  }
+
   void publish() {
     HMX_service_publish_data(record, publication_.flags, HMX_get_time(), bytes_of(number_));
     if (++number_ == publication_.count) timer_.stop();
@@ -34,6 +42,8 @@ class Publisher final : public HMXService {
   TimerRunLoopEventSource timer_{};
   Publication publication_{};
   u32 number_ = 0;
+  HMX_dram_client dram_;
+  u32 dram_calls_ = 0;
 };
 constinit Publisher plain, keeping, remembering;
 }  // namespace

@@ -100,6 +100,20 @@ TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
     EXPECT_EQ(Reader(accelerometer.reports[i].data).read<u32>(), i);
 }
 
+TEST_F(Sleep, LeavesTheDramToThoseWhoUseItRegularly) {
+  const auto use_dram = [&](const char* name, u32 on) {
+    return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
+  };
+  for (const char* const name : {"als", "accel"}) EXPECT_EQ(use_dram(name, 1), 0u);
+  fall_asleep();
+  session.run_for(3 * soc::kSecond);
+  wake_up();
+  EXPECT_EQ(use_dram("als", 0), 3u) << "after half a second, then every second";
+  session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(use_dram("als", 0), 3u);
+  EXPECT_EQ(use_dram("accel", 0), 5u);
+}
+
 struct HostSleep : Sleep {
   HostSleep() : Sleep("hubfw", 0) {}
 };

@@ -1,0 +1,59 @@
+// A processor that gets its firmware from the hub. Its driver derives from this and says what is special about it.
+//
+//   KSQMemorySource source(image);
+//   if (dsp.powerUp() == KSQ_ST_OK) status = dsp.load(source);
+#pragma once
+#include <array>
+
+#include "hub/framework/firmware/image_format.h"
+#include "hub/framework/firmware/segment_mapper.h"
+#include "kernel/devices/device.h"
+
+class KSQFirmwareDevice {
+ public:
+  struct Domains {  // of the power manager; 0: none
+    u32 main, second;
+  };
+
+  constexpr KSQFirmwareDevice(KSQSegmentMapper& mapper, const Domains& domains)
+      : mapper_(mapper), domains_(domains) {}
+  KSQFirmwareDevice(const KSQFirmwareDevice&) = delete;
+
+  virtual KSQ_status load(KSQFirmwareSource& source);  // it runs when its driver lets it
+  virtual KSQ_status powerUp();
+  virtual KSQ_status powerDown();
+  virtual KSQ_status reset();
+
+  // What the last image says of itself.
+  const char* name() const { return name_; }
+  const char* second_name() const { return second_name_; }
+  const std::array<u8, 16>& uuid() const { return uuid_; }
+
+ protected:
+  ~KSQFirmwareDevice();
+
+  // Each may end the load with a status.
+  virtual KSQ_status willLoad(KSQFirmwareSource&) { return KSQ_ST_OK; }
+  virtual KSQ_status didLoad() { return KSQ_ST_OK; }
+  virtual KSQ_status willLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
+  virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
+  virtual KSQ_status processRecords(std::span<std::byte>, u64) {
+    return KSQ_ST_OK;
+  }                                                        // of the image, in place
+  virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // a number for the firmware; 0: none
+
+ private:
+  class Loading;
+
+  KSQ_status read_identity(std::span<const KSQFirmwareSegment> segments);
+  KSQ_status adjust_records(std::span<std::byte> first, const FirmwareIdentity& identity, bool is_segmented);
+  static void forget(const char* name);
+  void take_name(const char*& name, u64 start, u32 offset);
+
+  KSQSegmentMapper& mapper_;
+  const Domains domains_;
+  const char *name_ = kUnknown, *second_name_ = kUnknown;
+  std::array<u8, 16> uuid_{};
+
+  static constexpr char kUnknown[] = "?";
+};

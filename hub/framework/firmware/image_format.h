@@ -1,0 +1,48 @@
+// Images for processors that the hub starts. A plain one is copied as it is; one that ends with a trailer has segments.
+// Values in the image stay as they are, so tags are numbers whose bytes lie in the order of their characters.
+#pragma once
+#include "common/types.h"
+
+consteval u32 firmware_tag(const char (&text)[5]) {
+  u32 tag = 0;
+  for (int i = 3; i >= 0; --i) tag = tag << 8 | static_cast<u8>(text[i]);
+  return tag;
+}
+
+struct FirmwareTrailer {
+  static constexpr u32 kTag = firmware_tag("fwsg"), kVersion = 1;
+
+  u32 tag, version;
+  u32 table, segments;  // where the FirmwareTableEntry records are, and how many
+  u8 unused[16];
+};
+static_assert(sizeof(FirmwareTrailer) == 32);
+
+struct FirmwareTableEntry {
+  u64 address;  // as the device sees it
+  u32 offset, file_size;
+  u32 memory_size;  // 0: the same
+  u32 flags;
+  u64 attribute;
+};
+static_assert(sizeof(FirmwareTableEntry) == 32);
+
+// Somewhere in the first segment. Offsets count from its start.
+struct FirmwareIdentity {
+  static constexpr u32 kTag = firmware_tag("uuid"), kVersion = 4;
+  static constexpr u32 kPlaces[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
+
+  u32 tag, version;
+  u32 name, second_name;  // 0: none
+  u8 uuid[16];
+  u32 records, records_size;
+  u8 unused[16];
+  u64 identifier;  // which the loader fills in
+};
+static_assert(sizeof(FirmwareIdentity) == 64);
+
+struct FirmwareRecord {  // its data follow
+  static constexpr u32 kLoaderTag = firmware_tag("LRSD");
+
+  u32 tag, size;
+};

@@ -1,0 +1,40 @@
+// The memory of another processor, as far as the hub can write it: windows that are mapped while an image is loaded.
+#pragma once
+#include "hub/framework/firmware/source.h"
+
+class KSQMemoryWindow {
+ public:
+  constexpr KSQMemoryWindow(u64 address, u64 size, u64 physical)
+      : address(address), size(size), physical_(physical) {}
+
+  KSQ_status map();
+  void unmap();
+  std::byte* pointer() const { return pointer_; }
+  bool contains(u64 start, u64 length) const {
+    return start >= address && start - address <= size && length <= size - (start - address);
+  }
+
+  const u64 address, size;  // as the device sees it
+
+ private:
+  const u64 physical_;
+  std::byte* pointer_ = nullptr;
+};
+
+class KSQSegmentMapper {
+ public:
+  constexpr explicit KSQSegmentMapper(std::span<KSQMemoryWindow> windows) : windows_(windows) {}
+
+  // Gives each segment its destination; until they are unmapped, addresses in them can be looked up.
+  KSQ_status map(std::span<KSQFirmwareSegment> segments);
+  void unmap();
+
+  KSQ_status translateAddress(u64 address, std::byte** out) const;
+  char* copyString(u64 address) const;  // from the heap; null: there is none
+
+ private:
+  const KSQFirmwareSegment* find(u64 address) const;
+
+  const std::span<KSQMemoryWindow> windows_;
+  std::span<KSQFirmwareSegment> segments_;
+};
