@@ -4,7 +4,11 @@
 
 #include <algorithm>
 
+#include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/pulvo.h"
+#include "host/text.h"
+#include "hub/framework/trace/format.h"
 
 namespace {
 struct PackedLog : testing::Test {
@@ -24,5 +28,39 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("AssertMacros:   error: e00002c"));
+}
+
+// The words of the kernel's trace, between two lists of the threads.
+TEST_F(PackedLog, CarriesTheTraceWhileTheHostWantsIt) {
+  (void)session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond);
+  EXPECT_TRUE(log.trace.empty());
+  host::Endpoint& pulvo = session.mailbox[10];
+  for (const TraceRequest request : {kTraceOn, kTraceOff}) {
+    pulvo.send(request);
+    session.run_for(soc::kSecond);
+    log.fetch();
+    session.run_for(soc::kMillisecond);
+  }
+  std::vector<u32> words;
+  std::map<std::string, u64> threads;
+  u32 headers = 0;
+  for (u64 i = 0; i < log.trace.size(); ++i) {
+    Reader record(log.trace[i]);
+    EXPECT_EQ(record.read<u64>(), i);
+    const u32 type = record.read<u32>();
+    if (type == kTraceThread) {
+      const auto thread = Reader(log.trace[i]).read<TraceThread>();
+      threads[host::text_of(thread.name)] = thread.id;
+    }
+    headers += type == kTraceHeader;
+    if (type != kTraceWords) continue;
+    record.read<u64>();
+    while (record.left()) words.push_back(record.read<u32>());
+  }
+  EXPECT_EQ(headers, 2u);
+  ASSERT_TRUE(threads.contains("pulvo_wl"));
+  EXPECT_TRUE(std::ranges::any_of(host::read_trace(words), [&](const host::TraceRecord& switched) {
+    return switched.kind == host::TraceRecord::left_context && switched.context == threads["pulvo_wl"];
+  }));
 }
 }  // namespace

@@ -3,6 +3,7 @@
 #include "hub/framework/dram/event_source.h"
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
+#include "hub/framework/trace/stream.h"
 
 namespace {
 constexpr u32 kTick = 500'000;  // microseconds
@@ -98,6 +99,7 @@ IoStatus HMX_dram_client_stop(HMX_dram_client* client) { return change(client, &
 
 void HMX_dram_client_platform_init() {
   BEV_oslog_init();
+  BEV_pulvo_init();
   clients.init();
   HMX_log(1, "BEV platform dram client initialized");
   HMX_os_log(kLogDebug, "BEV platform dram client initialized");

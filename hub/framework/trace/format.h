@@ -1,0 +1,36 @@
+// The trace of the threads as it goes to the host: records in the packed log (hub/framework/logging/log_format.h).
+#pragma once
+#include "common/types.h"
+
+// Endpoint 10: the host says whether it wants the stream.
+enum TraceRequest : u64 { kTraceOff = 0, kTraceOn = 1 };
+
+enum TraceRecordType : u32 { kTraceWords = 0, kTraceThread = 1, kTraceHeader = 2 };
+
+struct [[gnu::packed]] TraceWords {
+  static constexpr u32 kMost = 32;
+
+  u64 sequence;
+  u32 type = kTraceWords;
+  u32 was_full = 0;  // words before these may be lost
+  u32 count = 0;
+  u32 words[kMost] = {};
+};
+
+struct [[gnu::packed]] TraceThread {
+  u64 sequence;
+  u32 type = kTraceThread;
+  u64 id, waits_for;
+  u8 state, base_priority, priority, flags;
+  char name[32];
+};
+static_assert(sizeof(TraceThread) == 64);
+
+struct [[gnu::packed]] TraceHeader {
+  u64 sequence;
+  u32 type = kTraceHeader;
+  u32 version = 1;
+  u8 uuid[16];  // of the image
+  char kernel[64], client[64];
+};
+static_assert(sizeof(TraceHeader) == 160);
