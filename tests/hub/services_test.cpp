@@ -143,7 +143,7 @@ TEST_F(Hub, TakesLongDataAndGivesLongAnswers) {
     EXPECT_EQ(application.command(kEcho, text, size).data, text);
   }
   const auto endpoints = application.command(10, bytes_of(kEndpointList), 8192).data;
-  EXPECT_EQ(endpoints.size(), 31u * 48);
+  EXPECT_EQ(endpoints.size(), 32u * 48);
 }
 
 TEST_F(Hub, SurvivesMessagesThatAreNone) {
