@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "kernel/host/crashlog.h"
-#include "sense/touch/clean/counters.h"
 #include "sense/touch/clean/state.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
@@ -50,17 +49,11 @@ constexpr HidRequest kRows[] = {
     {0xD9, reads(glass.calibration)},
     {0xDE, reads(touch_state.geometry)},
 };
-struct [[gnu::packed]] Remap {
-  u8 letter, two;
-  u16 one, number;
-  u8 value;
-};
 IoStatus stage_remap(std::span<const u8> data) {
-  constexpr u16 kRemap = 22;
-  Remap remap{};
+  NamedSetting remap{};
   if (data.size() < sizeof remap) return IoStatus::ok;
   std::memcpy(&remap, data.data(), sizeof remap);
-  if (remap.letter != 'S' || remap.two != 2 || remap.one != 1 || remap.number != kRemap) return IoStatus::ok;
+  if (!remap.is(NamedSetting::kRemap)) return IoStatus::ok;
   return stage<&StagedSettings::remap>(remap.value);
 }
 constexpr HidRequest kSharedRows[] = {
@@ -176,8 +169,9 @@ constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise =
                                         .get_value = tulvo_cmd_get_enable,
                                         .trigger = tulvo_start};
 
-std::span<Saturating> touch_statistics() { return clean_touch_statistics; }
-std::span<Saturating> link_statistics() { return clean_link_statistics; }
+static constinit Saturating statistics_of_touches[18], statistics_of_link[35];
+std::span<Saturating> touch_statistics() { return statistics_of_touches; }
+std::span<Saturating> link_statistics() { return statistics_of_link; }
 
 bool read_out_glass() {
   static ControllerRequest request;  // too large for the stack

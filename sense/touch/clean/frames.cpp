@@ -127,8 +127,8 @@ void process(std::span<const u8> packet, u32 flags) {
   constexpr u8 kEveryFrame = 1 << 4;
   if (mode == TouchMode::gestures && !(touch_settings.changes & kEveryFrame)) return;
   if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
-  ++_tulvo_log.baseline_commands;
-  if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_baseline_commands;
+  ++_tulvo_log.answers;
+  if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_answers;
 }
 }  // namespace
 

@@ -12,7 +12,6 @@
 #include "sense/touch/clean/packets.h"
 #include "sense/touch/device/zembla.h"
 
-constinit Saturating _zembla_log[35], clean_link_statistics[35], clean_touch_statistics[18];
 constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;
 _ksq_semaphore tulvo_fifo_sem;
 
@@ -80,7 +79,7 @@ void zembla_irq(Sequencer*, u32, void*) {
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
 
-const CleanLinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) {
+const LinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) {
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
   if (reply.header_size != request.header_size) return &kForeignHeader;
   if (reply.type != request.type) return &kForeignType;
@@ -124,7 +123,7 @@ std::optional<IoStatus> attempt() {
   KSQ_scheduler_pause(kPause);
   if (!transfer(CleanPacket::read)) return std::nullopt;
   const CleanPacket& reply = control.take_result();
-  if (const CleanLinkEvent* const fault = fault_in(reply, control.sent)) {
+  if (const LinkEvent* const fault = fault_in(reply, control.sent)) {
     count(*fault);
     return std::nullopt;
   }
@@ -170,12 +169,12 @@ void acknowledge(const CleanPacket& event) {
   acknowledgements.run();
 }
 
-void check_sequence(const CleanPacket& event, u8& last, CleanLinkEvent gap) {
+void check_sequence(const CleanPacket& event, u8& last, LinkEvent gap) {
   if (event.sequence != static_cast<u8>(last + 1)) count(gap);
   last = event.sequence;
 }
 
-void refuse(CleanLinkEvent fault) {
+void refuse(LinkEvent fault) {
   constexpr u32 kTooMany = 3;
   count(fault);
   if (++bad_events == kTooMany) hooks.reset_controller();
@@ -215,7 +214,7 @@ bool switch_zembla(bool on) {
   const LockGuard guard(link_lock);
   is_enabled = on;
   if (acknowledgements.enable(on) && events.enable(on)) return true;
-  ++clean_link_statistics[kSwitchFailed];
+  ++link_statistics()[kSwitchFailed];
   return false;
 }
 

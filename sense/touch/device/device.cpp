@@ -10,11 +10,13 @@
 #include "sense/platform/startup.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
+#include "sense/touch/device/link_events.h"
 #include "sense/touch/device/log.h"
 #include "sense/touch/device/settings.h"
 #include "sense/touch/device/zembla.h"
 
 TouchLog _tulvo_log;
+constinit Saturating _zembla_log[35];
 
 namespace {
 constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;

@@ -6,7 +6,7 @@ extern struct TouchLog {
   Saturating packets;
   Saturating reset_requests, failed_sends, failed_reset_requests;
   Saturating early_requests, too_long_requests, unused;
-  Saturating baseline_commands, failed_baseline_commands;
+  Saturating answers, failed_answers;  // to the controller, who asks for touches
 } _tulvo_log;
 
 void tulvo_iface_xfer(const void* report, u32 length, u32 flags);  // to the host

@@ -56,6 +56,17 @@ inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
 }
 inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
 
+// Several settings share a report.
+struct [[gnu::packed]] NamedSetting {
+  enum Number : u16 { kModeFlag = 17, kRemap = 22 };
+
+  u8 letter, two;
+  u16 one, number;
+  u8 value;
+
+  bool is(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
+};
+
 struct [[gnu::packed]] ChosenKind {
   u8 is_covered;
   float confidence;

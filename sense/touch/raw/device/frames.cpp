@@ -161,8 +161,8 @@ void end_frame(const RawFrame& raw) {
                           images.is_known() && !(contacts.screening.touch_flags & kPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
   if (is_at_rest || !(raw.flags & RawImageHeader::kAsksForTouches)) return;
-  ++_tulvo_log.baseline_commands;
-  if (!ControllerRequest().set(0xA3, u32{1})) ++_tulvo_log.failed_baseline_commands;
+  ++_tulvo_log.answers;
+  if (!ControllerRequest().set(0xA3, u32{1})) ++_tulvo_log.failed_answers;
 }
 }  // namespace
 

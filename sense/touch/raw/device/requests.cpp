@@ -19,16 +19,9 @@
 #include "sense/touch/raw/device/state.h"
 
 namespace {
-struct [[gnu::packed]] NamedSetting {
-  u8 letter, two;
-  u16 one, number;
-  u8 value;
-};
 IoStatus set_by_number(const NamedSetting& setting) {
-  constexpr u16 kModeFlag = 17, kRemap = 22;
-  if (setting.letter != 'S' || setting.two != 2 || setting.one != 1) return IoStatus::not_permitted;
-  if (setting.number == kRemap) return stage<&StagedSettings::remap>(setting.value);
-  if (setting.number != kModeFlag) return IoStatus::not_permitted;
+  if (setting.is(NamedSetting::kRemap)) return stage<&StagedSettings::remap>(setting.value);
+  if (!setting.is(NamedSetting::kModeFlag)) return IoStatus::not_permitted;
   mode_word_flag = setting.value != 0;
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return IoStatus::ok;

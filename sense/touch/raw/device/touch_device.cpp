@@ -41,4 +41,5 @@ std::span<Saturating> touch_statistics() {
   GlassStatistics& statistics = touch_state.images.statistics;
   return {&statistics.resets, sizeof statistics / sizeof(Saturating)};
 }
+static constinit Saturating tulvo_link_stats[18];
 std::span<Saturating> link_statistics() { return tulvo_link_stats; }

@@ -47,10 +47,10 @@ void count_failure(u8 status) {
 const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply,
                           const ZemblaPacket& request) {
   if (!is_sound(message)) return &kBadReplyChecksum;
-  if (reply.packet_class != request.packet_class) return &kForeignClass;
+  if (reply.packet_class != request.packet_class) return &kForeignHeader;
   if (reply.type != request.type) return &kForeignType;
   if (reply.length > kLargestReport) return &kLongReply;
-  if (reply.reserved) return &kReservedUsed;
+  if (reply.reserved) return &kForeignMark;
   if (reply.sequence != request.sequence) return &kOtherSequence;
   if (reply.command != request.command) return &kOtherCommand;
   return nullptr;
@@ -120,7 +120,7 @@ bool switch_zembla(bool on) {
   const LockGuard guard(zembla_ctl_lock);
   tulvo_fifo_ready = on;
   if (enable_notices(on)) return true;
-  ++tulvo_link_stats[kSwitchFailed];
+  ++link_statistics()[kSwitchFailed];
   return false;
 }
 

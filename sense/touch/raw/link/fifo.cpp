@@ -5,7 +5,6 @@
 #include "sense/touch/raw/link/counters.h"
 #include "sense/touch/raw/link/link_state.h"
 
-constinit Saturating _zembla_log[35], tulvo_link_stats[18];
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {

@@ -1,0 +1,21 @@
+// What has happened on the link to the touch controller. The host reads link_statistics(); the longer `_zembla_log` is for
+// the developer with a debugger.
+#pragma once
+#include "sense/touch/device/kind.h"
+
+struct LinkEvent {
+  static constexpr u8 kNone = 0xFF;
+  u8 log, statistics = kNone;  // places
+};
+
+constexpr LinkEvent kBadReplyChecksum{5, 0}, kForeignHeader{6, 2}, kForeignType{7, 2}, kLongReply{8, 2},
+    kForeignMark{9, 2}, kOtherSequence{10, 1}, kOtherCommand{11, 2}, kRequestFailed{19, 6},
+    kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotified{24}, kReplied{25};
+constexpr u32 kSwitchFailed = 16;  // in the statistics alone
+
+extern Saturating _zembla_log[35];
+
+inline void count(LinkEvent event) {
+  ++_zembla_log[event.log];
+  if (event.statistics != LinkEvent::kNone) ++link_statistics()[event.statistics];
+}
