@@ -84,6 +84,30 @@ TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {
   EXPECT_EQ(machine.touch->set[kTouched][0], 1);
 }
 
+// Frames that the host sends are longer than its requests.
+TEST(RawTouchTest, PlaysBackFrames) {
+  host::SensingMachine machine("sensefw_wx72");
+  host::SensingHost& host = machine.host;
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kTouch); });
+  machine.session.run_for(100 * soc::kMillisecond);
+  constexpr u8 kForwarding = 0xAC, kContacts = 2, kRawFrames = 0x20, kCapture = 0xA7, kFrame = 0x91;
+  ASSERT_EQ(host.set(kTouch, kForwarding, {kContacts | kRawFrames}).status, IoStatus::ok);
+  Bytes frame{kFrame, 7, 0, 2, 1, 2, 3, 4};
+  for (const u8 kind : {4, 5}) {
+    frame.insert(frame.end(), {8, 0, kind, 48});
+    frame.insert(frame.end(), 96, kind);
+  }
+  const Bytes first(frame.begin(), frame.begin() + 120);
+  Bytes rest(frame.begin() + 119, frame.end());
+  rest[0] = kFrame;
+  host.reports.clear();
+  for (const Bytes& part : {first, rest}) EXPECT_EQ(host.set(kTouch, kCapture, part).status, IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_TRUE(std::ranges::any_of(host.reports,
+                                  [&](const host::SensingReport& report) { return report.bytes == frame; }));
+}
+
 // The clean glass's controller has reports with images, to which the contacts of the same frame belong.
 TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   host::SensingMachine machine("sensefw_wx73");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
@@ -70,7 +71,8 @@ IoStatus start() {
 }
 
 IoStatus inject(std::span<const u8> data) {
-  const bool goes_on = injected.is_partial;
+  if (is_to_replay || !touch_state.grid.rows) return IoStatus::not_ready;
+  const bool goes_on = std::exchange(injected.is_partial, false);
   if (!goes_on) injected.length = 0;
   if (!injected.append(data.subspan(goes_on))) return IoStatus::not_permitted;
   injected.is_partial = !goes_on && !injected.is_whole();
