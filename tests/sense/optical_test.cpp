@@ -12,6 +12,7 @@ namespace {
 using Bytes = host::SensingHost::Bytes;
 
 constexpr u8 kFastGainControl = 5;  // a mode of the heart-rate device
+constexpr u32 kContainerHead = 15;
 
 struct Frame {
   FrameSection head;
@@ -35,8 +36,14 @@ struct OpticalTest : testing::Test {
   Bytes last_frame() const {
     return std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame)->bytes;
   }
+  static std::size_t position_of_key_count(const Bytes& frame) {
+    std::size_t at = kContainerHead;
+    for (FrameSection head;; at += sizeof head + head.length) {
+      std::memcpy(&head, &frame.at(at), sizeof head);
+      if (head.kind == kKeySection) return at + sizeof head + offsetof(decltype(OpticalFrame::keys), count);
+    }
+  }
   std::vector<Frame> frames() const {
-    constexpr u32 kContainerHead = 15;
     std::vector<Frame> frames;
     for (const host::SensingReport& report : host.reports) {
       if (!is_frame(report)) continue;
@@ -120,6 +127,9 @@ TEST_F(OpticalTest, ReplaysAFrame) {
   EXPECT_TRUE(replayed[0].samples[0].status & kFrameIsReplayed);
   EXPECT_EQ(host.set(kOptical, kReplay, Bytes(frame.begin(), frame.begin() + 100)).status,
             IoStatus::bad_argument);
+  Bytes endless = frame;
+  endless[position_of_key_count(frame)] = 255;
+  EXPECT_EQ(host.set(kOptical, kReplay, endless).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 // Nobody has to wait for the chip before he chooses what it is for.

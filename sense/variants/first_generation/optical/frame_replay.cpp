@@ -26,31 +26,29 @@ bool take_keys(Reader& records, const FrameSection& head) {
   keys.one = records.read<u8>();
   keys.requests = records.read<u64>();
   keys.count = records.read<u8>();
-  if (records.failed() || head.count > OpticalFrame::kSamples) return false;
+  if (records.failed() || std::max(head.count, keys.count) > OpticalFrame::kSamples) return false;
   std::ranges::fill(keys.codes, kNoSampleCode);
   for (u32 i = 0; i < head.count; ++i) keys.codes[i] = records.read<u16>();
   return !records.failed();
 }
 
-// Each section is told by its kind; the bits are those of the kinds that have come.
-bool take_section(const FrameSection& head, Reader records, u32& kinds) {
-  kinds |= 1u << head.kind;
+bool take_section(const FrameSection& head, Reader records) {
   switch (head.kind) {
     case kSampleSection: replayed.sample_section = head; return take_records(records, head, replayed.sample);
     case kMotionSection: replayed.motion_section = head; return take_records(records, head, replayed.motion);
     case kContextSection:
       replayed.context_section = head;
       replayed.context = records.read<FrameContext>();
-      return !records.failed();
+      return head.count == 1 && !records.failed();
     case kKeySection: replayed.key_section = head; return take_keys(records, head);
     case kTemperatureSection:
       replayed.temperature_section = head;
       replayed.temperature = records.read<s32>();
-      return !records.failed();
+      return head.count == 1 && !records.failed();
     case kLightPowerSection:
       replayed.power_section = head;
       replayed.power = records.read<LightPower>();
-      return !records.failed();
+      return head.count == 1 && !records.failed();
     default: return false;
   }
 }
@@ -64,11 +62,12 @@ IoStatus optical_replay(std::span<const u8> container) {
   Reader reader(std::as_bytes(container));
   const auto head = reader.take(kContainerHead);
   if (reader.failed()) return IoStatus::bad_argument;
-  u32 kinds = 0;
+  u32 kinds = 0;  // that have come, a bit each
   for (u32 sections = static_cast<u8>(head.back()); sections; --sections) {
     const auto section = reader.read<FrameSection>();
     const auto records = reader.take(section.length);
-    if (reader.failed() || !take_section(section, Reader(records), kinds)) return IoStatus::bad_argument;
+    if (reader.failed() || !take_section(section, Reader(records))) return IoStatus::bad_argument;
+    kinds |= 1u << section.kind;
   }
   if (kinds != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
