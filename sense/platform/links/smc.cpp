@@ -24,9 +24,11 @@ u32 exchange(const smc_msg& message) {
   constexpr u64 kDone = 0xFF00;
   const _ksq_endpoint_handle handle = endpoint_handle(route, kEndpoint);
   const auto fail = [](Saturating& reason) { return ++reason, 1; };
+  u64 answer;
+  while (KSQ_mbi_endpoint_receive_msg(handle, &answer, 0) == KSQ_ST_OK) {
+  }  // one that came too late
   if (message.type != 0 || KSQ_mbi_endpoint_send_msg(handle, message.word, 0) != KSQ_ST_OK)
     return fail(counters.failed_sends);
-  u64 answer;
   if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK)
     return fail(counters.missing_answers);
   return answer == kDone ? 0 : fail(counters.wrong_answers);
