@@ -66,7 +66,16 @@ IoStatus SensingHost::set_property(CommInterface interface, const std::string& n
   return set_property(interface, name, bytes);
 }
 
+void SensingHost::sleep_for(soc::Time duration) {
+  is_asleep_ = true;
+  session_.chip.core.after(duration, [this] {
+    is_asleep_ = false;
+    receive();
+  });
+}
+
 void SensingHost::receive() {
+  if (is_asleep_) return;
   const Bytes bytes = dock_.take();
   received_.insert(received_.end(), bytes.begin(), bytes.end());
   while (take_packet(received_)) {
@@ -85,7 +94,7 @@ void SensingHost::receive_through_ring(u32 size) {
 
 // Two indices, the firmware's and ours; the bytes lie behind them.
 void SensingHost::read_ring() {
-  if (is_asleep || ring_.bytes.empty()) return;
+  if (ring_.bytes.empty()) return;
   u32 indices[2];
   std::memcpy(indices, ring_.bytes.data(), sizeof indices);
   const auto data = ring_.bytes.subspan(sizeof indices);

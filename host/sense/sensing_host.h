@@ -47,9 +47,9 @@ class SensingHost {
   IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
   IoStatus trigger(CommInterface interface) { return set(kComm, 0xB4, {interface}).status; }
 
-  // From now on packets come through a ring in our memory. We look into it when we are told, and not while we sleep.
+  // From now on packets come through a ring in our memory. We look into it when we are told.
   void receive_through_ring(u32 size);
-  bool is_asleep = false;
+  void sleep_for(soc::Time duration);  // and read nothing
 
   std::map<CommInterface, SensingDevice> devices;  // announced
   std::vector<SensingReport> reports;
@@ -71,6 +71,7 @@ class SensingHost {
   Buffer ring_;
   std::map<u8, Answer> answers_;  // by tag
   u8 last_tag_ = 0;
+  bool is_asleep_ = false;
 };
 
 }  // namespace host

@@ -65,12 +65,22 @@ TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
   host.receive_through_ring(256);
   for (int i = 0; i < 100; ++i) ASSERT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
-  host.is_asleep = true;
+  host.sleep_for(100 * soc::kMillisecond);
   for (int i = 0; i < 20; ++i) host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
-  machine.session.run_for(100 * soc::kMillisecond);
-  host.is_asleep = false;
+  machine.session.run_for(110 * soc::kMillisecond);
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
   EXPECT_EQ(host.set(kComm, 0x90, {1}).status, IoStatus::ok) << "back to the FIFO";
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
+// The FIFO is full, and a packet has gone out in part.
+TEST_F(SensingHostTest, FinishesAPacketBeforeItUsesTheRing) {
+  constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
+  host.sleep_for(10 * soc::kMillisecond);
+  for (int i = 0; i < 10; ++i)
+    host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kLinkCounters});
+  machine.session.run_for(5 * soc::kMillisecond);
+  host.receive_through_ring(4096);
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 

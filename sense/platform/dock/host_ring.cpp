@@ -1,9 +1,11 @@
 #include "sense/platform/dock/host_ring.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
+#include "kernel/threads/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/dock/packet.h"
 #include "sense/platform/gp_dma.h"
@@ -18,7 +20,9 @@ struct alignas(64) Indices {
   u32 write, read;
 } indices;
 
-HostRingPlace place;
+HostRingPlace place, wanted;
+bool is_new, is_used;
+_ksq_lock configuring;  // guards what is wanted
 gp_dma_chan* dma;
 _ksq_semaphore done;
 
@@ -38,8 +42,10 @@ void run() {
 void exchange_indices() {
   copy_to_host(&indices.write, 0, sizeof indices.write);
   fetch_read_index();
+  const u32 before = indices.read;
   run();
   KSQ_dcache_invalidate(&indices, sizeof indices);
+  if (indices.read >= data_size()) indices.read = before;  // the host's memory may hold anything
 }
 }  // namespace
 
@@ -47,11 +53,24 @@ void tl_scm_remote_start() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
 
 void tl_scm_remote_configure(u64 base, u32 size) {
-  indices = {};
-  place = {base, size, 3 * (size / 4)};
+  const LockGuard guard(configuring);
+  wanted = {base, size, 3 * (size / 4)};
+  is_new = true;
 }
-HostRingPlace tl_scm_remote_place() { return place; }
-bool tl_scm_remote_is_used() { return place.size && !_comm_dock_ch_override; }
+HostRingPlace tl_scm_remote_place() {
+  const LockGuard guard(configuring);
+  return wanted;
+}
+
+void tl_scm_remote_choose() {
+  const LockGuard guard(configuring);
+  if (std::exchange(is_new, false)) {
+    place = wanted;
+    indices = {};
+  }
+  is_used = place.size && !_comm_dock_ch_override;
+}
+bool tl_scm_remote_is_used() { return is_used; }
 
 u32 tl_scm_remote_used() {
   return indices.write >= indices.read ? indices.write - indices.read

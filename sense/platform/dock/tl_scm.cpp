@@ -61,11 +61,12 @@ void tl_scm_hal_send_dummy_pkt() {
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 
-// The ring in its memory is full: we wait until it has read some of it.
+// The ring in its memory is full: we wait until it has read some of it, or wants no ring or another one.
 void remind_host() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(kPause);
+  tl_scm_remote_choose();
 }
 
 // Whatever there is room for, at least a word.
@@ -89,6 +90,7 @@ bool drain(PacketRing& ring) {
 void tl_scm_tx_main(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&to_send));
+    tl_scm_remote_choose();  // now that no packet is under way
     const bool tells_of_all = has_notices;
     const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
