@@ -21,6 +21,7 @@ bool ChipLink::transfer(u32 words) {
   const u32 units = words / 2;
   u32* const program = reinterpret_cast<u32*>(sent_);
   KSQ_cache_clean(sent_, words * sizeof(u16));
+  ignore(KSQ_semaphore_try(&finished_));  // of one that was given up
   if (_ksq_scm_set_result_ring(&sequencer_, channel_, reinterpret_cast<u32*>(received_), units, units, 1,
                                0) != KSQ_ST_OK ||
       _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||
@@ -48,11 +49,15 @@ bool ChipLink::send(std::span<const u16> words) {
 
 bool ChipLink::send_changes(ChipRegisters& registers, std::span<const u16> behind_them) {
   const LockGuard guard(lock_);
-  const auto words = registers.write_changes(std::span(sent_).first(kMostWords));
-  const std::size_t count = words.size() + behind_them.size();
-  if (count > kMostWords) return false;
-  std::ranges::copy(behind_them, sent_ + words.size());
-  return !count || finish(static_cast<u32>(count));
+  if (behind_them.size() > kMostWords) return false;
+  u32 count = static_cast<u32>(registers.write_changes(std::span(sent_).first(kMostWords)).size());
+  if (count + behind_them.size() > kMostWords) {  // then they are two lists
+    if (!finish(count)) return false;
+    count = 0;
+  }
+  std::ranges::copy(behind_them, sent_ + count);
+  count += static_cast<u32>(behind_them.size());
+  return !count || finish(count);
 }
 
 bool ChipLink::send_alone(u16 command, std::span<const u16> words) {

@@ -69,6 +69,19 @@ TEST_F(FrontEndTest, MeasuresLight) {
   EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
 }
 
+// Both requests come between two frames.
+TEST_F(FrontEndTest, DoesWhatItWasToldLast) {
+  measure();
+  machine.session.run_for(5 * kPeriod);
+  for (const u8 last : {1, 0}) {
+    set(0x32, {0});
+    set(0x32, {1});
+    if (!last) set(0x32, {0});
+    machine.session.run_for(5 * kPeriod);
+    EXPECT_EQ(get(0x32), Bytes{last});
+  }
+}
+
 TEST_F(FrontEndTest, ComesUpAgainWhateverHappensToIt) {
   const auto recovers = [&](u32 number) {
     machine.session.run_for(200 * soc::kMillisecond);
@@ -99,5 +112,20 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(get(0x66), (Bytes{0x34, 0x12, 0x78, 0x56}));
   EXPECT_EQ(machine.optical_front_end.get(0, 0x5A + 8), 5u);
   EXPECT_EQ(machine.optical_front_end.get(0, 0xA0 + 8) & 0xFFF, 0x654u);
+}
+
+// More than a list of commands has room for.
+TEST_F(FrontEndTest, TakesManyChangesAtOnce) {
+  constexpr u8 kRegisters = 250;
+  Bytes page{4, 0, kRegisters, 0};
+  page.resize(page.size() + 2 * kRegisters, 7);
+  for (int i = 0; i < 3; ++i) set(0x65, page);
+  set(0x65, page, IoStatus::error);
+  Bytes slots;
+  for (u8 slot = 0; slot < 16; ++slot) slots.insert(slots.end(), {slot, 1});
+  for (const u8 setting : {0x52, 0x54, 0x5C}) set(setting, slots);
+  set(0x31, {1});
+  EXPECT_EQ(machine.optical_front_end.get(4, kRegisters - 1), 0x707u);
+  EXPECT_EQ(machine.optical_front_end.get(1, 12 * 15 + 1) & 0xFF, 1u);
 }
 }  // namespace

@@ -6,7 +6,6 @@
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
-#include "sense/front_ends/chip_link.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
 #include "sense/variants/first_generation/orvane/registers.h"
@@ -96,6 +95,7 @@ u32 orvane_pri_flush(bool* notify, bool force) {
   if (force) orvane_pri_registers.touch_all();
   if (notify && orvane_pri_registers.has_changes()) *notify = true;
   OrvaneBatch& batch = orvane_pri_batch;
+  const LockGuard guard(batch.lock);
   const bool has_batch = orvane_pri_overrides.is_direct && batch.is_pending;
   const std::span<const u16> own(batch.words, has_batch ? batch.count : 0);
   if (own.empty() && !orvane_pri_registers.has_changes()) return kDone;
@@ -125,7 +125,9 @@ void orvane_pri_note_restart() {
   orvane_pri_count(kUnexpectedRestarts);
 }
 
+// Of a start and a stop that are both waiting, the later one holds.
 u32 orvane_pri_request_start() {
+  wants_stop = false;
   if (_orvane_pri_state >= kOrvaneStarting || wants_start) return kDone;
   if (_orvane_pri_state == kOrvaneOff) return kFailed;
   wants_start = true;
@@ -134,6 +136,7 @@ u32 orvane_pri_request_start() {
 }
 
 u32 orvane_pri_request_stop() {
+  wants_start = false;
   if (_orvane_pri_state == kOrvaneOff) return kFailed;
   if (_orvane_pri_state >= kOrvaneStarting) wants_stop = true;
   return kDone;

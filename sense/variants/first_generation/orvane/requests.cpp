@@ -81,6 +81,7 @@ IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   OrvaneBatch& batch = orvane_pri_batch;
+  const LockGuard guard(batch.lock);
   if (batch.room() <= kWindowWords + 2) return IoStatus::error;
   batch.add(select_page(0));
   batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
@@ -233,6 +234,7 @@ IoStatus write_registers(std::span<const u8> data) {
   if (range.first + range.count >= kRegisters || values.size() != range.count * sizeof(u16))
     return IoStatus::bad_argument;
   OrvaneBatch& batch = orvane_pri_batch;
+  const LockGuard guard(batch.lock);
   const u32 bursts = (range.count + kLongestBurst - 1) / kLongestBurst;
   if (!range.count || range.page >= kPages || batch.room() < range.count + bursts + 1) return IoStatus::error;
   batch.add(select_page(range.page));
@@ -334,7 +336,7 @@ constexpr HidRequest kRows[] = {
     {0x31, {}, writes<apply>(), in_direct_mode},
     {0x32, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x33, reads<period>(), writes<set_period>(), in_direct_mode},
-    {0x42, reads<window>(), writes<set_window>()},
+    {0x42, reads<window>(), writes<set_window>(), in_direct_mode},
     {0x48, reads<monitoring>(), writes<override_monitoring>()},
     {0x4B, reads<level<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
     {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
