@@ -9,7 +9,8 @@
 bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }
 
 bool ZLKSerialize::append(std::span<const std::byte> data) {
-  if (data.size() > limit_ - bytes_.size()) return false;
+  is_full_ |= data.size() > limit_ - bytes_.size();
+  if (is_full_) return false;
   bytes_.insert(bytes_.end(), data.begin(), data.end());
   return true;
 }

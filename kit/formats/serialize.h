@@ -16,18 +16,22 @@ class ZLKSerialize {
     kTextKeys = 2,      // of dictionaries, or all fails
     kReferences = 4,    // an object is written once
   };
-  static constexpr std::size_t kNoLimit = ~std::size_t{0};
+  // The host can make few objects refer to each other so that they would never end.
+  static constexpr std::size_t kLongest = 1 << 20;
 
-  explicit ZLKSerialize(u32 options = 0, std::size_t limit = kNoLimit) : options_(options), limit_(limit) {}
+  explicit ZLKSerialize(u32 options = 0, std::size_t limit = kLongest) : options_(options), limit_(limit) {}
   ZLKSerialize(const ZLKSerialize&) = delete;
   virtual ~ZLKSerialize() = default;
 
   virtual bool addObject(ZLKObject& object);
   std::span<const std::byte> bytes() const { return bytes_; }
-  void reset() { bytes_.clear(); }
+  void reset() {
+    bytes_.clear();
+    is_full_ = false;
+  }
 
  protected:
-  bool append(std::span<const std::byte> data);  // false: there is a limit
+  bool append(std::span<const std::byte> data);  // false from the first that goes beyond the limit
   const u32 options_;
 
  private:
@@ -38,6 +42,7 @@ class ZLKSerialize {
   bool write_tag(PropertyType type, std::size_t size, std::span<const std::byte> data = {});
 
   const std::size_t limit_;
+  bool is_full_ = false;
   std::vector<std::byte> bytes_;
   std::vector<Ref<ZLKObject>> written_;  // with kReferences
   bool is_last_ = false;                 // the next object, of its collection

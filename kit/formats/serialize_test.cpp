@@ -61,6 +61,19 @@ TEST(Serialize, ComesBackEqual) {
   EXPECT_FALSE(everything()->serialize(too_small));
 }
 
+TEST(Serialize, EndsWhatRefersToItselfManyTimes) {
+  auto objects = ZLKArray::create();
+  for (int i = 0; i < 31; ++i) {
+    const auto outer = ZLKArray::create();
+    for (int twice = 0; twice < 2; ++twice) outer->setObject(objects);
+    objects = outer;
+  }
+  for (const u32 options : {0u, +ZLKSerialize::kPlaceholders}) {
+    ZLKSerialize output(options);
+    EXPECT_FALSE(objects->serialize(output));
+  }
+}
+
 TEST(Unserialize, RefusesWhatMakesNoSense) {
   const struct {
     std::string_view what, bytes;
@@ -77,13 +90,20 @@ TEST(Unserialize, RefusesWhatMakesNoSense) {
        "ab\0\0"sv},
       {"a reference to nothing", "\xD3\0\0\0\1\0\0\x82\1\0\0\x8C"sv},
       {"an array in itself", "\xD3\0\0\0\1\0\0\x82\0\0\0\x8C"sv},
+      {"an array in its last member", "\xD3\0\0\0\1\0\0\x82\1\0\0\x82\0\0\0\x8C"sv},
       {"half a tag", "\xD3\0\0\0\0\0"sv},
   };
   for (const auto& [what, bytes] : cases) EXPECT_FALSE(read(bytes)) << what;
 
-  std::string deep("\xD3\0\0\0", 4);
-  for (int i = 0; i < 4000; ++i) deep += "\1\0\0\2"sv;
-  EXPECT_FALSE(read(deep));
+  // Too many arrays one in the other: each the first member, each the only one, each known by a reference.
+  std::string first("\xD3\0\0\0", 4), only = first, known = first + std::string("\2\0\0\x82\0\0\0\2", 8);
+  for (u32 i = 0; i < 4000; ++i) {
+    first += "\1\0\0\2"sv;
+    only += "\1\0\0\x82"sv;
+    known += "\1\0\0\2"sv;
+    for (const u32 byte : {i + 1, (i + 1) >> 8, 0u, 0x8Cu}) known += static_cast<char>(byte);
+  }
+  for (const std::string_view deep : {first, only, known}) EXPECT_FALSE(read(deep));
 }
 
 TEST(Unserialize, OutlivesDamage) {

@@ -23,35 +23,57 @@ class PropertyReader {
   // Objects end one within the other, on the stack of whoever drops the last one.
   static constexpr std::size_t kDeepest = 32;
 
+  struct Known {
+    Ref<ZLKObject> object;
+    std::size_t height = 0;  // of the collections in it, itself included
+  };
   struct Open {
-    Ref<ZLKObject> collection, key;  // the latter of a dictionary whose value is still to come
+    std::size_t index;     // of the collection, among those known
+    Ref<ZLKObject> key;    // of a dictionary whose value is still to come
+    bool is_full = false;  // its last member has begun
   };
 
   bool read_object() {
     const PropertyTag tag{reader_.read<u32>()};
-    auto object = object_of(tag);
+    const auto object = object_of(tag);
     if (!object || reader_.failed()) return false;
-    if (tag.type != kPropertyReference) known_.push_back(object);
-    if (!open_.empty()) place(object);
     if (tag.is_last && root_) {
       if (open_.empty()) return false;
-      open_.pop_back();
+      open_.back().is_full = true;
     }
+    if (!open_.empty()) place(object);
     if (!root_) root_ = object;
-    const bool is_collection = tag.type <= kPropertySet;
-    if (is_collection && tag.size) open_.push_back({object, nullptr});
-    return open_.size() <= kDeepest;
+    std::size_t height = 0;
+    if (tag.type == kPropertyReference)
+      height = known_[tag.size].height;
+    else
+      known_.push_back({object});
+    const bool has_members = tag.type <= kPropertySet && tag.size;
+    if (has_members) open_.push_back({known_.size() - 1, nullptr});
+    if (!grow(height)) return false;
+    if (!has_members)
+      while (!open_.empty() && open_.back().is_full) open_.pop_back();
+    return true;
+  }
+
+  // The innermost collection holds something of that height.
+  bool grow(std::size_t height) {
+    for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
+      std::size_t& known = known_[open->index].height;
+      known = std::max(known, ++height);
+    }
+    return height <= kDeepest;
   }
 
   void place(const Ref<ZLKObject>& object) {
     Open& innermost = open_.back();
-    if (auto* const array = _ZLKDynamicCast<ZLKArray>(innermost.collection.get()))
+    const Ref<ZLKObject>& collection = known_[innermost.index].object;
+    if (auto* const array = _ZLKDynamicCast<ZLKArray>(collection.get()))
       array->setObject(object);
     else if (!innermost.key)
       innermost.key = object;
     else
-      static_cast<ZLKDictionary&>(*innermost.collection)
-          .setObject(std::exchange(innermost.key, nullptr), object);
+      static_cast<ZLKDictionary&>(*collection).setObject(std::exchange(innermost.key, nullptr), object);
   }
 
   Ref<ZLKObject> object_of(PropertyTag tag) {
@@ -89,8 +111,8 @@ class PropertyReader {
 
   // One that is still being read would hold itself.
   Ref<ZLKObject> known_object(u32 index) const {
-    const auto is_open = [&](const Open& open) { return open.collection.get() == known_[index].get(); };
-    if (index < known_.size() && std::ranges::none_of(open_, is_open)) return known_[index];
+    const bool is_open = std::ranges::find(open_, index, &Open::index) != open_.end();
+    if (index < known_.size() && !is_open) return known_[index].object;
     zlk_log(kLogErrors, "Invalid object ref:0x%x (stack:0x%zx)", index, known_.size());
     return nullptr;
   }
@@ -102,8 +124,8 @@ class PropertyReader {
   }
 
   Reader reader_;
-  std::vector<Open> open_;             // the innermost one is the last
-  std::vector<Ref<ZLKObject>> known_;  // in the order of their tags
+  std::vector<Open> open_;    // the innermost one is the last
+  std::vector<Known> known_;  // in the order of their tags
   Ref<ZLKObject> root_;
 };
 }  // namespace
