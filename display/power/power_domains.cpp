@@ -101,17 +101,19 @@ void KSQPMGR_enable_device(u32 id) {
   PowerDomain& domain = device(id);
   const u32 level = level_of(domain);
   log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
-  if (domain.users || level == KSQ_DEVICE_ON) return;
+  if (domain.is_user || (!domain.users && level == KSQ_DEVICE_ON)) return;
   log(kDetails, "%s  device_id=%d, parent_id=%d", __func__, shown(id), domain.parent);
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
-  domain.users = 1;
+  ++domain.users;
+  domain.is_user = true;
 }
 
 void KSQPMGR_disable_device(u32 id) {
   log(kInformation, "%s  device_id=%d", __func__, shown(id));
   PowerDomain& domain = device(id);
-  if (!domain.users || level_of(domain) == KSQ_DEVICE_OFF) return;
+  if (!domain.is_user || level_of(domain) == KSQ_DEVICE_OFF) return;
+  domain.is_user = false;
   drop_user(domain);
   for (u32 above = domain.parent; above;) {
     PowerDomain& next = parent(above);

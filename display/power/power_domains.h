@@ -12,7 +12,7 @@ enum PowerDomainFlag : u32 {
 struct PowerDomain {
   u8 id, parent;  // devices of the power manager; parent 0: none
   u8 users;       // itself, if it was turned on, and what was turned on below it
-  u8 unused;
+  bool is_user;   // it was turned on itself
   u32 flags;
 };
 static_assert(sizeof(PowerDomain) == 8);

@@ -56,6 +56,18 @@ TEST_F(PowerDomains, KeepOnWhatStandsAboveThem) {
   EXPECT_THROW(KSQPMGR_enable_device(5), Stopped);
 }
 
+TEST_F(PowerDomains, GoOffWhenNobodyNeedsThemInAnyOrder) {
+  using Ids = std::vector<u32>;
+  for (const auto& [first, left] : {std::pair(79u, Ids{77, 79, 80}), std::pair(80u, Ids{77, 79})}) {
+    KSQPMGR_enable_device(80);
+    KSQPMGR_enable_device(79);  // which is on already
+    KSQPMGR_disable_device(first);
+    EXPECT_EQ(on(), left);
+    KSQPMGR_disable_device(79 + 80 - first);
+    EXPECT_EQ(on(), Ids{});
+  }
+}
+
 TEST_F(PowerDomains, ReleaseTheirAuxiliaryPowerOnceTheyAreOn) {
   const PowerDevice panel = device(79);
   KSQPMGR_enable_device(79);
