@@ -13,4 +13,11 @@ DisplaySessions& DisplayMachine::sessions(u32 endpoint) {
   return sessions_.try_emplace(endpoint, session, endpoint).first->second;
 }
 
+u64 DisplayMachine::objects() {
+  u64 count = 0;
+  for (const auto& record : system["system"].property("ZLKDiagnostics").members)
+    count += record["count"].number;
+  return count;
+}
+
 }  // namespace host

@@ -12,6 +12,7 @@ class DisplayMachine : public Machine {
 
   ManagementController controller{chip};
   DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
+  u64 objects();                            // of all classes that the image has now; `system` is connected
 
  private:
   std::map<u32, DisplaySessions> sessions_;

@@ -14,12 +14,6 @@ class Lender : public testing::Test {
     sessions.connect();
     sessions["system"];
   }
-  u64 objects() {
-    u64 count = 0;
-    for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
-      count += record["count"].number;
-    return count;
-  }
 
   host::DisplayMachine display{"tests/display/lender"};
   host::DisplaySessions& sessions = display.sessions(43);
@@ -48,19 +42,19 @@ TEST_F(Lender, GetsItsMemoryBack) {
       session.report(kPacketReturnMemory, bytes_of(back));
   };
   use_memory();
-  const u64 before = objects();
+  const u64 before = display.objects();
   for (int i = 0; i < 5; ++i) use_memory();
-  EXPECT_EQ(objects(), before);
+  EXPECT_EQ(display.objects(), before);
 }
 
 TEST_F(Lender, SendsLongCommands) {
   sessions.on_command = [](u32, const Packet& packet) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
   };
-  const u64 before = objects();
+  const u64 before = display.objects();
   const auto answer = sessions["system"].command(400, host::display_bytes("12345"));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(answer.data.data()), answer.data.size()), "54321");
-  EXPECT_EQ(objects(), before);
+  EXPECT_EQ(display.objects(), before);
 }
 }  // namespace

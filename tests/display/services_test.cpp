@@ -22,12 +22,6 @@ struct Display : host::DisplayMachine {
     for (const char letter : name) payload.push_back(std::byte(letter));
     return system[service].command(type, payload).status;
   }
-  u64 objects() {
-    u64 count = 0;
-    for (const auto& record : system["system"].property("ZLKDiagnostics").members)
-      count += record["count"].number;
-    return count;
-  }
 };
 
 TEST(Services, AreCreatedAndEndedByTheHost) {

@@ -16,13 +16,6 @@ struct Display : host::DisplayMachine {
     session.boot();
     system.connect();
   }
-
-  u64 objects() {
-    u64 count = 0;
-    for (const auto& record : system["system"].property("ZLKDiagnostics").members)
-      count += record["count"].number;
-    return count;
-  }
 };
 
 TEST(Sessions, TellTheirServicesProperties) {
