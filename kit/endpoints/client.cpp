@@ -90,8 +90,12 @@ void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
   // An endpoint that registers while this client starts is told to it twice.
   if (__atomic_exchange_n(&has_session_, true, __ATOMIC_ACQ_REL)) return;
   if (openInterface(service, _ZLKDynamicCast<ZLKDictionary>(searchProperty(ZLKString("ep-if-properties")))) ==
-      IoStatus::ok)
+      IoStatus::ok) {
+    // If the client ends meanwhile, willTerminate has perhaps not seen the session.
+    const auto opened = session();
+    if (opened && state() & kInactive) destroyEndpointInterface(*opened);
     return;
+  }
   __atomic_store_n(&has_session_, false, __ATOMIC_RELEASE);
   zlk_log(kLogErrors, "[%s:#%u] Failed to init EP interface", class_name(), getInstanceNumber());
 }
@@ -122,8 +126,9 @@ void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterfa
   log_life("destroyEndpointInterface");
   session.close(*this);
   const auto endpoint = _ZLKDynamicCast<ZLKEndpoint>(session.getProvider());
-  ZLK_ASSERT(endpoint, "endpoint", "ep interface provider error");
-  endpoint->destroyInterface(session);
+  // The client and the connection may end at the same time; then the session has perhaps gone already.
+  ZLK_ASSERT(endpoint || session.state() & kInactive, "endpoint", "ep interface provider error");
+  if (endpoint) endpoint->destroyInterface(session);
   {
     const LockGuard lock(lock_);
     session_ = nullptr;

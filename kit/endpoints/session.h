@@ -11,7 +11,8 @@ class ZLKEndpointImplBase;
 
 using Bytes = std::span<const std::byte>;
 
-// What a session tells its client. `has_room` comes on the workloop, the others on the queue "q".
+// What a session tells its client: `opened` and `closed` on the workloop, the others on the queue "q" or on the thread that
+// opens or closes the session.
 enum class SessionEvent : u32 {
   set_up = 0,
   connected = 1,
