@@ -21,6 +21,5 @@ void ZLKInterruptEventSource::disable() {
 
 void ZLKInterruptEventSource::handle(void* context) {
   auto* const source = static_cast<ZLKInterruptEventSource*>(context);
-  source->clear();
   if (source->filter_()) ignore(source->signal());
 }
