@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "sense/touch/clean/frames.h"
-#include "sense/touch/clean/packets.h"
+#include "sense/touch/clean_link/packets.h"
 #include "soc/sense/touch_controller.h"
 
 namespace soc {

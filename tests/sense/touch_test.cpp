@@ -1,4 +1,4 @@
-// needs: images/sensefw_wx72 images/sensefw_wx73
+// needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
 // Fingers on both kinds of glass, as the host hears of them.
 #include <gtest/gtest.h>
 
@@ -32,7 +32,8 @@ struct TouchTest : testing::TestWithParam<const char*> {
   host::SensingHost& host = machine.host;
 };
 
-INSTANTIATE_TEST_SUITE_P(BothKinds, TouchTest, testing::Values("sensefw_wx72", "sensefw_wx73"));
+INSTANTIATE_TEST_SUITE_P(BothKinds, TouchTest,
+                         testing::Values("sensefw_wx72", "sensefw_wx73", "sensefw_wx74", "sensefw_wx75"));
 
 TEST_P(TouchTest, FollowsAFinger) {
   expect_touches();
@@ -191,5 +192,17 @@ TEST_P(TouchTest, GoesOnWithARestoredState) {
       EXPECT_NEAR(seen->contacts[0].x, 10, 1.5);
     }
   EXPECT_GT(touches, 8u);
+}
+
+TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
+  host::SensingMachine machine("sensefw_wx76");
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
+  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(1300 * soc::kMillisecond);
+  u32 frames = 0;
+  for (const host::SensingReport& report : machine.host.reports)
+    frames += report.interface == kTouch && report.bytes[0] == 0x91 && report.bytes.size() == 198;
+  EXPECT_GT(frames, 8u);
 }
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/touch/clean/state.h"
+#include "sense/touch/clean_link/counters.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/setting_requests.h"

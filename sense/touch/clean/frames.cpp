@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "sense/platform/interfaces/probes.h"
-#include "sense/touch/clean/frame_kernel.h"
 #include "sense/touch/clean/frame_reports.h"
 #include "sense/touch/clean/state.h"
 #include "sense/touch/contacts/contact_report.h"
@@ -34,24 +33,6 @@ constexpr ContactRules kRules{
         },
 };
 constexpr s16 kDensity = 56, kWideDensity = 102;
-
-// Faint frames are better left alone, strong ones would drive the network out of its range.
-void clean(s16 (&nodes)[kCleanNodes]) {
-  constexpr s16 kFaintest = 30;
-  constexpr float kUsual = 500, kMostGain = 5, kUnit = 1024;
-  const s16 largest = *std::ranges::max_element(nodes);
-  if (largest < kFaintest) return;
-  const float gain = largest > kUsual ? 1 : std::min(kUsual / largest, kMostGain);
-  static FramePlane input, output;
-  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i)
-    input[kCleanRows - 1 - i / kCleanColumns][i % kCleanColumns] = gain * nodes[i] / kUnit;
-  constexpr s32 kLargeGlass = 500;
-  cyclid_kernel_0_entry(input, kFrameKernelWeights[touch_state.geometry.row.value < kLargeGlass], output);
-  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i) {
-    const float value = output[kCleanRows - 1 - i / kCleanColumns][i % kCleanColumns] / gain * kUnit;
-    nodes[i] = static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f));
-  }
-}
 
 void find_touches(const CleanFrame& frame, TouchMode mode) {
   auto& [geometry, grid, memory, screening, large_object] = touch_state;
@@ -117,7 +98,7 @@ void process(std::span<const u8> packet, u32 flags) {
   const ProbedScope measured(kTouchFrameProbe);
   std::memcpy(static_cast<void*>(&frame), packet.data(), sizeof frame);
   std::ranges::copy(frame.position, last_images.measured);
-  if (frame.flags & CleanFrame::kIsNoisy) clean(frame.position);
+  if (frame.flags & CleanFrame::kIsNoisy && clean_frame) clean_frame(touch_state.geometry, frame.position);
   std::ranges::copy(frame.position, last_images.cleaned);
   const TouchMode mode = chosen_touch_mode(touch_state.contacts().screening.options);
   find_touches(frame, mode);

@@ -29,3 +29,6 @@ struct CleanFrame {
 #pragma pack(pop)
 static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 &&
               offsetof(CleanFrame, force) == 102);
+
+// Takes noise out of the positions. Not every image has it.
+[[gnu::weak]] void clean_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]);

@@ -1,4 +1,4 @@
-#include "sense/touch/clean/frame_kernel.h"
+#include "sense/touch/frame_kernel/frame_kernel.h"
 
 #include <gtest/gtest.h>
 

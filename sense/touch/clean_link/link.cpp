@@ -8,8 +8,8 @@
 #include "kernel/trace/pulvo.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
-#include "sense/touch/clean/counters.h"
-#include "sense/touch/clean/packets.h"
+#include "sense/touch/clean_link/counters.h"
+#include "sense/touch/clean_link/packets.h"
 #include "sense/touch/device/zembla.h"
 
 constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;

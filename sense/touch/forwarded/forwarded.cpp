@@ -1,0 +1,28 @@
+// A watch whose touch controller finds contacts by itself: the host hears what it says.
+#include "sense/touch/device/controller.h"
+#include "sense/touch/device/device.h"
+#include "sense/touch/device/kind.h"
+#include "sense/touch/device/log.h"
+
+namespace {
+constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop::value, kLinkSwitch, "cs"}};
+Saturating statistics_of_link[35], frame_statistics[18];
+}  // namespace
+
+constinit const hid_device kTouchDevice{.requests = {.rows = {}, .otherwise = tulvo_ctl_request},
+                                        .reports = kTouchReports,
+                                        .more = kProperties,
+                                        .set_value = tulvo_cmd_set_enable,
+                                        .get_value = tulvo_cmd_get_enable,
+                                        .trigger = tulvo_start};
+
+std::span<Saturating> touch_statistics() { return frame_statistics; }
+std::span<Saturating> link_statistics() { return statistics_of_link; }
+
+bool read_out_glass() { return true; }
+void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
+  tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+}
+void do_host_jobs() {}
+void has_changed_mode(TouchMode) {}
+void has_changed_settings() {}
