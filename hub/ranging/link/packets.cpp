@@ -5,6 +5,7 @@
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/ranging/link/service.h"
 #include "hub/ranging/log.h"
+#include "kernel/power/power.h"
 
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
@@ -38,16 +39,21 @@ void RhuneService::sendPacket() {
   const RadioTransportRequest command = commands_[0];
   const KessaOSPacket packet(command.endpoint, RadioPacketType::command, ++sent_,
                              Bytes(command.message).first(command.length));
-  is_waiting_ = true;
+  await_answer(true);
   response_timer_.after((command.patience ? command.patience : kUsualPatience) * kMillisecond);
   if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
   publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
   ++counters_.sent[command.endpoint];
 }
 
+// The radio mostly answers so soon that it costs more to go idle and to come back than to stay awake.
+void RhuneService::await_answer(bool on) {
+  if (std::exchange(is_waiting_, on) != on) _ksq_power_hold_update(on);
+}
+
 void RhuneService::finish_command() {
   commands_.take_oldest();
-  is_waiting_ = false;
+  await_answer(false);
   response_timer_.stop();
   transmit_.signal();
 }
@@ -58,7 +64,7 @@ void RhuneService::handleResponseTimeout() {
 }
 void RhuneService::forget_commands() {
   commands_.clear();
-  is_waiting_ = false;
+  await_answer(false);
   response_timer_.stop();
 }
 

@@ -56,6 +56,7 @@ class RhuneService final : public HMXService {
   // packets.cpp
   IoStatus queueCommand(Bytes request, bool has_route);
   void sendPacket();
+  void await_answer(bool on);
   void finish_command();
   void handleResponseTimeout();
   void handleReceivedFrames();
