@@ -141,6 +141,19 @@ TEST_F(RangingTest, SurvivesARadioThatRestarts) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
 
+TEST_F(RangingTest, AJobThatOutlivesTheRadioStillStartsWhenItIsAskedTo) {
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  machine.board.ranging_radio.restart();
+  run(1);
+  ranging.open();
+  run(50);
+  const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
+  EXPECT_EQ(ranging.start(1, 100'000), IoStatus::ok);
+  run(150);
+  ASSERT_FALSE(ranging.ranges.empty());
+  EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
+}
+
 TEST_F(RangingTest, TellsHowWellASessionWithAKeyGoes) {
   struct Health {
     u8 reason;

@@ -135,6 +135,7 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneStateUpdate (state: %d)", state);
+  if (state == kRadioWorks && time_sync_users_) radio_.activateTimeSyncRoutine();  // it ended with the radio
   if (state != kRadioWantsFirmware) return;
   RHUNE_LOG("Cleanup on RhuneSecureROM state update");
   scheduler_.resetAllTasks();
@@ -154,11 +155,11 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   radio_.endReset();
 }
 
-// Every job keeps the radio awake and wants to know its time.
 IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const WriteReply*) {
   return coexistence_.handleBasebandCoexPacket(data);
 }
 
+// Every job keeps the radio awake and wants to know its time.
 u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
   _configureFWSleep(false);
   _requestTimeSyncActivation();
@@ -186,12 +187,14 @@ void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
 }
 
 void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {
-  RHUNE_LOG("_requestTimeSyncActivation ref count %d", ++time_sync_users_);
+  ++time_sync_users_;
+  RHUNE_LOG("_requestTimeSyncActivation ref count %d", time_sync_users_);
   if (time_sync_users_ == 1) radio_.activateTimeSyncRoutine();
 }
 void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
   if (!time_sync_users_) return RHUNE_ERROR("_cancelTimeSyncActivation ref count already 0.");
-  RHUNE_LOG("_cancelTimeSyncActivation ref count %d", --time_sync_users_);
+  --time_sync_users_;
+  RHUNE_LOG("_cancelTimeSyncActivation ref count %d", time_sync_users_);
   if (!time_sync_users_) radio_.deactivateTimeSyncRoutine();
 }
 
