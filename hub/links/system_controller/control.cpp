@@ -78,8 +78,8 @@ class SMCControl final : public HMXService {
     auto first = std::make_unique<PeerBuffer>(), second = std::make_unique<PeerBuffer>();
     std::span<std::byte> transmitted, received;
     if (transmit.end() == receive.address || receive.end() == transmit.address) {
-      const u64 start = std::min(transmit.address, receive.address);
-      if (!first->map(start, transmit.size + receive.size)) return IoStatus::no_mapping;
+      const u64 start = std::min(transmit.address, receive.address), size = u64{transmit.size} + receive.size;
+      if (size > ~u32{0} || !first->map(start, static_cast<u32>(size))) return IoStatus::no_mapping;
       transmitted = first->bytes.subspan(transmit.address - start, transmit.size);
       received = first->bytes.subspan(receive.address - start, receive.size);
     } else {
