@@ -8,6 +8,9 @@
 
 #include "common/bytes.h"
 #include "common/crc16.h"
+#include "kernel/native/stopped.h"
+
+void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
 
 namespace {
 using Parsed = UartBasebandPacket::Parsed;
