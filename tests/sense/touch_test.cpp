@@ -109,6 +109,23 @@ TEST(RawTouchTest, PlaysBackFrames) {
                                   [&](const host::SensingReport& report) { return report.bytes == frame; }));
 }
 
+// It has forgotten what it was told.
+TEST(RawTouchTest, TellsAControllerThatBeginsAnewHowToScan) {
+  host::SensingMachine machine("sensefw_wx72");
+  host::SensingHost& host = machine.host;
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kTouch); });
+  constexpr u8 kHold = 0xA8, kScanMode = 0x5A;
+  for (const char* const when : {"at first", "after a reset"}) {
+    machine.touch->set.clear();
+    machine.touch->tell({0x60, 0x10, 0, 0});
+    machine.session.run_for(200 * soc::kMillisecond);
+    ASSERT_EQ(host.set(kTouch, kHold, {1}).status, IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{3, 0, 0, 0})) << when;
+  }
+}
+
 // The clean glass's controller has reports with images, to which the contacts of the same frame belong.
 TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   host::SensingMachine machine("sensefw_wx73");

@@ -16,6 +16,11 @@ bool tulvo_mode_enable(bool on) {
 }
 }  // namespace
 
+void forget_controller_mode() {
+  mode_word_flag = 0;
+  last_mode = kNeverSent;
+}
+
 // Bit 5 has the report's mask's fourth one; the rest follows from what the host expects on the glass.
 void tulvo_mode_update() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;

@@ -12,7 +12,7 @@ constinit const u8 kImageAreaLayout[64] = {
     0, 0, 6, 0, 1, 20, 8, 0, 0, 6, 0, 1, 28, 8, 0, 0, 6, 0, 1, 36, 8, 0, 0, 6, 0, 1, 44, 2, 0, 0, 6,  0};
 
 namespace {
-enum Kind : u8 { kSmallest = 0, kChannelKind = 2, kPositionKind = 4, kForceKind = 5, kKinds = 9 };
+enum Kind : u8 { kChannelKind = 2, kPositionKind = 4, kForceKind = 5, kKinds = 9 };
 enum ImageSetting : u8 { kProcessed = 1 << 2, kSnapshot = 1 << 6 };
 
 ImageArea area;

@@ -83,6 +83,7 @@ GlassGeometry glass_geometry() {
 
 bool read_out_glass() {
   forget_settings();
+  forget_controller_mode();
   tulvo_trace_select = 0;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
   const auto grid = read_description();
