@@ -154,16 +154,25 @@ TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   host.reports.clear();
   machine.session.run_for(400 * soc::kMillisecond);
   u32 joined = 0;
+  Bytes last;
   for (const host::SensingReport& report : host.reports) {
     const auto touches = host::as_touches(report);
     if (!touches || touches->contacts.empty()) continue;
     ++joined;
+    last = report.bytes;
     EXPECT_EQ(report.bytes[0], kFrameReport);
     EXPECT_NEAR(touches->contacts[0].x, 10, 1.5);
     const auto image = std::span(report.bytes).subspan(sizeof(FrameReportHeader), kImageSize);
     EXPECT_TRUE(std::ranges::any_of(image, [](u8 byte) { return byte != 0; })) << "the firmware's image";
   }
-  EXPECT_GE(joined, 3u);
+  ASSERT_GE(joined, 3u);
+
+  constexpr u8 kCapture = 0xA7;
+  EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::ok);
+  EXPECT_EQ(machine.touch->set[kCapture].size(), sizeof(FrameReportHeader) + kImageSize)
+      << "without contacts";
+  last.pop_back();
+  EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::bad_argument);
 }
 
 // Only the host can reset it.

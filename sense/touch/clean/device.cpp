@@ -6,7 +6,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/touch/clean/state.h"
-#include "sense/touch/clean_link/counters.h"
+#include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/setting_requests.h"
@@ -115,6 +115,18 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   return false;
 }
 
+// The controller takes its own reports back, without the contacts that joined them. False: there is less than it says.
+bool cut_contacts(HidHeader& header, std::span<u8> data) {
+  FrameReportHeader report;
+  if (data.size() < sizeof report) return false;
+  std::memcpy(&report, data.data(), sizeof report);
+  const u32 contacts = u32{report.contacts} * report.contact_size;
+  if (data.size() < sizeof report + report.image_size + contacts) return false;
+  data[offsetof(FrameReportHeader, contacts)] = 0;
+  header.length = static_cast<u16>(header.length - contacts);
+  return true;
+}
+
 u32 control_capture(std::span<u8> message, u32 length) {
   enum : u8 {
     kStop = 0,
@@ -137,12 +149,17 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (data.empty()) return finish(IoStatus::bad_argument);
   const u8 command = data[0];
   IoStatus status = IoStatus::ok;
-  if (command == kStop) touch_state.tulvo_geometry_init();
+  if (command == kStop) {
+    touch_state.tulvo_geometry_init();
+    tulvo_stage_mode_record({});
+  }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
   if (command == kStreamWithState) send_state();
   if (command == kWriteState && !restore_state(data, status)) return finish(status);
   if (command > kStream && command != kReport && command != kFrame && command != kWriteState)
     return finish(IoStatus::ok);
+  if (command == kFrame && !cut_contacts(header, data)) return finish(IoStatus::bad_argument);
+  std::memcpy(message.data(), &header, sizeof header);
   tulvo_ctl_request(message, length);
   std::memcpy(&header, message.data(), sizeof header);
   if (header.status != IoStatus::ok) return finish(IoStatus::error);
