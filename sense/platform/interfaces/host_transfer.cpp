@@ -16,6 +16,9 @@ struct Header {
   u8 ignored, interface;
   u16 value;
 };
+struct alignas(64) HeaderAlone {  // in its cache line
+  Header header;
+};
 
 struct [[gnu::packed]] Notice {
   u32 report = kTransferNotice;
@@ -39,7 +42,8 @@ bool read_host_memory(u64 address, void* to, u32 length) {
 }
 
 IoStatus transfer_from_host(const HostTransfer& transfer) {
-  alignas(64) static Header header;
+  static HeaderAlone place;
+  Header& header = place.header;
   if (transfer.length < sizeof header || !read_host_memory(transfer.address, &header, sizeof header))
     return IoStatus::error;
   const hid_device* const device = comm_iface_device(header.interface);

@@ -40,8 +40,11 @@ alignas(64) constinit std::array<u16, Frame::kWords> commands = [] {
   words[226] = kEndOfList;
   return words;
 }();
-alignas(64) u32 ring[sizeof(Frame) / sizeof(u32)];
-constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring,
+// What is written beside a frame that arrives would undo its end, so nothing else lies in its last cache line.
+struct alignas(64) {
+  u32 words[sizeof(Frame) / sizeof(u32)];
+} ring;
+constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring.words,
                               _orvane_pri_error_log[kQueueOverflows],
                               {.trigger = kTriggerLine, .name = "orvane_pri INT"});
 
