@@ -127,8 +127,12 @@ TEST(RawTouchTest, TellsAControllerThatBeginsAnewHowToScan) {
 }
 
 // The clean glass's controller has reports with images, to which the contacts of the same frame belong.
-TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
-  host::SensingMachine machine("sensefw_wx73");
+struct CleanTouchTest : testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(BothGenerations, CleanTouchTest, testing::Values("sensefw_wx73", "sensefw_wx74"));
+
+TEST_P(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
+  host::SensingMachine machine(GetParam());
+  const bool shows_own_image = GetParam() == std::string("sensefw_wx73");
   host::SensingHost& host = machine.host;
   machine.session.boot();
   machine.session.run_until([&] { return host.devices.contains(kTouch); });
@@ -163,7 +167,7 @@ TEST(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
     EXPECT_EQ(report.bytes[0], kFrameReport);
     EXPECT_NEAR(touches->contacts[0].x, 10, 1.5);
     const auto image = std::span(report.bytes).subspan(sizeof(FrameReportHeader), kImageSize);
-    EXPECT_TRUE(std::ranges::any_of(image, [](u8 byte) { return byte != 0; })) << "the firmware's image";
+    EXPECT_EQ(std::ranges::any_of(image, [](u8 byte) { return byte != 0; }), shows_own_image);
   }
   ASSERT_GE(joined, 3u);
 

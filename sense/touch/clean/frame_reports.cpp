@@ -69,12 +69,13 @@ struct {
   bool are_waiting = false;
 } frame_contacts;
 
+// Only images that clean the frames themselves show what becomes of them.
 ShownImage chosen_image() {
   constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&
                            touch_settings.processing & kShowsFrames &&
                            touch_settings.forwarding != kAsTheyAre;
-  if (!is_replaced) return kOwnImage;
+  if (!clean_frame || !is_replaced) return kOwnImage;
   return touch_settings.remap ? kMeasuredImage : kCleanedImage;
 }
 
