@@ -43,6 +43,26 @@ TEST(Services, AreCreatedAndEndedByTheHost) {
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
 }
 
+// The service and its connection end at the same time.
+TEST(Services, EndWhileTheHostGoes) {
+  using std::string_view_literals::operator""sv;
+  Display display("ZLQS_enable=1");
+  const std::vector<std::byte> payload(sizeof(u32) + sizeof(TestHeader));
+  const auto end_and_go = [&](soc::Time delay) {
+    EXPECT_EQ(display.test("test-service", kTestCreate, "short-lived\0"sv), IoStatus::ok);
+    display.system.send(display.system["short-lived"].interface,
+                        {.category = PacketCategory::command, .type = kTestTerminate, .payload = payload});
+    display.session.run_for(delay);
+    display.system.disconnect();
+    display.system.connect();
+    display.session.run_for(soc::kMillisecond);
+    return display.objects();
+  };
+  const u64 objects = end_and_go(soc::kMillisecond);
+  for (soc::Time delay = 0; delay < 150 * soc::kMicrosecond; delay += 3 * soc::kMicrosecond)
+    ASSERT_EQ(end_and_go(delay), objects) << delay;
+}
+
 TEST(Services, TellTheirLivesInTheLog) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
