@@ -96,8 +96,8 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
             type < std::size(kNames) ? kNames[type] : "", type);
     if (event == SessionEvent::connected) test.set_session(&session);
     if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
-    ZLKEndpointInterfaceClientBase::handleNotification(session,
-                                                       event);  // lets go of a session that has ended
+    // Lets go of a session that has ended.
+    ZLKEndpointInterfaceClientBase::handleNotification(session, event);
   }
 
   void handleCommand(ZLKEndpointInterface&, const ZLKCommand& command, Bytes) override {

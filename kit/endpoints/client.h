@@ -35,8 +35,8 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
                                              std::size_t& length);
 
  protected:
-  void createInterface(
-      Ref<ZLKDictionary> matching_properties);  // on the endpoint that has them, once it is there
+  // On the endpoint that has these properties, once it is there.
+  void createInterface(Ref<ZLKDictionary> matching_properties);
   void destroyEndpointInterface(ZLKEndpointInterface& session);
   Ref<ZLKEndpointInterface> session() const;  // while there is one
 

@@ -8,8 +8,8 @@ constexpr u64 kUntilNextTry = 1000;         // microseconds
 constexpr std::size_t kLongestKept = 8000;  // longer ones may find no room even in an empty ring
 
 ZLKDispatchQueue& endpoint_queue() {
-  static constinit Ref<ZLKDispatchQueue>
-      queue;  // made by the first endpoint, while only `main` starts services
+  // The first endpoint makes it, while only `main` starts services.
+  static constinit Ref<ZLKDispatchQueue> queue;
   if (!queue) queue = make<ZLKDispatchQueue>("q");
   return *queue;
 }

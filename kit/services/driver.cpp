@@ -13,8 +13,8 @@ extern "C" ZLKDriverRecord __start__zlk_sys_drv[], __stop__zlk_sys_drv[];
 namespace {
 // The linker has collected them in any order.
 std::span<const ZLKDriverRecord> drivers() {
-  static constinit bool are_in_order =
-      false;  // set by the root's registration, before there are other threads
+  // The root's registration sets it, before there are other threads.
+  static constinit bool are_in_order = false;
   const std::span<ZLKDriverRecord> all(__start__zlk_sys_drv, __stop__zlk_sys_drv);
   if (!std::exchange(are_in_order, true)) {
     std::ranges::sort(all, {}, &ZLKDriverRecord::place);

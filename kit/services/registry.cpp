@@ -5,8 +5,8 @@
 
 namespace {
 constinit _ksq_lock registry_lock;
-constinit Ref<ZLKArray> services,
-    notifications[2];                // guarded by registry_lock, and replaced when they change
+// Guarded by the lock, and replaced when they change.
+constinit Ref<ZLKArray> services, notifications[2];
 constinit Ref<ZLKRootService> root;  // set once
 
 template <typename Change>

@@ -65,9 +65,8 @@ class ZLKService : public ZLKObject {
 
   // Relations
   Ref<ZLKService> getProvider() const;  // the first one, if there is any
-  Ref<ZLKArray> children() const {
-    return relation(kChildren);
-  }  // as they are now; the array does not change
+  // As they are now: the array does not change.
+  Ref<ZLKArray> children() const { return relation(kChildren); }
   Ref<ZLKArray> clients() const { return relation(kClients); }
   virtual Ref<ZLKWorkloop> getWorkloop() const;
   void setWorkloop(Ref<ZLKWorkloop> workloop);

@@ -52,6 +52,7 @@ enum class Node : u32 {
   always_on_endpoint = 45,
   always_on_test = 46,
   always_on_test_control = 47,
-  panel = 48,  // the following two are made for what they find
+  // Made for what they find:
+  panel = 48,
   always_on_test_client = 49,
 };
