@@ -97,6 +97,22 @@ TEST_F(BasebandTest, ASilentPeerCostsOnePacketAndIsHeardAgain) {
   EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
 }
 
+TEST_F(BasebandTest, AQuestionThatIsLostDoesNotKeepTheNextOneFromIt) {
+  baseband.is_silent = true;
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::ok);
+  run(60);
+  baseband.is_silent = false;
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({2})).status, IoStatus::ok);
+  run(5);
+  baseband.switch_on(false);
+  run(1);
+  baseband.switch_on();
+  run(1);
+  EXPECT_EQ(motion.command(kAskBaseband, bytes({3})).status, IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
+}
+
 TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(2);

@@ -58,7 +58,11 @@ class UartBasebandService final : public HMXService {
   };
 
   template <typename... Parts>
-  IoStatus sendPacket(u8 type, bool is_flagged, const Parts&... parts);
+  IoStatus send(UartBasebandPacket::Completion completion, u8 type, bool is_flagged, const Parts&... parts);
+  template <typename... Parts>
+  IoStatus sendPacket(u8 type, bool is_flagged, const Parts&... parts) {
+    return send({}, type, is_flagged, parts...);
+  }
   IoStatus ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus sendForHost(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
@@ -136,6 +140,7 @@ bool UartBasebandService::is_line_high() const {
 }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
+  motion_.reply = ranging_.reply = {};
   ++statistics_.quiesces;
   statistics_.last_quiesce = HMX_get_time();
 }
@@ -232,7 +237,8 @@ IoStatus UartBasebandService::sendForHost(u8 type, Bytes data) {
 
 // From any thread, without waiting.
 template <typename... Parts>
-IoStatus UartBasebandService::sendPacket(u8 type, bool is_flagged, const Parts&... parts) {
+IoStatus UartBasebandService::send(UartBasebandPacket::Completion completion, u8 type, bool is_flagged,
+                                   const Parts&... parts) {
   {
     const InterruptsOff off;
     ++statistics_.sent;
@@ -241,7 +247,7 @@ IoStatus UartBasebandService::sendPacket(u8 type, bool is_flagged, const Parts&.
   }
   const auto packet = std::ranges::find_if(sent_, [](UartBasebandPacket& each) { return each.claim(); });
   if (packet == std::end(sent_)) return IoStatus::busy;
-  packet->completion = {};
+  packet->completion = completion;
   packet->init(type, is_flagged);
   (packet->append(parts), ...);
   if (!packet->fits()) return packet->complete(IoStatus::bad_argument), HMX_failure(IoStatus::bad_argument);
@@ -255,9 +261,14 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
   if (ranging_.is(client)) return ask(ranging_, kBasebandCoexistence, flags, data, reply);
   return IoStatus::unsupported;
 }
+
+// A question that the baseband never gets, or forgets because it leaves, does not keep the next one from it.
 IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
   if (partner.reply.function) return IoStatus::busy;
-  const IoStatus status = sendPacket(type, flags & kFlagged, data);
+  const auto forget_if_lost = [](void* asking, IoStatus sent, UartBasebandPacket&) {
+    if (sent != IoStatus::ok) static_cast<Partner*>(asking)->reply = {};
+  };
+  const IoStatus status = send({forget_if_lost, &partner}, type, flags & kFlagged, data);
   if (status == IoStatus::ok && reply) partner.reply = *reply;
   return status;
 }
