@@ -128,7 +128,7 @@ void CVLDetent::take_step(const DetentEvent& step) {
 
 u32 CVLDetent::scale_for(u32 speed, u32 channel, Direction direction) const {
   const auto& [slope, base, low, high] = curves_[channel][direction];
-  const u32 beyond = speed < low ? 0 : std::min(speed, high) - low;
+  const u32 counted = std::min(speed, high), beyond = counted > low ? counted - low : 0;
   constexpr float kMost = 32767;
   return static_cast<u32>(to_q16(std::min(std::max(0.0f, base + slope * static_cast<float>(beyond)), kMost)));
 }
