@@ -92,7 +92,7 @@ void process(std::span<const u8> packet, u32 flags) {
     tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
   static CleanFrame frame;  // too large for the stack
   if (packet.size() != sizeof frame) {
-    ++_tulvo_log.unused;
+    ++_tulvo_log.misshapen_frames;
     return;
   }
   const ProbedScope measured(kTouchFrameProbe);

@@ -5,7 +5,7 @@
 extern struct TouchLog {
   Saturating packets;
   Saturating reset_requests, failed_sends, failed_reset_requests;
-  Saturating early_requests, too_long_requests, unused;
+  Saturating early_requests, too_long_requests, misshapen_frames;
   Saturating answers, failed_answers;  // to the controller, who asks for touches
 } _tulvo_log;
 
