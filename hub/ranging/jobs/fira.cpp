@@ -37,7 +37,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_LOG("#fira unknown error code: %u", response.status);
       return IoStatus::unknown;
     }
-    return id == kRangeDisable ? stopped(response) : started(response);
+    return id == kRangeDisable ? judge_stop(response) : started(response);
   }
 
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
@@ -82,15 +82,6 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       ignore(setting_.scheduler.cleanupCompletedTask(response.session));
     }
     return IoStatus::ok;
-  }
-  IoStatus stopped(const RhunePacketRecord& response) {
-    if (!response.status) return IoStatus::ok;
-    report({.status = RangingStatus::job_not_stopped,
-            .has_ticket = true,
-            .ticket = request.ticket,
-            .has_code = true,
-            .code = response.status});
-    return IoStatus::error;
   }
 };
 

@@ -74,6 +74,16 @@ IoStatus BEVRhuneJob::handleRangeComplete(const RhunePacketRecord& event) {
   return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
+IoStatus BEVRhuneJob::judge_stop(const RhunePacketRecord& response) {
+  if (!response.status) return IoStatus::ok;
+  report({.status = RangingStatus::job_not_stopped,
+          .has_ticket = true,
+          .ticket = request.ticket,
+          .has_code = true,
+          .code = response.status});
+  return IoStatus::error;
+}
+
 void BEVRhuneJob::post(RhuneJobEvent::Event event, u8 reason) {
   const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
   setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(HostReportKind::job_event, record));

@@ -73,6 +73,7 @@ class BEVRhuneJob {
   IoStatus run(u64 start, u32 uncertainty);  // the task that it has, and tells the host
   std::optional<u64> radio_time_in(u64 microseconds);
 
+  IoStatus judge_stop(const RhunePacketRecord& response);  // tells the host if the radio refuses to stop
   void post(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
   // Of a block of measurements, whose time stands in the radio's clock.

@@ -36,7 +36,6 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   std::optional<u64> to_radio(RangingClock from, u64 time);
   bool expects(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
-  IoStatus confirm_stop(const RhunePacketRecord& response);
   void complain(RangingDetail detail, s64 first = 0, s64 second = 0) {
     report({.status = RangingStatus::key_based_failed,
             .detail = detail,
@@ -115,18 +114,8 @@ IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
-  return id == kRangeDisable ? confirm_stop(response) : confirm_start(response);
-}
-
-IoStatus BEVRhuneTovikJob::confirm_stop(const RhunePacketRecord& response) {
-  if (!expects(State::running)) return IoStatus::error;
-  if (!response.status) return IoStatus::ok;
-  report({.status = RangingStatus::job_not_stopped,
-          .has_ticket = true,
-          .ticket = request.ticket,
-          .has_code = true,
-          .code = response.status});
-  return IoStatus::error;
+  if (id == kRangeEnableKeyBased) return confirm_start(response);
+  return expects(State::running) ? judge_stop(response) : IoStatus::error;
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
