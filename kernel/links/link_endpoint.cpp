@@ -131,7 +131,10 @@ void LinkEndpoint::say(LinkWord word) {
 
 std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
   void* memory;
-  if (KSQ_mc_register_remote(address, size, &memory, &cookie_, memory_flags_) != KSQ_ST_OK) return {};
+  if (KSQ_mc_register_remote(address, size, &memory, &cookie_, memory_flags_) != KSQ_ST_OK) {
+    cookie_ = nullptr;
+    return {};
+  }
   KSQ_require(KSQ_mc_assume(cookie_));
   return {static_cast<std::byte*>(memory), size};
 }

@@ -13,12 +13,13 @@ class Endpoint : public host::LinkEndpoint {
   Endpoint(host::Session& session, u32 number)
       : LinkEndpoint(session, number, {}, {.tag = kDisplayTag}), memory_(session.memory) {}
   std::span<std::byte> shared;
+  u64 wrong_by = 0;  // the address that the image is told
 
  private:
   LinkMemory provide_memory(u64 size) override {
     const host::Buffer buffer = memory_.allocate(size);
     shared = buffer.bytes;
-    return {buffer.address, buffer.bytes.first(size)};
+    return {buffer.address + wrong_by, buffer.bytes.first(size)};
   }
   host::SharedMemory& memory_;
 };
@@ -44,6 +45,11 @@ TEST(Damage, EndsOneConnectionAtMost) {
     display.session.run_for(100 * soc::kMicrosecond);
   }
   EXPECT_TRUE(display.session.syslog.has_line("broken ring"));
+  endpoint.wrong_by = 100;
+  endpoint.begin();
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_NE(endpoint.state(), LinkConversation::started);
+  endpoint.wrong_by = 0;
   connect();
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
