@@ -79,6 +79,7 @@ std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list);
 u32 optical_alg_count(u8 group, u8 list);
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: none
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none
+void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param);                      // if it is there
 void optical_alg_start_pending(u8 group, u8 list);
 u32 optical_alg_running_mask(u8 group, u8 list);
 u32 optical_alg_running_mask_all();

@@ -47,6 +47,11 @@ u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 a
   return !*algorithm;
 }
 
+void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param) {
+  optical_alg_desc* algorithm;
+  if (optical_alg_find_by_id(group, list, &algorithm, alg_id) == 0) algorithm->param = param;
+}
+
 u32 optical_alg_running_mask(u8 group, u8 list) {
   u32 mask = 0;
   for (const optical_alg_desc* algorithm : optical_algs(group, list))

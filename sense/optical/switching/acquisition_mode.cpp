@@ -17,12 +17,12 @@ struct {
   u64 off_since;
   Saturating switched_off, switched_on, off_times[8];
 } lights;
-
-void note_off_time() {
-  constexpr u64 kLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
-  ++lights.off_times[std::ranges::lower_bound(kLimits, microseconds_now() - lights.off_since) - kLimits];
-}
 }  // namespace
+
+u32 optical_off_time_class(u64 duration) {
+  constexpr u64 kLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
+  return static_cast<u32>(std::ranges::lower_bound(kLimits, duration) - kLimits);
+}
 
 void optical_lights_switch(u8 enable_id, u8 disable_id) {
   const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusive : 0; };
@@ -50,7 +50,7 @@ void optical_sensing_enable() {
     lights.are_on = on;
     if (on) {
       ++lights.switched_on;
-      note_off_time();
+      ++lights.off_times[optical_off_time_class(microseconds_now() - lights.off_since)];
     } else {
       ++lights.switched_off;
       lights.off_since = microseconds_now();

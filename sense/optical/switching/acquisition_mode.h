@@ -19,6 +19,7 @@ void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
 void optical_mode_release(u8 alg_id);
+u32 optical_off_time_class(u64 duration);  // 0 to 7, by which the host is told how long lights were off
 
 // The front end's.
 u32 front_end_set_acquisition_mode(u8 mode);  // 1: it refuses

@@ -17,11 +17,6 @@ constexpr u8 kScheduler = 5, kPimbo = 7, kIdleHeartRate = 4, kIdleFerrane = 9, k
 
 u32 overridden;  // a bit for each algorithm that runs by the host's will
 
-void tell(u8 group, u8 list, u8 alg_id, u8 param) {
-  optical_alg_desc* algorithm;
-  if (optical_alg_find_by_id(group, list, &algorithm, alg_id) == 0) algorithm->param = param;
-}
-
 optical_alg_desc* find(u8 group, u8 alg_id) {
   optical_alg_desc* algorithm = nullptr;
   if (alg_id != kNoAlgorithm) optical_alg_find_by_id(group, kPrimaryList, &algorithm, alg_id);
@@ -84,9 +79,11 @@ void optical_alg_switch(u32* flags) {
   if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
   if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;
   if (enable_id != kNoAlgorithm) {
-    if (group == kVandrelGroup) tell(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);
-    if (group == kHeartRateGroup) tell(kHeartRateGroup, kCompanionList, kScheduler, enable_id);
-    tell(kHeartRateGroup, kAuxiliaryList, kPimbo, enable_id);
+    if (group == kVandrelGroup)
+      optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);
+    if (group == kHeartRateGroup)
+      optical_alg_set_param(kHeartRateGroup, kCompanionList, kScheduler, enable_id);
+    optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, enable_id);
   }
   optical_alg_switch_finish(group);
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/reader.h"
 #include "kernel/devices/dev_pins.h"
 #include "sense/front_ends/command_words.h"
 #include "sense/optical/front_end.h"
@@ -20,21 +21,6 @@ constexpr u32 kWindowWords = 256;
 IoStatus in_direct_mode() { return orvane_pri_overrides.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus done_if(bool success) { return success ? IoStatus::ok : IoStatus::error; }
 IoStatus done(u32 result) { return done_if(result == 0); }
-
-// Bytes one after the other out of a request.
-class Bytes {
- public:
-  explicit Bytes(std::span<const u8> bytes) : bytes_(bytes) {}
-  bool has(std::size_t count) const { return bytes_.size() >= count; }
-  u8 next() {
-    const u8 byte = bytes_[0];
-    bytes_ = bytes_.subspan(1);
-    return byte;
-  }
-
- private:
-  std::span<const u8> bytes_;
-};
 
 IoStatus set_direct(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -133,17 +119,17 @@ IoStatus patterns(Writer& answer) {
 IoStatus set_patterns(std::span<const u8> data) {
   constexpr u32 kMostEntries = 9, kMostBytes = 145;
   if (data.size() > kMostBytes) return IoStatus::bad_argument;
-  Bytes bytes(data);
-  if (!bytes.has(4)) return IoStatus::error;
-  const u32 count = bytes.next();
+  Reader bytes(std::as_bytes(data));
+  if (bytes.left() < 4) return IoStatus::error;
+  const u32 count = bytes.read<u8>();
   if (count > kOrvanePatterns) return IoStatus::error;
   for (u32 i = 0; i < count; ++i) {
-    if (!bytes.has(2)) return IoStatus::error;
-    const u32 pattern = bytes.next(), entries = bytes.next();
-    if (entries > kMostEntries || !bytes.has(entries) || orvane_pri_pattern_length_set(pattern, entries))
+    if (bytes.left() < 2) return IoStatus::error;
+    const u32 pattern = bytes.read<u8>(), entries = bytes.read<u8>();
+    if (entries > kMostEntries || bytes.left() < entries || orvane_pri_pattern_length_set(pattern, entries))
       return IoStatus::error;
     for (u32 entry = 0; entry < entries; ++entry)
-      if (orvane_pri_pattern_slot_set(pattern, entry, bytes.next())) return IoStatus::error;
+      if (orvane_pri_pattern_slot_set(pattern, entry, bytes.read<u8>())) return IoStatus::error;
   }
   return IoStatus::ok;
 }
@@ -159,13 +145,13 @@ IoStatus sequence(Writer& answer) {
 IoStatus set_sequence(std::span<const u8> data) {
   constexpr u32 kMostBytes = 65;
   if (data.size() > kMostBytes) return IoStatus::bad_argument;
-  Bytes bytes(data);
-  if (!bytes.has(2)) return IoStatus::error;
-  const u32 length = bytes.next();
+  Reader bytes(std::as_bytes(data));
+  if (bytes.left() < 2) return IoStatus::error;
+  const u32 length = bytes.read<u8>();
   if (orvane_pri_seq_length_set(length)) return IoStatus::error;
   for (u32 i = 0; i < length; ++i) {
-    if (!bytes.has(2)) return IoStatus::error;
-    const u32 position = bytes.next(), pattern = bytes.next();
+    if (bytes.left() < 2) return IoStatus::error;
+    const u32 position = bytes.read<u8>(), pattern = bytes.read<u8>();
     if (orvane_pri_seq_pattern_set(position, pattern)) return IoStatus::error;
   }
   return IoStatus::ok;

@@ -112,11 +112,8 @@ void orvane_pri_control_event(u32 on) {
 u32 orvane_pri_lockout_release(u32 mode) {
   if (orvane_pri_overrides.lock_out_blocked) return 1;
   if (orvane_pri_saturation.has_tripped) {
-    constexpr u64 kLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
-    const u64 duration = microseconds_now() - tripped_at;
-    const auto bucket = std::ranges::lower_bound(kLimits, duration) - kLimits;
     ++orvane_pri_statistics[kReleases];
-    ++orvane_pri_statistics[kDurations + bucket];
+    ++orvane_pri_statistics[kDurations + optical_off_time_class(microseconds_now() - tripped_at)];
   }
   orvane_pri_lockout_mode_set(mode);
   return 0;
