@@ -63,6 +63,7 @@ class SensorController {
   virtual u32 modeRequest();
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0
 
+  virtual void intervalChosen(u32) {}  // what the clients want together is this now
   virtual void sensorIntervalChanged(u32 interval);
   virtual void outputModeChanged(u32) {}
 

@@ -65,6 +65,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
 
   const Streams before = streams();
   const u32 requested = controller->requestedInterval();
+  controller->intervalChosen(requested);
   if (is_host(client)) host_interval_ = interval;
   note_ends(before, {requested != 0, host_interval_ != 0});
   rates.secondary = roundInterval(controller->secondaryInterval());

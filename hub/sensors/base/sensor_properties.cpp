@@ -175,7 +175,7 @@ IoStatus FervonSensor::set_secondary_interval(u32 interval, Client client) {
 
 IoStatus FervonSensor::set_controller_flag(SensorController::Flag flag, bool on) {
   controller->set(flag, on);
-  if (flag != SensorController::kWaitsUntilDue) controller->requestedInterval();  // a filter begins or ends
+  if (flag != SensorController::kWaitsUntilDue) controller->intervalChosen(controller->requestedInterval());
   return IoStatus::ok;
 }
 

@@ -36,12 +36,11 @@ IoStatus AccelController::getProperty(u32 key, Writer& out) {
 
 u32 AccelController::requestedInterval() {
   const u32 requested = SensorController::requestedInterval();
-  const u32 interval = has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
-  set_filtering(interval && interval <= kFilteredInterval && has(kFilters));
-  return interval;
+  return has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
 }
 
-void AccelController::set_filtering(bool on) {
+void AccelController::intervalChosen(u32 interval) {
+  const bool on = interval && interval <= kFilteredInterval && has(kFilters);
   if (on && !has(kIsFiltering))
     for (IIRFilter& filter : filters_) filter.reset();
   set(kIsFiltering, on);

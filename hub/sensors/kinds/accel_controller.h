@@ -20,12 +20,12 @@ class AccelController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 requestedInterval() override;
+  void intervalChosen(u32 interval) override;  // it filters from some rate on
   bool isDue(u64, bool) override { return true; }
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:
   void choose(bool steep);
-  void set_filtering(bool on);
   bool filter(SensorReport& report);  // false: not settled yet
 
   const bool can_choose_;
