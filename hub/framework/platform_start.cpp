@@ -6,10 +6,12 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
+#include "kernel/host/crashlog.h"
 #include "kernel/host/crashlog_relay.h"
 #include "kernel/host/syslog.h"
 #include "kernel/power/platform.h"
 #include "kernel/power/power.h"
+#include "kernel/protocol/crashlog_format.h"
 #include "kernel/trace/pulvo.h"
 
 namespace {
@@ -55,7 +57,10 @@ void start_buses() {
   for (TwoWireInterface& interface : two_wire_interfaces) KSQ_require(interface.start());
   for (SerialInterface& interface : serial_interfaces)
     KSQ_require(_ksq_dev_control(&interface, KSQ_DEV_INIT));
-  for (Sequencer& sequencer : sequencers) KSQ_require(_ksq_scm_control(&sequencer, KSQ_DEV_INIT, 0, nullptr));
+  for (Sequencer& sequencer : sequencers) {
+    KSQ_require(_ksq_scm_control(&sequencer, KSQ_DEV_INIT, 0, nullptr));
+    KSQ_require(KSQ_crashlog_register_handler(kCrashSequencer, 0x101, _ksq_scm_write_crashlog, &sequencer));
+  }
   KSQ_require(command_bus.start());
 }
 

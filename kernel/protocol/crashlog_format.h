@@ -78,6 +78,7 @@ enum CrashLogTag : u32 {
   kCrashMemoryMap = 'Ccdp',      // CrashMapping...
   kCrashPowerCounters = 'Csta',  // CrashPowerCounters
   kCrashThreads = 'Cksq',        // CrashThread, its u64 return addresses, and so on
+  kCrashSequencer = 'Cscm',      // CrashSequencer: one section for each
 };
 
 struct CrashRegisters {
@@ -128,6 +129,16 @@ struct [[gnu::packed]] CrashPowerCounters {
   u8 duty_cycle;  // percent
 };
 static_assert(sizeof(CrashPowerCounters) == 17);
+
+struct CrashSequencer {
+  u64 address;  // in the processor's memory
+  u32 block, halted;
+  u64 error;
+  u32 results, finished;  // two bits for each channel
+  u32 active;             // channel, and bit 31 if there is one
+  u32 users;
+};
+static_assert(sizeof(CrashSequencer) == 40);
 
 struct CrashThread {
   static constexpr u32 kCurrent = 1u << 31;  // in the id

@@ -78,6 +78,14 @@ TEST_F(HubStart, PowersTheBlocksItUses) {
   for (const u32 off : {0x02, 0x03, 0x04, 0x05}) EXPECT_EQ(state(off).actual, 0u) << off;
 }
 
+TEST_F(HubStart, TellsInItsCrashLogWhatItsSequencersDid) {
+  session.boot();
+  const host::CrashLog* const log = session.request_crash_log();
+  ASSERT_TRUE(log);
+  EXPECT_EQ(std::ranges::count(log->other_sections, u32{'Cscm'}, &host::CrashLog::Section::tag),
+            soc::map::kSequencers);
+}
+
 TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
   host::Mailbox sensing(chip.core, chip.link(1).peer);
   host::Endpoint &at_host = session.mailbox[KSQ_EP_PEER_CRASHLOG], &at_peer = sensing[KSQ_EP_PEER_CRASHLOG];

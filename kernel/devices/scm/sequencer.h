@@ -111,6 +111,9 @@ KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* re
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 
+// A crash-log section: kCrashSequencer.
+u32 _ksq_scm_write_crashlog(void* scm, u8* output, u32 room);
+
 KSQ_status _ksq_scm_configure_channel(Sequencer* scm, u32 channel, const scm_channel_config* config);
 KSQ_status _ksq_scm_release_channel(Sequencer* scm, u32 channel);
 

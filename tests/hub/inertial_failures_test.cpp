@@ -1,0 +1,73 @@
+// needs: images/hubfw
+// Inertial chips that are missing, wrong or die: somebody hears of it, and everything else goes on.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "host/text.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+using Chip = soc::HubBoardOptions::Inertial;
+
+constexpr u32 kReportInterval = 0, kPart2OfCheckText = kFirstCheckText + 2;
+
+struct Failures : testing::Test {
+  explicit Failures(Chip chip = Chip::bmi284) : machine("hubfw", {}, {.inertial = chip}) {}
+
+  void expect_that_others_measure() {
+    auto& barometer = machine.driver.service("pressure");
+    EXPECT_EQ(barometer.set(kReportInterval, u32{100'000}), IoStatus::ok);
+    barometer.reports.clear();
+    session.run_for(soc::kSecond);
+    EXPECT_GT(barometer.reports.size(), 5u);
+  }
+
+  host::HubMachine machine;
+  host::Session& session = machine.session;
+  host::HubDriver& driver = machine.driver;
+};
+
+struct WithoutChip : Failures {
+  WithoutChip() : Failures(Chip::none) {}
+};
+TEST_F(WithoutChip, TheOtherServicesStart) {
+  session.boot();
+  for (const char* const chip : {"BMI262", "BMI284TC", "BMI284"})
+    EXPECT_TRUE(session.syslog.has_line(std::string(chip) + "::probe -- Probe error=e00002c0")) << chip;
+  EXPECT_FALSE(driver.has("accel"));
+  EXPECT_FALSE(driver.has("gyro"));
+  expect_that_others_measure();
+}
+
+TEST_F(Failures, AChipWhoseFactoryWordsAreDamagedIsNotUsed) {
+  machine.board.bmi284.trim[30] ^= 1;
+  session.boot();
+  EXPECT_TRUE(session.syslog.has_line("BMI284::crc -> error"));
+  if (driver.has("accel")) {
+    EXPECT_EQ(driver.service("accel").set(kReportInterval, u32{10'000}), IoStatus::no_device);
+  }
+  expect_that_others_measure();
+}
+
+TEST_F(Failures, AChipThatDiesShowsInItsCheck) {
+  session.boot();
+  auto& accelerometer = driver.service("accel");
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  session.run_for(soc::kSecond);
+  EXPECT_FALSE(accelerometer.reports.empty());
+  EXPECT_NE(host::text_of(accelerometer.get(kPart2OfCheckText).data).find("lockup: ts=0 "),
+            std::string::npos);
+
+  machine.board.imu->answers = false;
+  machine.board.imu->data_ready = {};
+  session.run_for(soc::kSecond);
+  accelerometer.reports.clear();
+  ignore(accelerometer.set(kReportInterval, u32{20'000}));
+  const std::string check = host::text_of(accelerometer.get(kPart2OfCheckText).data);
+  EXPECT_EQ(check.find("lockup: ts=0 "), std::string::npos) << check;
+  EXPECT_TRUE(accelerometer.reports.empty());
+  expect_that_others_measure();
+}
+}  // namespace
