@@ -1,6 +1,9 @@
 // What the host and the devices of the sensing firmware say to each other: reports, asked for or not. A report begins
 // with its number.
 #pragma once
+#include <cstring>
+#include <span>
+
 #include "common/io_status.h"
 
 enum HidMessageType : u8 {
@@ -16,6 +19,14 @@ struct HidHeader {
   IoStatus status = IoStatus::ok;
 };
 static_assert(sizeof(HidHeader) == 8);
+
+// The answer takes the place of the request, whose header this was. Returns its whole length.
+inline u32 finish_answer(std::span<u8> message, HidHeader header, IoStatus status, u32 report = 1) {
+  header.status = status;
+  header.length = static_cast<u16>(report);
+  std::memcpy(message.data(), &header, sizeof header);
+  return static_cast<u32>(sizeof header) + report;
+}
 
 // The devices that the host may find, by the number of their interface.
 enum CommInterface : u8 {

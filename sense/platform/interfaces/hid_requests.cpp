@@ -45,10 +45,7 @@ u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 l
   std::memcpy(&header, message.data(), sizeof header);
   const auto report = message.subspan(sizeof header);
   const auto finish = [&](const Answer& answer) {
-    header.status = answer.status;
-    header.length = static_cast<u16>(answer.length);
-    std::memcpy(message.data(), &header, sizeof header);
-    return static_cast<u32>(sizeof header) + answer.length;
+    return finish_answer(message, header, answer.status, answer.length);
   };
   if (header.type != kHidGet && header.type != kHidSet) return finish({IoStatus::unsupported});
   if (!header.length || length < sizeof header + header.length) return finish({IoStatus::bad_argument});

@@ -140,12 +140,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   HidHeader header;
   std::memcpy(&header, message.data(), sizeof header);
   const auto data = message.subspan(sizeof header + 1, header.length - 1u);
-  const auto finish = [&](IoStatus status) {
-    header.status = status;
-    header.length = 1;
-    std::memcpy(message.data(), &header, sizeof header);
-    return static_cast<u32>(sizeof header) + 1;
-  };
+  const auto finish = [&](IoStatus status) { return finish_answer(message, header, status); };
   if (data.empty()) return finish(IoStatus::bad_argument);
   const u8 command = data[0];
   IoStatus status = IoStatus::ok;

@@ -16,10 +16,7 @@ u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
   const bool is_too_long = header.length > kLargestControlRequest;
   if (tulvo_sensor_up && !is_too_long) return zembla_ctl_xfer(message, length);
   ++(tulvo_sensor_up ? _tulvo_log.too_long_requests : _tulvo_log.early_requests);
-  header.status = tulvo_sensor_up ? IoStatus::bad_argument : IoStatus::no_device;
-  header.length = 1;
-  std::memcpy(message.data(), &header, sizeof header);
-  return sizeof header + 1;
+  return finish_answer(message, header, tulvo_sensor_up ? IoStatus::bad_argument : IoStatus::no_device);
 }
 
 bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> sent) {

@@ -134,9 +134,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   } else {
     header.status = data.empty() ? IoStatus::bad_argument : control(data);
   }
-  header.length = 1;
-  std::memcpy(message.data(), &header, sizeof header);
-  return sizeof header + 1;
+  return finish_answer(message, header, header.status);
 }
 
 void do_host_jobs() {

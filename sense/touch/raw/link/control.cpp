@@ -129,10 +129,7 @@ u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   std::memcpy(&header, message.data(), sizeof header);
   const auto report = message.subspan(sizeof header);
   const auto finish = [&](IoStatus status, u32 length) {
-    header.status = status;
-    header.length = static_cast<u16>(length);
-    std::memcpy(message.data(), &header, sizeof header);
-    return static_cast<u32>(sizeof header) + length;
+    return finish_answer(message, header, status, length);
   };
   if (!lock()) return finish(IoStatus::no_device, 1);
   const auto reply = tulvo_fifo_ready ? ask(header.type, report.first(header.length)) : std::nullopt;
