@@ -13,7 +13,7 @@ Ref<SharedBuffer> SharedBuffer::allocate(u64 size) {
   if (!memory) return nullptr;
   std::fill_n(memory, whole, std::byte{});
   KSQ_mc_cookie cookie;
-  KSQ_require(KSQ_mc_register_local(memory, whole, &cookie, 0));
+  if (KSQ_mc_register_local(memory, whole, &cookie, 0) != KSQ_ST_OK) return std::free(memory), nullptr;
   return make<SharedBuffer>(memory, size, cookie);
 }
 

@@ -47,6 +47,20 @@ TEST_F(Lender, GetsItsMemoryBack) {
   EXPECT_EQ(display.objects(), before);
 }
 
+TEST_F(Lender, RefusesWhoBorrowsWithoutEnd) {
+  const host::DisplaySession& session = sessions["system"];
+  const u32 size = 1;
+  std::vector<MemoryLoan> loans;
+  host::DisplayAnswer answer;
+  while (answer = session.command(kPacketLendMemory, bytes_of(size)), answer.status == IoStatus::ok) {
+    loans.push_back(Reader(answer.data).read<MemoryLoan>());
+    ASSERT_LT(loans.size(), 1000u);
+  }
+  EXPECT_EQ(answer.status, IoStatus::no_memory);
+  for (const MemoryLoan& loan : loans) session.report(kPacketReturnMemory, bytes_of(loan));
+  EXPECT_EQ(session.command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
+}
+
 TEST_F(Lender, SendsLongCommands) {
   sessions.on_command = [](u32, const Packet& packet) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
