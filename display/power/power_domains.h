@@ -1,5 +1,5 @@
-// The display's power domains. They form a tree: a domain that is turned on keeps all above it on. Called by one thread at
-// a time, see pmgr_service.h.
+// The display's power domains. They form a tree: a domain that is turned on keeps all above it on. Called by one thread
+// at a time, see pmgr_service.h.
 #pragma once
 #include "common/types.h"
 

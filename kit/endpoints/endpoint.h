@@ -113,7 +113,8 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
   LentMemory lent_;
 };
 
-// To the always-on processor, in memory that the loader has set apart for the two. It writes its packets in another way.
+// To the always-on processor, in memory that the loader has set apart for the two. It writes its packets in another
+// way.
 class ZLKBEVEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKBEVEndpoint, ZLKEndpointImplBase);
 

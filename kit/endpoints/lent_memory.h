@@ -1,5 +1,5 @@
-// The image's own memory that the other end of an endpoint uses, too: rings, data of long commands, and what it borrows. Only
-// endpoints whose memory the image provides have any.
+// The image's own memory that the other end of an endpoint uses, too: rings, data of long commands, and what it
+// borrows. Only endpoints whose memory the image provides have any.
 #pragma once
 #include <span>
 #include <vector>

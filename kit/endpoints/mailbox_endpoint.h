@@ -1,5 +1,5 @@
-// A link to another coprocessor that says single words: a mailbox route of its own with one endpoint, on a workloop of its
-// own. Who wants to hear the words opens it.
+// A link to another coprocessor that says single words: a mailbox route of its own with one endpoint, on a workloop of
+// its own. Who wants to hear the words opens it.
 #pragma once
 #include "kernel/host/endpoint.h"
 #include "kit/services/service.h"

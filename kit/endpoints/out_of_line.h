@@ -9,8 +9,8 @@ class OutOfLineBuffers : public ZLKObject {
  public:
   ~OutOfLineBuffers() override { close(); }
 
-  // Takes the places out of a command's payload, and what is left of it. Null: they cannot be used. An endpoint that lends
-  // memory also provides room for an answer that has no place.
+  // Takes the places out of a command's payload, and what is left of it. Null: they cannot be used. An endpoint that
+  // lends memory also provides room for an answer that has no place.
   static Ref<OutOfLineBuffers> map(std::span<const std::byte>& payload, PacketVersion version,
                                    LentMemory* lent);
 

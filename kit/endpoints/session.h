@@ -1,5 +1,5 @@
-// A session between a service and the other end of an endpoint, usually the host: who is there learns its name, then both
-// send reports, which need no answer, and commands, each of which is answered once.
+// A session between a service and the other end of an endpoint, usually the host: who is there learns its name, then
+// both send reports, which need no answer, and commands, each of which is answered once.
 #pragma once
 #include "common/bytes.h"
 #include "common/link/packet.h"
@@ -11,8 +11,8 @@ class ZLKEndpointImplBase;
 
 using Bytes = std::span<const std::byte>;
 
-// What a session tells its client: `opened` and `closed` on the workloop, the others on the queue "q" or on the thread that
-// opens or closes the session.
+// What a session tells its client: `opened` and `closed` on the workloop, the others on the queue "q" or on the thread
+// that opens or closes the session.
 enum class SessionEvent : u32 {
   set_up = 0,
   connected = 1,
@@ -29,8 +29,8 @@ class ZLKCommand {
  public:
   ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<OutOfLineBuffers> buffers = nullptr);
 
-  // An answer that does not fit into what the sender expects is for the sender to judge. Whether the other end can take it
-  // now does not matter: it gets it when it reads again.
+  // An answer that does not fit into what the sender expects is for the sender to judge. Whether the other end can take
+  // it now does not matter: it gets it when it reads again.
   void reply(IoStatus status, Bytes data = {}) const;
 
   const u16 type;

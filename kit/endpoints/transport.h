@@ -1,8 +1,9 @@
 // A link for the kit's endpoints.
 //
 // Three kinds of threads meet here. The endpoint's workloop agrees on the memory and delivers records. The queue "q",
-// which all endpoints share, tells of changes; it may wait for workloops, so no workloop may wait for it. Any thread may
-// send, and none ever waits for a reader: answers are kept until he has room, and meanwhile no more is taken from him.
+// which all endpoints share, tells of changes; it may wait for workloops, so no workloop may wait for it. Any thread
+// may send, and none ever waits for a reader: answers are kept until he has room, and meanwhile no more is taken from
+// him.
 #pragma once
 #include <vector>
 

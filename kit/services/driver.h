@@ -5,8 +5,8 @@
 //   TABLE_RECORD(_zlk_sys_drv) ZLKDriverRecord driver =
 //       static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kProperties);
 //
-// A driver that makes its services as it finds something to drive brings functions of its own. A provider is named by its
-// node: whoever stands below one that is not there does not start.
+// A driver that makes its services as it finds something to drive brings functions of its own. A provider is named by
+// its node: whoever stands below one that is not there does not start.
 #pragma once
 #include <concepts>
 #include <span>

@@ -55,9 +55,9 @@ class ZLKService : public ZLKObject {
                                         Ref<ZLKDictionary> properties = nullptr);
   void registerService();
 
-  // End, on the queue "termination": all that go are warned, then told, and then stopped, the deepest first. The hooks run
-  // in the gate of the provider's workloop. Who has to finish something sets `defer`, and calls ZLKService::didTerminate
-  // with false in it later.
+  // End, on the queue "termination": all that go are warned, then told, and then stopped, the deepest first. The hooks
+  // run in the gate of the provider's workloop. Who has to finish something sets `defer`, and calls
+  // ZLKService::didTerminate with false in it later.
   void terminate(u32 options = 0);
   virtual void willTerminate(ZLKService*) {}
   virtual void didTerminate(ZLKService* provider, bool* defer);
@@ -93,8 +93,8 @@ class ZLKService : public ZLKObject {
   u64 getNumber(const char* name, u64 otherwise) const;  // a property
   Ref<ZLKString> name() const;                           // the class's, if the host has left none
 
-  // Power: providers hear first of a way up, their children first of a way down. False: the service is not done yet, and
-  // says later powerStateChangeDone(). Nobody else hears of the change meanwhile.
+  // Power: providers hear first of a way up, their children first of a way down. False: the service is not done yet,
+  // and says later powerStateChangeDone(). Nobody else hears of the change meanwhile.
   void powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context);
   virtual bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) { return true; }
   void powerStateChangeDone();

@@ -1,4 +1,5 @@
-// How services end: `terminate` marks all that go, and one job on the queue "termination" takes them through three passes.
+// How services end: `terminate` marks all that go, and one job on the queue "termination" takes them through three
+// passes.
 #include "kit/log.h"
 #include "kit/services/registry.h"
 

@@ -1,5 +1,5 @@
-// Events about power that services post for the host. While nobody at the host listens they wait, as many as there is room
-// for ("cache-size" bytes); without a cache they are dropped.
+// Events about power that services post for the host. While nobody at the host listens they wait, as many as there is
+// room for ("cache-size" bytes); without a cache they are dropped.
 //
 //   power_log->post(event);  // a dictionary, from any thread
 #pragma once

@@ -1,6 +1,6 @@
 // The keys of the system management controller, which have names of four characters. One command at a time goes to the
-// controller, in the order in which callers come; they wait for the reply however long that takes. While one is on its way
-// the coprocessor does not power down.
+// controller, in the order in which callers come; they wait for the reply however long that takes. While one is on its
+// way the coprocessor does not power down.
 #pragma once
 #include <span>
 

@@ -1,5 +1,5 @@
-// Workloops that several services use, by their label. `main` is there from the start; others are made for the first who
-// asks, if the platform has defined them.
+// Workloops that several services use, by their label. `main` is there from the start; others are made for the first
+// who asks, if the platform has defined them.
 #pragma once
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"

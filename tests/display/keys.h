@@ -1,4 +1,5 @@
-// Commands of the session "keys": each begins with a key of the management controller, and is answered as the controller does.
+// Commands of the session "keys": each begins with a key of the management controller, and is answered as the
+// controller does.
 #pragma once
 #include "common/types.h"
 

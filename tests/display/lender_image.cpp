@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what the
-// host answers to the same one.
+// The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what
+// the host answers to the same one.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"
