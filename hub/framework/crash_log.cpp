@@ -1,8 +1,15 @@
 #include "hub/framework/crash_log.h"
 
+#include "hub/framework/log.h"
+
 void HMX_crashlog(u32 tag, KSQ_crashlog_writer writer, void* context) {
   constexpr u32 kRoom = 4;
   static constinit u32 used = 0;
   if (used++ == kRoom || KSQ_ST_IS_ERROR(KSQ_crashlog_register_handler(tag, 0, writer, context)))
     KSQ_abort("crashlog table is full");
+}
+
+void HMX_crash_on_fault(void* context) {
+  constexpr u32 kKnownLine = 35;  // crash logs are sorted by it, so it stays when this file changes
+  HMX_assert_fail(reinterpret_cast<u64>(context), "HMX_crashlog", kKnownLine);
 }

@@ -1,0 +1,41 @@
+// Numbered events of the services in the kernel's trace, where the host finds them between the switches of the threads.
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "common/fields.h"
+
+union TraceEventCode {
+  u32 word = 0;
+  Field32<14, 19> subclass;
+  Field32<20, 25> event_class;
+};
+
+// Its arguments follow.
+struct [[gnu::packed]] TraceEvent {
+  static constexpr u32 kMostArguments = 8;
+
+  u32 event, sequence;
+  u64 time;  // ticks
+  u32 count;
+  u32 arguments[kMostArguments];
+};
+
+// Which events are wanted: a word for each class, a bit of it for each subclass modulo 32.
+extern std::array<u32, 64> HMX_trace_wanted;
+
+void HMX_trace_write_event(TraceEventCode code, TraceEvent& event);
+
+// Only those of level 7 are written. Time 0: now.
+template <typename... Arguments>
+void HMX_trace_event_filtered(u32 level, u32 code, u64 time, u32 count, Arguments... arguments) {
+  constexpr u32 kLevel = 7, kGiven = sizeof...(arguments);
+  static_assert(kGiven <= TraceEvent::kMostArguments);
+  if (level != kLevel) return;
+  TraceEvent event{.event = 0,
+                   .sequence = 0,
+                   .time = time,
+                   .count = std::min(count, kGiven),
+                   .arguments = {static_cast<u32>(arguments)...}};
+  HMX_trace_write_event({code}, event);
+}

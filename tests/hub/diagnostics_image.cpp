@@ -1,0 +1,39 @@
+// image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
+// image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
+// image: TABLES _hmx_service __qvrevent _hmx_endpoint
+// The always-on image with a service that writes trace events and has a fault when it is told to.
+#include "hub/framework/crash_log.h"
+#include "hub/framework/services/registry.h"
+#include "hub/framework/trace/events.h"
+#include "tests/hub/diagnostics.h"
+
+namespace {
+class Troubled final : public HMXService {
+ public:
+  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
+
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
+    Reader reader(data);
+    switch (code) {
+      case kTrace: {
+        const auto event = reader.read<TracedEvent>();
+        HMX_trace_event_filtered(event.level, event.code, event.time, 3, 4, 1, 2);
+        return IoStatus::ok;
+      }
+      case kSelect: {
+        const auto selection = reader.read<TraceSelection>();
+        HMX_trace_wanted[selection.event_class] = selection.subclasses;
+        return IoStatus::ok;
+      }
+      case kHaveFault: return on_fault_(reinterpret_cast<void*>(u64{kFaultContext})), IoStatus::ok;
+      default: return HMXService::processCommand(code, data, out);
+    }
+  }
+
+ private:
+  void (*on_fault_)(void* context) = HMX_crash_on_fault;
+};
+constinit Troubled troubled;
+}  // namespace
+
+HMXService* HMX_played_service(std::string_view name) { return name == "pressure" ? &troubled : nullptr; }
