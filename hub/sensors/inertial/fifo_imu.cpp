@@ -79,6 +79,15 @@ IoStatus FifoImu::setSuspended(bool on) {
   return IoStatus::ok;
 }
 
+// The part that comes first does it for both, unless it fails.
+IoStatus FifoImu::restoreRegisters(u32, bool on) {
+  if (!on || !has_lost_registers_) return IoStatus::ok;
+  IoStatus status = writeFixedSettings();
+  if (status == IoStatus::ok) status = registers_.restore();
+  has_lost_registers_ = status != IoStatus::ok;
+  return status;
+}
+
 void FifoImu::switchParts(ImuPower& power, u32 parts) const {
   power.on = parts != 0;
   power.gyroscope = parts >> kGyroscope & 1;

@@ -43,6 +43,7 @@ class FifoImu : public HMXImuDriver {
 
   IoStatus setPartEnabled(u32 part, bool on) override;
   IoStatus setDataInterrupt(u32 part, bool on) override;
+  IoStatus restoreRegisters(u32 part, bool on) override;
   IoStatus getInterval(u32 part, u32& interval) override;
   IoStatus readChipState(u32 part, Writer& out) override;
   u32 scaleSample(u32 part, u32 counts) override;
@@ -74,6 +75,14 @@ class FifoImu : public HMXImuDriver {
     u32 rate = 0;  // code
     std::array<Sample, kParts> samples{};
   };
+  template <typename Header, typename RawEntry>
+  static Entry entry_of(const Header& header, const RawEntry& raw) {
+    return {.has_temperature = header.temperature != 0,
+            .temperature = raw.temperature,
+            .rate = header.rate,
+            .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
+                         {header.rotation != 0, widened(raw.rotation)}}}};
+  }
   struct Wishes {  // 0: nobody has one
     u32 interval, secondary, latency;
   };
@@ -92,6 +101,7 @@ class FifoImu : public HMXImuDriver {
   // The chip's own.
   virtual Entry decode(Bytes entry) const = 0;
   virtual void deliver(const Entry& entry, u64 time, bool is_last) = 0;
+  virtual IoStatus writeFixedSettings() { return IoStatus::ok; }  // what nobody changes later
   virtual void switchParts(ImuPower& power, u32 parts) const;
   virtual u32 entryInterval() const { return base_interval_; }  // on which the watermark counts
   virtual bool acceptsTimeBase(const TimeBase::Values&) const { return true; }

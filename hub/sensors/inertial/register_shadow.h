@@ -12,9 +12,12 @@ class RegisterShadow {
       : port_(port), size_(size), numbers_(numbers) {}
 
   u16 operator[](u32 number) const { return values_[place(number)]; }
-  IoStatus write(u32 number, u32 value) {
-    values_[place(number)] = static_cast<u16>(value);
-    return send(number, value);
+  IoStatus write(u32 number,
+                 u32 value) {  // one that fails leaves the value as it was, so that it can be tried again
+    u16& known = values_[place(number)];
+    const IoStatus status = send(number, value);
+    if (status == IoStatus::ok) known = static_cast<u16>(value);
+    return status;
   }
   IoStatus writeChanged(u32 number, u32 value) {
     return (*this)[number] == value ? IoStatus::ok : write(number, value);

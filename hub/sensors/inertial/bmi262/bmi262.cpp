@@ -124,8 +124,7 @@ IoStatus Bmi262::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
-// What nobody changes later.
-IoStatus Bmi262::write_fixed_settings() {
+IoStatus Bmi262::writeFixedSettings() {
   constexpr std::pair<u32, u8> kSettings[] = {{kSetting11, 0x10}, {kSetting14, 7}};
   for (const auto& [number, value] : kSettings)
     if (const IoStatus status = writeRegister(number, bytes_of(value)); status != IoStatus::ok)
@@ -138,17 +137,11 @@ IoStatus Bmi262::boot() {
                                           {kGyroscopeFilter, 2},
                                           {kGyroscopeRange, 0},
                                           {kWatermark, fifo_.watermark() | kFifoRuns}};
-  if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
+  if (const IoStatus status = writeFixedSettings(); status != IoStatus::ok) return status;
   for (const auto& [number, value] : settings)
     if (const IoStatus status = registers_.write(number, value); status != IoStatus::ok)
       return HMX_failure(status);
   return IoStatus::ok;
-}
-
-IoStatus Bmi262::restoreRegisters(u32, bool on) {
-  if (!on || !std::exchange(has_lost_registers_, false)) return IoStatus::ok;
-  const IoStatus status = write_fixed_settings();
-  return status == IoStatus::ok ? registers_.restore() : status;
 }
 
 // Properties.
@@ -252,14 +245,10 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  const EntryHeader header{raw.header};
-  return {.is_padding = raw.mark == kNoEntry && raw.header == kNoEntry,
-          .is_doubtful = raw.mark == kNoEntry,
-          .has_temperature = header.temperature != 0,
-          .temperature = raw.temperature,
-          .rate = header.rate,
-          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
-                       {header.rotation != 0, widened(raw.rotation)}}}};
+  Entry decoded = entry_of(EntryHeader{raw.header}, raw);
+  decoded.is_doubtful = raw.mark == kNoEntry;
+  decoded.is_padding = decoded.is_doubtful && raw.header == kNoEntry;
+  return decoded;
 }
 
 void Bmi262::deliver(const Entry& entry, u64 time, bool is_last) {

@@ -24,7 +24,6 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   IoStatus setPartEnabled(u32 part, bool on) override;
   IoStatus getInterval(u32, u32&) override { return IoStatus::unsupported; }
   IoStatus readChipState(u32 part, Writer& out) override;
-  IoStatus restoreRegisters(u32 part, bool on) override;
   u32 scaleSample(u32 part, u32 counts) override;
   void printStatus(u32 section, TaggedWriter& out) override;
 
@@ -33,7 +32,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
 
   const char* name() const { return chip_ == bmi262::kBmi282 ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
-  IoStatus write_fixed_settings();
+  IoStatus writeFixedSettings() override;
   IoStatus boot();
   u32 period() const;  // of its clock, which depends on what is on
 

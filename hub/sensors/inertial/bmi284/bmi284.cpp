@@ -14,8 +14,6 @@ constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x50, 0x52,
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
 constexpr u32 kHertz[] = {800, 400, 200, 100, 50};
-constexpr ChipSetting kAccelerometerRanges[] = {{16, 0x100}, {32, 0}};
-constexpr ChipSetting kGyroscopeRanges[] = {{250, 0x300}, {500, 0x200}, {1000, 0x100}, {2000, 0}};
 constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
 constexpr ChipSetting kModes[] = {{20, 0x800}, {40, 0x400}, {60, 0}};
 constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}};
@@ -120,18 +118,9 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   return IoStatus::ok;
 }
 
-IoStatus Bmi284::restoreRegisters(u32, bool on) {
-  return on && std::exchange(has_lost_registers_, false) ? registers_.restore() : IoStatus::ok;
-}
-
 Bmi284::Entry Bmi284::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  const EntryHeader header{raw.header};
-  return {.has_temperature = header.temperature != 0,
-          .temperature = raw.temperature,
-          .rate = header.rate,
-          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
-                       {header.rotation != 0, widened(raw.rotation)}}}};
+  return entry_of(EntryHeader{raw.header}, raw);
 }
 
 void Bmi284::deliver(const Entry& entry, u64 time, bool) {

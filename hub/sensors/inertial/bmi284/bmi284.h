@@ -12,7 +12,6 @@ class Bmi284 final : public Bmi284Family {
 
   IoStatus readIdentity() override;
   IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
-  IoStatus restoreRegisters(u32 part, bool on) override;
   IoStatus runSelfTest(u32 part, SensorTestMode from, u32 to, Bytes configuration) override;
   bool canChangeOperatingMode(u32 part, u32 feature) override;
   void printStatus(u32 section, TaggedWriter& out) override;

@@ -7,6 +7,9 @@ class Bmi284Family : public FifoImu {
   IoStatus probe(u32& score) override;
 
  protected:
+  static constexpr ChipSetting kAccelerometerRanges[] = {{16, 0x100}, {32, 0}};
+  static constexpr ChipSetting kGyroscopeRanges[] = {{250, 0x300}, {500, 0x200}, {1000, 0x100}, {2000, 0}};
+
   using FifoImu::FifoImu;
   ~Bmi284Family() = default;
 

@@ -16,8 +16,6 @@ constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x118, 0x11
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 5}, {10000, 4}, {5000, 3}, {2500, 2}, {1250, 1}};
 constexpr u32 kHertz[] = {1600, 800, 400, 200, 100, 50};
-constexpr ChipSetting kAccelerometerRanges[] = {{16, 0x100}, {32, 0}};
-constexpr ChipSetting kGyroscopeRanges[] = {{250, 0x300}, {500, 0x200}, {1000, 0x100}, {2000, 0}};
 constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
 constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
@@ -146,12 +144,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
 
 Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
-  const EntryHeader header{raw.header};
-  return {.has_temperature = header.temperature != 0,
-          .temperature = raw.temperature,
-          .rate = header.rate,
-          .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
-                       {header.rotation != 0, widened(raw.rotation)}}}};
+  return entry_of(EntryHeader{raw.header}, raw);
 }
 
 void Bmi284tc::deliver(const Entry& entry, u64 time, bool) {
