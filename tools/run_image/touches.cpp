@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <map>
+#include <set>
 
 #include "host/sense/touches.h"
 #include "host/text.h"
@@ -26,16 +28,23 @@ const char* name_of(ContactClass contact) {
     default: return "gone";
   }
 }
-}  // namespace
 
-void show_touches(host::SensingMachine& machine) {
+double seconds_of(const host::SensingMachine& machine) {
+  return static_cast<double>(machine.chip.core.now()) / soc::kSecond;
+}
+
+void prepare(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
   const bool is_calibrated_by_host = driver.devices[kTouch].properties.contains("cal-MtCl");
   if (is_calibrated_by_host && host::calibrate_touch(driver) != IoStatus::ok)
     throw std::runtime_error("the glass cannot be calibrated");
   ignore(driver.trigger(kTouch));
   machine.session.run_for(1200 * soc::kMillisecond);
-  const double start = static_cast<double>(machine.chip.core.now()) / soc::kSecond + 0.1;
+}
+
+void draw_finger(host::SensingMachine& machine) {
+  host::SensingHost& driver = machine.host;
+  const double start = seconds_of(machine) + 0.1;
   machine.touch->scan([start](double seconds) {
     const double way = (seconds - start) / kDuration;
     return way < 0 || way > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(way)};
@@ -61,7 +70,123 @@ void show_touches(host::SensingMachine& machine) {
   };
   machine.session.run_for(900 * soc::kMillisecond);
   driver.on_report = nullptr;
-  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
   std::cout << "A finger is drawn over the glass:\n" << host::table(rows);
   std::cout << print("It was never farther than %.1f mm from its contact.\n", farthest);
+}
+
+using Fingers = std::vector<soc::Finger>;
+struct Scene {
+  const char* name;
+  Fingers (*at)(double way);  // from 0 to 1
+};
+const Scene kScenes[] = {
+    {"nothing", [](double) { return Fingers{}; }},
+    {"a finger that rests",
+     [](double) {
+       return Fingers{{11, 15}};
+     }},
+    {"four light fingers",
+     [](double) {
+       return Fingers{{3, 4, 0.3}, {19, 4, 0.3}, {3, 27, 0.3}, {19, 27, 0.3}};
+     }},
+    {"two fingers that meet",
+     [](double way) {
+       return Fingers{{11, 4 + 11 * way}, {11, 28 - 11 * way}};
+     }},
+    {"a swipe from the edge",
+     [](double way) {
+       return Fingers{{11, -6 + 24 * way}};
+     }},
+    {"a palm",
+     [](double) {
+       Fingers palm;
+       for (double y = 0; y < 32; y += 4)
+         for (double x = 0; x <= 24; x += 4) palm.push_back({x, y, 0.5});
+       return palm;
+     }},
+};
+
+const char* name_of(ContactStatus status) {
+  switch (status) {
+    case ContactStatus::large_object: return "large object";
+    case ContactStatus::merged: return "merged finger";
+    case ContactStatus::rejected:
+    case ContactStatus::held_back: return "no finger";
+    case ContactStatus::wide:
+    case ContactStatus::wide_for_long: return "wide finger";
+    default: return "finger";
+  }
+}
+
+// What the host hears of each, and what a frame costs.
+void show_scenes(host::SensingMachine& machine) {
+  host::Rows rows{{"on the glass", "the host hears of", "instructions for a frame"}};
+  for (const Scene& scene : kScenes) {
+    machine.touch->scan([](double) { return Fingers{}; });
+    machine.session.run_for(300 * soc::kMillisecond);
+    const double start = seconds_of(machine);
+    machine.touch->scan(
+        [&](double seconds) { return scene.at(std::min((seconds - start) / kDuration, 1.0)); });
+    std::map<std::string, std::set<u8>> contacts;
+    machine.host.on_report = [&](const host::SensingReport& report) {
+      const auto touches = host::as_touches(report);
+      if (!touches) return;
+      for (const host::Contact& contact : touches->contacts)
+        contacts[name_of(contact.status)].insert(contact.id);
+    };
+    const soc::Time busy = machine.chip.core.busy();
+    machine.session.run_for(static_cast<soc::Time>(kDuration * soc::kSecond));
+    machine.host.on_report = nullptr;
+    const double frames = kDuration * soc::kSecond / soc::TouchController::kPeriod;
+    std::string heard;
+    for (const auto& [name, ids] : contacts)
+      heard +=
+          print("%s%zu %s%s", heard.empty() ? "" : ", ", ids.size(), name.c_str(), ids.size() > 1 ? "s" : "");
+    rows.push_back({scene.name, heard.empty() ? "nothing" : heard,
+                    print("%.0f", static_cast<double>(machine.chip.core.busy() - busy) / frames)});
+  }
+  machine.touch->scan([](double) { return Fingers{}; });
+  std::cout << host::table(rows);
+}
+
+// Fingers are put everywhere.
+void measure_accuracy(host::SensingMachine& machine) {
+  struct Region {
+    const char* name;
+    u32 tried = 0, accepted = 0;
+    double farthest = 0;
+  } inside{"inside"}, at_edge{"at the edges"};
+  for (double y = 0; y <= 31; y += 31 / 5.0)
+    for (double x = 0; x <= 22; x += 22 / 4.0) {
+      machine.touch->scan([](double) { return Fingers{}; });
+      machine.session.run_for(80 * soc::kMillisecond);
+      double error = -1;
+      machine.host.on_report = [&](const host::SensingReport& report) {
+        const auto touches = host::as_touches(report);
+        if (touches && touches->contacts.size() == 1 &&
+            touches->contacts[0].contact_class == ContactClass::accepted)
+          error = std::hypot(touches->contacts[0].x - x, touches->contacts[0].y - y);
+      };
+      machine.touch->scan([&](double) { return Fingers{{x, y}}; });
+      machine.session.run_for(150 * soc::kMillisecond);
+      machine.host.on_report = nullptr;
+      Region& region = x > 3 && x < 19 && y > 3 && y < 28 ? inside : at_edge;
+      ++region.tried;
+      region.accepted += error >= 0;
+      region.farthest = std::max(region.farthest, error);
+    }
+  machine.touch->scan([](double) { return Fingers{}; });
+  host::Rows rows{{"a finger", "becomes a contact", "which is away from it by at most"}};
+  for (const Region& region : {inside, at_edge})
+    rows.push_back({region.name, print("%u of %u times", region.accepted, region.tried),
+                    print("%.1f mm", region.farthest)});
+  std::cout << host::table(rows);
+}
+}  // namespace
+
+void show_touches(host::SensingMachine& machine) {
+  prepare(machine);
+  draw_finger(machine);
+  show_scenes(machine);
+  measure_accuracy(machine);
 }

@@ -101,6 +101,7 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   const std::size_t offset = data[4] | data[5] << 8u;
   if (data[3] == kStateBlob) {
     if (data[2] != kStateKind || offset + content.size() > state_bytes().size()) return false;
+    const LockGuard guard(touch_state_lock);
     std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
     repair(touch_state.memory.record);
   } else if (data[3] == kModeBlob) {
@@ -145,6 +146,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   const u8 command = data[0];
   IoStatus status = IoStatus::ok;
   if (command == kStop) {
+    const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
     tulvo_stage_mode_record({});
   }

@@ -16,6 +16,7 @@
 #include "sense/touch/device/zembla.h"
 
 TouchLog _tulvo_log;
+_ksq_lock touch_state_lock;
 constinit Saturating _zembla_log[35];
 
 namespace {
@@ -45,6 +46,7 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
     const KSQ_status status = KSQ_semaphore_wait_multiple(&request, requests);
     if (status != KSQ_ST_OK) KSQ_abort("[tulvo thread] Failed to wait on semaphores? ret: %i", status);
     const ProbedScope measured(kTouchThreadProbe);
+    const LockGuard guard(touch_state_lock);
     if (request == &tulvo_fifo_sem)
       drain_fifo();
     else if (request == &tulvo_settings_sem)

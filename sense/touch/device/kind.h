@@ -1,6 +1,7 @@
 // What the two kinds of glass do their own way: an image has the folder of one of them, `raw` or `clean`.
 #pragma once
 #include "common/saturating.h"
+#include "kernel/threads/lock.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/device/settings.h"
 
@@ -11,6 +12,9 @@ void do_host_jobs();
 
 void has_changed_mode(TouchMode mode);  // before the next frame
 void has_changed_settings();
+
+// The touch thread has it while it works; whoever else changes what touches are computed with, too.
+extern _ksq_lock touch_state_lock;
 
 extern const hid_device kTouchDevice;
 // For the host: what has happened to frames and on the link.

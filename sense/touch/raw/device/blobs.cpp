@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "sense/touch/device/settings.h"
+#include "sense/touch/device/kind.h"
 #include "sense/touch/device/traces.h"
 #include "sense/touch/raw/device/state.h"
 
@@ -51,6 +51,7 @@ void send_all_blobs() {
 IoStatus write_blob(u8 id, u8 kind, u16 offset, std::span<const u8> data) {
   const StateBlob blob = tulvo_blob_lookup(id);
   if (!blob.kind || kind != blob.kind || offset + data.size() > blob.bytes.size()) return IoStatus::error;
+  const LockGuard guard(touch_state_lock);
   std::ranges::copy(data, blob.bytes.begin() + offset);
   repair(touch_state.memory.record);
   return IoStatus::ok;

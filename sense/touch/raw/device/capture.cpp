@@ -58,6 +58,7 @@ void request_job(volatile bool& job) {
 IoStatus stop() {
   if (capture_state == kCapturing) tulvo_mode_write(false);
   tulvo_mode_update();
+  const LockGuard guard(touch_state_lock);
   touch_state.reset_contacts();
   forget_capture();
   return IoStatus::ok;
