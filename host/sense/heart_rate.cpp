@@ -6,18 +6,22 @@ namespace host {
 
 std::optional<HeartBeat> heart_beat(const SensingReport& report) {
   constexpr u8 kBeat = 0x88;
-  if (report.interface != kTelurix || report.bytes.at(0) != kBeat) return {};
+  if (report.interface != kTelurix) return {};
   Reader reader(std::as_bytes(std::span(report.bytes)));
-  reader.take(1 + sizeof(u16) + sizeof(u64) + 1);  // its number, the count, the time and the tag
+  if (reader.read<u8>() != kBeat) return {};
+  reader.take(sizeof(u16) + sizeof(u64) + 1);  // the count, the time and the tag
   const u32 time = reader.read<u32>();
   reader.take(sizeof(u32));
   const u32 amplitude = reader.read<u32>();
   reader.take(2 * sizeof(u32) + 1);
-  return HeartBeat{time / 256.0, amplitude / double{1 << 24}, reader.read<u8>() != 0};
+  const bool is_confirmed = reader.read<u8>() != 0;
+  if (reader.failed()) return {};
+  return HeartBeat{time / 256.0, amplitude / double{1 << 24}, is_confirmed};
 }
 
 void HeartRateMeter::add(const HeartBeat& beat) {
   constexpr std::size_t kBeats = 6;
+  if (!times_.empty() && beat.time <= times_.back()) times_.clear();  // the device has begun anew
   times_.push_back(beat.time);
   if (times_.size() > kBeats) times_.erase(times_.begin());
 }

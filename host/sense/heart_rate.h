@@ -1,6 +1,7 @@
 // What the heart-rate device reports about single beats, as the host reads it.
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "host/sense/sensing_host.h"
 
@@ -11,7 +12,8 @@ struct HeartBeat {
   double amplitude;  // percent of the light
   bool is_confirmed;
 };
-std::optional<HeartBeat> heart_beat(const SensingReport& report);  // nothing: it is another report
+std::optional<HeartBeat> heart_beat(
+    const SensingReport& report);  // nothing: it is another report, or cut short
 
 // The rate of the last beats.
 class HeartRateMeter {
