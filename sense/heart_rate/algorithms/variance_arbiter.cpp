@@ -2,6 +2,7 @@
 #include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
 
 #include <new>
+#include <utility>
 
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
@@ -21,6 +22,7 @@ AlgorithmRun run(kOutcomeRuns);
 VarianceArbiter* arbiter;
 bool is_fresh;
 u8 used_network;
+bool tracker_reset_is_due;  // the host's wish: only the frames' thread may touch the arbiter
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kGainClient, 1);
@@ -71,6 +73,7 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
 }
 
 void take_samples(const AlgorithmInput& input, bool network_rests) {
+  if (std::exchange(tracker_reset_is_due, false)) arbiter->reset_tracker();
   heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
   arbiter_last_time = arbiter->last_time();
   FrameContext& context = input.context;
@@ -118,7 +121,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
 }  // namespace
 
 void arbiter_reset_tracker() {
-  if (arbiter) arbiter->reset_tracker();
+  tracker_reset_is_due = true;
   arbiter_last_time = 0;
 }
 
