@@ -1,13 +1,11 @@
 #include "sense/heart_rate/device/reports.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/record_reports.h"
 
 u8 report_tag;
 
@@ -44,43 +42,6 @@ u32 telurix_report_route(const void* report, u32 length) {
 
 #pragma pack(push, 1)
 namespace {
-template <u8 number, u32 size>
-struct BulkReport {
-  u8 id = number;
-  u32 type;
-  u16 sequence;
-  u64 time;
-  u8 tag;
-  u16 length;  // of the whole record
-};
-struct ShortBulk : BulkReport<0x91, 16> {
-  u8 data[16];
-};
-static_assert(sizeof(ShortBulk) == 34);
-struct LongBulk : BulkReport<0x90, 512> {
-  u16 offset, size;
-  u8 data[512];
-};
-static_assert(sizeof(LongBulk) == 534);
-u16 bulk_sequence;
-
-template <typename Report>
-u32 send_bulk(BulkRecord type, u64 time, u32 length, const u8* data, u32 offset) {
-  Report report{};
-  report.type = type;
-  report.sequence = bulk_sequence++;
-  report.time = time;
-  report.tag = report_tag;
-  report.length = static_cast<u16>(length);
-  const u32 size = std::min<u32>(length - offset, sizeof report.data);
-  if constexpr (requires { report.offset; }) {
-    report.offset = static_cast<u16>(offset);
-    report.size = static_cast<u16>(size);
-  }
-  std::memcpy(report.data, data + offset, size);
-  return telurix_report_route(&report, sizeof report);
-}
-
 struct ResultReport {
   u8 id = 0x80;
   u16 sequence;
@@ -117,12 +78,9 @@ static_assert(sizeof(EpisodeEndReport) == 16);
 #pragma pack(pop)
 
 u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length) {
-  const u8* const bytes = static_cast<const u8*>(data);
-  if (length <= sizeof ShortBulk::data) return send_bulk<ShortBulk>(type, time, length, bytes, 0);
-  u32 result = 0;
-  for (u32 offset = 0; offset < length; offset += sizeof LongBulk::data)
-    result = send_bulk<LongBulk>(type, time, length, bytes, offset);
-  return result;
+  static u16 sequence;
+  return send_record({type, time, report_tag, {static_cast<const u8*>(data), length}}, sequence, sequence,
+                     telurix_report_route);
 }
 
 u32 telurix_result_report_send(const ArbiterResult& r) {
