@@ -98,4 +98,17 @@ TEST_F(Profile, FillsAQueueInTheHostsMemory) {
   EXPECT_FALSE(profile.reports.empty());
   EXPECT_EQ(profile.reports[0].type, kProfileReport);
 }
+
+TEST_F(Profile, FillsAShorterQueueAfterALongerOne) {
+  for (const u32 slots : {64, 8}) {
+    const host::Buffer memory = session.memory.allocate(4096);
+    auto& queue = memory.at<ProfileQueue>();
+    queue.size = slots * u32{sizeof(ProfileRecord)};
+    EXPECT_EQ(profile.set(kProfileQueue, ProfileQueuePlace{1, 4096, memory.address}), IoStatus::ok);
+    mark(slots / 2);
+    session.run_for(soc::kMillisecond);
+    EXPECT_EQ(queue.written, queue.size / 2);
+    EXPECT_NE(memory.at<ProfileRecord>(sizeof queue).sequence, 0u);
+  }
+}
 }  // namespace

@@ -196,10 +196,12 @@ class ProfileService final : public HMXService {
     auto memory = std::make_unique<PeerBuffer>();
     if (place.size <= sizeof(ProfileQueue) || !memory->map(place.address, place.size))
       return HMX_failure(IoStatus::error);
-    const u32 size = reinterpret_cast<const ProfileQueue*>(memory->bytes.data())->size;
+    const auto& queue = *reinterpret_cast<const ProfileQueue*>(memory->bytes.data());
+    const u32 size = queue.size;
     const u64 room = memory->bytes.size() - sizeof(ProfileQueue);
     if (size > room || size < 2 * sizeof(ProfileRecord)) return HMX_failure(IoStatus::error);
     slots_ = size / u32{sizeof(ProfileRecord)};
+    next_ = queue.written / u32{sizeof(ProfileRecord)} % slots_;
     threshold_ = std::min(threshold_, slots_ / 2);
     host_memory_ = memory.release();
     return IoStatus::ok;
