@@ -6,6 +6,8 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "host/hub/system_controller.h"
+#include "hub/framework/application/protocol.h"
+#include "hub/links/system_controller/keys.h"
 
 namespace {
 struct Booted : host::HubMachine {
@@ -111,6 +113,18 @@ TEST_F(Controller, SwitchesOutputsForTheHost) {
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(Reader(controller.keys[key]).read<u32>(), written) << output.value << ' ' << output.output;
   }
+}
+
+// Such a request has the address of a function in it.
+TEST_F(Controller, TakesNoRequestsFromOtherProcessors) {
+  struct {
+    u32 service;
+    AskedOperation operation = AskedOperation::call;
+    u32 code = SMCKeyRequest::kCommand;
+    std::array<u8, sizeof(SMCKeyRequest)> request{};
+  } const asked{control.id + 1};
+  EXPECT_EQ(machine.driver.service("HMXApp").command(kAskOther, bytes_of(asked)).status,
+            IoStatus::not_permitted);
 }
 
 TEST_F(Controller, IsConnectedOnce) {

@@ -48,7 +48,10 @@ class SMCLink final : public HMXService {
     if (event != EndpointEvent::opened) HMXService::endpointNotificationCallback(from, event, power);
   }
 
+  // A request for a key names a function to call, so it is not taken from other processors.
   void handleMessage(HMX_command& command) override {
+    if (command.code == SMCKeyRequest::kCommand && command.client)
+      return HMX_command_complete(command, HMX_failure(IoStatus::not_permitted));
     if (command.code == kReport)
       take_report(*command.packet);
     else if (command.code == kResponse)
