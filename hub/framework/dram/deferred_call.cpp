@@ -8,14 +8,28 @@ struct Call {
   void* context;
   bool finishes_itself;
 };
+constinit _ksq_lock lock;  // guards the call that waits
 constinit Call pending{};  // without a function: none
-constinit _ksq_lock lock;  // of those who want to
 constinit DRAMRunLoopEventSource source;
 
+Call take_pending() {
+  const LockGuard guard(lock);
+  return std::exchange(pending, {});
+}
+
 u32 _hmx_dram_call_handler(void*) {
-  pending.function(pending.context);
-  if (std::exchange(pending, {}).finishes_itself) source.finish();
+  const Call call = take_pending();
+  call.function(call.context);
+  if (call.finishes_itself) source.finish();
   return 0;
+}
+
+// One that still waits for the DRAM has nothing left to do when it gets it.
+bool cancel_pending() {
+  const LockGuard guard(lock);
+  if (!pending.function) return false;
+  if (!pending.finishes_itself) pending = {[](void*) {}, nullptr, true};
+  return true;
 }
 }  // namespace
 
@@ -33,4 +47,6 @@ bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes
   return false;
 }
 
-void HMX_dram_call_finish() { source.finish(); }
+void HMX_dram_call_finish() {
+  if (!cancel_pending()) source.finish();
+}
