@@ -32,7 +32,8 @@ KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
 bool LogFlusher::take_word(void* context, u64 message) {
   LogFlusher& flusher = *static_cast<LogFlusher*>(context);
   const PackedLogWord word{message};
-  if (word.request == kLogIsRead) flusher.host_has_read_ = static_cast<u32>(word.index);
+  if (word.request == kLogIsRead)
+    __atomic_store_n(&flusher.host_has_read_, static_cast<u32>(word.index), __ATOMIC_RELAXED);
   flusher.notify();
   return true;
 }
@@ -43,7 +44,7 @@ void LogFlusher::setPaused(bool on) {
 }
 
 void LogFlusher::flush() {
-  log_.was_read(host_has_read_);
+  log_.was_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
   move_records();
   if (is_paused_ || log_.is_being_read() || !log_.has_news()) return;
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.tell().word, KSQ_WAIT_FOREVER));

@@ -13,6 +13,8 @@ class LogFlusher final : public LogConsumer {
   void setPaused(bool on);  // the host is not told meanwhile
 
  private:
+  static constexpr u32 kNoNews = ~u32{0};
+
   static bool take_word(void* flusher, u64 word);
   void flush();
   void move_records();
@@ -21,7 +23,7 @@ class LogFlusher final : public LogConsumer {
   PersistentLog log_;
   LogCoalescer* coalescers_ = nullptr;
   _ksq_endpoint_handle endpoint_ = 0;
-  u32 host_has_read_ = 0;
+  u32 host_has_read_ = kNoNews;  // up to where, since the last look
   bool is_paused_ = false;
 };
 extern LogFlusher HMX_log_flusher;
