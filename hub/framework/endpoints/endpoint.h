@@ -14,6 +14,7 @@ enum EndpointOption : u32 {
   kKeepsReports = 1 << 0,      // while the other side does not read; for urgent ones it is woken
   kHasHistory = 1 << 1,        // a third ring, which the other side reads later
   kAlwaysWrites = 1 << 2,      // whether the other side reads or not
+  kTakesOneReport = 1 << 3,    // at a time, and asks for the next one
   kWakesForAll = 1 << 8,       // all reports are urgent
   kStartedByOwner = 1 << 9,    // not with the image
   kIsNotAwaited = 1 << 10,     // when the image starts

@@ -22,11 +22,12 @@ bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
   return true;
 }
 
-// The oldest one that is still there.
+// The oldest one that is still there. Who takes one at a time would only have the others kept again, without end.
 ReportStore::Entry* ReportStore::find(const HMXEndpoint* endpoint) {
   for (u64 at = 0; at < end_;) {
     Entry& entry = *reinterpret_cast<Entry*>(room_ + at);
-    if (entry.endpoint && (!endpoint || entry.endpoint == endpoint)) return &entry;
+    if (entry.endpoint && (endpoint ? entry.endpoint == endpoint : !entry.endpoint->has(kTakesOneReport)))
+      return &entry;
     at += entry.length();
   }
   return nullptr;

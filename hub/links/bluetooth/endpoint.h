@@ -21,8 +21,10 @@ class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
 class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoint {
  public:
   constexpr MailboxSharedControlBlockEndpoint()
-      : SharedControlBlockEndpoint(
-            {.name = "pelmo-bluetooth", .kind = EndpointKind::bluetooth, .options = kIsNotAwaited}, adapter_),
+      : SharedControlBlockEndpoint({.name = "pelmo-bluetooth",
+                                    .kind = EndpointKind::bluetooth,
+                                    .options = kIsNotAwaited | kTakesOneReport},
+                                   adapter_),
         adapter_(*this) {}
 
   void init(RunLoop&) override {}
@@ -47,7 +49,7 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
   PelmoBTSCBEndpointAdapter adapter_;
   EndpointRunLoopEventSource words_{};
   Conversation conversation_ = idle;
-  u16 received_ = 0, missed_ = 0;
+  u16 received_ = 0;
   bool waits_for_taking_ = false, is_in_loopback_ = false;
 };
 extern MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
