@@ -92,7 +92,10 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
   const u8 before = control_.word;
   control_.mode = is_usual ? kMode1 : kMode2;
   if (control_.word != before) {
-    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+    if (const IoStatus status = write_control(); status != IoStatus::ok) {
+      control_.word = before;
+      return HMX_failure(status);
+    }
     mode_changed(rate.value);
   }
   if (rate.value != rates.report) {
