@@ -67,6 +67,24 @@ TEST_F(Light, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(settle(), 300);
 }
 
+TEST_F(Light, StopsAndStartsOnceItsChipAnswersAgain) {
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  chip.answers = false;
+  EXPECT_NE(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  chip.answers = true;
+  EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  samples = 0;
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(samples, 0u);
+
+  chip.answers = false;
+  EXPECT_NE(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+  chip.answers = true;
+  EXPECT_EQ(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+  EXPECT_EQ(settle(), 300);
+}
+
 // The sensor lies under the display.
 TEST_F(Light, IsThatAroundTheWatchWithoutItsOwn) {
   constexpr u32 kAskOther = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;

@@ -56,12 +56,13 @@ IoStatus Ct836::request(u8 mode) {
 
 IoStatus Ct836::turn_off() {
   if (!is_on_) return IoStatus::ok;
-  is_on_ = false;
   mode_ = kOff;
   interval_ = 0;
   updatePowerAccounting(false);
-  const IoStatus status = change(kControl, kMeasures, 0);
-  return status == IoStatus::ok ? write(kMode, 0) : status;
+  IoStatus status = change(kControl, kMeasures, 0);
+  if (status == IoStatus::ok) status = write(kMode, 0);
+  is_on_ = status != IoStatus::ok;
+  return status;
 }
 
 IoStatus Ct836::turn_on(u8 mode) {
@@ -81,7 +82,9 @@ IoStatus Ct836::turn_on(u8 mode) {
     status = setInterval(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
   if (status == IoStatus::ok) status = change(kControl, 0, kStartMeasuring);
   if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kStartOnce, {});
-  return status == IoStatus::ok ? status : HMX_failure(status);
+  if (status == IoStatus::ok) return status;
+  mode_ = kOff;  // whoever asks next tries it again
+  return HMX_failure(status);
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
@@ -95,7 +98,7 @@ void Ct836::wakeHint() {
   if (!is_calibrated_ || is_in_burst_ || mode_ != kOff) return;
   is_in_burst_ = true;
   burst_start_ = HMX_get_time();
-  ignore(request(kBurst));
+  is_in_burst_ = request(kBurst) == IoStatus::ok;
 }
 
 void Ct836::end_burst() {
