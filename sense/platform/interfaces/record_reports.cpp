@@ -23,27 +23,32 @@ struct PieceReport {
 };
 #pragma pack(pop)
 static_assert(sizeof(ShortReport) == 34 && sizeof(PieceReport) == 534);
+
+Head head_of(const DeviceRecord& record, u8 id, u16& sequence) {
+  return {id, record.type, sequence++, record.time, record.tag, static_cast<u16>(record.data.size())};
+}
+
+// On its own, since threads with small stacks send short records.
+[[gnu::noinline]] u32 send_piece(const DeviceRecord& record, std::size_t offset, u16& sequence,
+                                 u32 (*send)(const void* report, u32 length)) {
+  constexpr u8 kPiece = 0x90;
+  const std::size_t size = std::min(record.data.size() - offset, sizeof PieceReport::data);
+  PieceReport report{head_of(record, kPiece, sequence), static_cast<u16>(offset), static_cast<u16>(size), {}};
+  std::ranges::copy(record.data.subspan(offset, size), report.data);
+  return send(&report, sizeof report);
+}
 }  // namespace
 
 u32 send_record(const DeviceRecord& record, u16& short_sequence, u16& piece_sequence,
                 u32 (*send)(const void* report, u32 length)) {
-  constexpr u8 kShort = 0x91, kPiece = 0x90;
-  const std::size_t length = record.data.size();
-  const auto head = [&](u8 id, u16& sequence) {
-    return Head{id, record.type, sequence++, record.time, record.tag, static_cast<u16>(length)};
-  };
-  if (length <= sizeof ShortReport::data) {
-    ShortReport report{head(kShort, short_sequence), {}};
+  constexpr u8 kShort = 0x91;
+  if (record.data.size() <= sizeof ShortReport::data) {
+    ShortReport report{head_of(record, kShort, short_sequence), {}};
     std::ranges::copy(record.data, report.data);
     return send(&report, sizeof report);
   }
   u32 result = 0;
-  for (std::size_t offset = 0; offset < length; offset += sizeof PieceReport::data) {
-    const auto piece = record.data.subspan(offset, std::min(length - offset, sizeof PieceReport::data));
-    PieceReport report{
-        head(kPiece, piece_sequence), static_cast<u16>(offset), static_cast<u16>(piece.size()), {}};
-    std::ranges::copy(piece, report.data);
-    result = send(&report, sizeof report);
-  }
+  for (std::size_t offset = 0; offset < record.data.size(); offset += sizeof PieceReport::data)
+    result = send_piece(record, offset, piece_sequence, send);
   return result;
 }
