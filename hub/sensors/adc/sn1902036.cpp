@@ -3,7 +3,7 @@
 #include "hub/buses/board_ports.h"
 #include "hub/framework/patches.h"
 #include "hub/framework/services/table.h"
-#include "kernel/threads/thread.h"
+#include "hub/framework/sleep.h"
 
 using namespace sn1902036;
 
@@ -39,11 +39,11 @@ IoStatus SN1902036::init(RunLoop&) {
 }
 
 IoStatus SN1902036::probe(u32&) {
-  constexpr s64 kPowerUp = 10'000;
+  constexpr u32 kPowerUp = 10'000;
   port_.configure(HMXRegisterPort::kAccess);
   port_.configure(HMXRegisterPort::kStream);
   port_.enable(HMXRegisterPort::kStream, 0);
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   u16 chip = 0;
   IoStatus status = read(kConfiguration, chip);
   if (status == IoStatus::ok && chip != Configuration::kAfterReset) status = IoStatus::no_device;

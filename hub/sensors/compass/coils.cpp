@@ -1,7 +1,7 @@
 // How a TLD3170TE00 tests the coils with which it balances its axes.
+#include "hub/framework/sleep.h"
 #include "hub/framework/time.h"
 #include "hub/sensors/compass/tld3170.h"
-#include "kernel/threads/thread.h"
 
 using namespace compass;
 
@@ -44,7 +44,7 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus Tld3170::magnetize(u8 first, u8 last) {
   constexpr u8 kUsualSetting = 5;
-  constexpr s64 kCoilTime = 130;
+  constexpr u32 kCoilTime = 130;
   constexpr u64 kLimit = 50'000;
   u8 coils = 0, tested = 0;
   for (u8 coil = first; coil <= last && !has_own_coil_settings_; ++coil)
@@ -55,7 +55,7 @@ IoStatus Tld3170::magnetize(u8 first, u8 last) {
     const u8 bit = static_cast<u8>(bit_of(coil) << kFirstCoilBit);
     if (const IoStatus status = write(compass::kCoils, (coils & kOtherBits) | bit); status != IoStatus::ok)
       return status;
-    KSQ_scheduler_pause(kCoilTime);
+    HMX_sleep_us(kCoilTime);
     tested |= bit;
   }
   for (const u64 end = HMX_get_time() + kLimit;;) {

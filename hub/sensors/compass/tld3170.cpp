@@ -2,10 +2,10 @@
 
 #include "hub/buses/board_ports.h"
 #include "hub/framework/services/table.h"
+#include "hub/framework/sleep.h"
 #include "hub/sensors/adc/protocol.h"
 #include "hub/sensors/compass/fixed_point.h"
 #include "kernel/power/power.h"
-#include "kernel/threads/thread.h"
 
 using namespace compass;
 
@@ -29,9 +29,9 @@ constexpr Magnetometer::Model Tld3170::kModel{.name = "TLD3170TE00",
                                               .warmth_at_0 = 25 << 16};
 
 IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
-  constexpr s64 kSettling = 30;
+  constexpr u32 kSettling = 30;
   const IoStatus status = write(number, value);
-  KSQ_scheduler_pause(kSettling);
+  HMX_sleep_us(kSettling);
   return status;
 }
 

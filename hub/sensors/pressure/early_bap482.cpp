@@ -4,8 +4,8 @@
 
 #include "hub/buses/board_ports.h"
 #include "hub/framework/services/table.h"
+#include "hub/framework/sleep.h"
 #include "hub/sensors/pressure/bap482_registers.h"
-#include "kernel/threads/thread.h"
 
 using namespace early_bap482;
 
@@ -32,9 +32,9 @@ IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
 }
 
 IoStatus EarlyBap482::write_slowly(u32 number, u8 value) {
-  constexpr s64 kSettling = 1000;
+  constexpr u32 kSettling = 1000;
   const IoStatus status = write(number, value);
-  KSQ_scheduler_pause(kSettling);
+  HMX_sleep_us(kSettling);
   return status;
 }
 

@@ -2,8 +2,8 @@
 
 #include "hub/buses/board_ports.h"
 #include "hub/framework/services/table.h"
+#include "hub/framework/sleep.h"
 #include "hub/sensors/kinds/descriptor.h"
-#include "kernel/threads/thread.h"
 
 namespace {
 constexpr u16 kChipCode = 0x117;
@@ -30,7 +30,7 @@ IoStatus Tmp117::set_mode(u16 mode) {
 // Whatever its memory may have been told to do at the start, it does it now.
 IoStatus Tmp117::reset() {
   constexpr u16 kUnlocked = 1 << 15;
-  constexpr s64 kResetTime = 2000;
+  constexpr u32 kResetTime = 2000;
   IoStatus status = read_configuration();
   if (status == IoStatus::ok) status = set_mode(kShutdown);
   u16 lock = 0;
@@ -40,16 +40,16 @@ IoStatus Tmp117::reset() {
   restart.soft_reset = 1;
   if (status == IoStatus::ok) status = write(kConfiguration, restart.word);
   if (status != IoStatus::ok) return status;
-  KSQ_scheduler_pause(kResetTime);
+  HMX_sleep_us(kResetTime);
   status = read(kUnlock, lock);
   return status == IoStatus::ok ? write(kUnlock, lock & ~kUnlocked) : status;
 }
 
 IoStatus Tmp117::probe(u32&) {
-  constexpr s64 kPowerUp = 1500;
+  constexpr u32 kPowerUp = 1500;
   port_.configure(HMXRegisterPort::kAccess);
   if (const IoStatus status = reset(); status != IoStatus::ok) ignore(HMX_failure(status));
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   u16 chip = 0;
   IoStatus status = read(kIdentity, chip);
   if (status == IoStatus::ok && chip != kChipCode) status = IoStatus::no_device;

@@ -6,13 +6,13 @@
 #include "hub/framework/board/wake_line.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
+#include "hub/framework/sleep.h"
 #include "kernel/host/io_reporting.h"
-#include "kernel/threads/thread.h"
 
 using namespace bmi262;
 
 namespace {
-constexpr s64 kPowerUp = 10'000;  // microseconds
+constexpr u32 kPowerUp = 10'000;  // microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
@@ -72,7 +72,7 @@ constexpr ImuModel kModel{
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
   port_.configure(HMXRegisterPort::kAccess);
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   const std::pair<u32, u8&> identity[] = {
       {kChip, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
   for (const auto& [number, value] : identity)
@@ -109,7 +109,7 @@ IoStatus Bmi262::start(RunLoop& main) {
   constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 16'000, kGyroscopeScale = 3'997;
   port_.configure(HMXRegisterPort::kAccess);
   attachFifo(main, program_, results_);
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
   accelerometer_.setRangeTable(accelerometer_ranges());
   if (boot() != IoStatus::ok) {

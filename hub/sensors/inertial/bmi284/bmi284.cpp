@@ -3,7 +3,7 @@
 #include "hub/buses/board_ports.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
-#include "kernel/threads/thread.h"
+#include "hub/framework/sleep.h"
 
 using namespace bmi284;
 
@@ -71,9 +71,9 @@ constexpr ImuModel Bmi284::kModel{
 const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286 ? "BMI286" : "BMI284"; }
 
 IoStatus Bmi284::readIdentity() {
-  constexpr s64 kPowerUp = 3000;
+  constexpr u32 kPowerUp = 3000;
   port_.configure(HMXRegisterPort::kAccess);
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   variant_ = read(kVariant);

@@ -1,11 +1,11 @@
 // How the chip is woken. It is only used if the words that its factory has written into it are sound.
+#include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284/bmi284.h"
-#include "kernel/threads/thread.h"
 
 using namespace bmi284;
 
 namespace {
-constexpr s64 kPowerTime = 100;  // microseconds
+constexpr u32 kPowerTime = 100;  // microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
@@ -31,7 +31,7 @@ u16 Bmi284::read_trim(u32 word) {
 
 IoStatus Bmi284::check_factory_words() {
   write(kPower, kPowered);
-  KSQ_scheduler_pause(kPowerTime);
+  HMX_sleep_us(kPowerTime);
   const u16 expected = read(kTrimCheck);
   unlock(kKeys);
   write(kPage, kTrimPageIsNext);
@@ -47,7 +47,7 @@ IoStatus Bmi284::check_factory_words() {
 void Bmi284::patch() {
   constexpr u16 kSetting = 0x2F;
   write(kPower, kPowered);
-  KSQ_scheduler_pause(kPowerTime);
+  HMX_sleep_us(kPowerTime);
   unlock(kPatchKeys);
   write(kPage, kPatchPageIsNext);
   write(kPower, 0);

@@ -3,13 +3,13 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
+#include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284/bmi284.h"
-#include "kernel/threads/thread.h"
 
 using namespace bmi284;
 
 namespace {
-constexpr s64 kMillisecond = 1000;
+constexpr u32 kMillisecond = 1000;
 constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // modes
 
 using Push = std::array<s32, 3>;  // in thousandths of g
@@ -44,7 +44,7 @@ void Bmi284::restart() {
   constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
   for (u32 part = 0; part < kParts; ++part) sensor(part).discardUntil(HMX_get_time() + kBalance);
   write(kRestart, 1);
-  KSQ_scheduler_pause(kRestartTime);
+  HMX_sleep_us(kRestartTime);
   if (const IoStatus status = registers_.restore(); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
@@ -53,11 +53,11 @@ IoStatus Bmi284::test_gyroscope() {
   HMX_log(kLogDebug, "Running Dunmar Gyro Auto Selftest...");
   if (const IoStatus status = setPartEnabled(HMXImuDriver::kGyroscope, true); status != IoStatus::ok)
     return status;
-  KSQ_scheduler_pause(40 * kMillisecond);
+  HMX_sleep_ms(40);
   write(kSelfTest, kGyroscopeTest);
   SelfTest result;
   for (int i = 0; i < kTries && !result.done; ++i) {
-    KSQ_scheduler_pause(kMillisecond);
+    HMX_sleep_ms(1);
     result.word = read(kSelfTest);
   }
   HMX_log(kLogDebug, "Gyro selftest %s", !result.done ? "timeout" : result.passed ? "succeeded" : "failed");
@@ -78,16 +78,16 @@ Push Bmi284::read_acceleration() {
 
 Push Bmi284::push(u16 test) {
   write(kSelfTest, test);
-  KSQ_scheduler_pause(40 * kMillisecond);
+  HMX_sleep_ms(40);
   return read_acceleration();
 }
 
 IoStatus Bmi284::test_accelerometer() {
-  constexpr s64 kSettling = 10 * kMillisecond;
+  constexpr u32 kSettling = 10 * kMillisecond;
   constexpr u16 kModeBits = 0xC00;
   const auto write_and_wait = [this](u32 number, u16 value) {
     write(number, value);
-    KSQ_scheduler_pause(kSettling);
+    HMX_sleep_us(kSettling);
   };
   const u16 decimation = registers_[kDecimation];
   write(kWatermark, 0);
@@ -99,7 +99,7 @@ IoStatus Bmi284::test_accelerometer() {
   write(kDecimation, decimation | 1 << 15 | 3);
   write(bmi284::kAccelerometer, 0x10 | kModeBits);
   write(bmi284::kAccelerometer, 0x10);
-  KSQ_scheduler_pause(9 * kMillisecond);
+  HMX_sleep_ms(9);
 
   const Push rest = read_acceleration();
   const Push one = push(kPushOneWay) - rest, other = push(kPushOtherWay) - rest, between = one - other;
@@ -110,7 +110,7 @@ IoStatus Bmi284::test_accelerometer() {
   write(kDecimation, decimation);
   write(kPage, 0);
   write(kPower, 0);
-  KSQ_scheduler_pause(50 * kMillisecond);
+  HMX_sleep_ms(50);
   restart();
 
   HMX_log(kLogDebug, "MAX_VALID (mg):  %d %d %d\n", one[0], one[1], one[2]);

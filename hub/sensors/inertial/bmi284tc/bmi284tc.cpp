@@ -3,8 +3,8 @@
 #include "hub/buses/board_ports.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
+#include "hub/framework/sleep.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/thread.h"
 
 using namespace bmi284tc;
 
@@ -57,9 +57,9 @@ constexpr ImuModel Bmi284tc::kModel{
 // Finding the chip.
 
 IoStatus Bmi284tc::readIdentity() {
-  constexpr s64 kPowerUp = 3000;
+  constexpr u32 kPowerUp = 3000;
   port_.configure(HMXRegisterPort::kAccess);
-  KSQ_scheduler_pause(kPowerUp);
+  HMX_sleep_us(kPowerUp);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   port_.disable(HMXRegisterPort::kAccess);

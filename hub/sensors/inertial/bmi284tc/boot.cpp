@@ -1,19 +1,19 @@
 // How the chip is woken. It is only used if the words that its factory has written into it are sound; then it gets the
 // coefficients by which it corrects itself when its temperature changes.
 #include "hub/framework/log.h"
+#include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284tc/bmi284tc.h"
-#include "kernel/threads/thread.h"
 
 using namespace bmi284tc;
 
 namespace {
-constexpr s64 kSettling = 10'000;  // microseconds
+constexpr u32 kSettling = 10'000;  // microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
 void Bmi284tc::write_and_wait(u32 number, u16 value) {
   write(number, value);
-  KSQ_scheduler_pause(kSettling);
+  HMX_sleep_us(kSettling);
 }
 
 void Bmi284tc::unlock() {
@@ -51,9 +51,9 @@ u64 Bmi284tc::read_serial_number() {
 }
 
 IoStatus Bmi284tc::identify_sample() {
-  constexpr s64 kRestartTime = 6'000;
+  constexpr u32 kRestartTime = 6'000;
   write(kRestart, 1);
-  KSQ_scheduler_pause(kRestartTime);
+  HMX_sleep_us(kRestartTime);
   HMX_log(kLogDebug, "POR pending: %x\n", read(kStartPending));
   read(kChip);
   write_and_wait(kPower, kPowered);
