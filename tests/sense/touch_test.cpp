@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
@@ -222,6 +223,38 @@ TEST_P(TouchTest, GoesOnWithARestoredState) {
       EXPECT_NEAR(seen->contacts[0].x, 10, 1.5);
     }
   EXPECT_GT(touches, 8u);
+}
+
+// Frames with any content and of any length, and any bytes in what the firmware remembers.
+TEST_P(TouchTest, BearsWhateverComes) {
+  expect_touches();
+  std::mt19937 random(5);
+  const bool is_raw = GetParam() == std::string("sensefw_wx72");
+  constexpr u8 kCapture = 0xA7, kWrite = 0x54;
+  for (u32 i = 0; i < 400; ++i) {
+    Bytes payload(4 + random() % (i % 3 ? 196 : 250));
+    for (u8& byte : payload) byte = static_cast<u8>(random());
+    if (i % 3) payload.resize(198);
+    constexpr u8 kFrames[] = {0x91, 0x90, 0x43, 0x45, 0x12};
+    payload[0] = kFrames[i % std::size(kFrames)];
+    payload[3] = static_cast<u8>(random() % 4);
+    machine.touch->say(payload);
+    if (i % 8 == 0) {
+      Bytes state{kWrite,
+                  0,
+                  u8{0x12},
+                  is_raw ? u8{5} : u8{2},
+                  static_cast<u8>(random()),
+                  static_cast<u8>(random() % 9)};
+      for (u32 j = 0; j < 200; ++j) state.push_back(static_cast<u8>(random()));
+      host.set(kTouch, kCapture, state);
+    }
+    machine.session.run_for(20 * soc::kMillisecond);
+  }
+  ASSERT_EQ(host.set(kTouch, kCapture, {0}).status, IoStatus::ok) << "begin anew";
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kTouch, 0xD9).status, IoStatus::ok) << "it is alive";
 }
 
 TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
