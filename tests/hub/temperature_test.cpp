@@ -130,6 +130,21 @@ TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
   EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
+TEST_F(Batches, LeaveOutAnAnswerThatComesAfterTheirEnd) {
+  host::SystemController controller(session, machine.driver);
+  controller.delay = 100 * soc::kMillisecond;
+  EXPECT_EQ(controller.connect(), IoStatus::ok);
+  EXPECT_EQ(set(kMode, 1), IoStatus::ok);
+  for (u32 number = 0; number < 2; ++number) {
+    EXPECT_EQ(set(kEnabled, 4), IoStatus::ok);
+    session.run_for(3'050 * soc::kMillisecond);
+    EXPECT_EQ(set(kEnabled, 0), IoStatus::ok);
+    session.run_for(soc::kSecond);
+    ASSERT_EQ(service.reports.size(), number + 1);
+    EXPECT_EQ(batch(number).count, 2);
+  }
+}
+
 TEST(TemperatureStart, LeavesOutAChipThatIsNotThere) {
   host::HubMachine machine;
   machine.board.environment.radio_temperature.answers = false;

@@ -75,8 +75,10 @@ void SmcValueStream::ask() {
 }
 
 void SmcValueStream::take_value(void* self, IoStatus status, const void* data, u64 length) {
+  SmcValueStream& stream = *static_cast<SmcValueStream*>(self);
+  if (!stream.is_on_) return;  // the batch has left without it
   u32 value = 0;
   const bool is_there = status == IoStatus::ok && length >= sizeof value;
   if (is_there) std::memcpy(&value, data, sizeof value);
-  static_cast<SmcValueStream*>(self)->add(HMX_timebase_now(), value, !is_there);
+  stream.add(HMX_timebase_now(), value, !is_there);
 }
