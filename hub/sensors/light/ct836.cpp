@@ -218,8 +218,10 @@ IoStatus Ct836::set_interval_of(Client client, Bytes data) {
 }
 
 IoStatus Ct836::set_mode_m(bool on) {
-  if (std::exchange(is_mode_m_, on) == on) return IoStatus::ok;
-  return on ? write(kMode, kModeMBit) : change(kMode, kModeMBit, 0);
+  if (is_mode_m_ == on) return IoStatus::ok;
+  const IoStatus status = on ? write(kMode, kModeMBit) : change(kMode, kModeMBit, 0);
+  if (status == IoStatus::ok) is_mode_m_ = on;
+  return status;
 }
 
 IoStatus Ct836::start_in_mode_m() {
