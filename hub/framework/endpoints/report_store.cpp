@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory>
 
 #include "hub/framework/endpoints/endpoint.h"
@@ -13,6 +14,7 @@ bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
   Entry entry{report, 0};
   for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
   const LockGuard guard(lock_);
+  if (end_ + entry.length() >= kNearlyFull) close_gaps();
   if (entry.length() > kRoom - end_) return false;
   Entry* const kept = std::construct_at(reinterpret_cast<Entry*>(room_ + end_), entry);
   std::byte* to = kept->payload();
@@ -20,6 +22,21 @@ bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
   end_ += static_cast<u32>(entry.length());
   ++count_;
   return true;
+}
+
+// One that nobody takes would else keep all the room before it.
+void ReportStore::close_gaps() {
+  u32 end = 0;
+  for (u32 at = 0; at < end_;) {
+    const Entry& entry = *reinterpret_cast<const Entry*>(room_ + at);
+    const u32 length = static_cast<u32>(entry.length());
+    if (entry.endpoint) {
+      std::memmove(room_ + end, room_ + at, length);
+      end += length;
+    }
+    at += length;
+  }
+  end_ = end;
 }
 
 // The oldest one that is still there. Who takes one at a time would only have the others kept again, without end.

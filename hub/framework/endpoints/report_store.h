@@ -1,5 +1,4 @@
-// Reports that wait for somebody to read them, in the order in which they came. All endpoints share the room; it is used
-// again when everything is out of it.
+// Reports that wait for somebody to read them, in the order in which they came. All endpoints share the room.
 #pragma once
 #include <memory>
 #include <span>
@@ -26,10 +25,10 @@ class ReportStore {
   bool replay_next(
       const HMXEndpoint& endpoint);  // for one that takes a single report at a time; false: there is none
 
-  bool is_nearly_full() const { return end_ >= kRoom / 4 * 3; }
+  bool is_nearly_full() const { return end_ >= kNearlyFull; }
 
  private:
-  static constexpr u32 kRoom = 16384;
+  static constexpr u32 kRoom = 16384, kNearlyFull = kRoom / 4 * 3;
 
   struct Entry : Report {
     u32 size;  // of what follows
@@ -43,6 +42,7 @@ class ReportStore {
     u32 size;
   };
 
+  void close_gaps();
   Entry* find(const HMXEndpoint* endpoint);
   bool take(const HMXEndpoint* endpoint, Taken& taken);
   static bool offer(const Taken& report);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "common/bytes.h"
@@ -45,5 +46,23 @@ TEST(ReportStore, LeavesReportsToWhoTakesOneAtATime) {
   while (report_store.replay_next(registers)) {
   }
   EXPECT_EQ(registers.taken, (std::vector<u32>{0, 1, 2}));
+}
+
+TEST(ReportStore, HasRoomForOthersWhileOneIsNotTaken) {
+  Endpoint ring, registers(kTakesOneReport);
+  const std::array<std::byte, 1000> payload{};
+  const std::array<RingPart, 1> parts{payload};
+  const auto keep = [&](Endpoint& endpoint, u32 connection) {
+    return report_store.keep({&endpoint, ReportStore::Goal::reader, connection, 0, 0}, parts);
+  };
+  for (u32 i = 0; i < 100; ++i) {
+    ASSERT_TRUE(keep(ring, i));
+    ASSERT_TRUE(i != 5 || keep(registers, i));
+    ASSERT_TRUE(i % 10 != 9 || report_store.replay(&ring));
+  }
+  ASSERT_EQ(ring.taken.size(), 100u);
+  EXPECT_TRUE(std::ranges::is_sorted(ring.taken));
+  EXPECT_TRUE(report_store.replay_next(registers));
+  EXPECT_EQ(registers.taken, std::vector<u32>{5});
 }
 }  // namespace
