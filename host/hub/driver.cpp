@@ -56,7 +56,9 @@ HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 lon
                                .reply_size = longest_answer,
                                .request_size = static_cast<u32>(data.size())};
   HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
-  const auto written = reply.bytes.first(Reader(answer.data).read<BufferAnswer>().size);
+  const u32 size = Reader(answer.data).read<BufferAnswer>().size;
+  if (size > longest_answer) throw std::runtime_error(name + " answers more than there is room for");
+  const auto written = reply.bytes.first(size);
   answer.data.assign(written.begin(), written.end());
   for (const Buffer& buffer : {request, reply})
     if (buffer.address) session_.memory.release(buffer);
