@@ -34,6 +34,9 @@ bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboSti
 bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& settings) {
   constexpr u64 kLeastInterval = 7'200'000,
                 kMostInterval = 244'800'000;  // between results that belong together
+  const u32 window = std::max<u32>(settings.results, 1);
+  if (window_ && window != window_) clear();
+  window_ = window;
   const u64 interval = time - last_time_;
   if (last_time_ && (interval < kLeastInterval || interval > kMostInterval)) {
     clear();
@@ -44,7 +47,7 @@ bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& setting
   count_ += is_hit;
   count_ -= hits_[next_];
   hits_[next_] = is_hit;
-  if (++next_ >= std::max<u32>(settings.results, 1)) {
+  if (++next_ >= window) {
     next_ = 0;
     is_full_ = true;
   }

@@ -59,7 +59,7 @@ class HeartRateTrigger {
 
  private:
   std::array<bool, 256> hits_{};
-  u32 next_ = 0, count_ = 0;
+  u32 window_ = 0, next_ = 0, count_ = 0;
   bool is_full_ = false;
   u64 last_time_ = 0;
 };

@@ -32,3 +32,12 @@ TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
   time += 11 * 24'000'000;
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
+
+TEST(HeartRateTrigger, ForgetsHitsWhenTheHostWantsFewerResults) {
+  constexpr u64 kResult = 5 * 24'000'000;
+  HeartRateTrigger trigger;
+  u64 time = 0;
+  for (u32 i = 0; i < 100; ++i)
+    EXPECT_FALSE(trigger.step(time += kResult, true, {.results = 200, .hits = 200}));
+  for (u32 i = 0; i < 20; ++i) EXPECT_FALSE(trigger.step(time += kResult, false, {.results = 10, .hits = 9}));
+}
