@@ -5,6 +5,7 @@
 constexpr u32 kTrace = 32;   // TracedEvent
 constexpr u32 kSelect = 33;  // TraceSelection
 constexpr u32 kHaveFault = 34;
+constexpr u32 kWaitTwice = 35;  // for hardware, then for nothing: answers how often the core slept in each
 
 struct TracedEvent {
   u32 level, code;

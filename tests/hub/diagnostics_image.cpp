@@ -1,9 +1,10 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a service that writes trace events and has a fault when it is told to.
+// The always-on image with a service that writes trace events, waits, and has a fault when it is told to.
 #include "hub/framework/crash_log.h"
 #include "hub/framework/services/registry.h"
+#include "hub/framework/sleep.h"
 #include "hub/framework/trace/events.h"
 #include "tests/hub/diagnostics.h"
 
@@ -26,6 +27,16 @@ class Troubled final : public HMXService {
         return IoStatus::ok;
       }
       case kHaveFault: return on_fault_(reinterpret_cast<void*>(u64{kFaultContext})), IoStatus::ok;
+      case kWaitTwice: {
+        constexpr u32 kMilliseconds = 20;
+        const u32 start = _ksq_power_sleep_count();
+        HMX_sleep_ms(kMilliseconds);
+        const u32 middle = _ksq_power_sleep_count();
+        KSQ_scheduler_pause(kMilliseconds * 1000);
+        out.write(middle - start);
+        out.write(_ksq_power_sleep_count() - middle);
+        return IoStatus::ok;
+      }
       default: return HMXService::processCommand(code, data, out);
     }
   }

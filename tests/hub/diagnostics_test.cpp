@@ -1,4 +1,4 @@
-// What the host learns of the services' doings when it looks for a fault.
+// What the framework gives its services: trace events, waits for hardware, and an end when there is a fault.
 #include "tests/hub/diagnostics.h"
 
 #include <gtest/gtest.h>
@@ -70,6 +70,15 @@ TEST_F(Diagnostics, TraceHoldsTheEventsThatAreWanted) {
     EXPECT_EQ(event.count, 3u);
     EXPECT_EQ(event.arguments[0] << 8 | event.arguments[1] << 4 | event.arguments[2], 0x412u);
   }
+}
+
+TEST_F(Diagnostics, CoreStaysAwakeWhileADriverWaitsForItsChip) {
+  session.run_for(soc::kSecond);
+  const auto answer = service().command(kWaitTwice);
+  Reader sleeps(answer.data);
+  EXPECT_EQ(sleeps.read<u32>(), 0u);
+  EXPECT_GT(sleeps.read<u32>(), 0u);
+  EXPECT_FALSE(sleeps.failed());
 }
 
 TEST_F(Diagnostics, CrashLogNamesTheFaultOfAService) {
