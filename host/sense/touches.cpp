@@ -24,6 +24,25 @@ std::optional<Touches> as_touches(const SensingReport& report) {
   return reader.failed() ? std::nullopt : std::optional(touches);
 }
 
+std::optional<TouchGesture> as_gesture(const SensingReport& report) {
+  Reader reader(std::as_bytes(std::span(report.bytes)));
+  const auto event = reader.read<GestureEvent>();
+  if (report.interface != kTouch || reader.failed() || event.report != kGestureReport) return std::nullopt;
+  return TouchGesture{.kind = static_cast<TouchGesture::Kind>(event.code),
+                      .x = event.place.x / 100.0,
+                      .y = event.place.y / 100.0,
+                      .direction = static_cast<u8>(event.place.x),
+                      .duration = event.duration / 1000.0};
+}
+
+IoStatus listen_for_gestures(SensingHost& host, bool on) {
+  constexpr u8 kMode = 0xBF, kGestures = 0x70;  // tap, swipe and hold
+  return host
+      .set(kTouch, kMode,
+           {static_cast<u8>(on ? 0x9C : 0x9D), static_cast<u8>(on ? kGestures : 1), 9, 0, 0x9D, 1, 9, 0})
+      .status;
+}
+
 IoStatus calibrate_touch(SensingHost& host) {
   constexpr u16 kUnit = 4096;  // as it is measured
   struct Calibration {

@@ -20,6 +20,17 @@ struct Touches {
 // Nothing if the report is another one.
 std::optional<Touches> as_touches(const SensingReport& report);
 
+struct TouchGesture {
+  enum Kind : u8 { tap = 8, swipe = 9, hold = 10 } kind;
+  double x, y;      // millimetres; of a tap or a hold
+  u8 direction;     // of a swipe: down, up, left, right
+  double duration;  // seconds
+};
+std::optional<TouchGesture> as_gesture(const SensingReport& report);
+
+// From now on only gestures count, or all touches again.
+IoStatus listen_for_gestures(SensingHost& host, bool on);
+
 // Until it has the amplification of its glass, the firmware sees no touches.
 IoStatus calibrate_touch(SensingHost& host);
 

@@ -257,6 +257,39 @@ TEST_P(TouchTest, BearsWhateverComes) {
   EXPECT_EQ(host.get(kTouch, 0xD9).status, IoStatus::ok) << "it is alive";
 }
 
+struct GestureTest : TouchTest {};
+INSTANTIATE_TEST_SUITE_P(FirstKind, GestureTest, testing::Values("sensefw_wx72"));
+
+TEST_P(GestureTest, WakeTheDisplay) {
+  expect_touches();
+  ASSERT_EQ(host::listen_for_gestures(host, true), IoStatus::ok);
+  machine.session.run_for(200 * soc::kMillisecond);
+  std::vector<host::TouchGesture> gestures;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto gesture = host::as_gesture(report)) gestures.push_back(*gesture);
+  };
+  const auto touch = [&](soc::Finger from, soc::Finger to, double duration) {
+    const double start = now();
+    machine.touch->scan([=](double seconds) {
+      const double way = (seconds - start) / duration;
+      return way > 1
+                 ? std::vector<soc::Finger>{}
+                 : std::vector<soc::Finger>{{from.x + (to.x - from.x) * way, from.y + (to.y - from.y) * way}};
+    });
+    machine.session.run_for(static_cast<soc::Time>((duration + 0.3) * soc::kSecond));
+  };
+  touch({11, 15}, {11, 15}, 0.1);
+  touch({11, 7}, {11, 25}, 0.25);
+  touch({11, 15}, {11, 15}, 0.6);
+  using enum host::TouchGesture::Kind;
+  ASSERT_EQ(gestures.size(), 3u);
+  EXPECT_EQ(gestures[0].kind, tap);
+  EXPECT_NEAR(gestures[0].y, 15, 1);
+  EXPECT_EQ(gestures[1].kind, swipe);
+  EXPECT_EQ(gestures[1].direction, 0) << "down";
+  EXPECT_EQ(gestures[2].kind, hold);
+}
+
 TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();

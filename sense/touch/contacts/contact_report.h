@@ -30,6 +30,21 @@ struct FrameReportHeader {
 #pragma pack(pop)
 static_assert(sizeof(FrameReportHeader) == 25);
 
+// A touch that wakes the display. The report of its contact follows.
+#pragma pack(push, 1)
+struct GestureEvent {
+  enum Code : u8 { kTap = 8, kSwipe = 9, kHold = 10 };
+
+  u8 report = kGestureReport;
+  u8 kind = 0x20;
+  u8 code;
+  TouchPosition place = {};  // of a swipe, its direction
+  u8 one = 1;
+  u8 same_code;
+  u32 duration;
+};
+#pragma pack(pop)
+
 struct ReportedContact {
   u8 id;
   u8 contact_class;

@@ -73,20 +73,6 @@ u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
   return 1;
 }
 
-#pragma pack(push, 1)
-struct GestureEvent {
-  enum Code : u8 { kTap = 8, kSwipe = 9, kHold = 10 };
-
-  u8 report = kGestureReport;
-  u8 kind = 0x20;
-  u8 code;
-  TouchPosition place = {};  // of a swipe, its direction
-  u8 one = 1;
-  u8 same_code;
-  u32 duration;
-};
-#pragma pack(pop)
-
 void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   constexpr u32 kTapBit = 1 << 12, kSwipeBit = 1 << 13, kHoldBit = 1 << 14;
   TouchContacts& contacts = touch_state.contacts();
