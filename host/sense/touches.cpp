@@ -35,6 +35,14 @@ std::optional<TouchGesture> as_gesture(const SensingReport& report) {
                       .duration = event.duration / 1000.0};
 }
 
+std::optional<TouchTraceReport> as_trace(const SensingReport& report) {
+  constexpr u8 kTrace = 0x54;
+  constexpr std::size_t kHead = 4;
+  const SensingHost::Bytes& bytes = report.bytes;
+  if (report.interface != kTouch || bytes.size() < kHead || bytes[0] != kTrace) return std::nullopt;
+  return TouchTraceReport{.id = bytes[3], .kind = bytes[2], .data = {bytes.begin() + kHead, bytes.end()}};
+}
+
 IoStatus listen_for_gestures(SensingHost& host, bool on) {
   constexpr u8 kMode = 0xBF, kGestures = 0x70;  // tap, swipe and hold
   return host

@@ -204,7 +204,17 @@ TEST_P(TouchTest, GoesOnWithARestoredState) {
   constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kWrite = 0x54;
   ASSERT_EQ(host.set(kTouch, kCapture, {kStreamWithState}).status, IoStatus::ok);
   machine.session.run_for(200 * soc::kMillisecond);
-  const u8 blob = GetParam() == std::string("sensefw_wx72") ? 5 : 2;
+  const bool is_raw = GetParam() == std::string("sensefw_wx72");
+  const u8 blob = is_raw ? 5 : 2;
+  const auto finger = [&]() -> std::optional<TouchTrack> {
+    const auto raw = host::touch_record<10>(host.reports, blob);
+    const auto clean = host::touch_record<9>(host.reports, blob);
+    if (is_raw) return raw ? std::optional(raw->contacts.tracks[1]) : std::nullopt;
+    return clean ? std::optional(clean->contacts.tracks[1]) : std::nullopt;
+  }();
+  ASSERT_TRUE(finger);
+  EXPECT_NEAR(finger->position.x, 1000, 150);
+  EXPECT_GT(finger->frames, 10u);
   std::vector<Bytes> pieces;
   for (const host::SensingReport& report : host.reports)
     if (report.interface == kTouch && report.bytes[0] == kWrite && report.bytes[3] == blob)
