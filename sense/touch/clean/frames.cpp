@@ -67,18 +67,7 @@ void find_touches(const CleanFrame& frame, TouchMode mode) {
 }
 
 void send_traces(TouchMode mode) {
-  const ScreeningRecord& record = touch_state.contacts().screening;
-  const auto percent = [](float value) { return static_cast<u8>(static_cast<s32>(value * 100)); };
-  const u8 estimates[] = {static_cast<u8>(record.estimate.chosen),
-                          percent(record.estimate.confidence),
-                          percent(record.estimate.probabilities[0]),
-                          percent(record.estimate.probabilities[1]),
-                          percent(record.estimate.probabilities[2]),
-                          static_cast<u8>(record.activity),
-                          u8{touch_settings.mode.hold != 0},
-                          touch_settings.rate.rate,
-                          static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
-  trace(kEstimateTrace, estimates, 1);
+  trace_estimate(touch_state.contacts().screening);
   constexpr u32 kAllStages = 0x27F, kWithoutContacts = 0x28, kLargeObjects = 1;
   trace(kStagesTrace, mode == TouchMode::contacts     ? kAllStages
                       : mode == TouchMode::restricted ? kWithoutContacts | kLargeObjects

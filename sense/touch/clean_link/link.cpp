@@ -2,14 +2,13 @@
 #include <optional>
 
 #include "kernel/host/crashlog.h"
-#include "kernel/memory/cache.h"
 #include "kernel/threads/lock.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/pulvo.h"
-#include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
 #include "sense/touch/clean_link/counters.h"
 #include "sense/touch/clean_link/packets.h"
+#include "sense/touch/device/controller_channel.h"
 #include "sense/touch/device/zembla.h"
 
 constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;
@@ -20,51 +19,30 @@ constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32), kEventLine = 7;
 constexpr u32 kPause = 1000;  // microseconds
 
 // Every transfer sends a packet and brings one back.
-struct Channel {
-  const u32 number;
-  alignas(64) CleanPacket sent;
-  alignas(64) CleanPacket received;
+class PacketChannel : public ControllerChannel {
+ public:
+  PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
+      : ControllerChannel(number, words_of(sent), words_of(received)) {}
 
-  bool start(u32 trigger, scm_handler done, void* context) {
-    scm_channel_config config{.serial = {}};
-    scm_trigger_defaults(&config.trigger[0]);
-    scm_serial_defaults(&config.serial);
-    if (trigger) config.trigger[0].line = trigger;
-    const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
-    return succeeds(_ksq_scm_configure_channel(&sequencer, number, &config)) && prepare() &&
-           succeeds(_ksq_scm_attach_handler(&sequencer, number, KSQ_SCM_DONE, 0, done, context)) &&
-           (!trigger || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number, true, false))) && enable(true);
-  }
-  bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number, on) == KSQ_ST_OK; }
+  void run() { ControllerChannel::run(kWords); }
+  const CleanPacket& take_packet() { return *reinterpret_cast<const CleanPacket*>(take_result().data()); }
 
-  bool prepare() {
-    KSQ_cache_clean(&sent, sizeof sent);
-    return _ksq_dev_attach_buffer(&sequencer, number, reinterpret_cast<u32*>(&sent), kWords) == KSQ_ST_OK &&
-           _ksq_scm_set_result_ring(&sequencer, number, reinterpret_cast<u32*>(&received), kWords, kWords, 1,
-                                    0) == KSQ_ST_OK;
-  }
-  void run() {
-    arm();
-    if (prepare()) ignore(_ksq_scm_run(&sequencer, number));
-  }
-  void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number, KSQ_SCM_DONE)); }
-  u32 results() {
-    u32 results = 0;
-    ignore(_ksq_scm_result_count(&sequencer, number, &results));
-    return results;
-  }
-  const CleanPacket& take_result() {
-    scm_next_result(&sequencer, number);
-    ignore(_ksq_scm_result_consume(&sequencer, number, 1));
-    return received;
-  }
+ private:
+  static std::span<u32> words_of(CleanPacket& packet) { return {reinterpret_cast<u32*>(&packet), kWords}; }
 };
-Channel control{1, {.phase = CleanPacket::write, .is_event = 0, .type = CleanPacket::reply, .length = 0}, {}};
-Channel events{2, {.phase = CleanPacket::read, .is_event = 1, .type = CleanPacket::event, .length = 0}, {}};
-Channel acknowledgements{
-    12,
-    {.phase = CleanPacket::write, .is_event = 1, .type = CleanPacket::event_to_acknowledge, .length = 0},
-    {}};
+struct PacketBuffers {
+  alignas(64) CleanPacket sent;
+  alignas(64) CleanPacket received = {};
+};
+PacketBuffers control_buffers{
+    {.phase = CleanPacket::write, .is_event = 0, .type = CleanPacket::reply, .length = 0}};
+PacketBuffers event_buffers{
+    {.phase = CleanPacket::read, .is_event = 1, .type = CleanPacket::event, .length = 0}};
+PacketBuffers acknowledgement_buffers{
+    {.phase = CleanPacket::write, .is_event = 1, .type = CleanPacket::event_to_acknowledge, .length = 0}};
+PacketChannel control(1, control_buffers.sent, control_buffers.received);
+PacketChannel events(2, event_buffers.sent, event_buffers.received);
+PacketChannel acknowledgements(12, acknowledgement_buffers.sent, acknowledgement_buffers.received);
 
 _ksq_lock link_lock;  // guards `control`
 _ksq_semaphore transferred;
@@ -113,7 +91,8 @@ std::optional<IoStatus> status_of(u8 status) {
 
 bool transfer(CleanPacket::Phase phase) {
   constexpr s64 kPatience = 20'000;
-  control.sent.phase = phase;
+  control_buffers.sent.phase = phase;
+  control.arm();
   control.run();
   return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
 }
@@ -122,8 +101,8 @@ std::optional<IoStatus> attempt() {
   if (!transfer(CleanPacket::write)) return std::nullopt;
   KSQ_scheduler_pause(kPause);
   if (!transfer(CleanPacket::read)) return std::nullopt;
-  const CleanPacket& reply = control.take_result();
-  if (const LinkEvent* const fault = fault_in(reply, control.sent)) {
+  const CleanPacket& reply = control.take_packet();
+  if (const LinkEvent* const fault = fault_in(reply, control_buffers.sent)) {
     count(*fault);
     return std::nullopt;
   }
@@ -132,9 +111,9 @@ std::optional<IoStatus> attempt() {
 
 std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
   constexpr u32 kAttempts = 3;
-  control.sent.sequence = next_sequence++;
-  control.sent.is_get = type == kHidGet;
-  control.sent.fill(report);
+  control_buffers.sent.sequence = next_sequence++;
+  control_buffers.sent.is_get = type == kHidGet;
+  control_buffers.sent.fill(report);
   for (u32 i = 0; i < kAttempts; ++i) {
     if (i) KSQ_scheduler_pause(kPause);
     if (const auto status = attempt()) return status;
@@ -154,7 +133,7 @@ void count_gesture(const CleanPacket& event) {
 void acknowledge(const CleanPacket& event) {
   constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
   count(kEventToAcknowledge);
-  CleanPacket& answer = acknowledgements.sent;
+  CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
   if (event.status == kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
@@ -198,16 +177,15 @@ void take(const CleanPacket& event) {
 
 void drain_fifo() {
   if (events.results() != 1) KSQ_abort("[zembla]: IRQ sample count > rcv buffer.");
-  take(events.take_result());
+  take(events.take_packet());
   events.arm();
 }
 
 bool start_zembla(const ZemblaHooks& given) {
   hooks = given;
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
-  const auto nothing = [](Sequencer*, u32, void*) {};
-  return control.start(0, done, nullptr) && acknowledgements.start(0, nothing, nullptr) &&
-         events.start(kEventLine, zembla_irq, nullptr) && switch_zembla(true);
+  return control.start(0, done) && acknowledgements.start() && events.start(kEventLine, zembla_irq) &&
+         switch_zembla(true);
 }
 
 bool switch_zembla(bool on) {
@@ -230,7 +208,7 @@ u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   if (!is_enabled) {
     answered = finish(IoStatus::no_device, 1);
   } else if (const auto status = ask(header.type, report.first(header.length)); status == IoStatus::ok) {
-    const auto content = control.received.content();
+    const auto content = control_buffers.received.content();
     std::ranges::copy(content, report.begin());
     answered = finish(IoStatus::ok, static_cast<u32>(content.size()));
   } else {

@@ -15,3 +15,18 @@ void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data) {
   std::ranges::copy(data, report + 4);
   tulvo_iface_xfer(report, static_cast<u32>(4 + data.size()), kSendInBulk);
 }
+
+void trace_estimate(const ScreeningRecord& record) {
+  if (tulvo_trace_select != kEstimateTrace) return;
+  const ClassEstimate& estimate = record.estimate;
+  const u8 values[] = {static_cast<u8>(estimate.chosen),
+                       in_percent(estimate.confidence),
+                       in_percent(estimate.probabilities[0]),
+                       in_percent(estimate.probabilities[1]),
+                       in_percent(estimate.probabilities[2]),
+                       static_cast<u8>(record.activity),
+                       u8{touch_settings.mode.hold != 0},
+                       touch_settings.rate.rate,
+                       static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
+  trace(kEstimateTrace, values, 1);
+}

@@ -2,6 +2,7 @@
 #pragma once
 #include <span>
 
+#include "sense/touch/contacts/records.h"
 #include "sense/touch/device/settings.h"
 
 enum TouchTrace : u8 {
@@ -21,3 +22,7 @@ void trace(TouchTrace id, const T& record, u8 kind = 0) {
   if (tulvo_trace_select == id)
     tulvo_report_blob_chunk(id, kind, {reinterpret_cast<const u8*>(&record), sizeof record});
 }
+
+inline u8 in_percent(float value) { return static_cast<u8>(static_cast<s32>(value * 100)); }
+// What the screening takes the touches for.
+void trace_estimate(const ScreeningRecord& record);

@@ -126,20 +126,8 @@ void find_touches(const RawFrame& raw) {
 
 // For the host, who asks for the trace by its number.
 void send_traces() {
-  const TouchContacts& contacts = touch_state.contacts();
-  const ClassEstimate& estimate = contacts.screening.estimate;
   const Cover& cover = touch_state.cover;
-  const auto percent = [](float value) { return static_cast<u8>(static_cast<s32>(value * 100)); };
-  const u8 estimates[] = {static_cast<u8>(estimate.chosen),
-                          percent(estimate.confidence),
-                          percent(estimate.probabilities[0]),
-                          percent(estimate.probabilities[1]),
-                          percent(estimate.probabilities[2]),
-                          static_cast<u8>(contacts.screening.activity),
-                          u8{touch_settings.mode.hold != 0},
-                          touch_settings.rate.rate,
-                          static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
-  trace(kEstimateTrace, estimates, 1);
+  trace_estimate(touch_state.contacts().screening);
   trace(kStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
                        u8{touch_state.images.has_forgotten()},
@@ -149,7 +137,7 @@ void send_traces() {
                        static_cast<u8>(cover.touched_for),
                        static_cast<u8>(cover.pressed_for)};
   trace(kCoverTrace, covers);
-  trace(kGainTrace, percent(touch_state.images.model.press.gain));
+  trace(kGainTrace, in_percent(touch_state.images.model.press.gain));
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 

@@ -14,7 +14,7 @@ namespace {
 constexpr u32 kPause = 500, kControllerThinks = 1000;  // microseconds
 
 ChannelBuffers<kZemblaReply> buffers;
-constinit ControllerChannel control(12, buffers.sent, buffers.received);
+constinit ZemblaChannel control(12, buffers.sent, buffers.received);
 _ksq_lock zembla_ctl_lock;  // guards the channel
 _ksq_semaphore transferred;
 u8 zembla_ctl_seq;
@@ -69,7 +69,7 @@ std::optional<Reply> attempt(const ZemblaPacket& request, u32 size) {
   KSQ_scheduler_pause(kControllerThinks);
   control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kZemblaReply});
   if (!transfer(words_for(kZemblaReply))) return std::nullopt;
-  const auto message = control.take_result();
+  const auto message = control.take_message();
   ZemblaPacket reply;
   std::memcpy(&reply, message.data(), sizeof reply);
   if (const LinkEvent* const fault = fault_in(message, reply, request)) {

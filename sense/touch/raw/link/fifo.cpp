@@ -13,10 +13,9 @@ constexpr u32 kNoticeLine = 7, kNotice = 8, kAcknowledgement = 12;  // bytes
 ChannelBuffers<kLargestBlock> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;
 ChannelBuffers<kAcknowledgement> acknowledgement_buffers;
-constinit ControllerChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
-constinit ControllerChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
-constinit ControllerChannel acknowledgements(11, acknowledgement_buffers.sent,
-                                             acknowledgement_buffers.received);
+constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
+constinit ZemblaChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
+constinit ZemblaChannel acknowledgements(11, acknowledgement_buffers.sent, acknowledgement_buffers.received);
 
 _ksq_semaphore zembla_fifo_out_done_sem;
 ZemblaHooks hooks;
@@ -31,7 +30,7 @@ void zembla_fifo_out_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&
 
 u32 waiting_bytes() {
   if (flipboard.results() != 1) KSQ_abort("[ZEMBLA]: IRQ sample count > rcv buffer.");
-  const auto notice = flipboard.take_result();
+  const auto notice = flipboard.take_message();
   flipboard.arm();
   return notice[0] | notice[1] << 8u;
 }
@@ -41,7 +40,7 @@ std::span<const u8> fetch_block(u32 size) {
   fifo_out.run(words_for(size));
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
   if (fifo_out.results() != 1) KSQ_abort("[ZEMBLA]: fifo out sample count does not equal 1.");
-  const auto block = fifo_out.take_result();
+  const auto block = fifo_out.take_message();
   fifo_out.arm();
   return block;
 }

@@ -1,4 +1,4 @@
-#include "sense/touch/raw/link/channels.h"
+#include "sense/touch/device/controller_channel.h"
 
 #include "kernel/memory/cache.h"
 
@@ -31,8 +31,8 @@ u32 ControllerChannel::results() {
   return results;
 }
 
-std::span<const u8> ControllerChannel::take_result() {
-  const auto words = scm_next_result(&sequencer, number_).subspan(kTransferWords);
+std::span<const u32> ControllerChannel::take_result() {
+  const auto words = scm_next_result(&sequencer, number_);
   ignore(_ksq_scm_result_consume(&sequencer, number_, 1));
-  return {reinterpret_cast<const u8*>(words.data()), words.size_bytes()};
+  return words;
 }

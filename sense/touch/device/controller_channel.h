@@ -1,0 +1,29 @@
+// A channel of the sequencer that leads to the touch controller. In each run as many words come back as go out.
+#pragma once
+#include <span>
+
+#include "sense/platform/devices.h"
+
+class ControllerChannel {
+ public:
+  constexpr ControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
+      : sent_(sent), number_(number), received_(received) {}
+
+  // `trigger` is the line with which the controller calls; 0: software starts each run.
+  bool start(u32 trigger = 0, scm_handler done = nullptr);
+  bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number_, on) == KSQ_ST_OK; }
+  void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }
+
+  void run(u32 words);
+  u32 results();
+  std::span<const u32> take_result();
+
+ protected:
+  const std::span<u32> sent_;
+
+ private:
+  bool prepare(u32 words);
+
+  const u32 number_;
+  const std::span<u32> received_;
+};
