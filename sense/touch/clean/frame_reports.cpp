@@ -9,6 +9,7 @@
 #include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/device/log.h"
 #include "sense/touch/device/settings.h"
+#include "sense/touch/screening/contact_list.h"
 
 TouchLatch touch_latch;
 CleanImages last_images;
@@ -35,25 +36,19 @@ bool tulvo_touch_latch_check(bool has_large_object) {
   return false;
 }
 
+ReportedContact reported(const TouchTrack& track) {
+  constexpr u8 kEndingGesture = 8;
+  ReportedContact contact = reported_contact(touch_state.grid, track);
+  contact.last_words[2] = track.host_value;
+  contact.last_words[3] = track.flags;
+  if (track.screening.gesture == kEndingGesture)
+    contact.contact_class = static_cast<u8>(ContactClass::now_released);
+  return contact;
+}
+
 u8 write_contacts(Writer& writer) {
-  TouchContacts& contacts = touch_state.contacts();
-  u8 count = 0;
-  for (TouchTrack& track : contacts.live_tracks()) {
-    if (contacts.screening.removed_tracks >> track.id & 1) track.host_value = 0;
-    if (!is_present(track)) continue;
-    constexpr u8 kEndingGesture = 8;
-    ReportedContact contact = reported_contact(touch_state.grid, track);
-    contact.last_words[2] = track.host_value;
-    contact.last_words[3] = track.flags;
-    if (track.screening.gesture == kEndingGesture)
-      contact.contact_class = static_cast<u8>(ContactClass::now_released);
-    writer.write(contact);
-    ++count;
-  }
-  if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
-  writer.write(reported_large_object(touch_state.grid, touch_state.large_object, contacts.flags,
-                                     contacts.previous_flags));
-  return 1;
+  return ::write_contacts(touch_state.grid, touch_state.large_object, touch_state.contacts(), reported,
+                          writer);
 }
 
 // The controller's report waits for the contacts of its frame, or they for it.

@@ -12,6 +12,7 @@
 #include "sense/touch/raw/device/image_area.h"
 #include "sense/touch/raw/device/state.h"
 #include "sense/touch/raw/link/counters.h"
+#include "sense/touch/screening/contact_list.h"
 
 namespace {
 constexpr u32 kMostContacts = kTracks - 1;
@@ -60,17 +61,9 @@ u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
   if (touch_state.stages & kGestureStage &&
       gesture_of(touch_state.gestures.selected(contacts)) == Gesture::none)
     return 0;
-  u8 count = 0;
-  for (TouchTrack& track : contacts.live_tracks()) {
-    if (contacts.screening.removed_tracks >> track.id & 1) track.host_value = 0;
-    if (!is_present(track)) continue;
-    writer.write(reported(track, is_for_gesture));
-    ++count;
-  }
-  if (count || !((contacts.flags | contacts.previous_flags) & kLargeObject)) return count;
-  writer.write(reported_large_object(touch_state.grid, touch_state.large_object, contacts.flags,
-                                     contacts.previous_flags));
-  return 1;
+  return write_contacts(
+      touch_state.grid, touch_state.large_object, contacts,
+      [&](const TouchTrack& track) { return reported(track, is_for_gesture); }, writer);
 }
 
 void report_gesture(const FrameToReport& report, FrameReportHeader header) {
