@@ -7,7 +7,9 @@ namespace host {
 extern const MachineKind display_machine = machine_for<DisplayMachine>("dispfw");
 
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options) {}
+    : Machine(image, options, {.host_ram = soc::map::kDisplayHostRam}) {
+  session.image.patches().set('dspT', "DispTargetWx72");
+}
 
 DisplaySessions& DisplayMachine::sessions(u32 endpoint) {
   return sessions_.try_emplace(endpoint, session, endpoint).first->second;

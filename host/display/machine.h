@@ -1,8 +1,11 @@
-// The display's coprocessor with its host and the system management controller, for which its start waits.
+// The display's coprocessor with its pipe and a panel, its host with the display driver, and the system management
+// controller, for which its start waits.
 #pragma once
+#include "host/display/driver.h"
 #include "host/display/management_controller.h"
 #include "host/display/sessions.h"
 #include "host/machine.h"
+#include "soc/display/pipe.h"
 
 namespace host {
 
@@ -10,6 +13,7 @@ class DisplayMachine : public Machine {
  public:
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
 
+  soc::DisplayPipe pipe{chip};
   ManagementController controller{chip};
   DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
   u64 objects();                            // of all classes that the image has now; `system` is connected
@@ -19,6 +23,7 @@ class DisplayMachine : public Machine {
 
  public:
   DisplaySessions& system = sessions(32);
+  DisplayDriver driver{session};
 };
 
 }  // namespace host

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "images/devices.h"
+#include "soc/display/map.h"
 
 using namespace soc::map;
 
@@ -39,3 +40,5 @@ constinit KSQ_dev_handle dsi_host_window = window("dsi host");
 constinit KSQ_dev_handle dsi_phy_window = window("dsi phy");
 constinit KSQ_dev_handle dsi_queue_window = window("dsi queue");
 constinit KSQ_dev_handle panel_control_window = window("panel control");
+constinit KSQ_dev_handle display_pipe_window({kDisplayPipe, kDisplayPipeSize}, kWindowMethods);
+constinit const u32 display_frame_line = kDisplayFrameLine;

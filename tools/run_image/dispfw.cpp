@@ -6,6 +6,7 @@
 #include "host/text.h"
 #include "kit/system/commands.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/pictures.h"
 
 namespace {
 using host::print;
@@ -73,5 +74,6 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
       classes.push_back({record["name"].text, std::to_string(record["count"].number),
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
+  show_pictures(machine);
 });
 }  // namespace

@@ -1,0 +1,44 @@
+// needs: display/pipeline/register_stream.cpp display/pipeline/properties.cpp soc/storage.cpp
+#include "display/blocks/config.h"
+
+#include <gtest/gtest.h>
+
+#include "display/blocks/native_pipe.h"
+
+namespace {
+constexpr u32 kFirst = 0x46040, kLast = 0x462A8, kQosDebug = 0x46140, kProperty = 63;
+
+TEST(ConfigurationBlock, BringsTheBootLoadersSettingsBack) {
+  NativePipe pipe;
+  GXV::UPBlock_Config block(pipe);
+  pipe.registers.set(kFirst, 0x1213);
+  pipe.registers.set(kLast, 7);
+  block.did_boot();
+  for (int power_cycle = 0; power_cycle < 2; ++power_cycle) {
+    for (const u32 offset : {kFirst, kLast}) pipe.registers.set(offset, 0);
+    block.did_power_on();
+    EXPECT_EQ(pipe.registers.get(kLast), 7u);
+    EXPECT_EQ(pipe.registers.get(kFirst), 0u);
+    EXPECT_EQ(block.program_frame({}), GXV_OK);
+    EXPECT_EQ(pipe.registers.get(kFirst), 0x1210u);
+  }
+}
+
+TEST(ConfigurationBlock, ProgramsAChangedPropertyWithTheNextFrame) {
+  NativePipe pipe;
+  GXV::UPBlock_Config block(pipe);
+  EXPECT_EQ(pipe.properties.set_uint32(kProperty, 5), GXV_OK);
+  EXPECT_EQ(pipe.requested_frames, 1);
+  EXPECT_EQ(pipe.registers.get(kQosDebug), 0u);
+  EXPECT_EQ(block.program_frame({}), GXV_OK);
+  EXPECT_EQ(pipe.registers.get(kQosDebug), 5u);
+  EXPECT_EQ(pipe.properties.get_uint32(kProperty), 5u);
+
+  pipe.registers.logs = true;
+  EXPECT_EQ(pipe.properties.set_uint32(kProperty, 5), GXV_OK);  // no change
+  EXPECT_EQ(block.program_frame({}), GXV_OK);
+  EXPECT_EQ(pipe.requested_frames, 1);
+  EXPECT_TRUE(pipe.registers.writes.empty());
+  EXPECT_EQ(pipe.properties.set_boolean(kProperty, true), GXV_ERROR);
+}
+}  // namespace

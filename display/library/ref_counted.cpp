@@ -1,0 +1,51 @@
+#include "display/library/ref_counted.h"
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+
+namespace {
+struct Account {
+  u32 tag;  // 0: free
+  u32 alive, most;
+};
+Account accounts[RefCounted::kTypes];  // guarded by the lock, in the order in which the types came
+constinit _ksq_lock accounts_lock;
+
+struct TagText {
+  explicit TagText(u32 tag) : text{char(tag >> 24), char(tag >> 16), char(tag >> 8), char(tag), 0} {}
+  char text[5];
+};
+
+void count_one_more(Account& account, u32 tag) {
+  account.tag = tag;
+  if (++account.alive > account.most) account.most = account.alive;
+}
+void count_one_less(Account& account, u32 tag) {
+  if (!account.tag) KSQ_abort("RefCounted: decrementing type never incremented '%s'", TagText(tag).text);
+  if (!account.alive) KSQ_abort("RefCounted: records count undeflow for type '%s'", TagText(tag).text);
+  --account.alive;
+}
+}  // namespace
+
+void RefCounted::release() {
+  const u32 before = __atomic_fetch_sub(&references_, 1, __ATOMIC_SEQ_CST);
+  if (before == 0) KSQ_abort("RefCounted: reference count underflow");
+  if (before == 1) delete this;
+}
+
+void RefCounted::count_as_alive() {
+  counted_tag_ = type_tag();
+  track_type(counted_tag_, true);
+}
+
+RefCounted::~RefCounted() {
+  if (counted_tag_) track_type(counted_tag_, false);
+}
+
+void RefCounted::track_type(u32 tag, bool increment) {
+  const LockGuard guard(accounts_lock);
+  for (Account& account : accounts)
+    if (account.tag == tag || !account.tag)
+      return increment ? count_one_more(account, tag) : count_one_less(account, tag);
+  KSQ_abort("RefCounted: records overflow");
+}

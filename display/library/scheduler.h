@@ -1,0 +1,68 @@
+// A worker for what is slow or may wait: any thread hands it actions, which it runs one after the other.
+//
+//   const auto worker = UPAsynchronousScheduler::create("gxv_alss", 4096, 7);
+//   ignore(worker->startThreadWithAction([this] { capture(); }));
+//
+// An action is a function object of at most four words. Queueing allocates nothing: an entry comes from a fixed pool.
+#pragma once
+#include <new>
+#include <type_traits>
+
+#include "common/list.h"
+#include "display/library/event_source.h"
+#include "display/library/ref_counted.h"
+#include "kernel/threads/wait.h"
+
+class UPAsynchronousScheduler : public RefCounted {
+ public:
+  static constexpr u32 kMostActions = 512;
+
+  UPAsynchronousScheduler(const char* name, u64 stack_size, u32 priority);
+  static Ref<UPAsynchronousScheduler> create(const char* name, u64 stack_size, u32 priority) {
+    return make<UPAsynchronousScheduler>(name, stack_size, priority);
+  }
+
+  // GXV_NO_RESOURCES: too many wait already.
+  template <typename Action>
+  GXVStatus startThreadWithAction(const Action& action) {
+    static_assert(sizeof(Action) <= sizeof Entry::action && std::is_trivially_copyable_v<Action>);
+    Entry* const entry = createArgumentEntry();
+    if (!entry) return GXV_NO_RESOURCES;
+    new (entry->action) Action(action);
+    entry->run = [](void* stored) { (*static_cast<Action*>(stored))(); };
+    queue(*entry);
+    return GXV_OK;
+  }
+
+  // Returns when the action has run. Not for the worker itself.
+  template <typename Action>
+  GXVStatus startThreadWithActionSync(const Action& action) {
+    bool is_done = false;
+    const GXVStatus status = startThreadWithAction([&action, &is_done] {
+      action();
+      is_done = true;
+      ignore(_ksq_thread_wakeup_all(&is_done));
+    });
+    if (status == GXV_OK) wait_until(&is_done, [&] { return __atomic_load_n(&is_done, __ATOMIC_ACQUIRE); });
+    return status;
+  }
+
+  u32 type_tag() const override { return 'UPAS'; }
+
+ private:
+  ~UPAsynchronousScheduler() override;
+
+  struct Entry : Link<Entry> {
+    void (*run)(void* action);
+    alignas(8) std::byte action[32];
+  };
+  Entry* createArgumentEntry();
+  void queue(Entry& entry);
+  void performActions_gated();
+
+  UPWorkloop workloop_;
+  GXV::UPInterruptEventSource command_;
+  _ksq_lock lock_;  // guards both lists
+  List<Entry, Entry> waiting_, free_;
+  Entry pool_[kMostActions];
+};

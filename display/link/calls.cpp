@@ -1,0 +1,161 @@
+// A call and its answer. Whoever waits for an answer serves what the other side calls meanwhile on the same stream.
+#include <algorithm>
+#include <cstring>
+
+#include "display/library/log.h"
+#include "display/link/stream.h"
+
+bool link_calls_allowed = false;
+
+namespace {
+using link_region::kBufferSize;
+
+// Room for a call on top of those that it is nested into.
+class Reservation {
+ public:
+  Reservation(LinkStream& stream, u32 size) : offset(stream.top), stream_(stream) {
+    size_ = (size + link.call_alignment - 1) / link.call_alignment * link.call_alignment;
+    if (offset + size_ > kBufferSize)
+      KSQ_abort("ap_link: link_shared_alloc: shared buffer overflow [%u]", size_);
+    stream.top += size_;
+  }
+  ~Reservation() { stream_.top -= size_; }
+  Reservation(const Reservation&) = delete;
+
+  const u32 offset;
+
+ private:
+  LinkStream& stream_;
+  u32 size_;
+};
+
+LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
+  const u32 offset = request.offset, length = request.length;
+  if (length > kBufferSize)
+    KSQ_abort("ap_link: rpc_callee_gated: payload too big: %u > %u", length, kBufferSize);
+  LinkCallHeader header;
+  if (length < sizeof header)
+    KSQ_abort("ap_link: rpc_callee_gated: payload size too small: %u < %zu", length, sizeof header);
+  if (offset + length > kBufferSize)
+    KSQ_abort("ap_link: rpc_callee_gated: shared_to_ptr_memcpy failed with 0x%x", kLinkFull);
+  const SharedRange range(stream.peer_buffer() + offset, sizeof header);
+  std::memcpy(&header, link.region + stream.peer_buffer() + offset, sizeof header);
+  const u64 sum = sizeof header + u64{header.input_length} + header.output_length;
+  if (sum != length)
+    KSQ_abort("ap_link: rpc_callee_gated: payload size mismatch: %u != %zu", length, std::size_t{sum});
+  return header;
+}
+
+void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
+  const LinkCallHeader header = read_header(stream, request);
+  const LinkStub answer = link_rpc_lookup(header.selector);
+  if (!answer) {
+    const u32 text = __builtin_bswap32(header.selector);
+    KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
+              reinterpret_cast<const char*>(&text));
+  }
+  const u32 input = stream.peer_buffer() + request.offset + sizeof header;
+  const SharedRange range(input, header.input_length + header.output_length);
+  u8* const record = link.region + input;
+  if (!answer({record, header.input_length}, {record + header.input_length, header.output_length}))
+    KSQ_abort("ap_link: callback failed with: 0x%x", kLinkBadArgument);
+}
+
+LinkResult reply(const LinkStream& stream, LinkMessage request) {
+  request.phase = kLinkReply;
+  request.status = 0;
+  return link_send_message(stream, request);
+}
+
+LinkStream* stream_of_caller() {
+  const _ksq_thread* const caller = _ksq_thread_get_current_thread_pointer();
+  for (auto& side : link.streams)
+    for (LinkStream& stream : side)
+      if (stream.in_use && stream.owner == caller) return &stream;
+  return nullptr;
+}
+
+LinkStream& link_stream_alloc() {
+  return *link.workloop.runAction([] {
+    for (;;) {
+      for (LinkStream& stream : link.streams[kLinkSide]) {
+        if (stream.in_use) continue;
+        stream.in_use = true;
+        stream.owner = _ksq_thread_get_current_thread_pointer();
+        return &stream;
+      }
+      link.workloop.commandSleep(&link.streams);
+    }
+  });
+}
+
+void link_stream_free(LinkStream& stream) {
+  link.workloop.runAction([&] {
+    stream.owner = nullptr;
+    stream.in_use = false;
+    UPWorkloop::commandWakeup(&link.streams);
+  });
+}
+
+LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::span<const u8> input,
+                            std::span<u8> output) {
+  const LinkCallHeader header{selector, static_cast<u32>(input.size()), static_cast<u32>(output.size())};
+  const std::size_t total = sizeof header + input.size() + output.size();
+  if (total > kBufferSize) {
+    log_error("ap_link: rpc_caller_gated: payload too big: %zu bytes", total);
+    return kLinkBadArgument;
+  }
+  const Reservation place(stream, static_cast<u32>(total));
+  const u32 start = stream.own_buffer() + place.offset;
+  u8* const record = link.region + start + sizeof header;
+  {
+    const SharedRange range(start, sizeof header + header.input_length);
+    std::memcpy(link.region + start, &header, sizeof header);
+    std::ranges::copy(input, record);
+  }
+  LinkMessage request;
+  request.type = kLinkCall;
+  request.opens = opens;
+  request.offset = place.offset;
+  request.length = total;
+  if (const LinkResult result = link_send_message(stream, request); result != kLinkOk) return result;
+  for (;;) {
+    stream.workloop.commandSleep(&stream);
+    const LinkMessage message = stream.last;
+    if (message.phase == kLinkReply) break;
+    rpc_callee_gated(stream, message);
+    if (const LinkResult result = reply(stream, message); result != kLinkOk) return result;
+  }
+  if (const u32 status = stream.last.status)
+    KSQ_abort("ap_link: rpc_caller_gated: callee link failure: 0x%x", status);
+  const SharedRange range(start + sizeof header + header.input_length, header.output_length);
+  std::copy_n(record + input.size(), output.size(), output.begin());
+  return kLinkOk;
+}
+}  // namespace
+
+void LinkStream::claim(LinkMessage request) {
+  in_use = true;
+  last.word = request.word;
+  opened.trigger();
+}
+
+// The host may open the stream again as soon as it sees the reply.
+void LinkStream::serve() {
+  const LinkMessage request = last;
+  owner = _ksq_thread_get_current_thread_pointer();
+  rpc_callee_gated(*this, request);
+  link_stream_free(*this);
+  if (const LinkResult result = reply(*this, request); result != kLinkOk)
+    KSQ_abort("ap_link: link_cond_signal failed with 0x%x", result);
+}
+
+LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
+  if (!link_calls_allowed) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
+  LinkStream* const current = stream_of_caller();
+  LinkStream& stream = current ? *current : link_stream_alloc();
+  const LinkResult result =
+      stream.workloop.runAction([&] { return rpc_caller_gated(stream, !current, selector, input, output); });
+  if (!current) link_stream_free(stream);
+  return result;
+}

@@ -1,0 +1,31 @@
+// Calls between the host's display driver and this firmware, in both directions and nested.
+//
+//   if (!call_host(driver_calls::may_start)) ...
+//
+// Calls of the host are answered by stubs.cpp.
+#pragma once
+#include <type_traits>
+
+#include "display/protocol/call.h"
+
+bool link_start();  // speaks to the host, which opens the link when it likes; false: there is no endpoint for it
+
+extern bool link_calls_allowed;  // the host's driver is there; until then a call stops the image
+
+enum [[nodiscard]] LinkResult : u32{kLinkOk = 0, kLinkError = 3, kLinkBadArgument = 5, kLinkFull = 6};
+
+// Waits for the answer. What the host calls meanwhile on the same stream is served by the waiting thread.
+LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output);
+
+template <u32 code, typename Result, typename... Arguments>
+Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
+  return call.make(
+      [](std::span<const u8> input, std::span<u8> output) {  // without an answer the output is all zeros
+        static_cast<void>(link_rpc_call(code, input, output));
+      },
+      arguments...);
+}
+
+// What answers a call of the host; false if the records have other sizes than the call's.
+using LinkStub = bool (*)(std::span<const u8> input, std::span<u8> output);
+LinkStub link_rpc_lookup(u32 selector);  // null: there is no such call

@@ -1,0 +1,51 @@
+// The inside of the link: memory that both sides write, and the streams on which calls run.
+#pragma once
+#include "display/library/event_source.h"
+#include "display/library/workloop.h"
+#include "display/link/link.h"
+#include "display/protocol/link_message.h"
+#include "kernel/memory/mc.h"
+
+constexpr u32 kLinkSide = kFirmwareSide;
+
+// A call and all those nested into it. The gate of its workloop guards the record; whoever waits for a message on the
+// stream sleeps on the record.
+struct LinkStream {
+  u32 index = 0, opener = 0;
+  UPWorkloop workloop;  // of a stream that the host opens: its thread serves the calls
+  GXV::UPInterruptEventSource opened;
+  bool in_use = false;  // inside the link's gate; a stream of the host is claimed by the interrupt handler
+  _ksq_thread* owner = nullptr;  // while in use
+  u32 top = 0;                   // bytes of our buffer that calls in flight take
+  LinkMessage last;
+
+  u32 own_buffer() const { return link_region::buffer(kLinkSide, opener, index); }
+  u32 peer_buffer() const { return link_region::buffer(!kLinkSide, opener, index); }
+  void claim(LinkMessage request);  // by the host's call, which its thread then serves
+  void serve();
+};
+
+struct LinkState {
+  void link_message_handler();
+
+  UPWorkloop workloop;                           // receives; its gate guards who uses which stream
+  LinkStream streams[2][link_region::kStreams];  // by the side that opens them
+  u8* region = nullptr;                          // null until the host has opened the link
+  u64 region_address = 0;
+  KSQ_mc_cookie region_cookie = nullptr;
+  u32 call_alignment = 0;
+};
+extern LinkState link;
+
+// Bytes of the region that are ours for as long as this exists.
+class SharedRange {
+ public:
+  SharedRange(u32 offset, u32 size);
+  ~SharedRange();
+  SharedRange(const SharedRange&) = delete;
+
+ private:
+  u32 start_, size_;
+};
+
+LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

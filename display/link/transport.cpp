@@ -1,0 +1,149 @@
+// Start of the link, and the way of its messages to the threads that they are for.
+#include <algorithm>
+#include <cstring>
+
+#include "display/library/log.h"
+#include "display/link/stream.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
+
+LinkState link;
+
+namespace {
+constexpr u32 kPriority = 16, kGreeting = 0x57;
+constexpr u64 kLinkStack = 4096, kCallerStack = 512, kCalleeStack = 16384;
+
+GXV::UPInterruptEventSource messages;
+
+LinkResult send(LinkMessage message) {
+  const KSQ_status status = KSQ_mbi_endpoint_send_msg(kDisplayLinkEndpoint, message.word, KSQ_WAIT_FOREVER);
+  return status == KSQ_ST_OK ? kLinkOk : kLinkError;
+}
+
+void send(LinkMessageType type, LinkPhase phase, u64 value) {
+  LinkMessage message;
+  message.type = type;
+  message.phase = phase;
+  message.opener = kLinkSide;
+  message.value = value;
+  if (const LinkResult result = send(message); result != kLinkOk)
+    KSQ_abort("ap_link: link_message_handler failed with 0x%x", result);
+}
+
+void take_region(u64 address) {
+  void* memory;
+  const KSQ_status status =
+      KSQ_mc_register_remote(address, link_region::kSize, &memory, &link.region_cookie, KSQ_MC_CACHED);
+  if (status != KSQ_ST_OK) {
+    log_error("ap_link: shared memory at 0x%llx refused: 0x%x", static_cast<unsigned long long>(address),
+              status);
+    return;
+  }
+  link_region::Header header;
+  {
+    const SharedRange range(0, sizeof header);
+    std::memcpy(&header, memory, sizeof header);
+  }
+  if (header.heap_size)
+    if (const KSQ_status added = _ksq_heap_add_physical_pool(header.heap_address, header.heap_size);
+        added != KSQ_ST_OK)
+      KSQ_abort("ap_link: KSQ_heap_add_pool returned 0x%x", added);
+  link.call_alignment = std::max(header.alignment, static_cast<u32>(_ksq_cache_largest_line_size()));
+  link.region_address = address;
+  link.workloop.runAction([&] { link.region = static_cast<u8*>(memory); });
+  send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size());
+}
+
+LinkStream& link_stream_lookup(LinkMessage message) {
+  const u32 index = message.stream;
+  if (index >= link_region::kStreams) KSQ_abort("ap_link: stream id overflow: %u", index);
+  return link.streams[message.opener][index];
+}
+
+// Replies, and calls that are nested into ours, go to the thread that waits on the stream.
+void hand_over(LinkMessage message) {
+  LinkStream& stream = link_stream_lookup(message);
+  if (stream.in_use) {
+    stream.workloop.runAction([&] {
+      stream.last.word = message.word;
+      UPWorkloop::commandWakeup(&stream);
+    });
+  } else {
+    if (message.phase == kLinkReply || message.opener == kLinkSide)
+      KSQ_abort("ap_link: cannot find stream for message");
+    stream.claim(message);
+  }
+}
+
+void link_handle_message(LinkMessage message) {
+  if (message.phase > kLinkReply) KSQ_abort("ap_link: unsupported message seq [%u]", u32(message.phase));
+  switch (message.type) {
+    case kLinkInit:
+      if (message.phase == kLinkRequest)
+        send(kLinkInit, kLinkReply, link.region_address);
+      else if (!link.region)
+        take_region(message.value);
+      break;
+    case kLinkInitReady: send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()); break;
+    case kLinkCall: hand_over(message); break;
+    default: KSQ_abort("ap_link: unsupported message type [%u]", u32(message.type));
+  }
+}
+
+// In interrupt context. Calls that open a stream go to its thread at once.
+bool link_msg_int_handler(void*, u64 word) {
+  const LinkMessage message{word};
+  if (message.type != kLinkCall || message.phase != kLinkRequest || !message.opens) {
+    messages.trigger();
+    return false;
+  }
+  if (message.opener == kLinkSide)
+    KSQ_abort("ap_link: link_msg_int_handler failed with 0x%llx", static_cast<unsigned long long>(word));
+  LinkStream& stream = link_stream_lookup(message);
+  if (stream.in_use) KSQ_abort("ap_link: link_msg_int_handler stream:%u not free", stream.index);
+  stream.claim(message);
+  return true;
+}
+
+void start_stream(u32 opener, u32 index, const char* name) {
+  LinkStream& stream = link.streams[opener][index];
+  stream.index = index;
+  stream.opener = opener;
+  stream.workloop.init(name, opener == kLinkSide ? kCallerStack : kCalleeStack, kPriority);
+  if (opener != kLinkSide) stream.opened.init<&LinkStream::serve>(stream, stream.workloop);
+}
+}  // namespace
+
+void LinkState::link_message_handler() {
+  LinkMessage message;
+  while (KSQ_mbi_endpoint_receive_msg(kDisplayLinkEndpoint, &message.word, 0) == KSQ_ST_OK)
+    link_handle_message(message);
+}
+
+SharedRange::SharedRange(u32 offset, u32 size) {
+  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size());
+  start_ = offset / line * line;
+  size_ = (offset + size + line - 1) / line * line - start_;
+  KSQ_require(KSQ_mc_assume_subrange(link.region_cookie, start_, size_));
+}
+SharedRange::~SharedRange() { KSQ_require(KSQ_mc_release_subrange(link.region_cookie, start_, size_)); }
+
+LinkResult link_send_message(const LinkStream& stream, LinkMessage message) {
+  message.opener = stream.opener;
+  message.stream = stream.index;
+  return send(message);
+}
+
+bool link_start() {
+  if (KSQ_mbi_endpoint_attach(kDisplayLinkEndpoint, link_msg_int_handler, nullptr) != KSQ_ST_OK) return false;
+  constexpr const char* kNames[][link_region::kStreams] = {
+      {"gxv_ap_callee_0", "gxv_ap_callee_1", "gxv_ap_callee_2", "gxv_ap_callee_3"},
+      {"gxv_ap_caller_0", "gxv_ap_caller_1", "gxv_ap_caller_2", "gxv_ap_caller_3"}};
+  link.workloop.init("gxv_ap_link", kLinkStack, kPriority);
+  messages.init<&LinkState::link_message_handler>(link, link.workloop);
+  for (const u32 opener : {kFirmwareSide, kHostSide})
+    for (u32 i = 0; i < link_region::kStreams; ++i) start_stream(opener, i, kNames[opener][i]);
+  send(kLinkInit, kLinkRequest, kGreeting);
+  return true;
+}

@@ -1,0 +1,46 @@
+// The one way to the display pipe's registers, which are addressed by their offset in the pipe. Each register is a type
+// (common/fields.h); where blocks come in rows, a displacement leads to the others.
+//
+//   stream.write(LayerControl{...}, index * 0x8000);
+#pragma once
+#include <span>
+
+#include "kernel/devices/window.h"
+
+// A register of one figure, and one of two.
+template <u32 at>
+union FigureRegister {
+  static constexpr u32 offset = at;
+  u32 word = 0;
+};
+template <u32 at>
+union PairRegister {
+  static constexpr u32 offset = at;
+  constexpr PairRegister(u32 high, u32 low) : word(high << 16 | (low & 0xFFFF)) {}
+  PairRegister() = default;
+  u32 word = 0;
+  Field32<16, 31> high;
+  Field32<0, 15> low;
+};
+
+class VelkoRegisterStream {
+ public:
+  void init(const RegisterWindow& window) { window_ = window; }
+
+  void write(u32 offset, std::span<const u32> values);
+  template <typename Register>
+  void write(Register value, u32 displacement = 0) {
+    write(Register::offset + displacement, {&value.word, 1});
+  }
+  template <typename Register>
+  Register read(u32 displacement = 0) const {
+    return ::read<Register>(window_, displacement);
+  }
+
+  // The same registers a second time; what is written there counts at once and not with the next frame.
+  static constexpr u32 kImmediate = 0x20'0000;
+  u32 write_base = 0;
+
+ private:
+  RegisterWindow window_;
+};

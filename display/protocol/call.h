@@ -1,0 +1,178 @@
+// A call between the host's display driver and this firmware, declared by its signature:
+//
+//   constexpr Call<'A409', HostCode(u32 swap_id, u32 layer)> swap_signal;
+//
+// Whoever is called serves it, whoever calls makes it, and neither packs a record by hand:
+//
+//   swap_signal.serve(input, output, [&](u32 swap_id, u32 layer) { return framebuffer.swap_signal(swap_id, layer); })
+//   const HostCode code = swap_signal.make(transmit, swap_id, layer);
+//
+// Fields follow each other without gaps. The input has the arguments and then a byte for each pointer among them that
+// says whether it is null; the output has what the pointers lead to, and then the result. By argument type:
+//
+//   T          a value, in
+//   const T&   a record, in; used where it lies
+//   const T*   the same, or null
+//   T*         in and out, or null
+//   Out<T>     out only, or null
+#pragma once
+#include <array>
+#include <tuple>
+#include <utility>
+
+#include "common/reader.h"
+#include "common/writer.h"
+
+template <typename T>
+struct Out {
+  T* to;
+};
+
+template <typename T>
+T read_value(Reader& reader) {
+  if constexpr (std::is_same_v<T, bool>)
+    return reader.read<u8>() != 0;
+  else
+    return reader.read<T>();
+}
+
+// How an argument travels. The static functions are the caller's; an object is the argument at the called end.
+struct CarriedIn {
+  static constexpr std::size_t kOutput = 0;
+  template <typename T>
+  static void put_flag(Writer&, const T&) {}
+  template <typename T>
+  static void get(Reader&, const T&) {}
+  void take_flag(Reader&) {}
+  void give(Writer&) const {}
+};
+
+template <typename T>
+struct Carried : CarriedIn {
+  static constexpr std::size_t kInput = sizeof(T);
+  static void put(Writer& input, const T& value) { input.write(value); }
+
+  explicit Carried(Reader& input) : value(read_value<T>(input)) {}
+  T argument() const { return value; }
+  T value;
+};
+
+template <typename T>
+struct Carried<const T&> : CarriedIn {
+  static_assert(alignof(T) == 1, "records lie anywhere");
+  static constexpr std::size_t kInput = sizeof(T);
+  static void put(Writer& input, const T& record) { input.write(record); }
+
+  explicit Carried(Reader& input) : record(reinterpret_cast<const T*>(input.take(sizeof(T)).data())) {}
+  const T& argument() const { return *record; }
+  const T* record;
+};
+
+template <typename T>
+struct Carried<const T*> : Carried<const T&> {
+  static constexpr std::size_t kInput = sizeof(T) + 1;
+  static void put(Writer& input, const T* record) {
+    record ? void(input.write(*record)) : input.skip(sizeof(T));
+  }
+  static void put_flag(Writer& input, const T* record) { input.write(record == nullptr); }
+
+  using Carried<const T&>::Carried;
+  void take_flag(Reader& input) {
+    if (read_value<bool>(input)) this->record = nullptr;
+  }
+  const T* argument() const { return this->record; }
+};
+
+template <typename T>
+struct Carried<T*> {
+  static constexpr std::size_t kInput = sizeof(T) + 1, kOutput = sizeof(T);
+  static void put(Writer& input, const T* value) {
+    value ? void(input.write(*value)) : input.skip(sizeof(T));
+  }
+  static void put_flag(Writer& input, const T* value) { input.write(value == nullptr); }
+  static void get(Reader& output, T* value) {
+    const T result = read_value<T>(output);
+    if (value) *value = result;
+  }
+
+  explicit Carried(Reader& input) : value(read_value<T>(input)) {}
+  explicit Carried(const T& value) : value(value) {}
+  void take_flag(Reader& input) { is_null = read_value<bool>(input); }
+  T* argument() { return is_null ? nullptr : &value; }
+  void give(Writer& output) const { is_null ? output.skip(sizeof(T)) : void(output.write(value)); }
+  T value;
+  bool is_null = false;
+};
+
+template <typename T>
+struct Carried<Out<T>> : Carried<T*> {
+  static constexpr std::size_t kInput = 1;
+  static void put(Writer&, Out<T>) {}
+  static void put_flag(Writer& input, Out<T> value) { Carried<T*>::put_flag(input, value.to); }
+  static void get(Reader& output, Out<T> value) { Carried<T*>::get(output, value.to); }
+
+  explicit Carried(Reader&) : Carried<T*>(T{}) {}
+  Out<T> argument() { return {Carried<T*>::argument()}; }
+};
+
+template <typename Result>
+constexpr std::size_t kResultSize = sizeof(Result);
+template <>
+constexpr std::size_t kResultSize<void> = 0;
+
+template <u32 code, typename Signature>
+struct Call;
+
+template <u32 code, typename Result, typename... Arguments>
+struct Call<code, Result(Arguments...)> {
+  static constexpr u32 selector = code;
+
+  // Records that the firmware sends are padded to whole words.
+  static constexpr std::size_t record_size(std::size_t fields) {
+    return code >> 24 == 'D' ? (fields + 3) / 4 * 4 : fields;
+  }
+  static constexpr std::size_t kFields = (std::size_t{0} + ... + Carried<Arguments>::kInput);
+  static constexpr std::size_t kInput = record_size(kFields);
+  static constexpr std::size_t kOutput =
+      record_size((kResultSize<Result> + ... + Carried<Arguments>::kOutput));
+
+  // False, and nothing done, if the records have other sizes.
+  template <typename Operation>
+  static bool serve(std::span<const u8> input, std::span<u8> output, Operation&& operation) {
+    if (input.size() != kInput || output.size() != kOutput) return false;
+    Reader reader(std::as_bytes(input));
+    Writer writer(output);
+    std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};  // in this order
+    const auto give = [&](const auto&... each) { (each.give(writer), ...); };
+    std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);
+    const auto perform = [&](auto&... each) -> Result { return operation(each.argument()...); };
+    if constexpr (std::is_void_v<Result>) {
+      std::apply(perform, carried);
+      std::apply(give, carried);
+    } else {
+      const Result result = std::apply(perform, carried);
+      std::apply(give, carried);
+      writer.write(result);
+    }
+    return true;
+  }
+
+  // `transmit` brings the input to the other end and fills the output.
+  template <typename Transmit>
+  static Result make(Transmit&& transmit, Arguments... arguments) {
+    std::array<u8, kOutput> output{};
+    if constexpr (sizeof...(Arguments) == 1 && std::conjunction_v<std::is_reference<Arguments>...>) {
+      static_assert(kInput == kFields, "a record that is all of the input needs no copy, but its full size");
+      (transmit(std::span(reinterpret_cast<const u8*>(&arguments), kInput), std::span<u8>(output)), ...);
+    } else {
+      std::array<u8, kInput> input{};
+      Writer writer(input);
+      (Carried<Arguments>::put(writer, arguments), ...);
+      (Carried<Arguments>::put_flag(writer, arguments), ...);
+      transmit(std::span<const u8>(input), std::span<u8>(output));
+    }
+    Reader reader(std::as_bytes(std::span(output)));
+    (Carried<Arguments>::get(reader, arguments), ...);
+    if constexpr (!std::is_void_v<Result>) return read_value<Result>(reader);
+  }
+};

@@ -1,0 +1,69 @@
+#include "display/protocol/call.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "display/protocol/host_calls.h"
+
+namespace {
+using Bytes = std::vector<u8>;
+
+struct [[gnu::packed]] Record {
+  u8 first;
+  u16 second;
+};
+constexpr Call<'A000', u16(u8 value, u32* both, const Record* record, bool flag, Out<u8> answer)> kEverything;
+constexpr Call<'D000', bool(u8 value)> kPadded;
+
+TEST(Call, LaysOutItsRecordsWithoutGaps) {
+  Bytes sent;
+  const Bytes answer{0x11, 0x12, 0x13, 0x14, 0x21, 0x31, 0x32};  // both, answer, result
+  const auto transmit = [&](std::span<const u8> input, std::span<u8> output) {
+    sent.assign(input.begin(), input.end());
+    ASSERT_EQ(output.size(), answer.size());
+    std::ranges::copy(answer, output.begin());
+  };
+  u32 both = 0x0504'0302;
+  const Record record{6, 0x0807};
+  u8 out = 99;
+  EXPECT_EQ(kEverything.make(transmit, 1, &both, &record, true, {&out}), 0x3231);
+  EXPECT_EQ(sent, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 1, 0, 0, 0}));
+  EXPECT_EQ(both, 0x1413'1211u);
+  EXPECT_EQ(out, 0x21);
+
+  EXPECT_EQ(kEverything.make(transmit, 1, nullptr, nullptr, false, {}), 0x3231);
+  EXPECT_EQ(sent, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1}));
+}
+
+TEST(Call, IsServedFromItsRecords) {
+  const auto operation = [](u8 value, u32* both, const Record* record, bool flag, Out<u8> answer) -> u16 {
+    if (both) *both += value;
+    if (answer.to) *answer.to = flag ? 7 : 8;
+    return record ? record->second : 0xFFFF;
+  };
+  Bytes output(7, 0xEE);
+  EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 0, 0, 0}, output, operation));
+  EXPECT_EQ(output, (Bytes{3, 3, 4, 5, 7, 7, 8}));
+
+  output.assign(7, 0xEE);  // what is null keeps its bytes
+  EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 1, 1, 1}, output, operation));
+  EXPECT_EQ(output, (Bytes{0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFF, 0xFF}));
+
+  EXPECT_FALSE(kEverything.serve(Bytes(11), output, operation));
+  EXPECT_FALSE(kEverything.serve(Bytes(12), std::span(output).first(6), operation));
+}
+
+TEST(Call, OfTheFirmwareHasWholeWords) {
+  static_assert(kPadded.kInput == 4 && kPadded.kOutput == 4);
+  Bytes output(4);
+  EXPECT_TRUE(kPadded.serve(Bytes{5, 0, 0, 0}, output, [](u8 value) { return value == 5; }));
+  EXPECT_EQ(output, (Bytes{1, 0, 0, 0}));
+}
+
+TEST(HostCalls, HaveTheSizesThatTheHostSends) {
+  static_assert(host_calls::swap_submit_pyx.kInput == 2907 && host_calls::swap_submit_pyx.kOutput == 5);
+  static_assert(host_calls::swap_start.kInput == 22 && host_calls::swap_start.kOutput == 24);
+  static_assert(driver_calls::swap_done.kInput == 1692 && driver_calls::swap_done.kOutput == 0);
+}
+}  // namespace

@@ -1,0 +1,39 @@
+// How the display's operations end, and what of it the host learns.
+#pragma once
+#include <algorithm>
+#include <iterator>
+
+#include "common/types.h"
+
+enum [[nodiscard]] GXVStatus : u32{
+    GXV_OK = 0,
+    GXV_INVALID = 0x8000'0001,
+    GXV_MISALIGNED = 0x8000'0002,
+    GXV_NO_RESOURCES = 0x8000'0005,
+    GXV_BUSY = 0x8000'0006,
+    GXV_NOT_READY = 0x8000'0007,
+    GXV_ERROR = 0x8000'000A,
+    GXV_UNSUPPORTED = 0x8000'000B,
+    GXV_NOT_FOUND = 0x8000'000C,
+    GXV_TIMED_OUT = 0x8000'000F,
+    GXV_ABORTED = 0x8000'0103,
+};
+
+// By the code that the host knows them under, from 1. Success and all others are 0 for it.
+constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
+                              0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
+                              0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};
+
+constexpr u32 gxv_status_to_host_error(GXVStatus status) {
+  const auto* const found = std::find(std::begin(kHostCodes), std::end(kHostCodes), u32{status});
+  return found == std::end(kHostCodes) ? 0 : static_cast<u32>(found - kHostCodes) + 1;
+}
+
+// The result of a host call whose operation gives a status.
+struct HostCode {
+  u32 code = 0;
+
+  HostCode() = default;
+  constexpr HostCode(GXVStatus status) : code(gxv_status_to_host_error(status)) {}
+  bool operator==(const HostCode&) const = default;
+};

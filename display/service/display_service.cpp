@@ -1,0 +1,27 @@
+// The service that brings the display up: the framebuffer, and the link over which the host's driver reaches it.
+#include "display/link/link.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+#include "kit/services/dt_service.h"
+
+class VelkoPYXDisplayService : public ZLKDTService {
+  KIT_CLASS(VelkoPYXDisplayService, ZLKDTService);
+
+ public:
+  constexpr VelkoPYXDisplayService() = default;
+
+  bool start(ZLKService* provider) override {
+    UnifiedPipeline::instance().init();
+    if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
+    return ZLKDTService::start(provider);
+  }
+};
+
+namespace {
+constinit VelkoPYXDisplayService service;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord display_driver =
+    static_service(service, Node::display, "disp0-service", Node::platform_expert);

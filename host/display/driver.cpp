@@ -1,0 +1,85 @@
+#include "host/display/driver.h"
+
+#include "host/text.h"
+
+namespace host {
+
+DisplayDriver::DisplayDriver(Session& session) : session(session) {
+  link.answer(driver_calls::connected, [] {});
+  link.answer(driver_calls::services_known, [] {});
+  link.answer(driver_calls::may_start, [] { return true; });
+  link.answer(driver_calls::swap_done,
+              [this](const SwapDone& done) { complete(done.swap_id, done.is_shown); });
+}
+
+void DisplayDriver::complete(u32 swap_id, bool is_shown) {
+  if (!completions.try_emplace(swap_id, is_shown, session.chip.core.now()).second)
+    throw std::runtime_error("a swap is reported twice");
+}
+
+void DisplayDriver::switch_power(bool on) {
+  u32 level;
+  link.call(host_calls::set_power_state_gated, on, false, Out<u32>{&level});
+}
+
+void DisplayDriver::connect() {
+  link.open();
+  if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
+}
+
+Surface DisplayDriver::allocate(u32 width, u32 height) {
+  constexpr u32 kRowAlignment = 64, kPixel = 4;
+  const u32 row = (width * kPixel + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
+  return {.memory = session.memory.allocate(u64{row} * height),
+          .description = {.format = 'BGRA',
+                          .bytes_per_row = row,
+                          .bytes_per_element = kPixel,
+                          .width = width,
+                          .height = height,
+                          .size = row * height,
+                          .id = ++surfaces_}};
+}
+
+u32 DisplayDriver::start_swap() {
+  u32 id = 0;
+  ClientContext context{};
+  link.call(host_calls::swap_start, &id, &context);
+  return id;
+}
+
+HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background) {
+  GXVSwap swap{.swap_id = swap_id, .enabled = kSwapHasColour, .colour = background};
+  const HostSurface* surfaces[kSwapLayers]{};
+  std::array<u64, kSwapLayers> addresses{};
+  for (u32 i = 0; i < layers.size(); ++i) {
+    const auto& [surface, source, destination] = layers[i];
+    const Rectangle whole{0, 0, surface.description.width, surface.description.height};
+    swap.enabled |= 1 << i;
+    swap.surface_ids[i] = surface.description.id;
+    swap.source[i] = source.is_empty() ? whole : source;
+    swap.destination[i] = destination.is_empty() ? whole : destination;
+    surfaces[i] = &surface.description;
+    addresses[i] = surface.memory.address;
+  }
+  swap.completed = swap.enabled & kSwapLayerMask;
+  bool is_over = false;
+  const HostCode code = link.call(host_calls::swap_submit_pyx, &swap, surfaces[0], surfaces[1], surfaces[2],
+                                  surfaces[3], addresses, false, 0.0, 0, Out<bool>{&is_over});
+  if (is_over) complete(swap_id, false);
+  return code;
+}
+
+u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background) {
+  const u32 id = start_swap();
+  if (const HostCode refusal = submit(id, layers, background); refusal != HostCode())
+    throw std::runtime_error(print("the display refuses the swap with code %u", refusal.code));
+  return id;
+}
+
+const DisplayDriver::Completion& DisplayDriver::wait(u32 swap_id, soc::Time patience) {
+  if (!session.run_until([&] { return completions.contains(swap_id); }, patience))
+    throw std::runtime_error("the swap is not completed");
+  return completions.at(swap_id);
+}
+
+}  // namespace host

@@ -1,0 +1,54 @@
+// The host's display driver.
+//
+//   driver.connect();
+//   const Surface photo = driver.allocate(396, 484);
+//   const u32 swap = driver.show({{photo}});
+//   driver.wait(swap).is_shown ...
+#pragma once
+#include "display/protocol/host_calls.h"
+#include "host/display/link.h"
+
+namespace host {
+
+struct Surface {
+  Buffer memory;
+  HostSurface description;
+
+  u32& pixel(u32 x, u32 y) const {  // 0xAARRGGBB
+    return memory.at<u32>(y * description.bytes_per_row + 4 * x);
+  }
+};
+
+class DisplayDriver {
+ public:
+  struct Layer {
+    Surface surface;
+    Rectangle source{}, destination{};  // empty: all of the surface, in the upper left corner
+  };
+  struct Completion {
+    bool is_shown;
+    soc::Time time;
+  };
+
+  explicit DisplayDriver(Session& session);
+
+  void connect();
+  void switch_power(bool on);
+  Surface allocate(u32 width, u32 height);  // 'BGRA'
+
+  u32 start_swap();
+  HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0);
+  u32 show(const std::vector<Layer>& layers, u32 background = 0);  // both; throws what is refused
+  const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
+
+  void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap
+
+  Session& session;
+  DisplayLink link{session};
+  std::map<u32, Completion> completions;  // by swap
+
+ private:
+  u32 surfaces_ = 0;
+};
+
+}  // namespace host

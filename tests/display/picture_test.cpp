@@ -1,0 +1,176 @@
+// needs: images/dispfw
+// From the host's surfaces to the panel, and back with the news that they are there.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/display/machine.h"
+
+namespace {
+constexpr u32 kWidth = 396, kHeight = 484;
+
+struct Showing : testing::Test {
+  Showing() {
+    machine.session.boot();
+    driver.connect();
+  }
+
+  host::Surface noise(u32 width, u32 height) {
+    const host::Surface surface = driver.allocate(width, height);
+    for (u32 y = 0; y < height; ++y)
+      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = static_cast<u32>(random());
+    return surface;
+  }
+  // What stops the image when the host sends this.
+  std::string reason_to_stop(u32 selector, u32 input_size) {
+    try {
+      driver.link.transmit(selector, std::vector<u8>(input_size), {});
+      return "it did not stop";
+    } catch (const host::ImageStopped& stopped) {
+      return stopped.what();
+    }
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  std::mt19937 random{1};
+};
+
+TEST_F(Showing, PixelsOnThePanelAreThoseOfTheSurface) {
+  EXPECT_EQ(driver.link.call(host_calls::display_width), kWidth);
+  EXPECT_EQ(driver.link.call(host_calls::display_height), kHeight);
+  const host::Surface surface = noise(kWidth, kHeight);
+  constexpr u32 kBackground = 0x12'3456;
+  const struct {
+    const char* name;
+    Rectangle source, destination;
+  } cases[] = {
+      {"whole", {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}},
+      {"cropped and moved", {10, 20, 100, 50}, {296, 434, 100, 50}},
+      {"doubled", {7, 9, 60, 70}, {100, 3, 120, 140}},
+      {"a quarter", {0, 0, 392, 484}, {5, 6, 98, 121}},
+  };
+  for (const auto& [name, source, destination] : cases) {
+    SCOPED_TRACE(name);
+    EXPECT_TRUE(driver.wait(driver.show({{surface, source, destination}}, kBackground)).is_shown);
+    soc::Picture expected{kWidth, kHeight, std::vector<u32>(kWidth * kHeight, kBackground)};
+    for (u32 y = 0; y < destination.height; ++y)
+      for (u32 x = 0; x < destination.width; ++x)
+        expected.pixels[(destination.y + y) * kWidth + destination.x + x] =
+            0xFF'FFFF & surface.pixel(source.x + x * source.width / destination.width,
+                                      source.y + y * source.height / destination.height);
+    EXPECT_TRUE(machine.pipe.picture == expected);
+  }
+}
+
+TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
+  std::vector<u32> colours;
+  machine.pipe.on_picture = [&](const soc::Picture& picture) { colours.push_back(picture.at(0, 0)); };
+  std::vector<u32> swaps;
+  for (u32 i = 0; i < 100; ++i) {
+    swaps.push_back(driver.show({}, i));
+    machine.session.run_for(random() % (2 * soc::DisplayPipe::kFrame));
+  }
+  driver.wait(swaps.back(), 3 * soc::kSecond);
+  soc::Time before = 0;
+  for (const u32 swap : swaps) {
+    const auto& [is_shown, time] = driver.completions.at(swap);
+    EXPECT_TRUE(is_shown);
+    EXPECT_GT(time, before);
+    before = time;
+  }
+  ASSERT_EQ(colours.size(), swaps.size());
+  for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i);
+}
+
+TEST_F(Showing, NoSwapIsLostWhenThePowerChanges) {
+  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    if (random() % 4 == 0) driver.show({});  // also while a change of power waits for this frame
+    driver.complete(done.swap_id, done.is_shown);
+  });
+  u32 shown = 0;
+  for (u32 i = 0; i < 1000; ++i) {
+    if (random() % 3 == 0)
+      driver.switch_power(random() % 2);
+    else
+      driver.show({});
+    machine.session.run_for(random() % soc::DisplayPipe::kFrame);
+  }
+  driver.switch_power(true);
+  const u32 last = driver.show({});
+  EXPECT_TRUE(driver.wait(last).is_shown);
+  machine.session.run_for(soc::kSecond);
+  for (const auto& [swap, completion] : driver.completions) shown += completion.is_shown;
+  EXPECT_GE(driver.completions.size(), last);  // they are numbered from 1
+  EXPECT_EQ(driver.completions.size(), driver.completions.rbegin()->first);
+  EXPECT_GT(shown, 100u);
+}
+
+TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
+  const u32 under_way = driver.show({}), waiting = driver.show({});
+  driver.switch_power(false);
+  EXPECT_TRUE(driver.completions.at(under_way).is_shown);
+  EXPECT_FALSE(driver.completions.at(waiting).is_shown);
+  driver.switch_power(true);
+  driver.show({});
+  const u32 last = driver.show({});
+  driver.switch_power(true);  // no change
+  EXPECT_TRUE(driver.wait(last).is_shown);
+}
+
+TEST_F(Showing, TheHostMayCallBackWhileItAnswers) {
+  std::vector<u32> widths;
+  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    widths.push_back(driver.link.call(host_calls::display_width));
+    if (done.swap_id < 3) driver.show({});
+    widths.push_back(driver.link.call(host_calls::display_width));
+  });
+  driver.show({});
+  machine.session.run_until([&] { return widths.size() == 6; });
+  EXPECT_EQ(widths, std::vector<u32>(6, kWidth));
+}
+
+TEST_F(Showing, AChangedPropertyReachesTheHardwareWithoutASwap) {
+  constexpr u32 kQosDebug = 63;
+  constexpr u64 kRegister = 0x46140;
+  driver.wait(driver.show({}, 0x123456));
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::get_uint32, kQosDebug), 1u);
+  EXPECT_EQ(machine.pipe.get(kRegister), 0u);
+  u32 frames = 0;
+  machine.pipe.on_picture = [&](const soc::Picture& picture) { frames += picture.at(0, 0) == 0x123456; };
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(machine.pipe.get(kRegister), 1u);
+  EXPECT_EQ(frames, 1u);
+  EXPECT_EQ(driver.completions.size(), 1u);  // it was no swap of the host's
+}
+
+TEST_F(Showing, WhatCannotBeShownIsRefused) {
+  constexpr HostCode kInvalid{GXV_INVALID}, kUnknown{GXV_ERROR};
+  const host::Surface good = noise(64, 64);
+  const auto submit = [&](auto change) {
+    host::DisplayDriver::Layer layer{good, {0, 0, 64, 64}, {0, 0, 64, 64}};
+    change(layer);
+    return driver.submit(driver.start_swap(), {layer});
+  };
+  EXPECT_EQ(submit([](auto&) {}), HostCode());
+  EXPECT_EQ(submit([](auto& layer) { layer.surface.description.format = 'none'; }), kInvalid);
+  EXPECT_EQ(submit([](auto& layer) { layer.surface.description.bytes_per_row = 260; }), kInvalid);
+  EXPECT_EQ(submit([](auto& layer) { layer.surface.description.size -= 1; }), kInvalid);
+  EXPECT_EQ(submit([](auto& layer) { layer.source.x = 1; }), kInvalid);
+  EXPECT_EQ(submit([](auto& layer) { layer.source = {16, 0, 0xFFFF'FFF0, 64}; }), kInvalid);
+  EXPECT_EQ(submit([](auto& layer) { layer.destination.width = 257; }), kInvalid);
+  EXPECT_EQ(driver.submit(12345, {}), kUnknown);
+  const u32 swap = driver.show({});
+  EXPECT_EQ(driver.submit(swap, {}), kUnknown);  // for the second time
+  driver.wait(swap);
+  EXPECT_EQ(driver.completions.size(), 2u);
+}
+
+TEST_F(Showing, ABrokenRecordStopsTheImage) {
+  EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
+}
+TEST_F(Showing, AnUnknownCallStopsTheImage) {
+  EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
+}
+}  // namespace
