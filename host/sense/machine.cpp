@@ -12,9 +12,11 @@ constexpr u32 kOpticalCommands = 3,
 constexpr u32 kOpticalPower = 71;  // pin
 constexpr u32 kManagementEndpoint = 34;
 
+bool is_second_generation(std::string_view image) {
+  return image != "sensefw_wx72" && image != "sensefw_wx73";
+}
 const soc::map::Sensing& map_for(std::string_view image) {
-  const bool is_first_generation = image == "sensefw_wx72" || image == "sensefw_wx73";
-  return soc::map::kSensing[is_first_generation ? 0 : 1];
+  return soc::map::kSensing[is_second_generation(image)];
 }
 
 soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
@@ -45,6 +47,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                  map_for(image).sequencer_line + 4},
                 &serial_interface),
       touch(touch_controller(*this, image)),
+      crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
       always_on(session),
       host(session, dock),
       management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {

@@ -6,6 +6,7 @@
 #include "soc/dma.h"
 #include "soc/pins.h"
 #include "soc/power_gates.h"
+#include "soc/sense/crown.h"
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
 #include "soc/sense/orvane.h"
@@ -29,6 +30,7 @@ class SensingMachine : public Machine {
   soc::Skin skin;
   soc::OrvanePrimary optical_front_end{chip, skin};
   const std::unique_ptr<soc::TouchController> touch;
+  const std::unique_ptr<soc::Crown> crown;  // only the second generation has one
   AlwaysOnProcessor always_on;
   std::vector<u64>
       management_words;  // what the system management controller was told; it understands everything

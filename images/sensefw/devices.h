@@ -15,12 +15,12 @@ constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 p
           .ready_value = 1,
           .poll_interval = poll_interval};
 }
-constexpr SequencerSettings sequencer_settings(const soc::map::Sensing& map, u32 channels,
-                                               u32 configuration) {
-  return {.parent = &serial_interface,
+constexpr SequencerSettings sequencer_settings(SerialInterface& link, u32 first_line, u32 channels,
+                                               u32 configuration = 0) {
+  return {.parent = &link,
           .channels = channels,
-          .done_line = map.sequencer_line,
-          .threshold_line = map.sequencer_line + 2,
-          .error_line = map.sequencer_line + 4,
+          .done_line = first_line,
+          .threshold_line = first_line + 2,
+          .error_line = first_line + 4,
           .configuration = configuration};
 }

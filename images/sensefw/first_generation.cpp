@@ -35,5 +35,6 @@ constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFi
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
 constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
-constinit Sequencer sequencer({kMap.sequencer, 0x1000}, sequencer_settings(kMap, 13, 0x0124'9F00));
+constinit Sequencer sequencer({kMap.sequencer, 0x1000},
+                              sequencer_settings(serial_interface, kMap.sequencer_line, 13, 0x0124'9F00));
 constinit RegisterWindow watchdog_timer{soc::map::watchdog_timer(kMap), 8};

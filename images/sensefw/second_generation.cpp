@@ -28,5 +28,11 @@ constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFi
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
 constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
-constinit Sequencer sequencer({kMap.sequencer, 0x1000}, sequencer_settings(kMap, 16, 0));
+constinit Sequencer sequencer({kMap.sequencer, 0x1000},
+                              sequencer_settings(serial_interface, kMap.sequencer_line, 16));
+constinit SerialInterface crown_serial_interface({soc::map::kCrownSerialInterface, 0x100});
+constinit Sequencer crown_sequencer({soc::map::kCrownSequencer, 0x1000},
+                                    sequencer_settings(crown_serial_interface, soc::map::kCrownSequencerLine,
+                                                       16));
+constinit RegisterWindow display_sync{soc::map::kDisplaySync, soc::map::kDisplaySyncSize};
 constinit RegisterWindow watchdog_timer{soc::map::watchdog_timer(kMap), 8};

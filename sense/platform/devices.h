@@ -22,3 +22,8 @@ extern DmaController general_purpose_dma;
 extern PinController always_on_pins;
 extern SerialInterface serial_interface;
 extern Sequencer sequencer;  // to the touch controller and the optical front ends
+
+// Only the second generation has them.
+extern SerialInterface crown_serial_interface;
+extern Sequencer crown_sequencer;
+extern RegisterWindow display_sync;  // interrupts with each frame of the display

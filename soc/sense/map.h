@@ -47,6 +47,11 @@ constexpr Sensing kSensing[] = {
      0x1'0009,
      {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
+// The second generation's crown has a sequencer of its own. The display's frames pace what is reported of its turns.
+constexpr u64 kCrownSequencer = 0x2'4D02'4000, kCrownSerialInterface = 0x2'4D04'4000;
+constexpr u32 kCrownSequencerLine = 0x1'0003;
+constexpr u64 kDisplaySync = 0x2'4D01'8004, kDisplaySyncSize = 8;
+constexpr u32 kDisplaySyncLine = 0x1'0017;
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000, kDockFifo = 0x2'8000,
               kDockFifoSize = 0x1'0000;  // the FIFO lies behind the block

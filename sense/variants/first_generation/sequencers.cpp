@@ -1,0 +1,13 @@
+#include "sense/platform/sequencers.h"
+
+#include "sense/platform/devices.h"
+#include "sense/platform/startup.h"
+
+namespace {
+bool scm_ctrl_init() {
+  start_sequencer(serial_interface, sequencer);
+  return true;
+}
+}  // namespace
+
+START(sequencer, scm_ctrl_init);

@@ -1,0 +1,35 @@
+#include "soc/sense/crown.h"
+
+#include "soc/sense/map.h"
+
+namespace soc {
+namespace {
+constexpr u32 kPowerPin = 69, kReleasedPin = 87, kResetPin = 104;
+constexpr u32 kFrameLine = 0;  // of the sequencer
+}  // namespace
+
+Crown::Crown(Chip& chip, Pins& pins)
+    : sensor(chip),
+      display_sync(chip, map::kDisplaySyncLine),
+      sequencer(chip, {map::kCrownSequencerLine, map::kCrownSequencerLine + 2, map::kCrownSequencerLine + 4},
+                &serial_interface_),
+      pins_(pins) {
+  chip.core.add_device(map::kCrownSerialInterface, 0x100, serial_interface_);
+  chip.core.add_device(map::kCrownSequencer, Sequencer::kSize, sequencer);
+  chip.core.add_device(map::kDisplaySync, map::kDisplaySyncSize, display_sync);
+  sequencer.connect(link_);
+  sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameLine, level); };
+  pins.set(sizeof(u32) * kResetPin, Pins::kDriven);  // by whoever starts this processor
+  pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
+  set_power(true);
+  hold(false);
+}
+
+// Without power the sensor forgets everything, too.
+void Crown::set_power(bool on) {
+  pins_.drive(kPowerPin, on);
+  sensor.set_reset(on);
+}
+void Crown::hold(bool on) { pins_.drive(kReleasedPin, !on); }
+
+}  // namespace soc

@@ -1,0 +1,28 @@
+// The second generation's crown: its sensor, with a sequencer of its own and the pins that reset it and watch its power.
+#pragma once
+#include "soc/chip.h"
+#include "soc/pins.h"
+#include "soc/sense/display_sync.h"
+#include "soc/sense/merva.h"
+#include "soc/sequencer.h"
+
+namespace soc {
+
+class Crown {
+ public:
+  Crown(Chip& chip, Pins& pins);
+
+  void set_power(bool on);
+  void hold(bool on);  // a pressed crown does not turn anything
+
+  Merva sensor;
+  DisplaySync display_sync;
+  Sequencer sequencer;
+
+ private:
+  Pins& pins_;
+  Storage serial_interface_;
+  SpiLink link_{sensor};
+};
+
+}  // namespace soc

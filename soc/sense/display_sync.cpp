@@ -1,0 +1,22 @@
+#include "soc/sense/display_sync.h"
+
+namespace soc {
+namespace {
+constexpr u64 kOn = 2, kAcknowledges = 8;
+}
+
+DisplaySync::DisplaySync(Surroundings& chip, u32 line)
+    : chip_(chip), line_(line), frame_(chip, [this] {
+        chip_.set_line(line_, true);
+        frame_.set(period);
+      }) {}
+
+void DisplaySync::write(u64 offset, int width, u64 value) {
+  if (offset) return Storage::write(offset, width, value);
+  set(0, value & kOn);
+  if (value & kAcknowledges) chip_.set_line(line_, false);
+  if (!(value & kOn)) return frame_.cancel();
+  if (!frame_.is_set()) frame_.set(period);
+}
+
+}  // namespace soc

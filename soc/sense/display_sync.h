@@ -1,0 +1,22 @@
+// Interrupts the sensing coprocessor with each frame of the display, while it wants that.
+#pragma once
+#include "soc/alarm.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class DisplaySync : public Storage {
+ public:
+  DisplaySync(Surroundings& chip, u32 line);
+
+  Time period = kSecond / 60;
+
+  void write(u64 offset, int width, u64 value) override;
+
+ private:
+  Surroundings& chip_;
+  const u32 line_;
+  Alarm frame_;
+};
+
+}  // namespace soc

@@ -1,0 +1,111 @@
+#include "soc/sense/merva.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "sense/front_ends/command_words.h"
+#include "sense/merva/frame.h"
+
+namespace soc {
+namespace {
+enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
+constexpr u16 kSlowestRate = 0x7FFF;  // above it, the chip rests
+constexpr u16 kFirstFrames = 1 << 5;  // the status after a reset
+constexpr u16 kDark = 40, kBrightest = 4095;
+constexpr double kContrast = 0.7;  // for each unit of the exposure
+
+// The code's upper bits choose one of three ranges.
+double exposure(u16 code) {
+  constexpr u32 kLargestCode = 2046;
+  const double range = code & 0x1000 ? 1365 : code & 0x800 ? 2730 : 4095;
+  return (code & 0x7FF) * range / kLargestCode;
+}
+}  // namespace
+
+Merva::Merva(Surroundings& chip) : chip_(chip), frame_(chip, [this] { measure(); }) { set_reset(false); }
+
+void Merva::set_reset(bool level) {
+  if (level) return;
+  frame_.cancel();
+  frame_is_ready(false);
+  registers_ = {};
+  registers_[kStatus] = kFirstFrames;
+  registers_[kRate] = 0xFFFF;
+}
+
+// A frame that nobody has fetched gives way to the next one.
+void Merva::measure() {
+  registers_[kStatus] |= std::exchange(faults, u16{0});
+  if (!is_silent) {
+    frame_is_ready(false);
+    frame_is_ready(true);
+  }
+  frame_.set(kSecond * (registers_[kRate] + u64{1}) / 32768);
+}
+
+void Merva::write(u32 address, u16 value) {
+  if (address >= kRegisters) return;
+  registers_[address] = value;
+  if (address != kRate) return;
+  value > kSlowestRate ? frame_.cancel() : frame_.set(kSecond * (value + u64{1}) / 32768);
+}
+
+void Merva::look() {
+  const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
+  const double brightness = kContrast * exposure(registers_[kExposure]);
+  answers_ = {registers_[kRate]};
+  answers_.insert(answers_.end(), kMervaPixels, kDark);
+  for (u32 i = 0; i < kMervaPixels; ++i) {
+    const double pattern = 0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixels}));
+    answers_.push_back(
+        static_cast<u16>(std::min<long>(std::lround(kDark + brightness * pattern), kBrightest)));
+  }
+  ++frames;
+}
+
+void Merva::select() {
+  answers_.clear();
+  answered_ = writes_left_ = 0;
+  has_begun_ = is_fetched_ = false;
+}
+
+u32 Merva::exchange(u32 word, u32) {
+  const u32 low = exchange_half(static_cast<u16>(word));
+  return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
+}
+
+void Merva::deselect() {
+  if (is_fetched_) frame_is_ready(false);
+}
+
+// While the first word comes in, the status goes out. Later ones may be further commands, a frame's too.
+u16 Merva::exchange_half(u16 sent) {
+  const u16 status = std::exchange(has_begun_, true) ? u16{0} : registers_[kStatus];
+  const u16 answer = answered_ < answers_.size() ? answers_[answered_++] : status;
+  take(sent);
+  return answer;
+}
+
+void Merva::take(u16 sent) {
+  const u32 count = (sent >> 3 & 31) + 1u;
+  if (writes_left_) {
+    --writes_left_;
+    return write(address_++, sent);
+  }
+  address_ = sent >> 8;
+  switch (sent & 7) {
+    case kWriteRegisters: writes_left_ = count; break;
+    case kReadRegisters:
+      for (u32 i = 0; i < count; ++i)
+        answers_.push_back(address_ + i == kIdentity ? identity : get(address_ + i));
+      break;
+    case kStreamPort:
+      look();
+      is_fetched_ = true;
+      break;
+    case kControl: set_reset(false); break;
+    default: break;
+  }
+}
+
+}  // namespace soc
