@@ -1,0 +1,52 @@
+// First-order low-pass filters for vectors.
+#pragma once
+#include "hub/motion/maths/vector.h"
+
+class QVRLowPassFilter3 {
+ public:
+  void configure(float time_constant, float interval) {  // seconds; 0: what comes out is what went in
+    *this = {};
+    alpha_ = time_constant == 0 ? 1 : 1 - std::exp(-interval / time_constant);
+  }
+  // It starts with the plain average of three, unless it continues from a state that is known.
+  constexpr void start_from(Vector3 state) {
+    count_ = kAveraged;
+    state_ = state;
+  }
+  constexpr Vector3 update(Vector3 input) {
+    if (count_ < kAveraged) {
+      const auto seen = static_cast<float>(count_++);
+      state_ = (seen * state_ + input) / (seen + 1);
+    } else {
+      state_ += alpha_ * (input - state_);
+    }
+    return state_;
+  }
+  constexpr Vector3 state() const { return state_; }
+
+ private:
+  static constexpr s32 kAveraged = 3;
+
+  s32 count_ = 0;
+  float alpha_ = 1;
+  Vector3 state_;
+};
+
+// Whoever acts only on every so many values learns which.
+struct QVRDecimatedLowPass3 : QVRLowPassFilter3 {
+  u64 factor = 1, countdown = 1;
+
+  constexpr bool updateAndTick(Vector3 input) {
+    update(input);
+    if (--countdown) return false;
+    countdown = factor;
+    return true;
+  }
+};
+
+struct ClampMap {
+  float lo, hi, gain, offset;
+};
+inline float clampMap(const ClampMap& map, float x) {
+  return std::fmin(std::fmax(map.gain * x + map.offset, map.lo), map.hi);
+}

@@ -1,0 +1,112 @@
+#include "hub/motion/maths/spectrum.h"
+
+#include <numbers>
+
+namespace {
+constexpr u32 kHalf = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
+
+constexpr u32 reversed(u32 value, u32 bits) {
+  u32 result = 0;
+  for (; bits--; value >>= 1) result = result << 1 | (value & 1);
+  return result;
+}
+
+// The compiler evaluates these, so that no table has to be written down and no image needs the functions.
+constexpr Complex on_circle(double turns) {
+  const double angle = 2 * std::numbers::pi * turns;
+  return {static_cast<float>(__builtin_cos(angle)), static_cast<float>(__builtin_sin(angle))};
+}
+constexpr auto kGroupTurns = [] {
+  std::array<Complex, kHalf / 2> turns{};
+  for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle(reversed(i, 6) / 128.0);
+  return turns;
+}();
+constexpr auto kSplitTurns = [] {
+  std::array<Complex, kHalf / 2> turns{};
+  for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle((i + 1) / 256.0);
+  return turns;
+}();
+constexpr auto kBlackman = [] {
+  std::array<float, kSpectrumSamples> fade{};
+  for (u32 i = 0; i < fade.size(); ++i) {
+    const double angle = 2 * std::numbers::pi * i / 256;
+    fade[i] = static_cast<float>(0.42 - 0.5 * __builtin_cos(angle) + 0.08 * __builtin_cos(2 * angle));
+  }
+  return fade;
+}();
+
+constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
+constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
+
+void transform_pairs(std::array<Complex, kHalf>& z) {
+  for (u32 k = 0; k < kHalf / 2; ++k) {
+    const Complex a = z[k], b = z[k + kHalf / 2];
+    z[k] = a + b;
+    z[k + kHalf / 2] = a - b;
+  }
+  for (u32 span = kHalf / 4; span; span /= 2) {
+    Complex* group = z.data();
+    for (u32 g = 0; g < kHalf / (2 * span); ++g, group += 2 * span) {
+      const auto [c, s] = kGroupTurns[g];
+      for (u32 j = 0; j < span; ++j) {
+        const Complex a = group[j], b = group[j + span];
+        const Complex turned = {c * b.re + s * b.im, c * b.im - s * b.re};
+        group[j] = a + turned;
+        group[j + span] = a - turned;
+      }
+    }
+  }
+  for (u32 i = 0; i < kHalf; ++i)
+    if (const u32 r = reversed(i, 7); r > i) std::swap(z[i], z[r]);
+}
+}  // namespace
+
+void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z) {
+  for (u32 i = 0; i < kHalf; ++i) z[i] = {x[2 * i], x[2 * i + 1]};
+  transform_pairs(z);
+
+  const auto [re, im] = z[0];
+  z[0] = {2 * re + 2 * im, 2 * re - 2 * im};
+  for (u32 k = 1; k <= kHalf / 2; ++k) {
+    const Complex a = z[kHalf - k], b = z[k], sum = a + b, difference = a - b;
+    const auto [c, s] = kSplitTurns[k - 1];
+    const float p = c * sum.im + s * difference.re, q = c * difference.re - s * sum.im;
+    z[kHalf - k] = {sum.re - p, q + difference.im};
+    z[k] = {sum.re + p, q - difference.im};
+  }
+}
+
+void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples) {
+  std::array<Complex, kSpectrumBins> z;
+  QVR_rfft256(samples, z);
+  out[0] = 0;
+  for (u32 k = 1; k < kSpectrumBins; ++k) out[k] = std::sqrt(z[k].re * z[k].re + z[k].im * z[k].im) / 32;
+}
+
+const std::array<float, kSpectrumSamples>& QVR_blackman256() { return kBlackman; }
+
+void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
+                           const std::array<float, kSpectrumSamples>& fade, Spectrum& out) {
+  constexpr float kLowGains[] = {0.030861f, 0.062986f, 0.319637f, 0.648402f, 0.909662f};
+  const SpectrumSamples samples = full.samples().stored();
+  const float mean = full.mean();
+  const bool is_relative = std::fabs(mean) >= 1;
+  float faded[kSpectrumSamples];
+  for (u32 i = 0; i < kSpectrumSamples; ++i)
+    faded[i] = fade[i] * (is_relative ? (samples[i] - mean) / mean : samples[i]);
+  QVR_spectrum_magnitude(out, faded);
+  for (u32 k = 0; k < std::size(kLowGains); ++k) out[k] *= kLowGains[k];
+}
+
+float QVR_spectral_entropy(const Spectrum& s) {
+  const float sum = QVR_band_sum(0, kSpectrumBins - 1, s);
+  float entropy = 0;
+  for (const float value : s)
+    if (value != 0) entropy -= value / sum * std::log(value / sum);
+  return entropy;
+}
+
+u32 QVR_hz_to_bin(float hz, u32 rateHz) {
+  const float width = static_cast<float>(rateHz) * 0.25f * (1.f / 64);
+  return static_cast<u32>(std::ceil(std::fmin(hz / width, 127.f)));
+}

@@ -1,0 +1,56 @@
+// Mean and variance of a growing number of values, and of the last ones.
+#pragma once
+#include "hub/motion/maths/ring_buffer.h"
+
+struct Welford {
+  u64 n = 0;
+  float mean = 0, m2 = 0;  // m2 / n is the variance
+};
+constexpr void welfordUpdate(Welford& seen, float x) {
+  const float d = x - seen.mean;
+  seen.mean += d / static_cast<float>(++seen.n);
+  seen.m2 += d * (x - seen.mean);
+}
+
+// Each value costs the same, however long the window is.
+template <u32 kCapacity>
+class QVRWindowStats {
+ public:
+  constexpr void push(float value) {
+    const double v = value, oldest = values_.is_full() ? values_.at(0) : 0;
+    sum_ += v - oldest;
+    squares_ += v * v - oldest * oldest;
+    values_.push(value);
+    dirty_ = true;
+  }
+  constexpr void reset() { *this = {}; }
+
+  constexpr float mean() {
+    refresh();
+    return mean_;
+  }
+  constexpr float variance() {
+    refresh();
+    return variance_ > 0 ? variance_ : 0;
+  }
+  constexpr float newest() const { return values_.newest(); }
+  constexpr u32 count() const { return values_.count(); }
+  static constexpr u32 capacity() { return kCapacity; }
+  constexpr bool is_full() const { return values_.is_full(); }
+  constexpr const QVRRingBuffer<float, kCapacity>& values() const { return values_; }
+
+ private:
+  constexpr void refresh() {
+    if (!dirty_) return;
+    dirty_ = false;
+    const float sum = static_cast<float>(sum_), squares = static_cast<float>(squares_);
+    const u32 n = count();
+    mean_ = n >= 2 ? sum / static_cast<float>(n) : sum;
+    variance_ = n >= 2 ? (squares - mean_ * sum) / static_cast<float>(n) : 0;
+  }
+
+  bool dirty_ = false;
+  float mean_ = 0, variance_ = 0;
+  double sum_ = 0, squares_ = 0;
+  QVRRingBuffer<float, kCapacity> values_;
+};
