@@ -1,12 +1,16 @@
-// Log lines of everything about ranging, with the time that its reports have.
+// Log lines of everything about ranging, with the time that its reports have. They go into the packed log of the services.
 #pragma once
 #include "hub/framework/log.h"
+#include "hub/framework/logging/packed_log.h"
 #include "hub/framework/time.h"
 
-#define RHUNE_LOG_AT(level, tag, format, ...)        \
-  HMX_log(level, "#bevrhune " tag " (%llu) " format, \
-          static_cast<unsigned long long>(HMX_get_time()) __VA_OPT__(, ) __VA_ARGS__)
-#define RHUNE_ERROR(...) RHUNE_LOG_AT(3, "[ERR]", __VA_ARGS__)
-#define RHUNE_WARNING(...) RHUNE_LOG_AT(4, "[WRN]", __VA_ARGS__)
-#define RHUNE_LOG(...) RHUNE_LOG_AT(5, "[]", __VA_ARGS__)
-#define RHUNE_DEBUG(...) RHUNE_LOG_AT(7, "[DBG]", __VA_ARGS__)
+constexpr unsigned long long llu(u64 value) { return value; }  // as %llu and %llx want it
+
+#define RHUNE_LINE(tag, format, ...)                                                                   \
+  __extension__({                                                                                      \
+    HMX_os_log(7, "#bevrhune %s (%llu) " format, tag, llu(HMX_get_time()) __VA_OPT__(, ) __VA_ARGS__); \
+  })
+#define RHUNE_ERROR(...) RHUNE_LINE("[ERR]", __VA_ARGS__)
+#define RHUNE_WARNING(...) RHUNE_LINE("[WRN]", __VA_ARGS__)
+#define RHUNE_LOG(...) RHUNE_LINE("[]", __VA_ARGS__)
+#define RHUNE_DEBUG(...) RHUNE_LINE("[DBG]", __VA_ARGS__)

@@ -20,7 +20,7 @@ enum RhuneSupervisorCommand : u32 {
   kApGoodbye = 0x29,
   kUpdateSessionData = 0x2B,  // SessionData
   kSPMIPassthrough = 0x2E,    // a message of the Bluetooth controller
-  kUpdateSubrate = 0x2F,      // u16 ticket, u8 subrate
+  kUpdateSubrate = 0x2F,      // SubrateRequest
   kGetCapabilities = 0x30,
   kTovikGetKey = 0x31,           // u32 session
   kTovikDebugSetKey = 0x32,      // u32 session, 32 bytes
@@ -97,6 +97,11 @@ struct [[gnu::packed]] SessionData {
   u8 data[16];
 };
 static_assert(sizeof(SessionData) == 19);
+
+struct [[gnu::packed]] SubrateRequest {
+  u16 ticket;
+  u8 subrate;
+};
 
 enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };  // ticks, microseconds, microseconds
 struct [[gnu::packed]] ConvertTimeCommandPacket {
@@ -197,6 +202,7 @@ static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
 
 struct [[gnu::packed]] RhuneJobEvent {
   enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
+  enum Reason : u8 { other = 0, completed = 3, wrong_sync = 4, sync_timeout = 5 };  // why it has ended
 
   u16 ticket;
   u8 event;

@@ -113,6 +113,24 @@ TEST_F(RangingTest, ASilentRadioIsReportedAndAResetGetsOn) {
   EXPECT_FALSE(ranging.ranges.empty());
 }
 
+// The end of a session finds the queue full, and nobody else would tell the radio of it.
+TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
+  range(1);
+  machine.board.ranging_radio.is_silent = true;
+  const u32 hello = radio_message(kRadioCommand, kRadioHello);
+  IoStatus status = IoStatus::ok;
+  for (u32 sent = 0; sent < 60 && status == IoStatus::ok; ++sent)
+    status = ranging.service().command(kRhunePassthrough, bytes_of(hello)).status;
+  EXPECT_EQ(status, IoStatus::not_responding);
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  machine.board.ranging_radio.is_silent = false;
+  EXPECT_EQ(ranging.reset(), IoStatus::ok);
+  run(600);  // until the hub has given up what the radio never answered
+  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+}
+
 TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
@@ -181,6 +199,22 @@ TEST_F(RangingTest, TellsHowWellASessionWithAKeyGoes) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
+}
+
+TEST_F(RangingTest, WakesTheHostWhenASessionWithAKeyGoesBadly) {
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBased, true), IoStatus::ok);
+  EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
+  run(6'000);
+  machine.driver.stop();
+  run(1'000);
+  ranging.others.clear();
+  machine.board.ranging_radio.successes = 0;
+  run(6'000);
+  EXPECT_TRUE(ranging.others.empty());
+  machine.driver.start();
+  run(10);
+  ASSERT_FALSE(ranging.others.empty());
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::session_statistics);
 }
 
 TEST_F(RangingTest, RefusalsSayWhy) {

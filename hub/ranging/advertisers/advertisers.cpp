@@ -12,6 +12,7 @@ constexpr u64 kAddressSize = 6, kAddressBits = 0xFFFF'FFFF'FFFF;
 
 IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
   constexpr u64 kLongest = 159;
+  constexpr u8 kOtherList = 1;
   Reader reader(packet);
   const u8 identifier = reader.read<u8>();
   const u64 count = reader.read<u64>();
@@ -20,11 +21,13 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
   if (!count) {
     RHUNE_LOG("Purging allowlist.");
   } else if (identifier) {
-    RHUNE_ERROR("Only adv addr based allowlist is currently supported.");
+    if (identifier == kOtherList)
+      RHUNE_ERROR("Only adv addr based allowlist is currently supported.");
+    else
+      RHUNE_ERROR("Unrecognized allowlistPropertyPacket Identifier: %hhu", identifier);
     return IoStatus::bad_argument;
   } else if (count >= kAddresses) {
-    RHUNE_ERROR("allowlistPacket->count (%llu) >= MAX_ADV_ADDR_WL_SIZE (%d)",
-                static_cast<unsigned long long>(count), kAddresses);
+    RHUNE_ERROR("allowlistPacket->count (%lu) >= MAX_ADV_ADDR_WL_SIZE (%d)", count, kAddresses);
     return IoStatus::bad_argument;
   }
   allowed_ = {};
@@ -54,7 +57,7 @@ bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
   Entry* const entry = find(address);
   if (!entry) return false;
   if (now - entry->since <= kPenalty) return entry->strikes == kMostStrikes;
-  RHUNE_LOG("-- Released from disallow list: 0x%llx", static_cast<unsigned long long>(address));
+  RHUNE_LOG("-- Released from disallow list: 0x%llx", llu(address));
   entry->strikes = 0;
   return false;
 }
@@ -67,8 +70,7 @@ bool RhuneAdvertisers::disallow(u64 address, u64 now) {
     *entry = {address, now, 0};
   }
   if (entry->strikes == kMostStrikes) return true;
-  if (++entry->strikes == kMostStrikes)
-    RHUNE_LOG("++ Disallowed: 0x%llx", static_cast<unsigned long long>(address));
+  if (++entry->strikes == kMostStrikes) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
   return true;
 }
 

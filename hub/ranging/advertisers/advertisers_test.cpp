@@ -4,7 +4,10 @@
 
 #include <vector>
 
-void HMX_log_line(u32, const char*, u32, const char*, ...) {}
+#include "hub/ranging/log.h"
+
+LogCoalescer* HMX_log_coalescer() { return nullptr; }
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
 
 namespace {
 std::vector<u8> packet(u8 identifier, u8 count) {

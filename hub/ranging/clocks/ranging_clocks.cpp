@@ -7,7 +7,7 @@
 void RangingClocks::init(RunLoop& run_loop, void (*on_timeout)(void* context), void* context) {
   on_timeout_ = on_timeout;
   context_ = context;
-  bluetooth_timeout_.init<&RangingClocks::give_up_on_bluetooth>(this);
+  bluetooth_timeout_.init<&RangingClocks::_onBluetoothTimeSyncTimeout>(this);
   run_loop.addEventSource(bluetooth_timeout_);
 }
 
@@ -35,9 +35,9 @@ bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request, 
     return false;
   result = {request.from, request.to, request.time, scaled(request.to, converted, 1 / kRate)};
   constexpr const char* kNames[] = {"U", "R", "B", "A"};
-  RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)",
-              static_cast<unsigned long long>(result.given), kNames[static_cast<u32>(request.from)],
-              static_cast<unsigned long long>(result.result), kNames[static_cast<u32>(request.to)]);
+  RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)", llu(result.given),
+              kNames[static_cast<u32>(request.from)], llu(result.result),
+              kNames[static_cast<u32>(request.to)]);
   return true;
 }
 
@@ -46,34 +46,28 @@ void RangingClocks::add_hub_pair(u64 radio, u64 hub) {
   hub_.addTimeSyncEvent(radio, hub);
 }
 
-bool RangingClocks::add_bluetooth_time(u64 bluetooth) {
+bool RangingClocks::add_bluetooth_time() {
   constexpr u64 kPatience = 3'000'000;
   bluetooth_timeout_.after(kPatience);
-  return set(bluetooth_side_, bluetooth);
+  return see(bluetooth_side_, radio_side_);
 }
 
-bool RangingClocks::set(Side& side, u64 time) {
+bool RangingClocks::see(Side& side, Side& other) {
   constexpr u64 kMostApart = 200'000;
-  side = {time, HMX_get_time(), true};
-  Side& other = &side == &radio_side_ ? bluetooth_side_ : radio_side_;
+  side = {HMX_get_time(), true};
   if (!other.is_there) return false;
   const bool is_match = side.arrival - other.arrival <= kMostApart;
-  if (is_match) {
-    bluetooth_.addTimeSyncEvent(radio_side_.time, bluetooth_side_.time);
-    side = {};
-  }
+  if (is_match) side = {};
   other = {};
   return is_match;
 }
 
-void RangingClocks::give_up_on_bluetooth() {
-  bluetooth_.clear();
+void RangingClocks::_onBluetoothTimeSyncTimeout() {
   radio_side_ = bluetooth_side_ = {};
   on_timeout_(context_);
 }
 
 void RangingClocks::clear() {
   hub_.clear();
-  bluetooth_.clear();
   radio_side_ = bluetooth_side_ = {};
 }

@@ -17,22 +17,21 @@ class RangingClocks {
   u64 last_radio_time() const { return last_radio_time_; }
 
   // The Bluetooth controller and the radio see the same moment, but tell of it separately. Whether both have.
-  bool add_radio_time(u64 radio) { return set(radio_side_, radio); }
-  bool add_bluetooth_time(u64 bluetooth);
+  bool add_radio_time() { return see(radio_side_, bluetooth_side_); }
+  bool add_bluetooth_time();
 
   void clear();  // the radio has restarted
 
  private:
   struct Side {
-    u64 time, arrival;
+    u64 arrival;
     bool is_there;
   };
-  bool set(Side& side, u64 time);
-  void give_up_on_bluetooth();
+  static bool see(Side& side, Side& other);
+  void _onBluetoothTimeSyncTimeout();
 
   static constexpr double kRate = 38.4;  // of the radio's ticks, each microsecond
   TimeSyncHistory hub_{{1 / kRate, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
-  TimeSyncHistory bluetooth_{{1 / kRate, {192'000'000, 5'000'000}, {384'000'000, 10'000'000}}};
   u64 last_radio_time_ = 0;
   Side radio_side_{}, bluetooth_side_{};
   TimerRunLoopEventSource bluetooth_timeout_{};

@@ -15,18 +15,21 @@ class TimeSyncHistory {
   void addTimeSyncEvent(u64 a, u64 b);
   void clear() { count_ = 0; }
 
-  // Whether it could be converted.
-  bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b, limits_.rate); }
-  bool b_to_a_time(u64 b, u64& a) const { return convert(1, b, a, 1 / limits_.rate); }
+  // Whether it could be converted. The log tells once why not, until there is another pair.
+  bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b); }
+  bool b_to_a_time(u64 b, u64& a) const { return convert(1, b, a); }
 
  private:
-  bool convert(u32 from, u64 time, u64& result, double rate) const;
-
   struct Pair {
     u64 times[2];
   };
 
+  bool convert(u32 from, u64 time, u64& result) const;
+  bool is_near(u32 from, u64 time, const Pair& first) const;
+  bool is_first_complaint() const;
+
   const Limits limits_;
   Pair older_{}, newest_{};
   u32 count_ = 0;
+  mutable bool has_complained_ = false;
 };

@@ -4,6 +4,11 @@
 
 #include <optional>
 
+#include "hub/ranging/log.h"
+
+LogCoalescer* HMX_log_coalescer() { return nullptr; }
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
+
 namespace {
 struct RadioAndHub : testing::Test {
   std::optional<u64> hub(u64 ticks) const {

@@ -36,12 +36,29 @@ CoexRequestPacket mitigation_for(const ServiceRequest& request) {
   return packet;
 }
 
+namespace {
+// As the log numbers what became of a request.
+u32 number_of(IoStatus sent) {
+  switch (sent) {
+    case IoStatus::ok: return 0;
+    case IoStatus::unsupported: return 1;
+    case IoStatus::bad_argument: return 3;
+    case IoStatus::not_found: return 4;
+    case IoStatus::offline: return 5;
+    default: return 2;
+  }
+}
+}  // namespace
+
 IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   const CoexRequestPacket packet{word};
   RHUNE_LOG("#uwb-bb,req-pt1,pc:%d,mr:%d,RxSAnt:0x%x", +packet.pc, +packet.is_on, +packet.second_antennas);
   RHUNE_LOG("#uwb-bb,req-pt2,ch5:%d,ch9:%d,RxAnt:0x%x", +packet.channel5, +packet.channel9, +packet.antennas);
   const IoStatus status = write_(context_, bytes_of(packet));
-  if (status != IoStatus::ok) RHUNE_ERROR("#uwb-bb,snd,failed,kio:%x", static_cast<u32>(status));
+  if (status == IoStatus::not_found) return RHUNE_ERROR("#uwb-bb,snd, no baseband_service_"), status;
+  if (status != IoStatus::ok)
+    RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", number_of(status), static_cast<u32>(status));
+  RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));
   return status;
 }
 
@@ -49,6 +66,7 @@ u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket
   RHUNE_LOG("#uwb-bb,requesting mitigation. Job ticket id: %d.", job);
   const auto free = std::ranges::find(requests_, State::unallocated, &BasebandCoexRequest::state);
   if (free == requests_.end()) {
+    RHUNE_ERROR("#uwb-bb,_storeMitigationRequest returning nullptr.");
     RHUNE_ERROR("#uwb-bb,too many stored mitigation requests.");
     return kNoTicket;
   }
@@ -65,15 +83,21 @@ u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket
 }
 
 bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
-  if (!current_) return true;
+  if (!current_) {
+    RHUNE_LOG("#uwb-bb,should proceed. curr_req = nullptr. %p", static_cast<void*>(current_));
+    return true;
+  }
   if (request.priority > current_->priority) {
     RHUNE_LOG("#uwb-bb,higher priorty job preempting active mitigation");
     request.preempted = current_;
     return true;
   }
   const bool holds = current_->state == State::activation_requested || current_->state == State::active;
-  return !holds || current_->is_pending ||
-         !CoexRequestPacket{request.packet}.concerns_same({current_->packet});
+  const bool is_covered =
+      holds && !current_->is_pending && CoexRequestPacket{request.packet}.concerns_same({current_->packet});
+  RHUNE_LOG("#uwb-bb,should proceed? %s! curr_req = %p", is_covered ? "no" : "yes",
+            static_cast<void*>(current_));
+  return !is_covered;
 }
 
 // A baseband that is off hears of it when it is back.
@@ -81,8 +105,12 @@ IoStatus BasebandCoexState::activate(BasebandCoexRequest& request) {
   current_ = &request;
   request.state = State::activation_requested;
   const IoStatus status = sendCoexRequest(request.packet);
-  if (status != IoStatus::offline) return status;
-  postpone(request);
+  if (status != IoStatus::ok && status != IoStatus::offline) {
+    RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS.");
+    return status;
+  }
+  if (status == IoStatus::offline) postpone(request);
+  RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", number_of(status), static_cast<void*>(current_));
   return IoStatus::ok;
 }
 void BasebandCoexState::postpone(BasebandCoexRequest& request) {
@@ -98,13 +126,18 @@ void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
   for (BasebandCoexRequest& request : requests_)
     if (request.preempted == &released) request.preempted = nullptr;
   const State state = std::exchange(released.state, State::unallocated);
-  if (current_ != &released) return;
+  if (current_ != &released) return RHUNE_LOG("#uwb-bb,release,req wasn't active. success.");
   current_ = nullptr;
+  if (state == State::inactive) RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
+  if (state == State::activation_requested)
+    RHUNE_LOG("#uwb-bb,release,req was ActivationRequested. success.");
   if (state == State::active || state == State::activation_requested) {
     CoexRequestPacket end{released.packet};
     end.is_on = 0;
-    if (const IoStatus status = sendCoexRequest(end.word); status != IoStatus::ok)
+    if (const IoStatus status = sendCoexRequest(end.word); status != IoStatus::ok) {
+      RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
       RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
+    }
   }
   for (BasebandCoexRequest& request : requests_)
     if (request.state != State::unallocated) request.state = State::inactive;
@@ -132,7 +165,10 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
     return IoStatus::bad_argument;
   }
   RHUNE_LOG("#uwb-bb,handleBasebandCoexPacket (packet_type: 0x%02hhx)", packet.type);
-  if (packet.type == kAnswer) return take_answer(packet.result);
+  if (packet.type == kAnswer) {
+    RHUNE_LOG("#uwb-bb,rsp,mr:%x,bi:%x", packet.result, packet.is_in_band);
+    return take_answer(packet.result);
+  }
   return packet.type == kEvent ? take_event(packet.is_in_band, packet.result) : IoStatus::error;
 }
 
@@ -156,8 +192,10 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
 
 IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
   constexpr u8 kAlreadyActive = 133;
+  RHUNE_LOG("#uwb-bb,handleBasebandCoexEvent");
   RHUNE_LOG("#uwb-bb,evt,s:%x,bi:%x", status, is_in_band);
-  if (!current_ || status == kAlreadyActive) return IoStatus::ok;
+  if (!current_) return IoStatus::ok;
+  if (status == kAlreadyActive) return RHUNE_LOG("#uwb-bb,evt,mitigation already active"), IoStatus::ok;
   if (!is_in_band) {
     RHUNE_LOG("#uwb-bb,evt,bb moved out of coex band");
     postpone(*current_);
@@ -166,6 +204,9 @@ IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
   const bool wants_it = current_->is_pending || current_->state == State::activation_requested ||
                         current_->state == State::active;
   if (!wants_it) return IoStatus::ok;
-  RHUNE_LOG("#uwb-bb,evt,%s", current_->is_pending ? "sending pending mitigation" : "reapplying mitigation");
+  if (current_->state == State::active)
+    RHUNE_LOG("#uwb-bb,evt,reapplying mitigation as bb forgot about the currently active mitigation");
+  else
+    RHUNE_LOG("#uwb-bb,evt,sending pending mitigation");
   return activate(*current_) == IoStatus::ok ? IoStatus::ok : IoStatus::io_error;
 }

@@ -5,8 +5,10 @@
 #include <vector>
 
 #include "common/reader.h"
+#include "hub/ranging/log.h"
 
-void HMX_log_line(u32, const char*, u32, const char*, ...) {}
+LogCoalescer* HMX_log_coalescer() { return nullptr; }
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
 
 namespace {
 struct Sent {

@@ -13,8 +13,7 @@ std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
   }
   const u64 offset = kBetweenChannels * (event.channel - kFirstChannel);
   if (event.time < offset) {
-    RHUNE_ERROR("Time conv failed: timeOfAdvRxUSec too small %llu.",
-                static_cast<unsigned long long>(event.time));
+    RHUNE_ERROR("Time conv failed: timeOfAdvRxUSec too small %llu.", llu(event.time));
     return {};
   }
   u64 ticks;
@@ -34,21 +33,13 @@ std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
   return {};
 }
 
-namespace {
-bool is_allowed(const RhuneServiceHandle& radio, const char* name) {
-  if (radio._allowedToCommandRhune()) return true;
-  RHUNE_ERROR("%s called but _allowedToCommandRhune() is false", name);
-  return false;
-}
-}  // namespace
-
 bool sendScheduleUAPCommand(RhuneServiceHandle& radio, u16 session, u64 start) {
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioUpdate);
     u16 session;
     u64 start;
   } command{.session = session, .start = start};
-  return is_allowed(radio, "sendScheduleUAPCommand") && radio.send(command) == IoStatus::ok;
+  return radio.sendIfAllowed(command, "sendScheduleUAPCommand") == IoStatus::ok;
 }
 
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start) {
@@ -58,5 +49,5 @@ bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 paramet
     u8 parameter;
     u64 start;
   } command{.session = session, .parameter = parameter, .start = start};
-  return is_allowed(radio, "sendScheduleGRUAPCommand") && radio.send(command) == IoStatus::ok;
+  return radio.sendIfAllowed(command, "sendScheduleGRUAPCommand") == IoStatus::ok;
 }

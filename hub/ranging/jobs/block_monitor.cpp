@@ -15,8 +15,9 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
   constexpr u32 kWindow = 18, kFirstJudgement = 5;  // seconds
   *this = {};
   limits_ = limits;
-  window_length_ = std::min<u32>(blocksForSeconds(kWindow), kLongestWindow);
-  first_judgement_ = std::min<u32>(blocksForSeconds(kFirstJudgement), kLongestWindow);
+  const auto cap = [](u32 blocks) { return std::min(blocks, kLongestWindow); };
+  window_length_ = cap(blocksForSeconds(kWindow));
+  first_judgement_ = cap(blocksForSeconds(kFirstJudgement));
   success_deadline_ = blocksForSeconds(limits.without_success);
   since_start_ = blocksForSeconds(limits.since_start);
 }
@@ -26,6 +27,13 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take
   const bool has_changed = judge(block.successes && !block.has_failed);
   if (const auto reason = watch(block)) return reason;
   return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
+}
+
+bool BEVRhuneTovikBlockMonitor::isDueForLog(u16 index) {
+  constexpr u32 kInterval = 5;  // seconds
+  if (index < next_log_) return false;
+  next_log_ = static_cast<u16>(index + blocksForSeconds(kInterval));
+  return true;
 }
 
 void BEVRhuneTovikBlockMonitor::count(const Block& block) {

@@ -38,6 +38,8 @@ class BEVRhuneTovikBlockMonitor {
   void reset(const Limits& limits);
   std::optional<Reason> take(const Block& block);  // what the host has to hear
   const BlockStatistics& statistics() const { return statistics_; }
+  bool isDueForLog(u16 index);                        // every few seconds
+  bool has_repeated() const { return repeats_ > 0; }  // the last alert
 
  private:
   static constexpr u32 kLongestWindow = 64, kLastBlocks = 10;
@@ -56,6 +58,6 @@ class BEVRhuneTovikBlockMonitor {
   u16 success_deadline_ = 0, since_start_ = 0;  // indices of blocks
   bool has_alert_ = false;
   Reason alert_{};
-  u16 next_alert_ = 0;
+  u16 next_alert_ = 0, next_log_ = 0;
   u8 repeats_ = 0;
 };

@@ -5,9 +5,13 @@
 namespace {
 class BEVRhuneFiraJob final : public BEVRhuneJob {
  public:
-  using BEVRhuneJob::BEVRhuneJob;
+  BEVRhuneFiraJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+    RHUNE_LOG("#fira init. Ticket Id: %d", request.ticket);
+  }
+  ~BEVRhuneFiraJob() override { RHUNE_DEBUG("#fira destructor. Ticket Id: %d", request.ticket); }
 
   IoStatus startJob(const RangingTrigger& trigger) override {
+    RHUNE_DEBUG("#fira startJob");
     if (trigger.timebase != RangingTrigger::kRadioTimebase) {
       RHUNE_ERROR("#fira trigger command bad timebase.");
       return IoStatus::error;
@@ -27,7 +31,18 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     return status;
   }
 
+  IoStatus stopJob() override {
+    RHUNE_LOG("#fira stopJob. Ticket: %d", request.ticket);
+    return BEVRhuneJob::stopJob();
+  }
+
+  void taskInvalidated(RhuneSchedulerTask& task) override {
+    RHUNE_DEBUG("#fira task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
+    is_ranging_ = false;
+  }
+
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
+    RHUNE_LOG("#fira handleRangeResponse. Status: %d. Ticket: %d", response.status, request.ticket);
     const u32 id = RhuneRadioMessageHeader{response.header}.id;
     if (id != kRangeDisable && id != kRangeEnableFira) {
       RHUNE_ERROR("#fira Unexpected OID: %d. Ticket: %d", id, request.ticket);
@@ -47,24 +62,15 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       return IoStatus::error;
     }
     const u16 status = measurement.radio.status;
-    if (status == kRadioOk && !is_ranging_) {
+    if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
+      RHUNE_LOG("#fira Did start ranging. Tkt: %d", request.ticket);
       post(RhuneJobEvent::ranging, 1);
-      is_ranging_ = true;
     }
     forward(measurement);
-    switch (status) {
-      case kRadioOk:
-      case kRadioNothingHeard: return IoStatus::ok;
-      case kRadioSyncTimeout:
-      case kRadioYielded:
-      case kRadioWrongSync:
-        if (setting_.delegate.isLogVerbose())
-          RHUNE_DEBUG("#fira no range, status %u. Ticket: %u", status, request.ticket);
-        return IoStatus::ok;
-      default:
-        RHUNE_ERROR("#fira RngRslEvt error: 0x%04X. Tkt: %d", status, request.ticket);
-        return IoStatus::error;
-    }
+    return judge_measurement(status, "#fira ");
+  }
+  IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
+    return end_standard_session(event, "#fira");
   }
 
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override {
@@ -77,10 +83,12 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
  private:
   IoStatus started(const RhunePacketRecord& response) {
     is_ranging_ = !response.status;
-    if (response.status) {
-      RHUNE_ERROR("#fira RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-      ignore(setting_.scheduler.cleanupCompletedTask(response.session));
+    if (!response.status) {
+      RHUNE_LOG("#fira set state = Running. Ticket: %d", request.ticket);
+      return IoStatus::ok;
     }
+    RHUNE_ERROR("#fira RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
+    ignore(clean_up(response.session, "#fira Task cleanup failed"));
     return IoStatus::ok;
   }
 };

@@ -10,8 +10,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
  public:
   BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting)
       : BEVRhuneJob(request, setting) {
+    RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd());
     if (!task()) complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
   }
+  ~BEVGeneralizedRangingJob() override { RHUNE_DEBUG("[GR] destructor. Ticket Id: %d", request.ticket); }
 
   // The host.
   IoStatus startJob(const RangingTrigger& trigger) override;
@@ -41,11 +43,18 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void handleUpdateResponse(const RhunePacketRecord& response) override;
   bool handleUpdateComplete(const RhunePacketRecord& event) override;
   IoStatus handleSubrateResponse(const RhunePacketRecord& response) override;
-  IoStatus handleSubrateEvent(const RhunePacketRecord& event, u64 size) override;
-  void taskInvalidated(RhuneSchedulerTask&) override { has_update_ = awaits_subrate_ = false; }
+  IoStatus handleSubrateEvent(const RhunePacketRecord& event) override;
+  void taskInvalidated(RhuneSchedulerTask& task) override {
+    RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
+    has_update_ = awaits_subrate_ = false;
+  }
 
  private:
   enum class State : u8 { waiting_trigger, starting, running, stopping, stopped };
+  const char* name_of_state() const {
+    constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
+    return kNames[static_cast<u32>(state_)];
+  }
   // After a restart the radio ranges at full rate: what the host hears of it.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
@@ -54,14 +63,20 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   bool is_nd() const { return request.session_type == 23; }
   bool is_responder() const { return request.byte(55) == 1; }
+  const char* role() const { return is_responder() ? "R" : "I"; }
+  const char* mark() const { return is_nd() ? "GR ND" : "GR"; }
+  void set_source(RhuneSchedulerTask& task, u64 address) const;
+  void set_destination(RhuneSchedulerTask& task, u64 address) const;
   RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
 
+  const char* refusal_of(const RhuneAdvertisementEvent& event) const;  // null: it is awaited
   bool is_awaited(const RhuneAdvertisementEvent& event) const;
   void answer(const RhuneAdvertisementEvent& event);
   void begin(const RhuneAdvertisementEvent& event);
   void update(const RhuneAdvertisementEvent& event);
-  void run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty, State next);
+  bool run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
 
+  IoStatus begin_refused(const RhunePacketRecord& response);
   IoStatus stop_session(bool is_told, bool& is_done);
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
@@ -88,7 +103,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
 // The host.
 IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
-  RHUNE_LOG("[GR] startJob. tkt: %d, role: %s", request.ticket, is_responder() ? "R" : "I");
+  RHUNE_LOG("[GR] startJob. tkt: %d, role: %s", request.ticket, role());
   trigger_ = trigger;
   const IoStatus status = isRanging() ? scheduleRestart("StartJob") : IoStatus::ok;
   if (state_ != State::stopping) state_ = State::waiting_trigger;
@@ -114,7 +129,9 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
     return setting_.scheduler.suspendTask(*task);
   }
   state_ = State::stopped;
-  if (is_told) post(RhuneJobEvent::stopped, 0);
+  if (!is_told) return IoStatus::ok;
+  RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
+  post(RhuneJobEvent::stopped, 0);
   return IoStatus::ok;
 }
 
@@ -134,6 +151,7 @@ IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
   RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
             request.ticket);
   if (trigger_) {
+    RHUNE_LOG("[GR] restarting. Tkt: %d", request.ticket);
     state_ = State::waiting_trigger;
     return IoStatus::ok;
   }
@@ -163,15 +181,32 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
     return IoStatus::busy;
   }
   wanted_subrate_ = subrate;
-  if (subrate == subrate_) return IoStatus::ok;
+  if (subrate == subrate_) {
+    RHUNE_LOG("#throttle new subrate equals current: %d", subrate);
+    return IoStatus::ok;
+  }
   RHUNE_LOG("#throttle update subrate to: %d, ses id: %d, tkt: %d", subrate, task->id, request.ticket);
   return setting_.radio.sendGRSubratingCommand(task->id, subrate);
 }
 
 // The Bluetooth controller.
+const char* BEVGeneralizedRangingJob::refusal_of(const RhuneAdvertisementEvent& event) const {
+  if (event.is_received != is_responder()) return "";
+  if (request.trigger == kNoAdvertisement) return ": nonAdvTrigger, Tkt: ";
+  if (!trigger_) return ": no trigger command, Tkt: ";
+  const bool is_time = state_ == State::waiting_trigger || (!is_responder() && state_ == State::running);
+  return is_time ? nullptr : ". State: ";
+}
+
 bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) const {
-  if (event.is_received != is_responder() || request.trigger == kNoAdvertisement || !trigger_) return false;
-  return state_ == State::waiting_trigger || (!is_responder() && state_ == State::running);
+  const char* const refusal = refusal_of(event);
+  if (!refusal || !*refusal || !setting_.delegate.isLogVerbose()) return !refusal;
+  const char* const what = event.is_received ? "Rx" : "Tx";
+  if (*refusal == '.')
+    RHUNE_ERROR("[GR] ignoring BT %s%s%s", what, refusal, name_of_state());
+  else
+    RHUNE_ERROR("[GR] ignoring BT %s%s%d", what, refusal, request.ticket);
+  return false;
 }
 
 // Its own address changes from time to time, and the other device knows only the latest.
@@ -189,8 +224,21 @@ bool BEVGeneralizedRangingJob::takesAdvertisement(const RhuneAdvertisementEvent&
   return is_awaited(event);
 }
 
+void BEVGeneralizedRangingJob::set_source(RhuneSchedulerTask& task, u64 address) const {
+  RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", mark(), role(), llu(address), request.ticket);
+  task.set_source(address);
+}
+void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 address) const {
+  RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", mark(), role(), llu(address), request.ticket);
+  task.set_destination(address);
+}
+
 void BEVGeneralizedRangingJob::handleAdvertisement(const RhuneAdvertisementEvent& event) {
-  last_activity_ = HMX_get_time();
+  constexpr u64 kMillisecond = 1000;
+  const u64 before = std::exchange(last_activity_, HMX_get_time());
+  if (setting_.delegate.isLogVerbose())
+    RHUNE_LOG("[GR] handling %s. Tkt: %d. Last: %llu ms", event.is_received ? "Rx" : "Tx", request.ticket,
+              llu((last_activity_ - before) / kMillisecond));
   if (!is_awaited(event)) return;
   if (event.is_received) return answer(event);
   const bool may_update = request.kind && request.kind != kOnceOnly;
@@ -202,33 +250,50 @@ void BEVGeneralizedRangingJob::handleAdvertisement(const RhuneAdvertisementEvent
 }
 
 void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
-  if (event.address != trigger_->peer) return;
+  if (event.address != trigger_->peer) {
+    if (setting_.delegate.isLogVerbose())
+      RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", llu(event.address), llu(trigger_->peer));
+    return;
+  }
   RhuneSchedulerTask* const task = this->task();
-  if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
-  if (!own_address_) return RHUNE_ERROR("[GR] own address is not known. Tkt: %d", request.ticket);
-  task->set_source(*own_address_);
-  task->set_destination(event.address);
-  if (const auto start = computeResponderTiming(setting_.delegate, event))
-    run_at(*task, *start, kResponderUncertainty, State::starting);
+  if (!task) {
+    RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
+    return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  }
+  set_destination(*task, event.address);
+  if (!own_address_)
+    return RHUNE_ERROR("[GR] rsp _populateSourceAddressInRangeEnableCommand failed. Tkt: %d", request.ticket);
+  set_source(*task, *own_address_);
+  const auto start = computeResponderTiming(setting_.delegate, event);
+  if (!start) return RHUNE_ERROR("[GR] failed to get aux info from bt adv. Tkt: %d", request.ticket);
+  if (!run_at(*task, *start, kResponderUncertainty))
+    return RHUNE_ERROR("[GR] Failed to run task. Tkt: %d", request.ticket);
+  RHUNE_LOG("[GR] Job starting. bt ch: %d, Tkt: %d", event.channel, request.ticket);
+  state_ = State::starting;
 }
 
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->task();
   if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
-  task->set_source(event.address);
-  if (is_nd()) task->set_destination(trigger_->peer);
+  set_source(*task, event.address);
+  if (is_nd()) set_destination(*task, trigger_->peer);
   const auto start = compute_initiator_timing(setting_.delegate, event);
-  if (!start) return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
-  run_at(*task, *start, 0, state_);
+  if (!start) {
+    RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);
+    return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+  }
+  RHUNE_LOG("[GR] Running task. Tkt: %d", request.ticket);
+  run_at(*task, *start, 0);
 }
 
-void BEVGeneralizedRangingJob::run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty, State next) {
+bool BEVGeneralizedRangingJob::run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const bool is_restart = std::exchange(restarts_, false);
   const IoStatus status = setting_.scheduler.runTask(task, start, uncertainty);
   if (status != IoStatus::ok)
-    return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
-  state_ = next;
-  if (!is_restart) post(RhuneJobEvent::started, 2);
+    complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+  else if (!is_restart)
+    post(RhuneJobEvent::started, 2);
+  return status == IoStatus::ok;
 }
 
 void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
@@ -251,22 +316,31 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
         subrate_ = 0;
         return IoStatus::ok;
       }
-      RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%x Tkt: %d", response.status, request.ticket);
-      ignore(setting_.scheduler.cleanupCompletedTask(response.session));
-      if (state_ == State::starting) state_ = State::waiting_trigger;
-      return response.status == kRadioTooLate || response.status == kRadioBusy ? scheduleRestart("RngRsp")
-                                                                               : IoStatus::error;
+      return begin_refused(response);
     case kRadioSessionData:
       if (response.status)
         RHUNE_ERROR("[GR] update app pld failed. Err: 0x%04X. Tkt: %d", response.status, request.ticket);
       return IoStatus::ok;
     case kRangeDisable:
+      if (state_ != State::stopping)
+        RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", name_of_state(), request.ticket);
       if (!response.status || state_ != State::stopping) return IoStatus::ok;
       RHUNE_ERROR("[GR] RngDsbl failed with %x. Tkt: %d", response.status, request.ticket);
       restarts_ = false;
       return IoStatus::error;
     default: return IoStatus::error;
   }
+}
+
+IoStatus BEVGeneralizedRangingJob::begin_refused(const RhunePacketRecord& response) {
+  const bool comes_again = response.status == kRadioTooLate || response.status == kRadioBusy;
+  if (comes_again)
+    RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
+  else
+    RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
+  ignore(clean_up(response.session, "[GR] Failed to cleanup task"));
+  if (state_ == State::starting) state_ = State::waiting_trigger;
+  return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& measurement) {
@@ -282,20 +356,21 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
     post(RhuneJobEvent::ranging, 1);
   }
   forward(measurement);
-  constexpr u16 kUsual[] = {kRadioOk, kRadioSyncTimeout, kRadioNothingHeard, kRadioYielded, kRadioWrongSync};
-  if (std::ranges::find(kUsual, status) != std::end(kUsual)) return IoStatus::ok;
-  RHUNE_ERROR("RngRslEvt error: 0x%04X. Tkt: %d", status, request.ticket);
-  return IoStatus::error;
+  return judge_measurement(status, "");
 }
 
 void BEVGeneralizedRangingJob::resume_subrate() {
+  if (resumption_ == Resumption::none) return;
   if (resumption_ == Resumption::reset) {
+    RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
     publish_subrate(0, 0, SubrateNews::resumed);
     resumption_ = Resumption::none;
-  } else if (resumption_ != Resumption::none && throttleSubrate(wanted_subrate_) != IoStatus::ok) {
-    RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
-    resumption_ = Resumption::none;
+    return;
   }
+  RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
+  if (throttleSubrate(wanted_subrate_) == IoStatus::ok) return;
+  RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
+  resumption_ = Resumption::none;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
@@ -304,12 +379,21 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
   is_ranging_ = false;
   missed_cycles_ = 0;
   interval_.reset();
-  constexpr u16 kTriedAgain[] = {kRadioSyncTimeout, kRadioYielded, kRadioWrongSync, kRadioTooLate};
-  if (reason == kRadioStopped || reason == kRadioCompleted) {
-    state_ = State::stopped;
-    if (!restarts_) post(RhuneJobEvent::ended, 3);
-  } else if (std::ranges::find(kTriedAgain, reason) != std::end(kTriedAgain)) {
+  const auto try_again = [&](const char* why) {
+    RHUNE_ERROR("[GR] %s. Tkt: %d", why, request.ticket);
     state_ = State::waiting_trigger;
+  };
+  switch (reason) {
+    case kRadioStopped:
+    case kRadioCompleted:
+      state_ = State::stopped;
+      if (!restarts_) post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      break;
+    case kRadioSyncTimeout: try_again("Sync timeout"); break;
+    case kRadioYielded: try_again("Sched Conflict"); break;
+    case kRadioWrongSync: try_again("Wrong sync"); break;
+    case kRadioTooLate: try_again("Time too close or elapsed"); break;
+    default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
   return restarts_ && state_ == State::stopped ? finalizeRestart() : status;
@@ -327,7 +411,9 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
     ignore(clearSessionData());
     last_data_ = 0;
   }
-  missed_cycles_ = event.status == kRadioNothingHeard ? missed_cycles_ + 1 : 0;
+  const bool is_missed = event.status == kRadioNothingHeard;
+  if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
+  missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;
   if (is_nd() && missed_cycles_ >= kMostMissed) {
     missed_cycles_ = 0;
     ignore(scheduleRestart("GRNDMisCycLim"));
@@ -342,7 +428,8 @@ void BEVGeneralizedRangingJob::handleUpdateResponse(const RhunePacketRecord& res
 bool BEVGeneralizedRangingJob::handleUpdateComplete(const RhunePacketRecord& event) {
   if (!event.status && !has_update_) return false;
   if (event.status) {
-    RHUNE_ERROR("[GR] UAP scheduling failed. Status: %x. Tkt: %d", event.status, request.ticket);
+    RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", has_update_ ? "" : "rsp, ", event.status,
+                request.ticket);
     complain(RangingStatus::update_not_scheduled, RangingDetail::none, event.status);
   }
   has_update_ = false;
@@ -350,25 +437,45 @@ bool BEVGeneralizedRangingJob::handleUpdateComplete(const RhunePacketRecord& eve
 }
 
 IoStatus BEVGeneralizedRangingJob::handleSubrateResponse(const RhunePacketRecord& response) {
-  RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", response.status, request.ticket);
-  awaits_subrate_ = interval_ && !response.status;
-  if (!interval_) return IoStatus::unknown;
-  if (response.status) publish_subrate(*interval_, subrate_, SubrateNews::refused, u32{response.status});
+  const u16 status = response.status;
+  RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
+  awaits_subrate_ = interval_ && !status;
+  if (!interval_) {
+    RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
+    return IoStatus::unknown;
+  }
+  if (!status) return IoStatus::ok;
+  constexpr u16 kFirst = 0x42;
+  constexpr const char* kReasons[] = {"#throttle [GR] invalid subrate",
+                                      "[GR] Subrate failed - session is not active",
+                                      "[GR] Subrate already pending", "[GR] Subrate already effective"};
+  if (status >= kFirst && status < kFirst + std::size(kReasons))
+    RHUNE_ERROR("%s. Tkt: %d", kReasons[status - kFirst], request.ticket);
+  else
+    RHUNE_ERROR("[GR] subrating failed. Status: %x. Tkt: %d", status, request.ticket);
+  publish_subrate(*interval_, subrate_, SubrateNews::refused, u32{status});
   return IoStatus::ok;
 }
 
-IoStatus BEVGeneralizedRangingJob::handleSubrateEvent(const RhunePacketRecord& event, u64 size) {
+IoStatus BEVGeneralizedRangingJob::handleSubrateEvent(const RhunePacketRecord& event) {
   RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
   awaits_subrate_ = false;
-  if (!interval_) return IoStatus::unknown;
+  if (!interval_) {
+    RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
+    return IoStatus::unknown;
+  }
   const Resumption resumption =
       event.status ? Resumption::none : std::exchange(resumption_, Resumption::none);
   if (!event.status) subrate_ = event.at<u8>(27);
-  if (resumption == Resumption::told) publish_subrate(*interval_, subrate_, SubrateNews::resumed);
-  if (resumption != Resumption::none) return IoStatus::ok;
-  RhunePacketRecord known;
-  std::memcpy(static_cast<void*>(&known), &event, std::min<u64>(size + 16, sizeof event));
-  publish_subrate(*interval_, subrate_, SubrateNews::changed, u32{event.status}, known);
+  if (resumption == Resumption::silent) {
+    RHUNE_LOG("#throttle re-applied subrate silently.");
+  } else if (resumption == Resumption::told) {
+    RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
+    publish_subrate(*interval_, subrate_, SubrateNews::resumed);
+  } else if (resumption == Resumption::none) {
+    RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
+    publish_subrate(*interval_, subrate_, SubrateNews::changed, u32{event.status}, event);
+  }
   return IoStatus::ok;
 }
 

@@ -46,7 +46,8 @@ IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
             response.status);
   if (is_range_enable(id)) {
     RHUNE_ERROR("RngEnblRsp failed. Cleanup task. Ticket: %d", request.ticket);
-    ignore(setting_.scheduler.cleanupCompletedTask(response.session));
+    if (setting_.scheduler.cleanupCompletedTask(response.session) != IoStatus::ok)
+      RHUNE_ERROR("RngEnblRsp failed to cleanup task. Ticket: %d", request.ticket);
   }
   return IoStatus::error;
 }
@@ -57,21 +58,70 @@ bool BEVRhuneJob::shouldDestructOnApSleep() const {
   return should;
 }
 
-// Why a session has ended, as the host knows it.
-IoStatus BEVRhuneJob::handleRangeComplete(const RhunePacketRecord& event) {
-  u16 reason;
-  std::memcpy(&reason, event.data, sizeof reason);
+IoStatus BEVRhuneJob::clean_up(u16 session, const char* complaint) {
+  const IoStatus status = setting_.scheduler.cleanupCompletedTask(session);
+  if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", complaint, request.ticket);
+  return status;
+}
+
+IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* mark) {
+  const u16 reason = event.at<u16>(24);
+  is_ranging_ = false;
+  switch (reason) {
+    case kRadioCompleted:
+      RHUNE_LOG("%s ErrorSessionCompleted. Ticket %d", mark, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      break;
+    case kRadioSyncTimeout:
+      RHUNE_LOG("%s ErrorSessionSyncTimeout. Ticket %d", mark, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::sync_timeout);
+      break;
+    default:
+      RHUNE_LOG("%s RhuneFWErrorCode %d for ticket %d", mark, reason, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+  }
+  return setting_.scheduler.cleanupCompletedTask(event.session);
+}
+
+IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const char* mark) {
+  const u16 reason = event.at<u16>(24);
   is_ranging_ = false;
   if (!is_known_radio_status(reason)) {
-    RHUNE_ERROR("unknown reason: %u", reason);
+    RHUNE_LOG("%s unknown reason: %u", mark, reason);
     ignore(setting_.scheduler.cleanupCompletedTask(event.session));
     return IoStatus::unknown;
   }
-  post(RhuneJobEvent::ended, reason == kRadioSyncTimeout ? 5
-                             : reason == kRadioWrongSync ? 4
-                             : reason == kRadioCompleted ? 3
-                                                         : 0);
+  const auto end = [&](const char* what, RhuneJobEvent::Reason told) {
+    RHUNE_LOG("%s %s Tkt %d", mark, what, request.ticket);
+    post(RhuneJobEvent::ended, told);
+  };
+  switch (reason) {
+    case kRadioSyncTimeout: end("ErrorSessionSyncTimeout.", RhuneJobEvent::sync_timeout); break;
+    case kRadioSequenceExhausted: end("ErrorSTSIndexExhausted. ", RhuneJobEvent::other); break;
+    case kRadioWrongSync: end("SessionWrongSync. ", RhuneJobEvent::wrong_sync); break;
+    case kRadioCompleted: end("SessionCompleted.", RhuneJobEvent::completed); break;
+    default:
+      RHUNE_ERROR("%s RhuneFWErrorCode %d for ticket %d", mark, reason, request.ticket);
+      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+  }
   return setting_.scheduler.cleanupCompletedTask(event.session);
+}
+
+// Cycles without a range are usual, so they are only told to those who look for them.
+IoStatus BEVRhuneJob::judge_measurement(u16 status, const char* mark) const {
+  const char* reason;
+  switch (status) {
+    case kRadioOk:
+    case kRadioNothingHeard: return IoStatus::ok;
+    case kRadioSyncTimeout: reason = "Sync timeout."; break;
+    case kRadioYielded: reason = "Yielding (Skipping cycle)"; break;
+    case kRadioWrongSync: reason = "Wrong sync."; break;
+    default:
+      RHUNE_ERROR("%sRngRslEvt error: 0x%04X. Tkt: %d", mark, status, request.ticket);
+      return IoStatus::error;
+  }
+  if (setting_.delegate.isLogVerbose()) RHUNE_DEBUG("%s%s Ticket: %u", mark, reason, request.ticket);
+  return IoStatus::ok;
 }
 
 IoStatus BEVRhuneJob::judge_stop(const RhunePacketRecord& response) {
@@ -98,9 +148,7 @@ void BEVRhuneJob::forward(RangeMeasurement measurement) {
 IoStatus BEVRhuneJob::forward_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
   constexpr u32 kSessionType = 24, kTime = 32;
   if (event.at<u8>(kSessionType) != request.session_type) return IoStatus::error;
-  u64 time;
-  if (!setting_.delegate.b_to_a_time(RangingClock::radio, RangingClock::hub, event.at<u64>(kTime), time))
-    time = HMX_get_time();
+  const u64 time = setting_.delegate.hub_time_of(event.at<u64>(kTime));
   const struct [[gnu::packed]] {
     u8 is_responder;
     u16 ticket;

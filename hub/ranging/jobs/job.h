@@ -39,7 +39,7 @@ class BEVRhuneJob {
   // From the radio, about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
   virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
-  virtual IoStatus handleRangeComplete(const RhunePacketRecord& event);
+  virtual IoStatus handleRangeComplete(const RhunePacketRecord& event) = 0;
   virtual IoStatus handleSSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleMSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleInitiatorBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
@@ -49,7 +49,7 @@ class BEVRhuneJob {
   virtual void handleUpdateResponse(const RhunePacketRecord&) {}
   virtual bool handleUpdateComplete(const RhunePacketRecord&) { return false; }  // whether it had one
   virtual IoStatus handleSubrateResponse(const RhunePacketRecord&) { return IoStatus::not_found; }
-  virtual IoStatus handleSubrateEvent(const RhunePacketRecord&, u64) { return IoStatus::not_found; }
+  virtual IoStatus handleSubrateEvent(const RhunePacketRecord&) { return IoStatus::not_found; }
 
   // From the scheduler.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
@@ -73,11 +73,17 @@ class BEVRhuneJob {
   IoStatus run(u64 start, u32 uncertainty);  // the task that it has, and tells the host
   std::optional<u64> radio_time_in(u64 microseconds);
 
+  // What the radio says, for kinds that see it alike; the mark is the kind's in the log.
   IoStatus judge_stop(const RhunePacketRecord& response);  // tells the host if the radio refuses to stop
+  IoStatus judge_measurement(u16 status, const char* mark) const;
+  // Why a session has ended, as the host knows it. Standard sessions know more reasons, and no new ones.
+  IoStatus end_session(const RhunePacketRecord& event, const char* mark);
+  IoStatus end_standard_session(const RhunePacketRecord& event, const char* mark);
   void post(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
   // Of a block of measurements, whose time stands in the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
+  IoStatus clean_up(u16 session, const char* complaint);  // which the radio has refused
   void publish(HostReportKind kind, const auto&... parts) {
     setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }

@@ -10,8 +10,11 @@ ALL_JOB_KINDS(MAY_BE_MISSING)
 #undef MAY_BE_MISSING
 
 namespace {
+constexpr u8 kSharedKind = 101, kStandardKind = 103;
+
 struct Place {
   JobKind* const* kind;  // null: no file has it
+  const char* name;
   u8 first, last;
   s16 trigger;
   u32 rules;
@@ -22,8 +25,7 @@ struct Place {
            (trigger < 0 || request.trigger == trigger);
   }
 };
-#define PLACE(place, first, last, trigger, rules, status) \
-  {&job_kind_##place, first, last, trigger, rules, status},
+#define PLACE(place, ...) {&job_kind_##place, __VA_ARGS__},
 const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
 #undef PLACE
 
@@ -40,16 +42,34 @@ BEVRhuneJob** find(Condition holds) {
 // It is not found any more while it goes.
 void remove(BEVRhuneJob*& place) { std::destroy_at(std::exchange(place, nullptr)); }
 
+void tell_of_full(const Place& place, const ServiceRequest& request, const JobSetting& setting) {
+  const u64 count = (*place.kind)->places().size();
+  RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
+  RHUNE_ERROR("%s.size() == %zu", place.name, count);
+  if (!(place.rules & kTellsOfRoom)) return;
+  const bool is_standard = request.kind == kStandardKind;
+  setting.delegate.reportError(
+      {.status = is_standard ? RangingStatus::fira_failed : RangingStatus::key_based_failed,
+       .detail = RangingDetail::no_resource,
+       .arguments = {static_cast<s64>(count)},
+       .has_ticket = is_standard,
+       .ticket = is_standard ? request.request_ticket : u16{0}});
+}
+
 IoStatus create(const Place& place, const ServiceRequest& request, const JobSetting& setting) {
   if (place.rules & kIsAlone)
     for (BEVRhuneJob*& job : (*place.kind)->places())
-      if (job) remove(job);
+      if (job) {
+        RHUNE_LOG("%s already defined for service ticket id %d. Overriding.", place.name,
+                  job->request.ticket);
+        remove(job);
+      }
   if (place.rules & kHasSessionAtOnce && !setting.scheduler.has_room()) {
     RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
     return IoStatus::error;
   }
   if ((*place.kind)->create(request, setting)) return IoStatus::ok;
-  RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
+  tell_of_full(place, request, setting);
   return place.status_when_full;
 }
 }  // namespace
@@ -60,6 +80,8 @@ IoStatus createJob(const ServiceRequest& request, const JobSetting& setting) {
   RHUNE_DEBUG("createJobForRequest for request ticket_id %d", request.request_ticket);
   for (const Place& place : kinds)
     if (place.takes(request)) return create(place, request, setting);
+  if (request.kind == kSharedKind)
+    RHUNE_ERROR("Failed to create P2S job. Invalid Ranging Trigger Event: %u", request.trigger);
   return IoStatus::error;
 }
 

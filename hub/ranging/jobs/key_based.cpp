@@ -9,25 +9,37 @@ namespace {
 class BEVRhuneTovikJob final : public BEVRhuneJob {
  public:
   BEVRhuneTovikJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+    RHUNE_LOG("#tovik init. Ticket Id: %d", request.ticket);
     task();  // its session is there from the beginning
   }
+  ~BEVRhuneTovikJob() override { RHUNE_DEBUG("#tovik destructor. Ticket Id: %d", request.ticket); }
 
   IoStatus startJob(const RangingTrigger& trigger) override;
+  IoStatus stopJob() override {
+    RHUNE_LOG("#tovik stopJob. Ticket: %d", request.ticket);
+    return BEVRhuneJob::stopJob();
+  }
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override;
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override;
   IoStatus handleResponderBlockComplete(const RhunePacketRecord& event, u64 size) override {
     return forward_block(true, event, size);
   }
-  void taskInvalidated(RhuneSchedulerTask&) override { state_ = State::waiting_trigger; }
+  void taskInvalidated(RhuneSchedulerTask& task) override {
+    RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
+    state_ = State::waiting_trigger;
+  }
   bool isRanging() const override { return state_ != State::waiting_trigger; }
 
   void report_statistics(u8 reason) override {
-    publish(HostReportKind::session_statistics, reason, request.ticket, monitor_.statistics());
+    const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
+                                            monitor_.statistics());
+    setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);  // 0: the host has asked
   }
 
  private:
   enum class State : u8 { waiting_trigger = 1, waiting_confirmation = 2, running = 3 };
+  using Reason = BEVRhuneTovikBlockMonitor::Reason;
 
   static constexpr u64 kLead = 768'000;  // ticks that a responder listens earlier
 
@@ -36,6 +48,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   std::optional<u64> to_radio(RangingClock from, u64 time);
   bool expects(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
+  void log_block(u16 index, std::optional<Reason> reason) const;
   void complain(RangingDetail detail, s64 first = 0, s64 second = 0) {
     report({.status = RangingStatus::key_based_failed,
             .detail = detail,
@@ -51,8 +64,8 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
 
 bool BEVRhuneTovikJob::expects(State state) {
   if (state_ == state) return true;
-  RHUNE_ERROR("#tovik is in state %d instead of %d. Ticket: %d", static_cast<int>(state_),
-              static_cast<int>(state), request.ticket);
+  constexpr const char* kComplaints[] = {"not waiting trigger", "Not WaitRngEnblConf", "wasn't running"};
+  RHUNE_ERROR("#tovik %s. Ticket: %d", kComplaints[static_cast<u32>(state) - 1], request.ticket);
   complain(RangingDetail::invalid_job_state, static_cast<s64>(state_), static_cast<s64>(state));
   return false;
 }
@@ -60,6 +73,7 @@ bool BEVRhuneTovikJob::expects(State state) {
 IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   RHUNE_DEBUG("#tovik startJob. Ticket: %d", request.ticket);
   constexpr u8 kBluetoothTimebase = 2;
+  if (trigger.ticket != request.ticket) return IoStatus::error;
   if (!expects(State::waiting_trigger)) return IoStatus::error;
   if (!task()) {
     RHUNE_ERROR("#tovik failed to init task. Ticket: %d", request.ticket);
@@ -76,12 +90,10 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
     return IoStatus::error;
   }
   start_ = static_cast<u64>(std::llround(static_cast<double>(*start) / kRadioTicksPerMicrosecond));
-  state_ = State::waiting_confirmation;
   const IoStatus status = run(*start, trigger.uncertainty);
-  if (status != IoStatus::ok) {
-    state_ = State::waiting_trigger;
-    start_ = 0;
-  }
+  if (status != IoStatus::ok) return start_ = 0, status;
+  RHUNE_LOG("#tovik set state = WaitRngEnblConf. Ticket: %d", request.ticket);
+  state_ = State::waiting_confirmation;
   return status;
 }
 
@@ -96,7 +108,9 @@ std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
   constexpr u64 kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;
   const u64 lead = is_responder() ? kLead : 0;
   if (!trigger.offset) {
-    RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
+    RHUNE_LOG("#tovik %s = 0. Bypassing BT timesync.", trigger.timebase == RangingTrigger::kRadioTimebase
+                                                           ? "start_time_offset_usec"
+                                                           : "sessionStartTimeBtClkUSec");
     const auto now = to_radio(RangingClock::hub, HMX_get_time());
     return now ? std::optional(*now + (is_responder() ? kResponderSoon : kInitiatorSoon)) : std::nullopt;
   }
@@ -123,7 +137,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
   const u64 start = std::exchange(start_, 0);
   if (response.status) {
     RHUNE_ERROR("#tovik RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-    ignore(setting_.scheduler.cleanupCompletedTask(response.session));
+    ignore(clean_up(response.session, "#tovik Task cleanup failed"));
   } else {
     RHUNE_LOG("#tovik set state = Running. Ticket: %d", request.ticket);
     state_ = State::running;
@@ -138,6 +152,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
 }
 
 IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
+  RHUNE_LOG("#tovik set state = WaitingTrigger. Ticket: %d", request.ticket);
   state_ = State::waiting_trigger;
   start_ = 0;
   if (const u16 reason = event.at<u16>(24); reason == kRadioSyncTimeout || reason == kRadioWrongSync)
@@ -147,7 +162,16 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
             .ticket = request.ticket,
             .has_code = true,
             .code = reason});
-  return BEVRhuneJob::handleRangeComplete(event);
+  return end_standard_session(event, "#tovik");
+}
+
+void BEVRhuneTovikJob::log_block(u16 index, std::optional<Reason> reason) const {
+  const bool is_repeated = monitor_.has_repeated();
+  const bool is_timeout = reason == Reason::no_success, is_limit = reason == Reason::since_start;
+  RHUNE_LOG("#tovik UWB ses id %u. Blk %d. Dp %d. Hl %d. Ta %d. Tb %d. Rf %d. Mx %d.", request.uwb_session(),
+            index, reason.has_value(), monitor_.statistics().health, is_timeout && !is_repeated,
+            is_limit && !is_repeated, (is_timeout || is_limit) && is_repeated,
+            reason == Reason::repeats_used_up);
 }
 
 IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) {
@@ -167,7 +191,10 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
     for (u32 i = 0; i < std::min(entries, kMost); ++i)
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
-  if (const auto reason = monitor_.take(block)) report_statistics(static_cast<u8>(*reason));
+  const auto reason = monitor_.take(block);
+  const bool is_due = monitor_.isDueForLog(block.index);
+  if (is_due || (reason && *reason != Reason::health_changed)) log_block(block.index, reason);
+  if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;
 }
 

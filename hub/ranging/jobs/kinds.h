@@ -40,16 +40,18 @@ class JobPool final : public JobKind {
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // and is refused without one
   kIsAlone = 2,           // the next one takes its place
+  kTellsOfRoom = 4,       // the host hears of it when there is none
 };
 
-// place, first and last kind, trigger (-1: any), rules, status when it is full. In this order they end when all are reset.
-#define ALL_JOB_KINDS(PLACE)                                                \
-  PLACE(peer_to_peer, 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory) \
-  PLACE(generalized, 0, 5, -1, 0, IoStatus::no_resources)                   \
-  PLACE(key_based, 102, 102, -1, kHasSessionAtOnce, IoStatus::no_memory)    \
-  PLACE(fira, 103, 103, -1, 0, IoStatus::no_memory)                         \
-  PLACE(share_initiator, 101, 101, 0, kIsAlone, IoStatus::no_memory)        \
-  PLACE(share_responder, 101, 101, 1, kIsAlone, IoStatus::no_memory)
+// place, name in the log, first and last kind, trigger (-1: any), rules, status when it is full. In this order they end when
+// all are reset.
+#define ALL_JOB_KINDS(PLACE)                                                                          \
+  PLACE(peer_to_peer, "p2p_jobs_", 100, 100, -1, kHasSessionAtOnce, IoStatus::no_memory)              \
+  PLACE(generalized, "gr_jobs_", 0, 5, -1, 0, IoStatus::no_resources)                                 \
+  PLACE(key_based, "tovik_jobs", 102, 102, -1, kHasSessionAtOnce | kTellsOfRoom, IoStatus::no_memory) \
+  PLACE(fira, "fira_unicast_jobs_", 103, 103, -1, kTellsOfRoom, IoStatus::no_memory)                  \
+  PLACE(share_initiator, "p2s_initiator_job_", 101, 101, 0, kIsAlone, IoStatus::no_memory)            \
+  PLACE(share_responder, "p2s_responder_job_", 101, 101, 1, kIsAlone, IoStatus::no_memory)
 
 #define DECLARE_JOB_KIND(place, ...) extern JobKind* const job_kind_##place;
 ALL_JOB_KINDS(DECLARE_JOB_KIND)

@@ -10,10 +10,13 @@ namespace {
 class BEVRhuneP2PJob final : public BEVRhuneJob {
  public:
   BEVRhuneP2PJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+    RHUNE_LOG("BEVRhuneP2PJob Init. Ticket Id: %d", request.ticket);
     task();  // its session is there from the beginning
   }
+  ~BEVRhuneP2PJob() override { RHUNE_DEBUG("BEVRhuneP2PJob destructor. Ticket Id: %d", request.ticket); }
 
   IoStatus startJob(const RangingTrigger& trigger) override {
+    RHUNE_DEBUG("BEVRhuneP2PJob startJob");
     if (trigger.timebase != RangingTrigger::kRadioTimebase) {
       RHUNE_ERROR("BEVRhuneP2PJob trigger command timebase must be Rhune");
       return IoStatus::error;
@@ -28,7 +31,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       armed_ = trigger;
       return IoStatus::ok;
     }
-    task->set_peer(trigger.peer);
+    set_peer(*task, trigger.peer);
     if (const auto start = radio_time_in(trigger.offset)) return run(*start, trigger.uncertainty);
     RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
     complain(RangingDetail::time_not_converted);
@@ -47,14 +50,23 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
       return complain(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
     }
+    RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
+              static_cast<long long>(armed_->offset / kMillisecond));
     start_with(*task, time, static_cast<u16>(counter));
   }
 
   IoStatus stopJob() override {
     armed_.reset();
+    RHUNE_DEBUG("BEVRhuneP2PJob stop job. Ticket Id: %d", request.ticket);
     const IoStatus status = BEVRhuneJob::stopJob();
     if (status == IoStatus::ok) post(RhuneJobEvent::stopped, 0);
+    if (status == IoStatus::not_found) RHUNE_ERROR("stopJob called, but no task exists.");
     return status;
+  }
+
+  void taskInvalidated(RhuneSchedulerTask& task) override {
+    RHUNE_DEBUG("UserTriggeredJob task invalidated. Task id: %d", task.id);
+    is_ranging_ = false;
   }
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
@@ -68,23 +80,33 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
     forward(measurement);
     const u16 status = measurement.radio.status;
-    if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
-    RHUNE_ERROR("Range Result Event Error: 0x%x", status);
-    return IoStatus::error;
+    switch (status) {
+      case kRadioOk: return IoStatus::ok;
+      case kRadioYielded:
+        RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
+        return IoStatus::ok;
+      case kRadioNothingHeard: RHUNE_DEBUG("Missed ranging cycle"); return IoStatus::ok;
+      default: RHUNE_ERROR("Range Result Event Error: 0x%x", status); return IoStatus::error;
+    }
   }
 
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     armed_.reset();
-    return BEVRhuneJob::handleRangeComplete(event);
+    return end_session(event, "P2P");
   }
 
  private:
+  static constexpr u64 kMillisecond = 1000;
+
+  static void set_peer(RhuneSchedulerTask& task, u64 address) {
+    RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", llu(address));
+    task.set_peer(address);
+  }
   void complain(RangingDetail detail, s64 more = 0) {
     report({.status = RangingStatus::job_not_started, .detail = detail, .arguments = {request.ticket, more}});
   }
 
   u64 events_until_start(u64 interval) const {
-    constexpr u64 kMillisecond = 1000;
     return interval ? armed_->offset / kMillisecond / interval : 0;
   }
 
@@ -98,7 +120,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     publish(HostReportKind::connection_event,
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
-    task.set_peer(armed_->peer);
+    set_peer(task, armed_->peer);
     const double offset = static_cast<double>(armed_->offset) - armed_->uncertainty / 2;
     const s64 start = static_cast<s64>(ticks) + std::llround(offset * kRadioTicksPerMicrosecond);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
@@ -118,8 +140,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     smallest_ = std::min(smallest_, difference);
     if (now - window_start_ < kWindow) return;
-    if (smallest_ > kMost)
-      RHUNE_ERROR("BT and BEV clocks diverge by %llu us", static_cast<unsigned long long>(smallest_));
+    if (smallest_ > kMost) RHUNE_ERROR("BT and BEV clocks diverge by %llu us", llu(smallest_));
     window_start_ = 0;
   }
 

@@ -33,6 +33,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
 
   IoStatus stopJob() override {
     is_ranging_ = false;
+    RHUNE_DEBUG("PointToShareInitiatorJob stop job. Ticket Id: %d", request.ticket);
     post(RhuneJobEvent::stopped, 0);
     RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
     return task ? setting_.scheduler.suspendTask(*task) : IoStatus::ok;
@@ -47,9 +48,13 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     const u16 status = measurement.radio.status;
     if (status == kRadioOk && !std::exchange(is_ranging_, true)) post(RhuneJobEvent::ranging, 1);
     forward(measurement);
+    if (status == kRadioYielded) RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
     if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
     RHUNE_ERROR("Range Result Event Error: %d", status);
     return IoStatus::error;
+  }
+  IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
+    return end_session(event, "PTS Init");
   }
 
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {

@@ -32,11 +32,13 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
 
   void allowlistDidChange() override {
     for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
-      if (is_mine(task) && !setting_.delegate.advertisers().isInAllowlist(task.peer()))
-        ignore(setting_.scheduler.invalidateTask(task));
+      if (is_mine(task) && !setting_.delegate.advertisers().isInAllowlist(task.peer()) &&
+          setting_.scheduler.invalidateTask(task) != IoStatus::ok)
+        RHUNE_ERROR("allowlistDidChange: Failed to invalidate task.");
   }
 
   IoStatus stopJob() override {
+    RHUNE_DEBUG("BEVRhuneP2SResponderJob stop job. Ticket Id: %d", request.ticket);
     post(RhuneJobEvent::stopped, 0);
     setting_.scheduler.abandon(*this);
     is_ranging_ = false;
@@ -46,15 +48,33 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   void taskInvalidated(RhuneSchedulerTask&) override {}
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
-    const IoStatus status = BEVRhuneJob::handleRangeResponse(response);
-    const bool comes_again = response.status == kRadioTooLate || response.status == kRadioBusy;
-    return comes_again ? IoStatus::ok : status;  // with the peer's next advertisement
+    const u16 status = response.status;
+    if (!status) return IoStatus::ok;
+    const bool comes_again = status == kRadioTooLate || status == kRadioBusy;  // with the next advertisement
+    if (comes_again)
+      RHUNE_ERROR("[P2S] RngEnbl failed with %x. Scheduling restart. Tkt: %d", status, request.ticket);
+    else if (RhuneRadioMessageHeader{response.header}.id != kRangeEnablePointToShare)
+      return IoStatus::error;
+    else
+      RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
+    ignore(clean_up(response.session, "[P2S] Failed to cleanup task"));
+    return comes_again ? IoStatus::ok : IoStatus::error;
   }
 
   // It is the other one who measures.
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
-    if (measurement.radio.status == kRadioNothingHeard) return IoStatus::ok;
-    RHUNE_ERROR("P2S responder is not supposed to get measurements");
+    const u16 status = measurement.radio.status;
+    const u8 session_type = measurement.radio.data[0];
+    if (session_type != request.session_type) {
+      RHUNE_ERROR("P2S Responder: meas w/ bad sess type %d", session_type);
+    } else if (status == kRadioNothingHeard) {
+      RHUNE_DEBUG("P2S Responder Missed Ranging Cycle");
+      return IoStatus::ok;
+    } else if (status) {
+      RHUNE_ERROR("P2S ERROR CODE: %d", status);
+    } else {
+      RHUNE_ERROR("P2S responder is not supposed to get measurements");
+    }
     return IoStatus::error;
   }
 
@@ -63,11 +83,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       post(RhuneJobEvent::ranging, 1);
       setting_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }
-    u64 time;
-    if (!setting_.delegate.b_to_a_time(RangingClock::radio, RangingClock::hub, event.at<u64>(25), time))
-      time = HMX_get_time();
     setting_.delegate.publishReport(
-        time, RhuneHostReport::of(HostReportKind::generalized_status, u8{1}, request.ticket, size, event));
+        setting_.delegate.hub_time_of(event.at<u64>(25)),
+        RhuneHostReport::of(HostReportKind::generalized_status, u8{1}, request.ticket, size, event));
     return IoStatus::ok;
   }
 
@@ -77,9 +95,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     const RhuneSchedulerTask* const task = setting_.scheduler.find(event.session);
     if (task && reason == kRadioSyncTimeout &&
         !setting_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
-      RHUNE_ERROR("Failed to add disallow list. 0x%llx", static_cast<unsigned long long>(task->peer()));
+      RHUNE_ERROR("Failed to add disallow list. 0x%llx", llu(task->peer()));
     if (count() > 1) return setting_.scheduler.cleanupCompletedTask(event.session);
-    return BEVRhuneJob::handleRangeComplete(event);
+    return end_session(event, "P2S Responder");
   }
 
  private:

@@ -49,13 +49,13 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
     return IoStatus::bad_argument;
   }
   if (payload.size() < kShortest[id]) {
-    RHUNE_ERROR("payloadLen: %zu < %zu", payload.size(), kShortest[id]);
+    RHUNE_ERROR("payloadLen: %lu < %lu", payload.size(), kShortest[id]);
     return IoStatus::bad_argument;
   }
   if (id == kTimeSync) {
     const u64 time = HMX_ticks_to_us(Reader(payload).read<u64>());
-    RHUNE_LOG("RB timesync: B %llu [us]", static_cast<unsigned long long>(time));
-    if (clocks_.add_bluetooth_time(time)) processPendingTimeSyncWork();
+    RHUNE_LOG("RB timesync: B %llu [us]", llu(time));
+    if (clocks_.add_bluetooth_time()) processPendingTimeSyncWork();
   }
   if (id == kSent || id == kReceived) take_advertisement(id == kReceived, payload);
   if (id == kConnection) {

@@ -14,14 +14,17 @@ class RhuneSupervisorDelegate {
   virtual void onRhuneDidOpenUserClient() = 0;
   virtual void onRhuneDidCloseUserClient() = 0;
   virtual void onCommandQueueDrained() = 0;                                    // after a reset
+  virtual void onCommandQueueHasRoom() = 0;                                    // again, after it refused one
   virtual void onCommandDropped(u32 id, u16 session, bool is_radio_down) = 0;  // it will never be answered
 
-  // From jobs.
+  // From jobs. Urgent reports wake the host.
   virtual u32 onJobCreated(const ServiceRequest& request) = 0;  // the number of what it has to give back
   virtual void onJobDestroyed(u16 ticket, u32 coexistence_ticket) = 0;
-  virtual void publishReport(u64 time, const RhuneHostReport& report) = 0;
+  virtual void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent = false) = 0;
   virtual void reportError(const RhuneErrorRecord& error) = 0;
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
+  virtual u64 hub_time_of(u64 radio_ticks,
+                          const char* event = "") = 0;  // now, if the clocks are not known yet
   virtual bool isLogVerbose() = 0;
   virtual RhuneAdvertisers& advertisers() = 0;
 

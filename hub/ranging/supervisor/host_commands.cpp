@@ -26,21 +26,29 @@ IoStatus with(Bytes data, Writer& reply, Handler handle) {
 
 const char* name_of(u32 command) {
   switch (command) {
-    case kRhunePassthrough: return "RhunePassthrough";
-    case kNewServiceRequest: return "NewServiceRequest";
-    case kTriggerRangingStart: return "TriggerRangingStart";
-    case kTriggerRangingStop: return "TriggerRangingStop";
-    case kCancelServiceRequest: return "CancelServiceRequest";
-    case kHelloCommand: return "HelloCommand";
-    case kGetPowerStatsCommand: return "GetPowerStatsCommand";
-    case kResetJobs: return "ResetJobs";
-    case kApGoodbye: return "APGoodbye";
-    case kSendActivityReport: return "SendActivityReport";
-    case kConvertTime: return "ConvertTime";
-    case kEmulatedRhunePacket: return "EmulatedRhunePacket";
-    case kEmulatedBTPacket: return "EmulatedBTPacket";
+    case kRhunePassthrough: return "RhuneSupervisorCommand::RhunePassthrough!";
+    case kNewServiceRequest: return "RhuneSupervisorCommand::NewServiceRequest!";
+    case kTriggerRangingStart: return "RhuneSupervisorCommand::TriggerRangingStart!";
+    case kTriggerRangingStop: return "RhuneSupervisorCommand::TriggerRangingStop!";
+    case kCancelServiceRequest: return "RhuneSupervisorCommand::CancelServiceRequest!";
+    case kHelloCommand: return "RhuneSupervisorCommand::HelloCommand!";
+    case kGetPowerStatsCommand: return "RhuneSupervisorCommand::GetPowerStatsCommand";
+    case kResetJobs: return "RhuneSupervisorCommand::ResetJobs";
+    case kApGoodbye: return "RhuneSupervisorCommand::APGoodbye";
+    case kSendActivityReport: return "RhuneSupervisorCommand::SendActivityReport";
+    case kConvertTime: return "RhuneSupervisorCommandType::ConvertTime";
+    case kEmulatedRhunePacket: return "RhuneSupervisorCommand::EmulatedRhunePacket!";
+    case kEmulatedBTPacket: return "RhuneSupervisorCommand::EmulatedBTPacket!";
     default: return nullptr;
   }
+}
+
+// What the host sends for the radio has at least this size.
+template <typename Packet>
+bool is_long_enough(Bytes data, const char* name) {
+  if (data.size() >= sizeof(Packet)) return true;
+  RHUNE_ERROR("inBufferSize (%zu) < sizeof(%s) (%zu)", data.size(), name, sizeof(Packet));
+  return false;
 }
 
 template <u32 id>
@@ -49,18 +57,12 @@ struct RadioQuestion {
 };
 }  // namespace
 
-IoStatus VelkoBEVRhuneSupervisor::send_if_allowed(Bytes command, const char* name) {
-  if (radio_._allowedToCommandRhune()) return radio_.sendMessage(command);
-  RHUNE_ERROR("%s called but _allowedToCommandRhune() is false", name);
-  return IoStatus::not_ready;
-}
-
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
   if (!radio_.isThere()) return IoStatus::not_found;
-  if (const char* const name = name_of(code)) RHUNE_DEBUG("Received RhuneSupervisorCommand::%s!", name);
+  if (const char* const name = name_of(code)) RHUNE_DEBUG("Received %s", name);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
-    case kRhunePassthrough: return send_if_allowed(data, "sendCommand");
+    case kRhunePassthrough: return radio_.sendIfAllowed(data, "sendCommand");
     case kNewServiceRequest:
       return with<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
     case kTriggerRangingStart:
@@ -70,37 +72,36 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       return with<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
     case kHelloCommand: return say_hello();
     case kGetPowerStatsCommand:
-      return send_if_allowed(bytes_of(RadioQuestion<kRadioPowerStatistics>()), "getPowerStats");
+      return radio_.sendIfAllowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: return _resetJobs(false), IoStatus::ok;
     case kGetLastRHTimeSync:
       if (reply.left() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
       return IoStatus::ok;
     case kApGoodbye: return _apGoodbye(), IoStatus::ok;
     case kUpdateSessionData:
-      if (data.size() < sizeof(SessionData)) return refuse_size(reply, data.size(), sizeof(SessionData));
-      return update_session(Reader(data).read<SessionData>());
+      if (data.size() >= sizeof(SessionData)) return update_session(Reader(data).read<SessionData>());
+      RHUNE_ERROR("UpdSesDta| bad packet size");
+      return refuse_size(reply, data.size(), sizeof(SessionData));
     case kSPMIPassthrough:
       return settings_.spmi & kSPMIAllowed ? handleSPMIMessage(data) : IoStatus::unsupported;
-    case kUpdateSubrate: {
-      Reader reader(data);
-      const u16 ticket = reader.read<u16>();
-      const u8 subrate = reader.read<u8>();
-      if (reader.failed()) return refuse_size(reply, data.size(), sizeof ticket + sizeof subrate);
-      BEVRhuneJob* const job = findJobByTicket(ticket);
-      return job ? job->throttleSubrate(subrate) : IoStatus::not_found;
-    }
+    case kUpdateSubrate:
+      if (data.size() >= sizeof(SubrateRequest)) return update_subrate(Reader(data).read<SubrateRequest>());
+      RHUNE_ERROR("UpdSubrate| bad packet size");
+      return refuse_size(reply, data.size(), sizeof(SubrateRequest));
     case kGetCapabilities:
-      return send_if_allowed(bytes_of(RadioQuestion<kRadioCapabilities>()), "sendGetCapabilitiesCommand");
-    case kTovikGetKey:
-    case kTovikDebugSetKey: return ask_about_keys(code, data);
+      return radio_.sendIfAllowed(RadioQuestion<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
+    case kTovikGetKey: return get_key(data);
+    case kTovikDebugSetKey: return set_key(data);
     case kTovikDeleteKeys: return delete_keys(data);
     case kLPEMEnable: return enable_low_power_emission(data);
     case kTovikGetSessionStats: return report_session(data);
     case kSendActivityReport: return report_activity(), IoStatus::ok;
     case kConvertTime: return convert_time(data);
     case kEmulatedRhunePacket:
-      if (data.size() != sizeof(EmulatedRadioPacket)) return IoStatus::bad_argument;
-      return emulate(Reader(data).read<EmulatedRadioPacket>());
+      if (data.size() == sizeof(EmulatedRadioPacket))
+        return emulate(Reader(data).read<EmulatedRadioPacket>());
+      RHUNE_ERROR("inBufferSize != sizeof(EmulatedRhunePacket)");
+      return IoStatus::bad_argument;
     case kEmulatedBTPacket:
       if (!(settings_.spmi & kSPMIRouting)) return handleSPMIMessage(data);
       RHUNE_LOG("   SPMI routing is ON. Ignoring emulated packet.");
@@ -115,8 +116,9 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
   const IoStatus status = createJob(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
-  return refuse(reply, status,
-                {.status = RangingStatus::job_not_created, .arguments = {request.request_ticket}});
+  constexpr u8 kKeyBased = 102;
+  const u16 ticket = request.kind == kKeyBased ? request.ticket : request.request_ticket;
+  return refuse(reply, status, {.status = RangingStatus::job_not_created, .arguments = {ticket}});
 }
 
 IoStatus VelkoBEVRhuneSupervisor::trigger(const RangingTrigger& trigger, Writer& reply) {
@@ -150,14 +152,17 @@ IoStatus VelkoBEVRhuneSupervisor::update_session(const SessionData& data) {
   return IoStatus::not_found;
 }
 
+IoStatus VelkoBEVRhuneSupervisor::update_subrate(const SubrateRequest& wanted) {
+  BEVRhuneJob* const job = findJobByTicket(wanted.ticket);
+  if (job) return job->throttleSubrate(wanted.subrate);
+  RHUNE_ERROR("UpdSubrate|No job matches ticket id: %d", wanted.ticket);
+  return IoStatus::not_found;
+}
+
 IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   constexpr u32 kKeyBased = 16;
-  Reader reader(data);
-  const u32 session = reader.read<u32>();
-  if (reader.failed()) {
-    RHUNE_ERROR("inBufferSize (%zu) < sizeof(TovikGetSessionStatsPacket) (%zu)", data.size(), sizeof session);
-    return IoStatus::error;
-  }
+  if (!is_long_enough<u32>(data, "TovikGetSessionStatsPacket")) return IoStatus::error;
+  const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
   BEVRhuneJob* const job = findJobBySession(kKeyBased, session);
   if (job) return job->report_statistics(0), IoStatus::ok;
@@ -188,6 +193,7 @@ void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   settings_.queue_clear_allowed = 0;
   radio_.beginReset();
   removeJobs([](const BEVRhuneJob&) { return false; });
+  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.countSentWhileResetting());
   radio_.finishResetIfIdle();
 }
 void VelkoBEVRhuneSupervisor::_apGoodbye() {
@@ -200,77 +206,86 @@ IoStatus VelkoBEVRhuneSupervisor::say_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
   };
-  return send_if_allowed(bytes_of(Hello()), "sendHelloCommand");
+  return radio_.sendIfAllowed(Hello(), "sendHelloCommand");
 }
 
-IoStatus VelkoBEVRhuneSupervisor::ask_about_keys(u32 code, Bytes data) {
-  struct GetKey : RadioQuestion<kRadioGetKey> {
+IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
+  struct Command : RadioQuestion<kRadioGetKey> {
     u32 session;
-  } question;
-  struct SetKey : RadioQuestion<kRadioSetKey> {
+  } command;
+  if (!is_long_enough<u32>(data, "TovikGetKeyPacket")) return IoStatus::error;
+  command.session = Reader(data).read<u32>();
+  RHUNE_LOG("** GetKeyCmd for uwb_ses_id = %u", command.session);
+  return radio_.sendIfAllowed(command, "sendGetKeyCommand");
+}
+
+// The key never reaches the log.
+IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
+  struct Packet {
     u32 session;
-    std::array<u8, 32> key;
-  } setting;
-  Reader reader(data);
-  question.session = setting.session = reader.read<u32>();
-  if (code == kTovikDebugSetKey) setting.key = reader.read<decltype(setting.key)>();
-  if (reader.failed()) {
-    RHUNE_ERROR("inBufferSize (%zu) is too small for the key's packet", data.size());
-    return IoStatus::error;
-  }
-  if (code == kTovikGetKey) {
-    RHUNE_LOG("** GetKeyCmd for uwb_ses_id = %u", question.session);
-    return send_if_allowed(bytes_of(question), "sendGetKeyCommand");
-  }
-  RHUNE_LOG("** DebugSetKeyCmd for uwb_ses_id = %u", setting.session);
-  return send_if_allowed(bytes_of(setting), "sendDebugSetKeyCommand");
+    u8 key[32];
+  };
+  struct Command : RadioQuestion<kRadioSetKey> {
+    Packet packet;
+  } command;
+  RHUNE_LOG("Received TovikDebugSetKey. Buf size: %zu", data.size());
+  if (!is_long_enough<Packet>(data, "TovikDebugSetKeyPacket")) return IoStatus::error;
+  command.packet = Reader(data).read<Packet>();
+  RHUNE_LOG("** DebugSetKeyCmd for uwb_ses_id = %u", command.packet.session);
+  return radio_.sendIfAllowed(command, "sendDebugSetKeyCommand");
 }
 
 IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
   constexpr u8 kMaxNumKeys = 1;
-  struct [[gnu::packed]] {
-    u32 header = radio_message(kRadioCommand, kRadioDeleteKeys);
+  struct [[gnu::packed]] Packet {
     u8 count;
     u32 session;
+  };
+  struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioDeleteKeys);
+    Packet packet;
   } command;
-  Reader reader(data);
-  command.count = reader.read<u8>();
-  command.session = reader.read<u32>();
-  if (reader.failed()) {
-    RHUNE_ERROR("inBufferSize (%zu) < sizeof(TovikDeleteKeysPacket) (%zu)", data.size(), u64{5});
+  if (!is_long_enough<Packet>(data, "TovikDeleteKeysPacket")) return IoStatus::error;
+  const auto [count, session] = command.packet = Reader(data).read<Packet>();
+  if (count > kMaxNumKeys) {
+    RHUNE_ERROR("** DeleteKeysPacket - numKeys (%u) > kMaxNumKeys (%u).", count, kMaxNumKeys);
     return IoStatus::error;
   }
-  if (command.count > kMaxNumKeys) {
-    RHUNE_ERROR("** DeleteKeysPacket - numKeys (%u) > kMaxNumKeys (%u).", command.count, kMaxNumKeys);
-    return IoStatus::error;
-  }
-  return send_if_allowed(bytes_of(command).first(5 + sizeof(u32) * command.count), "sendDeleteKeysCommand");
+  if (count)
+    RHUNE_LOG("** DeleteKeysPacket - numKeys = %u. uwb_ses_ids[0] = %u", count, session);
+  else
+    RHUNE_LOG("** DeleteKeysPacket - numKeys = 0 (delete all keys)");
+  return radio_.sendIfAllowed(bytes_of(command).first(5 + sizeof(u32) * count), "sendDeleteKeysCommand");
 }
 
 // The radio does nothing else meanwhile.
 IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
-  constexpr u64 kNotRead = 16, kCommand = 36;
-  if (data.size() < kNotRead + kCommand) {
-    RHUNE_ERROR("inBufferSize (%zu) < sizeof(LPEMEnablePacket) (%zu)", data.size(), kNotRead + kCommand);
-    return IoStatus::error;
-  }
+  struct [[gnu::packed]] Packet {
+    u8 not_read[16];
+    struct [[gnu::packed]] {
+      u32 header;
+      u16 mode;
+      u8 sent, received, received_sync, channels;  // a bit each
+      u8 more[26];
+    } command;
+  };
+  if (!is_long_enough<Packet>(data, "LPEMEnablePacket")) return IoStatus::error;
+  const auto command = Reader(data).read<Packet>().command;
   radio_.deactivateTimeSyncRoutine();
   _resetJobs(false);
+  RHUNE_LOG("** LPEMEnableCmd. Mode %u. Bitmasks: tx %u, rx %u, rx sync %u, ch %u", command.mode,
+            command.sent, command.received, command.received_sync, command.channels);
   if (!radio_._allowedToCommandRhune())
     RHUNE_WARNING("sendLPEMEnableCommand called but _allowedToCommandRhune() is false");
-  const IoStatus status = radio_.sendMessage(data.subspan(kNotRead, kCommand));
+  const IoStatus status = radio_.send(command);
   if (status != IoStatus::ok) RHUNE_ERROR("LPEM Enable: failed to send command.");
   return status;
 }
 
 // It is answered with a report, as soon as the clocks are known.
 IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
-  Reader reader(data);
-  const auto packet = reader.read<ConvertTimeCommandPacket>();
-  if (reader.failed()) {
-    RHUNE_ERROR("inBufferSize (%zu) < sizeof(ConvertTimeCommandPacket) (%zu)", data.size(), sizeof packet);
-    return IoStatus::error;
-  }
+  if (!is_long_enough<ConvertTimeCommandPacket>(data, "ConvertTimeCommandPacket")) return IoStatus::error;
+  const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
   if (!clocks_.isTimeConversionReady()) {
     RHUNE_DEBUG("#time-convert ConvertTime not ready, do it later");
     if (!std::exchange(owes_conversion_, true)) _requestTimeSyncActivation();
@@ -289,6 +304,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
 // As if the radio had sent it; the rest of a packet stays out.
 IoStatus VelkoBEVRhuneSupervisor::emulate(const EmulatedRadioPacket& packet) {
   constexpr u64 kSizes[] = {24, 128, 16};
+  RHUNE_LOG("inBufferSize == sizeof(EmulatedRhunePacket), proceeding...");
   if (packet.what < std::size(kSizes))
     handleRhunePacket(static_cast<RadioPacketClass>(packet.what + 1),
                       std::as_bytes(std::span(packet.body).first(kSizes[packet.what])));

@@ -6,8 +6,7 @@
 void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes body) {
   if (what == RadioPacketClass::time_sync) {
     const auto sync = Reader(body).read<RadioTimeSync>();
-    RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", static_cast<unsigned long long>(sync.radio),
-              static_cast<unsigned long long>(sync.hub));
+    RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", llu(sync.radio), llu(sync.hub));
     clocks_.add_hub_pair(sync.radio, sync.hub);
     return processPendingTimeSyncWork();
   }
@@ -34,16 +33,23 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
     if (has_failed) complain(RangingDetail::firmware_error, record.status);
   };
   switch (id) {
-    case kRadioHello: return publish(HostReportKind::hello, record);
-    case kRadioSleep:
+    case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
+    case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return complain_if(record.status);
     case kRadioUpdate: return complain_if(record.status);
-    case kRadioPowerStatistics: return publish(HostReportKind::power_statistics, RecordPart<92>(record));
+    case kRadioPowerStatistics:
+      RHUNE_DEBUG("Got GetPowerStats response");
+      return publish(HostReportKind::power_statistics, RecordPart<92>(record));
     case kRadioMacAddress:
-      if (!record.status) settings_.mac_address = record.at<u64>(22);
-      return complain_if(record.status);
-    case 0x16:
-    case kRadioTest: return;
-    case kRadioLowPowerEmission: return publish(HostReportKind::low_power_emission, RecordPart<22>(record));
+      if (record.status) return complain_if(true);
+      settings_.mac_address = record.at<u64>(22);
+      return RHUNE_DEBUG("Set new rhune mac address: 0x%llx", llu(settings_.mac_address));
+    case 0x16: return;
+    case kRadioTest:
+      RHUNE_DEBUG("_handleFWResponse TestMPCommand");
+      return RHUNE_DEBUG("TestMPCommand status: %d, size: %d", record.at<u16>(36), record.session);
+    case kRadioLowPowerEmission:
+      RHUNE_DEBUG("Got LPEM enable response");
+      return publish(HostReportKind::low_power_emission, RecordPart<22>(record));
     case kRadioCapabilities: return publish(HostReportKind::capabilities, RecordPart<93>(record));
     case kRadioGetKey:
     case kRadioSetKey:
@@ -77,15 +83,26 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_answer(const RhunePacketRecord& r
   RhuneSchedulerTask* const task = scheduler_.find(record.session);
   if (!task) return IoStatus::not_found;
   BEVRhuneJob* const job = task->owner;
+  const u16 ticket = task->ticket;
   const IoStatus status = scheduler_.completeCommand(*task, record.status);
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
+  if (!job && is_range_enable(RhuneRadioMessageHeader{record.header}.id)) {
+    RHUNE_ERROR("RngEnblRsp|No job matches ticket id: %d", ticket);
+    if (record.status) RHUNE_ERROR("RngEnblRsp|Failed, w/no job. Cleanup task. Tkt: %d", ticket);
+  }
   return status == IoStatus::ok ? judged : status;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& record) {
   const u32 id = RhuneRadioMessageHeader{record.header}.id;
-  RHUNE_LOG("#tovik key command %u status: %u", id, record.status);
-  if (!is_known_radio_status(record.status)) return IoStatus::unknown;
+  const char* const name = id == kRadioGetKey   ? "get key"
+                           : id == kRadioSetKey ? "debug set key"
+                                                : "delete keys";
+  if (id != kRadioGetKey) RHUNE_LOG("#tovik %s status: %u", name, record.status);
+  if (!is_known_radio_status(record.status)) {
+    RHUNE_LOG("#tovik %s rsp unknown error code: 0x%x", name, record.status);
+    return IoStatus::unknown;
+  }
   if (id == kRadioDeleteKeys)
     publish(HostReportKind::key_operation, KeyOperation::deleted, RecordPart<66>(record));
   else if (id == kRadioSetKey)
@@ -96,46 +113,39 @@ IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& recor
 }
 
 // News.
+namespace {
+// As the log calls those that are about a session.
+const char* name_of(u32 event) {
+  switch (event) {
+    case kRangeResult: return "RngRstEvt| ";
+    case kPeerTimestamp: return "P2PTimestampEvt| ";
+    case kRangeDebugResult: return "RngRsltDbgEvt| ";
+    case kMSFComplete: return "MSFCmplt|";
+    case kSSFComplete: return "SSFCmplt|";
+    case kArrivalAngleData: return "AOACIRDataEvt| ";
+    case kArrivalTimeData: return "TOACIRDataEvt| ";
+    case kApplicationPayload: return "AppPldEvt| ";
+    default: return "UpdSubrate| ";
+  }
+}
+}  // namespace
+
 IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u64 size) {
   const u32 id = RhuneRadioMessageHeader{record.header}.id;
-  // Some name their session a byte earlier.
-  const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
-  const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
-  const auto with_ticket = [&](HostReportKind kind, const auto& part) {
-    const RhuneSchedulerTask* const task = scheduler_.find(session);
-    if (!task) return IoStatus::not_found;
-    return publish(kind, task->ticket, part), IoStatus::ok;
-  };
-  const auto tell_job = [&](IoStatus (BEVRhuneJob::*handle)(const RhunePacketRecord&, u64)) {
-    BEVRhuneJob* const job = job_of(session);
-    return job ? (job->*handle)(record, size) : IoStatus::not_found;
-  };
   switch (id) {
-    case kRangeResult: return take_measurement(0, record);
-    case kPeerTimestamp: return take_measurement(1, record);
     case kRangeComplete: return take_completion(record);
-    case kRangeDebugResult: return with_ticket(HostReportKind::debug_result, RecordPart<112>(record));
     case kEvent205: return publish(HostReportKind::event205, record, size), IoStatus::ok;
     case kEvent209: return publish(HostReportKind::event209, record, size), IoStatus::ok;
-    case kMSFComplete: return tell_job(&BEVRhuneJob::handleMSFComplete);
-    case kSSFComplete: return tell_job(&BEVRhuneJob::handleSSFComplete);
     case kShareUpdateComplete:
       for_each_job([](void*, BEVRhuneJob& job) { return job.updateFinished(), false; }, nullptr);
       return IoStatus::ok;
-    case kGeneralizedUpdateComplete:
-      for_each_job(
-          [](void* context, BEVRhuneJob& job) {
-            return job.handleUpdateComplete(*static_cast<const RhunePacketRecord*>(context));
-          },
-          const_cast<RhunePacketRecord*>(&record));
+    case kGeneralizedUpdateComplete: return take_update(record);
+    case kBluetoothTime: {
+      const u64 ticks = record.at<u64>(24);
+      RHUNE_LOG("RB timesync: R %llu [ticks]", llu(ticks));
+      if (clocks_.add_radio_time()) processPendingTimeSyncWork();
       return IoStatus::ok;
-    case kSubrateChanged: return tell_job(&BEVRhuneJob::handleSubrateEvent);
-    case kApplicationPayload: return with_ticket(HostReportKind::application_payload, record);
-    case kBluetoothTime:
-      if (clocks_.add_radio_time(record.at<u64>(24))) processPendingTimeSyncWork();
-      return IoStatus::ok;
-    case kArrivalAngleData: return with_ticket(HostReportKind::arrival_angle_data, record);
-    case kArrivalTimeData: return with_ticket(HostReportKind::arrival_time_data, RecordPart<64>(record));
+    }
     case kKeyCreated:
       return publish(HostReportKind::key_operation, KeyOperation::created, RecordPart<68>(record)),
              IoStatus::ok;
@@ -144,24 +154,84 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
              IoStatus::ok;
     case kInitiatorBlockComplete:
     case kResponderBlockComplete: return take_block(record, size);
+    case kRangeResult:
+    case kPeerTimestamp:
+    case kRangeDebugResult:
+    case kMSFComplete:
+    case kSSFComplete:
+    case kSubrateChanged:
+    case kApplicationPayload:
+    case kArrivalAngleData:
+    case kArrivalTimeData: return take_session_event(id, record, size);
     default: return IoStatus::error;
   }
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_measurement(u8 kind, const RhunePacketRecord& record) {
-  BEVRhuneJob* const job = job_of(record.session);
-  if (!job) {
-    RHUNE_ERROR("RngRstEvt| ses_id unknown: %d", record.session);
+IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRecord& record, u64 size) {
+  // Some name their session a byte earlier.
+  const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
+  const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
+  const RhuneSchedulerTask* const task = scheduler_.find(session);
+  if (!task) {
+    RHUNE_ERROR("%sses_id unknown: %d", name_of(id), session);
     return IoStatus::not_found;
   }
-  const u64 ticks = record.at<u64>(kind ? 28 : 25);
-  u64 time;
-  if (!b_to_a_time(RangingClock::radio, RangingClock::hub, ticks, time)) {
-    time = HMX_get_time();
-    RHUNE_DEBUG("RngRstEvt| timesync failed, rhune %llu bev %llu", static_cast<unsigned long long>(ticks),
-                static_cast<unsigned long long>(time));
+  const u16 ticket = task->ticket;
+  switch (id) {
+    case kRangeDebugResult:
+      return publish(HostReportKind::debug_result, ticket, RecordPart<112>(record)), IoStatus::ok;
+    case kArrivalAngleData: return publish(HostReportKind::arrival_angle_data, ticket, record), IoStatus::ok;
+    case kArrivalTimeData:
+      return publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record)), IoStatus::ok;
+    default: break;
   }
-  return job->handleRangeResult({.kind = kind, .ticket = job->request.ticket, .time = time, .radio = record});
+  if (!task->owner) {
+    RHUNE_ERROR("%sNo job matches ticket id: %d", name_of(id), ticket);
+    return IoStatus::not_found;
+  }
+  BEVRhuneJob& job = *task->owner;
+  switch (id) {
+    case kMSFComplete: return job.handleMSFComplete(record, size);
+    case kSSFComplete: return job.handleSSFComplete(record, size);
+    case kSubrateChanged: return job.handleSubrateEvent(record);
+    case kApplicationPayload:
+      publishReport(hub_time_of(record.at<u64>(28), name_of(id)),
+                    RhuneHostReport::of(HostReportKind::application_payload, ticket, record), false);
+      return IoStatus::ok;
+    default: return take_measurement(job, id, record);
+  }
+}
+
+IoStatus VelkoBEVRhuneSupervisor::take_measurement(BEVRhuneJob& job, u32 id,
+                                                   const RhunePacketRecord& record) {
+  const bool is_timestamp = id == kPeerTimestamp;
+  const u64 time = hub_time_of(record.at<u64>(is_timestamp ? 28 : 25), name_of(id));
+  return job.handleRangeResult(
+      {.kind = is_timestamp, .ticket = job.request.ticket, .time = time, .radio = record});
+}
+
+u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks, const char* event) {
+  u64 time;
+  if (b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time)) return time;
+  time = HMX_get_time();
+  RHUNE_DEBUG("%stimesync failed, rhune %llu bev %llu", event, llu(radio_ticks), llu(time));
+  return time;
+}
+
+// The first job that has asked for one.
+IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
+  struct Search {
+    const RhunePacketRecord& record;
+    bool is_over = false;
+  } search{record};
+  for_each_job(
+      [](void* context, BEVRhuneJob& job) {
+        Search& search = *static_cast<Search*>(context);
+        return search.is_over = job.handleUpdateComplete(search.record);
+      },
+      &search);
+  if (!search.is_over) RHUNE_ERROR("GR UAP Complete but no candidate jobs found.");
+  return IoStatus::ok;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& record) {
@@ -174,8 +244,9 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
     RHUNE_WARNING("RngCmplt| No service req for task id %d", record.session);
     return IoStatus::ok;
   }
-  return task->owner ? task->owner->handleRangeComplete(record)
-                     : scheduler_.cleanupCompletedTask(record.session);
+  if (task->owner) return task->owner->handleRangeComplete(record);
+  RHUNE_WARNING("RngCmplt| No job matches ticket id: %d", task->ticket);
+  return scheduler_.cleanupCompletedTask(record.session);
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u64 size) {

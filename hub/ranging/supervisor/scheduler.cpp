@@ -46,8 +46,7 @@ RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BE
 }
 
 IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
-  RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket,
-            static_cast<unsigned long long>(start), uncertainty);
+  RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket, llu(start), uncertainty);
   if (task.state != waiting_trigger) {
     RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state));
     return IoStatus::error;
@@ -61,12 +60,13 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
   auto command = task.range_enable;
   std::memcpy(&command[layout->start], &start, sizeof start);
   if (layout->uncertainty) std::memcpy(&command[layout->uncertainty], &uncertainty, sizeof uncertainty);
-  const IoStatus sent = radio_._allowedToCommandRhune()
-                            ? radio_.sendMessage(std::as_bytes(std::span(command).first(layout->size)))
-                            : IoStatus::not_ready;
-  return await(
-      task, running, sent,
-      {.status = RangingStatus::radio_service_not_responding, .arguments = {static_cast<u32>(sent)}});
+  const IoStatus sent =
+      radio_.sendIfAllowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
+  const IoStatus status =
+      await(task, running, sent,
+            {.status = RangingStatus::radio_service_not_responding, .arguments = {static_cast<u32>(sent)}});
+  if (status != IoStatus::ok) RHUNE_ERROR("Error sending range enable command. Task id: %d", task.id);
+  return status;
 }
 
 // A command that could not be sent changes nothing, so that it can be tried again.
@@ -82,6 +82,7 @@ IoStatus RhuneScheduler::await(RhuneSchedulerTask& task, RhuneTaskState next, Io
 }
 
 IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
+  RHUNE_DEBUG("Rhune Scheduler suspendTask");
   if (task.state == waiting_firmware) {
     RHUNE_ERROR("_suspendTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::error;
@@ -97,8 +98,10 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
 }
 
 IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
+  RHUNE_DEBUG("Rhune Scheduler invalidateTask");
   RHUNE_DEBUG("_invalidateTask, task id: %d", task.id);
   if (task.state == waiting_firmware) {
+    RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
     task.is_unwanted = true;
     return IoStatus::ok;
   }
@@ -106,10 +109,23 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     removeTask(task);
     return IoStatus::ok;
   }
-  return await(task, invalid, radio_.sendRangeDisable(task.id, true),
-               {.status = RangingStatus::radio_service_not_responding,
-                .detail = RangingDetail::removal_not_sent,
-                .arguments = {task.id}});
+  const IoStatus status = await(task, invalid, radio_.sendRangeDisable(task.id, true),
+                                {.status = RangingStatus::radio_service_not_responding,
+                                 .detail = RangingDetail::removal_not_sent,
+                                 .arguments = {task.id}});
+  task.is_unwanted = status != IoStatus::ok;
+  return status;
+}
+
+// Nobody else would end a session whose job is gone.
+void RhuneScheduler::endUnwanted() {
+  for (RhuneSchedulerTask& task : tasks_) {
+    if (task.state != running || !task.is_unwanted) continue;
+    if (radio_.sendRangeDisable(task.id, true) != IoStatus::ok) return;
+    task.is_unwanted = false;
+    task.state = waiting_firmware;
+    task.next_state = invalid;
+  }
 }
 
 RhuneSchedulerTask* RhuneScheduler::find(const BEVRhuneJob& owner) {
@@ -136,6 +152,7 @@ IoStatus RhuneScheduler::completeCommand(RhuneSchedulerTask& task, u16 status) {
   if (status) RHUNE_ERROR("FW error. code (0x%x) sess_id (%d)", status, task.id);
   task.state = status ? invalid : task.next_state;
   const bool is_unwanted = std::exchange(task.is_unwanted, false);
+  if (is_unwanted) RHUNE_DEBUG("Handle invalidate requested while waiting FW rsp (id:%d)", task.id);
   if (!status && task.owner)
     task.state == running ? task.owner->onTaskRunning(task) : task.owner->onTaskStopped(task);
   if (status) {
@@ -164,7 +181,7 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
     removeTask(*task);
     return IoStatus::ok;
   }
-  RHUNE_ERROR("cleanupCompletedTask but task id %u doesn't exist.", session);
+  RHUNE_ERROR("cleanupCompletedTask but task id %d doesn't exist.", session);
   return IoStatus::error;
 }
 

@@ -19,7 +19,7 @@ struct RhuneSchedulerTask {
   u16 ticket = 0;
   RhuneTaskState state = RhuneTaskState::none;
   RhuneTaskState next_state = RhuneTaskState::none;  // when the radio has agreed
-  bool is_unwanted = false;                          // to be invalidated as soon as the radio has answered
+  bool is_unwanted = false;                          // to be invalidated as soon as the radio can be told
   u32 session_type = 0;
   u64 start = 0;  // radio ticks, when it was run
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
@@ -58,6 +58,7 @@ class RhuneScheduler {
   RhuneSchedulerTask* find(u32 session);
   IoStatus completeCommand(RhuneSchedulerTask& task, u16 status);
   void commandDropped(u32 id, u32 session, bool is_radio_down);
+  void endUnwanted();  // what the radio could not be told before
   IoStatus cleanupCompletedTask(u32 session);
   void resetAllTasks();  // the radio has forgotten them
 

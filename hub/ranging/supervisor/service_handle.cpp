@@ -37,6 +37,10 @@ IoStatus RhuneServiceHandle::getRoute(u8& route) const {
   Writer out(routes);
   const IoStatus status = HMX_service_get_property(radio_, kRadioRoutes, out, this);
   route = routes[0];
+  if (status == IoStatus::ok)
+    RHUNE_DEBUG("GET kHMXPropertyRhuneInterfaceRoute: %s", route == kToHost ? "AP" : "BEV");
+  else
+    RHUNE_ERROR("Failed to get kHMXPropertyRhuneInterfaceRoute");
   return status;
 }
 
@@ -44,11 +48,25 @@ IoStatus RhuneServiceHandle::getRoute(u8& route) const {
 IoStatus RhuneServiceHandle::setRoute(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
-  if (status != IoStatus::ok) return status;
-  RHUNE_LOG("%s", route == kToHub ? "Set route to BEV, clearing command queue."
-                                  : "Set route to AP, disarming timer.");
-  route == kToHub ? clearCommandQueue() : patience_.stop();
+  if (status != IoStatus::ok) {
+    RHUNE_ERROR("Failed to set kHMXPropertyRhuneInterfaceRoute");
+    return status;
+  }
+  RHUNE_DEBUG("SET kHMXPropertyRhuneInterfaceRoute: %s", route == kToHost ? "AP" : "BEV");
+  if (route == kToHub) {
+    RHUNE_LOG("Set route to BEV, clearing command queue.");
+    clearCommandQueue();
+  } else {
+    RHUNE_LOG("Set route to AP, disarming timer.");
+    patience_.stop();
+  }
   return status;
+}
+
+IoStatus RhuneServiceHandle::sendIfAllowed(Bytes message, const char* name) {
+  if (_allowedToCommandRhune()) return sendMessage(message);
+  RHUNE_ERROR("%s called but _allowedToCommandRhune() is false", name);
+  return IoStatus::not_ready;
 }
 
 void RhuneServiceHandle::configureFWSleep(bool is_allowed) {
@@ -71,10 +89,6 @@ IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
 }
 
 IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {
-  if (!_allowedToCommandRhune()) {
-    RHUNE_ERROR("sendSessionData called but _allowedToCommandRhune() is false");
-    return IoStatus::not_ready;
-  }
   struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioSessionData);
     u8 one = 1;
@@ -84,20 +98,16 @@ IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& dat
   } command{.session = session, .length = data.length};
   if (data.length > sizeof command.data) return IoStatus::bad_argument;
   std::copy_n(data.data, data.length, command.data);
-  return send(command);
+  return sendIfAllowed(command, "sendSessionData");
 }
 
 IoStatus RhuneServiceHandle::sendGRSubratingCommand(u16 session, u8 subrate) {
-  if (!_allowedToCommandRhune()) {
-    RHUNE_ERROR("sendGRSubratingCommand called but _allowedToCommandRhune() is false");
-    return IoStatus::not_ready;
-  }
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioSubrate);
     u16 session;
     u8 subrate;
   } command{.session = session, .subrate = subrate};
-  return send(command);
+  return sendIfAllowed(command, "sendGRSubratingCommand");
 }
 
 IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
@@ -108,9 +118,13 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
   header.is_multipart = rest.size() > kPart;
   const u64 parts = std::max<u64>(1, (rest.size() + kPart - 1) / kPart);
   if (commands_.count() + parts > kCommands) {
-    RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %u", commands_.count());
+    RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %zu",
+                u64{commands_.count()});
+    if (header.is_multipart) RHUNE_ERROR("MP: error sending fragment.");
+    has_refused_ = true;
     return IoStatus::not_responding;
   }
+  if (is_resetting_) sent_while_resetting_ += static_cast<u32>(parts);
   for (u64 left = parts; left; --left) {
     const Bytes part = rest.first(std::min(rest.size(), kPart));
     rest = rest.subspan(part.size());
@@ -138,6 +152,7 @@ void RhuneServiceHandle::_processCommandQueue() {
   if (commands_.is_empty()) return finishResetIfIdle();
   if (is_waiting_) return;
   asked_ = commands_.take_oldest();
+  tell_of_room();
   if (header_of(asked_).begins()) session_ = session_of(asked_);
   is_waiting_ = true;  // the answer may come before the call returns
   patience_.after(kPatience);
@@ -153,6 +168,11 @@ void RhuneServiceHandle::_processCommandQueue() {
   delegate_.reportError(
       {.status = RangingStatus::command_not_sent, .arguments = {kSendToRadio, static_cast<u32>(status)}});
   abandon_command(status == IoStatus::not_ready);
+}
+
+// Some who were refused only wait for this.
+void RhuneServiceHandle::tell_of_room() {
+  if (std::exchange(has_refused_, false)) delegate_.onCommandQueueHasRoom();
 }
 
 // What the radio has not got completely is worth nothing.
@@ -176,8 +196,19 @@ void RhuneServiceHandle::_onResponseTimeout() {
 
 void RhuneServiceHandle::beginReset() {
   is_resetting_ = true;
+  sent_while_resetting_ = 0;
   clearCommandQueue();
   RHUNE_DEBUG("RhuneServiceHandle notify reset started");
+}
+
+u64 RhuneServiceHandle::countSentWhileResetting() const {
+  RHUNE_DEBUG("RhuneServiceHandle count commands enq: %zu", u64{sent_while_resetting_});
+  return sent_while_resetting_;
+}
+
+void RhuneServiceHandle::endReset() {
+  is_resetting_ = false;
+  RHUNE_DEBUG("RhuneServiceHandle notify reset completed");
 }
 
 // Whoever waits for the answer to a dropped command is told. What they send in turn stays in the queue.
@@ -188,6 +219,7 @@ void RhuneServiceHandle::clearCommandQueue() {
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.take_oldest(); header_of(command).begins())
       delegate_.onCommandDropped(header_of(command).id, session_of(command), false);
+  tell_of_room();
   drain_.signal();
 }
 
@@ -262,8 +294,7 @@ void RhuneServiceHandle::take_client_status(Bytes payload) {
     return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
                             static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
   if (client != RadioClientStatus::kDaemon)
-    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu",
-                     static_cast<unsigned long long>(client));
+    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", llu(client));
   is_open ? delegate_.onRhuneDidOpenUserClient() : delegate_.onRhuneDidCloseUserClient();
 }
 
@@ -286,8 +317,11 @@ void RhuneServiceHandle::take_message(Bytes message) {
 
 void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, Bytes message) {
   if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
-  if (message.size() < sizeof(RadioTransportMessage))
+  if (message.size() < sizeof(RadioTransportMessage)) {
+    RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),
+              header.id == kTransportError ? "TR_ERR" : "TR_MP_ACK", sizeof(RadioTransportMessage));
     return report_malformed(RangingStatus::malformed_response, RangingDetail::none, header.id);
+  }
   const auto answer = Reader(message).read<RadioTransportMessage>();
   const RhuneRadioMessageHeader about{answer.about};
   if (header.id == kTransportError) {

@@ -22,14 +22,21 @@ class RhuneServiceHandle {
   IoStatus send(const Message& message) {
     return sendMessage(bytes_of(message));
   }
+  // Not while the supervisor resets its jobs. The name is for the log.
+  IoStatus sendIfAllowed(Bytes message, const char* name);
+  template <typename Message>
+  IoStatus sendIfAllowed(const Message& message, const char* name) {
+    return sendIfAllowed(bytes_of(message), name);
+  }
+  // These also go while it resets them.
   void configureFWSleep(bool is_allowed);
   IoStatus sendRangeDisable(u16 session, bool is_final);
   IoStatus sendSessionData(u16 session, const SessionData& data);
   IoStatus sendGRSubratingCommand(u16 session, u8 subrate);
 
-  // While the supervisor resets its jobs, only what ends their sessions is let through.
   void beginReset();
-  void endReset() { is_resetting_ = false; }
+  void endReset();
+  u64 countSentWhileResetting() const;
   void finishResetIfIdle();
   bool isThere() const { return radio_; }
   bool _allowedToCommandRhune() const { return radio_ && !is_resetting_; }
@@ -54,6 +61,7 @@ class RhuneServiceHandle {
   void _timeSyncTick();
   void _stopTimeSyncRoutine();
   void abandon_command(bool is_radio_down);
+  void tell_of_room();
   void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
 
   RhuneSupervisorDelegate& delegate_;
@@ -63,6 +71,8 @@ class RhuneServiceHandle {
   u16 session_ = 0;                // that it is about, also if it is a later fragment
   bool is_waiting_ = false;        // for its answer
   bool is_resetting_ = false;
+  bool has_refused_ = false;  // a message, for want of room
+  u32 sent_while_resetting_ = 0;
   bool is_synchronising_ = false, awaits_time_ = false;
   u16 missed_times_ = 0;
   RunLoopEventSource drain_{};

@@ -21,11 +21,18 @@ IoStatus VelkoBEVRhuneSupervisor::init(RunLoop& run_loop) {
   return HMXService::init(run_loop);
 }
 
+IoStatus VelkoBEVRhuneSupervisor::start(RunLoop&) {
+  RHUNE_DEBUG("VelkoBEVRhuneSupervisor start");
+  return IoStatus::ok;
+}
+
 void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
-  if (ServiceRecord* const radio = HMX_service_find_by_name("rhune"))
+  if (ServiceRecord* const radio = HMX_service_find_by_name("rhune")) {
     radio_.init(run_loop, *radio);
-  else
+    RHUNE_LOG("Rhune Scheduler Init");
+  } else {
     RHUNE_ERROR("Failed to find RhuneService.");
+  }
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
@@ -47,19 +54,17 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
   if (!radio_.isThere()) return IoStatus::not_found;
   const auto give = [&](const char* name, auto setting) {
     const IoStatus status = HMX_reply(out, setting);
-    if (status == IoStatus::ok)
-      RHUNE_DEBUG("Getting prop %s: 0x%llx", name, static_cast<unsigned long long>(setting));
-    else
+    if (status != IoStatus::ok)
       RHUNE_ERROR("%s: propertyDataSize too small.", name);
+    else if (key == kSPMISettings || key == kN7MacAddress)
+      RHUNE_DEBUG("Getting prop %s: 0x%llx", name, llu(setting));
+    else
+      RHUNE_DEBUG("Getting prop %s: %llu", name, llu(setting));
     return status;
   };
   switch (key) {
     case kSPMISettings: return give("SPMISettings", settings_.spmi);
-    case kUwbCommsRoute: {
-      u8 route;
-      const IoStatus status = radio_.getRoute(route);
-      return status == IoStatus::ok ? give("UWBCommsRoute", u8{route == kToHub}) : status;
-    }
+    case kUwbCommsRoute: return get_route(out);
     case kN7MacAddress: return give("N7MacAddress", settings_.mac_address);
     case kAllowN7Sleep: return give("AllowN7Sleep", settings_.allow_sleep);
     case kCalDataPushed: return give("CalDataPushed", settings_.calibration_pushed);
@@ -72,23 +77,37 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
   }
 }
 
+IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
+  u8 route;
+  if (const IoStatus status = radio_.getRoute(route); status != IoStatus::ok) return status;
+  if (!out.write(u8{route == kToHub})) {
+    RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small.");
+    return IoStatus::bad_argument;
+  }
+  RHUNE_DEBUG("Getting prop UWBCommsRoute: %s", route == kToHub ? "true" : "false");
+  return IoStatus::ok;
+}
+
 IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
   if (!radio_.isThere()) return IoStatus::not_found;
-  const auto take = [&]<typename T>(const char* name, T& setting) {
-    if (data.size() != sizeof setting) {
-      RHUNE_ERROR("%s: propertyDataSize is %zu.", name, data.size());
-      return IoStatus::bad_argument;
-    }
-    setting = Reader(data).read<T>();
-    RHUNE_DEBUG("Set %s: 0x%llx", name, static_cast<unsigned long long>(setting));
+  const auto take = [&]<typename T>(T& value) {
+    if (data.size() != sizeof value) return false;
+    value = Reader(data).read<T>();
+    return true;
+  };
+  const auto set = [&](const char* name, auto& setting) {
+    if (!take(setting)) return IoStatus::bad_argument;
+    if (key == kSPMISettings)
+      RHUNE_DEBUG("Set %s: 0x%x", name, u32{setting});
+    else
+      RHUNE_DEBUG("Set %s: %d", name, u32{setting});
     return IoStatus::ok;
   };
   switch (key) {
-    case kSPMISettings: return take("SPMISettings", settings_.spmi);
+    case kSPMISettings: return set("SPMISettings", settings_.spmi);
     case kUwbCommsRoute: {
       u8 is_to_hub;
-      const IoStatus status = take("UWBCommsRoute", is_to_hub);
-      return status == IoStatus::ok ? radio_.setRoute(is_to_hub & 1 ? kToHub : kToHost) : status;
+      return take(is_to_hub) ? set_route(is_to_hub & 1) : IoStatus::bad_argument;
     }
     case kAllowlist: {
       const IoStatus status = advertisers_.set_allowlist(data);
@@ -97,24 +116,32 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
       return status;
     }
     case kN7MacAddress: {
-      struct [[gnu::packed]] {
-        u32 header = radio_message(kRadioCommand, kRadioMacAddress);
-        u64 address;
-      } command;
       u64 address;
-      const IoStatus status = take("N7MacAddress", address);
-      command.address = address;
-      return status == IoStatus::ok ? send_if_allowed(bytes_of(command), "sendWriteMacAddressCommand")
-                                    : status;
+      return take(address) ? set_mac_address(address) : IoStatus::bad_argument;
     }
-    case kAllowN7Sleep: return take("AllowN7Sleep", settings_.allow_sleep);
-    case kCalDataPushed: return take("CalDataPushed", settings_.calibration_pushed);
-    case kLogVerbose: return take("LogVerbose", settings_.log_verbose);
-    case kRhuneCoexAllowed: return take("RhuneCoexAllowed", settings_.coexistence_allowed);
-    case kOTPWorkaroundCompleted: return take("OTPWorkaroundCompleted", settings_.otp_workaround);
-    case kSleepBetweenRangingCycles: return take("SleepBetweenRangingCycles", settings_.sleep_between);
+    case kAllowN7Sleep: return set("AllowN7Sleep", settings_.allow_sleep);
+    case kCalDataPushed: return set("CalDataPushed", settings_.calibration_pushed);
+    case kLogVerbose: return set("LogVerbose", settings_.log_verbose);
+    case kRhuneCoexAllowed: return set("RhuneCoexAllowed", settings_.coexistence_allowed);
+    case kOTPWorkaroundCompleted: return set("OTPWorkaroundCompleted", settings_.otp_workaround);
+    case kSleepBetweenRangingCycles: return set("SleepBetweenRangingCycles", settings_.sleep_between);
     default: return HMXService::setProperty(key, data, client);
   }
+}
+
+IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
+  RHUNE_LOG("Set UWBCommsRoute to %s", is_to_hub ? "BEV" : "AP");
+  return radio_.setRoute(is_to_hub ? kToHub : kToHost);
+}
+
+// It is the new one when the radio has agreed.
+IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
+  RHUNE_LOG("Setting N7MacAddress to 0x%llx", llu(address));
+  const struct [[gnu::packed]] {
+    u32 header = radio_message(kRadioCommand, kRadioMacAddress);
+    u64 address;
+  } command{.address = address};
+  return radio_.sendIfAllowed(command, "sendWriteMacAddressCommand");
 }
 
 void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event,
@@ -143,7 +170,11 @@ void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   clocks_.clear();
 }
 
+void VelkoBEVRhuneSupervisor::onRhuneDidOpenUserClient() {
+  RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneDidOpenUserClient");
+}
 void VelkoBEVRhuneSupervisor::onRhuneDidCloseUserClient() {
+  RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneDidCloseUserClient");
   RHUNE_ERROR("FATAL: TREMD EXITED! RESETTING!");
   _apGoodbye();
 }
@@ -161,6 +192,7 @@ IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const Write
 
 // Every job keeps the radio awake and wants to know its time.
 u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
+  RHUNE_LOG("onJobCreated()");
   _configureFWSleep(false);
   _requestTimeSyncActivation();
   const bool is_ready = clocks_.isTimeConversionReady();
@@ -172,6 +204,7 @@ u32 VelkoBEVRhuneSupervisor::onJobCreated(const ServiceRequest& request) {
   return BasebandCoexState::kNoTicket;
 }
 void VelkoBEVRhuneSupervisor::onJobDestroyed(u16 ticket, u32 coexistence_ticket) {
+  RHUNE_LOG("onJobDestroyed()");
   if (coexistence_ticket != BasebandCoexState::kNoTicket)
     coexistence_.releaseMitigation(ticket, coexistence_ticket);
   _cancelTimeSyncActivation();
@@ -179,11 +212,10 @@ void VelkoBEVRhuneSupervisor::onJobDestroyed(u16 ticket, u32 coexistence_ticket)
 }
 
 void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
-  const bool is_ignored = !settings_.allow_sleep || settings_.sleep_between;
   const u32 before = is_allowed ? sleep_blockers_-- : sleep_blockers_++;
-  if (before != u32{is_allowed}) return;
-  if (is_ignored) return RHUNE_LOG("_configureFWSleep cmd ignored.");
-  radio_.configureFWSleep(is_allowed);
+  if (!settings_.allow_sleep) return RHUNE_LOG("_configureFWSleep cmd ignored. Sleep not allowed.");
+  if (settings_.sleep_between) return RHUNE_LOG("_configureFWSleep cmd ignored. SBR enabled.");
+  if (before == u32{is_allowed}) radio_.configureFWSleep(is_allowed);
 }
 
 void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {
@@ -209,8 +241,9 @@ void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
   _cancelTimeSyncActivation();
 }
 
-void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report) {
-  HMX_service_publish_data(record, 0, time, bytes_of(report));
+void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) {
+  constexpr u16 kRanging = 0x1C;
+  HMX_service_publish_data(record, is_urgent ? wake_host_for(kRanging) : 0, time, bytes_of(report));
 }
 
 void VelkoBEVRhuneSupervisor::reportError(const RhuneErrorRecord& error) {

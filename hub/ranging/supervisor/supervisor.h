@@ -10,6 +10,7 @@
 class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorDelegate {
  public:
   IoStatus init(RunLoop& run_loop) override;
+  IoStatus start(RunLoop& run_loop) override;
   void systemReady(RunLoop& run_loop) override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
@@ -21,33 +22,36 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   void handleRhunePacket(RadioPacketClass what, Bytes body) override;
   void onRhuneStateUpdate(u32 state) override;
-  void onRhuneDidOpenUserClient() override {}
+  void onRhuneDidOpenUserClient() override;
   void onRhuneDidCloseUserClient() override;
   void onCommandQueueDrained() override;
+  void onCommandQueueHasRoom() override { scheduler_.endUnwanted(); }
   void onCommandDropped(u32 id, u16 session, bool is_radio_down) override {
     scheduler_.commandDropped(id, session, is_radio_down);
   }
 
   u32 onJobCreated(const ServiceRequest& request) override;
   void onJobDestroyed(u16 ticket, u32 coexistence_ticket) override;
-  void publishReport(u64 time, const RhuneHostReport& report) override;
+  void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) override;
   void reportError(const RhuneErrorRecord& error) override;
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
     return clocks_.b_to_a_time(from, to, time, result);
   }
+  u64 hub_time_of(u64 radio_ticks, const char* event) override;
   bool isLogVerbose() override { return settings_.log_verbose; }
   RhuneAdvertisers& advertisers() override { return advertisers_; }
 
  private:
   // host_commands.cpp
-  IoStatus send_if_allowed(Bytes command, const char* name);
   IoStatus request(const ServiceRequest& request, Writer& reply);
   IoStatus trigger(const RangingTrigger& trigger, Writer& reply);
   IoStatus stop(u16 ticket, Writer& reply);
   IoStatus cancel(u16 ticket, Writer& reply);
   IoStatus update_session(const SessionData& data);
+  IoStatus update_subrate(const SubrateRequest& wanted);
   IoStatus say_hello();
-  IoStatus ask_about_keys(u32 code, Bytes data);
+  IoStatus get_key(Bytes data);
+  IoStatus set_key(Bytes data);
   IoStatus delete_keys(Bytes data);
   IoStatus enable_low_power_emission(Bytes data);
   IoStatus report_session(Bytes data);
@@ -62,12 +66,14 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus take_session_answer(const RhunePacketRecord& record);
   IoStatus take_key_answer(const RhunePacketRecord& record);
   IoStatus take_event(const RhunePacketRecord& record, u64 size);
-  IoStatus take_measurement(u8 kind, const RhunePacketRecord& record);
+  IoStatus take_session_event(u32 id, const RhunePacketRecord& record, u64 size);
+  IoStatus take_measurement(BEVRhuneJob& job, u32 id, const RhunePacketRecord& record);
+  IoStatus take_update(const RhunePacketRecord& record);
   IoStatus take_completion(const RhunePacketRecord& record);
   IoStatus take_block(const RhunePacketRecord& record, u64 size);
   BEVRhuneJob* job_of(u16 session);
   void publish(HostReportKind kind, const auto&... parts) {
-    publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
+    publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);
   }
 
   // bluetooth.cpp
@@ -80,6 +86,9 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _cancelTimeSyncActivation();
   void processPendingTimeSyncWork();
   void _configureFWSleep(bool is_allowed);
+  IoStatus get_route(Writer& out);
+  IoStatus set_route(bool is_to_hub);
+  IoStatus set_mac_address(u64 address);
 
   RhuneServiceHandle radio_{*this};
   RhuneScheduler scheduler_{radio_, *this};
