@@ -21,9 +21,9 @@ InputMode mode_of(const Layer* layer, bool bypassed) {
 }
 }  // namespace
 
-void UPBlock_Blend_v1::did_power_on() {
-  UPBlock::did_power_on();
+bool UPBlock_Blend_v1::did_power_on() {
   colour_changed_ = true;
+  return UPBlock::did_power_on();
 }
 
 void UPBlock_Blend_v1::set_default_colour(u32 colour) {

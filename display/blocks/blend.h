@@ -10,7 +10,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
 
   using UPBlock::UPBlock;
 
-  void did_power_on() override;
+  bool did_power_on() override;
   void set_default_colour(u32 colour);  // 0x00RRGGBB
   void program_inputs(const SwapRequest& request, const std::array<const Layer*, kInputs>& inputs);
 

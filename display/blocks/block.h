@@ -4,8 +4,8 @@
 // A block knows no more of the pipe than PipeServices, and what it is given when it is made. So its test needs no pipe.
 #pragma once
 #include "display/framebuffer/swap_request.h"
-#include "display/pipeline/properties.h"
 #include "display/pipeline/register_stream.h"
+#include "display/registry/runtime_properties.h"
 
 namespace GXV {
 
@@ -19,21 +19,56 @@ struct PipeServices {
   ~PipeServices() = default;
 };
 
+// The part of the panel that a frame updates, as it becomes more exact from station to station.
+struct ActiveRegion {
+  const SwapRequest& request;
+  Rectangle wanted;   // in the source of the layer
+  Rectangle mapped;   // on the panel
+  Rectangle aligned;  // with its edges moved out to what the blocks can do
+  Rectangle margin;   // and with what the filters need around it
+  bool has_filter_margin = false, is_aligned_to_four = false;
+  u32 alignment_shift = 0;
+};
+
 class UPBlock : public PropertyOwner {
  public:
   explicit UPBlock(PipeServices& pipe) : pipe(pipe), stream(pipe.stream) {}
   UPBlock(const UPBlock&) = delete;
 
-  virtual void did_boot() {}  // once, while the registers are still as the boot loader has left them
-  virtual void did_power_on() { needs_full_program = true; }
-  virtual bool verify_swap(const SwapRequest&) { return true; }  // outside the gate
-  virtual GXVStatus program_frame(const SwapRequest&) { return GXV_OK; }
+  // Start, and power. False: the display does not come up.
+  virtual bool did_boot() {
+    return true;
+  }  // once, while the registers are still as the boot loader has left them
+  virtual bool did_power_on() {
+    needs_full_program = true;
+    return true;
+  }
+  virtual bool did_program_static() { return true; }  // after all others have been powered on
+  virtual void did_stop() {}                          // no more frames go out
+  virtual void will_power_off() {}
 
-  GXVStatus property_changed(const RuntimeProperty&) override {
-    settings_changed = true;
-    pipe.request_kpe();
+  // Frames
+  virtual bool verify_swap(const SwapRequest&) { return true; }  // outside the gate
+  virtual GXVStatus program_frame(const SwapRequest&, bool /*is_passthrough*/) { return GXV_OK; }
+  virtual bool is_ready(ActiveRegion&) { return true; }  // to update a part of the panel only
+  virtual GXVStatus program_active_region(const ActiveRegion&) { return GXV_OK; }
+
+  // Interrupts of the pipe
+  virtual u32 int_mask() const { return 0; }  // bits of its status that the block serves
+  virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
+  virtual void frame_done(u32 /*frame*/) {}
+
+  virtual u32 read_status() { return 0; }  // a counter for the host
+
+  GXVStatus property_changed(RuntimeProperty, bool is_new) override {
+    if (is_new) {
+      settings_changed = true;
+      pipe.request_kpe();
+    }
     return GXV_OK;
   }
+
+  bool held = false;  // allows no partial updates
 
  protected:
   ~UPBlock() = default;
@@ -41,7 +76,7 @@ class UPBlock : public PropertyOwner {
   PipeServices& pipe;
   VelkoRegisterStream& stream;
   bool needs_full_program = false;  // the hardware has lost what was written
-  bool settings_changed = false;    // since program_frame has last looked at the block's properties
+  bool settings_changed = true;     // since program_frame has last looked at the block's properties
 };
 
 }  // namespace GXV

@@ -14,24 +14,25 @@ using Hold = FigureRegister<0x46130>;
 using QosDebug = FigureRegister<0x46140>;  // and the next one
 }  // namespace
 
-void UPBlock_Config::did_boot() {
+bool UPBlock_Config::did_boot() {
   for (u32 i = 0; i < kCaptured; ++i) captured_[i] = stream.read<Start>(kRegisters[i]).word;
   captured_[0] &= ~3u;
   qos_debug_.reset(captured_[2] >> 2 & 1);
+  return true;
 }
 
-void UPBlock_Config::did_power_on() {
-  UPBlock::did_power_on();
+bool UPBlock_Config::did_power_on() {
   settings_changed = true;
   restore(17, kCaptured);
   restore(kWithTheFrame, 17);
+  return UPBlock::did_power_on();
 }
 
 void UPBlock_Config::restore(u32 first, u32 last) {
   for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
 }
 
-GXVStatus UPBlock_Config::program_frame(const SwapRequest&) {
+GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   if (std::exchange(needs_full_program, false)) {
     restore(0, kWithTheFrame);
     stream.write(Hold{0});

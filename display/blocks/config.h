@@ -10,15 +10,15 @@ class UPBlock_Config final : public UPBlock {
 
   using UPBlock::UPBlock;
 
-  void did_boot() override;
-  void did_power_on() override;
-  GXVStatus program_frame(const SwapRequest&) override;
+  bool did_boot() override;
+  bool did_power_on() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
 
  private:
   void restore(u32 first, u32 last);
 
   std::array<u32, kCaptured> captured_{};
-  Property<u32> qos_debug_{pipe.properties, *this, 63, 0};
+  Property<RuntimeProperty::qosDebug> qos_debug_{pipe.properties, *this, 0};
 };
 
 }  // namespace GXV

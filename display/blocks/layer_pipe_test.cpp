@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "display/blocks/native_pipe.h"
+#include "display/native/pipe.h"
 
 namespace {
 struct LayerPipe : testing::Test {

@@ -35,8 +35,9 @@ bool UPBlock_Tunables_v1::select(std::string_view panel) {
   return panel_ < kPanels;
 }
 
-void UPBlock_Tunables_v1::did_boot() {
+bool UPBlock_Tunables_v1::did_boot() {
   for (const auto& [offset, values] : kTunables) stream.write(offset, {&values[panel_], 1});
+  return true;
 }
 
 }  // namespace GXV

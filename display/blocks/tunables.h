@@ -11,7 +11,7 @@ class UPBlock_Tunables_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool select(std::string_view panel);  // false: not supported
-  void did_boot() override;
+  bool did_boot() override;
 
   static constexpr u32 kPanels = 7;
 

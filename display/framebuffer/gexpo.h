@@ -1,12 +1,27 @@
 // The framebuffer as the host's display driver knows it: swaps that are started, submitted, wait their turn, and are
 // reported when they have been shown. How they get onto the glass is the derived class's business.
 //
-// All of it happens inside the gate of `workloop`, except where a function says that it enters the gate itself.
+//   swap_start -> started -> swap_submit -> swap_queue_ -> pending_swap_ -> surface_complete -> displayed_
+//
+// All of it happens inside the gate of `workloop`, except where a function says that it enters the gate itself. Whoever
+// sleeps in the gate, or calls the host, finds another world afterwards.
 #pragma once
-#include "display/framebuffer/swap_request.h"
+#include <optional>
+
+#include "display/framebuffer/boot_switches.h"
+#include "display/framebuffer/displayed_data.h"
+#include "display/framebuffer/frame_counter.h"
+#include "display/framebuffer/swap_history.h"
+#include "display/framebuffer/swap_reports.h"
 #include "display/library/workloop.h"
 #include "display/protocol/call.h"
-#include "display/protocol/status.h"
+
+// What the display is to do. States that are to stay as they are, are not given.
+struct DisplayStateRequest {
+  std::optional<u32> enabled, powered;  // 0: off
+  bool only_if_changed = true;
+  bool waits_for_idle = true;  // until no swap is pending
+};
 
 class Gexpo {
  public:
@@ -14,44 +29,143 @@ class Gexpo {
 
   UPWorkloop workloop;
 
-  // For the host
+  // --- For the host -------------------------------------------------------------------------------------------------
   GXVStatus swap_start(u32* swap_id, const ClientContext* context);
+
+  // Enter the gate themselves, as the pipe looks at the swap in between.
+  struct Submission {
+    GXV::Addresses addresses{};
+    std::optional<double> fraction{};  // of the frame that this swap takes of the host's time
+    bool is_full_screen = false;       // every layer
+  };
+  GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
+                        bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
                             const HostSurface* layer2, const HostSurface* layer3,
-                            const std::array<u64, kSwapLayers>& addresses, bool sets_fraction,
-                            double fraction, u32 options, Out<bool> completed);  // enters the gate
-  GXVStatus swap_signal(u32 swap_id, u32 layer);
+                            const GXV::Addresses& addresses, bool sets_fraction, double fraction, u32 options,
+                            Out<bool> completed);
+
+  GXVStatus swap_signal(u32 swap_id, u32 layer);  // the layer is ready to be shown
+  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, GXVStatus status);
+  GXVStatus cancel_swap(u32 swap_id);
+  GXVStatus cancel_temp_swap(u32 swap_id);
+  GXVStatus cancel_swaps_from(u64 time);
+  GXVStatus drop_client_swaps_gated(u64 client);
+  GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
+  GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 timeout);
+
+  GXVStatus set_parameter(u32 id, std::span<const u64> values);
+  GXVStatus disp_has_no_clients(u32* power_level);  // the host's: it is to show something harmless
+  GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
+
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }
+  bool keeps_on_screen() const { return keeps_on_screen_; }
+  u32 get_start_count() const { return start_count_; }
+  void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
+  GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
+  void begin_stop();  // ends all waits
 
+  // Set by the host
+  bool resets_fraction = false;  // with each layer that is signalled
+  bool holds_power = false;      // no one waits for a swap while the controller is off
+  bool has_fixed_rate = false, never_blanks = false;
+  u32 benchmark_flags = 0;
+
+  // --- For the pipe -------------------------------------------------------------------------------------------------
   // What a layer will show after a request: its own content, or what it shows already.
   const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
-    return request.has(layer) ? request.layers[layer] : displayed_[layer];
+    return request.has(layer) ? request.layers[layer] : displayed_.layer(layer);
   }
+  const GXV::DisplayedData& displayed() const { return displayed_; }
+  const GXV::SwapHistory& history() const { return history_; }
 
  protected:
   Gexpo() = default;
   ~Gexpo() = default;
 
-  void set_display_size(u32 width, u32 height) { width_ = width, height_ = height; }
-  void surface_complete(bool is_shown);   // the pending swap is over
-  void submit_internal_swap(u32 intent);  // changes no layer
+  // --- Start --------------------------------------------------------------------------------------------------------
+  bool start_ignix();         // while the host is still in its boot loader
+  bool start_tarmac_gated();  // its driver is there
 
-  // May the pipe be asked to show it? Outside the gate; may change the request.
-  virtual bool verify_swap(GXV::SwapRequest& request) = 0;
+  // --- What the queue asks of the derived class ---------------------------------------------------------------------
+  virtual bool start_hardware() = 0;
+  virtual bool verify_swap(
+      GXV::SwapRequest& request) = 0;  // may the pipe show it? Outside the gate; may change it
+  virtual void schedule_swaps() {}     // the queue has changed
   virtual void kick_swap_begin() = 0;  // there may be a swap to begin
+  virtual bool is_replaying() const { return false; }  // the pipe repeats frames by itself
+  virtual u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) = 0;  // gives their number
+  virtual bool defer_swap_reports() const { return false; }
+  virtual void after_swap_complete() {}
+  virtual GXVStatus set_display_state_gated(const DisplayStateRequest& request) = 0;
+  virtual void swap_begin_gated() = 0;
+  virtual GXVStatus applyProperty(u32 id, u32 value) = 0;
+  virtual GXVStatus parameter_changed(u32 /*id*/, std::span<const u64>) { return GXV_UNSUPPORTED; }
+  virtual void set_swap_fraction(double) {}  // of the host's time for a frame
+  virtual void apply_edr_scale(u32 /*value*/, float /*scale*/) {}
+  virtual void publish_shown_swap(u32 /*swap_id*/) {}  // in memory that the host looks at
+  virtual bool has_controller_power() const = 0;
+  virtual bool can_blank_display() const { return false; }
+  virtual u64 submission_time(u32 intent) const;  // of the firmware's own swaps
 
-  bool is_on_ = false;         // while the display is off, swaps are over as soon as they are submitted
-  GXV::SwapQueue swap_queue_;  // accepted
+  // --- For the swap begin -------------------------------------------------------------------------------------------
+  bool drop_superseded_swaps();       // whether a frame is to be programmed although one is pending
+  GXVStatus purge_cancelled_swaps();  // GXV_NO_RESOURCES: none is left
+  GXVStatus drop_late_swaps();        // GXV_NOT_READY: the next one is early
+  bool drop_noop_swap();
+  void drop_obsolete_swaps();
+  void complete_queued_swap(GXV::SwapRequest& request, bool is_shown);
+  void surface_complete(bool is_shown);  // the pending swap is over
+  GXVStatus flush_swaps();
+  GXVStatus submit_internal_swap(u32 intent);
+  GXVStatus reset_default_swaps();
+
+  void set_display_size(u32 width, u32 height) { width_ = width, height_ = height; }
+
+  GXV::BootSwitches switches_;
+  GXV::SwapQueue swap_queue_;  // accepted; sleepers on it wait for swaps to end
   Ref<GXV::SwapRequest> pending_swap_;
+  GXV::SwapHistory history_;
+  GXV::FrameCounter frames_;
+  bool holds_noop_swaps = false;  // swaps that change nothing are shown nevertheless
+  u32 display_state_ = 0,
+      power_level_ = 0;      // as wanted; 0: off. While the display is off, swaps are over at once
+  u64 last_frame_time_ = 0;  // ticks
 
  private:
-  bool check_layers(const GXV::SwapRequest& request) const;
-  GXVStatus queue_swap_gated(GXV::SwapRequest& request);
+  Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);
+  bool take_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const;
+  bool check_layer(const GXV::Layer& layer) const;
+  bool drops_at_once(bool can_tell) const;
+  GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);
+  GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
+  const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
+  GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
+  void drop_swap(GXV::SwapQueue& queue, GXV::SwapRequest& request, GXV::SwapStage stage);
+  void cancel(GXV::SwapQueue& queue, GXV::SwapRequest& request);
+  bool show_and_wait(u32 intent);
+  void end_swap(GXV::SwapRequest& request, bool is_shown);
+  template <typename Condition>
+  void drop_queued_swaps(GXV::SwapStage stage, const Ref<GXV::SwapRequest>& end, Condition condition);
+  bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
+  bool disp_has_no_clients_gated();
+  GXVStatus set_edr_scale(u32 value);
+  bool boot_failure(const char* reason) const;  // false
+  void apply_property_arguments();
+
+  static constexpr u32 kBenchmarkFlag = 1 << 4;
 
   GXV::SwapQueue temp_queue_;  // started
-  GXV::Layers displayed_;
-  u32 last_swap_id_ = 0;
+  GXV::DisplayedData displayed_;
+  GXV::SwapReports reports_;
+  GXVSwap default_swap_{};  // shows the default framebuffer, which the host has allocated
+  Ref<GXV::Surface> default_framebuffer_;
+  u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;
   u32 width_ = 0, height_ = 0;
-  SwapDone done_{};  // too large for a stack
+  u32 start_count_ = 0;
+  bool is_ready_ = false, is_stopping_ = false;
+  bool keeps_on_screen_ = false;
+  float edr_scale_ = 1;
+  std::array<u8, 24> flush_record_{};
 };

@@ -1,6 +1,7 @@
 // A swap on its way to the glass, and the surfaces that it shows.
 #pragma once
 #include <array>
+#include <memory>
 
 #include "common/list.h"
 #include "display/library/ref_counted.h"
@@ -16,28 +17,57 @@ struct Surface : RefCounted, HostSurface {
 
 // What a layer shows, in a request as on the glass.
 struct Layer {
+  enum Kind : u32 { kEmpty, kNormal, kPassthrough };
+
   Ref<Surface> surface;
   u64 address = 0;  // as the display sees it
   Rectangle source{}, destination{};
-  u32 rotation = 0;
+  u32 rotation = 0;  // odd: a quarter turn
+  u32 option = 0;
+  float value = 0;
+  u32 region_count = 0;
+  std::array<Rectangle, 4> regions{};
 
-  bool is_shown() const { return surface && !source.is_empty() && !destination.is_empty(); }
+  Kind kind() const {
+    if (!surface || source.is_empty() || destination.is_empty()) return kEmpty;
+    return is_passthrough(surface->format) ? kPassthrough : kNormal;
+  }
+  bool is_shown() const { return kind() != kEmpty; }
 };
 using Layers = std::array<Layer, kSwapLayers>;
+using Surfaces = std::array<Ref<Surface>, kSwapLayers>;
+using Addresses = std::array<u64, kSwapLayers>;
+
+// How far a swap has come, as the host knows it.
+enum SwapStage : u32 {
+  kStarted = 0,
+  kQueued = 1,
+  kBegun = 2,
+  kProgrammed = 3,
+  kShown = 4,
+  kTimed = 5,
+  kDropped = 7,
+  kRetired = 8,  // completed without having been programmed
+  kSuperseded = 13,
+};
 
 struct SwapRequest : RefCounted, Link<SwapRequest> {
   u32 type_tag() const override { return 'SWRQ'; }
 
-  enum Stage : u32 { started, queued, begun = 2, programmed = 3, shown = 4, given_up = 7 };
-
   bool has(u32 layer) const { return swap.enabled >> layer & 1; }
+  bool has_colour() const { return swap.enabled & kSwapHasColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
   GXVSwap swap{};  // as the host has submitted it; `completed` grows
   Layers layers;
-  Stage stage = started;
-  bool is_submitted = false;
+  u64 submit_time = 0;
+  u64 client = 0;  // on whose behalf, as the host tells them apart
+  SwapStage stage = kStarted;
+  enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
+  bool is_cancelled = false;  // whoever has it next, gives it up
   u32 frame_index = 0, failures = 0;
+  u32 written_registers = 0;
+  std::unique_ptr<SwapParameters> parameters;  // if the host has sent them
 };
 
 // Requests in order, with a reference on each. A request is in one queue at most.
@@ -58,12 +88,18 @@ class SwapQueue {
     request.release();
     return taken;
   }
+  bool is_empty() const { return requests_.is_empty(); }
   SwapRequest* first() const { return requests_.first_or_null(); }
+  SwapRequest* last() const { return requests_.last_or_null(); }
+  SwapRequest* before(const SwapRequest& request) const { return requests_.before(&request); }
+  SwapRequest* after(const SwapRequest& request) const { return requests_.after(&request); }
   SwapRequest* find(u32 swap_id) const {
     for (SwapRequest& request : requests_)
       if (request.swap.swap_id == swap_id) return &request;
     return nullptr;
   }
+  auto begin() const { return requests_.begin(); }  // a loop may take out the request that it stands on
+  auto end() const { return requests_.end(); }
 
  private:
   List<SwapRequest, SwapRequest> requests_;

@@ -5,7 +5,7 @@
 #include "display/library/log.h"
 #include "display/link/stream.h"
 
-bool link_calls_allowed = false;
+bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 
 namespace {
 using link_region::kBufferSize;

@@ -1,7 +1,11 @@
 #include "display/pipeline/pipe.h"
 
+#include <algorithm>
+
+#include "display/library/log.h"
 #include "display/main/devices.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "kernel/threads/wait.h"
 
 namespace GXV {
 namespace {
@@ -11,7 +15,22 @@ union FrameTrigger {
   Field32<8, 11> frame;
   Bit32<12> triggered;
 };
+union FrameStatus {
+  static constexpr u32 offset = 0x46030;
+  u32 word = 0;
+  Field32<8, 11> frame;
+};
+union PipeStatus {
+  static constexpr u32 offset = 0x45004;
+  u32 word = 0;
+  Field32<4, 6> busy;
+};
 using FrameOutput = FigureRegister<0x45888>;
+union FrameOutputStatus {
+  static constexpr u32 offset = 0x4588C;
+  u32 word = 0;
+  Bit32<2> runs;
+};
 using ActiveSize = PairRegister<0x4802C>;  // height, width
 
 template <u32 at>
@@ -19,36 +38,73 @@ union InterruptRegister {
   static constexpr u32 offset = at;
   u32 word = 0;
   Bit32<0> mode_changed;  // belongs to whoever waits for it
+  Bit32<3> underrun;
   Bit32<10> frame_done;
+  Bit32<11> overflow;
+  Bit32<19> statistics;
   Bit32<20> frame_started;
+  Bit32<30> read_error;
+  Bit32<31> write_error;
 };
 using InterruptStatus = InterruptRegister<0x45828>;  // ones written clear it
 using InterruptEnable = InterruptRegister<0x4582C>;
 }  // namespace
 
 bool UPPipe::did_boot(std::string_view panel) {
-  if (!tunables_.select(panel)) return false;
+  if (!tunables_.select(panel)) {
+    log_error("%s: Tunables Target %s not supported\n", "setup_tunables_base_target", panel.data());
+    return false;
+  }
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
-  for (UPBlock* const block : blocks_) block->did_boot();
+  for (u32 i = 0; i < std::size(blocks_); ++i)
+    if (!blocks_[i]->did_boot()) {
+      log_error("GXV %s: Block %d did_boot() failed\n", __func__, i);
+      return false;
+    }
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
   return true;
 }
 
-void UPPipe::did_power_on() {
+bool UPPipe::did_power_on() {
   stream.write_base = VelkoRegisterStream::kImmediate;
-  for (UPBlock* const block : blocks_) block->did_power_on();
-  InterruptEnable enable;
-  enable.frame_done = enable.frame_started = 1;
-  stream.write(enable);
+  for (UPBlock* const block : blocks_)
+    if (!block->did_power_on()) return false;
+  for (UPBlock* const block : blocks_)
+    if (!block->did_program_static()) return false;
+  set_interrupts_enabled(true);
   stream.write(FrameOutput{1});
   stream.write_base = 0;
+  is_stopped_ = false;
+  return true;
 }
 
 void UPPipe::will_power_off() {
   stream.write(FrameOutput{0});
-  stream.write(InterruptEnable{});
+  set_interrupts_enabled(false);
+  for (UPBlock* const block : blocks_) block->will_power_off();
+}
+
+void UPPipe::stop_frame_output() {
+  constexpr u32 kTries = 25, kPause = 1000;  // microseconds
+  is_stopped_ = true;
+  stream.write(FrameOutput{0});
+  for (u32 i = 0; i < kTries && stream.read<FrameOutputStatus>().runs; ++i) sleep_for(kPause);
+  for (UPBlock* const block : blocks_) block->did_stop();
+}
+
+void UPPipe::set_timing_enabled(bool) {}
+bool UPPipe::change_run_mode_gated(bool) { return true; }
+
+void UPPipe::set_interrupts_enabled(bool on) {
+  InterruptEnable enable;
+  if (on) {
+    enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
+    enable.frame_done = enable.frame_started = enable.statistics = 1;
+    for (const UPBlock* const block : blocks_) enable.word |= block->int_mask();
+  }
+  stream.write(enable);
 }
 
 void UPPipe::get_active_size(u32* width, u32* height) const {
@@ -57,37 +113,59 @@ void UPPipe::get_active_size(u32* width, u32* height) const {
   *height = size.high;
 }
 
+bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
+u32 UPPipe::hardware_frame() const { return stream.read<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 
-UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request) const {
-  Crossbar planes{};
+UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const {
+  Crossbar crossbar{};
+  std::ranges::fill(planes, kPlanes);
   u32 used = 0;
   for (const u32 index : {2, 0, 1}) {
     const Layer& layer = framebuffer_.layer_after(request, index);
-    if (layer.is_shown() && used < kPlanes) planes[used++] = &layer;
+    if (!layer.is_shown() || used == kPlanes) continue;
+    planes[index] = static_cast<u8>(used);
+    crossbar[used++] = &layer;
   }
-  return planes;
+  return crossbar;
 }
 
-GXVStatus UPPipe::program_swap(const SwapRequest& request, u32 frame_index) {
-  const Crossbar planes = layer_crossbar(request);
-  for (u32 i = 0; i < kPlanes; ++i) planes_[i].program_layer(planes[i]);
-  blend_.program_inputs(request, planes);
+GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
+  const Crossbar crossbar = layer_crossbar(request, planes);
+  for (u32 i = 0; i < kPlanes; ++i) planes_[i].program_layer(crossbar[i]);
+  blend_.program_inputs(request, crossbar);
+  const bool is_passthrough = crossbar[0] && crossbar[0]->kind() == Layer::kPassthrough;
   for (UPBlock* const block : blocks_)
-    if (const GXVStatus status = block->program_frame(request); status != GXV_OK) return status;
+    if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
+      return status;
   swap_flush_stream(frame_index);
   return GXV_OK;
 }
 
 void UPPipe::swap_flush_stream(u32 frame_index) {
+  frame_index_ = frame_index;
   FrameTrigger trigger;
   trigger.frame = frame_index;
   trigger.triggered = 1;
   stream.write(trigger);
 }
 
+void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
+  info.frame.shown_time = frame_start_;
+  if (!info.frame.counter_mask) return;
+  for (u32 i = 0; i < 3; ++i)
+    if (const u32 plane = info.frame.planes[i]; plane < kPlanes)
+      info.counters[i] = planes_[plane].read_status();
+  info.counters[3] = blend_.read_status();
+  info.counters[5] = config_.read_status();
+  if (!is_current) return;
+  info.blend_counter = info.counters[3];
+  info.configuration_counter = info.counters[5];
+}
+
 bool UPPipe::int_filter() {
   auto status = stream.read<InterruptStatus>();
+  if (status.frame_started) frame_start_ = _ksq_timebase_now();
   status.mode_changed = 0;
   stream.write(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
@@ -95,7 +173,11 @@ bool UPPipe::int_filter() {
 
 void UPPipe::int_handler() {
   const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
-  if (status.frame_done) framebuffer_.frame_done_gated();
+  for (UPBlock* const block : blocks_) {
+    if (status.frame_started) block->frame_done(frame_index_);
+    if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
+  }
+  if (status.frame_done && is_idle()) framebuffer_.frame_done_gated(frame_index_);
 }
 
 }  // namespace GXV

@@ -14,27 +14,47 @@ class UPPipe final : public PipeServices {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
+  // Start, and power
   bool did_boot(std::string_view panel);
-  void did_power_on();
+  bool did_power_on();
   void will_power_off();
+  void stop_frame_output();
+  void resume_frame_output() { is_stopped_ = false; }
+  void set_timing_enabled(bool on);
+  bool change_run_mode_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
 
+  // Frames
   bool verify_surfaces(const SwapRequest& request);
-  GXVStatus program_swap(const SwapRequest& request, u32 frame_index);
+  GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
+  bool takes_frames() const { return !is_stopped_; }
+  bool is_idle() const;
+  u32 hardware_frame() const;  // that it works on, or has worked on last
+  void set_wake_up_time(u64 time) { wake_up_time_ = time; }
+
+  // For the host
+  u32 counter_mask() const { return counter_mask_; }
+  void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   void get_active_size(u32* width, u32* height) const;
+
   void request_kpe() override;
 
  private:
   static constexpr u32 kPlanes = UPBlock_Blend_v1::kInputs;
   using Crossbar = std::array<const Layer*, kPlanes>;  // what each plane shows
 
-  Crossbar layer_crossbar(const SwapRequest& request) const;
+  Crossbar layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const;
   void swap_flush_stream(u32 frame_index);
+  void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
   void int_handler();
 
   UnifiedPipeline& framebuffer_;
-  GXV::UPInterruptEventSource interrupt_;
-  u32 pending_interrupts_ = 0;  // changed atomically
+  UPInterruptEventSource interrupt_;
+  u32 pending_interrupts_ = 0;              // changed atomically
+  u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
+  u32 counter_mask_ = 0;
+  u32 frame_index_ = 0;  // programmed last
+  bool is_stopped_ = false;
 
   // A block is a member and has its place in the order in which all are started and programmed.
   UPBlock_Tunables_v1 tunables_{*this};

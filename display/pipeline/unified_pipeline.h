@@ -1,38 +1,93 @@
 // The framebuffer's way to the glass: begins one swap after the other, has the pipe show it, and completes it when its
-// frame is done.
+// frame is done. Around it the display goes on and off, frames wait for their time, and the panel's link comes and goes.
 #pragma once
 #include "display/framebuffer/gexpo.h"
+#include "display/library/event_monitor.h"
+#include "display/pipeline/frame_ring.h"
 #include "display/pipeline/pipe.h"
+#include "display/video/video_interface.h"
 
-class UnifiedPipeline final : public Gexpo {
+class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
  public:
   static UnifiedPipeline& instance();
 
-  void init();
-  bool start_tarmac_gated();  // the host's driver is there
-  // The display is on while both states are not 0. Waits until the pipe is idle, and gives up the gate meanwhile.
-  GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
-  void frame_done_gated();  // the frame programmed last is on the glass
-  void request_kpe();       // a frame is to follow soon, if the host has none
+  bool init_ignix();          // while the host is still in its boot loader
+  bool start_tarmac_gated();  // its driver is there
+
+  GXVStatus set_display_state_gated(const DisplayStateRequest& request) override;
+  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);
+  GXVStatus set_brightness_level(u32 level);
+
+  // For the pipe
+  void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
+  void request_kpe();                   // a frame is to follow soon, if the host has none
+  void swap_begin_gated() override;
+
   GXV::UPPipe& pipe() { return pipe_; }
+  GXV::PropMgr& properties() { return pipe_.properties; }
 
  private:
-  class PowerSequence;
-
+  // --- The road of a swap (swap_road.cpp) ---------------------------------------------------------------------------
+  bool can_begin() const;
+  bool next_is_ready();
+  void begin_next_swap();
+  void program_pipe_gated();
+  FrameRecord& note_frame(GXV::SwapRequest& request);
+  void swap_complete_gated();
+  u32 notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) override;
+  void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void kick_swap_begin() override { swap_begin_.trigger(); }
-  void swap_begin_gated();
-  void program_pipe_gated();
+  GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
+
+  // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
   void kick_frame();
-  void update_power();
+  bool is_due(const GXV::SwapRequest& request) const;
+  bool is_pacing() const;  // frames have times, and the core sleeps between them
+  void delay_swap_begin(u64 time);
+  void schedule_swaps() override;
+  void schedule_presentation_wakeup(bool keeps_timer);
+  void wake_up_frame();
+  u64 submission_time(u32 intent) const override;
+
+  // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
+  class PowerSequence;
+  void start_timings();
+  void stop_timings();
+  void enable_timings_gated(bool on);
+  void settle_pending_swap();
+  void set_device_power(bool on);
+  void update_display_visible(bool on);
+  void set_display_visible_gated(bool on);
+  void link_ready_gated(bool force);
+  void flash_protection_step();
+  bool start_hardware() override;
+  bool has_controller_power() const override { return has_timings_; }
+
+  // --- From the panel's link ----------------------------------------------------------------------------------------
+  void plugged(bool is_plugged) override;
+  void link_ready() override;
+  GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
 
   GXV::UPPipe pipe_{*this};
+  Ref<VideoInterface> video_;
+
+  GXV::FrameRing frames_programmed_;
+  u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event
+  u32 not_ready_checks_ = 0;
   GXV::UPInterruptEventSource swap_begin_;
-  GXV::UPTimerEventSource frame_kick_;
-  bool frame_kick_pending_ = false;
-  u64 last_frame_time_ = 0;  // ticks
-  u32 next_frame_ = 0;       // 0-15
-  bool is_booted_ = false;
-  u32 display_state_ = 1, power_level_ = 1;
+
+  UPEventMonitor frame_kick_, delayed_begin_, wake_up_, flash_protection_;
+  u32 near_swap_ = 0, far_swap_ = 0;  // before and after a pause between frames
+
+  bool handles_power_ = true;
+  bool has_device_power_ = false;
+  bool has_timings_ = false, timings_enabled_ = false;
+  bool is_visible_ = false, panel_is_visible_ = false;
+  bool is_idle_always_on_ = false;           // without timings, as the panel refreshes itself
+  bool lights_with_next_frame_ = false;      // nothing was on the glass yet
+  u64 earliest_light_ = 0;                   // ticks; 0: at once
   u32 last_ticket_ = 0, served_ticket_ = 0;  // of power sequences; equal: there is none
+  enum FlashProtection : u32 { kDark, kVisible, kLinkReady, kMayLight, kLit, kDone } flash_state_ = kDone;
+  bool protects_from_flash_ = false;
 };

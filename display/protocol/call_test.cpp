@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 
 namespace {
@@ -64,6 +65,17 @@ TEST(Call, OfTheFirmwareHasWholeWords) {
 TEST(HostCalls, HaveTheSizesThatTheHostSends) {
   static_assert(host_calls::swap_submit_pyx.kInput == 2907 && host_calls::swap_submit_pyx.kOutput == 5);
   static_assert(host_calls::swap_start.kInput == 22 && host_calls::swap_start.kOutput == 24);
-  static_assert(driver_calls::swap_done.kInput == 1692 && driver_calls::swap_done.kOutput == 0);
+  const auto has_sizes = [](auto call, std::size_t input, std::size_t output) {
+    return call.kInput == input && call.kOutput == output;
+  };
+  using namespace driver_calls;
+  EXPECT_TRUE(has_sizes(swap_done, 1692, 0));
+  EXPECT_TRUE(has_sizes(swaps_done, 5896, 1024));
+  EXPECT_TRUE(has_sizes(own_swap_done, 20, 0));
+  EXPECT_TRUE(has_sizes(completion_value, 12, 0));
+  EXPECT_TRUE(has_sizes(display_state, 4, 0));
+  EXPECT_TRUE(has_sizes(allocate_buffer, 20, 28));
+  EXPECT_TRUE(has_sizes(map_physical, 24, 20));
+  EXPECT_TRUE(has_sizes(with_address_range, 32, 20));
 }
 }  // namespace

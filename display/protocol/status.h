@@ -16,6 +16,9 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_UNSUPPORTED = 0x8000'000B,
     GXV_NOT_FOUND = 0x8000'000C,
     GXV_TIMED_OUT = 0x8000'000F,
+    GXV_OUT_OF_RANGE = 0x8000'0015,
+    GXV_NO_MEMORY = 0x8000'0101,
+    GXV_NO_POWER = 0x8000'0102,
     GXV_ABORTED = 0x8000'0103,
 };
 
@@ -27,6 +30,10 @@ constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001
 constexpr u32 gxv_status_to_host_error(GXVStatus status) {
   const auto* const found = std::find(std::begin(kHostCodes), std::end(kHostCodes), u32{status});
   return found == std::end(kHostCodes) ? 0 : static_cast<u32>(found - kHostCodes) + 1;
+}
+
+constexpr GXVStatus host_error_to_gxv_status(u32 code) {
+  return code && code <= std::size(kHostCodes) ? GXVStatus{kHostCodes[code - 1]} : GXV_OK;
 }
 
 // The result of a host call whose operation gives a status.

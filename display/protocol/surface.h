@@ -13,6 +13,9 @@ struct [[gnu::packed]] SurfacePlane {
 };
 static_assert(sizeof(SurfacePlane) == 80);
 
+// The formats of surfaces that go to the panel as they are.
+constexpr bool is_passthrough(u32 format) { return format >= '===1' && format <= '===3'; }
+
 struct [[gnu::packed]] HostSurface {
   u8 is_tiled;
   u8 reserved;
@@ -38,5 +41,15 @@ struct [[gnu::packed]] HostSurface {
   u8 compression[3][52];
   u64 has_compression;
   u8 reserved6[15];
+
+  // Of the first plane, where planes are described.
+  struct Figures {
+    u32 width, height, bytes_per_row, size;
+  };
+  Figures figures() const {
+    const SurfacePlane& plane = planes[0];
+    if (has_planes && plane_count) return {plane.width, plane.height, plane.bytes_per_row, plane.size};
+    return {width, height, bytes_per_row, size};
+  }
 };
 static_assert(sizeof(HostSurface) == 516);

@@ -1,5 +1,6 @@
 // A swap: what the host wants to see on the display, and what it is told when that has happened.
 #pragma once
+#include <array>
 #include <cstddef>
 
 #include "common/types.h"
@@ -9,15 +10,29 @@ struct [[gnu::packed]] Rectangle {
   u32 width, height;
 
   bool is_empty() const { return width == 0 || height == 0; }
+  bool operator==(const Rectangle&) const = default;
 };
 
 constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
 constexpr u32 kSwapHasColour = 1u << 31;  // in the mask of enabled layers
 
+// What kind of swap it is. The host's frames are `frame`; most others are the firmware's own.
+enum SwapIntent : u32 {
+  kFrame = 0,
+  kShowDefault = 6,  // the default framebuffer
+  kShowSecondDefault = 7,
+  kIdleCache = 8,  // to be kept for idle times: never shown
+  kBlankFrame = 15,
+  kFrameKick = 19,  // shows what is there already, with new settings
+  kPresentationWakeUp = 22,
+  kNoSwap = 23,  // of a stage in the history that belongs to no swap
+};
+constexpr u32 kSwapIntents = 23;
+
 struct [[gnu::packed]] GXVSwap {
-  u64 presentation_time;
+  u64 presentation_time;  // ticks; 0: as soon as possible
   u64 host_times[6];
-  u64 parameters;
+  u64 parameters;  // address of SwapParameters
   u64 host_values[2];
   u32 swap_id;
   u32 surface_ids[kSwapLayers];
@@ -34,7 +49,9 @@ struct [[gnu::packed]] GXVSwap {
   u32 refresh_mode, refresh_value;
   u32 region_counts[kSwapLayers];
   Rectangle regions[kSwapLayers][4];
-  u8 reserved2[122];
+  Rectangle active_region;  // all that has changed, in the source of its layer
+  u8 has_active_region;
+  u8 reserved2[105];
   u8 keeps_on_screen, is_change, time_is_relative;
   u8 reserved3[20];
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
@@ -45,6 +62,8 @@ static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) ==
 static_assert(offsetof(GXVSwap, regions) == 0x150 && offsetof(GXVSwap, keeps_on_screen) == 0x2CA);
 static_assert(offsetof(GXVSwap, is_droppable) == 0x2E1 && sizeof(GXVSwap) == 792);
 
+using SwapParameters = std::array<u8, 524>;
+
 struct [[gnu::packed]] ClientContext {
   u64 value;
   u8 reserved[5];
@@ -53,8 +72,24 @@ struct [[gnu::packed]] ClientContext {
 };
 static_assert(sizeof(ClientContext) == 16);
 
+// What the firmware notes of a frame when it programs it.
+struct [[gnu::packed]] FrameRecord {
+  u64 submit_time, presentation_time;
+  u64 shown_time;  // when it is reported
+  u8 reserved[16];
+  u32 swap_id;
+  u32 counter_mask;  // counters that the host has enabled
+  u8 reserved2[8];
+  u32 intent;
+  u8 planes[4];  // that have shown each layer
+  u8 frame_index;
+  u8 is_left_out_of_histogram;
+  u16 reserved3;
+};
+static_assert(sizeof(FrameRecord) == 68);
+
 struct [[gnu::packed]] SwapInfoBlobV2 {
-  u8 frame_record[68];
+  FrameRecord frame;
   u32 counters[11];
   u8 reserved[84];
   u32 blend_counter, configuration_counter;
@@ -63,15 +98,34 @@ struct [[gnu::packed]] SwapInfoBlobV2 {
 };
 static_assert(sizeof(SwapInfoBlobV2) == 208);
 
-struct [[gnu::packed]] SwapDone {
-  u32 swap_id;
-  u8 is_shown;
+struct [[gnu::packed]] SwapReport {
   u64 completion_value;
   u8 has_completion_value;
-  u8 reserved[8];
+  u64 reserved;
   u8 is_idle_cache;
-  SwapInfoBlobV2 infos[8];
+};
+static_assert(sizeof(SwapReport) == 18);
+
+struct [[gnu::packed]] SwapDone {
+  static constexpr u32 kInfos = 8;
+
+  u32 swap_id;
+  u8 is_shown;
+  SwapReport report;
+  SwapInfoBlobV2 infos[kInfos];
   u32 info_count;
-  u8 reserved2;
+  u8 reserved;
 };
 static_assert(sizeof(SwapDone) == 1692);
+
+// Reports that were held back while the host slept.
+struct [[gnu::packed]] SwapsDone {
+  static constexpr u32 kMost = 256;
+
+  std::array<u32, kMost> swap_ids;
+  u32 count;
+  u32 reserved;  // 1
+  std::array<u8, kMost> flags;
+  std::array<SwapReport, kMost> reports;
+};
+static_assert(sizeof(SwapsDone) == 5896);

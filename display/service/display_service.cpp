@@ -12,7 +12,8 @@ class VelkoPYXDisplayService : public ZLKDTService {
   constexpr VelkoPYXDisplayService() = default;
 
   bool start(ZLKService* provider) override {
-    UnifiedPipeline::instance().init();
+    if (!UnifiedPipeline::instance().init_ignix())
+      zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
     if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
     return ZLKDTService::start(provider);
   }

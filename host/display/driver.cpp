@@ -5,11 +5,39 @@
 namespace host {
 
 DisplayDriver::DisplayDriver(Session& session) : session(session) {
+  // Start
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
+  link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
+
+  // Swaps
   link.answer(driver_calls::swap_done,
               [this](const SwapDone& done) { complete(done.swap_id, done.is_shown); });
+  link.answer(driver_calls::swaps_done, [this](const SwapsDone& done) {
+    for (u32 i = 0; i < done.count; ++i) complete(done.swap_ids[i], true);
+    return done.swap_ids;
+  });
+  link.answer(driver_calls::swap_dropped, [this](u32 swap_id) { complete(swap_id, false); });
+  link.answer(driver_calls::own_swap_done, [](u32, bool, u32, u32, u32) {});
+  link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
+  link.answer(driver_calls::keeps_on_screen, [](bool) {});
+  link.answer(driver_calls::swap_flushed, [](const auto&) {});
+
+  // The default framebuffer: this host has none.
+  link.answer(driver_calls::allocate_default_framebuffer, [](u32, u32) { return false; });
+  link.answer(driver_calls::has_default_framebuffer, [] { return false; });
+
+  // Clients and power
+  link.answer(driver_calls::display_power, [](u32) { return u32{0}; });
+  link.answer(driver_calls::display_state, [this](bool has_timings, bool visible) {
+    is_on = has_timings;
+    is_visible = visible;
+  });
+  link.answer(driver_calls::blanked, [] {});
+  link.answer(driver_calls::no_clients_step, [] {});
+  link.answer(driver_calls::no_clients_handled, [](u32) {});
+  link.answer(driver_calls::stays_lit, [] { return false; });
 }
 
 void DisplayDriver::complete(u32 swap_id, bool is_shown) {

@@ -5,6 +5,7 @@
 //   const u32 swap = driver.show({{photo}});
 //   driver.wait(swap).is_shown ...
 #pragma once
+#include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 #include "host/display/link.h"
 
@@ -46,6 +47,8 @@ class DisplayDriver {
   Session& session;
   DisplayLink link{session};
   std::map<u32, Completion> completions;  // by swap
+  std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
+  bool is_on = true, is_visible = true;   // the display, as the firmware says
 
  private:
   u32 surfaces_ = 0;

@@ -67,7 +67,7 @@ TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
   std::vector<u32> colours;
   machine.pipe.on_picture = [&](const soc::Picture& picture) { colours.push_back(picture.at(0, 0)); };
   std::vector<u32> swaps;
-  for (u32 i = 0; i < 100; ++i) {
+  for (u32 i = 1; i <= 100; ++i) {
     swaps.push_back(driver.show({}, i));
     machine.session.run_for(random() % (2 * soc::DisplayPipe::kFrame));
   }
@@ -80,7 +80,16 @@ TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
     before = time;
   }
   ASSERT_EQ(colours.size(), swaps.size());
-  for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i);
+  for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i + 1);
+}
+
+TEST_F(Showing, WhatChangesNothingIsShownAlready) {
+  driver.wait(driver.show({}, 5));
+  u32 pictures = 0;
+  machine.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
+  EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
+  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  EXPECT_EQ(pictures, 0u);
 }
 
 TEST_F(Showing, NoSwapIsLostWhenThePowerChanges) {
@@ -107,7 +116,7 @@ TEST_F(Showing, NoSwapIsLostWhenThePowerChanges) {
 }
 
 TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
-  const u32 under_way = driver.show({}), waiting = driver.show({});
+  const u32 under_way = driver.show({}, 1), waiting = driver.show({}, 2);
   driver.switch_power(false);
   EXPECT_TRUE(driver.completions.at(under_way).is_shown);
   EXPECT_FALSE(driver.completions.at(waiting).is_shown);

@@ -1,6 +1,7 @@
 // What a block sees of the pipe, in unit tests: registers that keep what is written.
 #pragma once
 #include "display/blocks/block.h"
+#include "display/native/host.h"
 #include "kernel/native/registers.h"
 #include "soc/storage.h"
 

@@ -1,0 +1,20 @@
+// Switches of the framebuffer among the boot arguments.
+#pragma once
+#include "common/types.h"
+
+namespace GXV {
+
+struct BootSwitches {
+  static BootSwitches read();
+
+  bool panics_on_failure = false;
+  bool is_disabled = false;
+  bool drops_obsolete_swaps = false;
+  bool drops_noop_swaps = true;
+  bool panics_on_rejected_swap = false;
+  bool lights_up = false;
+  u32 benchmark_period = 0;  // nanoseconds for a frame; 0: no benchmark
+  bool scales_for_edr = true;
+};
+
+}  // namespace GXV

@@ -1,0 +1,43 @@
+// The end of a swap, shown or not.
+#include "display/framebuffer/gexpo.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+
+using GXV::SwapRequest;
+
+void Gexpo::surface_complete(bool displayed) {
+  const TracedScope traced(0x3180'01E9, pending_swap_ ? pending_swap_->swap.swap_id : 0, displayed);
+  if (pending_swap_) {
+    const u32 id = pending_swap_->swap.swap_id;
+    reports_.set_info_count(notify_swap_done_gated(id, reports_.infos()));
+    // Nobody finds it pending any more, as the host may call back while it is told.
+    const Ref<SwapRequest> request = std::exchange(pending_swap_, nullptr);
+    end_swap(*request, displayed && request->swap.intent != kIdleCache);
+    UPWorkloop::commandWakeup(&swap_queue_);
+  }
+  after_swap_complete();
+}
+
+void Gexpo::end_swap(SwapRequest& request, bool is_shown) {
+  const GXVSwap& swap = request.swap;
+  trace(0x3180'0044, +swap.swap_id, +swap.host_times[0]);
+  trace(0x3180'0048, +swap.swap_id, +swap.host_times[1]);
+  history_.update_swap_record(request, is_shown ? GXV::kShown : GXV::kDropped);
+  if (is_shown) {
+    displayed_.show(request);
+    frames_.count(swap.refresh_mode, swap.refresh_value);
+  } else {
+    request.is_cancelled = true;
+    request.layers = {};
+  }
+  if (swap.intent == kFrame || swap.intent == kBlankFrame) {
+    last_shown_swap_id_ = swap.swap_id;
+    publish_shown_swap(swap.swap_id);
+  }
+  if (is_shown && swap.intent == kFrame &&
+      std::exchange(keeps_on_screen_, swap.keeps_on_screen != 0) != keeps_on_screen_ && link_calls_allowed)
+    call_host(driver_calls::keeps_on_screen, keeps_on_screen_);
+  reports_.completed(request, is_shown, defer_swap_reports(), width_, height_);
+}

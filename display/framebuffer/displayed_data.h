@@ -1,0 +1,26 @@
+// What is on the glass.
+#pragma once
+#include "display/framebuffer/swap_request.h"
+
+namespace GXV {
+
+class DisplayedData {
+ public:
+  const Layer& layer(u32 index) const { return layers_[index]; }
+  u32 last_swap(u32 index) const {
+    return swap_ids_[index];
+  }  // that has put something there; 0: nothing is there
+  u32 colour() const { return colour_; }
+
+  bool would_change(const SwapRequest& request) const;
+  void show(SwapRequest& request);  // and takes its surfaces; what was there is given back
+  void clear() { *this = {}; }
+
+ private:
+  Layers layers_;
+  std::array<u32, kSwapLayers> swap_ids_{};
+  std::array<u16, 4> edges_{};  // of the top layer
+  u32 colour_ = 0;
+};
+
+}  // namespace GXV

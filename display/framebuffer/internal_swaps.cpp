@@ -1,0 +1,54 @@
+// Swaps that the firmware makes itself: the default picture, and frames that only bring new settings.
+#include <algorithm>
+
+#include "display/framebuffer/gexpo.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+
+using GXV::SwapRequest;
+
+u64 Gexpo::submission_time(u32) const { return 0; }
+
+GXVStatus Gexpo::submit_internal_swap(u32 intent) {
+  constexpr u32 kAtAnyTime = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
+                             1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
+  if (intent >= kSwapIntents) return GXV_INVALID;
+  if (!is_ready_) return GXV_NOT_READY;
+  if (intent == kShowDefault) {
+    if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
+  } else if (!(kAtAnyTime >> intent & 1)) {
+    // It would only say what the next frame says as well.
+    if (!swap_queue_.is_empty() || (pending_swap_ && pending_swap_->stage != GXV::kProgrammed)) return GXV_OK;
+  }
+  u32 swap_id;
+  if (swap_start(&swap_id, nullptr) != GXV_OK) return GXV_NO_MEMORY;
+  GXVSwap swap{};
+  if (intent == kShowDefault || intent == kShowSecondDefault) swap = default_swap_;
+  swap.swap_id = swap_id;
+  swap.intent = intent;
+  swap.presentation_time = submission_time(intent);
+  GXV::Surfaces surfaces;
+  if (intent == kShowDefault) surfaces[0] = default_framebuffer_;
+  const GXVStatus status = swap_submit(swap, surfaces, {}, nullptr);
+  if (status != GXV_OK) static_cast<void>(cancel_temp_swap(swap_id));
+  return status;
+}
+
+GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
+  default_framebuffer_ = std::move(surface);
+  return default_framebuffer_ ? GXV_OK : GXV_NOT_FOUND;
+}
+
+GXVStatus Gexpo::reset_default_swaps() {
+  default_swap_ = {.enabled = ~0u, .completed = ~0u};
+  if (!width_ || !height_ || !link_calls_allowed) return GXV_OK;
+  if (!call_host(driver_calls::allocate_default_framebuffer, width_, height_)) {
+    default_framebuffer_ = nullptr;
+    return GXV_NO_MEMORY;
+  }
+  if (default_framebuffer_) {
+    default_swap_.destination[0] = {0, 0, width_, height_};
+    default_swap_.surface_ids[0] = default_framebuffer_->id;
+  }
+  return GXV_OK;
+}

@@ -1,0 +1,147 @@
+// What the host does with swaps that wait: signals, cancels, waits for them.
+#include <algorithm>
+
+#include "display/framebuffer/gexpo.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+
+using GXV::SwapRequest;
+
+SwapRequest* Gexpo::find_swap(u32 swap_id) const {
+  if (SwapRequest* const queued = swap_queue_.find(swap_id)) return queued;
+  return pending_swap_ && pending_swap_->swap.swap_id == swap_id ? pending_swap_.get() : nullptr;
+}
+
+GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
+  if (layer >= kSwapLayers) return GXV_INVALID;
+  SwapRequest* const queued = swap_queue_.find(swap_id);
+  SwapRequest* const request = queued ? queued : temp_queue_.find(swap_id);
+  if (!request) return GXV_ERROR;
+  GXVSwap& swap = request->swap;
+  if (queued) {
+    if (!request->has(layer)) {
+      trace(0x3180'0028, swap_id, +swap.enabled, +swap.completed, layer);
+      return GXV_INVALID;
+    }
+    if (swap.completed >> layer & 1)
+      log_error("swap_signal on a layer that is already marked as completed\n");
+  }
+  swap.completed |= 1 << layer;
+  trace(queued ? 0x3180'0020 : 0x3180'0024, swap_id, +swap.enabled, +swap.completed, layer);
+  if (queued) kick_swap_begin();
+  if (resets_fraction && swap.intent == kFrame) set_swap_fraction(0);
+  return GXV_OK;
+}
+
+bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64, GXVStatus status) {
+  trace(0x3180'0458, swap_id, surface_id, +status);
+  SwapRequest* const request = find_swap(swap_id);
+  if (!request) return false;
+  const auto* const layer = std::ranges::find_if(request->layers, [&](const GXV::Layer& each) {
+    return each.surface && each.surface->id == surface_id;
+  });
+  if (status == GXV_OK && layer != request->layers.end())
+    return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
+  if (request != pending_swap_.get()) drop_swap(swap_queue_, *request, GXV::kDropped);
+  return false;
+}
+
+void Gexpo::drop_swap(GXV::SwapQueue& queue, SwapRequest& request, GXV::SwapStage stage) {
+  const Ref<SwapRequest> taken = queue.take(request);
+  request.is_cancelled = true;
+  history_.update_swap_record(request, stage);
+  request.layers = {};
+  if (&queue == &swap_queue_) reports_.dropped(request);
+}
+
+// One that is just being submitted is given up by whoever submits it.
+void Gexpo::cancel(GXV::SwapQueue& queue, SwapRequest& request) {
+  if (request.submission == SwapRequest::kIsSubmitted)
+    request.is_cancelled = true;
+  else
+    drop_swap(queue, request, GXV::kDropped);
+}
+
+GXVStatus Gexpo::cancel_temp_swap(u32 swap_id) {
+  SwapRequest* const request = temp_queue_.find(swap_id);
+  if (!request) return GXV_INVALID;
+  cancel(temp_queue_, *request);
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::cancel_swap(u32 swap_id) {
+  if (cancel_temp_swap(swap_id) == GXV_OK) return GXV_OK;
+  SwapRequest* const request = swap_queue_.find(swap_id);
+  if (!request) return GXV_INVALID;
+  request->is_cancelled = true;
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::cancel_swaps_from(u64 time) {
+  for (SwapRequest& request : temp_queue_)
+    if (request.swap.intent == kFrame) cancel(temp_queue_, request);
+  bool is_reached = false;
+  for (SwapRequest& request : swap_queue_) {
+    is_reached |= request.swap.presentation_time >= time;
+    if (is_reached && request.swap.intent == kFrame) cancel(swap_queue_, request);
+  }
+  static_cast<void>(purge_cancelled_swaps());
+  UPWorkloop::commandWakeup(&swap_queue_);
+  return GXV_OK;
+}
+
+// Those under way are dropped when they end.
+GXVStatus Gexpo::drop_client_swaps_gated(u64 client) {
+  for (SwapRequest& request : swap_queue_)
+    if (request.client == client) drop_swap(swap_queue_, request, GXV::kDropped);
+  if (pending_swap_ && pending_swap_->client == client) pending_swap_->is_cancelled = true;
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
+  if (!releasable) return GXV_INVALID;
+  const auto shows = [&](const GXV::Layer& layer) {
+    return layer.surface && layer.surface->id == surface_id;
+  };
+  std::optional<u32> layer;
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (shows(displayed_.layer(i))) layer = i;
+  *releasable = false;
+  for (const GXV::SwapQueue* const queue : {&swap_queue_, &temp_queue_})
+    for (const SwapRequest& request : *queue) {
+      if (layer && request.has(*layer)) {
+        *releasable = true;  // something else takes its place
+        return GXV_OK;
+      }
+      for (u32 i = 0; i < kSwapLayers && !layer; ++i)
+        if (shows(request.layers[i])) layer = i;
+    }
+  *releasable = !layer;
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32) {
+  constexpr u32 kDoNotWait = 1u << 31;
+  enum Mode : u32 { kUnlessShown, kUntilOver, kUntilIdle, kPowerIsOn, kPowerIsOff };
+  const bool may_wait = !(mode & kDoNotWait);
+  mode &= ~kDoNotWait;
+  if (mode == kPowerIsOn || mode == kPowerIsOff) {
+    const bool is_so = (power_level_ != 0) == (mode == kPowerIsOn);
+    return is_so ? GXV_OK : may_wait ? GXV_INVALID : GXV_BUSY;
+  }
+  if (holds_power && !has_controller_power()) return GXV_NO_POWER;
+  trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);
+  for (;;) {
+    if (is_benchmark()) return GXV_OK;
+    const Ref<SwapRequest> awaited(find_swap(swap_id));
+    if (mode == kUntilIdle) {
+      if (!pending_swap_ && swap_queue_.is_empty()) return GXV_OK;
+    } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
+      return GXV_OK;
+    }
+    if (!may_wait) return GXV_BUSY;
+    if (awaited && awaited->is_cancelled) return GXV_ABORTED;
+    workloop.commandSleep(&swap_queue_);
+    if (is_stopping_ || once) return GXV_ABORTED;
+  }
+}

@@ -1,0 +1,49 @@
+// The framebuffer's start, and its end.
+#include "display/framebuffer/gexpo.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+#include "display/registry/runtime_properties.h"
+
+bool Gexpo::boot_failure(const char* reason) const {
+  log_error("%s\n", reason);
+  if (switches_.panics_on_failure) KSQ_abort("DISPLAY DRIVER FAILED TO LOAD");
+  return false;
+}
+
+bool Gexpo::start_ignix() {
+  switches_ = GXV::BootSwitches::read();
+  if (switches_.is_disabled) return boot_failure("Display disabled using boot-arg gxv_disable_display");
+  if (!start_hardware()) return boot_failure("start_hardware failed");
+  is_ready_ = true;
+  apply_property_arguments();
+  return true;
+}
+
+void Gexpo::apply_property_arguments() {
+  for (u32 id = 0; id < GXV::kRuntimeProperties; ++id) {
+    const char* const name = GXV::runtime_properties[id].boot_argument;
+    u32 value = 0;
+    if (!gxv_get_boot_arg(name, &value, sizeof value)) continue;
+    if (const GXVStatus status = applyProperty(id, value); status != GXV_OK)
+      log_error("%s: applying boot-arg RTP %s with value 0x%x returned 0x%x\n", __func__, name, value,
+                status);
+  }
+}
+
+bool Gexpo::start_tarmac_gated() {
+  ++start_count_;
+  if (is_ready_) {
+    call_host(driver_calls::connected);
+    holds_noop_swaps = false;
+  } else {
+    log_error("%s: Driver didn't load in Ignix\n", __func__);
+  }
+  return is_ready_;
+}
+
+void Gexpo::begin_stop() {
+  is_stopping_ = true;
+  UPWorkloop::commandWakeup(&swap_queue_);
+}

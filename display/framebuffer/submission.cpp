@@ -1,0 +1,210 @@
+// From the host's swap record to a place in the queue.
+#include <algorithm>
+
+#include "display/framebuffer/gexpo.h"
+#include "display/library/log.h"
+#include "display/library/memory.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+
+using GXV::Layer;
+using GXV::SwapRequest;
+
+GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
+  if (++last_swap_id_ == 0) ++last_swap_id_;
+  const auto request = make<SwapRequest>();
+  request->swap.swap_id = last_swap_id_;
+  if (context) request->client = context->value;
+  if (swap_id) *swap_id = last_swap_id_;
+  temp_queue_.append(request);
+  history_.create_swap_record(request.get(), GXV::kStarted);
+  trace(0x3180'0034, last_swap_id_);
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
+                                 const HostSurface* layer2, const HostSurface* layer3,
+                                 const GXV::Addresses& addresses, bool sets_fraction, double fraction,
+                                 u32 options, Out<bool> completed) {
+  constexpr u32 kFullScreen = 1;
+  if (!swap) return GXV_INVALID;
+  const HostSurface* const described[] = {layer0, layer1, layer2, layer3};
+  GXV::Surfaces surfaces;
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (described[i]) surfaces[i] = make<GXV::Surface>(*described[i]);
+  Submission more{.addresses = addresses, .is_full_screen = (options & kFullScreen) != 0};
+  if (sets_fraction) more.fraction = fraction;
+  return swap_submit(*swap, surfaces, more, completed.to);
+}
+
+GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
+                             bool* completed) {
+  const u32 id = swap.swap_id;
+  const TracedScope traced(0x3180'01E1, id);
+  if (completed) *completed = false;
+  if (more.fraction) set_swap_fraction(*more.fraction);
+  const Ref<SwapRequest> request = workloop.runAction([&] { return claim_gated(swap, id); });
+  if (!request) {
+    trace(0x3180'0014, id, +swap.enabled, +swap.completed);
+    log_error(
+        "%s: GXV_SWAP_SUBMIT_LOST, transaction->swapID: %d, transaction->enabled: %d, "
+        "transaction->completed: %d\n",
+        __func__, id, +swap.enabled, +swap.completed);
+    return GXV_ERROR;
+  }
+  // Until it is queued, others do no more than signal its layers, or cancel it.
+  const bool is_good = take_layers(*request, surfaces, more);
+  if (drops_at_once(completed != nullptr)) {
+    workloop.runAction([&] { temp_queue_.take(*request); });
+    if (completed) *completed = true;
+    return is_good ? GXV_OK : GXV_INVALID;
+  }
+  if (!is_good) {
+    request->submission = SwapRequest::kIsRefused;
+    return GXV_INVALID;
+  }
+  GXVStatus status = GXV_INVALID;
+  if (!verify_swap(*request))
+    log_error("%s: verify_swap failed for swap id: %d\n", __func__, id);
+  else
+    status = workloop.runAction([&] { return verifyKeepOnScreen_gated(*request); });
+  if (status != GXV_OK) {
+    workloop.runAction([&] { drop_swap(temp_queue_, *request, GXV::kStarted); });
+    if (switches_.panics_on_rejected_swap) KSQ_abort("GXV: swap rejected");
+  }
+  return status;
+}
+
+// The host may change its record while it is read: from here on, our copy counts.
+Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
+  const Ref<SwapRequest> request(temp_queue_.find(swap_id));
+  if (!request || request->submission != SwapRequest::kIsNew) return nullptr;
+  request->submission = SwapRequest::kIsSubmitted;
+  const u32 signalled = request->swap.completed;
+  GXVSwap& copy = request->swap = swap;
+  copy.swap_id = swap_id;
+  copy.completed |= signalled;
+  const u64 now = request->submit_time = _ksq_timebase_now();
+  if (copy.time_is_relative) copy.presentation_time += now;
+  if (copy.is_immediate) copy.presentation_time = now;
+  return request;
+}
+
+bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const {
+  const GXVSwap& swap = request.swap;
+  const Rectangle whole{0, 0, width_, height_};
+  if (swap.has_parameters && swap.parameters)
+    request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
+  bool is_good = true;
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!request.has(i)) continue;
+    Layer& layer = request.layers[i];
+    layer = {.surface = surfaces[i],
+             .address = more.addresses[i],
+             .source = swap.source[i],
+             .destination = swap.destination[i],
+             .rotation = swap.rotation[i] & 7,
+             .option = swap.layer_options[i],
+             .value = swap.layer_values[i],
+             .region_count = std::min<u32>(swap.region_counts[i], 4)};
+    std::copy_n(swap.regions[i], layer.region_count, layer.regions.begin());
+    if (more.is_full_screen)
+      for (Rectangle* const rectangle : {&layer.source, &layer.destination})
+        rectangle->width = whole.width, rectangle->height = whole.height;
+    if (!layer.surface && swap.surface_ids[i]) return false;
+    is_good &= check_layer(layer);
+  }
+  return is_good;
+}
+
+bool Gexpo::check_layer(const Layer& layer) const {
+  const auto& [surface, address, source, destination, rotation, option, value, region_count, regions] = layer;
+  if (!surface) return true;
+  if (is_passthrough(surface->format)) {
+    if (destination.width != width_ || destination.height != height_) {
+      log_error("ERROR: passthrough layers must be fullscreen: (%d, %d) != (%d, %d)\n", +destination.width,
+                +destination.height, width_, height_);
+      return false;
+    }
+    if (destination.x || destination.y) {
+      log_error("ERROR: passthrough layers cannot have dest offsets: (%d, %d) != (0, 0)\n", +destination.x,
+                +destination.y);
+      return false;
+    }
+  }
+  if (surface.get() == default_framebuffer_.get() && !call_host(driver_calls::has_default_framebuffer)) {
+    log_error("%s: trying to display default transaction when default framebuffer has not been allocated\n",
+              __func__);
+    return true;
+  }
+  if (source.x < 0) {
+    log_error("%s srcRect.x (%d) less than zero\n", __func__, +source.x);
+  } else if (u64{source.width} + source.x > surface->width) {
+    log_error("%s Buffer width (%d) doesn't cover read region (x = %d, w = %d)\n", __func__, +surface->width,
+              +source.x, +source.width);
+  } else if (source.y < 0) {
+    log_error("%s srcRect.y (%d) less than zero\n", __func__, +source.y);
+  } else if (u64{source.height} + source.y > surface->height) {
+    log_error("%s Buffer height (%d) doesn't cover read region(y = %d, h = %d)\n", __func__, +surface->height,
+              +source.y, +source.height);
+  } else {
+    return true;
+  }
+  return false;
+}
+
+// While the display is off, and in a benchmark while the display is busy, if the caller hears of it.
+bool Gexpo::drops_at_once(bool can_tell) const {
+  return !display_state_ || (can_tell && is_benchmark() && !swap_queue_.is_empty());
+}
+
+const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
+  if (request.has(layer)) return request.layers[layer];
+  for (const SwapRequest* queued = swap_queue_.last(); queued; queued = swap_queue_.before(*queued))
+    if (queued->has(layer)) return queued->layers[layer];
+  return pending_swap_ ? layer_after(*pending_swap_, layer) : displayed_.layer(layer);
+}
+
+GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
+  u32 counts[3] = {}, surfaces = 0;
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    const Layer& layer = layer_after_queue(request, i);
+    ++counts[layer.kind()];
+    surfaces += static_cast<bool>(layer.surface);
+  }
+  const u32 passthrough = counts[Layer::kPassthrough];
+  if (passthrough && counts[Layer::kNormal])
+    log_error("ERROR: passthrough layer has to be the only layer enabled\n");
+  if (passthrough > 1)
+    log_error("ERROR: not more than one passthrough layer allowed, given %d\n", passthrough);
+  if (passthrough > 1 || (passthrough && counts[Layer::kNormal])) return GXV_INVALID;
+
+  const GXVSwap& swap = request.swap;
+  if (swap.intent != kFrame) return keeps_on_screen_ && swap.enabled & kSwapLayerMask ? GXV_INVALID : GXV_OK;
+  if (swap.keeps_on_screen && surfaces > 1) {
+    log_error("%s: cannot use flag KeepOnScreen when blending\n", __func__);
+    return GXV_INVALID;
+  }
+  return GXV_OK;
+}
+
+GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
+  constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;  // the others go first
+  if (request.is_cancelled || temp_queue_.find(request.swap.swap_id) != &request) return GXV_ABORTED;
+  if (const GXVStatus status = check_blending_gated(request); status != GXV_OK) return status;
+
+  const GXVSwap& swap = request.swap;
+  const bool waits = swap.intent < 32 && kWaitingIntents >> swap.intent & 1;
+  const Ref<SwapRequest> taken = temp_queue_.take(request);
+  if (waits && !swap.goes_first)
+    swap_queue_.append(taken);
+  else
+    swap_queue_.prepend(taken);
+  history_.update_swap_record(request, GXV::kQueued);
+  trace(0x3180'0010, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
+  trace(0x3180'0130, +swap.swap_id, +swap.presentation_time);
+  schedule_swaps();
+  kick_swap_begin();
+  return GXV_OK;
+}

@@ -1,0 +1,43 @@
+// What became of the last swaps, for whoever looks for the reason of a wrong picture.
+#pragma once
+#include "display/framebuffer/swap_request.h"
+
+namespace GXV {
+
+struct SwapHistoryRecord {
+  struct Layer {
+    u32 surface_id, width, height, format, size;
+  };
+
+  u32 intent;
+  u32 written_registers;
+  std::array<Layer, kSwapLayers> layers;
+  SwapStage stage;
+  u32 swap_id;           // 0: a stage that belongs to no swap
+  u64 created, changed;  // ticks
+  u64 host_values[2];
+  u32 enabled, completed;
+  u32 refresh_mode;
+  bool is_immediate, goes_first;
+};
+
+class SwapHistory {
+ public:
+  static constexpr u32 kMost = 50;
+
+  void create_swap_record(SwapRequest* request, SwapStage stage);  // null: of no swap
+  void update_swap_record(SwapRequest& request, SwapStage stage);
+  void clear() { next_ = count_ = 0; }
+
+  u32 count() const { return count_; }
+  const SwapHistoryRecord& operator[](u32 age) const { return records_[place(age)]; }  // 0: the newest
+
+ private:
+  u32 place(u32 age) const { return (next_ + 2 * kMost - 1 - age) % kMost; }
+  SwapHistoryRecord* find(u32 swap_id);
+
+  std::array<SwapHistoryRecord, kMost> records_{};
+  u32 next_ = 0, count_ = 0;
+};
+
+}  // namespace GXV

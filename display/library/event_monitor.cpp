@@ -1,0 +1,18 @@
+#include "display/library/event_monitor.h"
+
+void UPEventMonitor::arm(u32 microseconds) {
+  state_ = kArmed;
+  static_cast<void>(timer_.setTimeoutUS(microseconds));
+}
+
+void UPEventMonitor::cancel() {
+  timer_.cancel();
+  state_ = kIdle;
+}
+
+// One that comes after a cancel is dropped.
+void UPEventMonitor::timer_fired() {
+  if (state_ != kArmed) return;
+  state_ = kExpired;
+  expired_(owner_);
+}

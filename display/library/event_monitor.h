@@ -1,0 +1,33 @@
+// Something that is watched for a time: idle, then armed, and expired if nobody cancels it. Each real change calls the
+// owner once, inside its gate.
+//
+//   frame_kick_.init<&UnifiedPipeline::kick_frame>(*this, workloop);
+//   frame_kick_.arm(25'000);
+#pragma once
+#include "display/library/event_source.h"
+
+class UPEventMonitor {
+ public:
+  enum State : u32 { kIdle, kArmed, kExpired };
+
+  // The function is called when the time is over.
+  template <auto expired, typename Owner>
+  void init(Owner& owner, KSQ_workloop& workloop) {
+    owner_ = &owner;
+    expired_ = call_member<expired, Owner>;
+    timer_.init<&UPEventMonitor::timer_fired>(*this, workloop);
+  }
+
+  void arm(u32 microseconds);  // again, if it is armed
+  void cancel();
+  State state() const { return state_; }
+  bool is_armed() const { return state_ == kArmed; }
+
+ private:
+  void timer_fired();
+
+  GXV::UPTimerEventSource timer_;
+  void* owner_ = nullptr;
+  u32 (*expired_)(void*) = nullptr;
+  State state_ = kIdle;
+};

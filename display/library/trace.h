@@ -1,0 +1,23 @@
+// Events of the display in the host's trace (kernel/trace/kdebug.h): a code, then up to four numbers. Codes that come in
+// pairs begin and end something.
+#pragma once
+#include "kernel/trace/kdebug.h"
+
+template <typename... Values>
+void trace(u32 code, Values... values) {
+  static_assert(sizeof...(values) <= 4);
+  _ksq_kdebug_record(code, sizeof...(values), static_cast<u64>(values)...);
+}
+
+class TracedScope {
+ public:
+  template <typename... Values>
+  explicit TracedScope(u32 begin_code, Values... values) : end_code_(begin_code + 1) {
+    trace(begin_code, values...);
+  }
+  ~TracedScope() { trace(end_code_); }
+  TracedScope(const TracedScope&) = delete;
+
+ private:
+  const u32 end_code_;
+};

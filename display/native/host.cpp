@@ -1,0 +1,29 @@
+#include "display/native/host.h"
+
+#include "kernel/native/stopped.h"
+
+bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
+
+namespace {
+NativeHost* host = nullptr;
+}
+
+NativeHost::NativeHost() {
+  host = this;
+  link_calls_allowed = true;
+}
+NativeHost::~NativeHost() {
+  host = nullptr;
+  link_calls_allowed = false;
+}
+
+LinkResult NativeHost::serve(u32 selector, std::span<const u8> input, std::span<u8> output) {
+  const auto answer = answers_.find(selector);
+  if (answer == answers_.end() || !answer->second(input, output)) throw Stopped("the host has no answer");
+  return kLinkOk;
+}
+
+LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
+  if (!host) throw Stopped("there is no host");
+  return host->serve(selector, input, output);
+}

@@ -1,0 +1,28 @@
+// The host's display driver in unit tests: there is none until a test says how it answers.
+//
+//   NativeHost host;
+//   host.answer(driver_calls::has_default_framebuffer, [] { return true; });
+#pragma once
+#include <functional>
+#include <map>
+
+#include "display/link/link.h"
+
+class NativeHost {
+ public:
+  NativeHost();
+  ~NativeHost();
+  NativeHost(const NativeHost&) = delete;
+
+  template <typename Declared, typename Operation>
+  void answer(Declared call, Operation operation) {
+    answers_[call.selector] = [=](std::span<const u8> input, std::span<u8> output) {
+      return call.serve(input, output, operation);
+    };
+  }
+  LinkResult serve(u32 selector, std::span<const u8> input,
+                   std::span<u8> output);  // throws what has no answer
+
+ private:
+  std::map<u32, std::function<bool(std::span<const u8>, std::span<u8>)>> answers_;
+};

@@ -1,0 +1,171 @@
+// The display goes on and off. Whoever wants another state says so, and the rest follows: power, timings, what is to be
+// seen. Sequences take their turns, and no swap begins meanwhile.
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/driver_calls.h"
+
+class UnifiedPipeline::PowerSequence {
+ public:
+  explicit PowerSequence(UnifiedPipeline& pipeline) : pipeline_(pipeline), ticket_(++pipeline.last_ticket_) {
+    while (pipeline.served_ticket_ + 1 != ticket_) pipeline.workloop.commandSleep(&pipeline.served_ticket_);
+  }
+  ~PowerSequence() {
+    pipeline_.served_ticket_ = ticket_;
+    UPWorkloop::commandWakeup(&pipeline_.served_ticket_);
+    pipeline_.kick_swap_begin();
+  }
+  PowerSequence(const PowerSequence&) = delete;
+
+ private:
+  UnifiedPipeline& pipeline_;
+  const u32 ticket_;
+};
+
+GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& request) {
+  if (!handles_power_) return GXV_OK;
+  const PowerSequence sequence(*this);
+  while (request.waits_for_idle && pending_swap_) workloop.commandSleep(&swap_queue_);
+
+  const u32 enabled = request.enabled.value_or(display_state_),
+            powered = request.powered.value_or(power_level_);
+  const bool is_new = enabled != display_state_ || powered != power_level_;
+  if (!is_new && request.only_if_changed) return GXV_OK;
+  display_state_ = enabled;
+  power_level_ = powered;
+  if (!powered) static_cast<void>(properties().set(GXV::RuntimeProperty::enableAOT, false));
+
+  const bool has_timings = enabled && (pending_swap_ || powered), is_visible = has_timings && powered;
+  const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
+  if (was_visible && !is_visible) {
+    pipe_.stop_frame_output();
+    update_display_visible(false);
+  }
+  if (has_timings && !had_timings) start_timings();
+  if (!has_timings && had_timings) stop_timings();
+  if (is_visible && !was_visible) {
+    earliest_light_ = 0;
+    flash_state_ = std::max(flash_state_, kVisible);
+    pipe_.resume_frame_output();
+    link_ready_gated(false);
+  }
+  if (link_calls_allowed && !is_pacing() && (has_timings != had_timings || is_visible != was_visible))
+    call_host(driver_calls::display_state, has_timings, is_visible);
+  return GXV_OK;
+}
+
+void UnifiedPipeline::start_timings() {
+  has_timings_ = true;
+  set_device_power(true);
+  if (!is_idle_always_on_ && link_calls_allowed) call_host(driver_calls::display_power, true);
+  flush_queued_swaps_gated();
+  if (!pipe_.did_power_on()) log_error("%s: did power on failed\n", __func__);
+  frames_programmed_.restart(pipe_.hardware_frame());
+  current_frame_ = last_frame_ = pipe_.hardware_frame();
+  is_idle_always_on_ = false;
+  video_->set_always_on(false);
+  if (!video_->is_link_ready()) return;
+  enable_timings_gated(true);
+  video_->timings_started();
+}
+
+void UnifiedPipeline::stop_timings() {
+  if (properties().get(GXV::RuntimeProperty::enableAOT)) {
+    is_idle_always_on_ = true;
+    video_->set_always_on(true);
+    schedule_presentation_wakeup(true);
+  }
+  settle_pending_swap();
+  enable_timings_gated(false);
+  pipe_.will_power_off();
+  has_timings_ = false;
+  flush_queued_swaps_gated();
+  video_->timings_stopped();
+  if (is_idle_always_on_) return;
+  if (link_calls_allowed) call_host(driver_calls::display_power, false);
+  set_device_power(false);
+}
+
+// One that is on its way to the glass gets there, if the pipe still works.
+void UnifiedPipeline::settle_pending_swap() {
+  constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
+  if (!pending_swap_) return;
+  if (pending_swap_->stage != GXV::kProgrammed)
+    return swap_queue_.prepend(std::exchange(pending_swap_, nullptr));
+  for (u32 i = 0; pending_swap_ && !pipe_.is_idle(); ++i) {
+    if (i == kTries) {
+      log_error("GXV %s: display pipe stalled?", "clear_up_pending_swap_gated");
+      break;
+    }
+    workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));
+  }
+  swap_complete_gated();
+}
+
+void UnifiedPipeline::enable_timings_gated(bool on) {
+  timings_enabled_ = on;
+  pipe_.set_timing_enabled(on);
+  if (on && pending_swap_ && pending_swap_->stage != GXV::kProgrammed) program_pipe_gated();
+}
+
+void UnifiedPipeline::set_device_power(bool on) {
+  if (std::exchange(has_device_power_, on) == on) return;
+  if (!on) flash_state_ = protects_from_flash_ ? kDark : kDone;
+}
+
+void UnifiedPipeline::set_display_visible_gated(bool on) {
+  if (!video_->is_link_ready()) return;
+  video_->set_visible(on);
+  panel_is_visible_ = on;
+}
+
+// Nothing lights up before there is something to see.
+void UnifiedPipeline::update_display_visible(bool on) {
+  lights_with_next_frame_ = false;
+  if (is_idle_always_on_ || !video_->is_link_ready()) return;
+  if (!on) return set_display_visible_gated(false);
+  const bool shows_something = std::ranges::any_of(
+      std::array{0, 1, 2, 3}, [&](u32 layer) { return static_cast<bool>(displayed().layer(layer).surface); });
+  if (flash_state_ != kMayLight && !shows_something) {
+    lights_with_next_frame_ = true;
+    return;
+  }
+  if (earliest_light_ > _ksq_timebase_now()) workloop.commandSleep(&earliest_light_, earliest_light_);
+  set_display_visible_gated(true);
+  if (protects_from_flash_ && flash_state_ <= kMayLight) {
+    constexpr u32 kUntilSteady = 20'000;
+    flash_state_ = kLit;
+    flash_protection_.arm(kUntilSteady);
+  }
+}
+
+void UnifiedPipeline::link_ready_gated(bool) {
+  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
+  if (!video_->is_link_ready()) return;
+  if (has_timings_ && !timings_enabled_) {
+    enable_timings_gated(true);
+    video_->timings_started();
+  }
+  if (protects_from_flash_ && flash_state_ <= kVisible) {
+    flash_state_ = kLinkReady;
+    flash_protection_.arm(kUntilDark);
+  } else if (!protects_from_flash_ && is_visible_) {
+    update_display_visible(true);
+  }
+  kick_swap_begin();
+}
+
+void UnifiedPipeline::flash_protection_step() {
+  if (flash_state_ == kLinkReady) {
+    flash_state_ = kMayLight;
+    earliest_light_ = 0;
+    update_display_visible(true);
+  } else {
+    if (flash_state_ != kLit) log_error("GXV KPE: unexpected state at timer expire.");
+    flash_state_ = kDone;
+    swap_begin_gated();
+  }
+}

@@ -1,0 +1,17 @@
+#include "display/pipeline/frame_ring.h"
+
+namespace GXV {
+
+FrameRecord& FrameRing::add(const SwapRequest& request, u32 counter_mask) {
+  const u32 index = head_;
+  head_ = (head_ + 1) % kFrames;
+  const GXVSwap& swap = request.swap;
+  return frames_[index] = {.submit_time = request.submit_time,
+                           .presentation_time = swap.presentation_time,
+                           .swap_id = swap.swap_id,
+                           .counter_mask = counter_mask,
+                           .intent = swap.intent,
+                           .frame_index = static_cast<u8>(index)};
+}
+
+}  // namespace GXV

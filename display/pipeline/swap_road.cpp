@@ -1,0 +1,119 @@
+// The road of a swap: from the queue into the pipe, and out of it when its frame is on the glass.
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "display/pipeline/unified_pipeline.h"
+
+using GXV::SwapRequest;
+
+bool UnifiedPipeline::can_begin() const {
+  return power_level_ && has_timings_ && timings_enabled_ && served_ticket_ == last_ticket_ &&
+         (flash_state_ == kDone || !protects_from_flash_) && pipe_.takes_frames() && video_->is_link_ready();
+}
+
+// At most one swap is on its way; the next one begins when it is complete.
+void UnifiedPipeline::swap_begin_gated() {
+  if (!pipe_.change_run_mode_gated(static_cast<bool>(pending_swap_)) || !can_begin()) return;
+  if (pending_swap_) {
+    if (pending_swap_->stage != GXV::kProgrammed) program_pipe_gated();
+    return;
+  }
+  drop_obsolete_swaps();
+  drop_noop_swap();
+  drop_superseded_swaps();
+  // The host has been told of each, and may have begun a swap itself.
+  if (purge_cancelled_swaps() != GXV_OK || pending_swap_ || !next_is_ready()) return;
+  SwapRequest& next = *swap_queue_.first();
+  if (next.swap.intent == kIdleCache) {
+    complete_queued_swap(next, false);
+    return kick_swap_begin();
+  }
+  pending_swap_ = swap_queue_.take(next);
+  history_.update_swap_record(next, GXV::kBegun);
+  program_pipe_gated();
+}
+
+bool UnifiedPipeline::next_is_ready() {
+  constexpr u32 kPatience = 3600;
+  const SwapRequest& next = *swap_queue_.first();
+  if (!is_due(next)) {
+    trace(0x3180'0130, +next.swap.swap_id, +next.swap.presentation_time);
+    delay_swap_begin(next.swap.presentation_time);
+    return false;
+  }
+  if (next.is_ready()) {
+    not_ready_checks_ = 0;
+    return true;
+  }
+  if (++not_ready_checks_ == kPatience) {
+    log_error("GXV %s: swap was not completed after %d checks\n", __func__, kPatience);
+    not_ready_checks_ = 0;
+  }
+  return false;
+}
+
+FrameRecord& UnifiedPipeline::note_frame(SwapRequest& request) {
+  FrameRecord& frame = frames_programmed_.add(request, is_pacing() ? 0 : pipe_.counter_mask());
+  request.frame_index = frame.frame_index;
+  return frame;
+}
+
+// A frame that cannot be programmed is tried again, and then given up: the next one must have its turn.
+void UnifiedPipeline::program_pipe_gated() {
+  constexpr u32 kMostFailures = 3;
+  SwapRequest& request = *pending_swap_;
+  FrameRecord& frame = note_frame(request);
+  const u32 before = std::exchange(current_frame_, request.frame_index);
+  if (const GXVStatus status = pipe_.program_swap(request, current_frame_, frame.planes); status != GXV_OK) {
+    log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
+    current_frame_ = before;
+    if (++request.failures == kMostFailures) surface_complete(false);
+    return kick_swap_begin();
+  }
+  history_.update_swap_record(request, GXV::kProgrammed);
+  frame_kick_.cancel();
+}
+
+void UnifiedPipeline::frame_done_gated(u32 frame_id) {
+  last_frame_time_ = _ksq_timebase_now();
+  if (std::exchange(last_frame_, frame_id) != frame_id) swap_complete_gated();
+  if (!has_timings_) return;
+  swap_begin_gated();
+  // Switching off has waited for the last frame.
+  if (!pending_swap_ && !power_level_) static_cast<void>(set_display_state_gated({.only_if_changed = false}));
+}
+
+void UnifiedPipeline::swap_complete_gated() {
+  if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
+  const u32 id = pending_swap_->swap.swap_id;
+  surface_complete(true);
+  if (id == near_swap_ || id == far_swap_) schedule_presentation_wakeup(true);
+  if (lights_with_next_frame_) update_display_visible(true);
+}
+
+u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV2> infos) {
+  u32 count = 0;
+  frames_programmed_.take_until(swap_id, [&](const FrameRecord& frame) {
+    if (count == infos.size()) {
+      log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated", count);
+      return;
+    }
+    if (frame.swap_id != swap_id)
+      log_error("GXV %s: frame notify missed for swapID %d\n", "notify_swap_done_gated", +frame.swap_id);
+    SwapInfoBlobV2& info = infos[count++] = {.frame = frame, .is_valid = true};
+    pipe_.fill_swap_info(info, frame.swap_id == swap_id);
+  });
+  return count;
+}
+
+// While the display is off, swaps are over without having been shown.
+void UnifiedPipeline::flush_queued_swaps_gated() {
+  if (pending_swap_ && pending_swap_->stage != GXV::kProgrammed)
+    swap_queue_.prepend(std::exchange(pending_swap_, nullptr));
+  while (SwapRequest* const next = pending_swap_ ? nullptr : swap_queue_.first()) {
+    pending_swap_ = swap_queue_.take(*next);
+    note_frame(*pending_swap_);
+    surface_complete(false);
+  }
+}

@@ -1,0 +1,52 @@
+// What this firmware calls at the host's display driver.
+#pragma once
+#include "display/protocol/call.h"
+#include "display/protocol/swap.h"
+
+struct [[gnu::packed]] HostMemory {
+  u64 address, length;
+  u32 handle;  // 0: the host refuses
+};
+struct [[gnu::packed]] HostBuffer {
+  u64 task;
+  HostMemory memory;
+};
+
+namespace driver_calls {
+// Start
+inline constexpr Call<'D598', void()> connected;
+inline constexpr Call<'D100', void()> services_known;
+inline constexpr Call<'D117', bool()> may_start;
+
+// A runtime property has another value now.
+inline constexpr Call<'D300', void(u32 id, u32 value)> property_changed;
+
+// Memory
+inline constexpr Call<'D451', HostBuffer(u32 options, u64 capacity, u32 alignment, u32)> allocate_buffer;
+inline constexpr Call<'D452', HostMemory(u64 address, u64 length, u32 options, u32)> map_physical;
+inline constexpr Call<'D453', HostMemory(u64 address, u64 length, u32 access, u32 options, u64)>
+    with_address_range;
+inline constexpr Call<'D456', u32(u32 handle)> release_memory;
+
+// Swaps
+inline constexpr Call<'D581', void(u32 low, bool, u32 high, bool is_given)> completion_value;
+inline constexpr Call<'D585', void(const std::array<u8, 24>& record)> swap_flushed;
+inline constexpr Call<'D589', void(const SwapDone& done)> swap_done;
+inline constexpr Call<'D590', std::array<u32, SwapsDone::kMost>(const SwapsDone& done)> swaps_done;
+inline constexpr Call<'D591', void(u32 swap_id, bool is_shown, u32 intent, u32 width, u32 height)>
+    own_swap_done;
+inline constexpr Call<'D592', void(u32 swap_id)> swap_dropped;
+inline constexpr Call<'D595', void(bool keeps)> keeps_on_screen;
+
+// The default framebuffer, which the host allocates
+inline constexpr Call<'D582', bool(u32 width, u32 height)> allocate_default_framebuffer;
+inline constexpr Call<'D596', bool()> has_default_framebuffer;
+
+// Clients and power
+inline constexpr Call<'D574', u32(u32 is_on)> display_power;
+inline constexpr Call<'D577', void(bool has_timings, bool is_visible)> display_state;
+inline constexpr Call<'D584', void()> blanked;
+inline constexpr Call<'D588', void()> no_clients_step;
+inline constexpr Call<'D594', void(u32 one)> no_clients_handled;
+inline constexpr Call<'D597', bool()> stays_lit;
+}  // namespace driver_calls

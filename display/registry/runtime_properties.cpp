@@ -1,0 +1,91 @@
+#include "display/registry/runtime_properties.h"
+
+#include <utility>
+
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+
+namespace GXV {
+
+constexpr RuntimePropertyRecord runtime_properties[kRuntimeProperties] = {
+#define PROPERTY(identifier, type, name, boot_argument) {RuntimePropertyType::type, name, boot_argument},
+#include "display/registry/runtime_properties.inc"
+#undef PROPERTY
+};
+
+PropertyValue* PropMgr::find(u32 id) const {
+  id &= 0xFF;  // the rest of what the host sends has no meaning
+  return id < properties_.size() ? properties_[id] : nullptr;
+}
+
+void PropMgr::addProp(PropertyValue& property) {
+  PropertyValue*& place = properties_[static_cast<u32>(property.id)];
+  if (place) {
+    log_error("GXV %s: [WARNING] property %s is multiply instanced (ignoring new instance).\n", __func__,
+              getRuntimePropertyName(property.id));
+    return;
+  }
+  place = &property;
+  propertyChanged(property);
+}
+
+void PropMgr::listen(RuntimeProperty id, PropertyListener& listener) {
+  if (PropertyValue* const property = find(static_cast<u32>(id)))
+    listener.next_ = std::exchange(property->listeners, &listener);
+}
+
+GXVStatus PropMgr::set(u32 id, u32 value, RuntimePropertyType type) {
+  PropertyValue* const property = find(id);
+  if (!property) return GXV_UNSUPPORTED;
+  if (getRuntimePropertyType(property->id) != type) {
+    log_error("%s: WARNING - type mismatch on %s\n", __func__, getRuntimePropertyName(property->id));
+    return GXV_ERROR;
+  }
+  return change(*property, type == RuntimePropertyType::boolean ? value != 0 : value);
+}
+
+GXVStatus PropMgr::setProp(u32 id, u32 value) {
+  const PropertyValue* const property = find(id);
+  if (property) return set(id, value, getRuntimePropertyType(property->id));
+  log_error("property not found: %u\n", id & 0xFF);
+  return GXV_INVALID;
+}
+
+GXVStatus PropMgr::change(PropertyValue& property, u32 value) {
+  const u32 before = std::exchange(property.value, value);
+  const GXVStatus status =
+      property.owner ? property.owner->property_changed(property.id, value != before) : GXV_OK;
+  if (status != GXV_OK) property.value = before;
+  if (value != before)
+    for (PropertyListener* each = property.listeners; each; each = each->next_)
+      each->property_set(property.id);
+  if (status == GXV_OK) propertyChanged(property);
+  return status;
+}
+
+u32 PropMgr::get(u32 id, RuntimePropertyType type) const {
+  const PropertyValue* const property = find(id);
+  if (!property) return 0;
+  if (getRuntimePropertyType(property->id) == type) return property->value;
+  log_error("%s: WARNING - type mismatch on %s\n", __func__, getRuntimePropertyName(property->id));
+  return 0;
+}
+
+void PropMgr::propertyChanged(const PropertyValue& property) {
+  const u32 id = static_cast<u32>(property.id);
+  if (link_calls_allowed)
+    call_host(driver_calls::property_changed, id, property.value);
+  else
+    pending_.set(id);
+}
+
+void PropMgr::flush() {
+  for (u32 id = 0; id < kRuntimeProperties; ++id)
+    if (pending_[id]) {
+      pending_.reset(id);
+      propertyChanged(*properties_[id]);
+    }
+}
+
+}  // namespace GXV

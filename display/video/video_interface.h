@@ -1,0 +1,41 @@
+// The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
+// own. Its events arrive outside the framebuffer's gate.
+#pragma once
+#include "display/library/ref_counted.h"
+#include "display/protocol/status.h"
+
+class VideoInterface : public RefCounted {
+ public:
+  class Listener {
+   public:
+    virtual void plugged(bool is_plugged) = 0;
+    virtual void link_ready() = 0;
+    virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
+
+   protected:
+    ~Listener() = default;
+  };
+
+  virtual bool is_link_ready() const = 0;
+  virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
+
+  // As the display's state changes.
+  virtual void timings_started() {}
+  virtual void timings_stopped() {}
+  virtual void set_visible(bool) {}
+  virtual void set_always_on(bool) {}  // the panel refreshes itself
+  virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
+};
+
+// A panel that is always there and wants nothing.
+class VideoInterfaceStub final : public VideoInterface {
+ public:
+  explicit VideoInterfaceStub(Listener& listener) : listener_(listener) {}
+  u32 type_tag() const override { return 'VIDS'; }
+
+  bool is_link_ready() const override { return true; }
+  bool set_mode(u32 colour_id, u32 timing_id) override;
+
+ private:
+  Listener& listener_;
+};
