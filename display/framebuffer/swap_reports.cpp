@@ -54,9 +54,10 @@ void SwapReports::hold_back(u32 swap_id, const SwapReport& report) {
 void SwapReports::batched_swap_complete_ap_gated() {
   if (!held_back_.count) return;
   held_back_.reserved = 1;
-  const auto bytes = [](auto& part) { return std::span(reinterpret_cast<u8*>(&part), sizeof part); };
-  static_cast<void>(  // its answer has no meaning, and would be too large for the stack
-      link_rpc_call(driver_calls::swaps_done.selector, bytes(held_back_), bytes(held_back_.swap_ids)));
+  // The answer, other numbers for the swaps, has no meaning and would be too large for the stack.
+  const std::span record(reinterpret_cast<u8*>(&held_back_), sizeof held_back_);
+  static_cast<void>(link_rpc_call(driver_calls::swaps_done.selector, record,
+                                  record.first(driver_calls::swaps_done.kOutput)));
   held_back_ = {};
 }
 
