@@ -16,7 +16,10 @@ constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   }
 }
 
-// The n-th smallest value, from 0 on. Both change the order in the ring: who needs it passes a copy.
+// The n-th smallest value, from 0 on, of at most 256.
+float nth_smallest(std::span<const float> values, u32 n);
+
+// The same of a ring, and the middle one. Both change the order in the ring: who needs it passes a copy.
 template <u32 kCapacity>
 constexpr float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
   if (n >= ring.count()) return 0;

@@ -30,9 +30,7 @@ class QVRRingBuffer {
   constexpr u32 count() const { return count_; }
   static constexpr u32 capacity() { return kCapacity; }
   constexpr bool is_full() const { return count_ == kCapacity; }
-  constexpr std::span<const T, kCapacity> stored() const {
-    return elements_;
-  }  // as they lie, when it is full
+  constexpr std::span<const T, kCapacity> storage() const { return elements_; }  // as it lies there
 
   constexpr u32 total() const {
     u32 total = 0;

@@ -1,7 +1,7 @@
 // The last samples of a signal, and what is asked about them now and then. Whoever asks after each sample is better served
 // by QVRWindowStats.
 #pragma once
-#include "hub/motion/maths/ring_buffer.h"
+#include "hub/motion/maths/order.h"
 
 struct Spread {
   float mean = 0, variance = 0;
@@ -34,11 +34,7 @@ class QVRSampleWindow {
   // The sample that so many per cent are not above.
   float percentile(u32 percent) const {
     if (!count()) return 0;
-    float sorted[kCapacity];
-    for (u32 i = 0; i < count(); ++i) sorted[i] = at(i);
-    float* const wanted = sorted + (count() - 1) * percent / 100;
-    std::nth_element(sorted, wanted, sorted + count());
-    return *wanted;
+    return nth_smallest(samples_.storage().first(count()), (count() - 1) * percent / 100);
   }
   float meanAbsDeviation(float centre) const {
     float sum = 0;

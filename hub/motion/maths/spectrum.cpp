@@ -2,6 +2,9 @@
 
 #include <numbers>
 
+#pragma GCC diagnostic ignored \
+    "-Wframe-larger-than="  // the run loops that look at spectra have the stack for it
+
 namespace {
 constexpr u32 kHalf = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
 
@@ -88,7 +91,7 @@ const std::array<float, kSpectrumSamples>& QVR_blackman256() { return kBlackman;
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
                            const std::array<float, kSpectrumSamples>& fade, Spectrum& out) {
   constexpr float kLowGains[] = {0.030861f, 0.062986f, 0.319637f, 0.648402f, 0.909662f};
-  const SpectrumSamples samples = full.samples().stored();
+  const SpectrumSamples samples = full.samples().storage();
   const float mean = full.mean();
   const bool is_relative = std::fabs(mean) >= 1;
   float faded[kSpectrumSamples];

@@ -17,7 +17,7 @@ void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z);
 // An eighth of the amplitude times 64; nothing in bin 0. Where in the window the oldest sample lies makes no difference.
 void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples);
 inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& full) {
-  QVR_spectrum_magnitude(out, full.samples().stored());
+  QVR_spectrum_magnitude(out, full.samples().storage());
 }
 
 // Of what remains when the mean is taken off and made the unit (unless it is below 1), faded out at both ends.

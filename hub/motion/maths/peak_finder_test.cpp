@@ -1,4 +1,4 @@
-#include "hub/motion/maths/spectral_peaks.h"
+#include "hub/motion/maths/peak_finder.h"
 
 #include <gtest/gtest.h>
 
@@ -17,8 +17,14 @@ Spectrum landscape(std::initializer_list<Hill> hills) {
   return s;
 }
 
+SpectralPeaks find(const Spectrum& s, u32 rateHz, FrequencyBand band) {
+  SpectralPeaks peaks;
+  QVRSpectralPeakFinder::findPeaks(peaks, s, rateHz, band, 0.12f);
+  return peaks;
+}
+
 TEST(SpectralPeaks, TellHowFarTheyStandOut) {
-  const auto peaks = spectral_peaks::find(landscape({{10, 4, 1}}), 50, {}, 0.12f);
+  const auto peaks = find(landscape({{10, 4, 1}}), 50, {});
   EXPECT_EQ(peaks[0], (QVRSpectralPeak{10 * kBin, 4, 0.75f}));
   EXPECT_EQ(peaks[1], QVRSpectralPeak());
 }
@@ -27,7 +33,7 @@ TEST(SpectralPeaks, AreTheHighestInTheBand) {
   const Spectrum s = landscape({{8, 2, 1}, {20, 5, 2}, {40, 3, 1}, {61, 9, 3}, {100, 8, 4}});
   const auto frequencies = [&](FrequencyBand band) {
     std::vector<float> bins;
-    for (const auto& peak : spectral_peaks::find(s, 50, band, 0.12f))
+    for (const auto& peak : find(s, 50, band))
       if (peak.frequency) bins.push_back(peak.frequency / kBin);
     return bins;
   };
@@ -43,13 +49,13 @@ TEST(SpectralPeaks, OfTwoNeighboursOnlyAMuchHigherSecondCounts) {
   for (const auto [second, bin] : cases) {
     Spectrum s = landscape({{10, 4, 1}, {12, second, 1}});
     s[11] = 1;
-    EXPECT_EQ(spectral_peaks::find(s, 50, {}, 0.12f)[0].frequency, static_cast<float>(bin) * kBin) << second;
+    EXPECT_EQ(find(s, 50, {})[0].frequency, static_cast<float>(bin) * kBin) << second;
   }
 }
 
 TEST(SpectralPeaks, ReachTheEndOfTheSpectrum) {
   for (u32 bin = 2; bin < kSpectrumBins - 2; ++bin)
-    EXPECT_EQ(spectral_peaks::find(landscape({{bin, 4, 4}}), 25, {0, 100}, 0.12f)[0].magnitude, 4) << bin;
-  EXPECT_EQ(spectral_peaks::find({}, 100, {}, 0.12f)[0], QVRSpectralPeak());
+    EXPECT_EQ(find(landscape({{bin, 4, 4}}), 25, {0, 100})[0].magnitude, 4) << bin;
+  EXPECT_EQ(find({}, 100, {})[0], QVRSpectralPeak());
 }
 }  // namespace

@@ -1,0 +1,173 @@
+#include "hub/motion/activity/features.h"
+
+#include <limits>
+
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
+
+namespace {
+using Window = QVRAxisWindows::Window;
+
+constexpr u32 kLast = kSpectrumBins - 1;
+
+// The first of the highest bins.
+struct Peak {
+  int bin = -1;  // none is above 0
+  float value = 0;
+};
+Peak peak_of(const Spectrum& s) {
+  Peak peak;
+  for (u32 k = 0; k < s.size(); ++k)
+    if (s[k] > peak.value) peak = {static_cast<int>(k), s[k]};
+  return peak;
+}
+Spectrum spectrum_of(const Window& window) {
+  Spectrum s;
+  QVR_spectrum_magnitude(s, window);
+  return s;
+}
+
+// Nothing has no direction; any will do.
+Vector3 direction_of(Vector3 v, Vector3 otherwise) { return v == Vector3() ? otherwise : vec3Normalize(v); }
+
+u32 strongest(Vector3 v) {
+  if (v.x > v.z && v.x > v.y) return 0;
+  return v.y > v.z && v.y > v.x ? 1 : 2;
+}
+}  // namespace
+
+// The movement at 100 Hz along gravity.
+struct QVRActivityFeatureExtractor::Vertical {
+  explicit Vertical(const QVRAxisWindows& axes) : up(direction_of(axes.means(), {0, 0, -1})) {
+    axes.project(up, along);
+    QVR_spectrum_magnitude(spectrum, along);
+  }
+  Vector3 up;
+  Window along;
+  Spectrum spectrum;
+};
+
+void QVRActivityFeatureExtractor::consumeSpectra(const QVRSpectra& spectra) {
+  if (spectra.axes->rateHz == 100) forearm100_ = QVR_band_sum(QVR_hz_to_bin(0.4f, 100), kLast, spectra.x);
+  if (spectra.axes->rateHz != 50) return;
+  x50_ = spectra.x;
+  y50_ = spectra.y;
+  z50_ = spectra.z;
+  mean_level50_ = QVR_band_sum(0, kLast, spectra.sum) / kSpectrumBins;
+  low_band50_ = QVR_band_sum(1, 10, spectra.sum);
+}
+
+void QVRActivityFeatureExtractor::add_magnetometer(Vector3 field) {
+  field_.push(field);
+  has_new_field_ = true;
+}
+
+ActivityFeatures QVRActivityFeatureExtractor::compute() {
+  ActivityFeatures out;
+  describe_axes(out);
+  describe_gravity(out);
+
+  const Vertical vertical(front_end_.axes100());
+  describe_frame(vertical, out);
+  QVR_tilt_features(front_end_, vertical.up, vertical.along, vertical.spectrum, out.tilt);
+
+  const auto energy = band_meter_.filteredEnergy();
+  out.band[out.kLowEnergy] = energy.low;
+  out.band[out.kHighEnergy] = energy.high;
+  out.band[out.kPedalling] = energy.pedalling;
+
+  if (has_new_field_) describe_field();
+  has_new_field_ = false;
+  out.magnetic = magnetic_;
+  return out;
+}
+
+void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
+  constexpr u32 kNineHz = 46;
+  const QVRAxisWindows& axes = front_end_.axes50();
+  const Vector3 variances = axes.variances(), means = axes.means();
+
+  Spectrum combined;
+  for (u32 k = 0; k < kSpectrumBins; ++k)
+    combined[k] = std::sqrt(x50_[k] * x50_[k] + y50_[k] * y50_[k] + z50_[k] * z50_[k]);
+  const float mean = QVR_band_sum(0, kLast, combined) / kSpectrumBins;
+  const Peak peak = peak_of(combined);
+  const bool stands_out = mean != 0 && peak.value / mean > 2 && mean + peak.value > 0.125f;
+
+  const Spectrum* const spectra[] = {&x50_, &y50_, &z50_};
+  Vector3 energy;  // gravity included
+  for (u32 axis = 0; axis < 3; ++axis)
+    energy[axis] = static_cast<float>(axes.count()) * (variances[axis] + means[axis] * means[axis]);
+  const u32 heaviest = energy.y > energy.x && energy.y > energy.z   ? 1
+                       : energy.x > energy.y && energy.x > energy.z ? 0
+                                                                    : 2;
+
+  out.tree.dominant_bin = stands_out ? static_cast<float>(peak.bin) : -1;
+  out.tree.peak = peak_of(*spectra[strongest(variances)]).value;
+  out.tree.high_band = QVR_band_sum(kNineHz, kLast, combined);
+  out.tree.deviation = std::sqrt(variances.x + variances.y + variances.z);
+  out.mixture[out.kDominantPeak] = stands_out ? peak.value : 0;
+  out.mixture[out.kAxisEntropy] = QVR_spectral_entropy(*spectra[heaviest]);
+  out.mixture[out.kAxisEnergy] = out.band[out.kBandAxisEnergy] = energy[heaviest];
+}
+
+void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) const {
+  Window along;
+  front_end_.axes50().projectOntoMean(along);
+  const Spectrum spectrum = spectrum_of(along);
+  const float median = along.percentile(50);
+
+  out.tree.entropy = QVR_spectral_entropy(spectrum);
+  out.mixture[out.kSway] = along.meanAbsDeviation(median);
+  out.mixture[out.kCrossings] = out.band[out.kBandCrossings] = static_cast<float>(along.crossings(median));
+  out.mixture[out.kVerticalBin] = out.band[out.kBandVerticalBin] =
+      static_cast<float>(std::max(peak_of(spectrum).bin, 0));
+  out.vertical = {out.mixture[out.kSway], along.percentile(90), mean_level50_, low_band50_};
+}
+
+void QVRActivityFeatureExtractor::describe_frame(const Vertical& vertical, ActivityFeatures& out) const {
+  const QVRAxisWindows& axes = front_end_.axes100();
+  const u32 lo = QVR_hz_to_bin(0.39f, 100), hi = QVR_hz_to_bin(4.29f, 100);
+  const Vector3 forward = direction_of(vec3Cross(vertical.up, {1, 0, 0}), {0, 1, 0});
+  const Vector3 sideways = vec3Normalize(vec3Cross(forward, vertical.up));
+  const auto band_along = [&](Vector3 direction) {
+    Window window;
+    axes.project(direction, window);
+    return QVR_band_sum(lo, hi, spectrum_of(window));
+  };
+  const float up = QVR_band_sum(lo, hi, vertical.spectrum);
+  const float side = band_along(sideways), fore = band_along(forward);
+
+  out.band[out.kVertical] = up;
+  out.band[out.kSideways] = side;
+  out.band[out.kForward] = fore;
+  out.band[out.kSidewaysToForward] = fore > 0 ? side / fore : 0;
+  out.band[out.kSidewaysToVertical] = up > 0 ? side / up : 0;
+  out.band[out.kForearm] = forearm100_;
+  out.band[out.kVertical90] = vertical.along.percentile(90);
+}
+
+void QVRActivityFeatureExtractor::describe_field() {
+  constexpr float kMicro = 1e6f;
+  Spectrum s[3];
+  for (u32 axis = 0; axis < 3; ++axis) QVR_windowed_spectrum(field_.axes[axis], QVR_blackman256(), s[axis]);
+  magnetic_ = {-1, -std::numeric_limits<float>::infinity(),
+               kMicro * QVR_band_energy3(1, 11, s[0], s[1], s[2])};
+  for (u32 k = 0; k < 10; ++k) {
+    const float value = (s[0][k] + s[1][k] + s[2][k]) * kMicro;
+    if (value > magnetic_.peak) magnetic_ = {static_cast<float>(k), value, magnetic_.energy};
+  }
+}
+
+void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const Window& along,
+                       const Spectrum& along_spectrum, std::array<float, 5>& out) {
+  const QVRAxisWindows& axes = front_end.axes100();
+  Window across;  // what the y axis feels besides
+  for (u32 i = 0; i < axes.count(); ++i) across.push(axes.axes[1].at(i) - up.y * along.at(i));
+
+  const u32 hz5 = QVR_hz_to_bin(5, 100), hz15 = QVR_hz_to_bin(15, 100), hz25 = QVR_hz_to_bin(25, 100);
+  out[0] = front_end.arm_tilt();
+  out[1] = QVR_band_sum(hz15, kLast, spectrum_of(across));
+  out[2] = std::fabs(up.z) * QVR_band_sum(hz5, hz15, along_spectrum);
+  out[3] = std::fabs(up.x) * QVR_band_sum(hz15, kLast, along_spectrum);
+  out[4] = std::fabs(up.x) * QVR_band_sum(hz25, kLast, along_spectrum);
+}

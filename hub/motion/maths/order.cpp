@@ -1,0 +1,11 @@
+#include "hub/motion/maths/order.h"
+
+#pragma GCC diagnostic ignored \
+    "-Wframe-larger-than="  // the run loops that look at windows have the stack for it
+
+float nth_smallest(std::span<const float> values, u32 n) {
+  float sorted[256];
+  std::copy(values.begin(), values.end(), sorted);
+  std::nth_element(sorted, sorted + n, sorted + values.size());
+  return sorted[n];
+}
