@@ -1,0 +1,46 @@
+// The matrices between colour spaces that the hardware's colour stages are programmed with.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+// Pre-offsets, coefficients row by row, post-offsets, with 28 bits behind the point.
+using ConversionSet = std::array<s32, 15>;
+
+enum ColourConversion : u32 {
+  kNoConversion = 0,
+  kInversion = 1,
+  kLuma = 2,  // into all channels
+  kMean = 3,
+  kInvertedLuma = 4,
+  kRgbToYcc601Full = 5,
+  kRgbToYcc601 = 6,
+  kRgbToYcc709Full = 7,
+  kRgbToYcc709 = 8,
+  kFullToLimited = 9,
+  kExpandedRange = 10,
+  kYcc601FullToRgb = 11,
+  kYcc601ToRgb = 12,
+  kYcc709FullToRgb = 13,
+  kYcc709ToRgb = 14,
+  kYcc709ToRgbToo = 15,
+  kYcc601ToRgbToo = 16,
+  kDoubledYccToRgb = 17,
+  kRgbToYcc2020Narrow = 18,
+  kRgbToYcc2020 = 19,
+  kRgbToYcc2020Full = 20,
+  kYcc2020ToRgb = 21,
+  kYcc2020ToRgbToo = 22,
+  kYcc2020FullToRgb = 23,
+  k709ToP3 = 24,  // of linear light
+  kP3To709 = 25,
+  kP3To2020 = 26,
+  k2020ToP3 = 27,
+  kToPanel = 28,  // from P3, as the pipe has computed it
+  kRgbToLms = 29,
+  kLmsToIpt = 30,
+  kConversions
+};
+
+const ConversionSet& get_CSC(u32 conversion);
+void set_panel_conversion(const ConversionSet& set);

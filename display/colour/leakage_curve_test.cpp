@@ -1,0 +1,25 @@
+#include "display/colour/leakage_curve.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(NestedReader, StopsAtTheNearestEnd) {
+  const std::vector<u8> bytes{0, 0, 0, 0x80, 2, 0, 0, 0, 7, 8, 9};
+  NestedReader all(bytes);
+  NestedReader record(all, 9);
+  EXPECT_EQ(record.read_rational(), -1073741824);
+  EXPECT_EQ(record.read_byte(), 7);
+  EXPECT_EQ(record.read_byte(), 0);
+  EXPECT_TRUE(all.is_exhausted());
+  EXPECT_EQ(all.read_byte(), 0);
+}
+
+TEST(LeakageCurve, ConsistsOfPieces) {
+  const Curvelet curve[] = {
+      {2, Curvelet::kPower, {2, 3, 1, 4, 2}}, {1, Curvelet::kPolynomial, {1, 0, -1}}, {0.5, 77, {}}};
+  EXPECT_DOUBLE_EQ(evaluate_curve(curve, 2), 3 * 25 + 4);
+  EXPECT_DOUBLE_EQ(evaluate_curve(curve, 1.5), 1.25);
+  EXPECT_DOUBLE_EQ(evaluate_curve(curve, 0.2), 0.2);
+  EXPECT_DOUBLE_EQ(evaluate_curve({}, 3), 3);
+}
+}  // namespace

@@ -1,0 +1,93 @@
+#include "display/colour/matrix.h"
+
+#include <algorithm>
+
+namespace {
+constexpr FixedFormat k32_32{32, 32};
+
+constexpr s32 multiply(s32 a, s32 b) {  // to the nearest
+  return static_cast<s32>(((s64{a} * b >> 23) + 1) >> 1);
+}
+s32 from(u64 value, FixedFormat format) {
+  return static_cast<s32>(static_cast<u32>(convert_fixed_point(kMatrixFormat, value, format)));
+}
+constexpr s64 to_32_32(s32 value) { return s64{value} << 8; }
+}  // namespace
+
+void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedFormat format) {
+  for (u32 i = 0; i < 3; ++i)
+    for (s32& value : rows_[i]) value = multiply(value, from(factors[i], format));
+  is_applied_ = true;
+}
+
+void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedFormat format) {
+  const auto before = rows_;
+  for (u32 row = 0; row < 3; ++row)
+    for (u32 column = 0; column < 4; ++column) {
+      s32 sum = 0;
+      for (u32 i = 0; i < 3; ++i) sum += multiply(from(matrix[3 * row + i], format), before[i][column]);
+      rows_[row][column] = sum;
+    }
+  is_applied_ = true;
+}
+
+void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedFormat format) {
+  for (u32 i = 0; i < 3; ++i) (is_applied_ ? rows_[i][3] : pre_[i]) += from(offsets[i], format);
+}
+
+void ColourMatrix::apply(const MatrixRecord& record) {
+  std::array<u64, 15> figures;
+  std::ranges::copy(record, figures.begin());
+  const std::span<const u64, 15> all(figures);
+  add_offsets(all.first<3>(), k32_32);
+  concatenate(all.subspan<3, 9>(), k32_32);
+  add_offsets(all.last<3>(), k32_32);
+}
+
+void ColourMatrix::apply(const std::array<float, 15>& record) {
+  MatrixRecord figures;
+  std::ranges::transform(record, figures.begin(),
+                         [](float value) { return to_32_32(static_cast<s32>(value * kOne)); });
+  apply(figures);
+}
+
+void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
+  MatrixRecord figures{};
+  std::ranges::transform(coefficients, figures.begin() + 3,
+                         [](double value) { return to_32_32(static_cast<s32>(value * kOne)); });
+  apply(figures);
+}
+
+bool ColourMatrix::invert() {
+  FixedMatrix inverse;
+  for (u32 i = 0; i < 9; ++i) inverse[i] = to_32_32(rows_[i / 3][i % 3]);
+  if (!matrix_invert(inverse, inverse)) return false;
+  for (u32 i = 0; i < 3; ++i) {
+    for (u32 column = 0; column < 3; ++column)
+      rows_[i][column] = from(static_cast<u64>(inverse[3 * i + column]), k32_32);
+    const s32 pre = pre_[i];
+    pre_[i] = -rows_[i][3];
+    rows_[i][3] = -pre;
+  }
+  return true;
+}
+
+// So that no channel becomes brighter than it can be.
+void ColourMatrix::normalize() {
+  if (!is_applied_) return;
+  s64 largest = INT64_MIN;
+  for (const auto& row : rows_) largest = std::max(largest, s64{row[0]} + row[1] + row[2]);
+  if (!largest) return;
+  const u64 factor = static_cast<u64>(fixed_div_32_32(kOne32, largest << 8));
+  scale_rows(std::array{factor, factor, factor}, k32_32);
+}
+
+MatrixRecord ColourMatrix::record() const {
+  MatrixRecord record;
+  for (u32 i = 0; i < 3; ++i) {
+    record[i] = to_32_32(pre_[i]);
+    record[12 + i] = to_32_32(rows_[i][3]);
+    for (u32 column = 0; column < 3; ++column) record[3 + 3 * i + column] = to_32_32(rows_[i][column]);
+  }
+  return record;
+}

@@ -1,0 +1,36 @@
+// Colour matrices, which lead from one colour to another as M (x + pre) + post. Figures are 8.24: 1.0 is 0x100'0000.
+#pragma once
+#include <array>
+#include <span>
+
+#include "display/colour/fixed_point.h"
+
+constexpr FixedFormat kMatrixFormat{8, 24};
+
+// As it travels: pre-offsets, coefficients row by row, post-offsets. 32.32.
+using MatrixRecord = std::array<s64, 15>;
+
+class ColourMatrix {
+ public:
+  static constexpr s32 kOne = 1 << 24;
+
+  s32 coefficient(u32 row, u32 column) const { return rows_[row][column]; }
+  s32 pre(u32 i) const { return pre_[i]; }
+  s32 post(u32 i) const { return rows_[i][3]; }
+
+  void scale_rows(std::span<const u64, 3> factors, FixedFormat format);
+  void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // which comes after this one
+  void add_offsets(std::span<const u64, 3> offsets, FixedFormat format);
+  void apply(const MatrixRecord& record);
+  void apply(const std::array<float, 15>& record);
+  void apply(const std::array<double, 9>& coefficients);
+  bool invert();  // false: it has no inverse
+  void normalize();
+
+  MatrixRecord record() const;
+
+ private:
+  std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
+  std::array<s32, 3> pre_{};
+  bool is_applied_ = false;  // offsets come after it from now on
+};

@@ -1,0 +1,79 @@
+#include "display/colour/matrix_handler.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+constexpr u32 kFullStrength = 0x1'0000;
+
+constexpr s64 weaken(s64 value, u32 strength) {  // to the nearest, halves away from 0
+  const __int128 product = static_cast<__int128>(value) * strength;
+  return static_cast<s64>((product + (product < 0 ? -0x8000 : 0x8000)) / 0x1'0000);
+}
+}  // namespace
+
+void MatrixHandler::listen(Listener& listener) { listener.next_ = std::exchange(listeners_, &listener); }
+
+void MatrixHandler::notify() {
+  for (Listener* each = listeners_; each; each = each->next_) each->matrix_changed(index_);
+}
+
+void MatrixHandler::set(const MatrixRecord& matrix) {
+  matrix_ = matrix;
+  is_set_ = true;
+  notify();
+}
+
+void MatrixHandler::set_strength(u32 strength) {
+  strength_ = std::min(strength, kFullStrength);
+  notify();
+}
+
+MatrixRecord MatrixHandler::get() const {
+  MatrixRecord matrix = matrix_;
+  if (!is_set_) {
+    matrix = {};
+    for (const u32 diagonal : {3, 7, 11}) matrix[diagonal] = s64{strength_} << 16;
+  } else if (strength_ != kFullStrength) {
+    for (u32 i = 3; i < 12; ++i) matrix[i] = weaken(matrix[i], strength_);
+  }
+  return matrix;
+}
+
+void MatrixHandler::hold(bool on) {
+  if (on == is_held_) return;
+  is_held_ = on;
+  if (on) {
+    saved_ = matrix_;
+    was_set_ = is_set_;
+  } else {
+    matrix_ = saved_;
+    is_set_ = was_set_;
+    notify();
+  }
+}
+
+bool MatrixHandler::load_calibration(std::span<const u8> data) {
+  std::array<u32, 10> words{};
+  constexpr u32 kVersion = 1, kSwappedVersion = 0x0100'0000;
+  const bool has_length = data.size() == sizeof words;
+  if (has_length) std::memcpy(words.data(), data.data(), sizeof words);
+  if (words[0] == kSwappedVersion)
+    std::ranges::transform(words, words.begin(), [](u32 word) { return __builtin_bswap32(word); });
+  if (words[0] != kVersion) {
+    if (has_length) log_error("%s: version mismatch: %d != 1\n", __func__, words[0]);
+    log_error("%s: Using default primary matrix\n", __func__);
+    is_set_ = false;
+    return false;
+  }
+  MatrixRecord matrix{};
+  for (u32 i = 0; i < 9; ++i) matrix[3 + i] = s64{static_cast<s32>(words[1 + i])} << 16;
+  set(matrix);
+  return true;
+}
+
+}  // namespace GXV

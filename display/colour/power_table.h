@@ -1,0 +1,25 @@
+// What table_pow computes a power with: figures ever closer to 1.0, and their powers, with six digits each.
+#pragma once
+#include <array>
+
+struct PowerTable {
+  struct Step {
+    double limit, power;
+  };
+  std::array<Step, 12> steps{};
+
+  constexpr explicit PowerTable(double exponent) {
+    double gap = 1;
+    for (Step& step : steps) {
+      gap /= 2;
+      step = {with_six_digits(1 - gap), with_six_digits(__builtin_pow(1 - gap, exponent))};
+    }
+  }
+
+ private:
+  static constexpr double with_six_digits(double value) {
+    double scale = 1e6;
+    while (value * scale < 1e5) scale *= 10;
+    return static_cast<double>(static_cast<long long>(value * scale + 0.5)) / scale;
+  }
+};
