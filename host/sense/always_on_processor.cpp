@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "sense/merva/protocol.h"
+
 namespace host {
 namespace {
 constexpr u64 kMemorySize = 12288;
@@ -31,6 +33,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     offset += rings.total();
   }
   links[0].on_record = [this](const RingRecord& record) { obey(record); };
+  links[2].on_record = [this](const RingRecord& record) { feel(record); };
 }
 
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }
@@ -46,6 +49,16 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   if (words[1] != kReportInterval) return;
   period_ = words[2];
   period_ ? next_sample_.set(period_ * soc::kMicrosecond) : next_sample_.cancel();
+}
+
+void AlwaysOnProcessor::feel(const RingRecord& record) {
+  PacketReader packets(record.payload);
+  const auto command = packets.next();
+  if (!command || command->type != kMervaDetentCommand) return;
+  MervaDetentMessage message;
+  if (command->payload.size() != sizeof message) throw std::runtime_error("a detent of a wrong length");
+  std::memcpy(&message, command->payload.data(), sizeof message);
+  detents.push_back({message.steps, message.duration / 1e6});
 }
 
 void AlwaysOnProcessor::send(PacketCategory category, u16 type, std::span<const std::byte> payload) {

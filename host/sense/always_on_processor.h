@@ -23,8 +23,16 @@ class AlwaysOnProcessor {
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
 
+  // The crown has turned so far that it should be felt.
+  struct Detent {
+    int steps;
+    double duration;  // seconds
+  };
+  std::vector<Detent> detents;
+
  private:
   void obey(const RingRecord& record);
+  void feel(const RingRecord& record);
   void send(PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
 

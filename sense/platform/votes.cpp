@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "kernel/exceptions/context.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/power/power.h"
 #include "sense/platform/devices.h"
 
 _ksq_lock power_hold_lock;
@@ -21,6 +23,7 @@ struct {
   u32 count;
 } wakes;
 
+bool power_holds[kPowerHoldClients];
 ClientLevels levels[kLevelClients], maxima;
 }  // namespace
 
@@ -46,6 +49,16 @@ void dram_wake_vote(u32 client, u32 on) {
     KSQ_abort("DRAM sleep failed");
   wakes.votes[client] = on;
 }
+
+u32 power_hold_vote(u32 client, u32 on) {
+  if (on > 1) return 2;
+  if (!KSQ_arch_in_thread_context()) return 1;
+  const LockGuard guard(power_hold_lock);
+  if (on != power_holds[client]) _ksq_power_hold_update(on);
+  power_holds[client] = on;
+  return 0;
+}
+bool has_power_hold(u32 client) { return power_holds[client]; }
 
 bool is_dram_awake() { return wakes.count; }
 

@@ -23,10 +23,16 @@ class DramHold {
   const DramClient client_;
 };
 
-extern _ksq_lock power_hold_lock;  // guards wake votes and the host's hold
+extern _ksq_lock power_hold_lock;  // guards wake votes and holds of the power
+
+// Whoever holds the power keeps the core from idling.
+enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClients };
+u32 power_hold_vote(u32 client, u32 on);  // 1: not in interrupt context; 2: neither on nor off
+bool has_power_hold(u32 client);
 
 enum LevelClient : u32 {
   kTouchLevel = 0,
+  kMervaLevel = 1,
   kFerraneLevel = 2,
   kHeartRateLevel = 3,
   kKelsundLevel = 5,

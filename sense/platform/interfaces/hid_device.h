@@ -45,6 +45,7 @@ enum comm_send_flags : u32 {
   kSendInBulk = 0,  // with whatever goes out next
   kSendNotice = 1,  // at once, as the next
   kSendPlain = 2,
+  kSendEvent = 4,
   kSendWithWake = 8,  // in bulk, unless the host asks for notices: then it is woken
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: it has failed

@@ -21,7 +21,8 @@ Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
   if (request.get.refuses_data && length != 1) return {IoStatus::bad_argument, refused};
   Writer writer(space);
   const IoStatus status = request.get.run(request.get, writer);
-  return {status, status == IoStatus::ok ? 1 + static_cast<u32>(writer.used()) : refused};
+  const bool keeps_data = status == IoStatus::ok || request.length == kRefusalsKeepLength;
+  return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
 IoStatus set(const HidRequest& request, std::span<const u8> data) {
@@ -36,7 +37,8 @@ IoStatus set(const HidRequest& request, std::span<const u8> data) {
 Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> report, std::span<u8> space) {
   const u32 length = static_cast<u32>(report.size());
   if (type == kHidGet) return get(request, length, space);
-  return {set(request, report.subspan(1)), request.length == kShortAnswers ? 1 : length};
+  return {set(request, report.subspan(1)),
+          request.length == kSetKeepsLength || request.length == kAllKeepLength ? length : 1};
 }
 }  // namespace
 

@@ -35,8 +35,9 @@ struct HidWriter {
   IoStatus refusal = IoStatus::error;  // of a larger one
 };
 
-// An answer without data is the report's number alone, or as long as its request.
-enum HidLength : u8 { kShortAnswers, kSetKeepsLength, kAllKeepLength };
+// An answer without data is the report's number alone, or as long as its request. One that says no may also be as long as
+// one that says yes.
+enum HidLength : u8 { kShortAnswers, kSetKeepsLength, kAllKeepLength, kRefusalsKeepLength };
 
 struct HidRequest {
   u8 id;

@@ -3,6 +3,8 @@
 #include "common/types.h"
 
 enum PerfProbe : u32 {
+  kMervaThreadProbe = 0,
+  kMervaFrameProbe = 1,
   kArbiterProbe = 2,  // an algorithm's step; the next ones, too, by algorithm
   kVarianceProbe = 3,
   kTachogramProbe = 4,

@@ -16,8 +16,9 @@ bool is_sound(const HidProperty& property, std::span<const u8> value) {
   if (!(property.id & kCalibration)) return true;
   CalibrationHeader header;
   std::memcpy(&header, value.data(), sizeof header);
-  return header.magic == 0xA5 && header.size == property.size && header.version >= property.first_version &&
-         header.version <= property.last_version;
+  return header.magic == property.magic && header.size == property.size &&
+         header.version >= property.first_version && header.version <= property.last_version &&
+         (!property.accepts || property.accepts(value));
 }
 }  // namespace
 

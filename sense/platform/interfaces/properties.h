@@ -11,6 +11,8 @@ struct HidProperty {
   void* place;
   u16 size;
   u8 first_version = 0, last_version = 0;  // of a calibration
+  u8 magic = 0xA5;
+  bool (*accepts)(std::span<const u8> value) = nullptr;  // what holds besides
 };
 template <typename T>
 constexpr HidProperty property(u16 id, const char* name, T& variable) {

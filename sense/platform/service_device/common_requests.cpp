@@ -42,13 +42,9 @@ PowerStatistics power_statistics() {
           _ksq_power_sleep_count()};
 }
 
-u8 power_hold;
+u8 power_hold() { return has_power_hold(kHostHold); }
 IoStatus set_power_hold(const u8& wanted) {
-  if (wanted > 1 || !KSQ_arch_in_thread_context()) return IoStatus::error;
-  const LockGuard guard(power_hold_lock);
-  if (wanted != power_hold) _ksq_power_hold_update(wanted);
-  power_hold = wanted;
-  return IoStatus::ok;
+  return power_hold_vote(kHostHold, wanted) ? IoStatus::error : IoStatus::ok;
 }
 
 struct ProbeSwitch {
@@ -62,7 +58,7 @@ constexpr HidRequest kRows[] = {
     {0xD0, alone(reads<firmware_version>())},
     {0xD1, alone(reads<zeros<5>>())},
     {0xD2, alone(reads<zeros<12>>())},
-    {0xD5, alone(reads(power_hold)), writes<set_power_hold>()},
+    {0xD5, alone(reads<power_hold>()), writes<set_power_hold>()},
     {0xD6, alone(reads<timebase>())},
     {0xD7, alone(reads<power_statistics>())},
     {0xD8, {}, writes<switch_probe>(), nullptr, kSetKeepsLength},

@@ -1,0 +1,37 @@
+#include "host/sense/crown.h"
+
+#include <cstring>
+
+#include "sense/merva/protocol.h"
+
+namespace host {
+namespace {
+template <typename Report>
+std::optional<Report> as(const SensingReport& report, MervaReport id) {
+  Report value;
+  if (report.interface != kMerva || report.bytes.size() != sizeof value || report.bytes[0] != id)
+    return std::nullopt;
+  std::memcpy(&value, report.bytes.data(), sizeof value);
+  return value;
+}
+}  // namespace
+
+std::optional<CrownTurn> crown_turn(const SensingReport& report) {
+  const auto turn = as<MervaTurnReport>(report, kMervaTurn);
+  if (!turn) return std::nullopt;
+  return CrownTurn{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
+}
+
+std::optional<CrownOrientation> crown_orientation(const SensingReport& report) {
+  const auto orientation = as<MervaOrientationReport>(report, kMervaOrientation);
+  if (!orientation) return std::nullopt;
+  return CrownOrientation{orientation->steps, orientation->duration / 1e3};
+}
+
+IoStatus use_crown(SensingHost& host, CrownUse use) {
+  constexpr u8 kRunState = 0;
+  if (const IoStatus status = host.trigger(kMerva); status != IoStatus::ok) return status;
+  return host.set(kMerva, kRunState, {static_cast<u8>(use)}).status;
+}
+
+}  // namespace host

@@ -1,0 +1,26 @@
+#include "sense/merva/device/counters.h"
+
+#include <algorithm>
+
+Saturating merva_counters[kMervaCounters];
+MervaStatistics merva_statistics;
+MervaDetectionCounts merva_detection_counts;
+
+void merva_count(MervaCounter counter) {
+  ++merva_counters[counter];
+  switch (counter) {
+    case kMervaDroppedFrames: return ++merva_statistics.dropped_frames;
+    case kMervaFailedReports: return ++merva_statistics.failed_reports;
+    case kMervaExpiries: return ++merva_statistics.expiries;
+    case kMervaSentDetents: return ++merva_statistics.sent_detents;
+    case kMervaFailedDetents: return ++merva_statistics.failed_detents;
+    default: return;
+  }
+}
+
+void merva_counters_clear() {
+  std::ranges::fill(merva_counters, Saturating{});
+  std::ranges::fill(_qira_log, Saturating{});
+  std::ranges::fill(merva_chip_statistics, Saturating{});
+  merva_statistics = {};
+}

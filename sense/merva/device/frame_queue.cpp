@@ -1,0 +1,46 @@
+#include "sense/merva/device/frame_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/threads/queue.h"
+#include "sense/merva/device/counters.h"
+
+namespace {
+constexpr u32 kRoom = 40;
+_ksq_queue frames;
+_ksq_semaphore fault;
+u32 waiting_before;
+
+void add(const merva_frame& frame) {
+  if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_count(kMervaDroppedFrames);
+}
+}  // namespace
+
+bool merva_queue_start() { return KSQ_queue_init(&frames, kRoom, sizeof(merva_frame)) == KSQ_ST_OK; }
+
+void merva_frame_enqueue(const merva_frame* frame, u32) {
+  add(*frame);
+  const u32 waiting = KSQ_queue_count(&frames), before = std::exchange(waiting_before, waiting);
+  merva_counters[kMervaMostFrames].count = std::max<u32>(merva_counters[kMervaMostFrames], waiting);
+  if (waiting > before) merva_statistics.queue_growth += waiting - before;
+}
+
+void merva_frames_enqueue(const merva_frame* first, u32 count) { std::for_each_n(first, count, add); }
+
+void merva_queue_drain() {
+  while (KSQ_queue_try_remove(&frames, nullptr) == KSQ_ST_OK) {
+  }
+  ignore(KSQ_semaphore_try(&fault));
+}
+
+void merva_report_fault() { ignore(KSQ_semaphore_signal(&fault)); }
+
+bool merva_queue_take(merva_frame& frame) {
+  while (KSQ_queue_try_remove(&frames, &frame) != KSQ_ST_OK) {
+    _ksq_semaphore* const events[] = {&fault, &frames.entries, nullptr};
+    _ksq_semaphore* event;
+    if (KSQ_semaphore_wait_multiple(&event, events) == KSQ_ST_OK && event == &fault) return false;
+  }
+  return true;
+}

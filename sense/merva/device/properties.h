@@ -1,0 +1,23 @@
+// What the host keeps for the crown and hands to its device.
+#pragma once
+#include "sense/merva/frame.h"
+#include "sense/platform/interfaces/hid_device.h"
+
+struct merva_cal_record {
+  u8 magic = 0xFF, version = 0;
+  u16 size = 40, shortest_exposure = 1092, longest_exposure = 4095;
+  u16 dark[kMervaPixels] = {};
+  u8 others[16] = {};
+};
+static_assert(sizeof(merva_cal_record) == 40);
+extern merva_cal_record merva_calibration;
+
+struct MervaBoard {
+  u32 device_name = 0x1'0000, board_revision = ~0u;
+};
+extern MervaBoard merva_board;
+
+extern HidPropertyStatus merva_property_status;
+void merva_properties_apply();  // the host has handed over all that it has; once
+
+extern const hid_device kMervaDevice;

@@ -1,0 +1,136 @@
+#include "sense/merva/device/requests.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sense/merva/device/counters.h"
+#include "sense/merva/device/reports.h"
+#include "sense/merva/device/run_state.h"
+#include "sense/merva/device/thread.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/merva/turning/detection.h"
+#include "sense/merva/turning/detents.h"
+
+namespace {
+IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
+IoStatus while_off() { return accept_if(merva_settings.run_state == kMervaOff); }
+
+IoStatus set_run_state(const u8& state) { return accept_if(!merva_set_run_state(state)); }
+IoStatus set_auto_exposure(const u8& on) { return accept_if(!merva_set_auto_exposure(on)); }
+IoStatus set_rate(const u8& rate) {
+  constexpr u8 kLastRate = 5;
+  if (merva_settings.run_state == kMervaAccess || rate > kLastRate) return IoStatus::bad_argument;
+  if (std::exchange(merva_settings.rate, rate) != rate && merva_settings.run_state == kMervaTracking)
+    merva_chip_set_rate(merva_rate_for(rate));
+  return IoStatus::ok;
+}
+
+// What was collected before does not go out later.
+template <auto setting, auto forget>
+IoStatus switch_records(const u8& on) {
+  if (on > 1) return IoStatus::error;
+  if (on > std::exchange(merva_settings.*setting, on)) forget();
+  return IoStatus::ok;
+}
+
+// Detection of a turn
+
+struct [[gnu::packed]] Detection {
+  u8 mode;
+  u16 returns;
+};
+IoStatus tell_detection(Writer& answer) {
+  answer.write(Detection{merva_detect_mode, merva_detection_counts.returns});
+  return accept_if(merva_settings.run_state == kMervaDetecting);
+}
+IoStatus set_power_saving(std::span<const u8> data) {
+  constexpr u8 kGuard[] = {kClear, kClear, kClear, kClear};
+  const bool is_meant = data.size() > sizeof kGuard && std::ranges::equal(data.first(sizeof kGuard), kGuard);
+  if (is_meant && merva_settings.run_state != kMervaDetecting)
+    merva_settings.saves_power = data[sizeof kGuard] != 0;
+  return IoStatus::ok;
+}
+IoStatus remind_after(const u32& milliseconds) {
+  if (merva_settings.run_state == kMervaTracking || merva_settings.run_state == kMervaDetecting)
+    merva_remind_after(milliseconds);
+  return IoStatus::ok;
+}
+IoStatus count_both_ways(const u8& on) {
+  if (on > 1) return IoStatus::error;
+  merva_settings.orientation.counts_both_ways = on;
+  merva_settings.orientation.threshold = 25;
+  return IoStatus::ok;
+}
+
+// Detents
+
+IoStatus send_detents(const u8& on) {
+  if (on > 1) return IoStatus::error;
+  if (std::exchange(merva_settings.detents.are_sent, on) != on) merva_forget_detent();
+  return IoStatus::ok;
+}
+IoStatus set_detent_threshold(const u16& steps) {
+  merva_settings.detents.threshold = steps;
+  merva_forget_detent();
+  return IoStatus::ok;
+}
+IoStatus generate_detents(const MervaDetentGenerator& generator) {
+  merva_settings.detents.generator = generator;
+  merva_restart_detent_generator();
+  return IoStatus::ok;
+}
+
+template <auto& setting, s64 least, s64 most, IoStatus refusal = IoStatus::bad_argument>
+IoStatus set_between(const std::remove_reference_t<decltype(setting)>& value) {
+  if (std::cmp_less(value, least) || std::cmp_greater(value, most)) return refusal;
+  setting = value;
+  return IoStatus::ok;
+}
+template <auto& setting, s64 least, s64 most, IoStatus refusal = IoStatus::bad_argument>
+constexpr HidWriter between() {
+  return writes<set_between<setting, least, most, refusal>>();
+}
+
+constexpr auto& kSettings = merva_settings;
+constexpr HidRequest kRows[] = {
+    {0, reads(kSettings.run_state), writes<set_run_state>()},
+    {1, reads(kSettings.adjusts_exposure), writes<set_auto_exposure>()},
+    {2, reads(kSettings.rate), writes<set_rate>()},
+    {3, reads(kSettings.timer_paces_summaries), writes(kSettings.timer_paces_summaries, 1), while_off},
+    {4, reads(kSettings.summaries), writes(kSettings.summaries, kMervaNotWhileTracking),
+     unless_host_has_access},
+    {5, reads(kSettings.reports_angles),
+     writes<switch_records<&MervaSettings::reports_angles, merva_forget_angles>>(), unless_host_has_access},
+    {6, reads(kSettings.reports_images),
+     writes<switch_records<&MervaSettings::reports_images, merva_forget_images>>()},
+    {7, reads<tell_detection>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
+    {8, reads<tell_nothing>(), writes<remind_after>()},
+    {9, reads(kSettings.detents.are_sent), writes<send_detents>()},
+    {10, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},
+    {11, reads(kSettings.detents.are_reported), writes(kSettings.detents.are_reported)},
+    {12, reads(kSettings.detents.generator.is_on), writes<generate_detents>()},
+    {13, reads(kSettings.detents.shortest_pause), writes(kSettings.detents.shortest_pause)},
+    {32, reads(kSettings.report_tag), writes(kSettings.report_tag)},
+    {64, reads(kSettings.dead_band.is_on), writes(kSettings.dead_band.is_on, 1, IoStatus::bad_argument),
+     unless_host_has_access},
+    {65, reads(kSettings.dead_band.limit), between<kSettings.dead_band.limit, 1, 0x7FFF>(),
+     unless_host_has_access},
+    {66, reads(kSettings.dead_band.decay), between<kSettings.dead_band.decay, 0, 4'000'000>(),
+     unless_host_has_access},
+    {67, reads(kSettings.contrast), between<kSettings.contrast, 0, 0x7FFF'FFFF>(), unless_host_has_access},
+    {68, reads(kSettings.baseline), writes(kSettings.baseline, kMervaNoBaseline, IoStatus::bad_argument),
+     unless_host_has_access},
+    {69, reads(kSettings.orientation.threshold),
+     between<kSettings.orientation.threshold, 1, 0x7FFF, IoStatus::error>()},
+    {70, reads(kSettings.orientation.is_inverted), writes(kSettings.orientation.is_inverted, 1)},
+    {71, reads(kSettings.orientation.filters), writes(kSettings.orientation.filters, 1)},
+    {72, reads(kSettings.orientation.counts_both_ways), writes<count_both_ways>()},
+};
+constexpr HidRequests kRequests{kRows, &kMervaSensorRequests};
+}  // namespace
+
+u32 merva_hid_request_handler(std::span<u8> message, u32 length) {
+  const LockGuard guard(merva_lock);
+  return answer_hid_request(kRequests, message, length);
+}

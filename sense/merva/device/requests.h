@@ -1,0 +1,27 @@
+// What the host asks the crown's device: a table for each concern, one behind the other.
+#pragma once
+#include "common/io_status.h"
+#include "sense/platform/interfaces/hid_requests.h"
+
+u32 merva_hid_request_handler(std::span<u8> message, u32 length);
+extern const HidRequests kMervaSensorRequests, kMervaStatisticsRequests;
+
+constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
+  return sound ? IoStatus::ok : refusal;
+}
+
+// For requests that only do something, or only tell something.
+inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }
+inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
+
+// What follows the confirmation does not matter.
+template <auto action>
+IoStatus do_if_confirmed(std::span<const u8> data) {
+  if (data.empty() || data[0] != kClear) return IoStatus::bad_argument;
+  action();
+  return IoStatus::ok;
+}
+template <auto action>
+constexpr HidWriter confirmed() {
+  return writes<do_if_confirmed<action>>();
+}

@@ -1,0 +1,124 @@
+#include "sense/merva/device/run_state.h"
+
+#include <utility>
+
+#include "sense/merva/device/counters.h"
+#include "sense/merva/device/frame_queue.h"
+#include "sense/merva/device/reports.h"
+#include "sense/merva/device/summary.h"
+#include "sense/merva/device/thread.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/merva/turning/detection.h"
+#include "sense/merva/turning/turning.h"
+#include "sense/platform/votes.h"
+#include "sense/platform/watchdog.h"
+
+bool merva_is_calibrated;
+
+namespace {
+constexpr u32 kBusy = 2;  // level
+
+void restart_algorithms() {
+  merva_queue_drain();
+  merva_restart_records();
+  merva_summary_reset();
+  merva_rotation_reset();
+}
+
+void leave(MervaRunState state) {
+  const bool had_access = merva_settings.run_state == kMervaAccess;
+  merva_detect_mode = kMervaInactive;
+  if (had_access) {
+    merva_chip_reset(0);
+    merva_chip_write_config();
+  }
+  merva_summary_pace(state == kMervaTracking);
+  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_reminder();
+  merva_chip_stop(false);
+  wdg_set_active(merva_watchdog, 0);
+  if (had_access) merva_chip_mode = kMervaSingle;
+  restart_algorithms();
+}
+
+void rest() {
+  power_hold_vote(kMervaHold, 0);
+  client_level_vote(kMervaLevel, 0);
+}
+
+void give_access() {
+  merva_chip_mode = kMervaDirect;
+  power_hold_vote(kMervaHold, 1);
+}
+
+u32 begin_tracking() {
+  merva_use = kMervaFollowsTurns;
+  merva_chip_mode = kMervaSingle;
+  merva_chip_set_rate(merva_rate_for(merva_settings.rate));
+  return merva_frame_hook_select(merva_settings.adjusts_exposure);
+}
+
+void begin_detecting() {
+  merva_use = kMervaAwaitsTurns;
+  merva_speed_reset();
+  merva_detection_counts.returns = 0;
+  merva_set_detect_mode(kMervaWaiting);
+}
+}  // namespace
+
+u32 merva_set_run_state(u32 wanted) {
+  const LockGuard guard(merva_lock);
+  const MervaRunState state{static_cast<u8>(wanted)};
+  const bool needs_calibration = state == kMervaTracking || state == kMervaDetecting;
+  if (wanted > kMervaAccess || (needs_calibration && !merva_is_calibrated)) return 1;
+  if (state == merva_settings.run_state) return 0;
+  leave(state);
+  u32 result = 0;
+  switch (state) {
+    case kMervaOff: rest(); break;
+    case kMervaTracking: result = begin_tracking(); break;
+    case kMervaDetecting: begin_detecting(); break;
+    case kMervaAccess: give_access(); break;
+  }
+  merva_settings.run_state = state;
+  if (state == kMervaOff) return 0;
+  wdg_set_active(merva_watchdog, needs_calibration);
+  client_level_vote(kMervaLevel, kBusy);
+  merva_chip_start();
+  return result;
+}
+
+u32 merva_set_auto_exposure(u32 on) {
+  const LockGuard guard(merva_lock);
+  if (merva_settings.run_state != kMervaOff || on > 1) return 1;
+  if (on != merva_settings.adjusts_exposure && merva_frame_hook_select(on)) return 1;
+  merva_settings.adjusts_exposure = static_cast<u8>(on);
+  return 0;
+}
+
+u32 merva_frame_hook_select(u32 on) {
+  if (merva_chip_mode == kMervaDirect || merva_is_streaming()) return 1;
+  merva_hooks.statistics = on ? merva_auto_exposure : nullptr;
+  return 0;
+}
+
+void merva_chip_recover() {
+  const LockGuard guard(merva_lock);
+  const MervaRunState state = merva_settings.run_state;
+  if (state == kMervaAccess) return;
+  merva_chip_stop(false);
+  const u16 status = merva_chip_read_reg(kMervaStatus);
+  constexpr u16 kAnew = 1 << 5;
+  if (status & kAnew) merva_count(kMervaBit5);
+  merva_status_count(status);
+  merva_chip_reset(0);
+  merva_chip_write_config();
+  if (state == kMervaOff) return;
+  restart_algorithms();
+  if (state == kMervaDetecting) {
+    merva_speed_reset();
+    merva_set_detect_mode(kMervaWaiting);
+  }
+  merva_chip_start();
+}

@@ -1,0 +1,92 @@
+// Requests that reach the sensor's chip: its exposure, its pin, and its registers for a host that has access to them.
+#include <cstring>
+
+#include "sense/front_ends/command_words.h"
+#include "sense/merva/device/requests.h"
+#include "sense/merva/sensor/exposure.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/output.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/platform/devices.h"
+
+namespace {
+IoStatus unless_host_has_access() { return accept_if(merva_chip_mode != kMervaDirect); }
+
+IoStatus select_profile(const u8& profile) { return accept_if(!merva_chip_select_profile(profile)); }
+struct [[gnu::packed]] ChosenExposure {
+  u8 profile;
+  u16 exposure;
+};
+ChosenExposure chosen_exposure() { return {merva_exposure.profile, merva_exposure.chosen()}; }
+
+IoStatus set_output(const MervaOutput& output) {
+  merva_set_output(output);
+  return IoStatus::ok;
+}
+
+MervaOutput other_pin;  // of this processor
+IoStatus set_other_pin(const MervaOutput& wanted) {
+  constexpr u32 kPin = 51, kDriven = 0x4'0001, kOff = KSQ_PIN_OFF;
+  if (always_on_pins.configure(kPin, wanted.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)
+    return IoStatus::error;
+  if (wanted.is_driven && always_on_pins.set_level(kPin, wanted.level != 0) != KSQ_ST_OK)
+    return IoStatus::error;
+  other_pin = wanted;
+  return IoStatus::ok;
+}
+
+struct RegisterRange {
+  u8 first = 0, count = 1;
+} chosen_range;
+IoStatus choose_range(const RegisterRange& wanted) {
+  if (wanted.first + wanted.count > int{kMervaMostWords}) return IoStatus::error;
+  chosen_range = wanted;
+  return IoStatus::ok;
+}
+IoStatus read_range(Writer& answer) {
+  u16 words[kMervaMostWords] = {};
+  const std::span values = std::span(words).first(chosen_range.count);
+  const u16 command = chip_command(kReadRegisters, chosen_range.first, chosen_range.count);
+  if (merva_chip_mode != kMervaDirect || merva_chip_xfer(command, values)) return IoStatus::error;
+  return accept_if(answer.write(words, values.size_bytes()));
+}
+IoStatus write_range(std::span<const u8> data) {
+  RegisterRange range;
+  if (data.size() < sizeof range) return IoStatus::error;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto values = data.subspan(sizeof range);
+  u16 words[kMervaMostWords];
+  if (merva_chip_mode != kMervaDirect || range.count > std::size(words) ||
+      values.size() != sizeof(u16) * range.count)
+    return IoStatus::error;
+  std::memcpy(words, values.data(), values.size());
+  const u16 command = chip_command(kWriteRegisters, range.first, range.count);
+  return accept_if(!merva_chip_xfer(command, std::span(words).first(range.count)));
+}
+
+IoStatus reset(const u8& kind) { return accept_if(!merva_chip_reset(kind)); }
+IoStatus write_configuration(std::span<const u8> data) {
+  const bool is_meant = data.size() == 1 || (!data.empty() && data[0] == kClear);
+  return is_meant ? accept_if(!merva_chip_write_config()) : IoStatus::bad_argument;
+}
+
+u8 unused_setting;
+
+constexpr HidRequest kRows[] = {
+    {16, reads(merva_exposure.profile), writes<select_profile>()},
+    {17, reads(merva_exposure.profiles[kMervaHostProfile]),
+     writes(merva_exposure.profiles[kMervaHostProfile]), unless_host_has_access},
+    {18, reads(merva_exposure.limit), writes(merva_exposure.limit, kMervaLongestExposure),
+     unless_host_has_access},
+    {19, reads(merva_output), writes<set_output>(), unless_host_has_access},
+    {20, reads<chosen_exposure>(), writes<do_nothing>()},
+    {21, reads(unused_setting), writes(unused_setting)},
+    {23, reads(other_pin), writes<set_other_pin>()},
+    {48, reads<tell_nothing>(), writes<write_range>()},
+    {49, reads<read_range>(), writes<choose_range>()},
+    {50, reads<tell_nothing>(), writes<reset>()},
+    {51, reads<tell_nothing>(), writes<write_configuration>()},
+};
+}  // namespace
+
+constinit const HidRequests kMervaSensorRequests{kRows, &kMervaStatisticsRequests};

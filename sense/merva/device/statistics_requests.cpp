@@ -1,0 +1,69 @@
+// What the host reads about the crown's device: who it is, and what it has counted.
+#include "sense/merva/device/counters.h"
+#include "sense/merva/device/properties.h"
+#include "sense/merva/device/requests.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/platform/interfaces/hid_device.h"
+
+namespace {
+IoStatus tell_counters(Writer& answer) {
+  constexpr u16 kZero = 0;
+  constexpr u32 kLastZero = 0;
+  answer.write(kZero);
+  answer.write(merva_counters, sizeof *merva_counters * kMervaExpiries);
+  answer.write(_qira_log);
+  answer.write(merva_counters[kMervaExpiries]);
+  return accept_if(answer.write(kLastZero));
+}
+
+struct ShownRates {
+  MervaUse use;
+  u8 first, count;  // of MervaUseStatistics::kRates
+};
+constexpr ShownRates kShown[] = {
+    {kMervaFollowsTurns, 1, 5}, {kMervaAwaitsTurns, 0, 1}, {kMervaAwaitsTurns, 2, 4}};
+
+IoStatus tell_use(Writer& answer) {
+  for (const auto [use, first, count] : kShown)
+    answer.write(merva_use_statistics[use].rates + first, sizeof(MervaUseStatistics::Rate) * count);
+  answer.write(u32{merva_detection_counts.entries});
+  answer.write(u32{merva_detection_counts.returns});
+  return accept_if(answer.write(merva_counters + kMervaSentDetents, 3 * sizeof *merva_counters));
+}
+void clear_use() {
+  merva_rate_stats_clear();
+  merva_detection_counts = {};
+  std::fill_n(merva_counters + kMervaSentDetents, 3, Saturating{});
+}
+
+struct [[gnu::packed]] Identity {
+  u16 zero;
+  u32 device_name, board_revision;
+  u16 sensor;
+};
+Identity identity() { return {0, merva_board.device_name, merva_board.board_revision, merva_identity}; }
+
+IoStatus tell_calibration(Writer& answer) {
+  constexpr std::size_t kHeader = 4;
+  const HidPropertyStatus& status = merva_property_status;
+  for (const u32 word : {status.requested, status.invalid, status.pending})
+    answer.write(static_cast<u8>(word));
+  return accept_if(answer.write(reinterpret_cast<const u8*>(&merva_calibration) + kHeader,
+                                sizeof merva_calibration - kHeader));
+}
+
+constexpr u16 kStepsPerTurn = kMervaStepsPerTurn;
+constexpr u8 kOne = 1;
+
+constexpr HidRequest kRows[] = {
+    {22, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
+    {130, reads(kStepsPerTurn), writes<do_nothing>()},
+    {160, reads<tell_counters>(), confirmed<merva_counters_clear>()},
+    {161, reads<tell_use>(), confirmed<clear_use>()},
+    {240, reads<identity>(), writes<do_nothing>()},
+    {243, reads<tell_calibration>(), writes<do_nothing>()},
+    {255, reads(kOne), writes<do_nothing>()},
+};
+}  // namespace
+
+constinit const HidRequests kMervaStatisticsRequests{kRows, &kCommonRequests};

@@ -1,0 +1,65 @@
+#include "sense/merva/device/thread.h"
+
+#include <atomic>
+
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "sense/merva/device/counters.h"
+#include "sense/merva/device/frame_queue.h"
+#include "sense/merva/device/reports.h"
+#include "sense/merva/device/run_state.h"
+#include "sense/merva/device/summary.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/merva/turning/detection.h"
+#include "sense/merva/turning/turning.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/watchdog.h"
+
+u32 merva_watchdog = kNoWatchdog;
+
+namespace {
+std::atomic<bool> reminder_is_due;
+constinit _ksq_timer_call reminder{.callback = [](void*) { reminder_is_due = true; }};
+
+void follow(const merva_frame& frame, u16 exposure) {
+  const MervaSettings& settings = merva_settings;
+  const bool is_detecting = settings.run_state == kMervaDetecting;
+  if (settings.run_state == kMervaTracking || (is_detecting && merva_detect_mode != kMervaInactive))
+    merva_rotation_step(&frame, settings.reports_angles, is_detecting ? kMervaDetect : kMervaFollow,
+                        merva_detect_mode, settings.rate, exposure);
+  merva_summary_tick();
+  if (is_detecting) merva_orientation_tick();
+}
+
+void take(merva_frame& frame) {
+  const ProbedScope probe(kMervaThreadProbe);
+  const LockGuard guard(merva_lock);
+  const MervaRunState state = merva_settings.run_state;
+  const u16 exposure = frame.stamp;
+  ++merva_frame_number;
+  if (state != kMervaAccess) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
+  frame.stamp = merva_hold_active();
+  if (merva_settings.reports_images) merva_image_record(frame, exposure);
+  if (state == kMervaTracking || state == kMervaDetecting) {
+    follow(frame, exposure);
+    wdg_kick(merva_watchdog);
+  }
+  if (reminder_is_due.exchange(false)) merva_orientation_report_send();
+}
+
+void merva_thread_main(void*) {
+  for (;;) {
+    merva_frame frame;
+    merva_queue_take(frame) ? take(frame) : merva_chip_recover();
+  }
+}
+}  // namespace
+
+bool merva_thread_start() {
+  constexpr u32 kStack = 2048, kPriority = 15;
+  return KSQ_thread_create("merva", merva_thread_main, nullptr, nullptr, kStack, kPriority);
+}
+
+void merva_remind_after(u32 milliseconds) { KSQ_timer_call_after(&reminder, u64{milliseconds} * 1000); }
+void merva_cancel_reminder() { KSQ_timer_cancel(&reminder); }

@@ -1,0 +1,81 @@
+// What the crown's device tells the host by itself, and the always-on processor.
+#pragma once
+#include "sense/merva/frame.h"
+
+enum MervaReport : u8 {
+  kMervaTurn = 0x01,
+  kMervaOrientation = 0x31,
+  kMervaAngles = 0x41,
+  kMervaDetent = 0x42,
+  kMervaImages = 0x81
+};
+
+#pragma pack(push, 1)
+struct merva_report_header {
+  u8 report;
+  u16 sequence;
+  u16 length;  // of what follows the header
+  u64 time;    // in 1/32768 s, like all times unless they say something else
+  u8 is_held;
+  u8 exposure_profile;
+  u8 tag;
+};
+static_assert(sizeof(merva_report_header) == 16);
+
+struct MervaTurnReport {
+  merva_report_header header;
+  s16 steps;  // since the last one
+  u64 elapsed;
+  u8 zero;
+  u16 steps_per_turn;
+  u16 exposure;
+};
+static_assert(sizeof(MervaTurnReport) == 31);
+
+struct MervaOrientationReport {
+  u8 report = kMervaOrientation;
+  u64 time;
+  s8 steps;      // that it took to be sure, and where to
+  u16 duration;  // milliseconds
+};
+static_assert(sizeof(MervaOrientationReport) == 12);
+
+struct MervaAngleReport {
+  static constexpr u32 kRecords = 32;
+  merva_report_header header;
+  struct Record {
+    u8 rate;
+    u16 exposure, angle, frame;
+  } records[kRecords];
+};
+static_assert(sizeof(MervaAngleReport) == 240);
+
+struct MervaDetentReport {
+  u8 report = kMervaDetent;
+  u16 sequence;
+  u64 time;  // microseconds, as the next one
+  s16 steps;
+  u32 duration;
+};
+static_assert(sizeof(MervaDetentReport) == 17);
+
+struct MervaImageReport {
+  static constexpr u32 kRecords = 4;
+  merva_report_header header;
+  struct Record {
+    u16 exposure, frame, rate;
+    u16 reference[kMervaPixels], signal[kMervaPixels];
+  } records[kRecords];
+};
+static_assert(sizeof(MervaImageReport) == 168);
+
+// A command to the always-on processor.
+constexpr u16 kMervaDetentCommand = 0xF6;
+struct MervaDetentMessage {
+  u32 zero = 0;
+  u64 time;  // microseconds, as the next one
+  u32 duration;
+  s16 steps;
+};
+static_assert(sizeof(MervaDetentMessage) == 18);
+#pragma pack(pop)

@@ -1,0 +1,32 @@
+#include "sense/merva/sensor/counters.h"
+
+#include <algorithm>
+#include <iterator>
+
+Saturating _qira_log[kMervaChipCounters], merva_chip_statistics[kMervaChipCounters - 1];
+MervaUse merva_use;
+MervaUseStatistics merva_use_statistics[kMervaUses];
+
+void merva_count(MervaChipCounter counter) {
+  ++_qira_log[counter];
+  if (counter < std::size(merva_chip_statistics)) ++merva_chip_statistics[counter];
+}
+
+// Bit 5 says that the chip has started anew, which is counted where it matters.
+bool merva_status_count(u16 status) {
+  constexpr struct {
+    u8 bit;
+    MervaChipCounter counter;
+  } kBits[] = {{1, kMervaBit1}, {2, kMervaBit2}, {3, kMervaBit3}, {4, kMervaBit4}, {6, kMervaBit6}};
+  if (!status) return false;
+  for (const auto& [bit, counter] : kBits)
+    if (status >> bit & 1) merva_count(counter);
+  return true;
+}
+
+MervaUseStatistics::Rate* MervaUseStatistics::at(u32 rate) {
+  const auto found = std::ranges::find(kRates, rate);
+  return found == std::end(kRates) ? nullptr : &rates[found - kRates];
+}
+
+void merva_rate_stats_clear() { std::ranges::fill(merva_use_statistics, MervaUseStatistics{}); }

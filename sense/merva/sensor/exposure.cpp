@@ -1,0 +1,72 @@
+#include "sense/merva/sensor/exposure.h"
+
+#include <algorithm>
+
+#include "sense/front_ends/command_words.h"
+#include "sense/merva/sensor/frame_channels.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/registers.h"
+
+MervaExposure merva_exposure;
+
+namespace {
+u16 applied, in_force, pending;
+bool goes_along;  // a change with the next frame's commands
+
+void set_all(u16 exposure) { in_force = pending = exposure; }
+}  // namespace
+
+u32 merva_chip_select_profile(u32 index) {
+  if (merva_chip_mode == kMervaDirect || index >= kMervaProfiles) return 1;
+  merva_exposure.profile = static_cast<u8>(index);
+  return 0;
+}
+
+// The limit decides which of three ranges is used.
+u16 merva_exposure_code(u16 value) {
+  constexpr u32 kLargestCode = 2046;
+  struct Range {
+    u32 longest, bits;
+  };
+  const u32 limit = merva_exposure.limit, exposure = std::min<u32>(value, limit);
+  if (exposure > kMervaLongestExposure) return kLargestCode;
+  const auto [longest, bits] = limit >= 2731   ? Range{4095, 0}
+                               : limit >= 1366 ? Range{2730, 0x800}
+                                               : Range{1365, 0x1000};
+  return static_cast<u16>(exposure * kLargestCode / longest | bits);
+}
+
+void merva_exposure_begin() {
+  merva_exposure_cancel();
+  set_all(merva_exposure.wanted());
+  applied = in_force;
+  merva_exposure_word = merva_exposure_code(in_force);
+  merva_chip_write_reg(kMervaExposure, merva_exposure_word);
+}
+
+void merva_exposure_refresh() {
+  merva_exposure_cancel();
+  const u16 code = merva_exposure_code(merva_exposure.wanted());
+  if (code == merva_exposure_word) return;
+  merva_chip_write_reg(kMervaExposure, code);
+  set_all(merva_exposure.wanted());
+  merva_exposure_word = code;
+}
+
+void merva_exposure_follow() {
+  in_force = pending;
+  const u16 code = merva_exposure_code(merva_exposure.wanted());
+  if (code == merva_exposure_word) return merva_exposure_cancel();
+  merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposure), code);
+  goes_along = true;
+  pending = merva_exposure.wanted();
+  merva_exposure_word = code;
+}
+
+void merva_exposure_cancel() {
+  if (goes_along) merva_send_with_frame(0, 0);
+  goes_along = false;
+}
+
+void merva_exposure_advance() { applied = in_force; }
+u16 merva_exposure_applied() { return applied; }

@@ -1,0 +1,134 @@
+#include "sense/merva/sensor/frames.h"
+
+#include "sense/merva/sensor/counters.h"
+#include "sense/merva/sensor/exposure.h"
+#include "sense/merva/sensor/frame_channels.h"
+#include "sense/merva/sensor/output.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/probes.h"
+
+MervaChipMode merva_chip_mode;
+MervaHooks merva_hooks;
+u16 merva_identity;
+
+namespace {
+constexpr u16 kAnew = 1 << 5;  // the chip has lost its settings
+constexpr u16 kErrorsAtStart = 0x1A, kErrors = kErrorsAtStart | kAnew;
+constexpr u16 kTooFastForRefresh = merva_rate_mask(kMervaFastestRate);
+bool is_streaming;
+
+void count_frame(const merva_frame& frame) {
+  merva_status_count(frame.status);
+  if (frame.status & kAnew) merva_count(kMervaBit5);
+  if (auto* const rate = merva_statistics_now().at(merva_rate_index_from_mask(frame.rate))) ++rate->frames;
+}
+
+void show_first(const merva_frame& frame) {
+  if (merva_hooks.statistics) merva_hooks.statistics(frame, merva_exposure_applied());
+}
+
+// False: something is wrong with the chip.
+bool check(merva_frame& frame) {
+  merva_exposure_advance();
+  if (frame.rate == kTooFastForRefresh) merva_exposure_follow();
+  count_frame(frame);
+  if (frame.status & kErrors) {
+    merva_count(kMervaErrors);
+    if (merva_hooks.error) merva_hooks.error();
+    return false;
+  }
+  show_first(frame);
+  frame.stamp = merva_exposure_applied();
+  return true;
+}
+
+void merva_frame_done(Sequencer*, u32, void*) {
+  const ProbedScope probe(kMervaFrameProbe);
+  const bool is_ours = merva_chip_mode != kMervaDirect;
+  merva_frame frame;
+  merva_take_frame(frame);
+  const u16 status = frame.status, rate = frame.rate;
+  if (is_ours && !check(frame)) return;
+  if (merva_hooks.frame) merva_hooks.frame(&frame, 1);
+  if (!is_ours) return;
+  if (status) merva_chip_write_reg(kMervaStatus, 0);
+  if (rate != kTooFastForRefresh) merva_exposure_refresh();
+}
+
+void merva_batch_done(Sequencer*, u32, void*) {
+  merva_frame frames[kMervaBatch];
+  merva_take_batch(frames);
+  merva_exposure_advance();
+  bool is_sound = true;
+  for (merva_frame& frame : frames) {
+    count_frame(frame);
+    is_sound &= !frame.status;
+    frame.stamp = merva_exposure_applied();
+  }
+  if (is_sound) {
+    show_first(frames[0]);
+    merva_exposure_refresh();
+    if (merva_hooks.batch) merva_hooks.batch(frames, kMervaBatch);
+  } else {
+    merva_chip_write_reg(kMervaStatus, 0);
+  }
+  merva_expect_batch(!is_sound);
+}
+
+void restore_after_power_loss() {
+  constexpr u32 kPowerPin = 69;
+  u8 has_power = 1;
+  if (always_on_pins.get_level(kPowerPin, &has_power) != KSQ_ST_OK || has_power) return;
+  merva_chip_reset(0);
+  merva_chip_write_config();
+  merva_count(kMervaPowerCycles);
+}
+
+void clear_status() {
+  const u16 status = merva_chip_read_reg(kMervaStatus);
+  if (!merva_status_count(status)) return;
+  if (status & kErrorsAtStart) {
+    merva_count(kMervaErrors);
+    merva_chip_write_config();
+  } else {
+    merva_chip_write_reg(kMervaStatus, status & kAnew ? status & ~kAnew : 0);
+  }
+}
+
+bool keeps(MervaRegister address, u16 value) {
+  return merva_chip_write_reg(address, value) == 0 && merva_chip_read_reg(address) == value;
+}
+}  // namespace
+
+bool merva_chip_bringup() {
+  constexpr u16 kIdentity = 0xA8, kRevision = 1;
+  if (!crown_sequencer.table || !merva_registers_start()) return false;
+  merva_identity = merva_chip_read_reg(kMervaIdentity);
+  return (merva_identity & ~kRevision) == kIdentity && keeps(kMervaOutput, merva_output_word) &&
+         keeps(kMervaFirstOrder, kMervaPixelOrder[0]) && keeps(kMervaSecondOrder, kMervaPixelOrder[1]) &&
+         merva_chip_write_reg(kMervaStatus, 0) == 0 && merva_channels_start();
+}
+
+void merva_chip_start() {
+  if (is_streaming) return;
+  restore_after_power_loss();
+  is_streaming = true;
+  const bool in_batches = merva_chip_mode == kMervaBatches;
+  merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
+  clear_status();
+  merva_exposure_begin();
+  if (merva_chip_mode == kMervaSingle) merva_send_rate();
+  if (merva_chip_mode != kMervaDirect) ++merva_statistics_now().starts;
+}
+
+void merva_chip_stop(bool deeply) {
+  if (!is_streaming) return;
+  merva_channels_close();
+  merva_chip_write_reg(kMervaRate, merva_rest_word(deeply));
+  is_streaming = false;
+  if (merva_chip_mode != kMervaDirect) ++merva_statistics_now().stops;
+}
+
+bool merva_is_streaming() { return is_streaming; }

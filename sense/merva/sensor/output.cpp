@@ -1,0 +1,21 @@
+#include "sense/merva/sensor/output.h"
+
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/registers.h"
+
+MervaOutput merva_output;
+
+void merva_set_output(const MervaOutput& output) {
+  constexpr struct Change { u16 kept, set; } kOff{0xF7D4, 0x0801}, kLow{0xF5DF, 0}, kHigh{0xFFFC, 0x2A};
+  merva_output = output;
+  const auto [kept, set] = !output.is_driven ? kOff : output.level ? kHigh : kLow;
+  merva_output_word = static_cast<u16>((merva_output_word & kept) | set);
+  merva_chip_write_reg(kMervaOutput, merva_output_word);
+  if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_rest_word(false));
+}
+
+// A chip that drives its pin high has to rest deeply.
+u16 merva_rest_word(bool deeply) {
+  constexpr u16 kDeepRest = 0xFFFE;
+  return deeply || (merva_output.is_driven && merva_output.level) ? kDeepRest : kMervaStopped;
+}

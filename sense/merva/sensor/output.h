@@ -1,0 +1,11 @@
+// A pin of the sensor's chip that the host may have it drive.
+#pragma once
+#include "common/types.h"
+
+struct MervaOutput {
+  u8 is_driven = 0, level = 0;
+};
+extern MervaOutput merva_output;
+
+void merva_set_output(const MervaOutput& output);
+u16 merva_rest_word(bool deeply);  // what the chip is told as its rate while it makes no frames

@@ -1,0 +1,28 @@
+#include "sense/merva/sensor/rate.h"
+
+#include <utility>
+
+#include "sense/merva/sensor/counters.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/registers.h"
+#include "sense/platform/votes.h"
+
+static u32 merva_rate_index = kMervaUsualRate;
+
+u32 merva_rate_index_from_mask(u16 mask) {
+  for (const u32 index : {13u, 12u, 11u, 9u, 8u, 5u})
+    if (mask == merva_rate_mask(index)) return index;
+  return kMervaUsualRate;
+}
+
+void merva_send_rate() {
+  merva_chip_write_reg(kMervaRate, merva_rate_mask(merva_rate_index));
+  if (auto* const rate = merva_statistics_now().at(merva_rate_index)) ++rate->selections;
+}
+
+void merva_chip_set_rate(u32 index) {
+  if (merva_chip_mode == kMervaDirect) return;
+  power_hold_vote(kMervaHold, index > kMervaUsualRate);
+  const bool changes = std::exchange(merva_rate_index, index) != index;
+  if (changes && merva_is_streaming() && merva_chip_mode == kMervaSingle) merva_send_rate();
+}

@@ -1,0 +1,25 @@
+// What the pixels say without a pattern.
+#pragma once
+#include <algorithm>
+
+#include "sense/merva/frame.h"
+#include "sense/merva/settings.h"
+
+struct MervaBaselines {
+  u16 pixels[3][kMervaPixels] = {};  // by MervaBaseline
+
+  const u16 (&chosen() const)[kMervaPixels] { return pixels[merva_settings.baseline]; }
+
+  void calibrate(const u16 (&dark)[kMervaPixels]) {
+    std::ranges::copy(dark, pixels[kMervaTrackedBaseline]);
+    std::ranges::copy(dark, pixels[kMervaCalibratedBaseline]);
+  }
+  void follow(const u16 (&reference)[kMervaPixels]) {
+    u16(&tracked)[kMervaPixels] = pixels[kMervaTrackedBaseline];
+    for (u32 i = 0; i < kMervaPixels; ++i) {
+      const u32 kept = static_cast<u32>(static_cast<s16>(tracked[i]) * 240) >> 8;
+      tracked[i] = static_cast<u16>((reference[i] >> 4) + kept);
+    }
+  }
+};
+extern MervaBaselines merva_baselines;

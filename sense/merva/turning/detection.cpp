@@ -1,0 +1,142 @@
+#include "sense/merva/turning/detection.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "sense/merva/device/counters.h"
+#include "sense/merva/device/reports.h"
+#include "sense/merva/device/summary.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/settings.h"
+#include "sense/merva/turning/detents.h"
+#include "sense/platform/timebase.h"
+
+MervaDetectMode merva_detect_mode = kMervaInactive;
+
+namespace {
+constexpr s16 kWindowSteps = 2;
+constexpr u64 kWindow = 16'000;  // microseconds
+
+MervaTurnCounter counter;
+u64 start, idle, last_tick;  // microseconds
+
+s32 speed_seen;
+bool is_first_frame;  // nothing is known of the one before
+
+void wait_for_motion() {
+  constexpr s32 kSpeed = 5461;
+  if (std::abs(speed_seen) < kSpeed) return;
+  merva_summary_restart();
+  merva_set_detect_mode(kMervaCollecting);
+}
+
+void finish(s16 result, u64 now) {
+  merva_orientation_update(static_cast<s8>(result), static_cast<u16>((now - start) / 1000));
+  merva_orientation_report_send();
+  merva_summary_restart();
+  merva_detect_reset();
+}
+
+void look_for_turn() {
+  constexpr u64 kPatience = 500'000;
+  const auto& [threshold, is_inverted, filters, counts_both_ways] = merva_settings.orientation;
+  const u64 now = microseconds_now();
+  const s32 sum = counter.sum(filters);
+  const s32 compared = counts_both_ways ? std::abs(sum) : is_inverted ? -sum : sum;
+  if (compared >= threshold) return finish(counter.result(filters, counts_both_ways), now);
+  if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
+  if (idle >= kPatience) merva_set_detect_mode(kMervaWaiting);
+}
+}  // namespace
+
+void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_ways) {
+  Direction& direction = directions_[step < 0];
+  direction.raw = static_cast<s16>(direction.raw + step);
+  if (!filters) return;
+  direction.window = static_cast<s16>(direction.window + step);
+  has_moved_ |= std::abs(direction.window) >= kWindowSteps;
+  if (const u64 last = std::exchange(last_, now)) window_time_ += now - last;
+  if (window_time_ >= kWindow) close_window(direction, counts_both_ways);
+}
+
+// One way, every frame after the first window closes another one.
+void MervaTurnCounter::close_window(Direction& direction, bool counts_both_ways) {
+  const auto count = [](Direction& counted) {
+    counted.filtered =
+        static_cast<s16>(counted.filtered + std::clamp<s16>(counted.window, -kWindowSteps, kWindowSteps));
+  };
+  if (counts_both_ways) {
+    for (Direction& each : directions_) {
+      count(each);
+      each.window = 0;
+    }
+    window_time_ = 0;
+  } else {
+    count(direction);
+    total_ = static_cast<s16>(total_ + direction.window);
+    direction.window = 0;
+  }
+  last_ = 0;
+}
+
+s16 MervaTurnCounter::sum(bool filters) const {
+  const auto& [forward, back] = directions_;
+  return static_cast<s16>(has_moved_ && filters ? forward.filtered + back.filtered : forward.raw + back.raw);
+}
+s16 MervaTurnCounter::result(bool filters, bool counts_both_ways) const {
+  return has_moved_ && !counts_both_ways ? total_ : sum(filters);
+}
+
+void merva_detection_add(s16 step, s32 speed) {
+  if (merva_detect_mode == kMervaWaiting) {
+    speed_seen = std::exchange(is_first_frame, false) ? 0 : speed;
+  } else if (merva_detect_mode == kMervaCollecting) {
+    const auto& settings = merva_settings.orientation;
+    counter.add(step, microseconds_now(), settings.filters, settings.counts_both_ways);
+    merva_step_output(step);
+  }
+}
+
+void merva_orientation_tick() {
+  if (merva_detect_mode == kMervaWaiting)
+    wait_for_motion();
+  else if (merva_detect_mode == kMervaCollecting)
+    look_for_turn();
+}
+
+void merva_detect_reset() {
+  counter = {};
+  idle = last_tick = 0;
+  start = microseconds_now();
+}
+
+void merva_speed_reset() {
+  speed_seen = 0;
+  is_first_frame = true;
+  merva_detect_reset();
+}
+
+void merva_set_detect_mode(MervaDetectMode mode) {
+  const MervaDetectMode before = merva_detect_mode;
+  if (mode == before) return;
+  merva_chip_stop(true);
+  if (mode == kMervaWaiting) {
+    if (before == kMervaCollecting) ++merva_detection_counts.returns;
+    speed_seen = 0;
+    is_first_frame = true;
+    merva_chip_mode = merva_settings.saves_power ? kMervaBatches : kMervaSingle;
+    if (!merva_settings.saves_power) merva_chip_set_rate(kMervaIdleRate);
+  } else {
+    if (before == kMervaWaiting) {
+      ++merva_detection_counts.entries;
+      ++merva_statistics.collections;
+    }
+    merva_detect_reset();
+    merva_chip_set_rate(kMervaTurningRate);
+    merva_chip_mode = kMervaSingle;
+  }
+  merva_chip_start();
+  merva_detect_mode = mode;
+}

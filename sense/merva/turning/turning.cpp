@@ -1,0 +1,69 @@
+#include "sense/merva/turning/turning.h"
+
+#include "sense/merva/device/reports.h"
+#include "sense/merva/sensor/exposure.h"
+#include "sense/merva/sensor/frames.h"
+#include "sense/merva/sensor/rate.h"
+#include "sense/merva/turning/baseline.h"
+#include "sense/merva/turning/dead_band.h"
+#include "sense/merva/turning/detection.h"
+#include "sense/merva/turning/detents.h"
+#include "sense/merva/turning/rotation.h"
+#include "sense/platform/timebase.h"
+
+MervaBaselines merva_baselines;
+
+namespace {
+MervaRotation rotation;
+MervaDeadBand dead_band;
+
+void merva_rate_request(u32 index) { merva_chip_set_rate(index); }
+
+void follow(s16 step, bool is_turning, bool is_held) {
+  const auto& settings = merva_settings.dead_band;
+  if (is_held) return dead_band.hold();
+  if (settings.is_on)
+    step = dead_band.pass(step, is_turning, microseconds_now(), {settings.limit, settings.decay});
+  merva_step_output(step);
+}
+}  // namespace
+
+void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
+                         u32 rate_setting, u16 exposure) {
+  const bool is_turning = frame->rate >= kMervaTurningRate;
+  const bool is_of_few = mode == kMervaDetect && detect_mode == kMervaWaiting;
+  if (!is_turning) merva_baselines.follow(frame->reference);
+  rotation.take(frame->signal, merva_baselines.chosen(), is_of_few);
+  if (!is_of_few && !rate_setting)
+    if (const auto rate = rotation.better_rate(frame->rate)) merva_rate_request(*rate);
+  if (mode == kMervaDetect)
+    merva_detection_add(rotation.step(), rotation.speed());
+  else
+    follow(rotation.step(), is_turning, frame->stamp);
+  if (reports_angle) merva_angle_record(static_cast<u16>(rotation.angle()), frame->rate, exposure);
+}
+
+void merva_rotation_reset() {
+  rotation = {};
+  dead_band.hold();
+}
+
+void merva_auto_exposure(const merva_frame& frame, u16 exposure) {
+  constexpr s32 kBrightest = 3897, kTolerance = 200;
+  if (merva_chip_mode == kMervaDirect) return;
+  const auto& baseline = merva_baselines.chosen();
+  s32 least = 0xFFFF, largest = -0xFFFF;
+  for (u32 i = 0; i < kMervaPixels; ++i) {
+    const s32 light = frame.signal[i] - static_cast<s16>(baseline[i]);
+    least = std::min(least, light);
+    largest = std::max(largest, light);
+  }
+  const s32 contrast = largest - least, error = merva_settings.contrast - contrast;
+  s64 wanted = exposure;
+  if (largest >= kBrightest)
+    wanted /= 2;
+  else if (std::abs(error) > kTolerance && contrast)
+    wanted += s64{error} * exposure / (2 * contrast);
+  const s64 possible = std::min<s64>(std::max<s64>(wanted, 1), merva_exposure.limit);
+  merva_exposure.profiles[kMervaAdjustedProfile] = static_cast<u16>(possible);
+}

@@ -1,0 +1,195 @@
+// needs: images/sensefw_wx74
+// The crown is turned, and the host and the always-on processor hear of it.
+#include "host/sense/crown.h"
+
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+enum Request : u8 {
+  kRate = 2,
+  kTimerPacesSummaries = 3,
+  kAngles = 5,
+  kPowerSaving = 7,
+  kDetents = 9,
+  kDetentThreshold = 10,
+  kDetentReports = 11,
+  kDetentPause = 13,
+  kDeadBand = 64,
+};
+constexpr double kDegreesPerStep = 360.0 / 200;
+
+struct CrownTest : testing::Test {
+  CrownTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kMerva); });
+    host.on_report = [this](const host::SensingReport& report) {
+      if (const auto turn = host::crown_turn(report)) {
+        steps += turn->steps;
+        seconds += turn->seconds;
+      }
+      if (const auto orientation = host::crown_orientation(report)) orientations.push_back(*orientation);
+    };
+  }
+  void use(host::CrownUse use) { ASSERT_EQ(host::use_crown(host, use), IoStatus::ok); }
+  void set(Request request, Bytes data) {
+    ASSERT_EQ(host.set(kMerva, request, std::move(data)).status, IoStatus::ok) << int{request};
+  }
+
+  // From where it is, at a speed in degrees a second.
+  void turn(double speed, double duration) {
+    const double start = static_cast<double>(machine.chip.now()) / soc::kSecond;
+    sensor.angle = [=, from = angle](double now) { return from + speed * std::min(now - start, duration); };
+    machine.session.run_for(static_cast<soc::Time>(duration * soc::kSecond));
+    angle += speed * duration;
+  }
+  void rest(double duration) { turn(0, duration); }
+  void turn_steps(int count, double duration) { turn(count * kDegreesPerStep / duration, duration); }
+  u32 frames_in(double duration) {
+    const u64 before = sensor.frames;
+    rest(duration);
+    return static_cast<u32>(sensor.frames - before);
+  }
+
+  host::SensingMachine machine{"sensefw_wx74"};
+  host::SensingHost& host = machine.host;
+  soc::Merva& sensor = machine.crown->sensor;
+  double angle = 0;
+  int steps = 0;       // as the host is told
+  double seconds = 0;  // the same
+  std::vector<host::CrownOrientation> orientations;
+};
+
+TEST_F(CrownTest, CountsStepsThereAndBackAtAnySpeed) {
+  use(host::CrownUse::turns);
+  set(kDeadBand, {0});
+  rest(0.2);
+  for (const bool by_timer : {false, true}) {
+    for (const double turns_a_second : {0.1, 1.0, 4.0}) {
+      SCOPED_TRACE(turns_a_second);
+      steps = 0;
+      turn(360 * turns_a_second, 1 / turns_a_second);
+      rest(0.1);
+      EXPECT_NEAR(steps, 200, 1);
+      turn(-360 * turns_a_second, 1 / turns_a_second);
+      rest(0.1);
+      EXPECT_NEAR(steps, 0, 1);
+    }
+    use(host::CrownUse::none);
+    set(kTimerPacesSummaries, {!by_timer});
+    use(host::CrownUse::turns);
+  }
+}
+
+TEST_F(CrownTest, HoldsBackWhatIsTooLittleOrNotMeant) {
+  use(host::CrownUse::turns);
+  rest(0.1);
+  turn_steps(50, 0.5);
+  rest(0.1);
+  EXPECT_EQ(steps, 46) << "the first ones may be an accident";
+  turn_steps(-50, 0.5);
+  rest(0.1);
+  EXPECT_EQ(steps, 46 - 41) << "as may be a change of direction";
+  machine.crown->hold(true);
+  turn_steps(50, 0.5);
+  machine.crown->hold(false);
+  rest(0.1);
+  EXPECT_EQ(steps, 5) << "a pressed crown turns nothing";
+}
+
+TEST_F(CrownTest, LooksMoreOftenWhileItTurns) {
+  use(host::CrownUse::turns);
+  rest(0.5);
+  EXPECT_NEAR(frames_in(0.5), 512, 2);
+  turn(360 * 10, 0.5);
+  EXPECT_EQ(sensor.get(7), 7) << "4096 frames a second";
+  rest(0.5);
+  EXPECT_NEAR(frames_in(0.5), 512, 2);
+  set(kRate, {1});
+  EXPECT_NEAR(frames_in(0.5), 256, 2);
+  use(host::CrownUse::none);
+  EXPECT_EQ(frames_in(0.5), 0u);
+}
+
+TEST_F(CrownTest, MakesDetentsFelt) {
+  use(host::CrownUse::turns);
+  set(kDeadBand, {0});
+  set(kDetents, {1});
+  set(kDetentReports, {1});
+  rest(0.1);
+  turn_steps(92, 1);
+  const auto& detents = machine.always_on.detents;
+  ASSERT_EQ(detents.size(), 10u);
+  for (const auto& [detent, duration] : detents) {
+    EXPECT_EQ(detent, 9);
+    EXPECT_NEAR(duration, 8 / 92., 0.002) << "from the first step to the last";
+  }
+  rest(1.1);
+  turn_steps(-10, 0.1);
+  EXPECT_EQ(detents.back().steps, -9);
+  rest(1.1);
+  turn_steps(7, 0.1);
+  rest(1.1);
+  turn_steps(7, 0.1);
+  EXPECT_EQ(detents.size(), 11u) << "too few steps are forgotten after a second";
+  rest(1.1);
+  set(kDetentPause, {0x50, 0xC3});  // 50 ms
+  turn_steps(90, 0.25);
+  rest(0.1);
+  EXPECT_EQ(detents.size(), 16u) << "two at a time";
+}
+
+TEST_F(CrownTest, TellsHowItIsWornByATurn) {
+  for (const bool saves_power : {false, true}) {
+    SCOPED_TRACE(saves_power);
+    use(host::CrownUse::none);
+    set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, saves_power});
+    use(host::CrownUse::orientation);
+    rest(0.5);
+    EXPECT_NEAR(frames_in(1), saves_power ? 16 : 32, 4);
+    orientations.clear();
+    turn(180, 1);
+    ASSERT_FALSE(orientations.empty());
+    EXPECT_GE(orientations[0].steps, 25);
+    EXPECT_NEAR(orientations[0].duration, 0.25, 0.1);
+    rest(1);
+    EXPECT_LT(frames_in(1), 40u) << "it waits again";
+  }
+}
+
+TEST_F(CrownTest, GoesOnAfterTroubleWithItsSensor) {
+  use(host::CrownUse::turns);
+  set(kDeadBand, {0});
+  const auto measures = [&](const char* what) {
+    SCOPED_TRACE(what);
+    rest(0.2);
+    steps = 0;
+    turn_steps(100, 0.5);
+    rest(0.1);
+    EXPECT_NEAR(steps, 100, 1);
+  };
+  sensor.faults = 1 << 3;
+  measures("an error");
+  machine.crown->set_power(false);
+  rest(0.1);
+  machine.crown->set_power(true);
+  rest(1.2);
+  measures("a loss of power");
+  sensor.is_silent = true;
+  rest(1.2);
+  sensor.is_silent = false;
+  measures("silence");
+}
+
+TEST(SensingWithoutCrown, StartsWithItsOtherDevices) {
+  host::SensingMachine machine("sensefw_wx74");
+  machine.crown->sensor.identity = 0xAA;
+  machine.session.boot();
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_FALSE(machine.host.devices.contains(kMerva));
+  EXPECT_TRUE(machine.host.devices.contains(kTouch));
+}
+}  // namespace
