@@ -1,33 +1,91 @@
-// The display's platform expert. Its start greets the host; all other services start when the host is there.
-#include "kit/system/platform_expert.h"
+#include "display/expert/platform_expert.h"
 
-#include "kernel/assert.h"
+#include "display/main/devices.h"
+#include "display/main/patches.h"
+#include "kernel/boot/patches.h"
 #include "kernel/host/management.h"
-#include "kit/services/driver.h"
-
-class PYXExpertZ7740 : public ZLKPlatformExpert {
-  KIT_CLASS(PYXExpertZ7740, ZLKPlatformExpert);
-
- public:
-  constexpr PYXExpertZ7740() = default;
-
-  bool handleStart(ZLKService*) override {
-    KSQ_require(KSQ_power_enable());
-    KSQ_mgmt_wait_for_services();
-    return true;
-  }
-};
+#include "kit/formats/unserialize.h"
+#include "kit/log.h"
 
 namespace {
-constinit PYXExpertZ7740 expert;
+constinit PYXExpert* expert = nullptr;
+}
 
-constexpr Property kProperties[] = {{"register_local_power", true},
-                                    {"register_remote_power", true},
-                                    {"power_enable", false},
-                                    {"remote_power_msg_mask", 0x101},
-                                    {"power_state_msg_mask", 0x121}};
-}  // namespace
+PYXExpert* PYXExpert::instance() { return expert; }
 
-TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_driver =
-    static_service(expert, Node::platform_expert, "pyxexpert-service", Node::root, kProperties);
+DisplayRole PYXExpert::role() const { return {display_patch_role.read()}; }
+u32 PYXExpert::display_id() const { return display_patch_id.read(); }
+u32 PYXExpert::boot_stage() const { return display_patch_boot_stage.read(); }
+u32 PYXExpert::getBoardID() const { return display_patch_board_id.read(); }
+u32 PYXExpert::getBoardRevision() const { return display_patch_board_revision.read(); }
+u32 PYXExpert::getChipID() const { return __ksq_patch_KSQ_soc.read(); }
+u32 PYXExpert::getChipRevision() const { return __ksq_patch_KSQ_soc_revision.read(); }
+
+bool PYXExpert::handleStart(ZLKService* provider) {
+  expert = this;
+  const auto tag = display_patch_timing_tag.read();
+  timing_tag_ = ZLKString::withCStringLength(tag.data(), strnlen(tag.data(), tag.size()));
+  open_comms();
+  publish_role(*provider);
+  start_power();
+  KSQ_mgmt_wait_for_services();
+  log_role();  // which the host can read now
+  return true;
+}
+
+void PYXExpert::publish_role(ZLKService& provider) {
+  const DisplayRole role = this->role();
+  setNumberProperty("PYXRole", role.word);
+  setNumberProperty("PYXIndex", role.index);
+  setNumberProperty("PYXPort", role.port);
+  provider.setNumberProperty("PYXLocation", role.location);
+}
+
+void PYXExpert::log_role() const {
+  const DisplayRole role = this->role();
+  const u32 revision = getChipRevision();
+  zlk_log(kLogStart, "_loadedInBootStage: %x", boot_stage());
+  zlk_log(kLogStart, "_displayID: %x", display_id());
+  zlk_log(kLogStart, "_displayTimingTag: %s", timing_tag_->getCStringNoCopy());
+  zlk_log(kLogStart, "ChipID %x ChipRev %c%d", getChipID(), static_cast<int>('A' + (revision >> 4 & 0xF)),
+          static_cast<int>(revision & 0xF));
+  zlk_log(kLogStart, "BoardRev 0x%x", getBoardRevision());
+  zlk_log(kLogStart, "PYXRole %x %d %d %d %d", role.word, +role.index, +role.pipe, +role.link_type,
+          +role.port);
+}
+
+Ref<ZLKDictionary> PYXExpert::getDisplayTimingForTag(const ZLKString& tag) const {
+  const auto targets = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("DisplayTargets"));
+  const auto stored = targets ? targets->copyObject(tag) : nullptr;
+  if (!stored) return nullptr;
+  const auto* const data = _ZLKDynamicCast<ZLKData>(stored.get());
+  ZLK_ASSERT(data, "data", "getDisplayTimingForTag ZLKData not found");
+  const auto timing = _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(data->bytes()));
+  ZLK_ASSERT(timing, "timing", "getDisplayTimingForTag ZLKDictionary not found");
+  return timing;
+}
+
+void PYXExpert::decide_headless(bool is_headless) {
+  if (panel_ != Panel::unknown) return;
+  panel_ = is_headless ? Panel::absent : Panel::present;
+  zlk_log(kLogTree, "setHeadless = %u", is_headless);
+  if (is_headless) tell_children(kPYXMessageTypeHeadless, 1);
+}
+
+IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
+  ignore(ZLKPlatformExpert::setProperty(key, std::move(value), requester));
+  tell_children(kPYXMessageTypeProperty, reinterpret_cast<u64>(key.get()));
+  if (key->isEqualTo(ZLKString("display-eeprom-compensation"))) export_eeprom();
+  return IoStatus::ok;
+}
+
+void PYXExpert::tell_children(u32 type, u64 argument) {
+  const auto all = children();
+  for (const auto& child : *all) static_cast<ZLKService&>(*child).message(type, argument, *this);
+}
+
+IoStatus PYXExpert::handleStageTransition(u32 stage) {
+  zlk_log(kLogStart, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
+  tell_children(kPYXMessageTypeStage, boot_stage() | stage << 16);
+  return IoStatus::ok;
+}

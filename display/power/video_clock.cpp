@@ -1,7 +1,7 @@
 #include "display/power/video_clock.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <array>
 
 constinit VideoClocks display_video_clocks;
 
@@ -10,20 +10,22 @@ constexpr s64 kReference = 24'000'000, kHighest = 1'199'999'999;
 constexpr u32 kPostDividers = 32, kLargestTerm = 16384;
 constexpr s64 kMillion = 1'000'000;
 
+constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
+
 // The fraction of the reference that is closest to `rest`: mediants between 0 and 1.
-auto find_fraction(s64 rest, s64 tolerance) {
+constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
     const decltype(best) next{lower.numerator + upper.numerator, lower.denominator + upper.denominator};
     if (next.numerator >= kLargestTerm || next.denominator >= kLargestTerm) return best;
     best = next;
     const s64 candidate = kReference / next.denominator * next.numerator;
-    if (std::abs(rest - candidate) <= tolerance) return best;
+    if (distance(rest, candidate) <= tolerance) return best;
     (candidate > rest ? upper : lower) = next;
   }
 }
 
-bool find_range(u32 frequency, PllSetting& pll) {
+constexpr bool find_range(u32 frequency, PllSetting& pll) {
   for (const u8 pre_factor : {1, 4})
     for (u32 post = 0; post < kPostDividers; ++post) {
       const s64 multiplier = s64{pre_factor} * frequency * (post + 1) / kReference;
@@ -35,9 +37,8 @@ bool find_range(u32 frequency, PllSetting& pll) {
     }
   return false;
 }
-}  // namespace
 
-PllSetting find_pll(u32 frequency) {
+constexpr PllSetting search_pll(u32 frequency) {
   PllSetting pll{.reference_divider = 1, .constants = {3, 37}, .fraction = {0, 1}};
   if (!frequency || !find_range(frequency, pll)) return {};
   const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1), base = pll.multiplier * kReference;
@@ -45,10 +46,30 @@ PllSetting find_pll(u32 frequency) {
   if (rest > tolerance) pll.fraction = find_fraction(rest, tolerance);
   const s64 oscillator = base + kReference * pll.fraction.numerator / pll.fraction.denominator;
   const s64 achieved = oscillator / (pll.post_divider + 1) / pll.pre_factor;
-  if (std::abs(achieved - frequency) * kMillion / frequency >= 2) return {};
+  if (distance(achieved, frequency) * kMillion / frequency >= 2) return {};
   pll.frequency = static_cast<u32>(achieved);
   return pll;
 }
+
+// Frequencies that need no search: spread evenly over those that displays use, in steps of 5 kHz.
+constexpr u32 kLowestPreset = 11'875'000, kHighestPreset = 718'655'000, kPresetStep = 5000;
+consteval std::array<PllSetting, 359> make_presets() {
+  std::array<PllSetting, 359> presets{};  // the last one ends the table
+  constexpr u32 kLast = presets.size() - 2;
+  for (u32 i = 0; i <= kLast; ++i) {
+    const u64 above = u64{kHighestPreset - kLowestPreset} * i / kLast;
+    const u32 frequency = kLowestPreset + static_cast<u32>(above / kPresetStep * kPresetStep);
+    presets[i] = search_pll(frequency);
+    presets[i].frequency = frequency;  // it is asked for by what it is meant to be
+  }
+  return presets;
+}
+constexpr std::array kPresets = make_presets();
+}  // namespace
+
+const std::span<const PllSetting> pll_presets = kPresets;
+
+PllSetting find_pll(u32 frequency) { return search_pll(frequency); }
 
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen) {
   IoStatus status = IoStatus::error;

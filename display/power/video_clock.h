@@ -34,7 +34,8 @@ struct VideoClocks {
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);  // within 2 millionths of it
+PllSetting find_pll(u32 frequency);                    // within 2 millionths of it
+extern const std::span<const PllSetting> pll_presets;  // by frequency, and one without at the end
 
 // The clock for the pipe at the frequency.
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen);

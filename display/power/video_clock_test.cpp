@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 TEST(VideoClock, IsMadeOutOf24MHzWithinTwoMillionths) {
   for (const u32 frequency :
@@ -16,6 +18,14 @@ TEST(VideoClock, IsMadeOutOf24MHzWithinTwoMillionths) {
   }
   EXPECT_EQ(find_pll(0).frequency, 0u);
   EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of reach
+}
+
+TEST(VideoClock, HasPresetsInOrder) {
+  ASSERT_EQ(pll_presets.size(), 359u);
+  EXPECT_EQ(pll_presets.front().frequency, 11'875'000u);
+  EXPECT_EQ(pll_presets[357].frequency, 718'655'000u);
+  EXPECT_EQ(pll_presets.back().frequency, 0u);
+  EXPECT_TRUE(std::ranges::is_sorted(pll_presets.first(358), {}, &PllSetting::frequency));
 }
 
 TEST(VideoClock, IsChosenFromThePipesEntries) {

@@ -36,6 +36,8 @@ constinit Mailbox KSQ_dev_wrapper_iop_outbox3 = outbox(kAlwaysOnLink);
 
 constinit KSQ_dev_handle power_hook_window = window("power hook");
 constinit KSQ_dev_handle power_control_window = window("power control");
+constinit KSQ_dev_handle comms_window = window("comms");
+constinit KSQ_dev_handle wake_timer_window = window("wake timer");
 constinit KSQ_dev_handle dsi_host_window = window("dsi host");
 constinit KSQ_dev_handle dsi_phy_window = window("dsi phy");
 constinit KSQ_dev_handle dsi_queue_window = window("dsi queue");

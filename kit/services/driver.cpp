@@ -4,7 +4,6 @@
 #include <string_view>
 #include <vector>
 
-#include "common/bytes.h"
 #include "kit/log.h"
 #include "kit/services/registry.h"
 
@@ -81,21 +80,4 @@ Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& recor
   properties->setObject("name", ZLKString::withCStringNoCopy(record.category));
   record.service->count_as_alive();
   return ZLKService::attachAndStart(provider, record.service, properties);
-}
-
-Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties) {
-  const auto value_of = [](const Property& property) -> Ref<ZLKObject> {
-    switch (property.kind) {
-      case Property::kNumber: return ZLKNumber::withNumber(property.value);
-      case Property::kBoolean: return zlk_boolean(property.value);
-      case Property::kText: return ZLKString::withCStringNoCopy(property.text);
-      case Property::kData: return ZLKData::withBytesNoCopy(property.data);
-      case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
-      case Property::kTable: return make_dictionary(property.table);
-    }
-    return nullptr;
-  };
-  const auto dictionary = ZLKDictionary::withCapacity(properties.size() + 2);
-  for (const Property& property : properties) dictionary->setObject(property.key, value_of(property));
-  return dictionary;
 }

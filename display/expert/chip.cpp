@@ -1,0 +1,61 @@
+// The platform expert of this chip, with the panels that it may have.
+#include "display/expert/platform_expert.h"
+#include "display/main/devices.h"
+#include "kit/services/driver.h"
+
+class PYXExpertZ7740 : public PYXExpert {
+  KIT_CLASS(PYXExpertZ7740, PYXExpert);
+
+ public:
+  constexpr PYXExpertZ7740() = default;
+
+ protected:
+  KSQ_dev_handle* routing_window(u32 pipe) override { return pipe == 0 ? &comms_window : nullptr; }
+};
+
+namespace {
+constinit PYXExpertZ7740 expert;
+
+constexpr Property kVideoClock[] = {{"pipe-idx", 0},
+                                    {"vid-clk-freq", 24'000'000},
+                                    {"vid-clk-div", 2},
+                                    {"vid-ref-source", 7},
+                                    {"vid-flags", 0}};
+constexpr Property kTiming[] = {{"vid-clk-config", kVideoClock}};
+constexpr Property kLink[] = {{"timing", kTiming}};
+
+// The rates at which the panel's link can run, so that one can be chosen that disturbs no radio.
+struct LinkRate {
+  constexpr LinkRate(u32 n, u32 m)
+      : row{{"frequency", kQuarterReference * m / (n + 1)},
+            {"sacDivisor", 8},
+            {"noiseWidth", 1'500'000},
+            {"pllN", n},
+            {"pllM", m},
+            {"pllP", 0}} {}
+  static constexpr u32 kQuarterReference = 6'000'000;
+  Property row[6];
+};
+constexpr LinkRate kRates[] = {{2, 451}, {4, 756}, {2, 452}, {0, 151}, {2, 455}, {0, 152}};
+constexpr Property kRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
+                              {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
+constexpr Property kModes[] = {{"", PropertyList{kRows}}};  // one table for each video mode
+
+constexpr Property kPanel[] = {{"vid-link-data", kLink}, {"agile-clocking-data", PropertyList{kModes}}};
+constexpr Property kPanels[] = {{"DispTargetWx72", StoredTable{kPanel}},
+                                {"DispTargetWx71", StoredTable{kPanel}}};
+
+constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
+                                    {"s2r-threshold", DataWord(1000u)},
+                                    {"pg-threshold", DataWord(100u)},
+                                    {"DisplayTargets", kPanels},
+                                    {"register_local_power", true},
+                                    {"register_remote_power", true},
+                                    {"power_enable", false},
+                                    {"remote_power_msg_mask", 0x101},
+                                    {"power_state_msg_mask", 0x121}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord pyx_expert_driver =
+    static_service(expert, Node::platform_expert, "pyxexpert-service", Node::root, kProperties);

@@ -1,0 +1,72 @@
+// Which interrupts reach this coprocessor: registers that it shares with the rest of the chip.
+#include "display/expert/platform_expert.h"
+#include "kernel/devices/window.h"
+#include "kit/log.h"
+
+namespace {
+constexpr u32 kFirstGroup = 2, kLastGroup = 7, kGroupStride = 8;
+
+union RouteStatus {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+};
+union RouteMask {
+  static constexpr u64 offset = 4;
+  u32 word = 0;
+};
+union CommsFlag {
+  static constexpr u64 offset = 0x40;
+  u32 word = 0;
+};
+union CommsMask {
+  static constexpr u64 offset = 0x44;
+  u32 word = 0;
+};
+
+bool is_group(u32 group) { return group >= kFirstGroup && group <= kLastGroup; }
+
+template <typename Register>
+void change(const Registers& registers, u32 mask, bool set, u64 displacement = 0) {
+  modify<Register>(
+      registers, [&](Register& value) { value.word = set ? value.word | mask : value.word & ~mask; },
+      displacement);
+}
+}  // namespace
+
+void PYXExpert::open_comms() {
+  constexpr u32 kLastPipe = 8;
+  const u32 pipe = role().pipe;
+  if (pipe > kLastPipe) ZLKPanic("Failed to initialize PYX Comms");
+  comms_ = routing_window(pipe);
+  if (!comms_) ZLKPanic("Undefined PYX Comms");
+  if (KSQ_dev_map_registers(comms_) != KSQ_ST_OK) ZLKPanic("Failed to map PYX Comms");
+}
+
+IoStatus PYXExpert::setInterruptRoute(u32 group, u32 mask, bool set) {
+  if (!is_group(group)) return IoStatus::bad_argument;
+  change<RouteMask>(*comms_, mask, set, group * kGroupStride);
+  return IoStatus::ok;
+}
+
+IoStatus PYXExpert::getInterruptRoute(u32 group, u32* mask, u32* status) const {
+  if (!is_group(group) || (!mask && !status)) return IoStatus::bad_argument;
+  if (status) *status = read<RouteStatus>(*comms_, group * kGroupStride).word;
+  if (mask) *mask = read<RouteMask>(*comms_, group * kGroupStride).word;
+  return IoStatus::ok;
+}
+
+IoStatus PYXExpert::setCommsFlag() {
+  write(*comms_, CommsFlag{1});
+  return IoStatus::ok;
+}
+
+IoStatus PYXExpert::updateCommsMask(u32 mask, bool set) {
+  change<CommsMask>(*comms_, mask, set);
+  return IoStatus::ok;
+}
+
+IoStatus PYXExpert::getCommsMask(u32* mask) const {
+  if (!mask) return IoStatus::bad_argument;
+  *mask = read<CommsMask>(*comms_).word;
+  return IoStatus::ok;
+}

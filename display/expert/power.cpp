@@ -1,0 +1,119 @@
+// The platform expert's part in the coprocessor's power.
+#include "kernel/power/power.h"
+
+#include <algorithm>
+
+#include "display/expert/platform_expert.h"
+#include "display/main/devices.h"
+#include "display/main/power_hook.h"
+#include "kernel/assert.h"
+#include "kernel/devices/window.h"
+#include "kit/log.h"
+#include "kit/services/word_property.h"
+#include "kit/work/time.h"
+
+namespace {
+constexpr u32 kRetention = 1;  // platform modes while somebody needs the coprocessor
+
+union WakeTimerLow {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+};
+union WakeTimerHigh {
+  static constexpr u64 offset = 4;
+  u32 word = 0;
+  Field32<0, 21> bits;
+};
+union WakeTimerControl {
+  static constexpr u64 offset = 8;
+  u32 word = 0;
+  Bit32<0> is_armed;
+};
+
+u64 threshold(const ZLKService& service, const char* milliseconds) {
+  return u64{find_word(service, milliseconds, 0)} * 1000;
+}
+}  // namespace
+
+bool PYXExpert::handlePrePowerEnable() { return KSQ_dev_map_registers(&wake_timer_window) == KSQ_ST_OK; }
+
+void PYXExpert::start_power() {
+  setWorkloop(ZLKWorkloop::create("pyxexpert"));
+  is_power_managed_ = find_flag(*this, "support-power-manage") && role().location == 0;
+  display_uses_power_hook = is_power_managed_;
+  if (find_flag(*this, "support-retention-default")) policy_.mode_in_use = kRetention;
+  if (is_power_managed_) {
+    policy_.sleep_threshold = threshold(*this, "s2r-threshold");
+    policy_.gate_threshold = threshold(*this, "pg-threshold");
+    const auto follow = [](void* context, const KSQ_power_change& change) {
+      static_cast<PYXExpert*>(context)->follow_host(change.to);
+    };
+    if (_ksq_power_register_ap_callback(follow, this) != KSQ_ST_OK)
+      ZLKPanic("PYXExpert failed register AP power state callback");
+  }
+  if (!handlePrePowerEnable()) ZLKPanic("PYXExpert failed handlePrePowerEnable()");
+  if (!find_flag(*this, "custom-power-init")) KSQ_require(KSQ_power_enable());
+  _ksq_power_set_platform_mode(is_power_managed_ ? u32{KSQ_PLATFORM_IDLE_AS_SLEEP} : policy_.mode_in_use);
+  _ksq_power_set_idle_timeout(threshold(*this, "nap-threshold"));
+  if (find_flag(*this, "require-sleep-mode-retention")) _ksq_power_set_mode2();
+  _ksq_power_hold_update(false);
+}
+
+bool PYXExpert::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void*) {
+  constexpr u32 kGroup = 6, kMask = 0x30;
+  if (source.kind != ZLKPowerSource::local || states.next != KSQ_POWER_ON) return true;
+  return setInterruptRoute(kGroup, kMask, true) == IoStatus::ok;
+}
+
+IoStatus PYXExpert::requestPowerAssertion(bool hold, ZLKService& service) {
+  if (!is_power_managed_) return IoStatus::unsupported;
+  return getWorkloop()->runAction([&] {
+    trace_.record(PowerTrace::kRequest, hold, reinterpret_cast<u64>(&service), 0);
+    if (hold) {
+      power_clients_.push_back(&service);
+    } else {
+      const auto held = std::ranges::find(power_clients_, &service);
+      if (held == power_clients_.end()) return IoStatus::bad_argument;
+      power_clients_.erase(held);
+    }
+    choose_mode();
+    return IoStatus::ok;
+  });
+}
+
+void PYXExpert::choose_mode() {
+  const u32 mode = power_clients_.empty()
+                       ? policy_.idle_mode(_ksq_timer_ticks_to_us(wake_deadline_), pyx_time_now_us())
+                       : policy_.mode_in_use;
+  _ksq_power_set_platform_mode(mode);
+  trace_.record(PowerTrace::kMode, power_clients_.size(), mode, _ksq_power_get_platform_mode());
+}
+
+// While the host is on, it may want something at any moment.
+void PYXExpert::follow_host(u32 state) {
+  const bool is_on = state == KSQ_POWER_ON;
+  if ((!is_on && state != KSQ_POWER_SLEEP) || is_on == holds_for_host_) return;
+  ignore(requestPowerAssertion(is_on, *this));
+  holds_for_host_ = is_on;
+}
+
+IoStatus PYXExpert::armWakeTimer(u64 deadline) {
+  return getWorkloop()->runAction([&] {
+    if (deadline <= pyx_time_now_ticks()) return IoStatus::bad_argument;
+    wake_deadline_ = deadline;
+    write(wake_timer_window, WakeTimerLow{static_cast<u32>(deadline)});
+    WakeTimerHigh high;
+    high.bits = static_cast<u32>(deadline >> 32);
+    write(wake_timer_window, high);
+    write(wake_timer_window, WakeTimerControl{1});
+    return IoStatus::ok;
+  });
+}
+
+u64 PYXExpert::getWakeDeadline() {
+  return getWorkloop()->runAction([&] { return wake_deadline_; });
+}
+
+void PYXExpert::disarmWakeTimer() {
+  getWorkloop()->runAction([&] { write(wake_timer_window, WakeTimerControl{0}); });
+}

@@ -1,0 +1,42 @@
+#include "kit/formats/property_table.h"
+
+#include "common/bytes.h"
+#include "kit/formats/serialize.h"
+#include "kit/log.h"
+
+namespace {
+Ref<ZLKObject> value_of(const Property& property);
+
+Ref<ZLKArray> make_array(std::span<const Property> values) {
+  const auto array = ZLKArray::withCapacity(values.size());
+  for (const Property& value : values) array->setObject(value_of(value));
+  return array;
+}
+
+Ref<ZLKData> store(std::span<const Property> table) {
+  ZLKSerialize output;
+  const bool is_whole = make_dictionary(table)->serialize(output);
+  ZLK_ASSERT(is_whole, "is_whole");
+  return ZLKData::withBytes(output.bytes());
+}
+
+Ref<ZLKObject> value_of(const Property& property) {
+  switch (property.kind) {
+    case Property::kNumber: return ZLKNumber::withNumber(property.value);
+    case Property::kBoolean: return zlk_boolean(property.value);
+    case Property::kText: return ZLKString::withCStringNoCopy(property.text);
+    case Property::kData: return ZLKData::withBytesNoCopy(property.data);
+    case Property::kDataWord: return ZLKData::withBytes(bytes_of(property.value).first(property.size));
+    case Property::kTable: return make_dictionary(property.table);
+    case Property::kList: return make_array(property.table);
+    case Property::kStoredTable: return store(property.table);
+  }
+  return nullptr;
+}
+}  // namespace
+
+Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties) {
+  const auto dictionary = ZLKDictionary::withCapacity(properties.size() + 2);
+  for (const Property& property : properties) dictionary->setObject(property.key, value_of(property));
+  return dictionary;
+}

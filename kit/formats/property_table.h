@@ -1,0 +1,57 @@
+// Properties as constant data, from which dictionaries are made when they are needed.
+//
+//   constexpr Property kClock[] = {{"frequency", 24'000'000}, {"name", "video"}};
+//   constexpr Property kProperties[] = {{"cache-size", DataWord(512u)}, {"clock", kClock}};
+#pragma once
+#include <concepts>
+#include <span>
+#include <type_traits>
+
+#include "kit/objects/collections.h"
+
+// A number that a property holds as data, in as many bytes as it has: {"cache-size", DataWord(512u)}.
+struct DataWord {
+  template <std::integral Value>
+  constexpr explicit DataWord(Value value) : value(value), size(sizeof value) {}
+  u64 value;
+  u8 size;
+};
+
+struct Property;
+// Several values under one key; their own keys do not count.
+struct PropertyList {
+  std::span<const Property> values;
+};
+// A table that is kept as data, as the host would send it.
+struct StoredTable {
+  std::span<const Property> table;
+};
+
+struct Property {
+  enum Kind : u8 { kNumber, kBoolean, kText, kData, kDataWord, kTable, kList, kStoredTable };
+
+  template <std::integral Value>
+  constexpr Property(const char* key, Value value)
+      : key(key), kind(std::same_as<Value, bool> ? kBoolean : kNumber), value(static_cast<u64>(value)) {}
+  template <typename Enum>
+  requires std::is_enum_v<Enum>
+  constexpr Property(const char* key, Enum value) : Property(key, static_cast<u64>(value)) {}
+  constexpr Property(const char* key, DataWord word)
+      : key(key), kind(kDataWord), size(word.size), value(word.value) {}
+  constexpr Property(const char* key, const char* text) : key(key), kind(kText), text(text) {}
+  constexpr Property(const char* key, std::span<const std::byte> data) : key(key), kind(kData), data(data) {}
+  constexpr Property(const char* key, std::span<const Property> table)
+      : key(key), kind(kTable), table(table) {}
+  constexpr Property(const char* key, PropertyList list) : key(key), kind(kList), table(list.values) {}
+  constexpr Property(const char* key, StoredTable stored)
+      : key(key), kind(kStoredTable), table(stored.table) {}
+
+  const char* key;
+  Kind kind;
+  u8 size = 0;  // of a data word
+  u64 value = 0;
+  const char* text = nullptr;
+  std::span<const std::byte> data{};
+  std::span<const Property> table{};
+};
+Ref<ZLKDictionary> make_dictionary(std::span<const Property> properties);

@@ -1,0 +1,59 @@
+// needs: images/dispfw
+// The host and the display's platform expert.
+#include <gtest/gtest.h>
+
+#include "display/expert/commands.h"
+#include "host/display/machine.h"
+
+namespace {
+using host::display_bytes;
+
+struct Display : host::DisplayMachine {
+  explicit Display(u32 role = 1) {
+    session.image.patches().set('role', role);
+    session.boot();
+    sessions(34).connect();
+  }
+  const host::DisplaySession& expert() { return sessions(34)["pyxexpert-service"]; }
+};
+
+TEST(DisplayExpert, TellsItsRole) {
+  Display display(0x1100'0002);
+  EXPECT_EQ(display.expert().property("PYXIndex").number, 2u);
+  EXPECT_EQ(display.expert().property("PYXPort").number, 1u);
+  EXPECT_EQ(display.expert().property("PYXRole").number, 0x1100'0002u);
+}
+
+TEST(DisplayExpert, HearsOfBootStages) {
+  Display display;
+  EXPECT_EQ(display.expert().command(kExpertPing, display_bytes("hello")).data.size(), 5u);
+  EXPECT_EQ(display.expert().command(kExpertBootStage, display_bytes("12")).status, IoStatus::bad_argument);
+  constexpr u32 kStage = 2;
+  EXPECT_EQ(display.expert().command(kExpertBootStage, bytes_of(kStage)).status, IoStatus::ok);
+  EXPECT_TRUE(
+      display.session.run_until([&] { return display.session.syslog.has_line("transition 0 -> 2"); }));
+}
+
+TEST(DisplayExpert, SpreadsWhatThePanelsFactoryHasStored) {
+  Display display;
+  std::string record(66, 0);
+  record[3] = 1;
+  record.replace(12, 4, "volt");
+  EXPECT_EQ(display.expert().set("display-eeprom-compensation", display_bytes(record)), IoStatus::ok);
+  EXPECT_EQ(display.expert().property("vbatt-current").text, "volt");
+}
+
+// The coprocessor only naps while the host is on, and powers down with it.
+TEST(DisplayExpert, FollowsTheHostIntoSleep) {
+  Display display;
+  display.session.run_for(10 * soc::kMillisecond);
+  EXPECT_FALSE(display.chip.core.is_off());
+  display.session.management.set_host_power(KSQ_POWER_SLEEP);
+  EXPECT_TRUE(
+      display.session.run_until([&] { return display.session.management.host_power() == KSQ_POWER_SLEEP; }));
+  display.session.run_for(10 * soc::kMillisecond);
+  display.session.management.set_host_power(KSQ_POWER_ON);
+  EXPECT_TRUE(display.session.run_until(display.session.is_up));
+  EXPECT_EQ(display.expert().property("PYXIndex").number, 1u);
+}
+}  // namespace
