@@ -52,7 +52,7 @@ void Merva::write(u32 address, u16 value) {
 
 void Merva::look() {
   const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
-  const double brightness = kContrast * exposure(registers_[kExposure]);
+  const double brightness = reflectance * kContrast * exposure(registers_[kExposure]);
   answers_ = {registers_[kRate]};
   answers_.insert(answers_.end(), kMervaPixels, kDark);
   for (u32 i = 0; i < kMervaPixels; ++i) {

@@ -13,6 +13,7 @@ class Merva : public SpiChip {
   explicit Merva(Surroundings& chip);
 
   std::function<double(double seconds)> angle = [](double) { return 0.0; };  // of the crown, in degrees
+  double reflectance = 1;                                                    // of the pattern's bright parts
   u16 faults = 0;          // bits of the status that come up with the next frame
   u16 identity = 0xA9;     // its lowest bit is free
   bool is_silent = false;  // it calls for nothing any more

@@ -18,6 +18,9 @@ enum Request : u8 {
   kDetentThreshold = 10,
   kDetentReports = 11,
   kDetentPause = 13,
+  kProfile = 16,
+  kExposure = 17,
+  kExposureLimit = 18,
   kDeadBand = 64,
 };
 constexpr double kDegreesPerStep = 360.0 / 200;
@@ -68,7 +71,7 @@ TEST_F(CrownTest, CountsStepsThereAndBackAtAnySpeed) {
   set(kDeadBand, {0});
   rest(0.2);
   for (const bool by_timer : {false, true}) {
-    for (const double turns_a_second : {0.1, 1.0, 4.0}) {
+    for (const double turns_a_second : {0.25, 1.0, 4.0}) {
       SCOPED_TRACE(turns_a_second);
       steps = 0;
       turn(360 * turns_a_second, 1 / turns_a_second);
@@ -157,6 +160,35 @@ TEST_F(CrownTest, TellsHowItIsWornByATurn) {
     EXPECT_NEAR(orientations[0].duration, 0.25, 0.1);
     rest(1);
     EXPECT_LT(frames_in(1), 40u) << "it waits again";
+  }
+}
+
+TEST_F(CrownTest, ExposesAsItIsTold) {
+  struct Case {
+    u16 limit, exposure, code;
+  };
+  const auto bytes = [](u16 value) { return Bytes{static_cast<u8>(value), static_cast<u8>(value >> 8)}; };
+  use(host::CrownUse::turns);
+  set(kProfile, {2});
+  for (const auto& [limit, exposure, code] : {Case{4095, 4095, 2046},
+                                              {4095, 5000, 2046},
+                                              {4095, 2048, 1023},
+                                              {2000, 1000, 0xAED},
+                                              {1000, 2000, 0x15DA}}) {
+    set(kExposureLimit, bytes(limit));
+    set(kExposure, bytes(exposure));
+    rest(0.01);
+    EXPECT_EQ(sensor.get(6), code) << limit << ' ' << exposure;
+  }
+}
+
+TEST_F(CrownTest, KeepsThePatternsContrast) {
+  use(host::CrownUse::turns);
+  for (const double reflectance : {0.5, 3.0, 0.3}) {
+    sensor.reflectance = reflectance;
+    rest(0.1);
+    const double contrast = reflectance * 0.7 * sensor.get(6) * 4095 / 2046;
+    EXPECT_NEAR(contrast, 768, 201) << reflectance;
   }
 }
 

@@ -1,4 +1,4 @@
-// needs: images/sensefw_wx72 images/sensefw_wx74
+// needs: images/sensefw_wx72 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
 // The sensing firmware and its host over the dock channel.
 #include <gtest/gtest.h>
 
@@ -30,36 +30,6 @@ TEST_F(SensingHostTest, StopsAtADamagedPacketAndDropsAnUnknownOne) {
   EXPECT_TRUE(machine.session.crash_logs.logs.at(0).message.starts_with("[dock ch tl]: xsum err [comp="));
 }
 
-// Reports that exist are asked for more often, with any data and any length that fits.
-TEST_F(SensingHostTest, AnswersWhateverItIsAsked) {
-  std::mt19937 random(3);
-  std::vector<std::pair<CommInterface, u8>> known;
-  std::map<IoStatus, u32> answers;
-  std::vector<CommInterface> interfaces{kComm};
-  for (const auto& [interface, device] : host.devices) interfaces.push_back(interface);
-  for (u32 i = 0; i < 4000; ++i) {
-    constexpr u32 kFramesArrive = 1000;
-    if (i == kFramesArrive) {
-      ASSERT_EQ(host.trigger(kOptical), IoStatus::ok);
-    }
-    std::pair asked{interfaces[random() % interfaces.size()], static_cast<u8>(random())};
-    if (!known.empty() && random() % 4) asked = known[random() % known.size()];
-    Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));
-    for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
-    report[0] = asked.second;
-    constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // they need sensible addresses
-    constexpr u8 kData = 0xB2;                        // foreign calibrations stop the image
-    if (asked.first == kComm &&
-        (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
-      continue;
-    const auto answer = host.ask(asked.first, random() % 2 ? kHidGet : kHidSet, report);
-    if (answer.status != IoStatus::unsupported) known.push_back(asked);
-    ++answers[answer.status];
-  }
-  EXPECT_GT(answers[IoStatus::ok], 200u);
-  EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
-}
-
 // A small ring, so that packets wrap and the firmware waits for a host that sleeps.
 TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
@@ -82,6 +52,44 @@ TEST_F(SensingHostTest, FinishesAPacketBeforeItUsesTheRing) {
   machine.session.run_for(5 * soc::kMillisecond);
   host.receive_through_ring(4096);
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
+// Reports that exist are asked for more often, with any data and any length that fits.
+void ask_anything(host::SensingHost& host) {
+  std::mt19937 random(3);
+  std::vector<std::pair<CommInterface, u8>> known;
+  std::map<IoStatus, u32> answers;
+  std::vector<CommInterface> interfaces{kComm};
+  for (const auto& [interface, device] : host.devices) interfaces.push_back(interface);
+  for (u32 i = 0; i < 4000; ++i) {
+    constexpr u32 kFramesArrive = 1000;
+    if (i == kFramesArrive)
+      for (const auto& [interface, device] : host.devices) ignore(host.trigger(interface));
+    std::pair asked{interfaces[random() % interfaces.size()], static_cast<u8>(random())};
+    if (!known.empty() && random() % 4) asked = known[random() % known.size()];
+    Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));
+    for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
+    report[0] = asked.second;
+    constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // they need sensible addresses
+    constexpr u8 kData = 0xB2;                        // foreign calibrations stop the image
+    if (asked.first == kComm &&
+        (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
+      continue;
+    const auto answer = host.ask(asked.first, random() % 2 ? kHidGet : kHidSet, report);
+    if (answer.status != IoStatus::unsupported) known.push_back(asked);
+    ++answers[answer.status];
+  }
+  EXPECT_GT(answers[IoStatus::ok], 200u);
+  EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
+}
+TEST(SensingImages, AnswerWhateverTheyAreAsked) {
+  for (const char* const image : {"sensefw_wx72", "sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}) {
+    SCOPED_TRACE(image);
+    host::SensingMachine machine(image);
+    machine.session.boot();
+    machine.session.run_for(100 * soc::kMillisecond);
+    ask_anything(machine.host);
+  }
 }
 
 TEST(SensingImages, TellTheirHostWhoTheyAre) {

@@ -5,6 +5,7 @@
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
 #include "host/text.h"
+#include "tools/run_image/crown.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/touches.h"
 
@@ -79,4 +80,13 @@ void show(host::Machine& machine) {
   follow_heart(sensing);
 }
 const Demonstration kRawTouch("sensefw_wx72", show), kCleanTouch("sensefw_wx73", show);
+
+void show_second_generation(host::Machine& machine) {
+  auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
+  show_devices(sensing.host);
+  show_crown(sensing);
+}
+const Demonstration kWithCoprocessor("sensefw_wx74", show_second_generation),
+    kWithoutCoprocessor("sensefw_wx75", show_second_generation),
+    kForwardedTouch("sensefw_wx76", show_second_generation);
 }  // namespace

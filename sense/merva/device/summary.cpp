@@ -21,7 +21,8 @@ union DisplaySync {
 };
 
 std::atomic<bool> is_due;
-constinit _ksq_timer_call timer{.callback = [](void*) { is_due = true; }};
+void merva_report_timer_fired(void*) { is_due = true; }
+constinit _ksq_timer_call timer{.callback = merva_report_timer_fired};
 bool follows_display;
 
 struct {

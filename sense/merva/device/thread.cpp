@@ -20,7 +20,8 @@ u32 merva_watchdog = kNoWatchdog;
 
 namespace {
 std::atomic<bool> reminder_is_due;
-constinit _ksq_timer_call reminder{.callback = [](void*) { reminder_is_due = true; }};
+void merva_orient_timer_fired(void*) { reminder_is_due = true; }
+constinit _ksq_timer_call reminder{.callback = merva_orient_timer_fired};
 
 void follow(const merva_frame& frame, u16 exposure) {
   const MervaSettings& settings = merva_settings;

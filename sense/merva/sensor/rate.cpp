@@ -1,5 +1,6 @@
 #include "sense/merva/sensor/rate.h"
 
+#include <bit>
 #include <utility>
 
 #include "sense/merva/sensor/counters.h"
@@ -10,9 +11,9 @@
 static u32 merva_rate_index = kMervaUsualRate;
 
 u32 merva_rate_index_from_mask(u16 mask) {
-  for (const u32 index : {13u, 12u, 11u, 9u, 8u, 5u})
-    if (mask == merva_rate_mask(index)) return index;
-  return kMervaUsualRate;
+  constexpr u32 kKnown = 1 << 13 | 1 << 12 | 1 << 11 | 1 << 9 | 1 << 8 | 1 << 5;
+  const u32 index = 15u - static_cast<u32>(std::countr_one(static_cast<u16>(mask & 0x7FFF)));
+  return mask == merva_rate_mask(index) && kKnown >> index & 1 ? index : kMervaUsualRate;
 }
 
 void merva_send_rate() {

@@ -1,0 +1,5 @@
+// The crown is turned there and back, and felt.
+#pragma once
+#include "host/sense/machine.h"
+
+void show_crown(host::SensingMachine& machine);
