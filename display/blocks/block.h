@@ -12,8 +12,19 @@ namespace GXV {
 struct PipeServices {
   virtual void request_kpe() = 0;  // something has changed that a frame must program
 
+  // A property of the display in the configuration. False, and the values stay, if there is none.
+  virtual bool read_node_u32_array(const char* name, std::span<u32> values) = 0;
+  u32 read_node(const char* name, u32 otherwise) {
+    read_node_u32_array(name, {&otherwise, 1});
+    return otherwise;
+  }
+
   VelkoRegisterStream stream;
   PropMgr properties;
+  u32 width = 0, height = 0;      // of the panel
+  bool is_headless = false;       // there is none
+  bool is_external_link = false;  // it can be unplugged
+  bool is_bypassed = false;       // the picture goes through unchanged
 
  protected:
   ~PipeServices() = default;

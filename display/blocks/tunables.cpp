@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "display/library/log.h"
+
 namespace GXV {
 namespace {
 constexpr std::string_view kNames[UPBlock_Tunables_v1::kPanels] = {
@@ -35,9 +37,9 @@ bool UPBlock_Tunables_v1::select(std::string_view panel) {
   return panel_ < kPanels;
 }
 
-bool UPBlock_Tunables_v1::did_boot() {
-  for (const auto& [offset, values] : kTunables) stream.write(offset, {&values[panel_], 1});
-  return true;
+void UPBlock_Tunables_v1::write_tunables() {
+  log_error("GXV: Writing tunables with target %d\n", panel());
+  for (const auto& [offset, values] : kTunables) stream_.write_direct(offset, {&values[panel_], 1});
 }
 
 }  // namespace GXV

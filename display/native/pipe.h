@@ -1,5 +1,10 @@
 // What a block sees of the pipe, in unit tests: registers that keep what is written.
 #pragma once
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
+
 #include "display/blocks/block.h"
 #include "display/native/host.h"
 #include "kernel/native/registers.h"
@@ -8,8 +13,15 @@
 struct NativePipe : GXV::PipeServices {
   NativePipe() { stream.init({window.base, window.size, 1}); }
   void request_kpe() override { ++requested_frames; }
+  bool read_node_u32_array(const char* name, std::span<u32> values) override {
+    const auto found = node.find(name);
+    if (found == node.end()) return false;
+    std::ranges::copy_n(found->second.begin(), std::min(values.size(), found->second.size()), values.begin());
+    return true;
+  }
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
+  std::map<std::string, std::vector<u32>> node;  // the display's properties
   int requested_frames = 0;
 };

@@ -57,6 +57,9 @@ bool UPPipe::did_boot(std::string_view panel) {
   }
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
+  tunables_.write_tunables();  // from here on the registers tell how large the panel is
+  get_active_size(&width, &height);
+  timing_.select(tunables_.panel());
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!blocks_[i]->did_boot()) {
       log_error("GXV %s: Block %d did_boot() failed\n", __func__, i);
@@ -69,6 +72,7 @@ bool UPPipe::did_boot(std::string_view panel) {
 
 bool UPPipe::did_power_on() {
   stream.write_base = VelkoRegisterStream::kImmediate;
+  if (std::exchange(was_off_, false)) tunables_.write_tunables();
   for (UPBlock* const block : blocks_)
     if (!block->did_power_on()) return false;
   for (UPBlock* const block : blocks_)
@@ -84,6 +88,7 @@ void UPPipe::will_power_off() {
   stream.write(FrameOutput{0});
   set_interrupts_enabled(false);
   for (UPBlock* const block : blocks_) block->will_power_off();
+  was_off_ = true;
 }
 
 void UPPipe::stop_frame_output() {
@@ -94,7 +99,7 @@ void UPPipe::stop_frame_output() {
   for (UPBlock* const block : blocks_) block->did_stop();
 }
 
-void UPPipe::set_timing_enabled(bool) {}
+void UPPipe::set_timing_enabled(bool on) { timing_.set_running(on); }
 bool UPPipe::change_run_mode_gated(bool) { return true; }
 
 void UPPipe::set_interrupts_enabled(bool on) {
@@ -116,6 +121,9 @@ void UPPipe::get_active_size(u32* width, u32* height) const {
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
 u32 UPPipe::hardware_frame() const { return stream.read<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
+bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
+  return framebuffer_.read_node_u32_array(name, values);
+}
 
 UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const {
   Crossbar crossbar{};
@@ -133,9 +141,9 @@ UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request, u8 (&planes)
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const Crossbar crossbar = layer_crossbar(request, planes);
   for (u32 i = 0; i < kPlanes; ++i) planes_[i].program_layer(crossbar[i]);
-  blend_.program_inputs(request, crossbar);
   const bool is_passthrough = crossbar[0] && crossbar[0]->kind() == Layer::kPassthrough;
-  for (UPBlock* const block : blocks_)
+  blend_.program_degamma(request, crossbar, is_passthrough);
+  for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
       return status;
   swap_flush_stream(frame_index);

@@ -1,8 +1,11 @@
 // The display pipe: its hardware blocks, in the orders in which they are started and programmed, and its interrupt.
 #pragma once
+#include "display/blocks/abg.h"
 #include "display/blocks/blend.h"
 #include "display/blocks/config.h"
+#include "display/blocks/dither.h"
 #include "display/blocks/layer_pipe.h"
+#include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/library/event_source.h"
 
@@ -37,6 +40,7 @@ class UPPipe final : public PipeServices {
   void get_active_size(u32* width, u32* height) const;
 
   void request_kpe() override;
+  bool read_node_u32_array(const char* name, std::span<u32> values) override;
 
  private:
   static constexpr u32 kPlanes = UPBlock_Blend_v1::kInputs;
@@ -54,14 +58,18 @@ class UPPipe final : public PipeServices {
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0;
   u32 frame_index_ = 0;  // programmed last
-  bool is_stopped_ = false;
+  bool is_stopped_ = false, was_off_ = false;
 
-  // A block is a member and has its place in the order in which all are started and programmed.
-  UPBlock_Tunables_v1 tunables_{*this};
+  // A block is a member, and has its places in the orders in which all are started and programmed.
+  UPBlock_Tunables_v1 tunables_{stream};
   UPBlock_Config config_{*this};
+  UPBlock_VFTG_v1 timing_{*this};
   UPBlock_GenPipe_v2 planes_[kPlanes]{{*this, 0}, {*this, 1}};
   UPBlock_Blend_v1 blend_{*this};
-  UPBlock* const blocks_[5]{&tunables_, &config_, &planes_[0], &planes_[1], &blend_};
+  UPBlock_Dither_v3 dither_{*this};
+  UPBlock_ABG abg_{*this};
+  UPBlock* const blocks_[7]{&config_, &timing_, &planes_[0], &planes_[1], &blend_, &dither_, &abg_};
+  UPBlock* const programmed_[4]{&dither_, &timing_, &abg_, &config_};
 };
 
 }  // namespace GXV

@@ -3,11 +3,25 @@
 #include "kernel/host/crashlog.h"
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
-  const u64 start = write_base + offset;
+  store(u64{write_base} + offset, values);
+}
+void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) {
+  store(u64{kImmediate} + offset, values);
+}
+
+void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
   u64 address = Registers(window_).base + start;
   for (const u32 value : values) {
     write_register32(address, value);
+    address += sizeof value;
+  }
+}
+
+void VelkoRegisterStream::read(u32 offset, std::span<u32> values) const {
+  u64 address = Registers(window_).base + offset;
+  for (u32& value : values) {
+    value = read_register32(address);
     address += sizeof value;
   }
 }

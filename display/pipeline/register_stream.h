@@ -32,6 +32,13 @@ class VelkoRegisterStream {
   void write(Register value, u32 displacement = 0) {
     write(Register::offset + displacement, {&value.word, 1});
   }
+  // At once, and not with the next frame.
+  void write_direct(u32 offset, std::span<const u32> values);
+  template <typename Register>
+  void write_direct(Register value, u32 displacement = 0) {
+    write_direct(Register::offset + displacement, {&value.word, 1});
+  }
+  void read(u32 offset, std::span<u32> values) const;  // the same number of registers
   template <typename Register>
   Register read(u32 displacement = 0) const {
     return ::read<Register>(window_, displacement);
@@ -42,5 +49,7 @@ class VelkoRegisterStream {
   u32 write_base = 0;
 
  private:
+  void store(u64 start, std::span<const u32> values);
+
   RegisterWindow window_;
 };

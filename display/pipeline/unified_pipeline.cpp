@@ -5,6 +5,7 @@
 #include "display/link/link.h"
 #include "display/main/patches.h"
 #include "display/protocol/driver_calls.h"
+#include "display/service/config.h"
 
 UnifiedPipeline& UnifiedPipeline::instance() {
   static UnifiedPipeline pipeline;
@@ -27,9 +28,7 @@ bool UnifiedPipeline::start_hardware() {
   const auto& name = display_patch_timing_tag.value;
   if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) return false;
   video_ = make<VideoInterfaceStub>(static_cast<VideoInterface::Listener&>(*this));
-  u32 width, height;
-  pipe_.get_active_size(&width, &height);
-  set_display_size(width, height);
+  set_display_size(pipe_.width, pipe_.height);
   return set_display_state_gated({.enabled = 1, .powered = 1}) == GXV_OK;
 }
 
@@ -55,3 +54,8 @@ void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
 GXVStatus UnifiedPipeline::mode_chosen(u32, u32) { return GXV_OK; }
+
+// From the image's own configuration, until the host's driver is there to be asked.
+bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
+  return read_config_u32_array(name, values) > 0;
+}

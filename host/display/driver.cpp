@@ -72,6 +72,7 @@ u32 DisplayDriver::start_swap() {
   u32 id = 0;
   ClientContext context{};
   link.call(host_calls::swap_start, &id, &context);
+  ++started_swaps;
   return id;
 }
 

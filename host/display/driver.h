@@ -46,6 +46,7 @@ class DisplayDriver {
 
   Session& session;
   DisplayLink link{session};
+  u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
   bool is_on = true, is_visible = true;   // the display, as the firmware says

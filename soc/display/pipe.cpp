@@ -7,6 +7,7 @@ namespace soc {
 namespace {
 
 constexpr u64 kTrigger = 0x4602C, kHardwareFrame = 0x46030, kFrameOutput = 0x45888, kPanelSize = 0x4802C;
+constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
 constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kFrameStarted = 1 << 20;
@@ -36,6 +37,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegisters;
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
+  if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
     const Time now = chip_.core.now();

@@ -110,8 +110,7 @@ TEST_F(Showing, NoSwapIsLostWhenThePowerChanges) {
   EXPECT_TRUE(driver.wait(last).is_shown);
   machine.session.run_for(soc::kSecond);
   for (const auto& [swap, completion] : driver.completions) shown += completion.is_shown;
-  EXPECT_GE(driver.completions.size(), last);  // they are numbered from 1
-  EXPECT_EQ(driver.completions.size(), driver.completions.rbegin()->first);
+  EXPECT_EQ(driver.completions.size(), driver.started_swaps);
   EXPECT_GT(shown, 100u);
 }
 

@@ -1,0 +1,58 @@
+#include "display/blocks/abg.h"
+
+namespace GXV {
+namespace {
+union Control {
+  static constexpr u32 offset = 0xA0004;
+  u32 word = 0;
+  Bit32<0> enabled;
+};
+constexpr u32 kSmallTable = 0xA001C, kLargeTable = 0xA0200;
+}  // namespace
+
+bool UPBlock_ABG::did_boot() {
+  if (pipe.is_bypassed || pipe.is_headless) return true;
+  tables_ = std::make_unique<Tables>();
+  tables_->control = stream.read<Control>().word;
+  stream.read(kSmallTable, tables_->small);
+  stream.read(kLargeTable, tables_->large);
+  wanted_.reset(true);
+  return true;
+}
+
+void UPBlock_ABG::did_stop() {
+  if (is_available()) stream.write(Control{0});
+}
+
+void UPBlock_ABG::will_power_off() {
+  is_enabled_ = false;
+  needs_tables_ = true;
+}
+
+GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
+  if (!is_available()) return GXV_OK;
+  const bool enables = wanted_ && !is_passthrough;
+  if (enables && std::exchange(needs_tables_, false)) {
+    Control control{tables_->control};
+    control.enabled = 1;
+    stream.write(control);
+    stream.write(kSmallTable, tables_->small);
+    stream.write_direct(kLargeTable, tables_->large);
+    is_enabled_ = true;
+  } else if (std::exchange(is_enabled_, enables) != enables) {
+    stream.write(Control{enables});
+  }
+  settings_changed = false;
+  return GXV_OK;
+}
+
+bool UPBlock_ABG::is_ready(ActiveRegion&) {
+  return !is_available() || (!settings_changed && !(needs_tables_ && wanted_));
+}
+
+GXVStatus UPBlock_ABG::property_changed(RuntimeProperty id, bool is_new) {
+  if (is_new && wanted_ && !is_available()) return GXV_UNSUPPORTED;
+  return UPBlock::property_changed(id, is_new);
+}
+
+}  // namespace GXV

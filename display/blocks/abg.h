@@ -1,0 +1,34 @@
+// A large table that only the boot loader knows. It is kept, and comes back after every power-on, if the host has it on.
+#pragma once
+#include <memory>
+
+#include "display/blocks/block.h"
+
+namespace GXV {
+
+class UPBlock_ABG final : public UPBlock {
+ public:
+  using UPBlock::UPBlock;
+
+  bool did_boot() override;
+  void did_stop() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion&) override;
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+
+ private:
+  struct Tables {
+    u32 control;
+    std::array<u32, 108> small;
+    std::array<u32, 3072> large;
+  };
+  bool is_available() const { return !pipe.is_bypassed && !pipe.is_headless && tables_; }
+
+  std::unique_ptr<Tables> tables_;
+  Property<RuntimeProperty::enableABG> wanted_{pipe.properties, *this, false};
+  bool is_enabled_ = false;
+  bool needs_tables_ = true;
+};
+
+}  // namespace GXV

@@ -1,0 +1,38 @@
+// needs: display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
+#include "display/blocks/abg.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kControl = 0xA0004, kLast = 0xA31FC;
+constexpr auto kProperty = GXV::RuntimeProperty::enableABG;
+
+TEST(AbgTable, ComesBackAfterEveryPowerOn) {
+  NativePipe pipe;
+  GXV::UPBlock_ABG block(pipe);
+  pipe.registers.set(kControl, 0x10);
+  pipe.registers.set(kLast, 77);
+  block.did_boot();
+  for (int cycle = 0; cycle < 2; ++cycle) {
+    block.did_power_on();
+    ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // goes through as it is
+    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 0u);
+    ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+    EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 77u);
+    EXPECT_EQ(pipe.registers.get(kControl), 0x11u);
+    pipe.registers.set(kLast + VelkoRegisterStream::kImmediate, 0);
+    block.will_power_off();
+  }
+}
+
+TEST(AbgTable, StaysOffWithoutAPanel) {
+  NativePipe pipe;
+  pipe.is_headless = true;
+  GXV::UPBlock_ABG block(pipe);
+  block.did_boot();
+  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_UNSUPPORTED);
+  EXPECT_EQ(pipe.properties.get(kProperty), 0u);
+}
+}  // namespace

@@ -1,0 +1,146 @@
+#include "display/blocks/dither.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "kernel/host/crashlog.h"
+
+namespace GXV {
+namespace {
+constexpr u32 kPhases = 0x8'0000, kControl = 0x8'0004, kSize = 0x8'000C, kModeA = 0x8'0010, kModeB = 0x8'0014,
+              kHold = 0x8'0018, kStatus = 0x8'001C, kOutputFormat = 0x8'1000;
+// Of unit 0; those of unit 1 lie 0x1000 further.
+constexpr u32 kUnit = 0x8'2000, kPeriod = 0x8'247C, kSeed = 0x8'2480, kRestartSeed = 0x8'25B4,
+              kRestartPhase = 0x8'25B8;
+constexpr u32 kUnitDistance = 0x1000;
+constexpr u32 kEnabled = 1, kNarrow = 2;  // of the control word
+constexpr u32 kWidePanel = 577;
+
+u32 next_phase(u32 phase, u32 period) {  // of a value that comes twice
+  if (period != 24) return phase == 0 ? 15 : 0;
+  return phase == 0 ? 7 : phase == 7 ? 8 : phase == 8 ? 23 : 0;
+}
+}  // namespace
+
+std::vector<DitherSequence::State> DitherSequence::table(u32 sequence, u32 period, u32 width, u32 height) {
+  constexpr u32 kLines = 4, kPixels = 4, kLinesWithout = 32;
+  std::vector<State> states((height - kLinesWithout) / kLines);
+  u32 value = 24, phase = 24;
+  bool is_repeated = false;
+  for (State& state : states) {
+    state = {sequence, 0, static_cast<u8>(value), is_repeated};
+    for (u32 x = 0; x < width; x += kPixels) {
+      const u32 s = sequence;
+      sequence = ((s ^ s >> 2 ^ s >> 6 ^ s >> 8 ^ s >> 12 ^ s >> 16) & 1) << 18 | s >> 1;
+      const u32 next = sequence % period;
+      is_repeated = next == value;
+      value = next;
+      phase = is_repeated ? next_phase(phase, period) : value;
+      if (x == 0) state.phase = static_cast<u8>(phase);
+    }
+  }
+  return states;
+}
+
+u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
+  for (Bank& bank : banks_)
+    if (offset >= bank.base && offset < bank.base + 4 * bank.words.size())
+      return bank.words[(offset - bank.base) / 4];
+  KSQ_abort("%s: Illegal offset %X", __func__, offset);
+}
+
+// While all registers wait to be written, a change only goes into the copy.
+void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
+  reg_addr(offset) = value;
+  if (!needs_banks_) stream.write(offset, {&value, 1});
+}
+
+bool UPBlock_Dither_v3::did_boot() {
+  panel_bits_ = pipe.read_node("display-panel-bit-depth", 8);
+  for (Bank& bank : banks_) stream.read(bank.base, bank.words);
+  is_wide_ = (reg_addr(kSize) & 0xFFFF) >= kWidePanel || pipe.is_external_link;
+  for (u32 i = 0; i < kUnits; ++i)
+    if (const u32 period = reg_addr(kPeriod + i * kUnitDistance))
+      tables_[i] =
+          DitherSequence::table(reg_addr(kSeed + i * kUnitDistance), period, pipe.width, pipe.height);
+  needs_modes_ = settings_changed = true;
+  return true;
+}
+
+void UPBlock_Dither_v3::will_power_off() { needs_banks_ = needs_modes_ = settings_changed = true; }
+
+void UPBlock_Dither_v3::program_control(bool is_enabled) {
+  const u32 control = (reg_addr(kControl) & ~3u) | (is_wide_ ? 0 : kNarrow) | (is_enabled ? kEnabled : 0);
+  write_reg(kControl, control);
+  if (!is_enabled) {
+    stream.write(kControl, {&control, 1});  // even while the others wait
+  } else if (!is_wide_) {
+    for (u32 i = 0; i < kUnits; ++i)
+      if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))
+        write_reg(kUnit + i * kUnitDistance, (unit & ~0x3Bu) | 9);
+  }
+}
+
+void UPBlock_Dither_v3::program_modes() {
+  write_reg(kModeA, (reg_addr(kModeA) & ~15u) | (is_wide_ ? 4 : 2));
+  write_reg(kModeB, reg_addr(kModeB) & ~15u);
+  if (is_wide_)
+    write_reg(kOutputFormat,
+              (reg_addr(kOutputFormat) & ~0xFF0Fu) | (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
+}
+
+GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrough) {
+  const bool bypass_changed = std::exchange(was_bypassed_, is_passthrough) != is_passthrough;
+  if (std::exchange(settings_changed, false) || bypass_changed)
+    program_control(is_wanted_ && !is_passthrough);
+  if (!(reg_addr(kControl) & kEnabled)) return GXV_OK;
+  if (std::exchange(needs_full_program, false)) write_reg(kHold, held);
+  if (std::exchange(needs_modes_, false)) program_modes();
+  if (std::exchange(needs_banks_, false))
+    for (const Bank& bank : banks_) stream.write(bank.base, bank.words);
+  if (std::exchange(needs_size_, false)) stream.write(kSize, {&reg_addr(kSize), 1});
+  return GXV_OK;
+}
+
+bool UPBlock_Dither_v3::is_ready(ActiveRegion& region) {
+  if (!is_wanted_) return true;
+  if (settings_changed || needs_banks_ || needs_modes_ || needs_size_ || was_bypassed_) return false;
+  if (std::ranges::any_of(tables_, [](const auto& table) { return table.empty(); })) return false;
+  if (is_wide_) return true;
+  region.is_aligned_to_four = true;
+  constexpr u32 kBusy = kEnabled | 4;
+  for (u32 i = 0; i < kUnits; ++i)
+    if ((reg_addr(kUnit + i * kUnitDistance) & kBusy) == kBusy) return false;
+  return true;
+}
+
+GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
+  u32 phases = 0;
+  for (u32 i = 0; i < kUnits; ++i) {
+    const auto& table = tables_[i];
+    if (table.empty()) return GXV_OK;
+    const auto& state =
+        table[std::min<std::size_t>(static_cast<u32>(region.aligned.y) / 4, table.size() - 1)];
+    write_reg(kRestartSeed + i * kUnitDistance, state.sequence & 0x7'FFFF);
+    write_reg(kRestartPhase + i * kUnitDistance, (state.value & 0x1F) | u32{state.is_repeated} << 8);
+    phases |= (state.phase & 31) << 5 * i;
+  }
+  write_reg(kPhases, phases);
+  return GXV_OK;
+}
+
+u32 UPBlock_Dither_v3::read_status() { return stream.read<FigureRegister<kStatus>>().word; }
+
+void UPBlock_Dither_v3::set_size(u32 width, u32 height) {
+  reg_addr(kSize) = (width & 0xFFFF) | height << 16;
+  needs_size_ = true;
+}
+
+u32 UPBlock_Dither_v3::read_out_depth() const {
+  const u32 width = reg_addr(kModeB) & 7;
+  if (width % 2 == 0) return 14 - width;
+  log_error("%s: unexpected value 0x%x found in DitherOutWidth", __func__, width);
+  return 0;
+}
+
+}  // namespace GXV

@@ -1,0 +1,61 @@
+// Dither hides the steps between the panel's shades, by pseudo-random sequences that run on from line to line. For an update
+// of a part of the panel the block knows where each sequence stands at every fourth line.
+#pragma once
+#include <vector>
+
+#include "display/blocks/block.h"
+
+namespace GXV {
+
+// A sequence of 19 bits, and what it picks on the way.
+class DitherSequence {
+ public:
+  struct State {
+    u32 sequence;
+    u8 phase, value;
+    bool is_repeated;
+  };
+  // Every fourth line of a panel.
+  static std::vector<State> table(u32 sequence, u32 period, u32 width, u32 height);
+};
+
+class UPBlock_Dither_v3 final : public UPBlock {
+ public:
+  using UPBlock::UPBlock;
+
+  bool did_boot() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion& region) override;
+  GXVStatus program_active_region(const ActiveRegion& region) override;
+  u32 read_status() override;
+
+  void set_size(u32 width, u32 height);
+  u32 read_out_depth() const;  // bits of the panel's colours, or 0
+
+ private:
+  static constexpr u32 kUnits = 2;
+  struct Bank {
+    u32 base;
+    std::vector<u32> words;
+  };
+
+  u32& reg_addr(u32 offset);  // in the copy of all registers, which outlives the hardware's
+  const u32& reg_addr(u32 offset) const { return const_cast<UPBlock_Dither_v3*>(this)->reg_addr(offset); }
+  void write_reg(u32 offset, u32 value);
+  void program_control(bool is_enabled);
+  void program_modes();
+
+  std::array<Bank, 4> banks_{{{0x8'0000, std::vector<u32>(8)},
+                              {0x8'2000, std::vector<u32>(367)},
+                              {0x8'3000, std::vector<u32>(367)},
+                              {0x8'1000, std::vector<u32>(33)}}};
+  std::array<std::vector<DitherSequence::State>, kUnits> tables_;
+  Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, true};
+  u32 panel_bits_ = 8;
+  bool is_wide_ = false;  // another way of dithering
+  bool was_bypassed_ = false;
+  bool needs_banks_ = false, needs_modes_ = false, needs_size_ = false;
+};
+
+}  // namespace GXV

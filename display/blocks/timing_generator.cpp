@@ -1,0 +1,221 @@
+#include "display/blocks/timing_generator.h"
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "kernel/threads/wait.h"
+
+namespace GXV {
+namespace {
+union Control {
+  static constexpr u32 offset = 0x48024;
+  u32 word = 0;
+  Bit32<14> takes_timings;  // strobes
+  Bit32<15> takes_changes;
+  Bit32<17> reserved;
+  Bit32<29> is_powered;
+  Bit32<30> runs;
+  Bit32<31> enabled;
+};
+constexpr u32 kInitialControl = 1 << 17, kStrobes = 3 << 14;
+
+// Vertical figures on top.
+using ActiveSize = PairRegister<0x4802C>;
+using BlankAfter = PairRegister<0x48030>;
+using BlankSync = PairRegister<0x48034>;
+using BlankBefore = PairRegister<0x48038>;
+
+using HostControl = FigureRegister<0x48000>;
+using ModeFields = FigureRegister<0x48028>;
+using Blue = FigureRegister<0x480C0>;
+using Green = FigureRegister<0x480BC>;
+using Red = FigureRegister<0x480B8>;
+using ColourMode = FigureRegister<0x480C4>;
+using Subframes = FigureRegister<0x48828>;
+union TeControl {
+  static constexpr u32 offset = 0x4882C;
+  u32 word = 0;
+  Field32<0, 3> runs;
+  Bit32<6> by_software;
+};
+union TeStatus {
+  static constexpr u32 offset = 0x48830;
+  u32 word = 0;
+  Bit32<0> is_idle;
+};
+
+using RegionSize = PairRegister<0x48840>;
+using RegionBlankAfter = FigureRegister<0x48844>;
+using RegionBlankSync = FigureRegister<0x48848>;
+using RegionBlankBefore = FigureRegister<0x4884C>;
+using RegionEnable = FigureRegister<0x48860>;
+using RegionPlace = PairRegister<0x48864>;
+using MappedSize = PairRegister<0x48868>;
+
+struct PanelTimings {
+  u32 width, height, blank_width, blank_height;
+};
+constexpr PanelTimings kPanels[] = {{368, 448, 112, 53}, {324, 394, 112, 59}, {352, 430, 112, 55},
+                                    {396, 484, 128, 49}, {352, 430, 112, 55}, {396, 484, 128, 49},
+                                    {502, 410, 160, 39}};
+}  // namespace
+
+bool UPBlock_VFTG_v1::did_boot() {
+  control_ = kInitialControl;
+  is_running_ = read_running_timings();
+  return true;
+}
+
+bool UPBlock_VFTG_v1::read_running_timings() {
+  if (!stream.read<TeControl>().runs) return false;
+  control_ = stream.read<Control>().word & ~kStrobes;
+  const auto active = stream.read<ActiveSize>();
+  const auto before = stream.read<BlankBefore>();
+  const auto after = stream.read<BlankAfter>();
+  const auto sync = stream.read<BlankSync>();
+  timings_ = {{active.low, before.low, after.low, sync.low},
+              {active.high, before.high, after.high, sync.high},
+              DisplayTimings::kRunning};
+  return true;
+}
+
+bool UPBlock_VFTG_v1::get_default_timings() {
+  if (panel_ >= 1 && panel_ <= std::size(kPanels)) {
+    const auto& [width, height, blank_width, blank_height] = kPanels[panel_ - 1];
+    timings_ = {{width, 8, blank_width, 8}, {height, 8, blank_height, 1}, DisplayTimings::kBuiltIn};
+    return true;
+  }
+  std::array<u32, 8> words{};
+  const bool is_there = pipe.read_node_u32_array("display-timing-info", words);
+  timings_ = {{words[0], words[1], words[2], words[3]},
+              {words[4], words[5], words[6], words[7]},
+              DisplayTimings::kConfiguration};
+  return is_there;
+}
+
+bool UPBlock_VFTG_v1::did_power_on() {
+  if (!is_running_ && !pipe.is_headless) {
+    if (!timings_.horizontal.active && !get_default_timings()) {
+      log_error("GXV %s: timings not set, none found in EDT / tunables\n", __func__);
+      return false;
+    }
+    log_error("GXV %s: timings not set; reading 'display-timing-info' from origin %u\n", __func__,
+              timings_.origin);
+    set_timings(timings_);
+  }
+  program_colour();
+  stream.write_direct(Subframes{1});
+  te_control_ = is_running_ ? (stream.read<TeControl>().word & ~0x37Fu) | 0x111 : 0x111;
+  stream.write_direct(TeControl{te_control_});
+  Control control{control_};
+  control.is_powered = 1;
+  control_ = control.word;
+  if (is_running_) control.takes_changes = 1;
+  stream.write_direct(control);
+  return UPBlock::did_power_on();
+}
+
+void UPBlock_VFTG_v1::will_power_off() { needs_timings_ = needs_colour_ = needs_mode_fields_ = true; }
+
+void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
+  if (is_running_) log_error("GXV WARNING: %s() called after timings were started.\n", __func__);
+  timings_ = timings;
+  needs_timings_ = true;
+  pipe.request_kpe();
+}
+
+void UPBlock_VFTG_v1::program_timings() {
+  if (!std::exchange(needs_timings_, false)) return;
+  const auto& [h, v, origin] = timings_;
+  stream.write_direct(BlankSync(v.blank_sync, h.blank_sync));
+  stream.write_direct(BlankAfter(v.blank_after, h.blank_after));
+  stream.write_direct(ActiveSize(v.active, h.active));
+  stream.write_direct(BlankBefore(v.blank_before, h.blank_before));
+  stream.write_direct(Control{control_ | kStrobes});
+  stream.write_direct(TeControl{te_control_});
+}
+
+// What the panel gets while there is no picture: black, or blue for whoever brings it up.
+void UPBlock_VFTG_v1::program_colour() {
+  constexpr u32 kBlue = 0xFFF, kNoColour = 1, kColour = 2;
+  const bool is_shown = gxv_boot_args_available();
+  needs_colour_ = false;
+  stream.write_direct(ColourMode{is_shown ? kColour : kNoColour});
+  stream.write_direct(Blue{is_shown ? kBlue : 0});
+  stream.write_direct(Green{0});
+  stream.write_direct(Red{0});
+}
+
+bool UPBlock_VFTG_v1::set_running(bool on) {
+  if (std::exchange(is_running_, on) == on) return false;
+  set_te(on);
+  Control control{control_};
+  control.enabled = 0;
+  if (on) {
+    control.is_powered = 1;
+    control_ = control.word;
+    program_timings();
+  }
+  control_ = control.word;
+  control.takes_changes = 1;
+  stream.write_direct(control);
+  return true;
+}
+
+void UPBlock_VFTG_v1::set_te(bool on) {
+  constexpr u32 kTries = 17, kPause = 1000;  // microseconds
+  te_control_ = (te_control_ & ~0x33Fu) | (on ? 0x111 : 0);
+  stream.write_direct(TeControl{te_control_});
+  for (u32 i = 0; !on && !stream.read<TeStatus>().is_idle; ++i) {
+    if (i == kTries) {
+      log_error("GXV: VFTG wait for TE not idle timed out\n");
+      return;
+    }
+    sleep_for(kPause);
+  }
+}
+
+void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
+  log_error("GXV: VFTG MIPI Mode switching to %s Mode.", by_hardware ? "HW" : "SW");
+  TeControl te{te_control_};
+  te.by_software = !by_hardware;
+  te_control_ = te.word;
+  if (te.runs == 1) stream.write_direct(te);
+}
+
+void UPBlock_VFTG_v1::write_control(u32 word) { stream.write_direct(HostControl{word}); }
+
+void UPBlock_VFTG_v1::set_mode_fields(const std::array<u32, 3>& fields) {
+  if (std::exchange(mode_fields_, fields) == fields) return;
+  needs_mode_fields_ = true;
+  pipe.request_kpe();
+}
+
+GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
+  if (!needs_colour_ && !needs_mode_fields_) return GXV_OK;
+  if (needs_colour_) program_colour();
+  if (std::exchange(needs_mode_fields_, false))
+    stream.write_direct(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
+  Control control{control_};
+  control.takes_changes = 1;
+  stream.write_direct(control);
+  return GXV_OK;
+}
+
+// The line keeps its length: the columns beside the region are blank.
+GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
+  const Rectangle &margin = region.margin, &mapped = region.mapped;
+  const u32 after = stream.read<BlankAfter>().word, before = stream.read<BlankBefore>().word;
+  const u32 left = static_cast<u32>(margin.x), right = timings_.horizontal.active - left - margin.width;
+  const auto widen = [](u32 word, u32 columns) { return (word & 0xFFFF'0000) | ((word + columns) & 0xFFFF); };
+  stream.write(RegionSize(margin.height, margin.width));
+  stream.write(RegionBlankAfter{widen(after, right)});
+  stream.write(RegionBlankSync{stream.read<BlankSync>().word});
+  stream.write(RegionBlankBefore{widen(before, left)});
+  stream.write(RegionEnable{1});
+  stream.write(RegionPlace(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
+  stream.write(MappedSize(mapped.height, mapped.width));
+  stream.write(Control{control_ | kStrobes});
+  return GXV_OK;
+}
+
+}  // namespace GXV

@@ -1,0 +1,51 @@
+// The generator of the panel's frame timings, and of what a panel with its own memory is told about them.
+#pragma once
+#include "display/blocks/block.h"
+
+namespace GXV {
+
+struct DisplayTimings {
+  enum Origin : u32 { kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kTimestampQueue = 4 };
+  struct Axis {
+    u32 active, blank_before, blank_after, blank_sync;
+  };
+  Axis horizontal, vertical;
+  Origin origin;
+};
+
+class UPBlock_VFTG_v1 final : public UPBlock {
+ public:
+  using UPBlock::UPBlock;
+
+  void select(u32 panel) { panel_ = panel; }  // from 1
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  GXVStatus program_active_region(const ActiveRegion& region) override;
+
+  bool set_running(bool on);  // whether that is a change
+  bool is_running() const { return is_running_; }
+  void write_control(u32 word);
+  void set_mipi_mode(bool by_hardware);  // who starts frames
+  void set_te(bool on);                  // the panel's signal that it begins a new frame
+  void set_timings(const DisplayTimings& timings);
+  void set_mode_fields(const std::array<u32, 3>& fields);  // 0-3
+  const DisplayTimings& timings() const { return timings_; }
+
+ private:
+  bool read_running_timings();
+  bool get_default_timings();
+  void program_timings();
+  void program_colour();
+
+  DisplayTimings timings_{};
+  std::array<u32, 3> mode_fields_{0, 1, 2};
+  u32 control_, te_control_ = 0x151;
+  u32 panel_ = 0;
+  bool is_running_ = false;
+  bool needs_timings_ = false, needs_colour_ = true, needs_mode_fields_ = true;
+};
+
+}  // namespace GXV

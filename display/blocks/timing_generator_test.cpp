@@ -1,0 +1,71 @@
+// needs: display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
+#include "display/blocks/timing_generator.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+bool gxv_boot_args_available() { return false; }
+
+namespace {
+constexpr u32 kActive = 0x4802C, kControl = 0x48024, kTe = 0x4882C, kTeStatus = 0x48830;
+
+struct TimingTest : testing::Test {
+  u32 at(u32 offset) const {
+    return static_cast<u32>(pipe.registers.get(offset + VelkoRegisterStream::kImmediate));
+  }
+  NativePipe pipe;
+  GXV::UPBlock_VFTG_v1 block{pipe};
+};
+
+TEST(Timings, ComeFromTheHardwareThePanelOrTheConfiguration) {
+  const struct {
+    const char* name;
+    u32 panel, running, configured, width;
+  } cases[] = {{"running", 4, 1, 7, 300}, {"panel", 5, 0, 7, 352}, {"configuration", 0, 0, 7, 7}};
+  for (const auto& [name, panel, running, configured, width] : cases) {
+    SCOPED_TRACE(name);
+    NativePipe other;
+    GXV::UPBlock_VFTG_v1 generator(other);
+    generator.select(panel);
+    other.registers.set(kTe, running);
+    other.registers.set(kActive, 200 << 16 | 300);
+    other.node["display-timing-info"] = {configured, 1, 1, 1, 9, 1, 1, 1};
+    generator.did_boot();
+    EXPECT_TRUE(generator.did_power_on());
+    EXPECT_EQ(generator.timings().horizontal.active, width);
+  }
+  NativePipe none;
+  GXV::UPBlock_VFTG_v1 generator(none);
+  generator.did_boot();
+  EXPECT_FALSE(generator.did_power_on());
+}
+
+TEST_F(TimingTest, StartAndStop) {
+  block.select(4);
+  block.did_boot();
+  ASSERT_TRUE(block.did_power_on());
+  EXPECT_TRUE(block.set_running(true));
+  EXPECT_FALSE(block.set_running(true));
+  EXPECT_EQ(at(kActive), 484u << 16 | 396);
+  EXPECT_EQ(at(kTe), 0x111u);
+  EXPECT_EQ(at(kControl) >> 29, 1u);
+  pipe.registers.set(kTeStatus, 1);
+  EXPECT_TRUE(block.set_running(false));
+  EXPECT_EQ(at(kTe), 0u);
+}
+
+TEST_F(TimingTest, ARegionLeavesTheLineAsLongAsItWas) {
+  block.select(4);
+  block.did_boot();
+  ASSERT_TRUE(block.did_power_on());
+  pipe.registers.set(0x48030, 49 << 16 | 128);
+  pipe.registers.set(0x48038, 8 << 16 | 8);
+  const auto request = make<GXV::SwapRequest>();
+  const GXV::ActiveRegion region{*request, {}, {102, 20, 90, 10}, {}, {100, 18, 96, 14}};
+  ASSERT_EQ(block.program_active_region(region), GXV_OK);
+  EXPECT_EQ(pipe.registers.get(0x48844), 49u << 16 | (128 + 200));
+  EXPECT_EQ(pipe.registers.get(0x4884C), 8u << 16 | 108);
+  EXPECT_EQ(pipe.registers.get(0x48864), 20u << 16 | 102);
+}
+}  // namespace
