@@ -1,6 +1,7 @@
 #include "host/sense/machine.h"
 
 #include "host/machines.h"
+#include "kernel/devices/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/map.h"
 
@@ -24,7 +25,7 @@ soc::ChipOptions sensing_chip(const soc::map::Sensing& map) {
           .control_block = map.control_block,
           .power_manager = map.power_manager,
           .power_manager_size = map.power_manager_size,
-          .power_states = {{0x8'C000, 0x8'C060}},
+          .power_states = {{0x8'C000, 0x8'C060}, {0x1A0, 0x1A0}},
           .links = {soc::map::kSensingManagementLink},
           .windows = {map.settings}};
 }
@@ -49,6 +50,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       touch(touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
       always_on(session),
+      coprocessor_mailbox(chip, map_for(image).coprocessor_line),
+      second_coprocessor(session, coprocessor_mailbox),
+      bridged_device(is_second_generation(image) ? nullptr
+                                                 : std::make_unique<BridgedDevice>(second_coprocessor)),
       host(session, dock),
       management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
   const soc::map::Sensing& map = map_for(image);
@@ -61,6 +66,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
   chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
+  chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);

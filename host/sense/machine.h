@@ -2,6 +2,7 @@
 #pragma once
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
+#include "host/sense/bridged_device.h"
 #include "host/sense/sensing_host.h"
 #include "soc/dma.h"
 #include "soc/pins.h"
@@ -32,6 +33,9 @@ class SensingMachine : public Machine {
   const std::unique_ptr<soc::TouchController> touch;
   const std::unique_ptr<soc::Crown> crown;  // only the second generation has one
   AlwaysOnProcessor always_on;
+  soc::Mailbox32 coprocessor_mailbox;
+  SecondCoprocessor second_coprocessor;
+  const std::unique_ptr<BridgedDevice> bridged_device;  // only in the first generation
   std::vector<u64>
       management_words;  // what the system management controller was told; it understands everything
   SensingHost host;

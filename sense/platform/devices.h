@@ -1,6 +1,7 @@
 // The sensing coprocessor's devices, besides those that every image has.
 #pragma once
 #include "kernel/devices/dev_dma.h"
+#include "kernel/devices/dev_mailbox32.h"
 #include "kernel/devices/dev_pins.h"
 #include "kernel/devices/dev_pmgr.h"
 #include "kernel/devices/dev_power_domain.h"
@@ -18,6 +19,8 @@ extern PowerDomain power_domains[kPowerDomains];
 extern DockChannel dock_channel;
 extern DockFifo dock_fifo;  // to the host
 extern DmaController general_purpose_dma;
+
+extern Mailbox32 coprocessor_inbox, coprocessor_outbox;  // of the second sensing coprocessor
 
 extern PinController always_on_pins;
 extern SerialInterface serial_interface;

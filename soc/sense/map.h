@@ -15,7 +15,10 @@ struct Sensing {
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
   u32 sequencer_line;               // done; threshold and error are two and four further
-  Window settings;                  // registers of another block that the firmware sets when it starts
+  u64 coprocessor,
+      coprocessor_power;  // of the second sensing coprocessor: its block, and the register of its power
+  u32 coprocessor_line;
+  Window settings;  // registers of another block that the firmware sets when it starts
 };
 constexpr Sensing kSensing[] = {
     {0x2'4440'0000,
@@ -31,6 +34,9 @@ constexpr Sensing kSensing[] = {
      0x2'4502'4000,
      0x2'4503'4000,
      0x1'0019,
+     0x2'4681'0000,
+     0x2'3D28'C028,
+     0x1'002B,
      {"always-on block", 0x2'4500'0000, 0x1'1000}},
     {0x2'4C40'0000,
      0x2'4C00'0000,
@@ -45,6 +51,9 @@ constexpr Sensing kSensing[] = {
      0x2'4D02'8000,
      0x2'4D04'8000,
      0x1'0009,
+     0x2'4D33'0000,
+     0x2'3D28'01A0,
+     0x1'003F,
      {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
 // The second generation's crown has a sequencer of its own. The display's frames pace what is reported of its turns.

@@ -29,7 +29,8 @@ struct hid_device {
   u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // from the host's memory
   u32 (*set_value)(u16 selector, u32* value) = nullptr;
   u32 (*get_value)(u16 selector, u32* value) = nullptr;
-  void (*trigger)() = nullptr;  // the host wants it to work
+  void (*trigger)() = nullptr;           // the host wants it to work
+  void (*count)(bool clears) = nullptr;  // the host is about to read the statistics, or to clear them
 };
 
 constexpr u32 kMostProperties = 36;

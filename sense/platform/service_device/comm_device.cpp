@@ -10,6 +10,8 @@
 #include "sense/platform/service_device/relayed_operations.h"
 #include "sense/platform/votes.h"
 
+bool (*crash_other_coprocessor)(u8 kind);
+
 namespace {
 struct [[gnu::packed]] HostRing {
   u16 zero;
@@ -49,9 +51,14 @@ IoStatus choose_statistics(const StatisticsPlace& wanted) {
   statistics_place = wanted;
   return IoStatus::ok;
 }
+void tell_of_statistics(u8 interface, bool clears) {
+  const hid_device* const device = comm_iface_device(interface);
+  if (device && device->count) device->count(clears);
+}
 IoStatus read_statistics(Writer& answer) {
   constexpr u32 kMost = 512;
   if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
+  tell_of_statistics(statistics_place.interface, false);
   answer.write(statistics_place);
   answer.skip(
       comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
@@ -67,10 +74,15 @@ struct Clearing {
 IoStatus clear_statistics(const Clearing& wanted) {
   if (wanted.confirmation != kClear) return IoStatus::bad_argument;
   if (!comm_iface_known(wanted.interface)) return IoStatus::error;
+  tell_of_statistics(wanted.interface, true);
   comm_stats_clear(wanted.interface);
   return IoStatus::ok;
 }
 IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
+
+IoStatus crash_other(const u8& kind) {
+  return crash_other_coprocessor && crash_other_coprocessor(kind) ? IoStatus::ok : IoStatus::error;
+}
 
 struct Levels {
   u8 highest, second_highest;
@@ -107,6 +119,7 @@ constexpr HidRequest kRows[] = {
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, alone(reads<tl_scm_get_notices>()), writes<set_notices>()},
+    {0x93, {}, writes<crash_other>()},
     {0x94, reads<smc_report>()},
     {0x95, {}, writes<transfer_from_host>()},
     {0xA0, reads<read_statistics>(), writes<choose_statistics>(), nullptr, kAllKeepLength},

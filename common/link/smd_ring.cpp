@@ -1,0 +1,97 @@
+#include "common/link/smd_ring.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+struct SmdRing::Header {
+  u32 magic, size;
+  alignas(kLine) u32 write;  // offsets in the data
+  alignas(kLine) u32 read;
+};
+
+namespace {
+constexpr u32 kMagic = 0x4356'4C46;
+struct FrameHeader {
+  u32 magic, length;  // of what follows
+};
+constexpr u32 padded(u32 size) { return (size + SmdRing::kLine - 1) & ~(SmdRing::kLine - 1); }
+
+// The other side may change it meanwhile.
+u32 load(const u32& index) { return *const_cast<const volatile u32*>(&index); }
+}  // namespace
+
+u32 SmdRing::capacity() const { return static_cast<u32>(memory_.size() - sizeof(Header)); }
+
+void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
+  static_assert(sizeof(Header) == 3 * kLine);
+  memory_ = memory;
+  if (!initialize) return;
+  header() = {.magic = kMagic, .size = static_cast<u32>(memory.size()), .write = 0, .read = 0};
+  release(0, sizeof(Header));
+}
+
+u32 SmdRing::room() const { return capacity() - 1 - used(load(header().read), load(header().write)); }
+
+// The data may go on at the beginning.
+template <typename Visit>
+u32 SmdRing::for_each_run(u32 at, u32 size, Visit visit) {
+  const u32 first = std::min(size, capacity() - at);
+  if (first) visit(static_cast<u32>(sizeof(Header)) + at, 0u, first);
+  if (size > first) visit(static_cast<u32>(sizeof(Header)), first, size - first);
+  return (at + size) % capacity();
+}
+
+u32 SmdRing::put(u32 at, Part bytes) {
+  return for_each_run(at, static_cast<u32>(bytes.size()), [&](u32 place, u32 done, u32 size) {
+    std::memcpy(&memory_[place], &bytes[done], size);
+  });
+}
+
+u32 SmdRing::get(u32 at, std::span<std::byte> to) {
+  return for_each_run(at, static_cast<u32>(to.size()),
+                      [&](u32 place, u32 done, u32 size) { std::memcpy(&to[done], &memory_[place], size); });
+}
+
+bool SmdRing::write(std::span<const Part> parts) {
+  constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
+  u32 message = 0;
+  for (const Part part : parts) message += static_cast<u32>(part.size());
+  const u32 size = padded(sizeof(FrameHeader) + message), start = header().write;
+  assume(kReadIndex, kLine);
+  const u32 end = load(header().read);
+  if (std::max(start, end) >= capacity() || capacity() - 1 - used(end, start) < size) return false;
+
+  const FrameHeader head{kMagic, size - static_cast<u32>(sizeof(FrameHeader))};
+  u32 at = put(start, std::as_bytes(std::span(&head, 1)));
+  for (const Part part : parts) at = put(at, part);
+  constexpr std::byte kPadding[kLine] = {};
+  at = put(at, std::span(kPadding).first(size - sizeof head - message));
+  for_each_run(start, size, [this](u32 place, u32, u32 length) { release(place, length); });
+
+  __atomic_store_n(&header().write, at, __ATOMIC_SEQ_CST);
+  release(kWriteIndex, kLine);
+  assume(kReadIndex, kLine);
+  if (load(header().read) == start) tell_reader();
+  return true;
+}
+
+SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
+  constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
+  assume(kWriteIndex, kLine);
+  const u32 start = header().read, end = __atomic_load_n(&header().write, __ATOMIC_ACQUIRE);
+  if (std::max(start, end) >= capacity()) return {Frame::strange_index, std::max(start, end)};
+  const u32 used = this->used(start, end);
+  if (used <= sizeof(FrameHeader)) return {Frame::none};
+  for_each_run(start, used, [this](u32 place, u32, u32 length) { assume(place, length); });
+
+  FrameHeader head;
+  const u32 at = get(start, std::as_writable_bytes(std::span(&head, 1)));
+  if (head.magic != kMagic) return {Frame::strange_magic, head.magic};
+  if (!head.length) return {Frame::empty};
+  if (head.length > to.size() || head.length > used - sizeof head) return {Frame::too_long, head.length};
+  const u32 next = get(at, to.first(head.length));
+  __atomic_store_n(&header().read, next, __ATOMIC_SEQ_CST);
+  release(kReadIndex, kLine);
+  return {Frame::whole, head.length, to.first(head.length)};
+}

@@ -1,0 +1,25 @@
+// The device behind the second sensing coprocessor of the first generation: it keeps what the host sets, and answers it.
+#pragma once
+#include <map>
+#include <vector>
+
+#include "host/sense/second_coprocessor.h"
+
+namespace host {
+
+class BridgedDevice {
+ public:
+  explicit BridgedDevice(SecondCoprocessor& coprocessor);
+
+  std::map<u8, std::vector<u8>> reports = {{0x05, {1, 2, 3}}, {0xA0, std::vector<u8>(40)}};  // their data
+  std::map<u16, std::vector<u8>> calibrations;
+
+ private:
+  void take(u8 opcode, SecondCoprocessor::Payload payload);
+  void answer_request(u8 report, SecondCoprocessor::Payload message);
+  void keep_calibration(u8 opcode, SecondCoprocessor::Payload payload);
+
+  SecondCoprocessor& coprocessor_;
+};
+
+}  // namespace host

@@ -1,0 +1,89 @@
+#include "host/sense/second_coprocessor.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace host {
+namespace {
+constexpr soc::Time kStartTime = 2 * soc::kMillisecond;
+
+SecondCoprocessor::Payload bytes_of(const std::string& text) { return std::as_bytes(std::span(text)); }
+}  // namespace
+
+SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
+    : session_(session),
+      mailbox_(mailbox),
+      starts_(session.chip,
+              [this] {
+                is_up_ = false;
+                std::ranges::fill(sent_, u16{0});
+                say(kStartLink);
+              }),
+      looks_(session.chip, [this] {
+        while (!mailbox_.inbox.empty()) {
+          const CoprocessorWord word{mailbox_.inbox.front()};
+          mailbox_.inbox.pop_front();
+          obey(word);
+        }
+      }) {
+  mailbox.on_run = [this] {
+    if (!is_silent) starts_.set(kStartTime);
+  };
+  mailbox.on_words = [this] { looks_.set(Mailbox::kLatency); };
+}
+
+void SecondCoprocessor::obey(CoprocessorWord word) {
+  switch (word.command) {
+    case kOurRing: theirs_.address = word.argument; return;
+    case kOurRingSize: return open(theirs_, word.argument);
+    case kTheirRing: ours_.address = word.argument; return;
+    case kTheirRingSize: open(ours_, word.argument); return say(kRingsAreReady);
+    case kRingsAreReady: return register_endpoints();
+    case kEndpointIsRegistered: is_up_ = true; return;
+    case kMessageIsReady: return read_messages();
+    default: throw std::runtime_error("the second coprocessor is told something unknown");
+  }
+}
+
+void SecondCoprocessor::open(Ring& ring, u32 size) {
+  ring.begin(session_.memory.at(session_.chip.options.ram + ring.address, size).bytes, false);
+}
+
+void SecondCoprocessor::register_endpoints() {
+  for (const u8 endpoint : {kCoprocessorControl, kCoprocessorCrash, kCoprocessorDevice})
+    if (endpoint != kCoprocessorDevice || has_device) say(kRegisterEndpoint, endpoint);
+}
+
+void SecondCoprocessor::read_messages() {
+  std::array<std::byte, kLongestCoprocessorFrame> message;
+  for (;;) {
+    const SmdRing::Frame frame = theirs_.read(message);
+    if (frame.state == SmdRing::Frame::none) return;
+    wqn_comm_pkt_header header;
+    if (frame.state != SmdRing::Frame::whole || frame.message.size() < sizeof header)
+      throw std::runtime_error("a damaged message for the second coprocessor");
+    std::memcpy(&header, message.data(), sizeof header);
+    answer(header.endpoint, header.opcode, frame.message.subspan(sizeof header, header.length));
+  }
+}
+
+void SecondCoprocessor::answer(u8 endpoint, u8 opcode, Payload payload) {
+  if (endpoint == kCoprocessorDevice && on_device_message) on_device_message(opcode, payload);
+  if (endpoint == kCoprocessorControl)
+    send(kCoprocessorControl, opcode, opcode == kVersionText ? bytes_of(version) : Payload());
+  if (endpoint == kCoprocessorCrash) crash("the second sensing coprocessor was told to crash");
+}
+
+void SecondCoprocessor::send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload) {
+  const wqn_comm_pkt_header header{.endpoint = endpoint,
+                                   .opcode = opcode,
+                                   .sequence = sent_[endpoint]++,
+                                   .length = static_cast<u32>(payload.size())};
+  if (!ours_.write(std::array{std::as_bytes(std::span(&header, 1)), payload}))
+    throw std::runtime_error("the first coprocessor does not read what the second one writes");
+}
+
+void SecondCoprocessor::crash(const std::string& message) { send(kCoprocessorCrash, 0, bytes_of(message)); }
+
+}  // namespace host

@@ -1,0 +1,59 @@
+// The second sensing coprocessor as the first one knows it. Once it has power and is told to run, it asks for the rings,
+// registers its endpoints and tells its version. What is behind its device endpoint is up to its user.
+#pragma once
+#include <functional>
+#include <string>
+
+#include "common/link/smd_ring.h"
+#include "host/session.h"
+#include "sense/coprocessor/protocol.h"
+#include "soc/alarm.h"
+#include "soc/mailbox32.h"
+
+namespace host {
+
+class SecondCoprocessor {
+ public:
+  using Payload = std::span<const std::byte>;
+
+  SecondCoprocessor(Session& session, soc::Mailbox32& mailbox);
+
+  void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
+  std::function<void(u8 opcode, Payload payload)> on_device_message;
+
+  void crash(const std::string& message);
+
+  std::string version = "second sensing coprocessor";
+  bool is_silent = false;  // it does not start
+  bool has_device = true;  // registers the endpoint
+  bool is_up() const { return is_up_; }
+
+ private:
+  class Ring final : public SmdRing {
+   public:
+    explicit Ring(soc::Mailbox32& mailbox) : mailbox_(mailbox) {}
+    u32 address = 0;
+
+   private:
+    void tell_reader() override { mailbox_.send(coprocessor_word(kMessageIsReady).word); }
+    soc::Mailbox32& mailbox_;
+  };
+
+  void obey(CoprocessorWord word);
+  void open(Ring& ring, u32 size);
+  void register_endpoints();
+  void read_messages();
+  void answer(u8 endpoint, u8 opcode, Payload payload);
+  void say(CoprocessorCommand command, u32 argument = 0) {
+    mailbox_.send(coprocessor_word(command, argument).word);
+  }
+
+  Session& session_;
+  soc::Mailbox32& mailbox_;
+  soc::Alarm starts_, looks_;
+  Ring theirs_{mailbox_}, ours_{mailbox_};
+  u16 sent_[kCoprocessorEndpoints] = {};
+  bool is_up_ = false;
+};
+
+}  // namespace host

@@ -1,0 +1,43 @@
+// The registers of a block with two small mailboxes.
+#pragma once
+#include "common/fields.h"
+
+constexpr u64 kMailbox32Size = 0x60;
+constexpr u32 kMailbox32Depth = 4;
+
+union ProcessorRun {
+  static constexpr u64 offset = 0x08;
+  u32 word = 0;
+  Bit32<0> on;
+};
+
+union Mailbox32Interrupts {
+  u32 word = 0;
+  Bit32<0> inbox_has_room;
+  Bit32<3> outbox_has_words;
+};
+struct Mailbox32Enabled {
+  static constexpr u64 offset = 0x28;
+  u32 word = 0;
+};
+struct Mailbox32Pending {  // a 1 clears
+  static constexpr u64 offset = 0x2C;
+  u32 word = 0;
+};
+
+// Of each mailbox, a row after the other.
+constexpr u64 kMailbox32Row = 0xC;
+union Mailbox32Status {
+  static constexpr u64 offset = 0x30;
+  u32 word = 0;
+  Bit32<16> full;
+  Bit32<17> empty;
+};
+struct Mailbox32Written {
+  static constexpr u64 offset = 0x34;
+  u32 word = 0;
+};
+struct Mailbox32Read {
+  static constexpr u64 offset = 0x38;
+  u32 word = 0;
+};

@@ -1,0 +1,107 @@
+// A device of the host's that belongs to the second sensing coprocessor: requests go there, and its answers and reports
+// come back.
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "sense/coprocessor/bridge/exchange.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/links/mbox_tl.h"
+#include "sense/platform/startup.h"
+
+namespace {
+struct Range {
+  u8 first, last;
+};
+constexpr Range kForwarded[] = {{0x00, 0x0D}, {0x10, 0x17}, {0x20, 0x20}, {0x30, 0x33}, {0x40, 0x48},
+                                {0x82, 0x82}, {0xA0, 0xA1}, {0xF0, 0xF0}, {0xF3, 0xF3}, {0xFF, 0xFF}};
+bool is_forwarded(u8 report) {
+  return std::ranges::any_of(
+      kForwarded, [report](const Range& range) { return report >= range.first && report <= range.last; });
+}
+
+void clear_own_counters(u8 report) {
+  if (report == BridgedReports::id) {
+    bridge_counters = {};
+    wqn_stats_reset();
+  }
+  if (report == BridgedReports::id || report == BridgeTimes::id) clear_bridge_times();
+}
+
+u32 forward(std::span<u8> message, const HidHeader& asked) {
+  const u8* const report = &message[sizeof asked];
+  if (sizeof asked + asked.length > kForwardedMessage)
+    return finish_answer(message, asked, IoStatus::bad_argument);
+  if (asked.type == kHidSet && asked.length > 1 && report[1] == kClear) clear_own_counters(*report);
+  wqn_hid_forward(*report, message.data());
+  HidHeader answer;
+  std::memcpy(&answer, message.data(), sizeof answer);
+  constexpr std::size_t kLongest = kForwardedMessage - sizeof answer;
+  const u32 length = std::clamp<u32>(answer.length, 1, kLongest);
+  return finish_answer(message, answer, answer.status, asked.type == kHidSet ? 1 : length);
+}
+
+u32 wqn_hid_request_handler(std::span<u8> message, u32 length) {
+  HidHeader asked;
+  std::memcpy(&asked, message.data(), sizeof asked);
+  if (is_forwarded(message[sizeof asked])) return forward(message, asked);
+  const u32 answered = answer_hid_request(kCommonRequests, message, length);
+  if (asked.type != kHidSet) return answered;
+  std::memcpy(&asked, message.data(), sizeof asked);
+  return finish_answer(message, asked, asked.status);
+}
+
+u32 wqn_cal_write(u16 selector, comm_iovec* value) {
+  if (value->length > kLongestCalibration) KSQ_abort("cal_data size [%d] greater than max", value->length);
+  return exchange_calibration(kWriteCalibration, selector, value->bytes, value->length).status;
+}
+
+u32 wqn_cal_read(u16 selector, comm_iovec* value) {
+  static wqn_cal_msg answer;  // only the host's requests get here, one after the other
+  answer = exchange_calibration(kReadCalibration, selector, nullptr, 0);
+  *value = {answer.data, std::min<u32>(answer.length, kLongestCalibration)};
+  return answer.status;
+}
+
+void wqn_state_query() { comm_iface_notify_state(kMerva, wqn_state()); }
+
+void count(bool clears) {
+  const u32 argument = clears;
+  if (!clears) wqn_comm_send(kPeerStatistics, &argument, sizeof argument);
+  wqn_comm_send(kBridgeStatistics, &argument, sizeof argument);
+  if (clears) wqn_comm_send(kPeerStatistics, &argument, sizeof argument);
+}
+
+constexpr hid_prop kProperties[] = {{hid_prop::property, 0, "device-name"},
+                                    {hid_prop::property, 1, "board-rev"},
+                                    {hid_prop::property, 0x8000, "cal-MvCl"}};
+
+// Besides blocks of bytes, the crown's turns as a dial.
+constexpr u8 kReportDescriptor[] = {
+    0x06, 0x0B, 0xFF, 0x09, 0x01, 0x15, 0x00, 0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x01, 0xA1,
+    0x01, 0x85, 0x31, 0x09, 0x31, 0x76, 0x58, 0x00, 0x82, 0x22, 0x01,  //
+    0x85, 0x41, 0x09, 0x41, 0x76, 0x78, 0x07, 0x82, 0x22, 0x01,        //
+    0x85, 0x42, 0x09, 0x42, 0x76, 0x80, 0x00, 0x82, 0x22, 0x01,        //
+    0x85, 0x81, 0x09, 0x81, 0x76, 0x38, 0x05, 0x82, 0x22, 0x01,        //
+    0x85, 0x01, 0x09, 0x01, 0x76, 0x78, 0x00, 0x82, 0x22, 0x01,        //
+    0x0B, 0x37, 0x00, 0x01, 0x00, 0x75, 0x10, 0x16, 0x01, 0x80, 0x26, 0xFF, 0x7F, 0x37, 0x12,
+    0x00, 0xF7, 0xFF, 0x47, 0xEE, 0xFF, 0x08, 0x00, 0x55, 0x0F, 0x65, 0x44, 0x81, 0x66,  //
+    0x09, 0x01, 0x76, 0x68, 0x00, 0x82, 0x22, 0x01, 0xC0};
+static_assert(sizeof kReportDescriptor == 104);
+
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = wqn_hid_request_handler},
+                             .reports = kReportDescriptor,
+                             .more = kProperties,
+                             .write_data = wqn_cal_write,
+                             .read_data = wqn_cal_read,
+                             .trigger = wqn_state_query,
+                             .count = count};
+
+bool start_bridged_device() {
+  constexpr u32 kLargestMessage = 256;
+  if (!wqn_bridge_start()) return false;
+  if (mbox_tl_iface_attach(kDetentInterface, {kLargestMessage, [](const Packet&) {}})) return false;
+  return comm_iface_register(kMerva, &kDevice) == 0;
+}
+}  // namespace
+
+START(bridged_device, start_bridged_device);

@@ -1,0 +1,154 @@
+#include "sense/coprocessor/bridge/exchange.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/coprocessor/link/control.h"
+#include "sense/coprocessor/link/wqn_comm.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/links/mbox_tl.h"
+#include "sense/platform/timebase.h"
+
+BridgeCounters bridge_counters;
+
+namespace {
+constexpr s64 kPatience = 150'000;  // microseconds
+
+bool is_ready;
+_ksq_semaphore ready, answered;
+_ksq_lock exchanging;  // guards the answers
+u8 reply[kForwardedMessage];
+wqn_cal_msg kept_calibration;
+u8 state;
+BridgeTimes times;
+u8 bridge_statistics[36], peer_statistics[28];
+
+struct Report {
+  u8 opcode;
+  u8 flags;
+};
+constexpr Report kReports[] = {{kDialReport, 4},
+                               {kShortReport, kSendNotice},
+                               {kSampleReport, kSendInBulk},
+                               {kTraceReport, kSendInBulk},
+                               {kTurnReport, kSendNotice}};
+
+void copy(std::span<u8> to, const void* payload, u32 length) {
+  std::copy_n(static_cast<const u8*>(payload), std::min(to.size(), std::size_t{length}), to.begin());
+}
+std::span<u8> bytes_of(auto& record) { return {reinterpret_cast<u8*>(&record), sizeof record}; }
+
+void send_detent_command(const void* payload, u32 length) {
+  constexpr u16 kCommand = 0xF6;
+  const bool failed =
+      mbox_tl_send_hst_cmd(kDetentInterface, kCommand, {static_cast<const std::byte*>(payload), length}) != 0;
+  ++(failed ? bridge_counters.failed_detent_commands : bridge_counters.detent_commands);
+}
+
+// The firmware's own counters have places among those of the device.
+void add_counters(u32 opcode) {
+  HidHeader header;
+  std::memcpy(&header, reply, sizeof header);
+  if (header.length == 1) return;
+  if (opcode == BridgedReports::id) {
+    const auto& [failed, sent, not_sent] = bridge_counters;
+    std::memcpy(reply + BridgedReports::first, &failed, sizeof failed);
+    std::memcpy(reply + BridgedReports::others, &sent, sizeof sent);
+    std::memcpy(reply + BridgedReports::others + sizeof sent, &not_sent, sizeof not_sent);
+  } else if (opcode == BridgeTimes::id) {
+    std::memcpy(reply + BridgeTimes::place, &times, sizeof times);
+  }
+}
+
+void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
+  switch (opcode) {
+    case kStateQuery: return copy(bytes_of(state), payload, length);
+    case kReadCalibration:
+    case kWriteCalibration: return copy(bytes_of(kept_calibration), payload, length);
+    case kPeerStatistics: return copy(peer_statistics, payload, length);
+    case kBridgeStatistics: return copy(bridge_statistics, payload, length);
+    default: copy(reply, payload, length); return add_counters(opcode);
+  }
+}
+
+// Nobody has asked for these. The answer to a forwarded request may have the same number, but is longer.
+bool pass_on(u32 opcode, const void* payload, u32 length) {
+  if (length == kForwardedMessage) return false;
+  if (opcode == kDetentCommand) return send_detent_command(payload, length), true;
+  const auto report = std::ranges::find(kReports, opcode, &Report::opcode);
+  if (report == std::end(kReports)) return false;
+  if (comm_iface_send(kMerva, payload, length, report->flags)) ++bridge_counters.failed_reports;
+  return true;
+}
+
+void wqn_crashlog_received(const void* payload, u32 length, u32 opcode, u32) {
+  if (pass_on(opcode, payload, length)) return;
+  wqn_msg_received(opcode, payload, length);
+  ignore(KSQ_semaphore_signal(&answered));
+}
+
+void wqn_endpoint_ready(u32 is_registered) {
+  is_ready = is_registered;
+  if (is_ready) ignore(KSQ_semaphore_signal(&ready));
+}
+
+void exchange(u32 opcode, const void* payload, u32 length) {
+  if (!is_ready) KSQ_abort("endpoint not ready");
+  const u64 start = microseconds_now();
+  if (iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode))
+    KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
+  if (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK)
+    KSQ_abort("wqn_comm_send timeout with opcode[%d] iop_smd_wr_bytes[%zu] pld[%d]", opcode,
+              std::size_t{wqn_comm_rx_free()}, length > 9 ? static_cast<const u8*>(payload)[9] : 0);
+  times.longest_exchange = std::max(u64{times.longest_exchange}, microseconds_now() - start);
+  ++times.exchanges;
+}
+}  // namespace
+
+bool wqn_bridge_start() {
+  if (wqn_comm_ep_attach(kCoprocessorDevice, wqn_crashlog_received, wqn_endpoint_ready)) return false;
+  coprocessor_hold();
+  if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return false;
+  comm_stats_add(kMerva, bridge_statistics);
+  comm_stats_add(kMerva, peer_statistics);
+  return true;
+}
+
+void wqn_comm_send(u32 opcode, const void* payload, u32 length) {
+  const LockGuard guard(exchanging);
+  exchange(opcode, payload, length);
+}
+
+void wqn_hid_forward(u8 report, u8* message) {
+  const LockGuard guard(exchanging);
+  exchange(report, message, kForwardedMessage);
+  std::ranges::copy(reply, message);
+  std::ranges::fill(reply, u8{0});
+}
+
+wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length) {
+  wqn_cal_msg message{.status = 0, .selector = selector, .data = {}, .length = length, .reserved = 0};
+  if (length) std::memcpy(message.data, data, length);
+  const LockGuard guard(exchanging);
+  kept_calibration = message;
+  exchange(direction, &message, sizeof message);
+  return kept_calibration;
+}
+
+bool wqn_state() {
+  wqn_comm_send(kStateQuery, nullptr, 0);
+  return state;
+}
+
+void wqn_stats_reset() {
+  constexpr u32 kReset = 1;
+  std::ranges::fill(bridge_statistics, u8{0});
+  wqn_comm_send(kBridgeStatistics, &kReset, sizeof kReset);
+}
+
+void wqn_peer_stats_clear() { std::ranges::fill(peer_statistics, u8{0}); }
+void clear_bridge_times() { times = {}; }

@@ -1,0 +1,41 @@
+// What the firmware and the device behind the second sensing coprocessor say to each other: a forwarded request has its
+// report's number as its opcode, the rest stands here.
+#pragma once
+#include "common/types.h"
+
+constexpr u32 kForwardedMessage = 840;  // whole, in both directions
+
+enum BridgeMessage : u8 {
+  kDialReport = 95,  // reports for the host, as it gets them
+  kStateQuery = 111,
+  kReadCalibration = 127,
+  kWriteCalibration = 143,
+  kPeerStatistics = 159,
+  kBridgeStatistics = 175,
+  kDetentCommand = 191,  // for the always-on processor
+  kShortReport = 207,
+  kSampleReport = 223,
+  kTraceReport = 239,
+  kTurnReport = 255,
+};
+
+struct [[gnu::packed]] wqn_cal_msg {
+  u32 status;
+  u16 selector;
+  u8 data[40];
+  u32 length;
+  u16 reserved;
+};
+static_assert(sizeof(wqn_cal_msg) == 52);
+
+// What the firmware adds to two of the forwarded answers.
+struct [[gnu::packed]] BridgedReports {
+  static constexpr u8 id = 0xA0;
+  static constexpr u32 first = 15, others = 23;
+};
+struct [[gnu::packed]] BridgeTimes {
+  static constexpr u8 id = 0xA1;
+  static constexpr u32 place = 97;
+  u64 longest_exchange;  // microseconds
+  u32 exchanges;
+};

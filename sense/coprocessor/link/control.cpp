@@ -1,0 +1,81 @@
+#include "sense/coprocessor/link/control.h"
+
+#include <algorithm>
+
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/coprocessor/link/wqn_comm.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/service_device/peer_text.h"
+#include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
+
+namespace {
+constexpr s64 kPatience = 150'000;  // microseconds
+
+struct {
+  bool is_ready, has_version;
+  _ksq_semaphore ready, answer;
+  u64 longest_start;  // microseconds
+} control;
+
+struct {
+  _ksq_lock lock;
+  u32 users;
+} power;
+
+void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
+  constexpr u32 kLongest = 63;
+  if (opcode == kControlAnswer) ignore(KSQ_semaphore_signal(&control.answer));
+  if (opcode != kVersionText) return;
+  const u32 size = std::min(length, kLongest);
+  std::copy_n(static_cast<const char*>(payload), size, peer_text_info);
+  peer_text_info[size] = 0;
+  control.has_version = true;
+}
+
+void cvl_ctrl_ep_state(u32 state) {
+  control.is_ready = state;
+  if (state) ignore(KSQ_semaphore_signal(&control.ready));
+}
+
+void wait_for(_ksq_semaphore& event) {
+  if (KSQ_semaphore_wait_timeout(&event, kPatience) != KSQ_ST_OK)
+    KSQ_abort("[WQN]: control endpoint timeout");
+}
+
+void switch_on() {
+  const u64 start = microseconds_now();
+  power_coprocessor(true);
+  coprocessor_inbox.run_processor();
+  wait_for(control.ready);
+  control.longest_start = std::max(control.longest_start, microseconds_now() - start);
+  if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);
+}
+
+void switch_off() {
+  iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kControlAnswer);
+  wait_for(control.answer);
+  power_coprocessor(false);
+  wqn_comm_reset_endpoints();
+}
+
+bool wqn_control_init() {
+  return wqn_comm_ep_attach(kCoprocessorControl, cvl_ctrl_ep_rx, cvl_ctrl_ep_state) == 0;
+}
+}  // namespace
+
+START(coprocessor_control, wqn_control_init);
+
+void coprocessor_hold() {
+  const LockGuard guard(power.lock);
+  if (!power.users) switch_on();
+  ++power.users;
+}
+
+void coprocessor_release() {
+  const LockGuard guard(power.lock);
+  if (power.users == 1) switch_off();
+  power.users -= power.users != 0;
+}

@@ -1,0 +1,28 @@
+// A crash of the second sensing coprocessor stops this one, too, so that both crash logs tell of the same moment. The host
+// may have it crash.
+#include "kernel/host/crashlog.h"
+#include "sense/coprocessor/link/wqn_comm.h"
+#include "sense/platform/service_device/comm_device.h"
+#include "sense/platform/startup.h"
+
+namespace {
+bool is_registered;
+
+[[noreturn]] void crashlog_ep_cb(const void* payload, u32 length, u32 opcode, u32) {
+  if (opcode) KSQ_abort("%s: unsupported opcode[%d]", "crashlog_ep_cb", opcode);
+  KSQ_abort("%.*s", static_cast<int>(length), static_cast<const char*>(payload));
+}
+
+void cvl_crashlog_ep_state(u32 state) { is_registered = state; }
+
+bool crash(u8 kind) {
+  return is_registered && iop_smd_write_vec(kCoprocessorCrash, &kind, sizeof kind, 0) == 0;
+}
+
+bool wqn_crashlog_init() {
+  crash_other_coprocessor = crash;
+  return wqn_comm_ep_attach(kCoprocessorCrash, crashlog_ep_cb, cvl_crashlog_ep_state) == 0;
+}
+}  // namespace
+
+START(coprocessor_crash_log, wqn_crashlog_init);

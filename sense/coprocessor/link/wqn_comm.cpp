@@ -1,0 +1,219 @@
+#include "sense/coprocessor/link/wqn_comm.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "common/link/smd_ring.h"
+#include "common/saturating.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/memory/mc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/queue.h"
+#include "kernel/threads/thread.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+
+namespace {
+constexpr u32 kUnknown = 2;
+
+struct Counters {
+  Saturating unused, sequence_errors, unused_too[2], sent, received;
+};
+
+struct wqn_comm_ep {
+  enum Status : u8 { has_handler = 1, is_registered = 2, is_ready = 3 };
+
+  u8 status;
+  u16 sent, expected;  // sequence numbers
+  wqn_message_handler message;
+  wqn_state_handler state;
+  Counters counters;
+} endpoints[kCoprocessorEndpoints];
+
+struct {
+  Saturating unused, unknown_endpoints, wrong_headers, unused_too[2];
+} totals;
+static_assert(sizeof totals == 20);
+
+enum LinkState : u32 { idle, starts, has_told_rings, ready } link_state;
+
+void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
+  if (const KSQ_status status = coprocessor_inbox.send(coprocessor_word(command, argument).word, 0))
+    KSQ_abort("wqn comm: send_msg failed, ret[%d], opcode[%d]", status, command);
+}
+
+class SharedRing final : public SmdRing {
+ public:
+  void iop_smd_ring_init(std::span<std::byte> memory) {
+    if (const KSQ_status status = KSQ_mc_register_local(memory.data(), memory.size(), &cookie_, 0))
+      KSQ_abort("mc register local failed[%d]", status);
+    if (const KSQ_status status = KSQ_mc_assume(cookie_)) KSQ_abort("mc assume failed[%d]", status);
+    begin(memory, true);
+  }
+
+ private:
+  void assume(u32 offset, u32 size) override {
+    if (const KSQ_status status = KSQ_mc_assume_subrange(cookie_, offset, size))
+      KSQ_abort("assume_subrange failed, status[#%x], offset[%d], size[%zu]", status, offset,
+                std::size_t{size});
+  }
+  void release(u32 offset, u32 size) override {
+    if (const KSQ_status status = KSQ_mc_release_subrange(cookie_, offset, size))
+      KSQ_abort("release_subrange failed, status[#%x], offset[%d], size[%zu]", status, offset,
+                std::size_t{size});
+  }
+  void tell_reader() override { wqn_comm_send_msg(kMessageIsReady); }
+
+  KSQ_mc_cookie cookie_;
+};
+alignas(SmdRing::kLine) std::byte our_memory[kOurRingBytes], their_memory[kTheirRingBytes];
+SharedRing our_ring, their_ring;
+_ksq_lock sending;  // guards our ring and the sequence numbers
+
+_ksq_queue words;
+_ksq_semaphore words_have_come;
+struct {
+  u32 words[10];
+  u32 next;
+} history;  // for the developer with a debugger
+
+wqn_comm_ep* find(u32 endpoint) { return endpoint < std::size(endpoints) ? &endpoints[endpoint] : nullptr; }
+
+void wqn_comm_mbox_irq(void*) {
+  for (u32 word; coprocessor_outbox.receive(&word) == KSQ_ST_OK;) {
+    history.words[history.next] = word;
+    history.next = (history.next + 1) % std::size(history.words);
+    if (KSQ_queue_try_add(&words, &word) != KSQ_ST_OK) KSQ_abort("mbox queue out of space");
+  }
+  coprocessor_outbox.acknowledge();
+  ignore(KSQ_semaphore_signal(&words_have_come));
+}
+
+void wqn_comm_rx_check(std::span<const std::byte> packet) {
+  wqn_comm_pkt_header header;
+  if (packet.size() < sizeof header) KSQ_abort("invalid pkt_size[%zu]", packet.size());
+  std::memcpy(&header, packet.data(), sizeof header);
+  wqn_comm_ep* const endpoint = find(header.endpoint);
+  if (!endpoint) return ++totals.unknown_endpoints;
+  const auto payload = packet.subspan(sizeof header);
+  if (header.version != 1 || header.size != sizeof header || header.length > payload.size())
+    return ++totals.wrong_headers;
+  if (endpoint->status != wqn_comm_ep::is_ready) KSQ_abort("invalid ep_status[%d]", endpoint->status);
+  if (header.sequence != endpoint->expected) {
+    ++endpoint->counters.sequence_errors;
+    KSQ_abort("invalid rx sequence num, local[%d], remote[%d]", endpoint->expected, header.sequence);
+  }
+  ++endpoint->expected;
+  ++endpoint->counters.received;
+  endpoint->message(payload.data(), header.length, header.opcode, header.detail);
+}
+
+void read_messages() {
+  static std::byte packet[kLongestCoprocessorFrame];
+  for (;;) {
+    const SmdRing::Frame frame = their_ring.read(packet);
+    switch (frame.state) {
+      case SmdRing::Frame::none: return;
+      case SmdRing::Frame::whole: wqn_comm_rx_check(frame.message); break;
+      case SmdRing::Frame::strange_index: KSQ_abort("Invalid index[%u]", frame.value);
+      case SmdRing::Frame::strange_magic: KSQ_abort("Invalid magic[#%x]", frame.value);
+      case SmdRing::Frame::empty: KSQ_abort("Invalid pkt with size 0");
+      case SmdRing::Frame::too_long: KSQ_abort("not enough space for the pkt[%d]", frame.value);
+    }
+  }
+}
+
+void route_init() {
+  if (link_state != idle) KSQ_abort("route_init with invalid state[%d]", link_state);
+  link_state = starts;
+  wqn_comm_send_msg(kOurRing, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
+  wqn_comm_send_msg(kOurRingSize, sizeof our_memory);
+  wqn_comm_send_msg(kTheirRing, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
+  wqn_comm_send_msg(kTheirRingSize, sizeof their_memory);
+  link_state = has_told_rings;
+}
+
+void ep_reg(u32 number) {
+  if (link_state != ready) KSQ_abort("ep_reg with invalid state[%d]", link_state);
+  if (wqn_comm_ep_set(number, nullptr, false)) KSQ_abort("ep register failed, ep[%d]", number);
+  wqn_comm_send_msg(kEndpointIsRegistered, number);
+  if (endpoints[number].state) endpoints[number].state(1);
+}
+
+void obey(CoprocessorWord word) {
+  switch (word.command) {
+    case kStartLink: return route_init();
+    case kRingsAreReady: link_state = ready; return wqn_comm_send_msg(kRingsAreReady);
+    case kRegisterEndpoint: return ep_reg(word.endpoint);
+    case kMessageIsReady:
+      if (link_state != ready) KSQ_abort("msg_ready with invalid state[%d]", link_state);
+      return read_messages();
+    default: KSQ_abort("wqn_comm: unknown opcode[%d]", +word.command);
+  }
+}
+
+void wqn_comm_thread(void*) {
+  for (;;) {
+    ignore(KSQ_semaphore_wait(&words_have_come));
+    for (CoprocessorWord word; KSQ_queue_try_remove(&words, &word) == KSQ_ST_OK;) obey(word);
+  }
+}
+
+bool wqn_comm_init() {
+  constexpr u32 kStack = 2048, kPriority = 20, kWords = 8;
+  wqn_comm_reset_endpoints();
+  comm_counters_set(kCoprocessorCounters, &totals);
+  our_ring.iop_smd_ring_init(our_memory);
+  their_ring.iop_smd_ring_init(their_memory);
+  if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
+  if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
+    KSQ_abort("Unable to create wqn_comm thread");
+  return coprocessor_inbox.start() == KSQ_ST_OK && coprocessor_outbox.start() == KSQ_ST_OK &&
+         coprocessor_outbox.set_callback(wqn_comm_mbox_irq, nullptr) == KSQ_ST_OK;
+}
+}  // namespace
+
+START(coprocessor_link, wqn_comm_init);
+
+u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state) {
+  if (wqn_comm_ep_set(endpoint, message, true)) return kUnknown;
+  endpoints[endpoint].state = state;
+  return 0;
+}
+
+u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
+  wqn_comm_ep* const endpoint = find(number);
+  if (!endpoint) return kUnknown;
+  if (is_local) endpoint->message = message;
+  endpoint->status |= is_local ? wqn_comm_ep::has_handler : wqn_comm_ep::is_registered;
+  return 0;
+}
+
+u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
+  const LockGuard guard(sending);
+  wqn_comm_ep* const endpoint = find(number);
+  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kUnknown;
+  const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
+                                   .opcode = static_cast<u8>(opcode),
+                                   .sequence = endpoint->sent++,
+                                   .length = length};
+  const SmdRing::Part parts[] = {std::as_bytes(std::span(&header, 1)),
+                                 {static_cast<const std::byte*>(payload), length}};
+  if (!our_ring.write(parts)) KSQ_abort("iop_smd_write_vec failed");
+  ++endpoint->counters.sent;
+  return 0;
+}
+
+u32 wqn_comm_rx_free() { return their_ring.room(); }
+
+void wqn_comm_reset_endpoints() {
+  for (wqn_comm_ep& endpoint : endpoints) {
+    endpoint.status &= wqn_comm_ep::has_handler;
+    endpoint.sent = endpoint.expected = 0;
+    if (endpoint.state) endpoint.state(0);
+  }
+  link_state = idle;
+}

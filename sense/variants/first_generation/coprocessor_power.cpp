@@ -1,0 +1,53 @@
+// The power of the second sensing coprocessor and of the processor beside it, which only has to have been on once.
+#include "kernel/devices/device.h"
+#include "sense/coprocessor/link/control.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/startup.h"
+
+namespace {
+union PowerState {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Field32<0, 3> target;
+  Field32<4, 7> actual;
+  Bit32<28> request;
+};
+constexpr u32 kOff = 0, kOn = 15;
+
+union Isolation {
+  static constexpr u64 offset = 0x9'C200;
+  u32 word = 0;
+  Field32<28, 29> lifted;
+};
+
+RegisterWindow neighbour{0x2'3D28'C020, 4}, coprocessor{0x2'3D28'C028, 4};
+
+void set_power(const RegisterWindow& processor, u32 state) {
+  modify<PowerState>(processor, [state](PowerState& power) { power.target = state; });
+}
+void power_up(const RegisterWindow& processor) {
+  modify<PowerState>(processor, [](PowerState& power) {
+    power.target = kOn;
+    power.request = 0;
+  });
+  while (read<PowerState>(processor).actual != kOn) {
+  }
+}
+
+bool pwr_wqn_init() {
+  if (KSQ_dev_map_registers(&neighbour) != KSQ_ST_OK || KSQ_dev_map_registers(&coprocessor) != KSQ_ST_OK)
+    return false;
+  power_up(neighbour);
+  modify<Isolation>(KSQ_dev_pmgr, [](Isolation& isolation) { isolation.lifted = 3; });
+  set_power(neighbour, kOff);
+  return true;
+}
+}  // namespace
+
+START(coprocessor_power, pwr_wqn_init);
+
+void power_coprocessor(bool on) {
+  if (!on) return set_power(coprocessor, kOff);
+  power_up(coprocessor);
+  modify<PowerState>(coprocessor, [](PowerState& power) { power.request = 1; });
+}

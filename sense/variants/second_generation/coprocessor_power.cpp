@@ -1,0 +1,36 @@
+// The power of the second sensing coprocessor. Models without one keep it off.
+#include "kernel/boot/patches.h"
+#include "kernel/devices/device.h"
+#include "sense/coprocessor/link/control.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/startup.h"
+
+namespace {
+union PowerState {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Field32<0, 3> target;
+  Field32<4, 7> actual;
+  Bit32<13> bit13;
+};
+constexpr u32 kOff = 0, kOn = 15;
+
+RegisterWindow coprocessor{0x2'3D28'01A0, 4};
+
+bool pwr_wqn_init() {
+  if (KSQ_dev_map_registers(&coprocessor) != KSQ_ST_OK) return false;
+  power_coprocessor(false);
+  return true;
+}
+}  // namespace
+
+START(coprocessor_power, pwr_wqn_init);
+
+void power_coprocessor(bool on) {
+  modify<PowerState>(coprocessor, [on](PowerState& power) {
+    power.target = on ? kOn : kOff;
+    if (on) power.bit13 = 1;
+  });
+  while (on && read<PowerState>(coprocessor).actual != kOn) {
+  }
+}

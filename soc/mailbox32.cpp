@@ -1,0 +1,53 @@
+#include "soc/mailbox32.h"
+
+#include "kernel/devices/mailbox32_registers.h"
+
+namespace soc {
+
+void Mailbox32::send(u32 word) {
+  outbox_.push_back(word);
+  update_line();
+}
+
+// As long as words wait, acknowledging their interrupt changes nothing.
+void Mailbox32::update_line() {
+  Mailbox32Interrupts pending;
+  pending.outbox_has_words = !outbox_.empty();
+  chip_.set_line(line_, enabled_ & pending.word);
+}
+
+u64 Mailbox32::read(u64 offset, int) {
+  Mailbox32Status status;
+  switch (offset) {
+    case Mailbox32Enabled::offset: return enabled_;
+    case Mailbox32Status::offset:
+      status.full = inbox.size() >= kMailbox32Depth;
+      status.empty = inbox.empty();
+      return status.word;
+    case Mailbox32Status::offset + kMailbox32Row:
+      status.full = outbox_.size() >= kMailbox32Depth;
+      status.empty = outbox_.empty();
+      return status.word;
+    case Mailbox32Read::offset + kMailbox32Row: {
+      if (outbox_.empty()) return 0;
+      const u32 word = outbox_.front();
+      outbox_.pop_front();
+      update_line();
+      return word;
+    }
+    default: return 0;
+  }
+}
+
+void Mailbox32::write(u64 offset, int, u64 value) {
+  const u32 word = static_cast<u32>(value);
+  if (offset == ProcessorRun::offset && word & 1 && on_run) on_run();
+  if (offset == Mailbox32Enabled::offset) enabled_ = word;
+  if (offset == Mailbox32Written::offset && inbox.size() < kMailbox32Depth) {
+    inbox.push_back(word);
+    if (on_words) on_words();
+  }
+  update_line();
+}
+
+}  // namespace soc

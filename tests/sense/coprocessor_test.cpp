@@ -1,0 +1,108 @@
+// needs: images/sensefw_wx72
+// The second sensing coprocessor, and the device behind it that the host reaches through the first one.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+std::span<const std::byte> bytes_of(const auto& values) { return std::as_bytes(std::span(values)); }
+
+struct SecondCoprocessorTest : testing::Test {
+  void boot() {
+    machine.session.boot();
+    ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kOptical); }));
+  }
+  std::string stop_message() {
+    if (!machine.session.run_until_stopped()) return "";
+    return machine.session.crash_logs.logs.at(0).message;
+  }
+
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+  host::SecondCoprocessor& coprocessor = machine.second_coprocessor;
+};
+
+TEST_F(SecondCoprocessorTest, AnswersTheHostsRequests) {
+  boot();
+  ASSERT_TRUE(host.devices.contains(kMerva));
+  EXPECT_EQ(host.devices[kMerva].report_descriptor.size(), 104u);
+  EXPECT_EQ(host.get(kMerva, 0x05), (host::SensingHost::Answer{IoStatus::ok, {1, 2, 3}}));
+  EXPECT_EQ(host.set(kMerva, 0x05, {7, 8}).status, IoStatus::ok);
+  EXPECT_EQ(machine.bridged_device->reports[0x05], (Bytes{7, 8}));
+  EXPECT_EQ(host.get(kMerva, 0x06).status, IoStatus::unsupported) << "the device does not know it";
+  EXPECT_EQ(host.get(kMerva, 0xD3).status, IoStatus::unsupported);
+  EXPECT_EQ(host.set(kMerva, 0x05, Bytes(1000)).status, IoStatus::bad_argument);
+  const Bytes text = host.get(kComm, 0xD9).data;
+  EXPECT_EQ(std::string(text.begin() + 2, text.end()), coprocessor.version + '\0');
+
+  EXPECT_EQ(host.set_property(kMerva, "cal-MvCl", Bytes(40, 9)), IoStatus::ok);
+  EXPECT_EQ(machine.bridged_device->calibrations.at(0x8000), Bytes(40, 9));
+  EXPECT_EQ(host.set(kComm, 0xB3, {kMerva, 0x00, 0x80}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, 0xB3).data.size(), 43u);
+
+  EXPECT_EQ(host.set(kComm, 0xA0, {kMerva, 0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, 0xA0).data.size(), 5u + 36 + 28);
+}
+
+TEST_F(SecondCoprocessorTest, SendsReportsByItself) {
+  boot();
+  constexpr u8 kShortReport = 207, kId = 0x42;
+  host.reports.clear();
+  const Bytes report = [] {
+    Bytes bytes(17);
+    bytes[0] = kId;
+    return bytes;
+  }();
+  for (int i = 0; i < 200; ++i) {  // the ring wraps
+    coprocessor.send(kCoprocessorDevice, kShortReport, bytes_of(report));
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_EQ(std::ranges::count_if(host.reports,
+                                  [&](const host::SensingReport& sent) {
+                                    return sent.interface == kMerva && sent.bytes == report;
+                                  }),
+            200);
+}
+
+TEST_F(SecondCoprocessorTest, MayLackTheDevice) {
+  coprocessor.has_device = false;
+  boot();
+  EXPECT_FALSE(host.devices.contains(kMerva));
+  EXPECT_EQ(host.set(kComm, 0xA0, {kMerva, 0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, 0xA0).status, IoStatus::ok) << "nobody is asked who is not there";
+}
+
+TEST_F(SecondCoprocessorTest, HasToStart) {
+  coprocessor.is_silent = true;
+  machine.session.start();
+  EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");
+}
+
+TEST_F(SecondCoprocessorTest, TakesTheFirstOneWithItWhenItCrashes) {
+  boot();
+  host.send_packet(0x11, kComm, 1, {kHidSet, 0, 2, 0, 0, 0, 0, 0, 0x93, 1});
+  EXPECT_EQ(stop_message(), "the second sensing coprocessor was told to crash");
+}
+
+TEST(SecondCoprocessorLink, StopsAtABrokenProtocol) {
+  struct Case {
+    u32 word;
+    const char* message;
+  };
+  for (const auto& [word, message] : {Case{0x1, "route_init with invalid state[3]"},
+                                      {0x2, "wqn_comm: unknown opcode[2]"},
+                                      {0x307, "ep register failed, ep[3]"}}) {
+    SCOPED_TRACE(message);
+    host::SensingMachine machine("sensefw_wx72");
+    machine.session.boot();
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.second_coprocessor.is_up(); }));
+    machine.coprocessor_mailbox.send(word);
+    ASSERT_TRUE(machine.session.run_until_stopped());
+    EXPECT_EQ(machine.session.crash_logs.logs.at(0).message, message);
+  }
+}
+}  // namespace
