@@ -9,8 +9,8 @@ namespace {
 void note_surfaces(const SwapRequest& request, SwapHistoryRecord& record) {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (const Surface* const surface = request.layers[i].surface.get()) {
-      const auto figures = surface->figures();
-      record.layers[i] = {surface->id, figures.width, figures.height, surface->format, figures.size};
+      const SurfacePlane plane = surface->plane(0);
+      record.layers[i] = {surface->id, plane.width, plane.height, surface->format, plane.size};
     }
 }
 }  // namespace

@@ -27,7 +27,7 @@ class UPPipe final : public PipeServices {
   bool change_run_mode_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
 
   // Frames
-  bool verify_surfaces(const SwapRequest& request);
+  bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   bool takes_frames() const { return !is_stopped_; }
   bool is_idle() const;
@@ -59,6 +59,8 @@ class UPPipe final : public PipeServices {
   u32 counter_mask_ = 0;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false, was_off_ = false;
+  bool skips_checks_ = false;
+  u32 widest_downscaled_ = 576;  // source of a video
 
   // A block is a member, and has its places in the orders in which all are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};

@@ -1,8 +1,12 @@
 // What the host says of a buffer with pixels.
 #pragma once
+#include <iterator>
+
 #include "common/types.h"
 
 struct [[gnu::packed]] SurfacePlane {
+  enum Tiling : u8 { kLinear = 0, kCompressed = 1, kTwiddled = 2, kTiled = 3, kCompressedTiles = 5 };
+
   u32 width, height, reserved;
   u32 offset;  // from the surface's address
   u32 bytes_per_row, size;
@@ -15,6 +19,23 @@ static_assert(sizeof(SurfacePlane) == 80);
 
 // The formats of surfaces that go to the panel as they are.
 constexpr bool is_passthrough(u32 format) { return format >= '===1' && format <= '===3'; }
+
+struct [[gnu::packed]] SurfaceCompression {
+  enum Kind : u8 { kNone = 0, kLinear = 1, kGpu = 2, kTiles = 3, kLossyTiles = 4 };
+
+  u32 tile_width, tile_height;
+  u32 header_offset, data_offset;  // from the surface's address
+  u16 header_bytes;                // of a tile
+  u8 reserved[14];
+  u8 kind;
+  u8 flags, shift;
+  u8 reserved2[4];
+  u8 loss;  // 0-3
+  u8 reserved3[7];
+  u32 row_pitch;
+  u8 reserved4;
+};
+static_assert(sizeof(SurfaceCompression) == 52);
 
 struct [[gnu::packed]] HostSurface {
   u8 is_tiled;
@@ -38,18 +59,27 @@ struct [[gnu::packed]] HostSurface {
   u64 has_record_a;
   SurfacePlane planes[3];
   u64 has_planes;
-  u8 compression[3][52];
+  SurfaceCompression compression[3];
   u64 has_compression;
   u8 reserved6[15];
 
-  // Of the first plane, where planes are described.
-  struct Figures {
-    u32 width, height, bytes_per_row, size;
-  };
-  Figures figures() const {
-    const SurfacePlane& plane = planes[0];
-    if (has_planes && plane_count) return {plane.width, plane.height, plane.bytes_per_row, plane.size};
-    return {width, height, bytes_per_row, size};
+  u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
+  SurfacePlane plane(u32 index) const {  // as if each were described
+    if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];
+    if (index) return {};
+    return {.width = width,
+            .height = height,
+            .offset = offset,
+            .bytes_per_row = bytes_per_row,
+            .size = size,
+            .bytes_per_element = bytes_per_element};
+  }
+  const SurfaceCompression* compression_of(u32 plane) const {  // null: none
+    return has_compression && plane < std::size(compression) ? &compression[plane] : nullptr;
+  }
+  u8 compression_kind(u32 plane) const {
+    const SurfaceCompression* const record = compression_of(plane);
+    return record ? record->kind : u8{SurfaceCompression::kNone};
   }
 };
 static_assert(sizeof(HostSurface) == 516);
