@@ -6,6 +6,7 @@
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
 
 u8 accel_reports_enabled_clients, accel_reports_requests;
 
@@ -42,7 +43,7 @@ void accel_report_clients(u32 id, u32 clients) {
     u16 number;
     u64 time;
     u32 clients;
-  } report{static_cast<u8>(id), numbers[!is_first]++, _ksq_timebase_now(), clients};
+  } report{static_cast<u8>(id), numbers[!is_first]++, sensing_now(), clients};
   static_assert(sizeof report == 15);
   comm_iface_send(kTelurix, &report, sizeof report, kSendPlain);
 }

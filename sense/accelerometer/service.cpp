@@ -21,7 +21,7 @@
 accel_svc_statistics accel_svc_stats;
 
 namespace {
-constexpr u32 kTicksPerMicrosecond = 24;
+constexpr u64 kMicrosecond = 1'000'000;  // as a share of a second
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
 struct Command {
@@ -53,11 +53,11 @@ static_assert(sizeof(SamplePayload) == 22);
 
 // Whether samples are missing before this one.
 u8 note_gap(u64 time) {
-  constexpr u64 kPeriod = 240'000, kGap = 252'632;
+  const u64 period = sensing_second / 100, gap = (sensing_second + 94) / 95;
   const u64 distance = time - last_time;
-  if (!last_time || distance < kGap) return 0;
+  if (!last_time || distance < gap) return 0;
   ++accel_svc_stats.gaps;
-  const u32 missed = static_cast<u32>(distance / kPeriod) - 1;
+  const u32 missed = static_cast<u32>(distance / period) - 1;
   if (!missed) return accel_sample::kGap;
   accel_svc_stats.missed.count += missed;
   ++accel_svc_stats.missed_by_number[std::min((missed - 1) / 2, 4u)];
@@ -69,7 +69,7 @@ void take_sample(const Packet& message) {
   if (!is_active || message.payload.size() != sizeof payload) return;
   wdg_kick(watchdog);
   std::memcpy(&payload, message.payload.data(), sizeof payload);
-  const u64 time = message.time * kTicksPerMicrosecond;
+  const u64 time = sensing_time(message.time, kMicrosecond);
   const accel_sample sample{.time = time,
                             .flags = static_cast<u8>(accel_sample::kFilled | note_gap(time)),
                             .x = payload.x,
@@ -91,7 +91,7 @@ void take_event(const Packet& message) {
     u32 value;
   } event{};
   std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
-  const u64 time = event.time * kTicksPerMicrosecond;
+  const u64 time = sensing_time(event.time, kMicrosecond);
   switch (event.kind) {
     case 0: return optical_event_hook_mode(time, event.value & 0xFF);
     case 1: return optical_event_hook_1(time, event.value);

@@ -3,6 +3,7 @@
 #include "kernel/time/timer.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
+#include "sense/platform/timebase.h"
 
 void (*optical_event_push)(const OpticalEvent* event);
 void (*optical_override_hook)(u8 value);
@@ -29,7 +30,7 @@ void optical_event_hook_2(u64 time, u32 value) { push(2, time, value); }
 void optical_mode_report() {
   static u16 number;
   const ModeReport report{.number = number++,
-                          .time = _ksq_timebase_now(),
+                          .time = sensing_now(),
                           .enabled = optical_alg_enabled_mask_all(),
                           .running = optical_alg_running_mask_all()};
   optical_iface_send_wake(&report, sizeof report);

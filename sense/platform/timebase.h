@@ -4,4 +4,11 @@
 
 constexpr u32 kTicksPerSecond = 24'000'000;
 inline u64 microseconds_now() { return _ksq_timer_ticks_to_us(_ksq_timebase_now()); }
+// Samples, frames and results have times in a unit of their generation: ticks, or 1/32768 s.
+extern const u64 sensing_second;
+inline u64 sensing_time(u64 count, u64 per_second) {  // of a time in another unit
+  return count / per_second * sensing_second + count % per_second * sensing_second / per_second;
+}
+inline u64 sensing_now() { return sensing_time(_ksq_timebase_now(), kTicksPerSecond); }
+
 inline u64 timebase_now_32k() { return _ksq_timebase_now() * 64 / 46875; }  // in 1/32768 s

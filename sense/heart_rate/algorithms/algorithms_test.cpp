@@ -1,4 +1,4 @@
-// needs: sense/heart_rate/algorithms sense/optical/samples.cpp
+// needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate sense/optical/samples.cpp
 // The algorithms as the optical core runs them: frames go in, reports come out.
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/native/reports.h"
 #include "sense/heart_rate/native/wrist.h"
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/variants/first_generation/heart_rate/variance_arbiter.h"
 
 namespace {
 u32 gain_clients;

@@ -3,17 +3,16 @@
 
 #include <new>
 
-#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/lights.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/memory/alg_arena.h"
-#include "sense/heart_rate/variance_arbiter/sample_bins.h"
+#include "sense/heart_rate/results/sample_bins.h"
 
 namespace {
 constexpr u32 kGainClient = 1;
-constexpr u16 kSlowRate = 64;
-constexpr ChannelCodes kChannels[BandPassSample::kChannels] = {{9, 10}, {16, 19}};
+const AlgorithmLights& lights = kBandPassLights;
 
 #pragma pack(push, 1)
 struct BlockReport {
@@ -41,9 +40,7 @@ u32 rate;
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kGainClient, 1);
-  *needs = {.accelerometer_period = 10'000,
-            .requests =
-                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0004} : u64{0x0010'0010'0000'0010}};
+  *needs = {.accelerometer_period = 10'000, .requests = lights.requests()};
   return 0;
 }
 
@@ -65,7 +62,7 @@ u32 band_pass_stop() {
 }
 
 void band_pass_reset_state(const AlgorithmInput& input) {
-  const u32 new_rate = optical_slot_value(input, kChannels[0].first);
+  const u32 new_rate = lights.rate(input);
   heart_rate_statistics.rate_changes += new_rate != rate;
   rate = new_rate;
   bins = {};
@@ -105,7 +102,7 @@ void take_samples(const AlgorithmInput& input) {
   BandPassSample sample{};
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
-    const ChannelLight light = read_light(input, kChannels[i]);
+    const ChannelLight light = read_light(input, lights.channels[i]);
     sample.light[i] = light.lit - light.dark;
     is_flagged |= light.flags != 0;
     bins.add_flagged(i, light.flags != 0);
@@ -128,8 +125,8 @@ void take_samples(const AlgorithmInput& input) {
 
 u32 band_pass_process(const AlgorithmInput& input) {
   if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
-  const bool is_skipped = gain_settles(input, {2, 4});
-  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  const bool is_skipped = lights.settle(input);
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, lights.channels, is_skipped);
   if (!is_skipped) {
     if (is_fresh) band_pass_reset_state(input);
     if (stream && input.status() & kFrameHasMotion) take_samples(input);

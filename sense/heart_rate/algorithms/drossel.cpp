@@ -1,7 +1,7 @@
 // Drossel in the optical table: it hands the host the light and the motion as they are, for checks and spot measurements.
 #include <cstring>
 
-#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/lights.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/statistics.h"
@@ -10,9 +10,7 @@
 
 namespace {
 constexpr u32 kGainClient = 4, kRows = 16;
-constexpr u16 kSlowRate = 64, kFastRate = 256;
-// Two channels of the upper measurements, then two of the lower ones.
-constexpr ChannelCodes kChannels[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+constexpr u16 kSlowRate = AlgorithmLights::kSlowRate, kFastRate = AlgorithmLights::kFastRate;
 
 enum RowFlags : u32 {
   kFirstRow = 0x002,
@@ -42,7 +40,7 @@ struct BlockReport {
   u8 rate_code = 1;
   u64 time;  // of the first row
   u8 orientation;
-  u8 gains[8];
+  u8 gains[2][4];  // of the upper channels and the lower ones
   Row rows[kRows];
 };
 static_assert(sizeof(BlockReport) == 790);
@@ -52,6 +50,7 @@ static_assert(sizeof(BlockReport) == 790);
 constexpr u8 kTurnedAround = 0x02, kWantsMedians = 0x80;
 
 AlgorithmRun run(kOutcomeSpot);
+const AlgorithmLights* lights;  // as the watch was worn when it began
 BlockReport block;
 u32 rows, blocks;
 u16 rate, next_number;
@@ -65,9 +64,8 @@ void clear() {
 
 u32 drossel_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kGainClient, 1);
-  *needs = {.accelerometer_period = 10'000,
-            .requests =
-                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0004} : u64{0x0010'0010'0000'0010}};
+  lights = &drossel_lights();
+  *needs = {.accelerometer_period = 10'000, .requests = lights->requests()};
   return 0;
 }
 
@@ -90,10 +88,10 @@ u32 drossel_stop() {
 }
 
 void read_channels(const AlgorithmInput& input, Row& row) {
-  for (u32 i = 0; i < std::size(kChannels); ++i) {
+  for (u32 i = 0; i < lights->channels.size(); ++i) {
     const bool is_upper = i < 2;
     auto& half = is_upper ? row.upper : row.lower;
-    const ChannelLight light = read_light(input, kChannels[i]);
+    const ChannelLight light = read_light(input, lights->channels[i]);
     half.light[i % 2] = light.lit - light.dark;
     half.dark[i % 2] = light.dark;
     if (light.flags) row.flags |= is_upper ? kUpperIsFlagged : kLowerIsFlagged;
@@ -124,13 +122,18 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   }
 }
 
-void send_block(const AlgorithmInput& input) {
-  u32 count = 0;
-  for (const auto& [first, second] : kChannels)
+void note_gains(const AlgorithmInput& input, u32 half) {
+  u8* gain = block.gains[half];
+  for (const auto& [first, second] : lights->channels.subspan(2 * half, 2))
     for (const u16 code : {first, second}) {
+      if (code == kNoSampleCode) continue;
       const OpticalSample* const sample = optical_slot_find(input, code);
-      block.gains[count++] = sample ? sample->gain : 0;
+      *gain++ = sample ? sample->gain : 0;
     }
+}
+
+void send_block(const AlgorithmInput& input) {
+  for (u32 half = 0; half < std::size(block.gains); ++half) note_gains(input, half);
   block.orientation = input.context.reserved[1] & kTurnedAround ? 2 : 1;
   block.rate_code = rate == kSlowRate ? 1 : 3;
   telurix_send(block);
@@ -145,9 +148,9 @@ u32 drossel_process(const AlgorithmInput& input) {
   const u16 number = static_cast<u16>(input.head.number);
   const bool follows_gap = !was_started && number != next_number;
   next_number = static_cast<u16>(number + 1);
-  const bool is_skipped = gain_settles(input, {2, 4});
-  if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, kChannels, is_skipped);
-  rate = optical_slot_value(input, kChannels[0].first);
+  const bool is_skipped = lights->settle(input);
+  if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->channels, is_skipped);
+  rate = lights->rate(input);
   if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;
 
   const bool is_restarted = input.status() & kFrameRestarted;

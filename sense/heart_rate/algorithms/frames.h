@@ -28,18 +28,15 @@ class AlgorithmRun {
 
 enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
 
-// The light of one channel, for which two photodiodes may see it.
+// The light of one channel, which two photodiodes may see.
 struct ChannelCodes {
-  u16 first, second;
+  u16 first, second = kNoSampleCode;
 };
 struct ChannelLight {
   float dark = 0, lit = 0;
   u16 flags = 0;  // SampleStatus of both
 };
 ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes);
-
-// Whether gain control is still looking for the right settings of a sample's measurement.
-bool gain_settles(const AlgorithmInput& input, std::initializer_list<u32> measurements);
 
 void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
                          bool is_skipped);

@@ -4,6 +4,7 @@
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
+#include "sense/platform/timebase.h"
 
 namespace {
 u32 telurix_scheduler_start() {
@@ -16,12 +17,11 @@ u32 telurix_scheduler_stop() {
 }
 
 u32 telurix_alg_scheduler(const AlgorithmInput& input) {
-  constexpr u32 kTicksPerSecond = 24'000'000;
   const u32 running = input.context.running;
   const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
   const u32 rate = input.samples[0].rate;
   HeartRateScheduler::Source source{.frame_time = input.head.time,
-                                    .sample_period = rate ? kTicksPerSecond / rate : 0};
+                                    .sample_period = rate ? sensing_second / rate : 0};
   if (runs(kDrossel)) {
     source.kind = kDrosselSpot;
     source.elapsed = drossel_seconds();

@@ -3,20 +3,19 @@
 #include <utility>
 
 #include "common/numeric.h"
-#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/lights.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/platform/timebase.h"
 
 TachogramSettings tachogram_settings;
 
 namespace {
 constexpr u32 kGainClient = 3;
-constexpr u16 kSlowRate = 64;
-constexpr ChannelCodes kChannels[kTachogramChannels] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
+const AlgorithmLights& lights = kTachogramLights;
 constexpr float kDrive = 0.7f;  // of a sample's current
-constexpr float kTicksPerSecond = 24'000'000;
 
 AlgorithmRun run(kOutcomeSpot);
 Tachogram* detector;
@@ -97,9 +96,7 @@ constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kGainClient, 1);
-  *needs = {.accelerometer_period = 10'000,
-            .requests =
-                optical_shared_rate() == kSlowRate ? u64{0x0004'0004'0000'0008} : u64{0x0010'0010'0000'0020}};
+  *needs = {.accelerometer_period = 10'000, .requests = lights.requests()};
   return 0;
 }
 
@@ -127,8 +124,8 @@ u32 tachogram_stop() {
 TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
   for (u32 i = 0; i < kTachogramChannels; ++i) {
-    const ChannelLight light = read_light(input, kChannels[i]);
-    const OpticalSample* const sample = optical_slot_find(input, kChannels[i].first);
+    const ChannelLight light = read_light(input, lights.channels[i]);
+    const OpticalSample* const sample = optical_slot_find(input, lights.channels[i].first);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
     result.dark[i] = light.dark;
@@ -160,15 +157,17 @@ u32 tachogram_process(const AlgorithmInput& input) {
     last_input = {};
     start_time = last_time = input.head.time;
   }
-  const bool is_skipped = gain_settles(input, {1, 2, 3, 4});
-  if (tachogram_diagnostics[kTachogramChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  const bool is_skipped = lights.settle(input);
+  if (tachogram_diagnostics[kTachogramChannelRecords])
+    send_channel_record(input, lights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
 
-  const bool is_slow = optical_slot_value(input, kChannels[0].first) == kSlowRate;
+  const bool is_slow = lights.rate(input) == AlgorithmLights::kSlowRate;
   TachogramInput record = tachogram_read_input(input);
   record.number = number_of(input, is_slow);
   if (input.status() & kFrameRestarted) {
-    detector->restart_timebase(static_cast<float>(input.head.time - last_time) / kTicksPerSecond);
+    detector->restart_timebase(static_cast<float>(input.head.time - last_time) /
+                               static_cast<float>(sensing_second));
     detector->follow(record.number);
   } else if (is_slow && has_last_input) {
     for (u32 quarter = 1; quarter < 4; ++quarter) detector->detect(last_input.towards(record, quarter));

@@ -1,7 +1,7 @@
 #include "sense/heart_rate/device/reports.h"
 
 #include "sense/heart_rate/device/mode.h"
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/heart_rate/results/result.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"

@@ -4,7 +4,6 @@
 
 namespace {
 constexpr u8 kSure = 21, kMinutesWithoutSure = 3;
-constexpr u64 kMinute = 60 * u64{24'000'000};
 }  // namespace
 
 bool GapRule::allows_reading(bool uses_second_state) const {
@@ -27,7 +26,8 @@ bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bo
   }
   wear_.state_seconds = motion.seconds_in_state(uses_second_state);
   wear_.counter_difference = motion.counter_difference();
-  return result.time - wear_.first > minutes_since_first * kMinute &&
-         result.time - wear_.last_confident > std::min(kMinutesWithoutSure, minutes_since_first) * kMinute &&
+  const u64 minute = 60 * sensing_second;
+  return result.time - wear_.first > minutes_since_first * minute &&
+         result.time - wear_.last_confident > std::min(kMinutesWithoutSure, minutes_since_first) * minute &&
          allows_reading(uses_second_state);
 }

@@ -1,8 +1,8 @@
 // When it has been too long since the last heart rate that could be trusted, although the wearer does what should allow
 // one.
 #pragma once
+#include "sense/heart_rate/results/result.h"
 #include "sense/heart_rate/scheduler/motion_context.h"
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
 
 class GapRule {
  public:

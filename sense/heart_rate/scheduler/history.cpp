@@ -11,8 +11,8 @@ HeartRateHistory heart_rate_history;
 namespace {
 constexpr u8 kWornScore = 204, kLeastPattern = 4, kFarMargin = 3, kLeastSpan = 96, kLargestGap = 60,
              kLeastWorn = 108, kLeastStrong = 84;
-constexpr u32 kLookBack = 2;  // entries
-constexpr u64 kStatusHoldOff = 600 * u64{24'000'000};
+constexpr u32 kLookBack = 2;         // entries
+constexpr u32 kStatusHoldOff = 600;  // seconds
 
 #pragma pack(push, 1)
 struct StatusReport {
@@ -259,7 +259,7 @@ void HeartRateHistory::report_status(u32 channel, u16 status, u64 duration, bool
   constexpr u8 kWornClasses[] = {204, 216, 229, 242};
   for (const Entry& entry : entries_)
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
-  if (status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff;
+  if (status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
   telurix_send(report);
 }
 

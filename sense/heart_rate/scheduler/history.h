@@ -4,7 +4,7 @@
 #pragma once
 #include <array>
 
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/heart_rate/results/result.h"
 
 constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
 

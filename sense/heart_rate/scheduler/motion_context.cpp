@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "sense/platform/timebase.h"
+
 namespace {
-constexpr float kTicksPerSecond = 24'000'000, kWindow = 30;
+constexpr float kWindow = 30;  // seconds
 
 u8 state_bits(u32 state) {
   switch (state) {
@@ -36,7 +38,7 @@ void MotionContext::take_state(const MotionEvent& event) {
   state_override.last_event = event.time;
   if (!state_override.is_on) state_override.state = event.value;
   stretches_[next_stretch_] = {
-      event.time > last ? static_cast<float>(event.time - last) / kTicksPerSecond : 0,
+      event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
       state_bits(state_override.state)};
 
   float total = 0, sums[2] = {};

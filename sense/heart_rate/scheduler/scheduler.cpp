@@ -8,12 +8,12 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"
+#include "sense/platform/timebase.h"
 
 HeartRateScheduler heart_rate_scheduler;
 
 namespace {
-constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
-constexpr u64 kSettled = 66 * kSecond;  // the arbiter has to have run so long before an episode
+constexpr u32 kSettled = 66;  // seconds that the arbiter has to have run before an episode
 
 constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
                                                            kDrossel,         kDrossel,   kDrossel};
@@ -48,7 +48,7 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   if (kind_ != kContinuous && kind_ == next_) {
-    const u64 unit = kind_ == kTachogramSpot ? kSecond / kTachogramRate : kSecond;
+    const u64 unit = kind_ == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
     telurix_episode_end_report({.duration = elapsed_ * unit, .code = 0});
   }
   tachogram_configure_params(kUsualTachogram);
@@ -112,7 +112,7 @@ bool HeartRateScheduler::step_spot(const Source& source) {
     tachogram_configure_params(kUsualTachogram);
   else
     drossel_clear_seconds();
-  end_episode(elapsed_ * (kSecond / units), 1);
+  end_episode(elapsed_ * (sensing_second / units), 1);
   if (state.spot_measured) advance_next_spot((state.spot_measured + units / 2) / units);
   return true;
 }
@@ -123,7 +123,8 @@ void HeartRateScheduler::step_gap(const Source& source) {
     gap_start_ = source.frame_time - source.sample_period;
     gap_seconds_ = 0;
   }
-  const u32 seconds = static_cast<u32>((source.frame_time - gap_start_ + kSecond / 2) / kSecond);
+  const u32 seconds =
+      static_cast<u32>((source.frame_time - gap_start_ + sensing_second / 2) / sensing_second);
   spend(state.gap_budget, seconds - gap_seconds_);
   spend(state.gap_hour_budget, seconds - gap_seconds_);
   gap_seconds_ = seconds;
@@ -182,7 +183,9 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
     u16 since_first, since_confident, state_seconds, counter_difference, budget, hour_budget;
   };
   static_assert(sizeof(WearReport) == 24);
-  const auto seconds_since = [&](u64 time) { return static_cast<u16>((result.time - time) / kSecond); };
+  const auto seconds_since = [&](u64 time) {
+    return static_cast<u16>((result.time - time) / sensing_second);
+  };
   telurix_send(WearReport{.time = result.time,
                           .since_first = seconds_since(wear_.first),
                           .since_confident = seconds_since(wear_.last_confident),
@@ -211,17 +214,17 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
 void HeartRateScheduler::finish_check() {
   const u32 channel = check.channel % kHistoryChannels;
   const CheckOutcome outcome = heart_rate_history.confirm(
-      channel, verdict, check_duration_, check_timing.hold_offs[channel] * kSecond, &check_record_);
+      channel, verdict, check_duration_, check_timing.hold_offs[channel] * sensing_second, &check_record_);
   has_check_record_ = true;
   state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
   if (channel != 2) return;
-  spend(state.check_budget, static_cast<u32>((check_duration_ + kSecond / 2) / kSecond));
+  spend(state.check_budget, static_cast<u32>((check_duration_ + sensing_second / 2) / sensing_second));
   is_check_budget_due_ = true;
 }
 
 bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
-  return forced.kind == kind && time_ - forced_since_ >= forced.delay * kSecond;
+  return forced.kind == kind && time_ - forced_since_ >= forced.delay * sensing_second;
 }
 
 void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
@@ -234,7 +237,7 @@ void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
     request_check(1, result);
   else if (wants_spot(result))
     next_ = state.has_tachogram_spots ? kTachogramSpot : state.has_drossel_spots ? kDrosselSpot : kContinuous;
-  else if (is_forced(kGapEpisode) || (is_gap_ && time_ >= kSettled))
+  else if (is_forced(kGapEpisode) || (is_gap_ && time_ >= kSettled * sensing_second))
     request_gap_episode(result);
   else if (wants_check(2))
     request_check(2, result);
@@ -251,7 +254,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
 
 bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
   if (is_forced(kTachogramSpot)) return true;
-  if (!has_spot_ || time_ < kSettled) return false;
+  if (!has_spot_ || time_ < kSettled * sensing_second) return false;
   if (spot_.trigger == SpotRule::kFirst) return true;
   return spot_.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
          result.time >= state.spot_slot_end;
@@ -260,7 +263,7 @@ bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
 void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
   const bool forced_to = is_forced(kGapEpisode);
   if (state.gap_budget >= gap_budgets.least) {
-    if (!state.gap_hour_start || result.time >= state.gap_hour_start + kHour) {
+    if (!state.gap_hour_start || result.time >= state.gap_hour_start + 3600 * sensing_second) {
       state.gap_hour_start = result.time;
       state.gap_hour_budget = gap_budgets.reload;
     }
@@ -278,9 +281,9 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
 // The longer it has been measured, the later it is due again.
 void HeartRateScheduler::advance_next_spot(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
-  state.next_spot += static_cast<u64>(hours * kHour);
+  state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
   if (state.was_not_first_spot) {
-    const u64 slot = spot_timing.slot_period * kSecond;
+    const u64 slot = spot_timing.slot_period * sensing_second;
     state.spot_slot_end = slot ? (last_result_ / slot + 1) * slot : last_result_;
   }
   state.spot_measured = 0;
@@ -412,7 +415,7 @@ void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
     const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
     send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
   }
-  if (reports[kBudgets] && is_budget_due_ && time_ - last_budget_report_ >= kSecond) {
+  if (reports[kBudgets] && is_budget_due_ && time_ - last_budget_report_ >= sensing_second) {
     send(kBudgetRecord, BudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
     is_budget_due_ = false;
     last_budget_report_ = time_;

@@ -2,11 +2,7 @@
 
 #include <numeric>
 
-namespace {
-constexpr u64 kLeastInterval = 7'200'000,
-              kMostInterval = 244'800'000;  // between results that belong together
-constexpr u64 kMinute = 60 * u64{24'000'000};
-}  // namespace
+#include "sense/heart_rate/results/result.h"
 
 void SpotRule::clear() {
   motion_ = {};
@@ -16,8 +12,7 @@ void SpotRule::clear() {
 }
 
 const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_first) {
-  const u64 interval = time - last_time_;
-  if (last_time_ && (interval < kLeastInterval || interval > kMostInterval)) {
+  if (last_time_ && !belongs_to_last(time - last_time_)) {
     clear();
   } else {
     motion_[next_] = motion_count;
@@ -30,7 +25,7 @@ const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_fi
   Trigger trigger = kNone;
   if (sum < kMotionLimit) {
     if (is_first)
-      trigger = time >= last_end + period_minutes * kMinute ? kFirst : kNone;
+      trigger = time >= last_end + period_minutes * 60 * sensing_second ? kFirst : kNone;
     else
       trigger = is_full_ ? kRegular : kNone;
   }

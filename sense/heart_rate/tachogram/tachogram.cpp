@@ -4,9 +4,9 @@
 #include <cstring>
 #include <limits>
 
+#include "sense/platform/timebase.h"
+
 namespace {
-constexpr float kTicksPerSecond = 24'000'000;
-constexpr u32 kTicksPerSample = 93'750;
 constexpr u32 kHalfSecond = kTachogramRate / 2;
 constexpr float kNoiseDecay = 0.99707466f;  // of a sample: e^(-0.75 / 256)
 constexpr float kLargestRateDifference = 10;
@@ -121,7 +121,7 @@ void Tachogram::detect(const TachogramInput& input) {
     }
   }
   if (elapsed < report_period_) return;
-  result_.elapsed = static_cast<float>(input.time - start_) / kTicksPerSecond;
+  result_.elapsed = static_cast<float>(input.time - start_) / static_cast<float>(sensing_second);
   receiver_.result(result_);
   result_ = {.elapsed = result_.elapsed};
 }
@@ -130,13 +130,14 @@ void Tachogram::detect(const TachogramInput& input) {
 float Tachogram::advance_time(const TachogramInput& input) {
   if (is_first_) {
     is_first_ = false;
-    start_ = input.time - kTicksPerSample;
+    start_ = input.time - sensing_second / kTachogramRate;
     result_.elapsed = 0;
     last_number_ = input.number;
     number_before_ = input.number - 1;
     return 0;
   }
-  const float elapsed = static_cast<float>(input.time - start_) / kTicksPerSecond - result_.elapsed;
+  const float elapsed =
+      static_cast<float>(input.time - start_) / static_cast<float>(sensing_second) - result_.elapsed;
   const u32 unseen = input.number - number_before_ + gap_ - 1;
   if (!input.has_bad_sample && unseen >= kTachogramRate) restart_timebase(elapsed);
   number_before_ = last_number_;

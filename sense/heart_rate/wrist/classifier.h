@@ -5,7 +5,7 @@
 #include <bitset>
 
 #include "common/numeric.h"
-#include "sense/heart_rate/variance_arbiter/wear_score.h"
+#include "sense/heart_rate/results/wear_score.h"
 
 struct WristRuleSettings {
   u8 threshold, percent, windows;  // of 24 scores each

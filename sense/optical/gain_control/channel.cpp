@@ -114,12 +114,11 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   channel.is_settled =
       channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
   if (!channel.is_settled && !channel.is_reported && samples.rate)
-    channel.ticks += kTicksPerSecond / samples.rate;
+    channel.ticks += static_cast<u32>(sensing_second / samples.rate);
 }
 
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
-  constexpr u32 kPatience = 2 * kTicksPerSecond;
-  if (channel.ticks > kPatience) return agc_clear_averages(channel), 1;
+  if (channel.ticks > 2 * sensing_second) return agc_clear_averages(channel), 1;
   if (!wants_readiness) return 0;
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sense/heart_rate/results/result.h"
+
 bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
   if (is_active != was_active_) frames_ = most_motion_ = 0;
   was_active_ = is_active;
@@ -32,13 +34,11 @@ bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboSti
 }
 
 bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& settings) {
-  constexpr u64 kLeastInterval = 7'200'000,
-                kMostInterval = 244'800'000;  // between results that belong together
   const u32 window = std::max<u32>(settings.results, 1);
   if (window_ && window != window_) clear();
   window_ = window;
   const u64 interval = time - last_time_;
-  if (last_time_ && (interval < kLeastInterval || interval > kMostInterval)) {
+  if (last_time_ && !belongs_to_last(interval)) {
     clear();
     last_time_ = time;
     return false;

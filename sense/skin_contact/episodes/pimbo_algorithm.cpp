@@ -5,13 +5,13 @@
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/reports.h"
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
+#include "sense/variants/first_generation/heart_rate/variance_arbiter.h"
 
 PimboSettings pimbo_settings;
 
@@ -67,7 +67,7 @@ void begin_episode(u64 time, u32 seconds) {
                            .client = pimbo_settings.client};
   optical_report_send(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
-  deadline = time + u64{seconds} * kTicksPerSecond;
+  deadline = time + u64{seconds} * sensing_second;
   is_active = true;
 }
 
@@ -120,7 +120,7 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
     case PimboSettings::kWithEpisodes: return {false, settings.seconds_with_episodes};
     case PimboSettings::kRegularly:
       if (was_active && !is_active)
-        deadline = input.head.time + u64{settings.period.seconds_between} * kTicksPerSecond;
+        deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
       return {input.head.time >= deadline, settings.period.seconds};
     case PimboSettings::kAtHighRates: return judge_heart_rate(input, settings.high, true);
     case PimboSettings::kAtLowRates: return judge_heart_rate(input, settings.low, false);

@@ -1,4 +1,4 @@
-#include "sense/heart_rate/variance_arbiter/signal_quality.h"
+#include "sense/heart_rate/results/signal_quality.h"
 
 #include <algorithm>
 

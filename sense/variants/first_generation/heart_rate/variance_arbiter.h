@@ -5,32 +5,12 @@
 #include <span>
 
 #include "common/numeric.h"
-#include "sense/heart_rate/variance_arbiter/sample_bins.h"
-#include "sense/heart_rate/variance_arbiter/signal_quality.h"
-#include "sense/heart_rate/variance_arbiter/variance_tracker.h"
-#include "sense/heart_rate/variance_arbiter/wear_score.h"
+#include "sense/heart_rate/results/result.h"
+#include "sense/heart_rate/results/sample_bins.h"
+#include "sense/heart_rate/results/signal_quality.h"
+#include "sense/heart_rate/results/variance_tracker.h"
+#include "sense/heart_rate/results/wear_score.h"
 #include "sense/network/heart_rate_network.h"
-
-// As the scheduler reads it, and the host.
-#pragma pack(push, 1)
-struct ArbiterResult {
-  enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
-  enum Flags : u32 { kWeakSignal = 0x100, kMotion = 0x200 };  // besides SampleBinFlags
-
-  u8 kind = kNone;
-  u64 time = 0, elapsed = 0;  // ticks
-  u8 heart_rate = 0;
-  u8 best = 0;        // 255: the best of its window
-  u8 confidence = 0;  // of 255
-  u8 valid = 0;
-  u32 flags = 0;
-  u16 variability = 0;  // nobody measures it
-  u32 spread = 0;       // the most motion, in 1/2^24
-  u8 motion_count = 0;  // half seconds with motion
-  u8 wear_score = 0;
-};
-#pragma pack(pop)
-static_assert(sizeof(ArbiterResult) == 33);
 
 struct ArbiterFrame {
   static constexpr u32 kChannels = 2, kMotionRows = 4;

@@ -1,4 +1,4 @@
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
+#include "sense/variants/first_generation/heart_rate/variance_arbiter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,4 @@
 // The Variance Arbiter in the optical table: it runs in the continuous mode.
-#include "sense/heart_rate/variance_arbiter/variance_arbiter.h"
-
 #include <new>
 #include <utility>
 
@@ -9,6 +7,7 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/variants/first_generation/heart_rate/variance_arbiter.h"
 
 ArbiterResult arbiter_result;
 u64 arbiter_last_time;
@@ -108,7 +107,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (!arbiter) return kNotProcessed;
   if (was_started) arbiter->begin(input.head.time);
 
-  const bool is_skipped = uses_network && gain_settles(input, {kMeasurement});
+  const bool is_skipped = uses_network && input.context.gain_state >> kMeasurement & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
   if (!is_skipped) {
     if (is_fresh) arbiter->reset();

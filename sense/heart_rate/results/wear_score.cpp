@@ -1,4 +1,4 @@
-#include "sense/heart_rate/variance_arbiter/wear_score.h"
+#include "sense/heart_rate/results/wear_score.h"
 
 #include <cmath>
 

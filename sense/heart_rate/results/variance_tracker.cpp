@@ -1,4 +1,4 @@
-#include "sense/heart_rate/variance_arbiter/variance_tracker.h"
+#include "sense/heart_rate/results/variance_tracker.h"
 
 #include <algorithm>
 

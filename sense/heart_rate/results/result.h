@@ -1,0 +1,28 @@
+// What the continuous heart-rate algorithm finds every five seconds, as the scheduler reads it, and the host.
+#pragma once
+#include "sense/platform/timebase.h"
+
+#pragma pack(push, 1)
+struct ArbiterResult {
+  enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
+  enum Flags : u32 { kWeakSignal = 0x100, kMotion = 0x200 };  // besides SampleBinFlags
+
+  u8 kind = kNone;
+  u64 time = 0, elapsed = 0;
+  u8 heart_rate = 0;
+  u8 best = 0;        // 255: the best of its window
+  u8 confidence = 0;  // of 255
+  u8 valid = 0;
+  u32 flags = 0;
+  u16 variability = 0;  // nobody measures it
+  u32 spread = 0;       // the most motion, in 1/2^24
+  u8 motion_count = 0;  // half seconds with motion
+  u8 wear_score = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(ArbiterResult) == 33);
+
+// Whether a result comes so long after the last one that both tell of the same time.
+inline bool belongs_to_last(u64 interval) {
+  return interval >= 3 * sensing_second / 10 && interval <= 102 * sensing_second / 10;
+}

@@ -1,0 +1,3 @@
+#include "sense/platform/timebase.h"
+
+constinit const u64 sensing_second = 32768;
