@@ -1,7 +1,6 @@
 #include "kit/log.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstdio>
 
 #include "kernel/host/crashlog.h"
@@ -28,12 +27,16 @@ void write_line(u32 level, const char* format, std::va_list arguments) {
 }
 }  // namespace
 
-void zlk_log(KitLog kind, const char* format, ...) {
+void zlk_vlog(KitLog kind, const char* format, std::va_list arguments) {
   if (!(zlk_log_mask & kind)) return;
   const bool waits = kind == kLogLife || kind == kLogTree;
+  write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
+}
+
+void zlk_log(KitLog kind, const char* format, ...) {
   std::va_list arguments;
   va_start(arguments, format);
-  write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
+  zlk_vlog(kind, format, arguments);
   va_end(arguments);
 }
 

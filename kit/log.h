@@ -1,5 +1,7 @@
 // The kit's log lines and assertions. Which kinds of lines are written, the host chooses.
 #pragma once
+#include <cstdarg>
+
 #include "common/types.h"
 
 enum KitLog : u32 {
@@ -13,6 +15,7 @@ extern u32 zlk_log_mask;
 // Adds "[ZLK]" in front. Nobody waits for a host that does not read its log, except to tell what he has asked for: the
 // kinds that are off at first, and what he wants printed.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
+void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // as kLogStart
 void zlk_log_error(const char* what, u32 status);  // of an operation that answers with the status
 

@@ -1,19 +1,6 @@
-// How bright a display should be in some light, and how that feels.
+// When a change of the light is worth telling the display.
 #pragma once
-#include <array>
-
-#include "common/types.h"
-
-struct BrightnessCurve {
-  std::array<float, 6> lux{}, nits{};
-  u64 count = 0;  // of points; at most 6
-
-  float nits_in(float light) const;
-};
-constexpr BrightnessCurve kUsualCurve{{0, 30, 530, 4290, 20000}, {2, 16.5f, 85, 500, 500}, 5};
-
-// From 0 at 2 nits to 1 at 1000, in steps that feel alike.
-float brightness_level(float nits);
+#include "common/brightness.h"
 
 // Whether somebody would see the difference.
 bool is_visible_change(float from_level, float to_level);

@@ -1,0 +1,33 @@
+// The always-on processor's service "alsxtalk", which measures the light around the display: what it reports goes to the
+// root, and it is told what the display adds to the light itself.
+#pragma once
+#include "display/ambient_light/commands.h"
+#include "kit/endpoints/client.h"
+
+struct ZLKDriverRecord;
+class LTQRootService;
+
+class LTQBEVServiceEPClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(LTQBEVServiceEPClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  static u32 _driver_match(ZLKService& service, const ZLKDriverRecord& record);
+  static Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record);
+
+  bool start(ZLKService* provider) override;
+  void willTerminate(ZLKService* provider) override;
+  void sendCommand(LTQ::CommandType command, Bytes payload);  // nothing while there is no connection
+
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override;
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override;
+  void handleReport(ZLKEndpointInterface& session, u32 type, u64 time, Bytes payload) override;
+  void handleResponse(ZLKEndpointInterface& session, u64 id, IoStatus status, Bytes data) override;
+
+ private:
+  void set_interface(Ref<ZLKEndpointInterface> interface);
+
+  _ksq_lock lock_;
+  Ref<ZLKEndpointInterface> interface_;  // while it is connected; guarded by lock_
+  Ref<ZLKServiceNotification> root_watch_;
+  LTQRootService* root_ = nullptr;  // which never ends
+};

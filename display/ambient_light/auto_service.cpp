@@ -1,0 +1,162 @@
+#include "display/ambient_light/auto_service.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "display/brightness/log.h"
+#include "kit/services/driver.h"
+
+namespace {
+constexpr std::size_t kUsedCurve = 1;
+
+int thousandths(float value) { return static_cast<int>(value * 1000); }
+
+BrightnessCurve read_curve(const LTQ::CurveRecord& record) {
+  BrightnessCurve curve{};
+  curve.count = record.count;
+  std::transform(record.lux, record.lux + record.count, curve.lux.begin(), LTQ::from_fixed);
+  std::transform(record.nits, record.nits + record.count, curve.nits.begin(), LTQ::from_fixed);
+  return curve;
+}
+}  // namespace
+
+bool LTQAutoService::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  registerService();
+  return true;
+}
+
+bool LTQAutoService::respondsToCommand(LTQ::CommandType command) const {
+  const bool is_sample = command == LTQ::kLTQCommandHostALSSample || command == LTQ::kLTQCommandBEVALSSample;
+  return is_sample || (command >= LTQ::kLTQCommandDump && command <= LTQ::kLTQCommandCurveParams);
+}
+
+Ref<ZLKObject> LTQAutoService::handleCommand(LTQ::CommandType command, LTQ::RawData payload) {
+  switch (command) {
+    case LTQ::kLTQCommandDump:
+      return ZLKDictionary::withObjects(
+          {{ZLKString::withCStringNoCopy("testKey"), ZLKString::withCStringNoCopy("testValue")}});
+    case LTQ::kLTQCommandSetCurrentNits: set_nits(payload, false); return nullptr;
+    case LTQ::kLTQCommandSetTargetNits: set_nits(payload, true); return nullptr;
+    case LTQ::kLTQCommandAOTState:
+      if (const auto state = read_payload<u32>(payload)) {
+        aot_state_ = *state;
+        ltq_log(kLtqEvents, "%s received AOTSTate command: %d", __func__, *state);
+      } else {
+        zlk_log(kLogErrors, "ERROR malformed message for aot state, ignoring...");
+      }
+      return nullptr;
+    case LTQ::kLTQCommandCurveParams: set_curves(payload); return nullptr;
+    default: return LTQService::handleCommand(command, payload);
+  }
+}
+
+void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
+  const auto fixed = read_payload<s32>(payload);
+  if (!fixed)
+    return zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
+                   is_target ? "target" : "current");
+  const float nits = LTQ::from_fixed(*fixed);
+  const LockGuard lock(lock_);
+  if (is_target)
+    target_nits_ = nits;
+  else
+    current_nits_ = displayed_nits_ = nits;
+}
+
+// Whole curves only, and none that has more points than there is room for.
+void LTQAutoService::set_curves(LTQ::RawData payload) {
+  if (payload.size() < sizeof(LTQ::CurveRecord))
+    return report_malformed(sizeof(LTQ::CurveRecord), payload.size());
+  const std::size_t count = std::min(payload.size() / sizeof(LTQ::CurveRecord), std::size(curves_));
+  BrightnessCurve curves[std::size(curves_)];
+  Reader reader(payload);
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto record = reader.read<LTQ::CurveRecord>();
+    if (record.count > curves[i].lux.size())
+      return zlk_log(kLogErrors, "a brightness curve of %llu points is refused",
+                     static_cast<unsigned long long>(record.count));
+    curves[i] = read_curve(record);
+  }
+  const LockGuard lock(lock_);
+  std::copy_n(curves, count, curves_);
+}
+
+IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) {
+  if (!key.isEqualTo(ZLKString("LTQAOTStateUpdate"))) return IoStatus::ok;
+  const auto* const update = _ZLKDynamicCast<ZLKDictionary>(value);
+  if (const auto* const state = update ? _ZLKDynamicCast<ZLKNumber>(update->getObject("AOTState")) : nullptr)
+    aot_state_ = static_cast<u32>(state->getValue());
+  return IoStatus::ok;
+}
+
+Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
+  const LockGuard lock(lock_);
+  if (key.isEqualTo(ZLKString("CurrentBrightness")))
+    return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(displayed_nits_ * 65536)));
+  if (key.isEqualTo(ZLKString("AODRampHasFinished"))) return ZLKNumber::withNumber(!is_in_transition_);
+  return nullptr;
+}
+
+std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
+  if (aot_state_ != kAlwaysOn)
+    return zlk_log(kLogErrors, "NOT in AOT STATE! _state: %d. Returning.", aot_state_), std::nullopt;
+  const LockGuard lock(lock_);
+  const float previous_lux = std::exchange(lux_, lux);
+  target_nits_ = curves_[kUsedCurve].nits_in(lux);
+  if (is_in_transition_) return std::nullopt;
+  const BrightnessChange change{current_nits_, target_nits_, lux, previous_lux, is_ramping_};
+  if (!is_forced && !change.is_worth_showing()) return std::nullopt;
+  ltq_log(kLtqEvents, "Current Lux: %d, Update BRT: %d/1000 to %d/1000, forced:%d\n", static_cast<int>(lux),
+          thousandths(current_nits_), thousandths(target_nits_), is_forced);
+  const float noticed = brightness_level(target_nits_) - brightness_level(displayed_nits_);
+  LTQRamp ramp = make_ramp(displayed_nits_, ramp_seconds(noticed), "autobrightness ramp");
+  ramp.step = [this](float value, u64 left) {
+    const LockGuard lock(lock_);
+    displayed_nits_ = value;
+    is_ramping_ = left != 0;
+  };
+  current_nits_ = target_nits_;
+  return ramp;
+}
+
+LTQRamp LTQAutoService::make_transition(float seconds) {
+  const LockGuard lock(lock_);
+  LTQRamp ramp = make_ramp(current_nits_, std::max(seconds, 0.0f), "transition ramp");
+  ramp.step = [this](float value, u64 left) {
+    const LockGuard lock(lock_);
+    displayed_nits_ = current_nits_ = value;
+    is_ramping_ = is_in_transition_ = left != 0;
+    ltq_log(kLtqEvents, "AGK TransRamp: step update, currentNits: %d/1000, time remaining: %llu (us)........",
+            thousandths(value), static_cast<unsigned long long>(left));
+  };
+  is_in_transition_ = true;
+  return ramp;
+}
+
+void LTQAutoService::forget_ramp() {
+  const LockGuard lock(lock_);
+  is_ramping_ = is_in_transition_ = false;
+}
+
+LTQRamp LTQAutoService::make_ramp(float from, float seconds, const char* name) {
+  const u64 duration = static_cast<u64>(seconds * 1'000'000);
+  const float frequency = step_rate((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
+  ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
+          thousandths(target_nits_), thousandths(current_nits_), static_cast<unsigned long long>(duration),
+          thousandths(frequency));
+  return {.start = from,
+          .end = target_nits_,
+          .duration = duration,
+          .frequency = frequency,
+          .owner = this,
+          .name = name,
+          .step = {}};
+}
+
+namespace {
+constinit LTQAutoService service;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord ltq_auto_driver = static_service(service, Node::ltq_auto, "ltqauto-service", Node::ltq_root);

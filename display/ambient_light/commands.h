@@ -1,0 +1,64 @@
+// Commands about brightness. The host sends them on endpoint 42, the always-on processor through its session "alsxtalk".
+// Numbers marked as fixed have 16 bits behind the point.
+#pragma once
+#include "common/types.h"
+
+namespace LTQ {
+
+enum CommandType : u32 {
+  kLTQCommandPing = 0,  // answered with the same bytes
+  kLTQCommandDump = 2682,
+  kLTQCommandSetCurrentNits = 2683,  // fixed
+  kLTQCommandSetTargetNits = 2684,   // fixed
+  kLTQCommandAOTState = 2685,        // u32; 1: the display looks after its brightness itself
+  kLTQCommandCurveParams = 2686,     // CurveRecord[3]
+  kLTQCommandClearAODRamps = 2687,   // u8, not zero
+  kLTQCommandTransitionRamp = 2688,  // seconds, fixed
+  kLTQCommandALSSConfig = 2689,      // LightStatisticsRecord
+  kLTQCommandALSSEnable = 2690,
+  kLTQCommandALSSDisable = 2691,
+  kLTQCommandHostALSSample = 5414,      // HostLightSample
+  kLTQCommandBEVALSSample = 5415,       // LightSample
+  kLTQCommandSetAutoBrightness = 5513,  // u8
+  kLTQCommandXTalkResult = 5514,        // CrosstalkRecord; only to the always-on processor
+};
+constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAutoBrightness;
+
+constexpr float from_fixed(s32 value) { return static_cast<float>(value) / 65536; }
+
+struct CurveRecord {
+  s32 lux[6], nits[6];  // fixed
+  u64 count;
+};
+static_assert(sizeof(CurveRecord) == 56);
+
+struct [[gnu::packed]] HostLightSample {
+  s32 lux;  // fixed
+  u8 is_forced;
+};
+
+struct LightSample {
+  u16 channels[2], lux;
+};
+
+struct Rectangle {
+  u32 x, y, width, height;
+};
+constexpr u32 kMostRectangles = 16;
+
+struct LightStatisticsRecord {
+  u32 rectangles_used;
+  u32 calibration_dbv;           // at which the weights were measured
+  s32 weights[kMostRectangles];  // fixed
+  u32 colours[3];
+  Rectangle rectangles[kMostRectangles];
+};
+static_assert(sizeof(LightStatisticsRecord) == 340);
+
+// How much of the light that the sensor sees is the display's own.
+struct [[gnu::packed]] CrosstalkRecord {
+  s32 estimate;  // fixed
+  u64 time;
+};
+
+}  // namespace LTQ

@@ -1,0 +1,15 @@
+#include "display/ambient_light/crosstalk.h"
+
+#include "display/brightness/log.h"
+
+float Crosstalk::estimate(const u32 (&sums)[6], float nits) const {
+  constexpr float kWhite = 4095;
+  float sum = 0, before = 0;
+  for (u32 i = 0; i < count; ++i) {
+    const float up_to_here = static_cast<float>(sums[i]);
+    if (before > up_to_here) return zlk_log(kLogErrors, "yCurrentRegion negative!, window %d!!\n", i), 0;
+    sum += (up_to_here - before) * weights[i];
+    before = up_to_here;
+  }
+  return sum / kWhite * (nits / calibration_nits);
+}

@@ -1,0 +1,134 @@
+// Tells the light sensor how much of what it sees comes from the display.
+#include <algorithm>
+
+#include "common/bytes.h"
+#include "display/ambient_light/crosstalk.h"
+#include "display/ambient_light/service.h"
+#include "display/brightness/brightness_util.h"
+#include "display/brightness/log.h"
+#include "kit/services/driver.h"
+#include "kit/services/registry.h"
+
+class LTQXTalkService : public LTQService {
+  KIT_CLASS(LTQXTalkService, LTQService);
+
+ public:
+  constexpr LTQXTalkService() = default;
+
+  bool start(ZLKService* provider) override {
+    ZLKService::start(provider);
+    parent_ = _ZLKDynamicCast<LTQService>(provider);
+    if (!parent_)
+      return zlk_log(kLogErrors,
+                     "Unable to get parent or cast it to LTQService. Check device tree configuration"),
+             false;
+    registerService();
+    queue_ = make<ZLKDispatchQueue>("alss");
+    addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+      if (auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service)) brightness_ = brightness;
+    });
+    return true;
+  }
+
+  bool respondsToCommand(LTQ::CommandType command) const override {
+    return command >= LTQ::kLTQCommandALSSConfig && command <= LTQ::kLTQCommandALSSDisable;
+  }
+
+  Ref<ZLKObject> handleCommand(LTQ::CommandType command, LTQ::RawData payload) override {
+    switch (command) {
+      case LTQ::kLTQCommandALSSConfig:
+        if (const auto record = read_payload<LTQ::LightStatisticsRecord>(payload)) configure(*record);
+        break;
+      case LTQ::kLTQCommandALSSEnable: enable(true); break;
+      case LTQ::kLTQCommandALSSDisable: enable(false); break;
+      default: zlk_log(kLogErrors, "%s: INVALID command!", __func__);
+    }
+    return nullptr;
+  }
+
+ private:
+  void enable(bool on) {
+    als_function(on ? kLightEnable : kLightDisable, 0, 0);
+    is_enabled_ = on;
+  }
+
+  void configure(const LTQ::LightStatisticsRecord& record) {
+    if (record.rectangles_used > LTQ::kMostRectangles)
+      return zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
+    LightStatisticsSettings settings{};
+    ltq_log(kLtqEvents, "ALSSConfig: NumRects: %d, RGB coeffs next", record.rectangles_used);
+    for (u32 i = 0; i < std::size(record.colours); ++i) {
+      ltq_log(kLtqEvents, "ALSSConfig: %u,", record.colours[i]);
+      settings.colours[i] = record.colours[i];
+    }
+    settings.count = record.rectangles_used;
+    for (u32 i = 0; i < settings.count; ++i) {
+      const auto& [x, y, width, height] = record.rectangles[i];
+      ltq_log(kLtqEvents, "ALSSConfig: gxvALSSConfig.rects[%d].x = %d, y = %d, w = %d, h = %d", i, x, y,
+              width, height);
+      settings.rectangles[i] = {x, y, width, height};
+    }
+    set_weights(record);
+    als_function(kLightConfigure, reinterpret_cast<u64>(&settings), 0);
+    als_function(kLightCall, reinterpret_cast<u64>(&_handleALSStats), reinterpret_cast<u64>(this));
+  }
+
+  void set_weights(const LTQ::LightStatisticsRecord& record) {
+    Crosstalk crosstalk;
+    crosstalk.count = std::min<u32>(record.rectangles_used, static_cast<u32>(crosstalk.weights.size()));
+    std::transform(record.weights, record.weights + crosstalk.count, crosstalk.weights.begin(),
+                   LTQ::from_fixed);
+    const float nits = brightness_ ? brightness_->dbvToNits(record.calibration_dbv) : 0;
+    crosstalk.calibration_nits = static_cast<float>(static_cast<u32>(std::max(nits, 0.0f)));
+    ltq_log(kLtqEvents, "ALSSConfig: calDBV: %d, calNits: %d", record.calibration_dbv,
+            static_cast<int>(crosstalk.calibration_nits));
+    const LockGuard lock(lock_);
+    crosstalk_ = crosstalk;
+  }
+
+  // On a thread of the display.
+  static void _handleALSStats(void* context, u32 message, const LightFrame* frame) {
+    auto* const service = static_cast<LTQXTalkService*>(context);
+    if (!service || !frame)
+      return zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
+                     static_cast<const void*>(frame), message, context);
+    if (message == kLightAborted)
+      zlk_log(kLogErrors, "Received ALSS cb, message: 0x%x, frame: %p", message,
+              static_cast<const void*>(frame));
+    if (!service->is_enabled_) return;
+    if (message == kLightFrame) return service->tell_sensor(*frame);
+    if (message == kLightAborted)
+      return zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
+    zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
+  }
+
+  void tell_sensor(const LightFrame& frame) {
+    Crosstalk crosstalk;
+    {
+      const LockGuard lock(lock_);
+      crosstalk = crosstalk_;
+    }
+    if (crosstalk.calibration_nits == 0) return;
+    constexpr float kMost = 32767;
+    const float estimate = crosstalk.estimate(frame.sums, brightness_->getLastNits());
+    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMost, kMost) * 65536),
+                                      frame.time};
+    queue_->enqueue(
+        [this, record] { parent_->handleCommand(LTQ::kLTQCommandXTalkResult, bytes_of(record)); });
+  }
+
+  LTQService* parent_ = nullptr;
+  Ref<ZLKDispatchQueue> queue_;
+  BrightnessUtil* brightness_ = nullptr;
+  bool is_enabled_ = false;
+  _ksq_lock lock_;
+  Crosstalk crosstalk_;  // guarded by lock_
+};
+
+namespace {
+constinit LTQXTalkService service;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord ltq_crosstalk_driver =
+    static_service(service, Node::ltq_crosstalk, "ltqxtalk-service", Node::ltq_root);

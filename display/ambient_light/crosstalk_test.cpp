@@ -1,0 +1,12 @@
+#include "display/ambient_light/crosstalk.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(Crosstalk, WeighsThePartsOfThePicture) {
+  const Crosstalk crosstalk{4, {1, 2, 3, 0.5f}, 100};
+  EXPECT_FLOAT_EQ(crosstalk.estimate({10, 30, 30, 70, 0, 0}, 100), 70.0f / 4095);
+  EXPECT_FLOAT_EQ(crosstalk.estimate({10, 30, 30, 70, 0, 0}, 200), 140.0f / 4095);
+  EXPECT_EQ(crosstalk.estimate({10, 5, 30, 70, 0, 0}, 100), 0);
+}
+}  // namespace

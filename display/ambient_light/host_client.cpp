@@ -1,0 +1,39 @@
+// The host's commands about brightness. Each may wait for others, so they run on a thread of their own.
+#include "display/ambient_light/answers.h"
+#include "display/ambient_light/root_service.h"
+#include "display/brightness/log.h"
+#include "kit/endpoints/client.h"
+#include "kit/services/driver.h"
+
+class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(LTQAPServiceEPClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  constexpr LTQAPServiceEPClient() = default;
+
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
+    ltq_log(kLtqCalls, "Packet received from AP: 0x%x, interface: %p", command.type,
+            static_cast<void*>(&session));
+    if (command.type == LTQ::kLTQCommandPing) return answer_ping(*this, command, payload);
+    if (command.type == kGetPropertyObject || command.type == kSetPropertyObject)
+      return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
+    if (!is_brightness_command(command.type)) {
+      report_unknown_command(command.type);
+      return command.reply(IoStatus::bad_argument);
+    }
+    getGlobalQueue().enqueue([this, command, copy = copy_of(payload)] {
+      if (const auto root = _ZLKDynamicCast<LTQRootService>(getProvider()))
+        return execute(*root, command, copy);
+      zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
+    });
+  }
+};
+
+namespace {
+constinit LTQAPServiceEPClient client;
+constexpr Property kClient[] = {{"endpoint", Node::ltq_endpoint}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord ltq_host_client_driver =
+    static_service(client, Node::ltq_root_client, "ltqrootservice-zorc", Node::ltq_root, kClient);

@@ -1,0 +1,257 @@
+#include "display/ambient_light/root_service.h"
+
+#include <cstdio>
+
+#include "common/bytes.h"
+#include "display/ambient_light/always_on_client.h"
+#include "display/ambient_light/auto_service.h"
+#include "display/brightness/brightness_util.h"
+#include "display/brightness/log.h"
+#include "display/expert/platform_expert.h"
+#include "display/service/requests.h"
+#include "kit/formats/serialize.h"
+#include "kit/services/driver.h"
+#include "kit/work/time.h"
+
+namespace {
+const char* text_of(const ZLKObject& key) {
+  const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
+  return text ? text->getCStringNoCopy() : "?";
+}
+int thousandths(float value) { return static_cast<int>(value * 1000); }
+}  // namespace
+
+bool LTQRootService::start(ZLKService* provider) {
+  const auto* const expert = _ZLKDynamicCast<PYXExpert>(provider);
+  if (!expert || expert->role().location != 0) return false;
+  setWorkloop(ZLKWorkloop::create("LTQRootService"));
+  timer_ = make<ZLKTimerEventSource>([this] { step(); });
+  if (getWorkloop()->addEventSource(timer_) != IoStatus::ok) return false;
+  registerService();
+  addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) { meet(service); });
+  return ZLKService::start(provider);
+}
+
+void LTQRootService::meet(ZLKService& service) {
+  auto* const peer = _ZLKDynamicCast<LTQService>(&service);
+  auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service);
+  auto* const auto_service = _ZLKDynamicCast<LTQAutoService>(&service);
+  const LockGuard lock(lock_);
+  if (brightness) brightness_ = brightness;
+  if (auto_service) {
+    auto_service_ = auto_service;
+    ltq_log(kLtqEvents, "Auto brightness supported.");
+  }
+  if (!peer || peer == this || (peers_ && peers_->containsObject(*peer))) return;
+  const auto known = peers_ ? ZLKArray::withArray(*peers_) : ZLKArray::create();
+  known->setObject(peer);
+  peers_ = known;
+}
+
+Ref<ZLKArray> LTQRootService::peers() const {
+  const LockGuard lock(lock_);
+  return peers_ ? peers_ : ZLKArray::create();
+}
+
+void LTQRootService::set_always_on_client(Ref<LTQBEVServiceEPClient> client) {
+  const LockGuard lock(lock_);
+  std::swap(always_on_, client);
+}
+
+void LTQRootService::forget_always_on_client(const LTQBEVServiceEPClient& client) {
+  Ref<LTQBEVServiceEPClient> gone;  // which may end with it, but not under the lock
+  const LockGuard lock(lock_);
+  if (always_on_.get() == &client) gone = std::exchange(always_on_, nullptr);
+}
+
+Ref<ZLKObject> LTQRootService::getProperty(const ZLKObject& key, const ZLKService* requester) const {
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, text_of(key));
+  const auto all = peers();
+  for (const auto& peer : *all)
+    if (auto value = static_cast<LTQService&>(*peer).copyLTQProperty(key)) return value;
+  ltq_log(kLtqCalls, "%s: property returned NULL from peer services for key: %s, calling super", __func__,
+          text_of(key));
+  return LTQService::getProperty(key, requester);
+}
+
+IoStatus LTQRootService::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, text_of(*key));
+  IoStatus status = IoStatus::ok;
+  const auto all = peers();
+  for (const auto& peer : *all) {
+    const IoStatus answer = static_cast<LTQService&>(*peer).setLTQProperty(*key, value.get());
+    if (status == IoStatus::ok) status = answer;
+  }
+  ignore(LTQService::setProperty(std::move(key), std::move(value), requester));
+  return status;
+}
+
+Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawData payload) {
+  switch (command) {
+    case LTQ::kLTQCommandDump: return dump();
+    case LTQ::kLTQCommandHostALSSample:
+    case LTQ::kLTQCommandBEVALSSample: follow_light(command, payload); return nullptr;
+    case LTQ::kLTQCommandTransitionRamp: start_transition(payload); return nullptr;
+    case LTQ::kLTQCommandXTalkResult: tell_always_on(command, payload); return nullptr;
+    case LTQ::kLTQCommandCurveParams: tell_always_on(command, payload); break;
+    case LTQ::kLTQCommandSetAutoBrightness:
+      if (const auto is_on = read_payload<u8>(payload)) {
+        zlk_log(kLogErrors, "Setting auto-brightness=%d", *is_on);
+        is_auto_brightness_on_ = *is_on;
+      }
+      return nullptr;
+    case LTQ::kLTQCommandClearAODRamps:
+      if (const auto clears = read_payload<u8>(payload); clears && *clears) {
+        ltq_log(kLtqCalls, "Clearing AOD ramps...");
+        clearRamps();
+      }
+      return nullptr;
+    default: break;
+  }
+  return offer_to_peers(command, payload);
+}
+
+Ref<ZLKObject> LTQRootService::offer_to_peers(LTQ::CommandType command, LTQ::RawData payload) {
+  Ref<ZLKObject> answer;
+  const auto all = peers();
+  for (const auto& object : *all) {
+    LTQService& peer = static_cast<LTQService&>(*object);
+    if (!peer.respondsToCommand(command)) continue;
+    auto another = peer.handleCommand(command, payload);
+    if (answer && another)
+      zlk_log(kLogErrors, "Error: don't know how to multiplex responses yet. Dropping response from %s",
+              peer.class_name());
+    else if (another)
+      answer = std::move(another);
+  }
+  return answer;
+}
+
+void LTQRootService::tell_always_on(LTQ::CommandType command, LTQ::RawData payload) {
+  Ref<LTQBEVServiceEPClient> client;
+  {
+    const LockGuard lock(lock_);
+    client = always_on_;
+  }
+  if (client) return client->sendCommand(command, payload);
+  constexpr const char* kComplaint = "Got xtalk data but no BEV Ep client. Ignoring";
+  if (command == LTQ::kLTQCommandCurveParams)
+    zlk_log(kLogErrors, "%s", kComplaint);
+  else
+    ltq_log(kLtqCalls, "%s", kComplaint);
+}
+
+LTQAutoService* LTQRootService::enabled_auto_service() const {
+  return is_auto_brightness_on_ ? auto_service_ : nullptr;
+}
+
+void LTQRootService::follow_light(LTQ::CommandType command, LTQ::RawData payload) {
+  LTQAutoService* const service = enabled_auto_service();
+  if (!service) return zlk_log(kLogErrors, "Ignoring ALS sample because autobrightness service is not up");
+  std::optional<float> lux;
+  bool is_forced = false;
+  if (command == LTQ::kLTQCommandBEVALSSample) {
+    if (const auto sample = read_payload<LTQ::LightSample>(payload)) lux = sample->lux;
+  } else if (const auto sample = read_payload<LTQ::HostLightSample>(payload)) {
+    lux = LTQ::from_fixed(sample->lux);
+    is_forced = sample->is_forced;
+  }
+  if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
+  if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));
+}
+
+void LTQRootService::start_transition(LTQ::RawData payload) {
+  LTQAutoService* const service = enabled_auto_service();
+  const auto seconds = read_payload<s32>(payload);
+  if (service && seconds) addRamp(service->make_transition(LTQ::from_fixed(*seconds)));
+}
+
+void LTQRootService::addRamp(LTQRamp ramp) {
+  getWorkloop()->runAction([&] {
+    const float frequency = ramp.frequency;
+    ramp.step = [apply = std::move(ramp.step)](float nits, u64 left) {
+      apply(nits, left);
+      const DisplayBrightnessRequest request{.nits = nits};
+      ignix_request(bytes_of(request));
+    };
+    ramps_.add(std::move(ramp), pyx_time_now_us());
+    if (timer_frequency_ < frequency) start_timer(frequency);
+    hold_power(true);
+  });
+}
+
+void LTQRootService::start_timer(float frequency) {
+  if (timer_frequency_ > 0)
+    ltq_log(kLtqEvents, "%s: Changing timer frequency from %i/1000 to %i/1000", __func__,
+            thousandths(timer_frequency_), thousandths(frequency));
+  timer_frequency_ = frequency;
+  const u64 period = static_cast<u64>(1'000'000 / frequency);
+  ltq_log(kLtqEvents, "(re)starting ramp timer with frequency %i/1000 (period = %llu microseconds)",
+          thousandths(frequency), static_cast<unsigned long long>(period));
+  timer_->setInterval(period, true);
+}
+
+void LTQRootService::step() {
+  if (ramps_.is_empty()) {
+    ltq_log(kLtqEvents, "Stopping timer...");
+    timer_frequency_ = 0;
+    return timer_->disable();
+  }
+  ramps_.step(pyx_time_now_us());
+  if (ramps_.is_empty()) hold_power(false);
+}
+
+void LTQRootService::clearRamps() {
+  getWorkloop()->runAction([&] {
+    ramps_.clear();
+    if (auto_service_) auto_service_->forget_ramp();
+    hold_power(false);
+  });
+}
+
+// Held once, however often ramps and their timer begin.
+void LTQRootService::hold_power(bool hold) {
+  if (std::exchange(holds_power_, hold) == hold) return;
+  ltq_log(kLtqEvents, "%s: %s PYX power assertion", __func__, hold ? "Holding" : "Releasing");
+  LTQ::setPowerAssertion(class_name(), *this, hold);
+}
+
+void LTQ::setPowerAssertion(const char* owner, ZLKService& service, bool hold) {
+  const IoStatus status = PYXExpert::instance()->requestPowerAssertion(hold, service);
+  ltq_log(kLtqEvents, "%s: owner=%s hold=%d response=%s", __func__, owner, hold,
+          status == IoStatus::ok ? "success" : "failure");
+}
+
+// Every service of the family as it describes itself.
+Ref<ZLKObject> LTQRootService::dump() {
+  const auto services = ZLKDictionary::create();
+  const auto add = [&](LTQService& service, Ref<ZLKObject> description) {
+    char name[128];
+    std::snprintf(name, sizeof name, "%s:%p", service.class_name(), static_cast<void*>(&service));
+    services->setObject(ZLKString::withCString(name), std::move(description));
+  };
+  const auto all = peers();
+  for (const auto& object : *all) {
+    LTQService& peer = static_cast<LTQService&>(*object);
+    Ref<ZLKObject> description;
+    if (peer.respondsToCommand(LTQ::kLTQCommandDump))
+      description = peer.handleCommand(LTQ::kLTQCommandDump, {});
+    add(peer, description ? description : Ref<ZLKObject>(&peer));
+  }
+  add(*this, this);
+  const auto state = ZLKDictionary::create();
+  Ref<ZLKObject> brightness = ZLKString::withCStringNoCopy("NULL");
+  if (brightness_) brightness = brightness_;
+  state->setObject("BrightnessUtil", brightness);
+  state->setObject("LTQServices", services);
+  ZLKSerialize output(ZLKSerialize::kPlaceholders);
+  return state->serialize(output) ? ZLKData::withBytes(output.bytes()) : nullptr;
+}
+
+namespace {
+constinit LTQRootService service;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord ltq_root_driver =
+    static_service(service, Node::ltq_root, "ltqroot-service", Node::platform_expert);

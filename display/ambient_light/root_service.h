@@ -1,0 +1,62 @@
+// Where all commands about brightness arrive, and what moves the display's brightness step by step. While it moves, the
+// coprocessor stays awake.
+#pragma once
+#include "display/ambient_light/ramps.h"
+#include "display/ambient_light/service.h"
+#include "kit/services/registry.h"
+#include "kit/work/event_source.h"
+
+class BrightnessUtil;
+class LTQAutoService;
+class LTQBEVServiceEPClient;
+
+namespace LTQ {
+void setPowerAssertion(const char* owner, ZLKService& service, bool hold);
+}
+
+class LTQRootService : public LTQService {
+  KIT_CLASS(LTQRootService, LTQService);
+
+ public:
+  constexpr LTQRootService() = default;
+
+  bool start(ZLKService* provider) override;
+  Ref<ZLKObject> getProperty(const ZLKObject& key, const ZLKService* requester = nullptr) const override;
+  IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,
+                       const ZLKService* requester = nullptr) override;
+
+  bool respondsToCommand(LTQ::CommandType) const override { return true; }
+  Ref<ZLKObject> handleCommand(LTQ::CommandType command, LTQ::RawData payload) override;
+
+  void addRamp(LTQRamp ramp);
+  void clearRamps();
+  void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
+  void forget_always_on_client(const LTQBEVServiceEPClient& client);
+
+ private:
+  void meet(ZLKService& service);
+  Ref<ZLKObject> offer_to_peers(LTQ::CommandType command, LTQ::RawData payload);
+  Ref<ZLKObject> dump();
+  void follow_light(LTQ::CommandType command, LTQ::RawData payload);
+  void start_transition(LTQ::RawData payload);
+  void tell_always_on(LTQ::CommandType command, LTQ::RawData payload);
+  LTQAutoService* enabled_auto_service() const;
+  Ref<ZLKArray> peers() const;
+
+  void step();
+  void start_timer(float frequency);
+  void hold_power(bool hold);
+
+  mutable _ksq_lock lock_;  // guards what follows
+  Ref<ZLKArray> peers_;     // in the order in which they registered; replaced, not changed
+  Ref<LTQBEVServiceEPClient> always_on_;
+  BrightnessUtil* brightness_ = nullptr;  // these services never end
+  LTQAutoService* auto_service_ = nullptr;
+  bool is_auto_brightness_on_ = true;
+
+  // What follows belongs to the workloop.
+  Ramps ramps_;
+  Ref<ZLKTimerEventSource> timer_;
+  float timer_frequency_ = 0;  // 0: it does not run
+  bool holds_power_ = false;
+};

@@ -1,0 +1,17 @@
+// The factory's data are words in the other byte order. What is missing of the last one counts as zero.
+#pragma once
+#include <bit>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "common/types.h"
+
+static_assert(std::endian::native == std::endian::little);
+
+inline std::vector<u32> read_big_endian_words(std::span<const std::byte> bytes) {
+  std::vector<u32> words((bytes.size() + 3) / 4);
+  if (!bytes.empty()) std::memcpy(words.data(), bytes.data(), bytes.size());
+  for (u32& word : words) word = __builtin_bswap32(word);
+  return words;
+}

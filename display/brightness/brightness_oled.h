@@ -1,0 +1,46 @@
+// The brightness of the built-in panel, by its calibration. That comes from the service's node, then from the host, who
+// stores what the factory has measured at the platform expert.
+#pragma once
+#include <optional>
+
+#include "display/brightness/brightness_util.h"
+#include "display/brightness/oled_calibration.h"
+#include "kit/services/registry.h"
+#include "kit/system/power_log.h"
+
+class BrightnessOLED : public BrightnessUtil {
+  KIT_CLASS(BrightnessOLED, BrightnessUtil);
+
+ public:
+  constexpr BrightnessOLED() = default;
+
+  bool start(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;
+
+  u32 nitsToDBV(float nits) override;
+  u32 nitsToDBVWithPLC(float nits, float average_level) override;
+  float dbvToNits(u32 dbv) override;
+  float getLastNits() const override { return last_nits_; }
+  bool processWhitepointCorrectionTable2(u32 version, u32* words, u32 count) override;
+
+  void exportBacklightCalibration();
+
+ private:
+  void loadCalibration();
+  void loadAndExportWhitepointCorrectionTable2();
+  static void exportWhitepointCorrectionTable2(std::span<const std::byte> table);  // empty: there is none
+
+  std::optional<OledCalibration> calibration() const;
+  void set_calibration(const std::optional<OledCalibration>& calibration);
+  std::optional<OledCalibration> read_node() const;
+  void find_power_log();
+  void report(float nits, u32 dbv);
+
+  _ksq_lock reload_lock_;  // while what the host has stored is taken over; conversions go on
+  mutable _ksq_lock calibration_lock_;
+  std::optional<OledCalibration> calibration_;  // guarded by calibration_lock_
+  bool limits_peaks_ = false;
+  float last_nits_ = 0;
+  Ref<ZLKPowerLogService> power_log_;
+  Ref<ZLKServiceNotification> power_log_watch_;
+};

@@ -1,0 +1,22 @@
+#include "display/brightness/log.h"
+
+#include "display/main/boot_args.h"
+
+namespace {
+u32 chosen_level() {
+  static constinit u32 level = ~0u;  // until the first line; two threads would find the same
+  if (level == ~0u) {
+    level = boot_arg("ltq_pyx_log_level", 0);
+    if (level) zlk_log(kLogTree, "ltq_enable_pyx_logs = %d", level);
+  }
+  return level;
+}
+}  // namespace
+
+void ltq_log(LtqDetail detail, const char* format, ...) {
+  if (chosen_level() < detail) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  zlk_vlog(kLogTree, format, arguments);
+  va_end(arguments);
+}

@@ -1,0 +1,55 @@
+#include "display/brightness/oled_calibration.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "display/brightness/big_endian_words.h"
+#include "display/brightness/log.h"
+
+u32 OledCalibration::to_dbv(float nits) const {
+  if (gamma == 0) return kNoDBV;
+  const float share = highest_nits() > 0 ? nits / highest_nits() : 0;
+  const float exponent = 1 / (static_cast<float>(gamma) / 1000);
+  const float raw = std::pow(std::max(0.0f, share), exponent) * static_cast<float>(dbv_max) + 0.5f;
+  const u32 dbv = raw < static_cast<float>(dbv_max) ? static_cast<u32>(raw) : dbv_max;
+  return dbv ? std::max(dbv, dbv_min) : 0;
+}
+
+float OledCalibration::to_nits(u32 dbv) const {
+  if (gamma == 0) return -1;
+  const float share = dbv_max ? static_cast<float>(dbv) / static_cast<float>(dbv_max) : 0;
+  const float nits = highest_nits() * std::pow(share, static_cast<float>(gamma) / 1000);
+  return std::max(std::min(nits, highest_nits()), static_cast<float>(min_nits) / 65536);
+}
+
+u32 OledCalibration::limit_peak(u32 dbv, float picture_level) const {
+  const auto ratio = [](u32 dividend, u32 divisor) { return divisor ? dividend / divisor : 0; };
+  const auto& from = peak_thresholds;
+  const u32 average =
+      static_cast<u32>(static_cast<s32>(static_cast<float>(hardware_dbv_max) * picture_level));
+  // Below its threshold the difference wraps, which makes the reduction too large to be taken.
+  const u32 light = ratio((dbv - from.dbv) * average, dbv_max - from.dbv);
+  if (light <= from.light) return dbv;
+  const u32 reduction =
+      ratio((dbv_max - from.activation) * (light - from.light), hardware_dbv_max - from.light);
+  const u32 limited = reduction <= dbv && dbv - reduction >= dbv_min ? dbv - reduction : dbv;
+  ltq_log(kLtqCalls, "dbv=%d capped_dbv=%d APL=%d/100 avgLum=%d lv_abs=%d dbvDelta=%d", dbv, limited,
+          static_cast<int>(picture_level * 100), average, light, reduction);
+  return limited;
+}
+
+// A header, the highest nits and their value, then pairs of nits and value down to the lowest.
+std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
+  constexpr std::size_t kHead = 3;
+  const auto words = read_big_endian_words(record);
+  if (words.size() < kHead) return std::nullopt;
+  const std::size_t pairs = (words.size() - kHead) / 2;
+  ltq_log(kLtqEvents, "%s: major=0x%x minor=0x%x\n", __func__, words[0] & 0xFF, words[0] >> 8);
+  ltq_log(kLtqEvents, "%s: maxNits-maxDBV=%d-%d \n", __func__, words[1] >> 16, words[2] >> 16);
+  for (std::size_t i = 0; i < pairs; ++i)
+    ltq_log(kLtqCalls, "%s: nits-dbv=%d-%d, i=%d \n", __func__, words[kHead + 2 * i] >> 16,
+            words[kHead + 2 * i + 1] >> 16, static_cast<int>(i));
+  const auto as_fixed = [](u32 word) { return static_cast<s32>(static_cast<float>(static_cast<s32>(word))); };
+  const u32 lowest = pairs ? words[kHead + 2 * (pairs - 1)] : words[1];
+  return MeasuredBrightness{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
+}

@@ -1,0 +1,63 @@
+// needs: images/dispfw images/hubfw
+// The always-on processor measures the light, and the display follows it while the host sleeps.
+#include <gtest/gtest.h>
+
+#include "display/ambient_light/commands.h"
+#include "host/display/machine.h"
+#include "host/hub/machine.h"
+#include "host/joint.h"
+#include "hub/framework/application/protocol.h"
+#include "hub/links/display/protocol.h"
+
+namespace {
+using namespace LTQ;
+constexpr u32 kLinkMemory = 32768;
+
+struct Watch : testing::Test {
+  Watch() {
+    joint.connect(display.chip.link(3).peer, hub.chip.link(3).peer);
+    display.session.memory.allocate(16 << 20);  // which the other one uses for itself
+    const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
+    joint.share(memory.address, kLinkMemory);
+    display.session.image.patches().set('bevA', memory.address);
+    display.session.image.patches().set('bevS', kLinkMemory);
+    hub.session.start();
+    display.session.boot();
+    EXPECT_TRUE(joint.run_until([&] { return hub.session.is_up(); }));
+    host::HubService& control = hub.driver.service("pyx-control");
+    EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kLinkMemory}), IoStatus::ok);
+    EXPECT_EQ(control.set(kDisplayLinkEnable, u8{1}), IoStatus::ok);
+    joint.run_for(100 * soc::kMillisecond);
+    display.sessions(42).connect();
+  }
+
+  const host::DisplaySession& brightness() { return display.sessions(42)["ltqroot-service"]; }
+  double nits() { return static_cast<double>(brightness().property("CurrentBrightness").number) / 65536; }
+
+  void start_sensor() {
+    constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalkId = 0x162E, kTells = 232;
+    host::HubService& light = hub.driver.service("als");
+    EXPECT_EQ(light.set(kCalibration, sensor.calibration()), IoStatus::ok);
+    EXPECT_EQ(light.set(kReportInterval, u16{100}), IoStatus::ok);
+    const u32 tells[] = {kCrosstalkId, static_cast<u32>(AskedOperation::set), kTells, 1};
+    EXPECT_EQ(hub.driver.service("HMXApp").command(kAskOther, bytes_of(tells)).status, IoStatus::ok);
+  }
+
+  host::DisplayMachine display;
+  host::HubMachine hub;
+  host::Joint joint{display.session, hub.session};
+  soc::Ct836& sensor = hub.board.environment.light;
+};
+
+TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
+  constexpr u32 kAlwaysOn = 1;
+  EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
+  sensor.lux = 530;
+  start_sensor();
+  joint.run_for(3 * soc::kSecond);
+  EXPECT_NEAR(nits(), 85, 1);
+  sensor.lux = 30;
+  joint.run_for(7 * soc::kSecond);
+  EXPECT_NEAR(nits(), 16.5, 1);
+}
+}  // namespace

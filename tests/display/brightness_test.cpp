@@ -1,0 +1,120 @@
+// needs: images/dispfw
+// The host lets the display follow the light around it, and moves its brightness itself.
+#include <gtest/gtest.h>
+
+#include "display/ambient_light/commands.h"
+#include "host/display/machine.h"
+#include "host/text.h"
+
+namespace {
+using host::display_bytes;
+using namespace LTQ;
+
+constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
+
+struct Display : host::DisplayMachine {
+  Display() {
+    session.boot();
+    sessions(42).connect();
+    root();
+  }
+  const host::DisplaySession& root() { return sessions(42)["ltqroot-service"]; }
+
+  template <typename Value>
+  void tell(CommandType command, const Value& value) {
+    EXPECT_EQ(root().command(command, bytes_of(value)).status, IoStatus::ok) << command;
+  }
+  double nits() { return static_cast<double>(root().property("CurrentBrightness").number) / 65536; }
+  bool is_finished() { return root().property("AODRampHasFinished").number; }
+};
+
+TEST(Brightness, FollowsTheLight) {
+  Display display;
+  display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
+  EXPECT_EQ(display.nits(), 0);  // the host still looks after it
+  display.tell(kLTQCommandAOTState, 1);
+  display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_GT(display.nits(), 0);
+  EXPECT_LT(display.nits(), 85);
+  display.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(display.nits(), 85);
+}
+
+TEST(Brightness, GoesWhereTheHostWants) {
+  Display display;
+  display.tell(kLTQCommandSetCurrentNits, fixed(100));
+  display.tell(kLTQCommandSetTargetNits, fixed(300));
+  display.tell(kLTQCommandTransitionRamp, fixed(2));
+  EXPECT_FALSE(display.is_finished());
+  const soc::Time start = display.chip.now();
+  display.session.run_for(soc::kSecond);
+  EXPECT_NEAR(display.nits(), 100 + 100.0 * (display.chip.now() - start) / soc::kSecond, 3);
+  display.session.run_for(soc::kSecond + soc::kSecond / 10);
+  EXPECT_EQ(display.nits(), 300);
+  EXPECT_TRUE(display.is_finished());
+
+  // It can be told to stay where it is.
+  display.tell(kLTQCommandSetTargetNits, fixed(0));
+  display.tell(kLTQCommandTransitionRamp, fixed(1));
+  display.session.run_for(soc::kSecond / 2);
+  display.tell(kLTQCommandClearAODRamps, u8{1});
+  const double stopped = display.nits();
+  EXPECT_NEAR(stopped, 150, 10);
+  EXPECT_TRUE(display.is_finished());
+  display.session.run_for(soc::kSecond);
+  EXPECT_EQ(display.nits(), stopped);
+}
+
+TEST(Brightness, IgnoresWhatMakesNoSense) {
+  Display display;
+  const auto send = [&](u16 command, std::string_view payload) {
+    return display.root().command(command, display_bytes(payload));
+  };
+  const auto echo = send(kLTQCommandPing, "hello");
+  EXPECT_EQ(host::text_of(echo.data), "hello");
+  for (const u16 command : {2681, int{kLTQCommandXTalkResult}, 6000})
+    EXPECT_EQ(send(command, "").status, IoStatus::bad_argument) << command;
+  display.tell(kLTQCommandSetCurrentNits, fixed(100));
+  for (const u16 command : {2683, 2684, 2685, 2686, 2687, 2688, 2689, 5414, 5415, 5513}) {
+    EXPECT_EQ(send(command, "123").status, IoStatus::ok) << command;
+    EXPECT_EQ(send(command, "").status, IoStatus::ok) << command;
+  }
+  CurveRecord curves[3] = {};
+  curves[1].count = 7;  // one more than there is room for
+  display.tell(kLTQCommandCurveParams, curves);
+  display.tell(kLTQCommandTransitionRamp, fixed(-3));
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_TRUE(display.is_finished());
+  EXPECT_EQ(display.nits(), 0);
+}
+
+// The white points' table is told by the panel's value, and everybody else reads it by nits.
+TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
+  Display display;
+  display.sessions(34).connect();
+  const auto& expert = display.sessions(34)["pyxexpert-service"];
+  const auto white_point = [&]() -> std::string {
+    const auto table = expert.property("display-backlight-compensation-v1").text;
+    return table.substr(4, 4);
+  };
+  const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);  // 851, the most that it has
+  EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(by_value)), IoStatus::ok);
+  EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));             // 1000 nits
+  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
+  EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured)), IoStatus::ok);
+  EXPECT_EQ(white_point(), std::string("\x02\x58\0\0", 4));
+  EXPECT_EQ(expert.property("backlight-calibration-parameters")["lMaxPanel"].number, 65'536'000u);
+
+  const std::string_view of_another_version("\0\0\0\2\3\x53\0\0aaaabbbbcccc", 20);
+  EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(of_another_version)), IoStatus::ok);
+  EXPECT_THROW(expert.property("display-backlight-compensation-v1"), std::runtime_error);
+}
+
+TEST(Brightness, TellsTheStateOfItsServices) {
+  Display display;
+  const auto state = host::read_property(display.root().long_command(kLTQCommandDump, {}, 64 << 10).data);
+  EXPECT_EQ(state["BrightnessUtil"]["class"].text, "BrightnessOLED");
+  EXPECT_EQ(state["LTQServices"].members.size(), 6u);
+}
+}  // namespace
