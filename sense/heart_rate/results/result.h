@@ -5,7 +5,12 @@
 #pragma pack(push, 1)
 struct ArbiterResult {
   enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
-  enum Flags : u32 { kWeakSignal = 0x100, kMotion = 0x200 };  // besides SampleBinFlags
+  enum Flags : u32 {  // besides SampleBinFlags
+    kWeakSignal = 0x100,
+    kMotion = 0x200,
+    kPoorBeats = 0x400,  // these two only the second generation tells
+    kIrregular = 0x800
+  };
 
   u8 kind = kNone;
   u64 time = 0, elapsed = 0;
@@ -14,7 +19,7 @@ struct ArbiterResult {
   u8 confidence = 0;  // of 255
   u8 valid = 0;
   u32 flags = 0;
-  u16 variability = 0;  // nobody measures it
+  u16 variability = 0;  // from beat to beat, milliseconds; 0: nobody measures it
   u32 spread = 0;       // the most motion, in 1/2^24
   u8 motion_count = 0;  // half seconds with motion
   u8 wear_score = 0;

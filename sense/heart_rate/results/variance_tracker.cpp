@@ -5,7 +5,6 @@
 namespace {
 constexpr u32 kHalf = VarianceTracker::kPeriod / 2, kWindow = 5 * VarianceTracker::kPeriod,
               kLongWindow = 300 * VarianceTracker::kPeriod, kSuppression = 62 * VarianceTracker::kPeriod;
-constexpr s32 kLeastConfidence = 6;
 }  // namespace
 
 u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
@@ -14,7 +13,7 @@ u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& est
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
   longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
-  if (!is_suppressed && motion_ < kRest && estimate.confidence >= kLeastConfidence &&
+  if (!is_suppressed && motion_ < kRest && estimate.confidence >= least_confidence_ &&
       estimate.confidence > window_.best.confidence) {
     window_.best = estimate;
     window_.frame = frame_;

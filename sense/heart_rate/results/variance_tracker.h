@@ -27,8 +27,12 @@ class VarianceTracker {
   };
   static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }  // in half periods
 
+  // Estimates below this confidence, in percent, are never the best.
+  explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
+
   u32 step(float motion, const HeartRateEstimate& estimate);  // Flags
   const HeartRateEstimate& best() const { return window_.best; }
+  const HeartRateEstimate& long_best() const { return long_window_.best; }  // of five minutes
   float motion() const { return motion_; }                // the most of the last ten seconds
   float longer_motion() const { return longer_motion_; }  // of fifteen
 
@@ -43,6 +47,7 @@ class VarianceTracker {
   u32 close_long_window();
   u32 age(const Window& window) const { return frame_ - window.frame; }
 
+  s32 least_confidence_;
   std::array<float, 31> history_{};
   float motion_ = 0, longer_motion_ = 0;
   u32 frame_ = 0, half_period_ = 0, marked_ = 0, suppressed_ = 0;

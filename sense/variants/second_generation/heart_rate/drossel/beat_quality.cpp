@@ -1,0 +1,95 @@
+#include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+constexpr float kTiny = 1e-30f;
+
+bool is_possible(float interval) { return interval > 4 && interval < 48; }
+u32 rate_of(float count, float sum) {
+  return static_cast<u32>(60 * DrosselBeats::kRate * count / sum + 0.5f);
+}
+
+// Those of the last fifteen seconds.
+u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
+  constexpr float kWindow = 15 * DrosselBeats::kRate;
+  sorted = {};
+  u32 count = 0;
+  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < kWindow; ++count)
+    sum += sorted[count] = newest_first[count];
+  insertion_sort_f32(count, sorted.data());
+  return count;
+}
+
+// From the middle ones.
+u32 find_rate(std::span<const float> sorted) {
+  constexpr u32 kSlowest = 30, kQuickest = 192;
+  const u32 count = static_cast<u32>(sorted.size()), first = 5 * count / 16 + 1, end = 22 * count / 32;
+  float used = 0, sum = 0;
+  for (u32 i = first; i < end; ++i) {
+    if (!is_possible(sorted[i])) continue;
+    ++used;
+    sum += sorted[i];
+  }
+  return sum > 0 ? std::clamp(rate_of(used, sum), kSlowest, kQuickest) : 0;
+}
+
+s32 share_of_same_rate(std::span<const float> intervals, s32 heart_rate) {
+  constexpr s32 kTolerance = 10, kEnough = 5;
+  s32 possible = 0, same = 0;
+  for (const float interval : intervals) {
+    if (!is_possible(interval)) continue;
+    ++possible;
+    same += std::abs(static_cast<s32>(rate_of(1, interval)) - heart_rate) < kTolerance;
+  }
+  if (!possible) return 0;
+  const s32 percent = 100 * same / possible;
+  return possible < kEnough ? percent * (20 * possible - 5) / 100 : percent;
+}
+
+float regularity_of(std::span<const float> peaks) {
+  float even = 0, odd = 0;
+  for (std::size_t i = 0; i + 1 < peaks.size(); i += 2) {
+    even += peaks[i];
+    odd += peaks[i + 1];
+  }
+  const float difference = std::abs(even / (odd + kTiny) - 1);
+  return 1 / (1 + std::exp(-difference));
+}
+}  // namespace
+
+void insertion_sort_f32(u32 count, float* list) {
+  for (u32 i = 1; i < count; ++i)
+    std::rotate(std::upper_bound(list, list + i, list[i]), list + i, list + i + 1);
+}
+
+float drossel_percentile(std::span<const float> sorted, float fraction) {
+  const float position = static_cast<float>(sorted.size()) * fraction, nearest = std::round(position);
+  const float weight = 0.5f + (position - nearest);  // of the entry behind
+  const auto entry = [&](float number) {             // from 1
+    const float last = static_cast<float>(sorted.size());
+    return sorted[static_cast<u32>(std::clamp(number, 1.f, last)) - 1];
+  };
+  return (1 - weight) * entry(nearest) + weight * entry(nearest + 1);
+}
+
+std::optional<BeatQuality> judge_beats(const DrosselBeats& beats, BeatIntervals& sorted) {
+  const u32 count = take_recent(beats.intervals(), sorted);
+  const std::span<const float> intervals = std::span(sorted).first(count);
+  const u32 heart_rate = find_rate(intervals);
+  if (!heart_rate) return std::nullopt;
+
+  auto peaks = beats.peaks();
+  const float regularity = regularity_of(std::span(peaks).first(count));
+  insertion_sort_f32(count, peaks.data());
+  const float low = drossel_percentile(std::span(peaks).first(count), 0.25f),
+              high = drossel_percentile(std::span(peaks).first(count), 0.75f);
+  const float spread = (high - low) / (high + low + kTiny);
+  return BeatQuality{
+      .heart_rate = heart_rate,
+      .confidence = share_of_same_rate(intervals, static_cast<s32>(heart_rate)),
+      .regularity = regularity,
+      .spread = spread,
+      .score = std::min(0.1f * spread + 0.55f - regularity, (regularity - 0.65f) / -0.36f - spread)};
+}

@@ -1,0 +1,22 @@
+// What the last beats tell of the heart rate, and how much they can be trusted.
+#pragma once
+#include <array>
+#include <optional>
+#include <span>
+
+#include "sense/variants/second_generation/heart_rate/drossel/beats.h"
+
+void insertion_sort_f32(u32 count, float* list);
+float drossel_percentile(std::span<const float> sorted, float fraction);  // between entries
+
+struct BeatQuality {
+  u32 heart_rate;
+  s32 confidence;    // percent
+  float regularity;  // of the peaks: every second one may be another kind
+  float spread;      // of the peaks
+  float score;       // of both: above it, it is a pulse
+};
+
+// Sorts the intervals that count; behind them there are zeros. Nothing: there are too few.
+using BeatIntervals = std::array<float, DrosselBeats::kKept>;
+std::optional<BeatQuality> judge_beats(const DrosselBeats& beats, BeatIntervals& sorted);

@@ -1,0 +1,46 @@
+#include "sense/variants/second_generation/heart_rate/drossel/detector.h"
+
+#include <algorithm>
+
+namespace {
+constexpr s32 kLeastConfidence = 41;
+constexpr u8 kLastTable = DrosselBeats::kTables - 1;
+}  // namespace
+
+DrosselDetector::DrosselDetector(const DrosselTables& tables)
+    : tables_{std::min(tables.lowest, kLastTable), std::min(tables.highest, kLastTable),
+              std::min(tables.first, kLastTable)},
+      tracker_(kLeastConfidence) {
+  beats_.use_table(tables_.first);
+}
+
+u32 DrosselDetector::drossel_detect(float light, float motion) {
+  u32 flags = 0;
+  if (beats_.add(light))
+    if (const auto quality = judge_beats(beats_, intervals_)) {
+      quality_ = *quality;
+      estimate_ = {quality->heart_rate, quality->confidence};
+      flags = kNewBeats;
+    }
+  flags |= tracker_.step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
+  if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
+  if (flags & VarianceTracker::kLongWindowHasBest) choose_table();
+  if (flags & (VarianceTracker::kHalfPeriod | VarianceTracker::kLongWindowClosed))
+    flags |= beats_.table() << 8;
+  return flags;
+}
+
+void DrosselDetector::close_window(bool has_best) {
+  const u32 best = tracker_.best().heart_rate;
+  rates_.add(has_best ? best : 0);
+  irregularity_ = rates_.irregularity(best);
+  blend_ = 0.5f * irregularity_ + 0.5f * (0.7f * quality_.spread + 0.3f * quality_.regularity);
+}
+
+void DrosselDetector::choose_table() {
+  constexpr float kLimits[] = {62, 72, 80, 90};
+  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.long_best().heart_rate);
+  const auto limit = std::ranges::upper_bound(kLimits, smooth_rate_);
+  beats_.use_table(std::clamp<u32>(static_cast<u32>(limit - kLimits), tables_.lowest,
+                                   std::max(tables_.lowest, tables_.highest)));
+}

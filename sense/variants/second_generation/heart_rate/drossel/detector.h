@@ -1,0 +1,43 @@
+// The heart rate from light and motion, eight times a second. It takes its time: of what it finds it tells every five
+// seconds the best that it found at rest.
+#pragma once
+#include "sense/heart_rate/results/variance_tracker.h"
+#include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
+#include "sense/variants/second_generation/heart_rate/drossel/rate_history.h"
+
+struct DrosselTables {  // as the host chooses
+  u8 lowest = 0, highest = 4, first = 1;
+};
+
+class DrosselDetector {
+ public:
+  enum Flags : u32 {
+    kNewBeats = 0x01
+  };  // besides VarianceTracker's, and with some of them the table in bits 8 to 11
+  static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
+
+  explicit DrosselDetector(const DrosselTables& tables = {});
+  u32 drossel_detect(float light, float motion);  // Flags
+
+  const HeartRateEstimate& estimate() const { return estimate_; }
+  const BeatQuality& quality() const { return quality_; }
+  const BeatIntervals& intervals() const { return intervals_; }  // sorted
+  const VarianceTracker& tracker() const { return tracker_; }
+  float median_rate() const { return rates_.median(); }
+  float irregularity() const { return irregularity_; }
+  float blend() const { return blend_; }  // of all that speaks against a regular heart
+
+ private:
+  void close_window(bool has_best);
+  void choose_table();
+
+  DrosselTables tables_;
+  DrosselBeats beats_;
+  BeatIntervals intervals_{};
+  BeatQuality quality_{};
+  HeartRateEstimate estimate_{.heart_rate = 72, .confidence = 0};
+  VarianceTracker tracker_;
+  RateHistory rates_;
+  float smooth_rate_ = 72;
+  float irregularity_ = 0, blend_ = 0;
+};

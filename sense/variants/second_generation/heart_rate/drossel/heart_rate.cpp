@@ -1,0 +1,118 @@
+#include "sense/variants/second_generation/heart_rate/drossel/heart_rate.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "common/numeric.h"
+#include "sense/variants/second_generation/heart_rate/drossel/variability.h"
+
+namespace {
+constexpr float kMotion = 0.001f, kLeastScore = -0.22f;
+constexpr u8 kWorn = 205, kSure = 154;
+
+// Rates far from the usual ones need less to look suspicious.
+bool is_irregular(u32 heart_rate, float blend) {
+  return (heart_rate < 40 && blend > 0.4f) || (heart_rate >= 101 && blend > 0.7f) ||
+         (heart_rate >= 121 && blend > 0.5f);
+}
+}  // namespace
+
+void DrosselHeartRate::reset() {
+  state_ = {};
+  restart(tables_);
+}
+
+void DrosselHeartRate::restart(const DrosselTables& tables) {
+  tables_ = tables;
+  times_.restart = 0;
+}
+
+void DrosselHeartRate::restart_if_due() {
+  const u64 pause = current_.time - std::exchange(times_.last_frame, current_.time);
+  if (times_.restart && pause <= 300 * sensing_second) return;
+  times_.restart = current_.time;
+  std::construct_at(&detector_, tables_);
+  motion_count_ = 0;
+  least_motion_ = VarianceTracker::kRest;
+  variability_ = 0;
+}
+
+u32 DrosselHeartRate::add(const DrosselFrame& frame) {
+  const u32 jump = static_cast<u16>(frame.number - current_.number);
+  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kRate) : 0;
+  state_.bins.add_flagged(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
+  result_.reset();
+  DrosselFrame last = std::exchange(current_, frame);
+  const auto repeat = [&] {
+    state_.bins.add_missing();
+    current_.lit = last.lit;
+    current_.dark = last.dark;
+    std::ranges::copy(last.motion, current_.motion);
+    advance();
+  };
+  for (u32 i = 0; i < missing; ++i) repeat();
+  if (frame.is_bad) {
+    repeat();
+  } else {
+    current_ = frame;
+    advance();
+  }
+  state_.has_last = true;
+  return missing;
+}
+
+// One frame further, with what is known of it.
+void DrosselHeartRate::advance() {
+  state_.bins.count_frame(kRate);
+  restart_if_due();
+  const float light = 0.5f * (current_.dark - current_.lit);  // more blood, less light
+  const auto& motion = current_.motion;
+  flags_ = detector_.drossel_detect(light, current_.is_motion_sample ? motion[0] : std::ranges::max(motion));
+
+  constexpr u32 kWearInterval = 20;
+  has_used_wear_sample_ = current_.is_motion_sample && ++wear_frames_ % kWearInterval == 0;
+  if (has_used_wear_sample_) wear_.push(motion[1]);
+
+  has_new_beats_ |= (flags_ & DrosselDetector::kNewBeats) != 0;
+  if (flags_ & VarianceTracker::kHalfPeriod) note_motion();
+  state_.quality.add(light, 0.5f * current_.dark);
+  if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
+}
+
+void DrosselHeartRate::note_motion() {
+  const float motion = detector_.tracker().motion();
+  if (motion >= VarianceTracker::kRest) ++motion_count_;
+  if (motion > least_motion_) return;
+  least_motion_ = motion;
+  if (std::exchange(has_new_beats_, false) || !variability_)
+    variability_ = beat_variability(detector_.intervals());
+}
+
+ArbiterResult DrosselHeartRate::make_result() {
+  const VarianceTracker& tracker = detector_.tracker();
+  const bool has_best = flags_ & VarianceTracker::kWindowHasBest;
+  const HeartRateEstimate& chosen = has_best ? tracker.best() : detector_.estimate();
+  const u64 age = has_best ? VarianceTracker::age_of_best(flags_) * sensing_second / 2 : 0;
+
+  ArbiterResult result{.kind = ArbiterResult::kResult, .time = current_.time - age};
+  result.elapsed = result.time - start_;
+  result.heart_rate = static_cast<u8>(chosen.heart_rate);
+  result.flags = state_.bins.flags();
+  if (!result.flags) {
+    result.valid = has_best;
+    result.best = has_best ? 255 : 0;
+    result.confidence = static_cast<u8>(std::max(chosen.confidence, 0) * 255 / 100);
+  }
+  if (!state_.quality.is_strong()) result.flags |= ArbiterResult::kWeakSignal;
+  if (tracker.longer_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
+  if (detector_.quality().score <= kLeastScore) result.flags |= ArbiterResult::kPoorBeats;
+  if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
+  result.variability = static_cast<u16>(variability_);
+  result.spread = float_to_uq_sat(24, tracker.longer_motion());
+  result.motion_count = std::exchange(motion_count_, u8{0});
+  result.wear_score = wear_.value();
+  if (result.wear_score >= kWorn && result.confidence >= kSure) result.kind = ArbiterResult::kWornResult;
+  least_motion_ = VarianceTracker::kRest;
+  return result;
+}

@@ -1,0 +1,72 @@
+// Tells the heart rate all the time, from one light and the wrist's motion eight times a second: every five seconds there
+// is a result.
+#pragma once
+#include <optional>
+
+#include "sense/heart_rate/results/result.h"
+#include "sense/heart_rate/results/sample_bins.h"
+#include "sense/heart_rate/results/signal_quality.h"
+#include "sense/heart_rate/results/wear_score.h"
+#include "sense/variants/second_generation/heart_rate/drossel/detector.h"
+
+struct DrosselFrame {
+  u16 number;  // of the algorithm's frames
+  u64 time;
+  float lit, dark;
+  float motion[3];
+  bool
+      is_motion_sample;  // then the first value says how much the wrist moves, and the second how worn it looks
+  bool is_bad, is_saturated;
+};
+
+class DrosselHeartRate {
+ public:
+  static constexpr u32 kRate = 8;
+
+  void begin(u64 time) { start_ = time; }
+  void reset();                               // the next frame doesn't continue the last one
+  u32 add(const DrosselFrame& frame);         // the number of frames missing before it
+  void restart(const DrosselTables& tables);  // with the next frame; forgets the last beats
+
+  // What the last frame has led to.
+  const std::optional<ArbiterResult>& result() const { return result_; }
+  u32 flags() const { return flags_; }  // of the detector
+  bool has_used_wear_sample() const { return has_used_wear_sample_; }
+
+  const DrosselDetector& detector() const { return detector_; }
+  const SignalQuality& quality() const { return state_.quality; }
+  struct Times {
+    u64 restart, last_frame;
+  };
+  const Times& times() const { return times_; }
+
+ private:
+  void advance();
+  void restart_if_due();
+  void note_motion();
+  ArbiterResult make_result();
+
+  DrosselTables tables_;
+  DrosselDetector detector_;
+  WearScore wear_;
+  u32 wear_frames_ = 0;
+  u64 start_ = 0;
+  Times times_{};
+
+  struct State {  // that a reset forgets
+    SampleBins<1> bins;
+    SignalQuality quality{kRate};
+    bool has_last = false;
+  } state_;
+  DrosselFrame current_{};
+
+  // Since the last result
+  u8 motion_count_ = 0;  // half seconds with motion
+  float least_motion_ = VarianceTracker::kRest;
+  float variability_ = 0;  // when there was least motion
+  bool has_new_beats_ = false;
+
+  bool has_used_wear_sample_ = false;
+  u32 flags_ = 0;
+  std::optional<ArbiterResult> result_;
+};
