@@ -1,4 +1,5 @@
 #include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/workloop.h"
 
 namespace {
@@ -9,6 +10,18 @@ u32 serve_queue(void* context) {
   if (KSQ_queue_try_remove(&source->queue, source->destination) != KSQ_ST_OK) return false;
   source->handler(source->destination, source->argument);
   return true;
+}
+
+// Its workloop finds those that are pending without looking at all others.
+inline void set_pending(KSQ_event_source* source, bool on) {
+  const InterruptsBrieflyOff guard;
+  if (source->pending == on) return;
+  source->pending = on;
+  if (!source->owner) return;
+  KSQ_event_source** link = &source->owner->first_pending;
+  while (*link && (*link)->order < source->order) link = &(*link)->next_pending;
+  if (on) source->next_pending = *link;
+  *link = on ? source : source->next_pending;
 }
 
 void signal(void* source) { ignore(_ksq_event_source_signal(static_cast<KSQ_event_source*>(source))); }
@@ -46,14 +59,16 @@ KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capa
   return KSQ_queue_init(&source->queue, capacity);
 }
 
+void _ksq_event_source_set_pending(KSQ_event_source* source, bool on) { set_pending(source, on); }
+
 KSQ_status _ksq_event_source_signal(KSQ_event_source* source) {
   if (!source->enabled) return KSQ_ST_NOT_READY;
-  source->pending = true;
+  set_pending(source, true);
   if (KSQ_workloop* const owner = source->owner) ignore(KSQ_semaphore_signal(&owner->wakeup));
   return KSQ_ST_OK;
 }
 
-void _ksq_event_source_clear(KSQ_event_source* source) { source->pending = false; }
+void _ksq_event_source_clear(KSQ_event_source* source) { _ksq_event_source_set_pending(source, false); }
 
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on) {
   source->enabled = on;

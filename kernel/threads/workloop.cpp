@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/time_limit.h"
 #include "kernel/time/generic_timebase.h"
 
@@ -21,27 +22,43 @@ void note_run(KSQ_event_timing& timing, u64 start) {
 
 enum class Outcome { done, wants_more, removed };
 
+// The first one behind that order, which is not pending any more; null if there is none.
+inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
+  const InterruptsBrieflyOff guard;
+  KSQ_event_source** link = &workloop->first_pending;
+  while (KSQ_event_source* const source = *link) {
+    if (source->enabled && source->order > order) {
+      *link = source->next_pending;
+      source->pending = false;
+      return source;
+    }
+    link = &source->next_pending;
+  }
+  return nullptr;
+}
+
 // The action may remove the source, and then free it.
 Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   KSQ_workloop::Run run{source, workloop->current};
   workloop->current = &run;
-  source->pending = false;
   const u64 start = source->timing ? now() : 0;
   const bool wants_more = source->action(source->context);
   workloop->current = run.outer;
   if (!run.source) return Outcome::removed;
   if (source->timing) note_run(*source->timing, start);
   if (!wants_more) return Outcome::done;
-  source->pending = true;
+  _ksq_event_source_set_pending(source, true);
   return Outcome::wants_more;
 }
 
-// Runs sources that are pending. Whether there may be more of them.
+// Runs sources that are pending, in their order. Whether there may be more of them.
 bool run_pending(KSQ_workloop* workloop) {
   bool again = false;
-  KSQ_event_source* source = workloop->sources.first_or_null();
-  for (; source; source = workloop->sources.after(source)) {
-    if (!source->enabled || !source->pending) continue;
+  u64 order = 0;
+  while (__atomic_load_n(&workloop->first_pending, __ATOMIC_RELAXED)) {
+    KSQ_event_source* const source = take_pending(workloop, order);
+    if (!source) break;
+    order = source->order;
     const Outcome outcome = run_source(workloop, source);
     if (outcome == Outcome::removed || workloop->in_priority_order) return true;
     again |= outcome == Outcome::wants_more;
@@ -67,10 +84,10 @@ void run_thread(void* argument) {
   _ksq_workloop_run(workloop, false);
 }
 
-KSQ_event_source* first_less_urgent(const KSQ_workloop* workloop, u8 priority) {
-  KSQ_event_source* source = workloop->sources.first_or_null();
-  while (source && source->priority >= priority) source = workloop->sources.after(source);
-  return source;
+// Those of a higher priority first, then as they were added.
+u64 order_of(const KSQ_event_source* source, u64 number) {
+  constexpr u32 kPriorityAt = 56;
+  return u64{static_cast<u8>(~source->priority)} << kPriorityAt | number;
 }
 }  // namespace
 
@@ -115,11 +132,16 @@ void _ksq_workloop_run(KSQ_workloop* workloop, bool once) {
 KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   const GateGuard gate(*workloop);
   if (source->owner) return KSQ_ST_EXISTS;
-  source->owner = workloop;
   if (source->priority != kUsualPriority) workloop->in_priority_order = true;
-  KSQ_event_source* const next =
-      workloop->in_priority_order ? first_less_urgent(workloop, source->priority) : nullptr;
-  next ? workloop->sources.insert_before(next, source) : workloop->sources.append(source);
+  source->order = order_of(source, ++workloop->added);
+  workloop->sources.append(source);
+  {
+    const InterruptsBrieflyOff guard;
+    const bool was_pending = source->pending;
+    source->pending = false;
+    source->owner = workloop;
+    if (was_pending) _ksq_event_source_set_pending(source, true);
+  }
   if (source->enabled && source->pending) ignore(KSQ_semaphore_signal(&workloop->wakeup));
   return KSQ_ST_OK;
 }
@@ -128,7 +150,13 @@ void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source*
   const GateGuard gate(*workloop);
   if (source->owner != workloop) return;
   workloop->sources.remove(source);
-  source->owner = nullptr;
+  {
+    const InterruptsBrieflyOff guard;
+    const bool was_pending = source->pending;
+    _ksq_event_source_set_pending(source, false);
+    source->owner = nullptr;
+    source->pending = was_pending;
+  }
   for (KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
     if (run->source == source) run->source = nullptr;
 }

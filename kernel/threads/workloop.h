@@ -33,6 +33,8 @@ struct KSQ_event_source : Link<KSQ_event_source> {
   u32 (*action)(void* context);  // non-zero: run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
+  u64 order;                       // among those of its owner: the smallest runs first
+  KSQ_event_source* next_pending;  // of its owner's that are pending, too
 };
 
 struct KSQ_interrupt_event_source : KSQ_event_source {
@@ -65,7 +67,10 @@ struct KSQ_workloop {
   u8 in_priority_order = 0;
   u8 in_pass = 0;
   Run* current = nullptr;
+  u64 added = 0;  // sources, ever
   List<KSQ_event_source, KSQ_event_source> sources;
+
+  KSQ_event_source* first_pending = nullptr;  // by their order; touched with interrupts masked only
 };
 
 // With stack size 0 the calling start-up context becomes the workloop's thread; it calls _ksq_workloop_run itself.
@@ -100,6 +105,7 @@ KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capa
 void _ksq_event_source_detach(KSQ_event_source* source);
 KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // also from interrupt handlers
 void _ksq_event_source_clear(KSQ_event_source* source);
+void _ksq_event_source_set_pending(KSQ_event_source* source, bool on);  // without waking anybody
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);
 bool _ksq_event_source_is_enabled(const KSQ_event_source* source);
 bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);  // the caller is its thread
