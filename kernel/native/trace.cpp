@@ -16,3 +16,4 @@ AccountingBlock* _ksq_pulvo_thread_init() {
 }
 void _ksq_pulvo_start_up_adopted() {}
 void _ksq_pulvo_thread_ended(const AccountingBlock*) {}
+void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8>) {}

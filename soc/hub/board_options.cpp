@@ -36,6 +36,12 @@ constexpr struct {
     {"raised", [](auto& options) { options.movement = Wrist::raised; }},
     {"lowered", [](auto& options) { options.movement = Wrist::lowered; }},
     {"falling", [](auto& options) { options.movement = Wrist::falling; }},
+    {"running", [](auto& options) { options.movement = Wrist::running; }},
+    {"climbing", [](auto& options) { options.movement = Wrist::climbing; }},
+    {"descending", [](auto& options) { options.movement = Wrist::descending; }},
+    {"cycling", [](auto& options) { options.movement = Wrist::cycling; }},
+    {"exercising", [](auto& options) { options.movement = Wrist::exercising; }},
+    {"fidgeting", [](auto& options) { options.movement = Wrist::fidgeting; }},
 };
 }  // namespace
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
+
+#include "soc/hub/movements.h"
 
 namespace soc {
 
@@ -31,7 +32,6 @@ Space rotate(Turn q, Space v) {
 }
 
 namespace {
-constexpr double kGravity = 9.80665, kStepsPerSecond = 1.9;
 constexpr Space kField{20, 0, -44};
 
 double pressure_at(double height) {
@@ -39,47 +39,6 @@ double pressure_at(double height) {
   return kSeaLevel * std::pow(1 - height / kScale, 1 / kExponent);
 }
 
-// From 0 to 1 without a jolt at either end.
-double ease(double part) {
-  const double u = std::clamp(part, 0.0, 1.0);
-  return u * u * u * (10 - 15 * u + 6 * u * u);
-}
-
-Wrist::Pose move_to(const Wrist::Pose& from, const Wrist::Pose& to, double part) {
-  const double done = ease(part);
-  return {from.position + done * (to.position - from.position),
-          from.orientation * turn(done * rotation_of(inverse(from.orientation) * to.orientation))};
-}
-
-Wrist::Pose walk(const Wrist::Pose& from, double time, double seconds) {
-  constexpr double kArm = 0.6, kSwing = 0.35, kBob = 0.025, kFade = 0.5;
-  const double strength = ease(time / kFade) * ease((seconds - time) / kFade);
-  const double phase = std::numbers::pi * kStepsPerSecond * time;  // the arm swings once in two steps
-  const double swing = strength * kSwing * std::sin(phase);
-  const Space moved{kArm * std::sin(swing), 0,
-                    kArm * (1 - std::cos(swing)) + strength * kBob * std::cos(2 * phase)};
-  return {from.position + moved, from.orientation * turn({0, 0, swing})};
-}
-
-Wrist::Pose fall(const Wrist::Pose& from, double time) {
-  constexpr double kFall = 0.35, kStop = 0.05, kSpeed = kGravity * kFall;
-  const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
-  const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
-  return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
-}
-
-Wrist::Pose move(const Wrist::Phase& phase, const Wrist::Pose& from, double time) {
-  const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8};
-  const Turn arm_down = turn({0, std::numbers::pi / 2, 0});
-  switch (phase.movement) {
-    case Wrist::still: return from;
-    case Wrist::walking: return walk(from, time, phase.seconds);
-    case Wrist::raised: return move_to(from, {raised, turn({0.3, 0, 0})}, time / phase.seconds);
-    case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
-    case Wrist::falling: return fall(from, time);
-  }
-  return from;
-}
 }  // namespace
 
 Wrist::Pose Wrist::pose(double time) const {
@@ -109,7 +68,7 @@ u32 Wrist::steps(double time) const {
   u32 steps = 0;
   for (const Phase& phase : phases_) {
     if (time <= 0) break;
-    if (phase.movement == walking) steps += static_cast<u32>(std::min(time, phase.seconds) * kStepsPerSecond);
+    steps += static_cast<u32>(std::min(time, phase.seconds) * steps_per_second(phase));
     time -= phase.seconds;
   }
   return steps;

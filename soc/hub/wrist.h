@@ -27,10 +27,18 @@ class Wrist {
     raised,   // to the eyes
     lowered,  // until the arm hangs
     falling,  // for a third of a second; then it lies
+    running,
+    climbing,  // stairs, and down again
+    descending,
+    forward,     // as to the bar of a bicycle
+    cycling,     // the road shakes it
+    exercising,  // it pushes and pulls
+    fidgeting,   // as at a desk
   };
   struct Phase {
     Movement movement;
     double seconds;
+    double pace = 1, strength = 1;  // beside the usual one
   };
   struct Pose {
     Space position;  // metres

@@ -11,11 +11,14 @@ TEST(Wrist, WhatItFeelsLeadsToWhereItIs) {
                      {Wrist::lowered, 0.8},
                      {Wrist::walking, 5},
                      {Wrist::raised, 0.6},
-                     {Wrist::falling, 1}});
+                     {Wrist::falling, 1},
+                     {Wrist::forward, 0.5},
+                     {Wrist::cycling, 1},
+                     {Wrist::climbing, 2}});
   constexpr double kStep = 1e-4, kGravity = 9.80665;
   Wrist::Pose reckoned = wrist.pose(0);
   soc::Space speed;
-  for (int i = 0; i < 80'000; ++i) {
+  for (int i = 0; i < 120'000; ++i) {
     const Wrist::Feeling feeling = wrist.feel((i + 0.5) * kStep);
     const soc::Turn middle = reckoned.orientation * soc::turn(kStep / 2 * feeling.rotation);
     const soc::Space pull = soc::rotate(middle, feeling.acceleration);
@@ -23,7 +26,7 @@ TEST(Wrist, WhatItFeelsLeadsToWhereItIs) {
     reckoned.position = reckoned.position + kStep * speed;
     reckoned.orientation = reckoned.orientation * soc::turn(kStep * feeling.rotation);
   }
-  const Wrist::Pose end = wrist.pose(8);
+  const Wrist::Pose end = wrist.pose(12);
   EXPECT_LT(norm(reckoned.position - end.position), 0.01);
   EXPECT_LT(norm(rotation_of(inverse(reckoned.orientation) * end.orientation)), 0.001);
 }
@@ -40,5 +43,12 @@ TEST(Wrist, FeelsGravityUnlessItFalls) {
 TEST(Wrist, FeelsLessAirAbove) {
   const Wrist wrist({{Wrist::lowered, 1}, {Wrist::raised, 1}}, 5);
   EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // 0.6 m
+}
+
+TEST(Wrist, ClimbsStairs) {
+  const Wrist wrist({{Wrist::climbing, 10}, {Wrist::descending, 5}});
+  const double way = (wrist.pose(10).position.z - wrist.pose(0).position.z) / 0.17;
+  EXPECT_NEAR(way, wrist.steps(10), 1);
+  EXPECT_EQ(wrist.steps(15), 25u);
 }
 }  // namespace

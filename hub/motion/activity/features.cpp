@@ -127,21 +127,21 @@ void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) const 
 void QVRActivityFeatureExtractor::describe_frame(const Vertical& vertical, ActivityFeatures& out) const {
   const QVRAxisWindows& axes = front_end_.axes100();
   const u32 lo = QVR_hz_to_bin(0.39f, 100), hi = QVR_hz_to_bin(4.29f, 100);
-  const Vector3 forward = direction_of(vec3Cross(vertical.up, {1, 0, 0}), {0, 1, 0});
-  const Vector3 sideways = vec3Normalize(vec3Cross(forward, vertical.up));
+  const Vector3 across = direction_of(vec3Cross(vertical.up, {1, 0, 0}), {0, 1, 0});
+  const Vector3 along = vec3Normalize(vec3Cross(across, vertical.up));
   const auto band_along = [&](Vector3 direction) {
     Window window;
     axes.project(direction, window);
     return QVR_band_sum(lo, hi, spectrum_of(window));
   };
   const float up = QVR_band_sum(lo, hi, vertical.spectrum);
-  const float side = band_along(sideways), fore = band_along(forward);
+  const float arm = band_along(along), side = band_along(across);
 
   out.band[out.kVertical] = up;
-  out.band[out.kSideways] = side;
-  out.band[out.kForward] = fore;
-  out.band[out.kSidewaysToForward] = fore > 0 ? side / fore : 0;
-  out.band[out.kSidewaysToVertical] = up > 0 ? side / up : 0;
+  out.band[out.kAlong] = arm;
+  out.band[out.kAcross] = side;
+  out.band[out.kAlongToAcross] = side > 0 ? arm / side : 0;
+  out.band[out.kAlongToVertical] = up > 0 ? arm / up : 0;
   out.band[out.kForearm] = forearm100_;
   out.band[out.kVertical90] = vertical.along.percentile(90);
 }

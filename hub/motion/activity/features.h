@@ -27,10 +27,10 @@ struct ActivityFeatures {
   // Of the samples at 100 Hz, in a frame of which one axis is vertical; bands are 0.4 to 4.3 Hz.
   enum Band {
     kVertical,
-    kSideways,
-    kForward,
-    kSidewaysToForward,
-    kSidewaysToVertical,
+    kAlong,   // level, and with the forearm
+    kAcross,  // level, and across it
+    kAlongToAcross,
+    kAlongToVertical,
     kLowEnergy,
     kHighEnergy,
     kPedalling,

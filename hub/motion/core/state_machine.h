@@ -31,7 +31,7 @@ class QVRStateMachine {
       : table_(table), trace_(trace) {}
 
   // The action sees the new state. Neither of both may have another event handled.
-  void handleEvent(Owner& owner, u32 event, const Argument& argument) {
+  void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;
       if (trace_ < motion_trace::kOff && row.to != state_)

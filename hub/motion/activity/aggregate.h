@@ -1,0 +1,92 @@
+// From the samples of the accelerometer to activities, workouts and steps. It knows neither who gives it samples nor who
+// listens.
+#pragma once
+#include "hub/motion/activity/classifier.h"
+#include "hub/motion/activity/forearm.h"
+#include "hub/motion/steps/accounting.h"
+
+// All in the order in which they come; every batch of 32 samples ends with the last two.
+class ActivityListener {
+ public:
+  virtual void on_epoch(const ActivityResult&) {}   // it begins; the result is the last one's
+  virtual void on_variances(Vector3) {}             // at 100 Hz, after each classification
+  virtual void on_classified() {}                   // the details are the classifier's
+  virtual void on_change(const ActivityResult&) {}  // or a new classification
+  virtual void on_session() {}                      // a workout seems to have begun: the host should know
+  virtual void on_result(const ActivityResult&) {}
+  virtual void on_steps(const StepRecord&) {}  // after each classification
+  virtual void on_quiet_state(u8) {}
+
+ protected:
+  ~ActivityListener() = default;
+};
+
+class QVRActivityAggregate {
+ public:
+  QVRActivityAggregate(ActivityListener& listener, SpectrumConsumers& consumers);
+
+  void add(Vector3 acceleration, u64 time);  // 100 times a second; g, microseconds
+  void add_magnetometer(Vector3 field) { extractor_.add_magnetometer(field); }
+  void add_light(u16 lux);
+
+  void set_orientation(Orientation worn);
+  Orientation orientation() const { return orientation_; }
+
+  // What the host says.
+  void override_session(u32 workout);
+  void set_alternate_profile(u8 setting);
+  void simulate_activity(bool on, u32 code);
+  void simulate_sub_state(bool on, u8 kind);
+  void clear_pace();
+
+  bool classificationEnabled = true;
+
+  s32 stepCount() const { return step_detector.totalSteps(); }
+  u32 meanInterval() const { return mean_interval_; }  // microseconds; 0: not yet known
+  const QVRMotionFrontEnd& front_end() const { return front_end_; }
+  const MotionStateRecord& last_record() const { return result_.state; }
+
+ private:
+  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;  // samples at 100 and at 50 Hz
+
+  void measure_interval(u64 time);
+  void run();
+  void classify();
+  void count_steps();
+  MotionStateRecord build_record() const;
+  void tell(bool is_classified);
+
+  ActivityListener& listener_;
+  SpectrumConsumers& consumers_;
+  QVRMotionFrontEnd front_end_;
+  QVRSpectralPeakFinder peaks_;
+  QVRActivityFeatureExtractor extractor_{front_end_};
+  ForearmMotion forearm_{front_end_, peaks_};
+
+ public:
+  QVRActivityClassifier classifier{front_end_, extractor_};
+  QVRStepDetector step_detector{front_end_, peaks_};
+  StepAccounting accounting;
+
+ private:
+  std::array<Vector3, kBatch> batch_;
+  u32 batched_ = 0, samples50_ = 0;
+  Orientation orientation_;
+
+  u64 last_sample_ = 0, interval_sum_ = 0;
+  u32 interval_count_ = 0, mean_interval_ = 0;
+  u64 sample_period50_ = 20'000;
+
+  ActivityResult result_;  // the last one
+  u32 light_sum_ = 0, light_count_ = 0;
+  u16 light_average_ = 0xFFFF;
+  bool is_session_overridden_ = false;
+  struct {
+    bool is_on = false;
+    MotionStateRecord record;
+  } simulated_;
+  struct {
+    bool is_on = false;
+    u8 kind = 0;
+  } simulated_sub_state_;
+};

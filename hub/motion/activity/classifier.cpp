@@ -1,0 +1,52 @@
+#include "hub/motion/activity/classifier.h"
+
+#include "hub/motion/activity/decision_tree.h"
+
+void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u64 now) {
+  constexpr float kDegrees = 57.29578f, kWalkingPosture = -27.1385f;
+  step_delta_ = stepCount - step_count_;
+  step_count_ = stepCount;
+  classify_time_ = front_end_.time();
+  look_at_epoch();
+  if (travels_fast()) {
+    smoothing_.smoothEvent(ActivitySmoothing::kTravelsFast);
+    return;
+  }
+
+  smoothing_.smoothEvent(ActivitySmoothing::event_of(class_code_));
+  const ActivityCode code = reportedCode();
+  const bool has_posture = code == kWalking && front_end_.arm_tilt() * kDegrees >= kWalkingPosture;
+  sessions.add({classify_time_, code}, has_posture, pace, now);
+  sub_state_ = decide_sub_state(class_code_, features_.vertical, turning);
+  turning.reset();
+}
+
+void QVRActivityClassifier::look_at_epoch() {
+  features_ = extractor_.compute();
+  const auto [code, confidence] = decide_activity(features_.tree);
+  const auto [likeliest, posterior] = classes_.classify(features_.mixture, classify_time_);
+  cycling_answer_ = cycling_.add(features_);
+
+  tree_confidence_ = confidence;
+  group_posterior_ = posterior;
+  class_code_ = code == kExercise ? likeliest : code;
+  if (cycling_answer_.is_cycling())
+    class_code_ = kCycling;
+  else if (class_code_ == kCycling)
+    class_code_ = kMoving;
+}
+
+void QVRActivityClassifier::add_speed(float speed, u64 now) {
+  speeds_.push(speed);
+  speed_time_ = now;
+}
+
+bool QVRActivityClassifier::travels_fast() {
+  constexpr u64 kValid = 10'000'000;
+  if (!speed_time_ || speed_time_ + kValid <= front_end_.time()) {
+    speeds_.clear();
+    return false;
+  }
+  return speeds_.count() &&
+         (speeds_.at(speeds_.count() - 1) > 20 || (speeds_.is_full() && speeds_.mean() > 7));
+}

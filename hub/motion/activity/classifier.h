@@ -1,0 +1,53 @@
+// What the wearer does, decided once an epoch of 2.56 seconds.
+#pragma once
+#include "hub/motion/activity/cycling.h"
+#include "hub/motion/activity/gaussian_classes.h"
+#include "hub/motion/activity/sessions.h"
+#include "hub/motion/activity/smoothing.h"
+#include "hub/motion/activity/sub_state.h"
+
+class QVRActivityClassifier {
+ public:
+  QVRActivityClassifier(const QVRMotionFrontEnd& front_end, QVRActivityFeatureExtractor& extractor)
+      : front_end_(front_end), extractor_(extractor) {}
+
+  void classify(float stepCount, const PaceHistory& pace, u64 now);
+  ActivityCode reportedCode() const { return smoothing_.reportedCode(); }
+  void smoothEvent(ActivitySmoothing::Event event) { smoothing_.smoothEvent(event); }
+
+  // The satellites' speed in metres a second, less its uncertainty.
+  void add_speed(float speed, u64 now);
+
+  // The last epoch.
+  u64 classifyTime() const { return classify_time_; }  // 0: there was none
+  u32 classCode() const { return class_code_; }        // what it looked like, before anything was smoothed
+  float treeConfidence() const { return tree_confidence_; }
+  float groupPosterior() const { return group_posterior_; }
+  float stepDelta() const { return step_delta_; }
+  MotionSubState sub_state() const { return sub_state_; }
+  const ActivityFeatures& features() const { return features_; }
+  const CyclingDetector::Answer& cycling() const { return cycling_answer_; }
+
+  ActivitySessions sessions;
+  TurningStatistics turning;
+
+ private:
+  void look_at_epoch();
+  bool travels_fast();
+
+  const QVRMotionFrontEnd& front_end_;
+  QVRActivityFeatureExtractor& extractor_;
+  GaussianClasses classes_;
+  CyclingDetector cycling_;
+  ActivitySmoothing smoothing_;
+  QVRSampleWindow<4> speeds_;
+  u64 speed_time_ = 0;
+
+  u64 classify_time_ = 0;
+  float step_count_ = 0, step_delta_ = 0;
+  ActivityFeatures features_{};
+  CyclingDetector::Answer cycling_answer_{};
+  u32 class_code_ = 0;
+  float tree_confidence_ = 0, group_posterior_ = 0;
+  MotionSubState sub_state_;
+};

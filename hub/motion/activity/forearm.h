@@ -1,0 +1,29 @@
+// The rhythm of the forearm, and whether it hangs or swings as it does while one stands.
+#pragma once
+#include "hub/motion/activity/front_end.h"
+#include "hub/motion/activity/records.h"
+#include "hub/motion/maths/peak_finder.h"
+
+class ForearmMotion : public QVRSpectrumConsumer {
+ public:
+  ForearmMotion(const QVRMotionFrontEnd& front_end, const QVRSpectralPeakFinder& peaks)
+      : front_end_(front_end), peaks_(peaks) {}
+
+  bool wantsRate(u32 rateHz) const override { return rateHz == 25; }
+  void consumeSpectra(const QVRSpectra& spectra) override;
+
+  void describe(ActivityResult& result);  // once an epoch
+
+ private:
+  float estimate_rhythm() const;
+  void look_for_slow_swings(ActivityResult& result);
+  bool stands(float rhythm) const;
+
+  static const QVRIIRCoefficients kSlow;
+
+  const QVRMotionFrontEnd& front_end_;
+  const QVRSpectralPeakFinder& peaks_;
+  QVRIIRFilter<2> slow_{kSlow};
+  std::array<float, 11> lowest_{};  // bins of the sum at 25 Hz
+  float walking_band_ = 0, forearm_band_ = 0, fast_forearm_band_ = 0;
+};

@@ -1,0 +1,38 @@
+#include "hub/motion/activity/gaussian_classes.h"
+
+GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 now) {
+  constexpr float kCertain = 0.99999988f, kDoubt = 1e-7f;
+  forget(now);
+  last_time_ = now;
+  const Shares found = posterior(mixture);
+  const u32 best = static_cast<u32>(std::max_element(found.begin(), found.end()) - found.begin());
+  prior_ = found;
+  if (found[best] > kCertain)  // or no other class would ever have a chance again
+    for (float& share : prior_) share = kCertain * share + kDoubt * kBasePrior;
+  return {kCodes[best], found[best]};
+}
+
+// After a gap of five epochs, what it was before means less and less.
+void GaussianClasses::forget(u64 now) {
+  constexpr u64 kGap = 12'800'000;
+  if (!last_time_ || now - last_time_ <= kGap) return;
+  const float kept = std::exp(-static_cast<float>((now - last_time_ - kGap) / 128) * 1e-6f);
+  for (float& share : prior_) share = kept * share + (1 - kept) * kBasePrior;
+}
+
+GaussianClasses::Shares GaussianClasses::posterior(const Mixture& mixture) const {
+  Shares likely;
+  for (u32 c = 0; c < kClasses; ++c) {
+    Mixture d;
+    for (u32 i = 0; i < d.size(); ++i) d[i] = (mixture[i] - kMeans[c][i]) * 0.25f;
+    float q = 0;
+    for (u32 i = 0; i < d.size(); ++i)
+      for (u32 j = 0; j < d.size(); ++j) q += d[i] * kTrainedActivity.inverse_covariances[c][i][j] * d[j];
+    likely[c] = std::log(prior_[c]) + std::log(kNormalisers[c]) - 8 * q;
+  }
+  const float most = *std::max_element(likely.begin(), likely.end());
+  float sum = 0;
+  for (float& share : likely) sum += share = std::exp(share - most);
+  for (float& share : likely) share /= sum;
+  return likely;
+}

@@ -1,0 +1,57 @@
+// What the activity algorithms tell the other modules and the host.
+#pragma once
+#include <cstddef>
+
+#include "hub/motion/activity/activity_code.h"
+
+struct MotionStateRecord {
+  u32 activityCode = 0;
+  u8 valid = 0;  // 2: something was classified
+  u8 unused[3]{};
+  u8 fastTravel = 0;
+  u8 moving = 0;
+  u8 posture = 0;  // 1: the arm hangs or swings as it does while one stands
+  u8 unused2[5]{};
+  u64 classifyTime = 0;  // microseconds
+  u8 unused3[20]{};
+  u32 sessionCode = 0;  // a workout seems to have begun
+  u64 sessionStart = 0, sessionReportTime = 0;
+  u8 subStateKind = 0, subStateReason = 0;
+  u16 lightAverage = 0xFFFF;  // lux; nobody has measured it
+  u32 unused4 = 0;
+};
+static_assert(sizeof(MotionStateRecord) == 72 && offsetof(MotionStateRecord, sessionCode) == 44);
+
+struct ActivityResult {
+  u64 time = 0;  // of the newest sample
+  MotionStateRecord state;
+
+  // What the forearm does.
+  float rhythm = 0;                     // Hz; 0: none
+  float tilt = 0;                       // radians above the horizon
+  float slow_swing = 0, slow_rate = 0;  // of less than 0.8 Hz: g from peak to peak, Hz
+  float walking_band = 0;               // 2 to 4 Hz, of all axes
+  float forearm_band = 0, fast_forearm_band = 0;
+  u32 has_forearm = 0;  // 1: these are known
+  u8 posture = 0;
+  u8 unused[7]{};
+};
+static_assert(sizeof(ActivityResult) == 120 && offsetof(ActivityResult, has_forearm) == 108);
+
+struct StepRecord {
+  u32 totalSteps = 0;
+  u8 strideAverage = 0;  // centimetres
+  u8 energyClass = 0;
+  u16 unused = 0;
+  float calibratedPace = 0;  // seconds for a metre
+  float totalSteppingSeconds = 0;
+  u32 newSteps = 0;  // since the last record
+  u8 falseStepFlags = 0;
+  u8 withdrawnSteps = 0;
+  u16 unused2 = 0;
+  u64 periodStart = 0, firstStepTime = 0, periodEnd = 0, time = 0;  // microseconds
+  float calibratedCadence = 0;                                      // steps a second
+  float sum50Level = 0, ySoft50Level = 0;                           // how strongly somebody steps
+  u32 unused3 = 0;
+};
+static_assert(sizeof(StepRecord) == 72);

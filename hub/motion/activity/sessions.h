@@ -1,0 +1,98 @@
+// When a workout has begun, before its wearer says so.
+#pragma once
+#include "hub/motion/activity/activity_code.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+struct SessionReport {
+  u32 code = 0;
+  u64 start = 0, time = 0;  // microseconds; when it was told
+};
+
+struct ActivityEpoch {
+  u64 time;
+  u32 code;
+};
+using ActivityHistory = QVRRingBuffer<ActivityEpoch, 35>;
+
+// So many of the last epochs were of one activity.
+class QVRActivityStartDetector {
+ public:
+  struct Rule {
+    u32 code;
+    u32 window;  // epochs, of which
+    u32 least;   // were like this
+    s64 repeatEpochs;
+    u64 lookback;  // the start was earlier than the first of them
+  };
+  constexpr explicit QVRActivityStartDetector(const Rule& rule) : rule_(rule) {}
+
+  u64 scan(const ActivityHistory& history) const;
+  void update(const ActivityHistory& history) { set_start(scan(history)); }
+  void update(const ActivityHistory& history, u64 earliest_hint);  // it began then, if something else says so
+  bool report(SessionReport& last);                                // true: there is something to tell
+  u64 start() const { return start_; }
+
+ private:
+  void set_start(u64 time);
+
+  const Rule& rule_;
+  u64 start_ = 0;
+  s64 repeats_ = 0;
+};
+
+// What was walked in each 10.24 seconds.
+struct PaceHistory {
+  using Ring = QVRRingBuffer<u16, 128>;
+
+  Ring distance;  // decimetres
+  Ring active;    // hundredths of a second
+  bool is_active = false;
+};
+
+// For long enough, somebody walked fast enough.
+class QVRPaceSessionDetector {
+ public:
+  struct Rule {
+    u16 windowSeconds = 0, activeSeconds = 0;
+    float minSpeedMph = 0;
+
+    bool is_valid() const { return windowSeconds && activeSeconds && minSpeedMph > 0; }
+  };
+  constexpr QVRPaceSessionDetector(u32 code, const Rule& rule) : code_(code), rule_(rule) {}
+
+  void configure(const Rule& rule);
+  void update(u64 time, const PaceHistory& pace);
+  bool report(bool active, SessionReport& last);
+  void clear() { start_ = 0, repeats_ = 0; }
+  u64 start() const { return start_; }
+
+ private:
+  const u32 code_;
+  Rule rule_;
+  u64 start_ = 0, repeats_ = 0;
+};
+
+class ActivitySessions {
+ public:
+  // An epoch, and whether its arm was held as in a walk.
+  void add(const ActivityEpoch& epoch, bool has_walking_posture, const PaceHistory& pace, u64 now);
+  void add_pace(u64 time, const PaceHistory& pace);
+  void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
+  void clear_pace();
+
+  const SessionReport& report() const { return report_; }
+
+ private:
+  void hint_at_exercise(u64 posture_time);
+  void decide(bool is_active, u64 now);
+
+  static const QVRActivityStartDetector::Rule kRunningRule, kCyclingRule, kExerciseRule;
+
+  ActivityHistory history_;
+  QVRRingBuffer<u64, 46> postures_;  // when the arm was held as in a walk; 0: it was not
+  u64 exercise_hint_ = 0;
+  QVRActivityStartDetector running_{kRunningRule}, cycling_{kCyclingRule}, exercise_{kExerciseRule};
+  QVRPaceSessionDetector long_walk_{kWalking, {840, 720, 2.0f}}, brisk_walk_{kWalking, {540, 420, 2.7f}};
+  QVRPaceSessionDetector paced_{kPaced, {}};
+  SessionReport report_;
+};

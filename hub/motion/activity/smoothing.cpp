@@ -1,0 +1,54 @@
+#include "hub/motion/activity/smoothing.h"
+
+u32 ActivitySmoothing::still_epochs_ = 0;
+
+namespace {
+constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Walking = kWalking,
+                       Running = kRunning, Cycling = kCycling, Gentle = kGentle, Exercise = kExercise,
+                       Fast = kFastTravel;
+
+// What follows when it seems to be something else. One activity turns into another by way of plain moving, unless both
+// are done on foot.
+constexpr struct {
+  ActivityCode from, next[ActivitySmoothing::kEvents];
+} kTransitions[] = {
+    // seems:  moving   walking  running  still    gentle   cycling  exercise  fast
+    {Resting, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
+    {Still, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
+    {Moving, {Moving, Walking, Running, Still, Gentle, Cycling, Exercise, Fast}},
+    {Walking, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
+    {Running, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
+    {Exercise, {Moving, Walking, Running, Moving, Moving, Moving, Exercise, Fast}},
+    {Cycling, {Moving, Moving, Moving, Moving, Moving, Cycling, Moving, Fast}},
+    {Gentle, {Moving, Moving, Moving, Moving, Gentle, Moving, Moving, Fast}},
+    {Fast, {Fast, Moving, Moving, Moving, Fast, Moving, Moving, Fast}},
+};
+
+ActivityCode next_of(ActivityCode from, ActivitySmoothing::Event event) {
+  const auto* row = kTransitions;
+  while (row->from != from) ++row;
+  return row->next[event];
+}
+}  // namespace
+
+void ActivitySmoothing::smoothEvent(Event event) {
+  constexpr u32 kRestEvery = 4, kLongestInterruption = 20;
+  const ActivityCode next = next_of(state_, event);
+  if (state_ == kStill && next == kResting && ++still_epochs_ % kRestEvery) return;
+  const bool interrupts_walk = event == kSeemsStill || event == kSeemsMoving || event == kSeemsGentle;
+  if (state_ == kWalking && interrupts_walk && interrupted_ < kLongestInterruption) {
+    ++interrupted_;
+    return;
+  }
+  if (next == kWalking && state_ != kWalking) interrupted_ = 0;
+  state_ = next;
+}
+
+ActivitySmoothing::Event ActivitySmoothing::event_of(u32 code) {
+  if (code & kNotMoving) return kSeemsStill;
+  if (code & kWalking) return kSeemsWalking;
+  if (code & kRunning) return kSeemsRunning;
+  if (code & kCycling) return kSeemsCycling;
+  if (code == kExercise) return kSeemsExercise;
+  return code == kGentle ? kSeemsGentle : kSeemsMoving;
+}

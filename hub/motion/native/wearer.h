@@ -1,0 +1,37 @@
+// Somebody who wears the watch: what its accelerometer and its compass feel, a hundred times a second.
+#pragma once
+#include <random>
+
+#include "hub/motion/maths/vector.h"
+#include "soc/hub/wrist.h"
+
+class Wearer {
+ public:
+  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1)
+      : wrist(std::move(phases)), random_(seed) {}
+
+  struct Sample {
+    Vector3 acceleration, field;  // g, microtesla
+    u64 time;                     // microseconds
+  };
+  template <typename Take>
+  void live(double seconds, Take take) {
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
+      const soc::Wrist::Feeling feeling = wrist.feel(static_cast<double>(time) / 1e6);
+      take(Sample{measure(feeling.acceleration, 0.002), measure(feeling.field, 0.3), time});
+    }
+  }
+
+  const soc::Wrist wrist;
+  u64 time = kInterval;
+
+ private:
+  static constexpr u64 kInterval = 10'000;
+
+  Vector3 measure(soc::Space v, double noise) {
+    std::normal_distribution<double> error(0, noise);
+    return {static_cast<float>(v.x + error(random_)), static_cast<float>(v.y + error(random_)),
+            static_cast<float>(v.z + error(random_))};
+  }
+  std::mt19937 random_;
+};

@@ -1,0 +1,31 @@
+// Strokes only count while the arm points down, unless it seldom does.
+#pragma once
+#include "hub/motion/maths/ring_buffer.h"
+
+class ArmGate {
+ public:
+  void begin_epoch(bool always_counts) {
+    constexpr float kNeverReached = 1.6f;  // more than a right angle
+    constexpr u32 kEnough = 10;
+    raised_.push(std::max(before_, now_) > 0 && strokes_ > 0);
+    strokes_ = 0;
+    if (always_counts) {
+      limit_ = kNeverReached;
+    } else if (raised_.count() >= kEnough) {
+      const u32 most = static_cast<u32>(0.55f * static_cast<float>(raised_.count()) + 4);
+      limit_ = raised_.total() >= most ? kNeverReached : 0;
+      if (limit_ == 0) raised_.clear();
+    }
+  }
+  void set_tilt(float radians) {
+    before_ = now_;
+    now_ = radians;
+  }
+  bool is_closed() const { return std::min(before_, now_) > limit_; }
+  void add(u32 strokes) { strokes_ += strokes; }
+
+ private:
+  QVRRingBuffer<u8, 20> raised_;
+  float limit_ = 0, before_ = 0, now_ = 0;  // radians
+  u32 strokes_ = 0;                         // of the epoch
+};

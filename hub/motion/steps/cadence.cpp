@@ -1,0 +1,324 @@
+#include "hub/motion/steps/cadence.h"
+
+using namespace steps;
+
+void StepCadence::estimate(bool is_counting) {
+  if (profile_.alternateProfile())
+    summarize_alternate();
+  else
+    summarize(is_counting ? 0.5f : 0.55f);
+}
+
+bool StepCadence::decide() {
+  has_new_axis_ = false;
+  if (profile_.alternateProfile()) {
+    choose_alternate_axis();
+  } else {
+    remember_axes();
+    if (!choose_axis()) return false;
+  }
+  is_consistent_ = has_consistent_peaks();
+  find_candidate();
+  result_ = is_accepted() ? interpret() : kNone;
+  return true;
+}
+
+void StepCadence::configure() {
+  if (profile_.alternateProfile() || !profile_.has_low_arms()) return;
+  low_limit_ = 2;
+  high_limit_ = 4;
+  least_frequency_ = 0.4f;
+}
+
+void StepCadence::reset() {
+  axis_ = -1;
+  mode_ = 0;
+  harmonic_ratio_ = 0;
+  axis_history_ = {};
+  accept_streak_ = 0;
+  reject_grace_ = 2;
+}
+
+const QVRSpectralPeak& StepCadence::newer(s32 axis) const {
+  static constexpr QVRSpectralPeak kNothing;
+  return axis < 0 || !axis_history_[axis].count() ? kNothing : axis_history_[axis].newest();
+}
+
+void StepCadence::summarize_alternate() {
+  const QVRPeakSummary::Limits limits = {6, 0.5f, true};
+  use_quarter_rate_ = false;
+  sum50_.summarize(peaks_.peaks50[kSum], limits);
+  x50_.summarize(peaks_.peaks50[0], limits);
+  y50_.summarize(peaks_.peaks50[1], limits);
+  sum25_.summarize(peaks_.peaks25[kSum], limits);
+
+  float level = sum50_.level;
+  if (level < 0.0001f) {
+    sum50_ = x50_.level > y50_.level ? x50_ : y50_;
+    level = std::max(sum50_.level, sum25_.level);
+  }
+  const auto is_unclear = [&](const SpectralPeaks& list) {
+    return list[0].quality < 0.5f && list[1].quality < 0.5f;
+  };
+  const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSum][1].frequency == 0;
+  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? 0 : 5;
+}
+
+void StepCadence::summarize(float least_quality) {
+  constexpr float kHighestDouble = 4.66667f;
+  sum50_.summarize(peaks_.peaks50[kSum], {8, 0.5f, false});
+  y_soft50_.summarize(peaks_.peaks50[1], {8, 0.166667f, false});
+  sum25_.summarize(peaks_.peaks25[kSum], {2.4f, 0.6f, false});
+  both_strong_ = sum50_.strong.quality > 0.6f && sum50_.twice.quality > 0.6f;
+  const auto kept = [](float frequency) { return frequency > kHighestDouble ? 0 : frequency; };
+  double25_.push(kept(sum25_.twice.frequency));
+  double50_.push(kept(sum50_.twice.frequency));
+
+  const float level = sum50_.level;
+  if (profile_.has_low_arms())
+    use_quarter_rate_ = peaks_.peaks50[kSum][1].quality < 0.5f;
+  else
+    use_quarter_rate_ =
+        !both_strong_ && sum25_.level > 2 &&
+        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency, sum50_.twice.frequency, kNear)));
+
+  const bool is_weak = (list(kSum)[0].quality < least_quality && list(kSum)[1].quality < least_quality) ||
+                       (sum50_.strong.frequency > 2 && peaks_.peaks50[kSum][1].frequency == 0);
+  choose_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
+}
+
+// The stronger the steps, the faster they are.
+void StepCadence::choose_mode(float level, bool is_weak) {
+  struct Limits {
+    float low, least;
+  };
+  constexpr Limits kSlow = {0.8f, 0.4f}, kStroll = {1.2f, 0.5f}, kWalk = {1.5f, 0.6f}, kRun = {2, 0.85f};
+  const auto between = [&](Limits from, Limits to, float part) {
+    low_limit_ = to.low * part + from.low * (1 - part);
+    least_frequency_ = to.least * part + from.least * (1 - part);
+  };
+  const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
+
+  if (profile_.has_low_arms()) {  // its limits are fixed
+    mode_ = 2;
+    return;
+  }
+  if (profile_.forceStepping) {
+    mode_ = 2;
+    walk();
+  } else if (!is_weak && level > 11.3f) {
+    mode_ = 4;
+    between(kWalk, kRun, 1);
+  } else if (!is_weak && level > 7.2f) {
+    mode_ = 3;
+    between(kWalk, kRun, std::min((level - 7.2f) / 4.1f, 1.f));
+  } else if (!is_weak && level > 2.8f) {
+    mode_ = 2;
+    walk();
+  } else {
+    const bool is_slow = level > 2 && (use_quarter_rate_ || sum50_.strong.frequency <= level - 0.4f);
+    mode_ = !is_weak && is_slow ? 1 : 0;
+    between(kSlow, kStroll, std::min((level - 2) / 0.8f, 0.8f));
+  }
+  high_limit_ = 2 * low_limit_;
+}
+
+void StepCadence::choose_alternate_axis() {
+  constexpr float kClearly = 1.25f;
+  const float x = x50_.level, y = y50_.level;
+  if (axis_ == 1)
+    axis_ = x <= kClearly * y ? 1 : 0;
+  else if (axis_ == 0)
+    axis_ = y > kClearly * x ? 1 : 0;
+  else
+    axis_ = x <= y ? 1 : 0;
+}
+
+void StepCadence::remember_axes() {
+  previous_period_ = period_;
+  const float highest_magnitude = list(kSum)[0].magnitude;
+  const float highest = highest_step_frequency(
+      filterPeaks(list(kSum), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
+  for (u32 axis = 0; axis < 3; ++axis) {
+    const SpectralPeaks& peaks = list(axis);
+    const auto is_step = [&](const QVRSpectralPeak& peak) {
+      return peak.frequency > least_frequency_ && peak.frequency <= highest && peak.quality > 0.5f;
+    };
+    const auto* found = std::find_if(peaks.begin(), peaks.end(), is_step);
+    History& history = axis_history_[axis];
+    history.push(found == peaks.end() ? peaks[0] : *found);
+    if (!history.is_full()) history.push(history.at(0));
+  }
+}
+
+float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
+  if (rising[1].frequency < least_frequency_) return std::max(high_limit_, rising[0].frequency) + kNear;
+  if (mode_ == 4) return high_limit_;
+  const bool is_second_weak =
+      rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSum)[0].magnitude;
+  const bool is_third_double =
+      rising[2].frequency > least_frequency_ && isHalf(rising[0].frequency, rising[2].frequency, kNear);
+  const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
+  return high_limit_ = std::min(harmonic + kNear, high_limit_ + 0.4f);
+}
+
+float StepCadence::axisMagnitude(s32 axis) const {
+  const History& history = axis_history_[axis];
+  const QVRSpectralPeak &before = history.at(0), &now = history.newest();
+  return sameFrequency(before.frequency, now.frequency) ? (before.magnitude + now.magnitude) / 2
+                                                        : now.magnitude;
+}
+
+// False: nothing swings. Another axis has to be clearly better than the one of the last epoch.
+bool StepCadence::choose_axis() {
+  const auto score = [&](s32 axis) { return newer(axis).magnitude * (newer(axis).quality + 0.5f); };
+  best_axis_ = 0;
+  for (s32 axis = 1; axis < 3; ++axis)
+    if (score(axis) > score(best_axis_)) best_axis_ = axis;
+  if (newer(best_axis_).frequency <= 0) return false;
+
+  if (axis_ != best_axis_) {
+    const float faster = newer(best_axis_).frequency - newer(axis_).frequency;
+    const float factor = faster > kSame ? 1.25f : faster < -kSame ? 0.75f : 1;
+    has_new_axis_ = axis_ < 0 || factor * newer(best_axis_).magnitude / newer(axis_).magnitude > 1.35f ||
+                    factor * axisMagnitude(best_axis_) / axisMagnitude(axis_) > 1.2f;
+    if (has_new_axis_) axis_ = best_axis_;
+  }
+  period_ = 1 / newer(axis_).frequency;
+  return true;
+}
+
+void StepCadence::find_candidate() {
+  const SpectralPeaks rising = filterPeaks(axis_list(), Order::kRisingFrequency, 0, 0.5f);
+  candidate_ = strongPeak(rising, axis_list()[0].magnitude);
+  double_candidate_ = doublePeak(rising, candidate_.frequency);
+}
+
+// Whoever has not said that he is on foot has to convince; a few epochs without that are forgiven.
+bool StepCadence::is_accepted() {
+  constexpr u32 kTrusted = 2, kForgiven = 2;
+  if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;
+  if (mode_ == 0) {
+    accept_streak_ = 0;
+    reject_grace_ = 2;
+    return true;
+  }
+  if (looks_like_steps()) {
+    ++accept_streak_;
+    reject_grace_ = 0;
+    return true;
+  }
+  if (accept_streak_ >= kTrusted && reject_grace_ < kForgiven) {
+    ++reject_grace_;
+    return true;
+  }
+  mode_ = 0;
+  harmonic_ratio_ = 0;
+  return false;
+}
+
+bool StepCadence::looks_like_steps() const {
+  float frequency = newer(axis_).frequency;
+  const float twice = sum50_.twice.frequency;
+  if (!use_quarter_rate_ && 0 < twice && twice < frequency) frequency = twice;
+
+  const auto is_strong_enough = [&] {
+    if (frequency > 2) {
+      if (sameFrequency(frequency / 2, axis_history_[axis_].at(0).frequency)) return true;
+      if (sum50_.level < 6.12f * frequency - 10.99f) return false;
+    }
+    if (frequency < 1.5f || (candidate_.quality > 0.6f && double_candidate_.quality > 0.6f)) return true;
+    const float together = std::sqrt(candidate_.magnitude) + std::sqrt(double_candidate_.magnitude);
+    return std::max(together, std::sqrt(newer(axis_).magnitude)) >= 0.75f * frequency - 0.28f;
+  };
+  if (!is_strong_enough()) return false;
+  return use_quarter_rate_ || (twice > 0 && sum50_.strong.frequency < 4) || peaks_.lowSum50 > 3 ||
+         peaks_.highSum50 <= 2.2f * peaks_.lowSum50;
+}
+
+// Whether a swing of the axis is one step or two: the arm swings once in two steps, the body once in each.
+StepCadence::Result StepCadence::interpret() {
+  harmonic_ratio_ = 0;
+  if (mode_ == 0) return kNone;
+  if (profile_.has_low_arms()) {
+    if (list(2)[0].magnitude > list(1)[0].magnitude && candidate_.frequency > 1.2f) return kNone;
+  } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSum][0].magnitude < 1.2f) {
+    return kOneStep;
+  }
+  if (candidate_.frequency > 1.2f * low_limit_) return kOneStep;
+  if (const Result result = classifyPeak(axis_list(), candidate_)) return result;
+  if (const Result result = classifyPeak(peaks_.peaks50[kSum], sum50_.strong)) return result;
+  if (const Result result = classify_by_memory(); result > kUnclear) return result;
+  if (harmonicHistory(axis_list()) || harmonicHistory(peaks_.peaks50[kSum])) return kTwoSteps;
+  const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoSteps;
+  if (!goes_on && (newer(axis_).frequency >= low_limit_ || profile_.has_low_arms())) return kOneStep;
+  harmonic_ratio_ = 1;
+  return kTwoSteps;
+}
+
+StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const {
+  if (peak.quality < 0.55f) return kUnclear;
+  if (peak.frequency > 0.5f * least_frequency_ && isHalf(peak.frequency, newer(axis_).frequency, 0.17857143f))
+    return kOneStep;
+  if (peak.frequency < 2.5f * least_frequency_ || !near(peak.frequency, candidate_.frequency, kNear))
+    return kNone;
+
+  const auto is_odd_harmonic = [&](const QVRSpectralPeak& other) {
+    const bool is_other = !sameFrequency(peak.frequency, other.frequency) &&
+                          other.frequency >= least_frequency_ && other.frequency >= peak.frequency &&
+                          !isHalf(peak.frequency, other.frequency, 0.29761904f);
+    const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNear) ||
+                            near(other.frequency, 2.5f * peak.frequency, kNear);
+    return is_other && is_between && other.magnitude > 0.3f * peak.magnitude && other.quality > 0.5f;
+  };
+  return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
+}
+
+// When the same frequency was there in the last epochs, the slower samples tell more.
+StepCadence::Result StepCadence::classify_by_memory() const {
+  if (mode_ != 1 && mode_ != 2) return kNone;
+  const float frequency = newer(best_axis_).frequency;
+  const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
+  for (u32 k = 0; k < 3; ++k) {
+    const auto take = [&](const QVRSpectralPeak& peak, float least_quality, const QVRSpectralPeak*& last) {
+      if (near(frequency, peak.frequency, kNear) && peak.quality >= least_quality) last = &peak;
+    };
+    take(peaks_.peaks50[kSum][k], 0.55f, now);
+    take(previous_top_peaks_[kSum][k], 0.55f, before);
+    take(previous_top_peaks_[best_axis_][k], 0, on_axis);
+  }
+  if (!now || !before || !on_axis || !(on_axis->magnitude > 0.3f * before->magnitude)) return kNone;
+  return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
+}
+
+StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
+  for (const QVRSpectralPeak& peak : list) {
+    if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
+    if (peak.frequency > high_limit_ || !isHalf(newer(axis_).frequency, peak.frequency, kSame)) return kNone;
+    harmonic_ratio_ = newer(axis_).magnitude / peak.magnitude;
+    return kTwoSteps;
+  }
+  return kNone;
+}
+
+void StepCadence::remember_peaks() {
+  previous_top_peaks_ = top_peaks_;
+  for (u32 axis = 0; axis < 4; ++axis) {
+    const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], Order::kRisingFrequency, 0, 0.5f);
+    std::copy_n(rising.begin(), top_peaks_[axis].size(), top_peaks_[axis].begin());
+  }
+}
+
+bool StepCadence::has_consistent_peaks() const {
+  if (!profile_.is_on_foot()) return false;
+  const auto repeats = [](const QVRSampleWindow<4>& a, const QVRSampleWindow<4>& b) {
+    for (u32 k = 0; k < a.count(); ++k) {
+      u32 related = 0;
+      for (u32 j = 0; j < a.count(); ++j)
+        related += harmonicallyRelated(a.at(k), a.at(j)) || harmonicallyRelated(a.at(k), b.at(j));
+      if (a.at(k) != 0 && related > 2) return true;
+    }
+    return false;
+  };
+  return repeats(double25_, double50_) || repeats(double50_, double25_);
+}

@@ -1,0 +1,85 @@
+// Whether somebody is stepping, and how fast: decided from the peaks in the spectra of an epoch and what the ones before
+// were like.
+#pragma once
+#include "hub/motion/maths/sample_window.h"
+#include "hub/motion/steps/peak_lists.h"
+#include "hub/motion/steps/profile.h"
+
+class StepCadence {
+ public:
+  StepCadence(const QVRSpectralPeakFinder& peaks, const StepProfile& profile)
+      : peaks_(peaks), profile_(profile) {}
+
+  // Once an epoch, before its steps are counted.
+  void estimate(bool is_counting);
+  bool decide();          // false: no axis swings at all, and all there was to remember is worth nothing
+  void remember_peaks();  // after they have been counted
+  void configure();       // for another workout
+  void reset();
+
+  // What makes single swings steps.
+  u32 mode() const {
+    return mode_;
+  }  // 0: nobody steps, 1 to 4: the stronger the steps, 5: the alternate profile
+  void set_mode(u32 mode) { mode_ = mode; }
+  s32 axis() const { return axis_; }  // that shows the steps best; -1: none
+  bool has_new_axis() const { return has_new_axis_; }
+  const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
+  const QVRSpectralPeak& candidate() const { return candidate_; }
+  float period() const { return period_; }                 // seconds
+  float harmonicRatio() const { return harmonic_ratio_; }  // from 1 on each swing is surely two steps
+  float lowLimit() const { return low_limit_; }            // of step frequencies
+  bool bothStrong() const { return both_strong_; }
+  bool consistentPeaks() const { return is_consistent_; }  // for some epochs
+  float peakThreshold() const { return consistentPeaks() ? 0.1f : 0.15f; }
+  const SpectralPeaks& axis_list() const { return list(std::max(axis_, 0)); }
+  const QVRSpectralPeakFinder& peaks() const { return peaks_; }
+
+  const QVRPeakSummary& sum50() const { return sum50_; }
+  const QVRPeakSummary& ySoft50() const { return y_soft50_; }
+
+ private:
+  using History = QVRRingBuffer<QVRSpectralPeak, 2>;
+  using TopPeaks = std::array<std::array<QVRSpectralPeak, 3>, 4>;
+  enum Result : u32 { kNone, kUnclear, kEachSwing = 3, kOneStep = 4, kTwoSteps = 5 };
+
+  void summarize_alternate();
+  void summarize(float least_quality);
+  void choose_mode(float level, bool is_weak);
+  bool has_consistent_peaks() const;
+  void choose_alternate_axis();
+  void remember_axes();
+  float highest_step_frequency(const SpectralPeaks& rising);
+  bool choose_axis();
+  void find_candidate();
+  bool is_accepted();
+  bool looks_like_steps() const;
+  Result interpret();
+  Result classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const;
+  Result classify_by_memory() const;
+  Result harmonicHistory(const SpectralPeaks& list);
+  float axisMagnitude(s32 axis) const;
+
+  const SpectralPeakSet& current() const { return use_quarter_rate_ ? peaks_.peaks25 : peaks_.peaks50; }
+  const SpectralPeaks& list(u32 axis) const { return current()[axis]; }
+  const QVRSpectralPeak& newer(s32 axis) const;
+
+  const QVRSpectralPeakFinder& peaks_;
+  const StepProfile& profile_;
+
+  u32 mode_ = 0;
+  s32 axis_ = -1, best_axis_ = 0;
+  bool has_new_axis_ = false;
+  bool use_quarter_rate_ = false, both_strong_ = false, is_consistent_ = false;
+  float harmonic_ratio_ = 0;
+  Result result_ = kNone;
+  u32 accept_streak_ = 0, reject_grace_ = 0;
+
+  QVRSpectralPeak candidate_, double_candidate_;
+  QVRPeakSummary sum50_, x50_, y50_, y_soft50_, sum25_;
+  float low_limit_ = 0, high_limit_ = 0, least_frequency_ = 0;
+  float period_ = 0, previous_period_ = 0;
+  std::array<History, 3> axis_history_;
+  TopPeaks top_peaks_{}, previous_top_peaks_{};
+  QVRSampleWindow<4> double25_, double50_;  // frequencies
+};

@@ -1,0 +1,218 @@
+#include "hub/motion/steps/counter.h"
+
+using namespace steps;
+
+void StepCounter::begin_epoch() {
+  bout_start_ = bout_end_;
+  if (profile_.alternateProfile()) arm_gate_.begin_epoch(profile_.workoutType == 14);
+}
+
+u32 StepCounter::processSamples(u64 samplePeriod) {
+  const QVRAxisWindows& axes = front_end_.axes50();
+  const auto& window = axes.axes[std::max(cadence_.axis(), 0)];
+  const s32 count = static_cast<s32>(axes.count()), epoch = profile_.epochLength();
+  const s32 end = cadence_.mode() ? count : std::min(next_ + epoch, count);
+  if (profile_.alternateProfile())
+    strokes_.choose(cadence_.candidate());
+  else
+    filter_.choose(cadence_.axis_peak().frequency);
+  if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, profile_.tiltSign, 0, next_, end - 1));
+
+  for (s32 i = next_; i < end; ++i) {
+    time_ = front_end_.time() - samplePeriod * (count - 1 - i);
+    float value;
+    if (filter(window.at(i), value)) add(value);
+  }
+  next_ = std::max(end - epoch, 0);
+  return static_cast<u32>(end);
+}
+
+bool StepCounter::filter(float sample, float& out) {
+  if (!profile_.alternateProfile()) return filter_.filter(sample, out);
+  out = strokes_.filter(sample);
+  return true;
+}
+
+void StepCounter::restart() {
+  trough_ = crest_ = 0;
+  pending_ = 0;
+  state_ = kIdle;
+}
+
+void StepCounter::forget_axis() {
+  trough_ = crest_ = 0;
+  armed_ = false;
+  filter_.restart();
+}
+
+void StepCounter::reset() {
+  restart();
+  forget_axis();
+  amplitude_threshold_ = 0.15f;
+  bout_start_ = bout_end_ = 0;
+  trend_ = kOnTime;
+  const s32 epoch = profile_.epochLength();
+  if (next_ >= epoch) next_ -= epoch;
+  if (next_ == 0) filter_.forget_samples();
+}
+
+void StepCounter::follow_axis() {
+  forget_axis();
+  filter_.forget_samples();
+  const auto& window = front_end_.axes50().axes[cadence_.axis()];
+  float unused;
+  for (s32 i = std::max(next_ - static_cast<s32>(StepLowPass::kTaps), 0); i < next_; ++i)
+    filter_.filter(window.at(i), unused);
+}
+
+void StepCounter::add(float value) {
+  constexpr float kHysteresis = 0.05f;
+  since_step_ = seconds(time_ - last_step_);
+  if (state_ != kIdle && has_timed_out()) return restart();
+
+  trough_ = trough_ == 0 ? value : std::min(trough_, value);
+  crest_ = crest_ == 0 ? value : std::max(crest_, value);
+  const float middle = profile_.alternateProfile() ? 0 : filter_.mean();
+  if (!armed_) {
+    armed_ = value > middle + kHysteresis;
+    return;
+  }
+  if (value > middle - kHysteresis) return;
+
+  const u64 interval = time_ - last_crossing_;
+  last_crossing_ = time_;
+  armed_ = false;
+  peak_to_peak_ = crest_ - trough_;
+  trough_ = crest_ = value;
+  if (is_in_time(interval) && peak_to_peak_ > amplitude_threshold_)
+    accept();
+  else
+    reject();
+}
+
+bool StepCounter::has_timed_out() const {
+  if (profile_.alternateProfile()) return since_step_ > 10;
+  if (!(cadence_.period() > 0)) return false;
+  const float expected = std::max(1 / std::max(cadence_.lowLimit(), 0.8f), cadence_.period());
+  const bool is_slow = cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
+  return since_step_ > std::min(3.5f * expected, is_slow ? 4.5f : 3.f);
+}
+
+bool StepCounter::is_in_time(u64 interval) const {
+  if (profile_.alternateProfile()) return interval > 333'000 && interval < 4'000'000;
+  const bool is_slow = cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
+  return interval > 200'000 && interval < (is_slow ? 4'500'000u : 2'500'000u);
+}
+
+void StepCounter::reject() {
+  if (cadence_.bothStrong()) return;
+  if (state_ == kSteady) {
+    state_ = kCounting;
+    return;
+  }
+  restart();
+  amplitude_threshold_ = cadence_.peakThreshold();
+}
+
+void StepCounter::accept() {
+  adapt_threshold();
+  last_step_ = time_;
+  const float expected = cadence_.period();
+  bool missed_one = false;
+  if (!profile_.alternateProfile() && pending_ >= 1 && !is_regular(expected, missed_one)) return;
+  if (const u32 steps = confirm(expected, missed_one)) count(steps);
+}
+
+void StepCounter::adapt_threshold() {
+  if (profile_.is_on_foot()) return;
+  if (profile_.has_low_arms()) {
+    if (cadence_.axis_list()[0].quality > 0.6f) amplitude_threshold_ = 0.12f;
+    return;
+  }
+  amplitude_threshold_ =
+      0.8f * amplitude_threshold_ + 0.2f * std::max(0.25f * peak_to_peak_, cadence_.peakThreshold());
+}
+
+// Swings that are too early add up until they make a whole one. After a long gap, one less is known.
+bool StepCounter::is_regular(float expected, bool& missed_one) {
+  const float interval = since_step_;
+  if (interval <= 0.8f * expected) {
+    slack_ = interval + (trend_ == kOnTime ? 0 : slack_);
+    trend_ = kEarly;
+    if (slack_ < 0.8f * expected) return false;
+    slack_ = 0;
+  } else if (trend_ == kEarly) {
+    trend_ = kOnTime;
+  }
+
+  float excess = 0;
+  if (interval >= expected) {
+    excess = interval - expected + (trend_ == kLate ? 0 : slack_);
+    trend_ = kLate;
+  }
+  slack_ = excess;
+  missed_one = 0.8f * expected <= excess && excess < 1.2f * expected;
+
+  const bool is_long = interval >= 2.4f * expected && (interval > 3 * expected || peak_to_peak_ < 0.45f);
+  if (is_long && pending_ < profile_.stepsToConfirm() - 1) --pending_;
+  return !is_long;
+}
+
+u32 StepCounter::confirm(float expected, bool missed_one) {
+  const s32 needed = profile_.stepsToConfirm();
+  if (pending_ < needed - 1) {
+    if (pending_++ == 0) first_pending_ = time_;
+    state_ = kCollecting;
+    return 0;
+  }
+  if (state_ == kCollecting) {
+    if (cadence_.candidate().frequency <= 0) return 0;
+    bout_start_ = first_pending_;
+    bout_end_ = time_;
+    state_ = kCounting;
+    return !profile_.alternateProfile() && cadence_.harmonicRatio() >= 1 ? 2 * needed : needed;
+  }
+  const u64 last = bout_end_;
+  state_ = kSteady;
+  bout_end_ = time_;
+  return profile_.alternateProfile() ? 1 : steps_of_swing(expected, missed_one, last);
+}
+
+u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const {
+  const float interval = since_step_;
+  if (cadence_.candidate().quality >= 0.55f && expected != 0) {
+    const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
+      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kSame);
+    };
+    const SpectralPeaks& list = cadence_.axis_list();
+    if (1.5f * expected < interval && interval <= 2.5f * expected)
+      missed_one = true;
+    else if (2.5f * expected < interval && interval < 3.5f * expected)
+      missed_one |= std::any_of(list.begin(), list.end(), is_slow_swing);
+  }
+  const bool is_arm = cadence_.harmonicRatio() >= 0.3f && seconds(time_ - last) >= 0.65f * expected &&
+                      cadence_.axis_peak().frequency <= 1.15f * cadence_.lowLimit();
+  return (missed_one ? 2 : 1) * (is_arm ? 2 : 1);
+}
+
+void StepCounter::count(u32 steps) {
+  if (profile_.alternateProfile() && arm_gate_.is_closed()) {
+    arm_gate_.add(steps);
+    return;
+  }
+  if (cadence_.mode() == 0 && !allows_without_cadence()) return;
+  total_steps_ += static_cast<s32>(steps);
+  arm_gate_.add(steps);
+}
+
+// In a workout with many breaks, a clear peak in the fast samples is enough.
+bool StepCounter::allows_without_cadence() {
+  const auto lineTest = [](const QVRSpectralPeak& peak) {
+    return peak.quality > 0.5f && peak.magnitude > 1.5f && peak.magnitude > 2.4f - 6 * (peak.quality - 0.5f);
+  };
+  const SpectralPeakSet& fast = cadence_.peaks().peaks100;
+  if (profile_.epochLength() != 64 || !(lineTest(fast[0][0]) || lineTest(fast[1][0]) || lineTest(fast[2][0])))
+    return false;
+  cadence_.set_mode(2);
+  return true;
+}

@@ -1,0 +1,75 @@
+// Counts single steps: each swing of the axis that shows them best, if it comes when one is due and enough others have come
+// before it.
+#pragma once
+#include "hub/motion/activity/front_end.h"
+#include "hub/motion/steps/arm_gate.h"
+#include "hub/motion/steps/cadence.h"
+#include "hub/motion/steps/filters.h"
+
+class StepCounter {
+ public:
+  StepCounter(const QVRMotionFrontEnd& front_end, const StepProfile& profile, StepCadence& cadence)
+      : front_end_(front_end), profile_(profile), cadence_(cadence) {}
+
+  enum State { kIdle, kCollecting, kCounting, kSteady };
+
+  // Between the samples of an epoch, those at 50 Hz have this distance in microseconds.
+  u32 processSamples(u64 samplePeriod);  // where in the window at 50 Hz the epoch ended
+  void begin_epoch();
+  void withdraw(s32 steps) {
+    total_steps_ -= steps;
+    bout_start_ = bout_end_;
+  }
+  void restart();      // the next step is the first of a row
+  void forget_axis();  // nothing of what the filter has seen counts any longer
+  void reset();        // and the last samples will be looked at again
+  void follow_axis();  // which is another one now
+
+  State state() const { return state_; }
+  s32 totalSteps() const { return total_steps_; }
+  s32 pendingSteps() const { return pending_; }
+  u64 boutStart() const { return bout_start_; }  // of the steps of this epoch
+  u64 boutEnd() const { return bout_end_; }
+  float bout_seconds() const { return seconds(bout_end_ - bout_start_); }
+
+ private:
+  static float seconds(u64 microseconds) { return static_cast<float>(microseconds) / 1e6f; }
+
+  bool filter(float sample, float& out);
+  void add(float value);
+  bool has_timed_out() const;
+  bool has_crossed(float value);
+  bool is_in_time(u64 interval) const;
+  void reject();
+  void accept();
+  void adapt_threshold();
+  bool is_regular(float expected, bool& missed_one);
+  u32 confirm(float expected, bool missed_one);
+  u32 steps_of_swing(float expected, bool missed_one, u64 last) const;
+  void count(u32 steps);
+  bool allows_without_cadence();
+
+  const QVRMotionFrontEnd& front_end_;
+  const StepProfile& profile_;
+  StepCadence& cadence_;
+
+  ArmGate arm_gate_;
+  CadenceFilter filter_;
+  StrokeFilter strokes_;
+  s32 next_ = 0;  // sample in the window at 50 Hz
+  u64 time_ = 0;  // of the sample
+
+  bool armed_ = false;
+  float trough_ = 0, crest_ = 0;  // 0: there was none yet
+  float peak_to_peak_ = 0, amplitude_threshold_ = 0.15f;
+  u64 last_crossing_ = 0, last_step_ = 0;
+  float since_step_ = 0;  // seconds
+
+  State state_ = kIdle;
+  s32 pending_ = 0;
+  enum Trend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
+  float slack_ = 0;  // seconds by which the last swings were too early or too late
+
+  u64 first_pending_ = 0, bout_start_ = 0, bout_end_ = 0;
+  s32 total_steps_ = 0;
+};

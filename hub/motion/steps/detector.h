@@ -1,0 +1,74 @@
+// Counts steps, once an epoch of 128 samples at 50 Hz, or of 64 in workouts with many breaks.
+#pragma once
+#include "hub/motion/activity/band_energy.h"
+#include "hub/motion/steps/counter.h"
+#include "hub/motion/steps/false_steps.h"
+#include "hub/motion/steps/quiet.h"
+#include "hub/motion/steps/stride.h"
+
+// What was counted since somebody last took it.
+struct StepTotals {
+  u32 steps = 0;      // ever
+  float seconds = 0;  // ever, of stepping
+
+  u32 new_steps = 0;
+  float new_seconds = 0, new_distance = 0;  // metres
+  s32 stride_sum = 0;                       // centimetres
+  u64 first_step = 0,
+      previous_start = 0;  // microseconds; of these, and of those that were taken before, if any
+  u8 stride_average = 0;   // centimetres
+  u8 epochs = 0;
+  u8 energy_class = 0, false_step_flags = 0, withdrawn = 0;
+};
+
+class QVRStepDetector {
+ public:
+  QVRStepDetector(const QVRMotionFrontEnd& front_end, const QVRSpectralPeakFinder& peaks)
+      : front_end_(front_end),
+        cadence_(peaks, profile_),
+        counter_(front_end, profile_, cadence_),
+        energy_meter_(front_end),
+        false_steps_(front_end),
+        quiet_(front_end) {}
+  void attach(SpectrumConsumers& consumers);
+
+  void processEpoch(u64 samplePeriod);  // when its spectra are known; microseconds at 50 Hz
+
+  void setWorkoutType(u8 type);
+  void set_alternate_profile(u32 setting);
+  void set_force_stepping(bool on) { profile_.forceStepping = on; }
+  void set_user_height(float centimetres) { profile_.userHeight = centimetres; }
+  void set_tilt_sign(float sign) { profile_.tiltSign = sign; }
+
+  const StepProfile& profile() const { return profile_; }
+  s32 epochLength() const { return profile_.epochLength(); }
+  s32 totalSteps() const { return counter_.totalSteps(); }
+  u8 quiet_state() const { return quiet_.state(); }
+  const StepCadence& cadence() const { return cadence_; }
+  const StepTotals& totals() const { return totals_; }
+  StepTotals take_totals();
+  QVRFalseStepFilter& false_steps() { return false_steps_; }
+
+ private:
+  void configure();
+  void setEpochLength();
+  void reset();
+  u8 classify_energy();
+  void measure_stride(u32 first, u32 samples);
+  void add_to_totals();
+  void look_for_quiet(u32 steps);
+
+  const QVRMotionFrontEnd& front_end_;
+  StepProfile profile_;
+  StepCadence cadence_;
+  StepCounter counter_;
+  QVRBandEnergyMeter energy_meter_;
+  QVRStrideContext stride_context_;
+  StrideLength stride_;
+  QVRFalseStepFilter false_steps_;
+  QuietWindows quiet_;
+  u8 energy_class_ = 0, raw_energy_class_ = 0;
+  u32 steps_this_epoch_ = 0;
+  float epoch_distance_ = 0;
+  StepTotals totals_;
+};

@@ -1,0 +1,35 @@
+// Steps that were none: somebody turns pages, plays an instrument, or rides.
+#pragma once
+#include "hub/motion/activity/front_end.h"
+#include "hub/motion/maths/statistics.h"
+#include "hub/motion/steps/profile.h"
+
+class QVRFalseStepFilter {
+ public:
+  explicit QVRFalseStepFilter(const QVRMotionFrontEnd& front_end) : front_end_(front_end) {}
+
+  // An epoch. True: its steps are to be withdrawn.
+  bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
+  void add_turn(float degrees_per_second, u64 time);  // about the forearm
+  void hold(u8 level);                                // for five minutes, says the host
+
+  enum Flags : u8 {
+    kRaised = 1,
+    kQuiet = 2,
+    kTurnsKnown = 4,
+    kTurning = 8,
+    kWasTurning = 0x10,
+    kHeld = 0x20,
+    kHeldFirmly = 0x40,
+    kStepsOften = 0x80
+  };
+  u8 flags() const { return flags_; }
+
+ private:
+  const QVRMotionFrontEnd& front_end_;
+  u64 evaluated_ = 0;
+  bool still_tilted_ = false;
+  Welford turns_;
+  QVRRingBuffer<u8, 12> step_epochs_;
+  u8 hold_ = 0, hold_countdown_ = 0, flags_ = 0;
+};

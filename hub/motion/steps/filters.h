@@ -1,0 +1,39 @@
+// What is left of an axis once everything faster than steps is taken off.
+#pragma once
+#include "hub/motion/maths/iir_filter.h"
+#include "hub/motion/maths/peak_finder.h"
+#include "hub/motion/maths/sample_window.h"
+#include "hub/motion/steps/step_filters.h"
+
+// Follows the cadence.
+class CadenceFilter {
+ public:
+  void choose(float frequency);
+  void restart() { cadences_.clear(); }
+  void forget_samples() { samples_.clear(); }
+
+  bool filter(float sample, float& out);  // false: too few samples yet
+  float mean() const { return samples_.mean(); }
+
+ private:
+  QVRSampleWindow<StepLowPass::kTaps> samples_;
+  QVRSampleWindow<5> cadences_;
+  const StepLowPass* current_ = &kStepLowPasses[0];
+};
+
+// The alternate profile's: no delay, and neither gravity nor a slow turn of the arm.
+class StrokeFilter {
+ public:
+  void choose(const QVRSpectralPeak& candidate);
+  float filter(float sample);
+
+ private:
+  static constexpr u32 kEdges = 4;
+  static const QVRIIRCoefficients kHighPass, kLowPasses[kEdges];
+  using LowPass = QVRIIRFilter<4>;
+
+  QVRIIRFilter<2> high_pass_{kHighPass};
+  LowPass low_passes_[kEdges] = {LowPass(kLowPasses[0]), LowPass(kLowPasses[1]), LowPass(kLowPasses[2]),
+                                 LowPass(kLowPasses[3])};
+  u32 chosen_ = 2;
+};

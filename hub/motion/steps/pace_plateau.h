@@ -1,0 +1,36 @@
+// Learns the pace at which the wearer usually walks on, and the cadence that goes with it.
+#pragma once
+#include "hub/motion/maths/ring_buffer.h"
+
+class QVRPacePlateau {
+ public:
+  void update(float steps, float seconds, float distance);  // of an epoch, in metres
+  void reset();
+
+  enum State : u32 { kIdle, kLearning, kCalibrated };
+  State state() const { return state_; }
+  float calibratedPace() const { return calibrated_pace_; }        // seconds for a metre; 0: not known
+  float calibratedCadence() const { return calibrated_cadence_; }  // steps a second
+
+ private:
+  struct Epoch {
+    float seconds, steps, distance, pace;
+  };
+  template <u32 kCapacity>
+  using Epochs = QVRRingBuffer<Epoch, kCapacity>;
+
+  float tolerance() const;
+  enum Verdict { kWait, kCommit, kRestart };
+  Verdict judge(float mean, float deviation);  // the candidates; what the ones before the last were like
+  Verdict judge_neighbours();
+  Verdict doubt();
+  bool moves_on(float x, float y, float z) const;
+  void commit();
+
+  State state_ = kIdle;
+  s32 low_countdown_ = 0;
+  float calibrated_pace_ = 0, calibrated_cadence_ = 0;
+  u32 consistent_epochs_ = 0, low_epochs_ = 0;
+  Epochs<20> plateau_;
+  Epochs<4> candidates_;
+};

@@ -1,0 +1,34 @@
+// Which spectral peaks may come from steps.
+#pragma once
+#include "hub/motion/maths/peak_finder.h"
+
+namespace steps {
+constexpr float kNear = 0.1984127f, kSame = 0.3968254f;  // Hz: about one and two bins at 50 Hz
+
+inline bool near(float a, float b, float tolerance) { return std::fabs(a - b) <= tolerance; }
+inline bool sameFrequency(float a, float b) { return near(a, b, kSame); }
+inline bool isHalf(float a, float b, float tolerance) { return near(a, b / 2, tolerance); }
+inline bool harmonicallyRelated(float a, float b) {
+  return sameFrequency(a, b) || sameFrequency(2 * a, b) || sameFrequency(a, 2 * b);
+}
+
+enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
+SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
+
+// Of the first two peaks the one that is clear and not too low beside `reference`.
+QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
+// The one at twice the frequency.
+QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);
+}  // namespace steps
+
+struct QVRPeakSummary {
+  QVRSpectralPeak strong, twice;
+  float level =
+      0;  // how strongly somebody steps: the amplitudes of the clear peaks; it rises at once and falls slowly
+
+  struct Limits {
+    float highest, least_quality;
+    bool is_alternate;
+  };
+  void summarize(const SpectralPeaks& list, const Limits& limits);
+};

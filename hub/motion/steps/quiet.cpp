@@ -1,0 +1,63 @@
+#include "hub/motion/steps/quiet.h"
+
+namespace {
+enum State : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
+enum Event : u8 { kStart, kStop, kEpoch };
+}  // namespace
+
+constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kRows = {{
+    {kOff, kStart, kSettling},
+    {kSettling, kEpoch, kActive, &QuietWindows::has_settled},
+    {kSettling, kStop, kOff},
+    {kQuiet, kStop, kOff},
+    {kPausing, kStop, kOff},
+    {kActive, kStop, kOff},
+    {kPausing, kEpoch, kQuiet, &QuietWindows::is_still},
+    {kActive, kEpoch, kQuiet, &QuietWindows::is_still},
+    {kQuiet, kEpoch, kActive, &QuietWindows::is_moving, &QuietWindows::forget_epochs},
+    {kQuiet, kEpoch, kActive, &QuietWindows::is_about_to_step, &QuietWindows::forget_epochs},
+    {kPausing, kEpoch, kActive, &QuietWindows::steps, &QuietWindows::forget_epochs},
+    {kPausing, kEpoch, kQuiet, &QuietWindows::is_weak},
+    {kActive, kEpoch, kQuiet, &QuietWindows::is_weak},
+    {kPausing, kEpoch, kQuiet, &QuietWindows::has_waited},
+    {kActive, kEpoch, kPausing, &QuietWindows::stands},
+}};
+
+void QuietWindows::consumeSpectra(const QVRSpectra& spectra) {
+  if (spectra.axes->rateHz == 100) level_ = QVR_band_energy3(2, 21, spectra.x, spectra.y, spectra.z);
+}
+
+void QuietWindows::restart(u64 time) {
+  epochs_without_steps_ = 0;
+  last_time_ = time;
+}
+void QuietWindows::start(u64 time) {
+  restart(time);
+  machine_.handleEvent(*this, kStart);
+}
+void QuietWindows::stop() {
+  restart(~u64{0});
+  machine_.handleEvent(*this, kStop);
+}
+
+bool QuietWindows::is_quiet(u64 time, u32 steps, u32 pending) {
+  const bool quiet = least_variance() < 0.00722f;
+  epochs_without_steps_ = steps ? 0 : epochs_without_steps_ + 1;
+  machine_.handleEvent(*this, kEpoch, {steps, pending, level_, quiet, time});
+  return quiet;
+}
+
+// Of any second that ended in the last half one or so.
+float QuietWindows::least_variance() const {
+  constexpr s32 kScans = 32, kSecond = 25;
+  const QVRAxisWindows& axes = front_end_.axes25();
+  float least = 0;
+  for (s32 k = 0; k < kScans; ++k) {
+    const s32 start = static_cast<s32>(axes.count()) - k - kSecond;
+    if (start < 0) return 0;
+    float sum = 0;
+    for (const auto& axis : axes.axes) sum += QVR_window_range_variance(axis, start, kSecond, 1.f / kSecond);
+    least = k ? std::min(least, sum) : sum;
+  }
+  return least;
+}

@@ -1,0 +1,45 @@
+// In a workout with many breaks: whether this is one of them, so that what comes next is a new row of steps.
+#pragma once
+#include "hub/motion/activity/front_end.h"
+#include "hub/motion/core/state_machine.h"
+
+class QuietWindows : public QVRSpectrumConsumer {
+ public:
+  explicit QuietWindows(const QVRMotionFrontEnd& front_end) : front_end_(front_end) {}
+
+  bool wantsRate(u32 rateHz) const override { return rateHz == 100; }
+  void consumeSpectra(const QVRSpectra& spectra) override;
+
+  void start(u64 time);
+  void stop();
+  bool is_quiet(u64 time, u32 steps, u32 pending);  // an epoch
+  u8 state() const { return machine_.state(); }
+
+ private:
+  struct Epoch {
+    u32 steps, pending;
+    float level;  // of the movement, squared
+    bool quiet;
+    u64 time;
+  };
+  using Machine = QVRStateMachine<QuietWindows, Epoch>;
+  static const std::array<Machine::Transition, 15> kRows;
+
+  void restart(u64 time);
+  float least_variance() const;
+  bool has_settled(const Epoch& epoch) const { return last_time_ + 2'200'000 < epoch.time; }
+  bool is_still(const Epoch& epoch) const { return epoch.quiet; }
+  bool is_moving(const Epoch& epoch) const { return epoch.steps < 2 && !epoch.quiet && epoch.level > 2.25f; }
+  bool is_about_to_step(const Epoch& e) const { return e.steps == 0 && e.pending >= 2 && e.level > 324; }
+  bool steps(const Epoch& epoch) const { return epoch.steps > 0; }
+  bool is_weak(const Epoch& epoch) const { return epoch.steps == 0 && epoch.level < 2.25f; }
+  bool has_waited(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }
+  bool stands(const Epoch& epoch) const { return epoch.steps == 0; }
+  void forget_epochs(const Epoch&) { epochs_without_steps_ = 0; }
+
+  const QVRMotionFrontEnd& front_end_;
+  Machine machine_{kRows};
+  u32 epochs_without_steps_ = 0;
+  u64 last_time_ = 0;
+  float level_ = 0;
+};

@@ -1,0 +1,128 @@
+#include "soc/hub/movements.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace soc {
+namespace {
+using Pose = Wrist::Pose;
+using Phase = Wrist::Phase;
+constexpr double kPi = std::numbers::pi;
+
+// From 0 to 1 without a jolt at either end.
+double ease(double part) {
+  const double u = std::clamp(part, 0.0, 1.0);
+  return u * u * u * (10 - 15 * u + 6 * u * u);
+}
+// What is regular begins and ends gently.
+constexpr double kFade = 0.5;
+double strength_at(double time, double seconds) {
+  return ease(time / kFade) * ease((seconds - time) / kFade);
+}
+// How far one gets meanwhile, at a speed of 1.
+double way_until(double time, double seconds) {
+  const auto after_start = [](double t) {
+    const double u = std::min(t / kFade, 1.0);
+    return kFade * u * u * u * u * (2.5 - 3 * u + u * u) + std::max(t - kFade, 0.0);
+  };
+  return time < seconds / 2 ? after_start(time) : seconds - kFade - after_start(seconds - time);
+}
+
+Pose move_to(const Pose& from, const Pose& to, double part) {
+  const double done = ease(part);
+  return {from.position + done * (to.position - from.position),
+          from.orientation * turn(done * rotation_of(inverse(from.orientation) * to.orientation))};
+}
+
+Pose fall(const Pose& from, double time) {
+  constexpr double kFall = 0.35, kStop = 0.05, kSpeed = kGravity * kFall;
+  const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
+  const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
+  return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
+}
+
+// On foot: the body goes up and down with each step, the arm swings once in two.
+struct Gait {
+  double steps_per_second;
+  double swing;        // radians
+  double bob, strike;  // metres, once and twice a step
+  double rise;         // metres a step
+};
+constexpr Gait kWalk = {1.9, 0.3, 0.048, 0.004, 0}, kRun = {2.7, 0.4, 0.1, 0.01, 0};
+constexpr Gait kUpstairs = {1.6, 0.2, 0.045, 0.005, 0.17}, kDownstairs = {1.8, 0.2, 0.05, 0.006, -0.17};
+
+const Gait* gait_of(Wrist::Movement movement) {
+  switch (movement) {
+    case Wrist::walking: return &kWalk;
+    case Wrist::running: return &kRun;
+    case Wrist::climbing: return &kUpstairs;
+    case Wrist::descending: return &kDownstairs;
+    default: return nullptr;
+  }
+}
+
+Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
+  constexpr double kArm = 0.6;
+  const double rate = phase.pace * gait.steps_per_second;
+  const double strength = phase.strength * strength_at(time, phase.seconds);
+  const double step = 2 * kPi * rate * time;
+  const double swing = strength * gait.swing * std::sin(step / 2);
+  const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
+                        gait.rise * rate * way_until(time, phase.seconds);
+  return {from.position + Space{kArm * std::sin(swing), 0, kArm * (1 - std::cos(swing)) + height},
+          from.orientation * turn({0, 0, swing})};
+}
+
+// Not on foot: something is done again and again, and something shakes.
+struct Handling {
+  double beat;             // Hz
+  double push, rock;       // g, forward and back, from side to side
+  double lowest, highest;  // Hz
+  double shaking;          // g, in all
+};
+constexpr Handling kCycle = {1.3, 0.02, 0.03, 5, 22, 0.22}, kExercise = {1.7, 0.6, 0.1, 3, 12, 0.12};
+constexpr Handling kFidget = {0.7, 0.01, 0.01, 2, 9, 0.06};
+
+Pose handle(const Handling& handling, const Phase& phase, const Pose& from, double time) {
+  constexpr int kShakes = 16;
+  const double strength = phase.strength * strength_at(time, phase.seconds);
+  const auto swing = [&](double hz, double g, double start) {  // metres
+    const double pulsation = 2 * kPi * phase.pace * hz;
+    return strength * g * kGravity / (pulsation * pulsation) * std::sin(pulsation * time + start);
+  };
+  Space moved{swing(handling.beat, handling.push, 0), swing(handling.beat, handling.rock, 2),
+              swing(handling.beat, handling.push / 2, 1)};
+  for (int i = 0; i < kShakes; ++i) {
+    const double part = (i + 0.5) / kShakes, start = 2 * kPi * std::fmod(i * std::numbers::phi, 1);
+    const double hz = handling.lowest * std::pow(handling.highest / handling.lowest, part);
+    const double g = handling.shaking / std::sqrt(kShakes);
+    moved = moved +
+            Space{swing(hz, 0.6 * g, start), swing(hz * 1.03, 0.5 * g, 2 * start), swing(hz, g, 3 * start)};
+  }
+  return {from.position + moved, from.orientation * turn({0, strength * 0.02 * std::sin(0.9 * time), 0})};
+}
+}  // namespace
+
+Pose move(const Phase& phase, const Pose& from, double time) {
+  const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
+  const Turn arm_down = turn({0, kPi / 2, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
+  if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);
+  switch (phase.movement) {
+    case Wrist::raised: return move_to(from, {raised, turn({0.3, 0, 0})}, time / phase.seconds);
+    case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
+    case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
+    case Wrist::falling: return fall(from, time);
+    case Wrist::cycling: return handle(kCycle, phase, from, time);
+    case Wrist::exercising: return handle(kExercise, phase, from, time);
+    case Wrist::fidgeting: return handle(kFidget, phase, from, time);
+    default: return from;
+  }
+}
+
+double steps_per_second(const Phase& phase) {
+  const Gait* gait = gait_of(phase.movement);
+  return gait ? phase.pace * gait->steps_per_second : 0;
+}
+
+}  // namespace soc

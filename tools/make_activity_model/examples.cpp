@@ -1,0 +1,67 @@
+#include "tools/make_activity_model/examples.h"
+
+#include <memory>
+
+#include "hub/motion/native/wearer.h"
+
+namespace {
+using soc::Wrist;
+
+constexpr struct {
+  ActivityCode code;
+  Wrist::Movement posture, movement;
+} kMovements[] = {
+    {kStill, Wrist::raised, Wrist::still},         {kStill, Wrist::lowered, Wrist::still},
+    {kGentle, Wrist::raised, Wrist::fidgeting},    {kGentle, Wrist::lowered, Wrist::fidgeting},
+    {kGentle, Wrist::forward, Wrist::fidgeting},   {kWalking, Wrist::lowered, Wrist::walking},
+    {kWalking, Wrist::lowered, Wrist::climbing},   {kWalking, Wrist::lowered, Wrist::descending},
+    {kRunning, Wrist::lowered, Wrist::running},    {kRunning, Wrist::forward, Wrist::running},
+    {kCycling, Wrist::forward, Wrist::cycling},    {kExercise, Wrist::forward, Wrist::exercising},
+    {kExercise, Wrist::raised, Wrist::exercising},
+};
+
+struct Observer {
+  QVRMotionFrontEnd front_end;
+  QVRActivityFeatureExtractor extractor{front_end};
+  SpectrumConsumers consumers;
+
+  // The extractor takes what others ask for.
+  struct : QVRSpectrumConsumer {
+    bool wantsRate(u32) const override { return true; }
+    void consumeSpectra(const QVRSpectra&) override {}
+  } curious;
+};
+
+void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 seed,
+             std::vector<Example>& examples) {
+  constexpr double kSeconds = 40;
+  const auto observer = std::make_unique<Observer>();
+  observer->extractor.attach(observer->consumers);
+  observer->consumers.attach(observer->curious);
+  std::array<Vector3, QVRMotionFrontEnd::kBatch> batch;
+  u32 samples = 0;
+  Wearer wearer(phases, seed);
+  wearer.live(kSeconds, [&](const Wearer::Sample& sample) {
+    observer->extractor.add_magnetometer(sample.field);
+    batch[samples++ % batch.size()] = sample.acceleration;
+    if (samples % batch.size()) return;
+    observer->front_end.processBatch(batch, sample.time);
+    if (samples % 256 || samples < 1024) return;  // the movement has begun
+    QVR_distribute_spectra(observer->front_end, observer->consumers);
+    examples.push_back({code, observer->extractor.compute()});
+  });
+}
+}  // namespace
+
+std::vector<Example> make_examples(u32 seed) {
+  std::vector<Example> examples;
+  std::mt19937 random(seed);
+  const auto about_one = [&](double spread) {
+    return std::uniform_real_distribution<double>(1 - spread, 1 + spread)(random);
+  };
+  constexpr u32 kPeople = 6;
+  for (u32 person = 0; person < kPeople; ++person)
+    for (const auto [code, posture, movement] : kMovements)
+      observe(code, {{posture, 1}, {movement, 60, about_one(0.12), about_one(0.35)}}, random(), examples);
+  return examples;
+}

@@ -1,0 +1,12 @@
+// Labelled movements, and the features that the image finds in them.
+#pragma once
+#include <vector>
+
+#include "hub/motion/activity/activity_code.h"
+#include "hub/motion/activity/features.h"
+
+struct Example {
+  ActivityCode code;
+  ActivityFeatures features;
+};
+std::vector<Example> make_examples(u32 seed);

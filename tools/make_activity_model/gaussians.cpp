@@ -1,0 +1,61 @@
+#include "tools/make_activity_model/gaussians.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace {
+Covariance spread_around_mean(const std::vector<Example>& examples, u32 of_class) {
+  constexpr double kFloor = 0.0025;  // of the squared mean: nobody moves so regularly
+  const auto& mean = GaussianClasses::kMeans[of_class];
+  Covariance spread{};
+  double count = 0;
+  for (const Example& example : examples) {
+    if (example.code != GaussianClasses::kCodes[of_class]) continue;
+    ++count;
+    for (u32 i = 0; i < kFeatures; ++i)
+      for (u32 j = 0; j < kFeatures; ++j)
+        spread[i][j] += (example.features.mixture[i] - mean[i]) * (example.features.mixture[j] - mean[j]);
+  }
+  for (u32 i = 0; i < kFeatures; ++i) {
+    for (double& value : spread[i]) value /= count;
+    spread[i][i] += kFloor * mean[i] * mean[i];
+  }
+  return spread;
+}
+
+// Gauss and Jordan's way; the matrix is positive definite.
+Covariance inverted(Covariance m, double& determinant) {
+  Covariance inverse{};
+  for (u32 i = 0; i < kFeatures; ++i) inverse[i][i] = 1;
+  determinant = 1;
+  for (u32 pivot = 0; pivot < kFeatures; ++pivot) {
+    const double value = m[pivot][pivot];
+    determinant *= value;
+    for (u32 j = 0; j < kFeatures; ++j) {
+      m[pivot][j] /= value;
+      inverse[pivot][j] /= value;
+    }
+    for (u32 row = 0; row < kFeatures; ++row) {
+      const double factor = m[row][pivot];
+      if (row == pivot) continue;
+      for (u32 j = 0; j < kFeatures; ++j) {
+        m[row][j] -= factor * m[pivot][j];
+        inverse[row][j] -= factor * inverse[pivot][j];
+      }
+    }
+  }
+  return inverse;
+}
+}  // namespace
+
+// The normalising constants are given, and with them the determinants.
+Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class) {
+  double found;
+  Covariance inverse = inverted(spread_around_mean(examples, of_class), found);
+  const double density =
+      GaussianClasses::kNormalisers[of_class] * std::pow(2 * std::numbers::pi, kFeatures / 2.0);
+  const double scale = std::pow(found * density * density, 1.0 / kFeatures);
+  for (auto& row : inverse)
+    for (double& value : row) value *= scale;
+  return inverse;
+}

@@ -1,0 +1,11 @@
+// How far the examples of a class lie around its given mean.
+#pragma once
+#include <array>
+
+#include "hub/motion/activity/gaussian_classes.h"
+#include "tools/make_activity_model/examples.h"
+
+constexpr u32 kFeatures = TrainedActivity::kFeatures;
+using Covariance = std::array<std::array<double, kFeatures>, kFeatures>;
+
+Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class);

@@ -1,0 +1,137 @@
+#include "tools/make_activity_model/trees.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace {
+using Node = BoostedTrees::Node;
+
+// The sizes of the trees are given by where they begin, and the first splits and the first leaf are known.
+constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
+                         144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
+constexpr u32 kNodes = 231, kDeepest = 7;
+constexpr struct {
+  u8 input;
+  float threshold;
+  u32 nodes_below;  // on the side that is not greater
+} kKnown[] = {{7, 80.5f, 6}, {5, 2.45017f, 2}, {5, 1.54769f, 0}};
+constexpr float kFirstLeaf = -0.884479f;
+
+constexpr double kRate = 0.3, kCaution = 1;
+
+struct Sample {
+  CyclingInputs inputs;
+  double is_cycling, sum = 0;  // of the trees so far
+  double gradient = 0, curvature = 0;
+};
+using Samples = std::vector<Sample*>;
+
+struct Gain {
+  double gradient = 0, curvature = 0;
+  void add(const Sample& sample, double sign = 1) {
+    gradient += sign * sample.gradient;
+    curvature += sign * sample.curvature;
+  }
+  double score() const { return gradient * gradient / (curvature + kCaution); }
+};
+Gain total(const Samples& samples) {
+  Gain gain;
+  for (const Sample* sample : samples) gain.add(*sample);
+  return gain;
+}
+
+struct Split {
+  u8 input;
+  float threshold;
+};
+
+class Learner {
+ public:
+  explicit Learner(const std::vector<Example>& examples) {
+    for (const Example& example : examples)
+      samples_.push_back({cycling_inputs(example.features), example.code == kCycling ? 1.0 : 0.0});
+    for (Sample& sample : samples_) all_.push_back(&sample);
+  }
+
+  Forest learn() {
+    for (u32 tree = 0; tree < std::size(kRoots); ++tree) {
+      for (Sample& sample : samples_) {
+        const double p = 1 / (1 + std::exp(-sample.sum));
+        sample.gradient = sample.is_cycling - p;
+        sample.curvature = p * (1 - p);
+      }
+      const u32 end = tree + 1 < std::size(kRoots) ? kRoots[tree + 1] : kNodes;
+      forest_.roots.push_back(kRoots[tree]);
+      grow(all_, end - kRoots[tree], 0);
+    }
+    return forest_;
+  }
+
+ private:
+  // With so many nodes, in the order in which they stand: one, what is not above it, what is.
+  s16 grow(const Samples& samples, u32 nodes, u32 depth) {
+    if (!nodes) return add_leaf(samples);
+    const u32 at = static_cast<u32>(forest_.nodes.size());
+    const bool is_known = at < std::size(kKnown);
+    const Split split = is_known ? Split{kKnown[at].input, kKnown[at].threshold} : best_split(samples, at);
+    Samples below, above;
+    for (Sample* sample : samples)
+      (sample->inputs[split.input] > split.threshold ? above : below).push_back(sample);
+
+    const u32 room = (1u << (kDeepest - 1 - depth)) - 1, rest = nodes - 1;
+    const double unsure = total(below).curvature, all = total(samples).curvature;
+    u32 nodes_below = static_cast<u32>(std::lround(rest * (all > 0 ? unsure / all : 0.5)));
+    nodes_below = is_known ? kKnown[at].nodes_below
+                           : std::clamp(nodes_below, rest - std::min(rest, room), std::min(rest, room));
+
+    forest_.nodes.push_back({split.input, split.threshold, 0, 0});
+    const s16 otherwise = grow(below, nodes_below, depth + 1);
+    const s16 greater = grow(above, rest - nodes_below, depth + 1);
+    forest_.nodes[at].otherwise = otherwise;
+    forest_.nodes[at].above = greater;
+    return static_cast<s16>(at);
+  }
+
+  s16 add_leaf(const Samples& samples) {
+    const Gain gain = total(samples);
+    const bool is_first = forest_.leaves.empty();
+    const float value =
+        is_first ? kFirstLeaf : static_cast<float>(kRate * gain.gradient / (gain.curvature + kCaution));
+    for (Sample* sample : samples) sample->sum += value;
+    forest_.leaves.push_back(value);
+    return static_cast<s16>(1 - static_cast<s32>(forest_.leaves.size()));
+  }
+
+  // Where nothing is left to tell apart, any split will do.
+  Split best_split(Samples samples, u32 node) const {
+    Split best = middle(static_cast<u8>(node % std::tuple_size_v<CyclingInputs>));
+    double most = total(samples).score() + 1e-6;
+    for (u8 input = 0; input < std::tuple_size_v<CyclingInputs>; ++input) {
+      std::ranges::sort(samples, {}, [&](const Sample* sample) { return sample->inputs[input]; });
+      Gain below, above = total(samples);
+      for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
+        below.add(*samples[i]);
+        above.add(*samples[i], -1);
+        const float here = samples[i]->inputs[input], next = samples[i + 1]->inputs[input];
+        if (here == next || below.score() + above.score() <= most) continue;
+        most = below.score() + above.score();
+        best = {input, here + (next - here) / 2};
+      }
+    }
+    return best;
+  }
+  Split middle(u8 input) const {
+    Samples samples = all_;
+    std::ranges::nth_element(samples, samples.begin() + samples.size() / 2, {},
+                             [&](const Sample* sample) { return sample->inputs[input]; });
+    return {input, samples[samples.size() / 2]->inputs[input]};
+  }
+
+  std::vector<Sample> samples_;
+  Samples all_;
+  Forest forest_;
+};
+}  // namespace
+
+Forest learn_cycling(const std::vector<Example>& examples) { return Learner(examples).learn(); }

@@ -1,0 +1,16 @@
+// Gradient boosting: each tree learns what the ones before it got wrong.
+#pragma once
+#include <string>
+
+#include "hub/motion/activity/boosted_trees.h"
+#include "hub/motion/activity/cycling.h"
+#include "tools/make_activity_model/examples.h"
+
+struct Forest {
+  std::vector<u8> roots;
+  std::vector<BoostedTrees::Node> nodes;
+  std::vector<float> leaves;
+
+  BoostedTrees trees() const { return {roots, nodes, leaves}; }
+};
+Forest learn_cycling(const std::vector<Example>& examples);
