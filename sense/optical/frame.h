@@ -69,10 +69,10 @@ struct OpticalSample {
   u8 gain = 0;                     // a factor
   s32 offset = 0;
   u8 type = 0;
-  s32 value = 0;  // without our light
+  s32 value = 0;  // the first generation measures without our light first, the second one with it
   u8 second_type = 0;
-  s32 second_value = 0;  // with it
-  u16 rate = 0;          // such samples a second
+  s32 second_value = 0;
+  u16 rate = 0;  // such samples a second
 };
 static_assert(sizeof(OpticalSample) == 30);
 
@@ -138,3 +138,11 @@ static_assert(sizeof(OpticalFrame) == 1499);
 using SecondOpticalFrame = FrameOf<20, 2>;
 static_assert(sizeof(SecondOpticalFrame) == 788);
 #pragma pack(pop)
+
+extern const bool kLightComesFirst;
+inline s32 lit_value(const OpticalSample& sample) {
+  return kLightComesFirst ? sample.value : sample.second_value;
+}
+inline s32 dark_value(const OpticalSample& sample) {
+  return kLightComesFirst ? sample.second_value : sample.value;
+}

@@ -22,5 +22,5 @@ u16 optical_slot_value(const AlgorithmInput& input, u16 code) {
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code) {
   const OpticalSample* const sample = optical_slot_find(input, code);
   if (!sample) return {0, 0, kSampleMissing};
-  return {scaled(sample->second_value, sample->gain), scaled(sample->value, sample->gain), sample->flags};
+  return {scaled(lit_value(*sample), sample->gain), scaled(dark_value(*sample), sample->gain), sample->flags};
 }

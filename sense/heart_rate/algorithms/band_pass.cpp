@@ -103,7 +103,7 @@ void take_samples(const AlgorithmInput& input) {
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
     const ChannelLight light = read_light(input, lights.channels[i]);
-    sample.light[i] = light.lit - light.dark;
+    sample.light[i] = lights.polarity * (light.lit - light.dark);
     is_flagged |= light.flags != 0;
     bins.add_flagged(i, light.flags != 0);
   }

@@ -118,7 +118,10 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   row.flags |= kMediansAreFull;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
-    std::memcpy(&row.motion[i], &median, sizeof median);
+    if (kSmoothMotionIsWhole)
+      row.motion[i] = static_cast<u32>(static_cast<s32>(median));
+    else
+      std::memcpy(&row.motion[i], &median, sizeof median);
   }
 }
 

@@ -7,8 +7,6 @@ extern optical_alg_desc variance_arbiter, tachogram, drossel, band_pass, heart_r
 
 struct ArbiterResult;
 extern ArbiterResult arbiter_result;  // of the last frame
-extern u64 arbiter_last_time;
-void arbiter_reset_tracker();
 
 constexpr TachogramSettings kUsualTachogram{}, kSpotTachogram{1, 200, 0};
 extern TachogramSettings tachogram_settings;

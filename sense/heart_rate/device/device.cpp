@@ -6,6 +6,7 @@
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/device/requests.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/memory/alg_arena.h"
 #include "sense/heart_rate/scheduler/scheduler.h"
@@ -23,27 +24,14 @@ namespace {
 HeartRateScheduler& scheduler = heart_rate_scheduler;
 HeartRateHistory& history = heart_rate_history;
 
-// A SET that only says that it is meant.
-template <auto action>
-IoStatus act_if_confirmed(const u8& confirmation) {
-  if (confirmation != kClear) return IoStatus::error;
-  action();
-  return IoStatus::ok;
-}
-template <auto action>
-constexpr HidWriter confirms() {
-  return writes<act_if_confirmed<action>>();
-}
-
 // Properties
 
-u32 device_name, board_revision;
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
 HidPropertyStatus property_status;
 constexpr HidProperty kProperties[] = {
-    property(0, "device-name", device_name),
-    property(1, "board-rev", board_revision),
+    property(0, "device-name", heart_rate_board.device_name),
+    property(1, "board-rev", heart_rate_board.board_revision),
     calibration(0x8000, "cal-TeBC", baseline_calibration, 1, 1),
     calibration(0x8001, "cal-TeOC", offset_calibration, 1, 1),
     calibration(0x8002, "cal-TeLT", light_calibration, 1, 1),
@@ -80,26 +68,6 @@ IoStatus set_mode(const u8& key) {
 
 // Algorithms
 
-struct ArbiterTimes {
-  u64 zero, last_frame;
-};
-ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
-
-struct TrackerParameters {
-  u8 a = 0, b = 4, c = 1;
-} tracker_parameters;  // the tracker has no use for them
-void reset_arbiter() {
-  tracker_parameters = {};
-  arbiter_reset_tracker();
-}
-IoStatus set_tracker_parameters(const TrackerParameters& wanted) {
-  constexpr u8 kMost = 4;
-  const auto [a, b, c] = wanted;
-  if (a <= b && a <= kMost) tracker_parameters.a = a;
-  if (a <= b && b <= kMost) tracker_parameters.b = b;
-  if (c <= kMost) tracker_parameters.c = c;
-  return a <= b && b <= kMost && c <= kMost ? IoStatus::ok : IoStatus::error;
-}
 IoStatus set_tachogram(const TachogramSettings& settings) {
   if (!settings.reports_per_second || !settings.most_beats_per_minute) return IoStatus::bad_argument;
   tachogram_configure_params(settings);
@@ -203,12 +171,6 @@ IoStatus set_motion_reports(std::span<const u8> wanted) {
 
 // The device itself
 
-struct [[gnu::packed]] Identity {
-  u16 zero = 0;
-  u32 device_name, board_revision, five = 5, another_five = 5;
-};
-Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
-
 IoStatus status(Writer& answer) {
   constexpr u8 kFrames[17] = {};  // nobody counts them
   answer.write(property_status);
@@ -221,9 +183,6 @@ IoStatus clear_status(std::span<const u8> confirmation) {
 
 u16 unused_setting = 30;
 u8 unused_flag;
-constexpr u8 kOne = 1;
-u8 unused_counters[10];
-void clear_unused_counters() {}
 
 constexpr HidRequest kRows[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
@@ -239,14 +198,9 @@ constexpr HidRequest kRows[] = {
     {0x23, reads<motion_reports>(), writes<set_motion_reports>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
-    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
-    {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
-    {0x6A, reads<arbiter_times>(), confirms<reset_arbiter>()},
-    {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
     {0x70, reads(tachogram_settings), writes<set_tachogram>()},
     {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
-    {0x7A, reads(kOne)},
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
     {0x81, reads<spot_due>(), confirms<resync_spots>()},
@@ -285,7 +239,6 @@ constexpr HidRequest kRows[] = {
 
     {0xA0, reads<status>(), writes<clear_status>()},
     {0xB0, reads<alg_arena_statistics>()},
-    {0xF0, reads<identity>()},
 };
 
 constexpr auto kReports = report_descriptor(
@@ -294,7 +247,7 @@ constexpr auto kReports = report_descriptor(
               {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
 static_assert(kReports.size() == 225);
 
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kHeartRateRequests},
                              .reports = kReports,
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
@@ -312,6 +265,8 @@ bool start() {
   return true;
 }
 }  // namespace
+
+constinit const HidRequests kSharedHeartRateRequests{kRows, &kCommonRequests};
 
 u8 heart_rate_mode() { return static_cast<u8>(optical_clients[kHeartRateClient].current); }
 

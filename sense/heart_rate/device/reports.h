@@ -42,6 +42,7 @@ enum BulkRecord : u32 {
   kCheckRecord = 59,
   kCheckBudgetRecord = 63,
   kEstimateRecord = 126,
+  kDetectorRecord = 127,
 };
 u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length);
 template <typename T>

@@ -4,11 +4,12 @@
 
 #include "sense/heart_rate/native/pulse.h"
 #include "sense/optical/algorithm.h"
+#include "sense/platform/timebase.h"
 
 class Wrist {
  public:
   explicit Wrist(u16 rate) : rate(rate) {
-    for (u32 code = 0; code < 24; ++code) add_sample(static_cast<u16>(code));
+    for (u32 code = 0; code < 40; ++code) add_sample(static_cast<u16>(code));
     add_sample(92);
     add_sample(94);
     head.time = 1'000'000;
@@ -17,7 +18,7 @@ class Wrist {
   // Frames of an algorithm for some seconds.
   void run(optical_alg_desc& algorithm, float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
-      head.time += 24'000'000 / rate;
+      head.time += sensing_second / rate;
       measure(pulse.after(1. / rate));
       const AlgorithmInput input{head, samples, codes, motion, 0, context};
       results.push_back(algorithm.process(input));
@@ -52,9 +53,11 @@ class Wrist {
                        .rate = rate});
   }
   void measure(float light) {
+    constexpr s32 kDark = 20'000;
+    const s32 lit = kDark + static_cast<s32>(2'000'000 * light);
     for (OpticalSample& sample : samples) {
-      sample.value = 20'000;
-      sample.second_value = 20'000 + static_cast<s32>(2'000'000 * light);
+      sample.value = kLightComesFirst ? lit : kDark;
+      sample.second_value = kLightComesFirst ? kDark : lit;
     }
   }
 };

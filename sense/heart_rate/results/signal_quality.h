@@ -10,6 +10,8 @@ class SignalQuality {
 
   void add(float light, float darkness);
   bool is_strong() const;
+  float light() const { return light_.value(); }  // variances
+  float darkness() const { return darkness_.value(); }
 
  private:
   // A band-pass filter that begins where its signal does.

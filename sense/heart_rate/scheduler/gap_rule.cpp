@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "sense/heart_rate/scheduler/manner.h"
+
 namespace {
-constexpr u8 kSure = 21, kMinutesWithoutSure = 3;
+constexpr u8 kMinutesWithoutSure = 3;
 }  // namespace
 
 bool GapRule::allows_reading(bool uses_second_state) const {
@@ -18,7 +20,7 @@ bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bo
   if (!has_first_) wear_ = {.first = result.time, .last_confident = result.time};
   has_first_ = true;
   wear_.latest = result.time;
-  if (result.valid && result.confidence >= kSure) {
+  if (result.valid && result.confidence >= kSchedulerManner.sure) {
     wear_.last_confident = result.time;
     wear_.unconfident_count = 0;
   } else {

@@ -7,6 +7,7 @@
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/scheduler/manner.h"
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
@@ -216,7 +217,7 @@ void HeartRateScheduler::finish_check() {
   const CheckOutcome outcome = heart_rate_history.confirm(
       channel, verdict, check_duration_, check_timing.hold_offs[channel] * sensing_second, &check_record_);
   has_check_record_ = true;
-  state.check_rearm[channel] = outcome.rearm;
+  if (kSchedulerManner.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
   if (channel != 2) return;
   spend(state.check_budget, static_cast<u32>((check_duration_ + sensing_second / 2) / sensing_second));
@@ -272,6 +273,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
       if (!forced_to) return;
     }
   } else if (!forced_to) {
+    state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerManner.counts_every_refusal);
     return;
   }
   next_ = kGapEpisode;

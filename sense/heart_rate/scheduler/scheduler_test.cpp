@@ -7,6 +7,7 @@
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/native/reports.h"
+#include "sense/heart_rate/scheduler/manner.h"
 #include "sense/optical/algorithm.h"
 
 namespace {
@@ -55,6 +56,7 @@ struct Scheduler : ::testing::Test {
 };
 }  // namespace
 
+constinit const SchedulerManner kSchedulerManner{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
 void drossel_clear_seconds() {}

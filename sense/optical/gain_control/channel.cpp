@@ -71,9 +71,9 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
     if (!channel.tunes(sub)) continue;
     const OpticalSample& sample = samples.all[i];
     AgcChannel::Averages& averages = channel.averages[sub];
-    averages.dark = static_cast<float>(share * std::max(s32{sample.value}, 0) + (1 - share) * averages.dark);
+    averages.dark = static_cast<float>(share * std::max(dark_value(sample), 0) + (1 - share) * averages.dark);
     averages.light =
-        static_cast<float>(share * (sample.second_value - sample.value) + (1 - share) * averages.light);
+        static_cast<float>(share * (lit_value(sample) - dark_value(sample)) + (1 - share) * averages.light);
     channel.ready |= static_cast<u8>(1 << sub);
   }
   ++channel.frames;
@@ -124,8 +124,8 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_read
     const u32 sub = samples.keys[i] % 4u;
     if (!channel.tunes(sub)) continue;
     if (!optical_meas_type_active(samples.all[i].type)) return agc_clear_averages(channel), 0;
-    channel.sums[sub].dark += samples.all[i].value;
-    channel.sums[sub].lit += samples.all[i].second_value;
+    channel.sums[sub].dark += dark_value(samples.all[i]);
+    channel.sums[sub].lit += lit_value(samples.all[i]);
   }
   ++channel.frames;
   channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));

@@ -1,4 +1,6 @@
 // The Variance Arbiter in the optical table: it runs in the continuous mode.
+#include "sense/variants/first_generation/heart_rate/continuous.h"
+
 #include <new>
 #include <utility>
 

@@ -18,4 +18,5 @@ constinit const AlgorithmLights kBandPassLights{.channels = kBandPass,
                                                 .measurements = 1 << 2 | 1 << 4,
                                                 .slow = 0x0004'0004'0000'0004,
                                                 .fast = 0x0010'0010'0000'0010};
+constinit const bool kSmoothMotionIsWhole = false;
 const AlgorithmLights& drossel_lights() { return kDrosselLights; }

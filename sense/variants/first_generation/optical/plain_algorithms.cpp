@@ -1,31 +1,10 @@
-// Algorithms that compute nothing: those that a group rests in, and those that only keep the gains right for others.
-#include "sense/optical/algorithm.h"
+#include "sense/optical/plain_algorithm.h"
 #include "sense/platform/startup.h"
 
 namespace {
 constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = 4};
 constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = 9, .flags = 1};
 constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = 14};
-
-template <u32 client, u64 requests>
-constexpr optical_alg_desc gain_control_only(u8 alg_id) {
-  return {.alg_id = alg_id,
-          .configure =
-              [](optical_alg_requirement* needs, u8) {
-                needs->requests = requests;
-                return 0u;
-              },
-          .start =
-              [] {
-                agc_client_enable(client, 1);
-                return 0u;
-              },
-          .stop =
-              [] {
-                agc_client_enable(client, 0);
-                return 0u;
-              }};
-}
 constinit optical_alg_desc fast_gain_control = gain_control_only<9, 0x0000'0010'0000'0010>(3);
 constinit optical_alg_desc slow_gain_control = gain_control_only<10, 0x0000'0004'0000'0004>(8);
 

@@ -1,0 +1,10 @@
+// In what the generations' schedulers differ.
+#pragma once
+#include "common/types.h"
+
+struct SchedulerManner {
+  u8 sure = 21;                       // the confidence of a reading that bridges no gap, of 255
+  bool counts_every_refusal = false;  // of an episode for a gap, also when its whole budget is spent
+  bool holds_checks_off = true;       // for a while after one that has confirmed nothing
+};
+extern const SchedulerManner kSchedulerManner;

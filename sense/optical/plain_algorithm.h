@@ -1,0 +1,25 @@
+// An algorithm that computes nothing: a group rests in it, or it only keeps the gains right for others.
+#pragma once
+#include "sense/optical/algorithm.h"
+
+template <u64 requests>
+u32 configure_plain(optical_alg_requirement* needs, u8) {
+  needs->requests = requests;
+  return 0;
+}
+
+template <u32 client, u64 requests>
+constexpr optical_alg_desc gain_control_only(u8 alg_id) {
+  return {.alg_id = alg_id,
+          .configure = configure_plain<requests>,
+          .start =
+              [] {
+                agc_client_enable(client, 1);
+                return 0u;
+              },
+          .stop =
+              [] {
+                agc_client_enable(client, 0);
+                return 0u;
+              }};
+}

@@ -1,0 +1,6 @@
+// The Variance Arbiter as the host knows it besides its results.
+#pragma once
+#include "common/types.h"
+
+extern u64 arbiter_last_time;
+void arbiter_reset_tracker();

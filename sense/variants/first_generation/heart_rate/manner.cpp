@@ -1,0 +1,3 @@
+#include "sense/heart_rate/scheduler/manner.h"
+
+constinit const SchedulerManner kSchedulerManner{};

@@ -1,0 +1,53 @@
+// What only the first generation's heart-rate device answers, or answers in its own way.
+#include "sense/heart_rate/device/requests.h"
+
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/variants/first_generation/heart_rate/continuous.h"
+
+HeartRateBoard heart_rate_board;
+
+namespace {
+struct ArbiterTimes {
+  u64 zero, last_frame;
+};
+ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
+
+struct TrackerParameters {
+  u8 a = 0, b = 4, c = 1;
+} tracker_parameters;  // the tracker has no use for them
+void reset_arbiter() {
+  tracker_parameters = {};
+  arbiter_reset_tracker();
+}
+IoStatus set_tracker_parameters(const TrackerParameters& wanted) {
+  constexpr u8 kMost = 4;
+  const auto [a, b, c] = wanted;
+  if (a <= b && a <= kMost) tracker_parameters.a = a;
+  if (a <= b && b <= kMost) tracker_parameters.b = b;
+  if (c <= kMost) tracker_parameters.c = c;
+  return a <= b && b <= kMost && c <= kMost ? IoStatus::ok : IoStatus::error;
+}
+
+struct [[gnu::packed]] Identity {
+  u16 zero = 0;
+  u32 device_name, board_revision, five = 5, another_five = 5;
+};
+Identity identity() {
+  return {.device_name = heart_rate_board.device_name, .board_revision = heart_rate_board.board_revision};
+}
+
+u8 unused_counters[10];
+void clear_unused_counters() {}
+constexpr u8 kOne = 1;
+
+constexpr HidRequest kRows[] = {
+    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
+    {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
+    {0x6A, reads<arbiter_times>(), confirms<reset_arbiter>()},
+    {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
+    {0x7A, reads(kOne)},
+    {0xF0, reads<identity>()},
+};
+}  // namespace
+
+constinit const HidRequests kHeartRateRequests{kRows, &kSharedHeartRateRequests};

@@ -1,0 +1,109 @@
+// needs: sense/heart_rate/algorithms sense/variants/second_generation/heart_rate sense/optical/samples.cpp
+// The second generation's algorithms as the optical core runs them: frames go in, reports come out.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/requests.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/native/reports.h"
+#include "sense/heart_rate/native/wrist.h"
+#include "sense/heart_rate/results/result.h"
+#include "sense/skin_contact/contact/ferrane.h"
+#include "sense/variants/second_generation/heart_rate/continuous.h"
+
+namespace {
+template <typename T>
+T field(const std::vector<u8>& report, std::size_t offset) {
+  T value;
+  std::memcpy(&value, &report.at(offset), sizeof value);
+  return value;
+}
+
+struct SecondGeneration : ::testing::Test {
+  SecondGeneration() { reports.clear(); }
+  static u64 start(optical_alg_desc& algorithm, Wrist& wrist) {
+    optical_alg_requirement needs;
+    EXPECT_EQ(algorithm.configure(&needs, 1), 0u);
+    EXPECT_EQ(algorithm.start(), 0u);
+    wrist.begin();
+    return needs.requests;
+  }
+};
+}  // namespace
+
+u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+HeartRateStatistics heart_rate_statistics;
+FerraneSettings ferrane_settings;
+constinit const HidRequests kSharedHeartRateRequests{};
+u16 optical_shared_rate() { return 64; }
+void agc_client_enable(u32, u32) {}
+u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32 length) {
+  const u32 record[] = {type, length};
+  return telurix_report_route(record, sizeof record);
+}
+u32 telurix_result_report_send(const ArbiterResult& result) {
+  return telurix_report_route(&result, sizeof result);
+}
+
+TEST_F(SecondGeneration, TellsTheHeartRateEveryFiveSeconds) {
+  for (const float heart_rate : {58, 115}) {
+    reports.clear();
+    Wrist wrist(8);
+    wrist.pulse.beats_per_minute = heart_rate;
+    for (MotionSample& motion : wrist.motion) motion.x = motion.y = motion.z = 0;
+    EXPECT_EQ(start(variance_arbiter, wrist), u64{2} << 32 | 1);
+    wrist.run(variance_arbiter, 121);
+    ASSERT_EQ(reports.size(), 24u);
+    EXPECT_NEAR(reports.back()[17], heart_rate, 3);
+    EXPECT_EQ(reports.back()[20], 1) << "not sure of " << heart_rate;
+    wrist.context.gain_state = 1 << 2;
+    wrist.run(variance_arbiter, 20);
+    EXPECT_EQ(reports.size(), 24u);
+    wrist.context.gain_state = 0;
+    EXPECT_EQ(variance_arbiter.stop(), 0u);
+  }
+}
+
+TEST_F(SecondGeneration, SpotCaptureLooksWhereTheWatchIsWorn) {
+  struct Case {
+    u8 second_photodiode;
+    u64 scan;
+    u32 settling;
+  };
+  for (const auto& [second, scan, settling] : {Case{0, 0x2000, 1 << 16}, {1, 0x1000, 1 << 15}}) {
+    reports.clear();
+    ferrane_settings.contact.second_photodiode = second;
+    Wrist wrist(64);
+    EXPECT_EQ(start(drossel, wrist), scan << 32 | 4);
+    wrist.context.reserved[2] = 0x80;  // medians
+    wrist.run(drossel, 2);
+    ASSERT_EQ(reports.size(), 8u);
+    const auto& block = reports.back();
+    EXPECT_EQ(std::vector<u8>(&block[14], &block[22]), (std::vector<u8>{1, 1, 0, 0, 1, 1, 0, 0})) << "gains";
+    EXPECT_EQ(field<u32>(block, 22), 0x600u);
+    EXPECT_GT(field<float>(block, 26), 0);
+    EXPECT_EQ(field<s32>(block, 22 + 36), 65536);
+    wrist.context.gain_state = settling;
+    wrist.run(drossel, 1);
+    EXPECT_EQ(reports.size(), 8u);
+    EXPECT_EQ(drossel.stop(), 0u);
+  }
+}
+
+TEST_F(SecondGeneration, TachogramAndBandPassStreamFindTheirLights) {
+  Wrist wrist(64);
+  wrist.pulse.beats_per_minute = 90;
+  EXPECT_EQ(start(tachogram, wrist), u64{32} << 32 | 4);
+  wrist.run(tachogram, 60);
+  const u64 beats =
+      static_cast<u64>(std::ranges::count(reports, 0x88, [](const auto& report) { return report[0]; }));
+  EXPECT_NEAR(static_cast<double>(beats), 90, 3);
+  EXPECT_EQ(tachogram.stop(), 0u);
+  reports.clear();
+  EXPECT_EQ(start(band_pass, wrist), u64{16} << 32 | 4);
+  wrist.run(band_pass, 10);
+  EXPECT_EQ(reports.size(), 10u);
+  EXPECT_EQ(band_pass.stop(), 0u);
+}

@@ -1,0 +1,153 @@
+// Drossel in the optical table: it runs in the continuous mode.
+#include "sense/variants/second_generation/heart_rate/continuous.h"
+
+#include <new>
+#include <utility>
+
+#include "sense/heart_rate/algorithms/frames.h"
+#include "sense/heart_rate/algorithms/settings.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/heart_rate/memory/alg_arena.h"
+#include "sense/variants/second_generation/heart_rate/faults.h"
+
+ArbiterResult arbiter_result;
+DrosselTables drossel_tables;
+u16 drossel_table_uses[DrosselBeats::kTables];
+
+namespace {
+constexpr u32 kGainClient = 0;
+constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
+
+AlgorithmRun run(kOutcomeRuns);
+DrosselHeartRate* algorithm;
+bool was_faulty;
+u16 rate;             // that was noted last
+bool restart_is_due;  // the host's wish: only the frames' thread may touch the algorithm
+DrosselHeartRate::Times times;
+
+u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {
+  *needs = {.accelerometer_period = 10'000, .requests = u64{2} << 32 | 1};
+  return 0;
+}
+
+u32 drossel_hr_start() {
+  if (!run.start()) return 2;
+  alg_arena_reset();
+  void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
+  algorithm = place ? new (place) DrosselHeartRate : nullptr;
+  was_faulty = restart_is_due = true;
+  rate = 0;
+  agc_client_enable(kGainClient, 1);
+  return algorithm ? 0 : 1;
+}
+
+u32 variance_arbiter_stop() {
+  if (!run.stop()) return 1;
+  algorithm = nullptr;
+  alg_arena_reset();
+  agc_client_enable(kGainClient, 0);
+  return 0;
+}
+
+DrosselFrame frame_of(const AlgorithmInput& input) {
+  constexpr float kUnit = 1.f / (1 << 24);
+  DrosselFrame frame{.number = static_cast<u16>(input.head.number),
+                     .time = input.head.time,
+                     .is_motion_sample = (input.status() & kFrameIsMotionSample) != 0};
+  for (const auto& [code, none] : kChannels) {
+    const OpticalSample* const sample = optical_slot_find(input, code);
+    frame.is_bad |= !sample || sample->flags;
+    if (!sample) continue;
+    frame.is_saturated |= (sample->flags & kSampleClipped) != 0;
+    frame.lit += static_cast<float>(lit_value(*sample));
+    frame.dark += static_cast<float>(dark_value(*sample));
+  }
+  if (input.motion.empty()) {
+    frame.is_bad = true;
+    return frame;
+  }
+  const MotionSample& motion = input.motion[0];
+  frame.is_bad |= motion.status != kMotionValid;
+  const s32 words[] = {motion.x, motion.y, motion.z};
+  for (u32 i = 0; i < std::size(words); ++i) frame.motion[i] = static_cast<float>(words[i]) * kUnit;
+  return frame;
+}
+
+void send_evaluation(u64 time) {
+  const DrosselDetector& detector = algorithm->detector();
+  const BeatQuality& quality = detector.quality();
+  const struct {
+    float heart_rate, confidence;
+    u32 flags;
+    float motion, light_variance, dark_variance, regularity, spread, score, irregularity, median, blend;
+  } record{static_cast<float>(detector.estimate().heart_rate),
+           static_cast<float>(detector.estimate().confidence),
+           algorithm->flags(),
+           detector.tracker().motion(),
+           algorithm->quality().light(),
+           algorithm->quality().darkness(),
+           quality.regularity,
+           quality.spread,
+           quality.score,
+           detector.irregularity(),
+           detector.median_rate(),
+           detector.blend()};
+  static_assert(sizeof record == 48);
+  telurix_bulk_send(kDetectorRecord, time, record);
+}
+
+void take_sample(const AlgorithmInput& input) {
+  if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
+  if (input.status() & kFrameRestarted) agc_client_enable(kGainClient, 1);
+  heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
+  times = algorithm->times();
+
+  const u32 flags = algorithm->flags();
+  FrameContext& context = input.context;
+  const auto set = [&](FrameOutcome bit, bool on) {
+    context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
+  };
+  set(kOutcomeReset, flags & VarianceTracker::kBeforeHalfPeriod);
+  if (input.status() & kFrameIsMotionSample) set(kOutcomeForgets, algorithm->has_used_wear_sample());
+  if (flags & VarianceTracker::kHalfPeriod && heart_rate_diagnostics[kArbiterEstimates])
+    send_evaluation(input.head.time);
+  if (flags & VarianceTracker::kLongWindowClosed) ++drossel_table_uses[DrosselDetector::table_of(flags)];
+  if (!algorithm->result()) return;
+  arbiter_result = *algorithm->result();
+  telurix_result_report_send(arbiter_result);
+}
+
+u32 drossel_hr_run(const AlgorithmInput& input) {
+  arbiter_result.kind = ArbiterResult::kNone;
+  const bool was_started = run.state() == AlgorithmRun::kStarted;
+  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (!algorithm) return kNotProcessed;
+  if (was_started) algorithm->begin(input.head.time);
+
+  const bool is_faulty = !optical_mode_fault_free(input.context.gain_state, kGainClient);
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_faulty);
+  if (!is_faulty) {
+    if (was_faulty) algorithm->reset();
+    const u16 new_rate = optical_slot_value(input, kChannels[0].first);
+    heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
+    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_sample(input);
+  }
+  was_faulty = is_faulty;
+  return kProcessed;
+}
+}  // namespace
+
+DrosselHeartRate::Times drossel_times() { return times; }
+void drossel_restart() { restart_is_due = true; }
+void drossel_hr_reset() {
+  drossel_tables = {};
+  times = {};
+  drossel_restart();
+}
+
+constinit optical_alg_desc variance_arbiter{.alg_id = kVarianceArbiter,
+                                            .process = drossel_hr_run,
+                                            .configure = drossel_hr_configure,
+                                            .start = drossel_hr_start,
+                                            .stop = variance_arbiter_stop};

@@ -1,0 +1,60 @@
+#include "sense/heart_rate/algorithms/lights.h"
+
+#include "kernel/host/crashlog.h"
+#include "sense/skin_contact/contact/ferrane.h"
+#include "sense/variants/second_generation/heart_rate/faults.h"
+
+// A sample's code is twice its measurement, and one more for the second half.
+namespace {
+constexpr ChannelCodes kTachogram[] = {{8}, {11}, {12}, {15}};
+constexpr ChannelCodes kBandPass[] = {{8}, {26}};
+constexpr ChannelCodes kSpot[] = {{33}, {26}, {1}, {0}}, kTurnedSpot[] = {{8}, {31}, {0}, {1}};
+
+constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
+  u32 measurements = 0;
+  for (const auto& [code, none] : channels) measurements |= 1u << code / 2;
+  return measurements & ~1u;  // the first one is everybody's
+}
+constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 scan) {
+  return {.channels = channels,
+          .measurements = measurements_of(channels),
+          .slow = scan << 32 | 4,
+          .fast = scan << 32 | 8,
+          .polarity = -1};
+}
+constexpr AlgorithmLights kSpotLights = lights(kSpot, 0x2000),
+                          kTurnedSpotLights = lights(kTurnedSpot, 0x1000);
+
+constexpr u8 kUnknownSide = 2;
+}  // namespace
+
+constinit const AlgorithmLights kTachogramLights = lights(kTachogram, 32),
+                                kBandPassLights = lights(kBandPass, 16);
+constinit const bool kLightComesFirst = true, kSmoothMotionIsWhole = true;
+
+bool is_worn_turned() {
+  const auto& contact = ferrane_settings.contact;
+  return contact.first_photodiode != contact.second_photodiode;
+}
+
+const AlgorithmLights& drossel_lights() {
+  const auto& contact = ferrane_settings.contact;
+  if (contact.first_photodiode == kUnknownSide || contact.second_photodiode == kUnknownSide)
+    KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
+  return is_worn_turned() ? kTurnedSpotLights : kSpotLights;
+}
+
+bool optical_mode_fault_free(u64 status, u32 client) {
+  const auto is_settled = [status](u32 measurements) { return !(status & measurements); };
+  switch (client) {
+    case 0: return is_settled(1 << 2);
+    case 1:
+    case 9:
+    case 10: return is_settled(kBandPassLights.measurements);
+    case 3: return is_settled(kTachogramLights.measurements);
+    case 4: return is_settled((is_worn_turned() ? kTurnedSpotLights : kSpotLights).measurements);
+    case 7: return is_settled(1 << 11);
+    case 8: return is_settled(1 << 8);
+    default: return true;
+  }
+}

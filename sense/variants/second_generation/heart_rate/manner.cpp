@@ -1,0 +1,4 @@
+#include "sense/heart_rate/scheduler/manner.h"
+
+constinit const SchedulerManner kSchedulerManner{
+    .sure = 103, .counts_every_refusal = true, .holds_checks_off = false};

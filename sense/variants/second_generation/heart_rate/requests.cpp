@@ -1,0 +1,60 @@
+// What the second generation's heart-rate device answers in its own way.
+#include "sense/heart_rate/device/requests.h"
+
+#include <algorithm>
+
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/optical/modes.h"
+#include "sense/variants/second_generation/heart_rate/continuous.h"
+
+HeartRateBoard heart_rate_board{0x1'0000, ~0u};
+
+namespace {
+// An old measurement's place is taken by nothing.
+constexpr u64 kZeros = 0;
+IoStatus refuse_data(const u64&) { return IoStatus::error; }
+
+struct [[gnu::packed]] Statistics {
+  u8 zeros[98];
+  u16 rate_changes;
+  u32 missing_samples, milliseconds_at_256, milliseconds_at_64;
+};
+static_assert(sizeof(Statistics) == 112);
+Statistics statistics() {
+  const auto& [missing, changes, at_64, at_256, reserved] = heart_rate_statistics;
+  return {{}, static_cast<u16>(changes), missing, at_256, at_64};
+}
+
+void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
+
+// Each of them that is possible is kept, even when another one isn't.
+IoStatus set_tables(const DrosselTables& wanted) {
+  constexpr u8 kTables = DrosselBeats::kTables;
+  const auto [lowest, highest, first] = wanted;
+  const bool is_range = lowest <= highest;
+  if (is_range && lowest < kTables) drossel_tables.lowest = lowest;
+  if (is_range && highest < kTables) drossel_tables.highest = highest;
+  if (first < kTables) drossel_tables.first = first;
+  drossel_restart();
+  return is_range && highest < kTables && first < kTables ? IoStatus::ok : IoStatus::error;
+}
+
+struct [[gnu::packed]] Identity {
+  u16 zero;
+  u32 device_name, board_revision, five, four;
+};
+Identity identity() { return {0, heart_rate_board.device_name, heart_rate_board.board_revision, 5, 4}; }
+constexpr u8 kZero = 0;
+
+constexpr HidRequest kRows[] = {
+    {0x0B, reads(kZeros), writes<refuse_data>()},
+    {0x68, reads<statistics>(), confirms<[] { heart_rate_statistics = {}; }>()},
+    {0x69, reads(drossel_table_uses), confirms<clear_table_uses>()},
+    {0x6A, reads<drossel_times>(), confirms<drossel_hr_reset>()},
+    {0x6B, reads(drossel_tables), writes<set_tables>()},
+    {0x7A, reads(kZero)},
+    {0xF0, reads<identity>()},
+};
+}  // namespace
+
+constinit const HidRequests kHeartRateRequests{kRows, &kSharedHeartRateRequests};
