@@ -10,6 +10,7 @@ namespace {
 constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
 constexpr u32 kOpticalCommands = 3,
               kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
+constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
 constexpr u32 kOpticalPower = 71;  // pin
 constexpr u32 kManagementEndpoint = 34;
 
@@ -71,8 +72,18 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);
   optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
+  if (!is_second_generation(image)) {
+    sequencer.connect(kAuxiliaryCommands, auxiliary_link_);
+    sequencer.connect(kAuxiliaryFrames, auxiliary_link_);
+    auxiliary_front_end.frame_is_ready = [this](bool level) {
+      sequencer.set_trigger(kAuxiliaryFrames, level);
+    };
+  }
   pins.set(sizeof(u32) * kOpticalPower, soc::Pins::kDriven);  // by whoever starts this processor
-  pins.output(kOpticalPower) = [this](bool on) { optical_front_end.set_power(on); };
+  pins.output(kOpticalPower) = [this](bool on) {
+    optical_front_end.set_power(on);
+    auxiliary_front_end.set_power(on);
+  };
   management_[kManagementEndpoint].on_message([this](u64 word) {
     constexpr u64 kDone = 0xFF00;
     management_words.push_back(word);

@@ -11,6 +11,7 @@
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
 #include "soc/sense/orvane.h"
+#include "soc/sense/orvane_auxiliary.h"
 #include "soc/sense/touch_controller.h"
 #include "soc/sense/watchdog_timer.h"
 #include "soc/sequencer.h"
@@ -30,6 +31,7 @@ class SensingMachine : public Machine {
   soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
   soc::Skin skin;
   soc::OrvanePrimary optical_front_end{chip, skin};
+  soc::OrvaneAuxiliary auxiliary_front_end{chip, skin};  // only the first generation has it on the board
   const std::unique_ptr<soc::TouchController> touch;
   const std::unique_ptr<soc::Crown> crown;  // only the second generation has one
   AlwaysOnProcessor always_on;
@@ -42,7 +44,7 @@ class SensingMachine : public Machine {
 
  private:
   Mailbox management_;
-  soc::SpiLink optical_link_{optical_front_end};
+  soc::SpiLink optical_link_{optical_front_end}, auxiliary_link_{auxiliary_front_end};
 };
 
 }  // namespace host

@@ -5,6 +5,8 @@
 #include "kernel/devices/scm/sequencer.h"
 #include "kernel/threads/queue.h"
 
+constexpr u32 kFrameMark = 1u << 31;  // no time is that late
+
 // As the sequencer leaves it. In each unit, two words go out and two come in.
 template <u32 units>
 struct ChipFrame {
@@ -12,7 +14,8 @@ struct ChipFrame {
   u32 time[2];  // of the chip's counter, the higher half first
   u16 words[kWords];
 
-  u64 ticks() const { return u64{time[0]} << 32 | time[1]; }
+  u64 ticks() const { return u64{time[0] & ~kFrameMark} << 32 | time[1]; }
+  bool is_marked() const { return time[0] & kFrameMark; }
 };
 
 class FrameChannel {
@@ -21,6 +24,7 @@ class FrameChannel {
     u32 trigger;  // the chip's line
     const char* name;
     bool stops_when_full = true;  // otherwise frames are left out
+    bool (*marks)() = nullptr;    // asked when a frame comes
   };
 
   // `ring` has room for one frame, `commands` fetch it.
@@ -38,6 +42,7 @@ class FrameChannel {
 
   bool wait(_ksq_semaphore& request);  // for a frame, or something else to be done: then true
   bool take(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
+  void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
   bool has_overflown() const { return has_overflown_; }
   void recover();

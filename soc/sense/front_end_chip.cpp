@@ -17,6 +17,11 @@ FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
         if (runs_) frame_.set(period());
       }) {}
 
+std::vector<u16> FrontEndChip::port(u32 number) const {
+  const auto found = ports_.find(number);
+  return found == ports_.end() ? std::vector<u16>() : found->second;
+}
+
 u16 FrontEndChip::get(u32 page, u32 address) const {
   const auto found = registers_.find(page << 8 | address);
   return found == registers_.end() ? u16{0} : found->second;
@@ -34,9 +39,9 @@ void FrontEndChip::set_power(bool on) {
 
 void FrontEndChip::select() {
   page_ = writes_left_ = since_end_ = sum_sent_ = sum_answered_ = 0;
+  port_left_ = 0;
   answers_.clear();
-  answered_ = 0;
-  takes_data_ = was_fetched_ = is_told_ = false;
+  was_fetched_ = is_told_ = false;
 }
 
 u32 FrontEndChip::exchange(u32 word, u32) {
@@ -66,10 +71,13 @@ u16 FrontEndChip::answer() {
     return static_cast<u16>(~sum_sent_ ^ is_wrong);
   }
   if (since_end_ == kChecksumBehindEnd + 1) return static_cast<u16>(~sum_answered_);
-  return answered_ < answers_.size() ? answers_[answered_++] : u16{0};
+  if (answers_.empty()) return 0;
+  const u16 next = answers_.front();
+  answers_.pop_front();
+  return next;
 }
 
-// The next command comes while the last value goes out.
+// Commands may come while values go out.
 void FrontEndChip::take(u16 sent) {
   if (since_end_) {
     ++since_end_;
@@ -78,16 +86,22 @@ void FrontEndChip::take(u16 sent) {
     --writes_left_;
     is_told_ |= is_setting(place);
     write(registers_[place], place, sent);
-  } else if (!takes_data_ && answered_ == answers_.size()) {
+  } else if (port_left_) {
+    --port_left_;
+    ports_[address_].push_back(sent);
+  } else {
     obey(sent);
   }
 }
 
 void FrontEndChip::obey(u16 command) {
+  constexpr u32 kSamplePort = 0xF0, kPortWords = 256;
+  if (!command) return;
   const u32 count = (command >> 3 & 31) + 1u;
   address_ = command >> 8;
-  answers_.clear();
-  answered_ = 0;
+  const auto answer = [this](const std::vector<u16>& words) {
+    answers_.insert(answers_.end(), words.begin(), words.end());
+  };
   switch (command & 7) {
     case kControl:
       if (command == kEndOfList)
@@ -95,13 +109,20 @@ void FrontEndChip::obey(u16 command) {
       else
         page_ = command >> 3 & 15;
       break;
-    case kWritePort: takes_data_ = true; break;
+    case kWritePort:
+      ports_[address_].clear();
+      port_left_ = kPortWords;
+      break;
     case kWriteRegisters: writes_left_ = count; break;
     case kReadRegisters:
       for (u32 i = 0; i < count; ++i) answers_.push_back(get(page_, address_ + i));
       break;
     case kStreamPort:
-      answers_ = measure(std::exchange(configured_, false));
+      if (address_ != kSamplePort) {
+        answer(port(address_));
+        break;
+      }
+      answer(measure(std::exchange(configured_, false)));
       was_fetched_ = true;
       break;
     default: break;
@@ -112,8 +133,7 @@ void FrontEndChip::obey(u16 command) {
 void FrontEndChip::apply() {
   configured_ |= is_told_;
   const bool runs = is_told_to_run();
-  if (runs == std::exchange(runs_, runs)) return;
-  frame_.set(period());
+  if (runs != std::exchange(runs_, runs) && !frame_.is_set()) frame_.set(period());
 }
 
 FrontEndChip::Light FrontEndChip::light(double sent) {

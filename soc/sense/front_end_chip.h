@@ -1,6 +1,7 @@
 // An optical front end: a chip that sends light into the skin and measures what comes back. It is told what to do by
 // lists of commands, measures by itself, and calls for each frame to be fetched. Derived classes tell the chips apart.
 #pragma once
+#include <deque>
 #include <map>
 #include <vector>
 
@@ -14,7 +15,7 @@ class FrontEndChip : public SpiChip {
  public:
   FrontEndChip(Surroundings& chip, Skin& skin);
 
-  std::function<void(bool level)> frame_is_ready;
+  std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_power(bool on);  // or let it out of its reset
 
   u32 wrong_answers = 0;   // so many of the next ones
@@ -29,13 +30,14 @@ class FrontEndChip : public SpiChip {
  protected:
   using Registers = std::map<u32, u16>;  // by page and address
 
-  virtual Registers first_registers() const = 0;
+  virtual Registers first_registers() = 0;  // and forgets what it did
   virtual void write(u16& stored, u32 place, u16 value) = 0;
   virtual bool is_setting(u32 place) const = 0;  // a change of it takes effect with the next frame
   virtual bool is_told_to_run() const = 0;
   virtual Time period() const = 0;
   virtual void has_measured() {}
   virtual std::vector<u16> measure(bool is_configured) = 0;  // the first time since it was told something new
+  virtual std::vector<u16> port(u32 number) const;           // those without measurements
 
   // A photodiode's counts, as shares of its range at the least gain: without our light and with it.
   struct Light {
@@ -43,6 +45,7 @@ class FrontEndChip : public SpiChip {
   };
   Light light(double sent);
   Registers registers_;
+  std::map<u32, std::vector<u16>> ports_;  // what was written to them
 
  private:
   u16 exchange_half(u16 sent);
@@ -59,11 +62,10 @@ class FrontEndChip : public SpiChip {
   // The list that it is being told.
   u32 page_ = 0, address_ = 0;
   u32 writes_left_ = 0;
-  std::vector<u16> answers_;
-  std::size_t answered_ = 0;
+  std::deque<u16> answers_;
   u32 since_end_ = 0;  // words, with the end itself
   u16 sum_sent_ = 0, sum_answered_ = 0;
-  bool takes_data_ = false;  // the rest is for a port
+  u32 port_left_ = 0;  // words for the port
   bool was_fetched_ = false, is_told_ = false;
 };
 

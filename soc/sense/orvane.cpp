@@ -38,7 +38,7 @@ u64 counts(double share, double gain) {
 }
 }  // namespace
 
-FrontEndChip::Registers OrvanePrimary::first_registers() const {
+FrontEndChip::Registers OrvanePrimary::first_registers() {
   return {{kRevision, 2},
           {kTemperature, kRoomTemperature},
           {kMonitor, kHealthy},

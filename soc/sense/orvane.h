@@ -10,7 +10,7 @@ class OrvanePrimary : public FrontEndChip {
   using FrontEndChip::FrontEndChip;
 
  private:
-  Registers first_registers() const override;
+  Registers first_registers() override;
   void write(u16& stored, u32 place, u16 value) override;
   bool is_setting(u32 place) const override;
   bool is_told_to_run() const override;

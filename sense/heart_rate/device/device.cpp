@@ -14,6 +14,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/modes.h"
+#include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 
@@ -28,7 +29,7 @@ HeartRateHistory& history = heart_rate_history;
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
-HidPropertyStatus property_status;
+HidPropertyStatus property_status{.missing = 3, .requested = 15, .invalid = 15, .pending = 15};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", heart_rate_board.device_name),
     property(1, "board-rev", heart_rate_board.board_revision),
@@ -58,12 +59,7 @@ IoStatus set_mode(const u8& key) {
   constexpr u8 kLargestKey = 13;
   if (key > kLargestKey) return IoStatus::bad_argument;
   if (key >= 2 && key <= 4) return IoStatus::not_permitted;
-  switch (optical_client_request(kHeartRateClient, key)) {
-    case 0: return IoStatus::ok;
-    case 4: return IoStatus::not_permitted;
-    case 5: return IoStatus::not_ready;
-    default: return IoStatus::bad_argument;
-  }
+  return comm_status_to_hid_status(optical_client_request(kHeartRateClient, key));
 }
 
 // Algorithms
@@ -118,35 +114,12 @@ IoStatus choose_low_channel(const u8& choice) {
   if (choice != 2) scheduler.switch_channel(choice == 0 ? 2 : 1, true);
   return IoStatus::ok;
 }
-struct LowThresholds {
-  u8 first, second;
-};
-LowThresholds low_thresholds() { return {history.channels[1].threshold, history.channels[2].threshold}; }
-IoStatus set_low_thresholds(std::span<const u8> thresholds) {
-  if (thresholds.empty() || thresholds.size() > 2) return IoStatus::bad_argument;
-  for (u32 i = 0; i < thresholds.size(); ++i) history.channels[1 + i].threshold = thresholds[i];
-  return IoStatus::ok;
-}
-struct ReportModes {
-  u8 wear, alerts[kHistoryChannels];
-};
-ReportModes report_modes() {
-  const auto& [high, low, lower] = history.channels;
-  return {scheduler.state.reports_wear, {high.alert_mode, low.alert_mode, lower.alert_mode}};
-}
-IoStatus set_report_modes(std::span<const u8> modes) {
-  if (modes.empty() || modes.size() > sizeof(ReportModes)) return IoStatus::bad_argument;
-  IoStatus status = IoStatus::ok;
-  for (u32 i = 0; i < modes.size(); ++i) {
-    const u8 largest = i ? 2 : 1;
-    u8& mode = i ? history.channels[i - 1].alert_mode : scheduler.state.reports_wear;
-    if (modes[i] <= largest)
-      mode = modes[i];
-    else
-      status = IoStatus::error;
-  }
-  return status;
-}
+constexpr HidByte kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
+                                      {&history.channels[2].threshold, 0xFF}};
+constexpr HidByte kAlerts[] = {{&scheduler.state.reports_wear},
+                               {&history.channels[0].alert_mode, 2},
+                               {&history.channels[1].alert_mode, 2},
+                               {&history.channels[2].alert_mode, 2}};
 HeartRateHistory::CheckCounts check_counts() { return history.check_counts(); }
 IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
   history.set_check_counts(counts);
@@ -156,18 +129,7 @@ constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 
 
 // The accelerometer's reports that go out on this interface
 
-struct MotionReports {
-  u8 enabled_clients, requests;
-};
-MotionReports motion_reports() { return {accel_reports_enabled_clients, accel_reports_requests}; }
-IoStatus set_motion_reports(std::span<const u8> wanted) {
-  u8* const switches[] = {&accel_reports_enabled_clients, &accel_reports_requests};
-  if (wanted.empty() || wanted.size() > std::size(switches)) return IoStatus::bad_argument;
-  IoStatus status = IoStatus::ok;
-  for (std::size_t i = 0; i < wanted.size(); ++i)
-    wanted[i] <= 1 ? void(*switches[i] = wanted[i]) : void(status = IoStatus::error);
-  return status;
-}
+constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 
 // The device itself
 
@@ -195,7 +157,7 @@ constexpr HidRequest kRows[] = {
     {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
     {0x20, reads(report_tag), writes(report_tag)},
     {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},
-    {0x23, reads<motion_reports>(), writes<set_motion_reports>()},
+    {0x23, reads_bytes<kMotionReports>(), writes_bytes<kMotionReports>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
     {0x70, reads(tachogram_settings), writes<set_tachogram>()},
@@ -221,13 +183,13 @@ constexpr HidRequest kRows[] = {
     {0x8D, reads(heart_rate_scheduler.motion.counter_override),
      writes(heart_rate_scheduler.motion.counter_override)},
     {0x8E, reads<spot_kind>(), writes<select_spots>()},
-    {0x8F, reads<report_modes>(), writes<set_report_modes>()},
+    {0x8F, reads_bytes<kAlerts>(), writes_bytes<kAlerts>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
     {0x91, reads(heart_rate_scheduler.state.gap_refusals), confirms<clear_refusals>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
     {0x94, reads<low_channel>(), writes<choose_low_channel>()},
-    {0x95, reads<low_thresholds>(), writes<set_low_thresholds>()},
+    {0x95, reads_bytes<kLowThresholds>(), writes_bytes<kLowThresholds>()},
     {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
     {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<allow_checks>()},

@@ -259,15 +259,12 @@ void tl_scm_stats_reset() {
   }
 }
 
-u32 comm_status_to_hid_status(u32 status) {
-  const auto translated = [&] {
-    switch (status) {
-      case 0: return IoStatus::ok;
-      case 4: return IoStatus::not_permitted;
-      case 5: return IoStatus::not_ready;
-      case 11: return IoStatus::unsupported;
-      default: return IoStatus::bad_argument;
-    }
-  }();
-  return static_cast<u32>(translated);
+IoStatus comm_status_to_hid_status(u32 status) {
+  switch (status) {
+    case 0: return IoStatus::ok;
+    case 4: return IoStatus::not_permitted;
+    case 5: return IoStatus::not_ready;
+    case 11: return IoStatus::unsupported;
+    default: return IoStatus::bad_argument;
+  }
 }

@@ -1,6 +1,7 @@
 // The channel to the host: requests come in, replies and reports go out, as packets through the dock FIFO or, once the
 // host has set one up, through a ring in its own memory.
 #pragma once
+#include "common/io_status.h"
 #include "common/saturating.h"
 #include "sense/platform/dock/packet_ring.h"
 
@@ -52,4 +53,4 @@ struct tl_scm_errors {
 };
 extern tl_scm_errors tl_scm_link_errors;
 
-u32 comm_status_to_hid_status(u32 status);  // of the transport, to one of IoStatus
+IoStatus comm_status_to_hid_status(u32 status);  // what our modules answer each other

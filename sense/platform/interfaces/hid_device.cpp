@@ -30,7 +30,9 @@ u32 announce(u8 interface, const hid_device& device) {
   AnnouncedDevice head{.interface = interface, .name = {}};
   std::strncpy(head.name, comm_iface_table[interface], sizeof head.name - 1);
   static hid_prop all[kMostProperties];
-  hid_prop* end = std::ranges::transform(device.properties.rows, all, described).out;
+  hid_prop* end = all;
+  for (const HidProperty& property : device.properties.rows)
+    if (property.name) *end++ = described(property);
   end = std::ranges::copy(device.more, end).out;
   const std::span properties(all, end);
   const AnnouncedBlock reports_head{AnnouncedBlock::descriptor, size_of(device.reports)},

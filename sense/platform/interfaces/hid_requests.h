@@ -128,6 +128,28 @@ constexpr HidWriter writes_each(u8 (&bytes)[n]) {
           },
           bytes, 1, n};
 }
+// Bytes that lie apart, as one report. A SET may bring the first ones only.
+struct HidByte {
+  u8* place;
+  u8 largest = 1;
+};
+template <const auto& bytes>
+constexpr HidReader reads_bytes() {
+  return {[](const HidReader&, Writer& answer) {
+    for (const HidByte& byte : bytes) answer.write(*byte.place);
+    return IoStatus::ok;
+  }};
+}
+template <const auto& bytes>
+constexpr HidWriter writes_bytes() {
+  return {[](const HidWriter&, std::span<const u8> data) {
+            IoStatus status = IoStatus::ok;
+            for (std::size_t i = 0; i < data.size(); ++i)
+              data[i] <= bytes[i].largest ? void(*bytes[i].place = data[i]) : void(status = IoStatus::error);
+            return status;
+          },
+          nullptr, 1, std::size(bytes)};
+}
 template <auto function, typename T>
 constexpr HidWriter writer_of(IoStatus (*)(const T&)) {
   return {[](const HidWriter&, std::span<const u8> data) {

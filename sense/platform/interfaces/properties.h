@@ -6,8 +6,8 @@
 #include "common/io_status.h"
 
 struct HidProperty {
-  u16 id;  // calibrations count from 0x8000
-  const char* name;
+  u16 id;            // calibrations count from 0x8000
+  const char* name;  // null: the host is not told about it
   void* place;
   u16 size;
   u8 first_version = 0, last_version = 0;  // of a calibration

@@ -4,6 +4,7 @@
 #include "common/numeric.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
+#include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/contact/ferrane.h"
@@ -12,7 +13,7 @@
 namespace {
 ContactSettings& contact = ferrane_settings.contact;
 
-u32 device_name, board_revision;
+u32 device_name = 0x1'0000, board_revision = ~0u;
 u8 light_calibration[728];
 HidPropertyStatus property_status{.missing = 3, .requested = 1, .invalid = 1, .pending = 1};
 constexpr HidProperty kProperties[] = {
@@ -25,26 +26,10 @@ u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
 IoStatus while_it_rests() { return mode() ? IoStatus::error : IoStatus::ok; }
 IoStatus set_mode(const u8& wanted) {
   if (wanted > 1) return IoStatus::bad_argument;
-  switch (optical_client_request(kFerraneClient, wanted)) {
-    case 0: return IoStatus::ok;
-    case 4: return IoStatus::not_permitted;
-    case 5: return IoStatus::not_ready;
-    default: return IoStatus::bad_argument;
-  }
+  return comm_status_to_hid_status(optical_client_request(kFerraneClient, wanted));
 }
 
-struct ReportModes {
-  u8 snapshots, lights;
-};
-ReportModes report_modes() { return {contact.snapshot_mode, contact.light_debug_mode}; }
-IoStatus set_report_modes(std::span<const u8> wanted) {
-  if (wanted.empty() || wanted.size() > 2) return IoStatus::bad_argument;
-  u8* const modes[] = {&contact.snapshot_mode, &contact.light_debug_mode};
-  IoStatus status = IoStatus::ok;
-  for (u32 i = 0; i < wanted.size(); ++i)
-    wanted[i] <= 2 ? void(*modes[i] = wanted[i]) : void(status = IoStatus::error);
-  return status;
-}
+constexpr HidByte kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 
 IoStatus set_force(const u8& force) {
   if (force > ContactSettings::kOnce || contact.cycles) return IoStatus::error;
@@ -121,7 +106,7 @@ constexpr HidRequest kRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
     {0x30, reads(unused_setting), writes(unused_setting, 4), while_it_rests},
-    {0x60, reads<report_modes>(), writes<set_report_modes>()},
+    {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
     {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), while_it_rests},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},

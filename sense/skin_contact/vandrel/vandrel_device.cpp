@@ -4,6 +4,7 @@
 #include "common/numeric.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
+#include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/vandrel/vandrel.h"
@@ -11,7 +12,7 @@
 VandrelSettings vandrel_settings;
 
 namespace {
-u32 device_name, board_revision;
+u32 device_name = 0x1'0000, board_revision = ~0u;
 HidPropertyStatus property_status{.missing = 3};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", device_name),
@@ -20,26 +21,10 @@ constexpr HidProperty kProperties[] = {
 
 IoStatus set_mode(const u8& wanted) {
   if (wanted > kVandrelEpisodes) return IoStatus::bad_argument;
-  switch (optical_client_request(kVandrelClient, wanted)) {
-    case 0: return IoStatus::ok;
-    case 4: return IoStatus::not_permitted;
-    case 5: return IoStatus::not_ready;
-    default: return IoStatus::bad_argument;
-  }
+  return comm_status_to_hid_status(optical_client_request(kVandrelClient, wanted));
 }
 
-struct DiagnosticModes {
-  u8 samples, frames;
-};
-DiagnosticModes diagnostics() { return {vandrel_settings.reports_samples, vandrel_settings.reports_frames}; }
-IoStatus set_diagnostics(std::span<const u8> wanted) {
-  if (wanted.empty() || wanted.size() > 2) return IoStatus::bad_argument;
-  u8* const switches[] = {&vandrel_settings.reports_samples, &vandrel_settings.reports_frames};
-  IoStatus status = IoStatus::ok;
-  for (u32 i = 0; i < wanted.size(); ++i)
-    wanted[i] <= 1 ? void(*switches[i] = wanted[i]) : void(status = IoStatus::error);
-  return status;
-}
+constexpr HidByte kDiagnostics[] = {{&vandrel_settings.reports_samples}, {&vandrel_settings.reports_frames}};
 
 struct AutoStart {
   u8 on, delay;
@@ -90,7 +75,7 @@ Identity identity() { return {0, device_name, board_revision}; }
 constexpr HidRequest kRows[] = {
     {0x00, reads<vandrel_mode>(), writes<set_mode>()},
     {0x20, reads(vandrel_settings.report_tag), writes(vandrel_settings.report_tag)},
-    {0x24, reads<diagnostics>(), writes<set_diagnostics>()},
+    {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
     {0x90, reads<auto_start>(), writes<set_auto_start>()},
     {0x92, reads<history>()},
     {0x93, {}, writes<add_episode>()},

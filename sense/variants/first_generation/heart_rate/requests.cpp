@@ -4,7 +4,7 @@
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/variants/first_generation/heart_rate/continuous.h"
 
-HeartRateBoard heart_rate_board;
+HeartRateBoard heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
 
 namespace {
 struct ArbiterTimes {

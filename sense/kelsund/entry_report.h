@@ -1,0 +1,78 @@
+// Entries on their way to the host: up to 16 of them make a report, and the last one before the stream stops sends what
+// there is. The chip generations differ in what an entry tells.
+#pragma once
+#include <iterator>
+
+#include "sense/kelsund/settings.h"
+
+enum KelsundEntryFlag : u32 {
+  kKelsundAfterRestart = 0x2,
+  kKelsundFirstEntry = 0x8,  // of the stream
+  kKelsundLastEntry = 0x10,
+  kKelsundLentClock = 0x1000,
+};
+
+#pragma pack(push, 1)
+struct KelsundReportHead {
+  u8 report;
+  u16 sequence;
+  u8 tag;
+  u8 count;
+  u32 zero;
+  u64 time;  // of the first entry
+};
+struct KelsundEntryHead {
+  u16 sequence;
+  u16 zero;
+  u32 flags;
+  u32 detail;
+};
+#pragma pack(pop)
+
+// Info follows the head, and tells how the first entry was measured. An Entry begins with a KelsundEntryHead.
+template <u8 id, typename Info, typename Entry>
+class KelsundEntryReport {
+ public:
+  void append(const Entry& entry, const Info& info, u64 time) {
+    count_clock(entry.head.flags);
+    if (entry.head.flags & kKelsundFirstEntry) sequence_ = 0;
+    if (!report_.head.count) {
+      report_.head.time = time;
+      report_.info = info;
+    }
+    report_.entries[report_.head.count++] = entry;
+    if (entry.head.flags & kKelsundLastEntry || report_.head.count == kMost) send();
+  }
+
+ private:
+  static constexpr u32 kMost = 16;
+#pragma pack(push, 1)
+  struct Report {
+    KelsundReportHead head{.report = id};
+    Info info{};
+    Entry entries[kMost] = {};
+  };
+#pragma pack(pop)
+
+  void count_clock(u32 flags) {
+    const u32 group = (flags & kKelsundLentClock) != 0;
+    ++kelsund_clock_groups[group].entries;
+    kelsund_clock_groups[group].stretches += group != kelsund_last_clock_group;
+    kelsund_last_clock_group = flags & kKelsundLastEntry ? kNoClockGroup : group;
+  }
+
+  void send() {
+    constexpr u32 kMarks[] = {0x2, 0x4, 0x40};
+    report_.head.sequence = sequence_++;
+    report_.head.tag = kelsund_settings.report_tag;
+    for (u32 mark = 0; mark < std::size(kMarks); ++mark)
+      for (u32 i = 0; i < report_.head.count && kelsund_settings.marks[mark];
+           ++i, --kelsund_settings.marks[mark])
+        report_.entries[i].head.detail |= kMarks[mark];
+    if (kelsund_settings.sends_reports) kelsund_iface_send(&report_, sizeof report_);
+    report_ = {};
+  }
+
+  Report report_;
+  u16 sequence_ = 0;
+};

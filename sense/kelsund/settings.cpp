@@ -1,0 +1,25 @@
+#include "sense/kelsund/settings.h"
+
+#include <utility>
+
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/votes.h"
+
+KelsundSettings kelsund_settings;
+KelsundMode kelsund_mode;
+KelsundClockGroup kelsund_clock_groups[2] = {{0, 0, 0}, {1, 0, 0}};
+u32 kelsund_last_clock_group = kNoClockGroup;
+
+void kelsund_mode_settle() {
+  if (!kelsund_mode.is_changing()) return;
+  kelsund_mode.current = std::exchange(kelsund_mode.requested, KelsundMode::kNone);
+  if (!kelsund_mode.current) client_level_vote(kKelsundLevel, 0);
+}
+
+void kelsund_clear_clock_groups() {
+  for (KelsundClockGroup& counted : kelsund_clock_groups) counted = {counted.group, 0, 0};
+}
+
+u32 kelsund_iface_send(const void* report, u32 length) {
+  return comm_iface_send(kKelsund, report, length, kSendPlain);
+}

@@ -1,0 +1,397 @@
+// The host's window into the auxiliary front end: it has it stream, tunes it, and may drive the chip itself.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "kernel/devices/dev_pins.h"
+#include "sense/kelsund/settings.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/dock/tl_scm.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/platform/votes.h"
+#include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
+#include "sense/variants/first_generation/orvane_aux/rates.h"
+#include "sense/variants/first_generation/orvane_aux/stream.h"
+
+namespace {
+ChipRegisters& registers = orvane_aux_registers;
+
+// Properties
+
+u32 device_name = 0x2'8000, board_revision = ~0u, third_value = 3;
+u8 first_calibration[16], second_calibration[16];
+HidPropertyStatus property_status{.missing = 3, .requested = 3, .invalid = 3, .pending = 3};
+constexpr HidProperty kProperties[] = {
+    property(0, "device-name", device_name),
+    property(1, "board-rev", board_revision),
+    property(2, nullptr, third_value),
+    calibration(0x8000, nullptr, first_calibration, 2, 2),
+    calibration(0x8001, nullptr, second_calibration, 1, 1),
+};
+
+#pragma pack(push, 1)
+struct Identity {
+  u16 zero;
+  u32 device_name, board_revision, third_value;
+};
+struct FixedValues {
+  u8 two = 2;
+  u32 values[2] = {0x40'0000, 0x40'0001};
+};
+struct ClockGroups {
+  u8 count = 2;
+  KelsundClockGroup groups[2];
+};
+#pragma pack(pop)
+Identity identity() { return {0, device_name, board_revision, third_value}; }
+FixedValues fixed_values() { return {}; }
+ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
+
+// Mode
+
+IoStatus when_idle() { return _orvane_aux_state == kAuxIdle ? IoStatus::ok : IoStatus::error; }
+IoStatus in_direct_mode() { return orvane_aux_is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus when_direct_and_idle() {
+  return in_direct_mode() == IoStatus::ok ? when_idle() : IoStatus::not_permitted;
+}
+IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+
+enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
+bool can_change_to(u8 mode) {
+  switch (_orvane_aux_state) {
+    case kAuxIdle: return mode != kUnknownMode;
+    case kAuxStreams: return mode == kOff || mode == kStreamMode;
+    case kAuxMeasuresSingly: return mode == kOff || mode == kSingleMode;
+    default: return false;
+  }
+}
+IoStatus set_mode(const u8& wanted) {
+  constexpr u32 kBusyLevel = 2;
+  if (orvane_aux_is_direct) return IoStatus::not_permitted;
+  if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
+  if (kelsund_mode.is_changing())
+    return kelsund_mode.requested == wanted ? IoStatus::ok : IoStatus::not_ready;
+  if (kelsund_mode.current == wanted) return IoStatus::ok;
+  kelsund_mode.requested = wanted;
+  if (wanted) client_level_vote(kKelsundLevel, kBusyLevel);
+  constexpr AuxRequest kRequests[] = {kAuxStop, kAuxStop, kAuxStartStream, kAuxStartSingle};
+  orvane_aux_request(kRequests[wanted]);
+  return IoStatus::ok;
+}
+u8 mode() { return static_cast<u8>(kelsund_mode.current); }
+
+// Requests that this device does not serve, but whose form it checks.
+template <u32 length, u32 largest = 0xFF>
+IoStatus refuse(std::span<const u8> data) {
+  return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;
+}
+IoStatus refuse_pair(std::span<const u8> data) {
+  return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
+}
+IoStatus refuse_get(Writer&) { return IoStatus::unsupported; }
+template <u32 size>
+std::array<u8, size> zeros() {
+  return {};
+}
+
+// Settings of the stream
+
+IoStatus may_tune() {
+  if (_orvane_aux_state != kAuxIdle) return IoStatus::not_permitted;
+  return orvane_aux_is_direct ? IoStatus::bad_argument : IoStatus::ok;
+}
+IoStatus written() { return orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
+
+struct Pair {
+  u8 first, second;
+};
+IoStatus set_step(const Pair& wanted) {
+  if (orvane_aux_is_direct) return IoStatus::bad_argument;
+  return comm_status_to_hid_status(orvane_aux_mode_set(wanted.first, wanted.second));
+}
+IoStatus select_source(const u8& source) {
+  if (source > 3) return IoStatus::bad_argument;
+  orvane_aux_stream.selection = source;
+  registers.set(kAuxFirst.selection, source);
+  registers.set(kAuxSecond.selection, source);
+  return written();
+}
+u8 rate() { return static_cast<u8>(orvane_aux_stream.rate + 1); }
+IoStatus set_rate(const u8& number) {
+  if (!number || number > std::size(kAuxRates)) return IoStatus::bad_argument;
+  orvane_aux_stream.rate = static_cast<u8>(number - 1);
+  const AuxRate& rate = kAuxRates[orvane_aux_stream.rate];
+  for (const AuxMeasurement& measurement : {kAuxFirst, kAuxSecond}) {
+    registers.set(measurement.filter, rate.filter);
+    registers.set(measurement.shift, rate.shift);
+  }
+  registers.set(kAuxPeriod, rate.period);
+  return written();
+}
+
+// The chip itself
+
+IoStatus set_direct(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (orvane_aux_is_direct == bool(on)) return IoStatus::ok;
+  if (on) {
+    orvane_aux_is_direct = true;
+    orvane_aux_wdg_set(0);
+    return IoStatus::ok;
+  }
+  if (_orvane_aux_state != kAuxIdle) return IoStatus::error;
+  orvane_aux_is_direct = false;
+  orvane_aux_flush();
+  return IoStatus::ok;
+}
+IoStatus set_step_directly(const Pair& wanted) {
+  if (wanted.first > 3 || wanted.second > 31) return IoStatus::error;
+  return done(orvane_aux_mode_set(wanted.first, wanted.second));
+}
+u8 measuring() {
+  switch (_orvane_aux_state) {
+    case kAuxIdle: return 0;
+    case kAuxStartsStream:
+    case kAuxStreams: return 1;
+    case kAuxMeasuresSingly: return 2;
+    default: return 255;
+  }
+}
+IoStatus measure(const u8& kind) {
+  constexpr u32 kBusy = 5;
+  if (kind > kAuxStartSingle) return IoStatus::bad_argument;
+  const u32 result = orvane_aux_request(kind);
+  return result == kBusy ? IoStatus::not_ready : done(result);
+}
+
+IoStatus power_level(Writer& answer) {
+  constexpr u32 kPowerPin = 71;
+  u8 level;
+  if (always_on_pins.get_level(kPowerPin, &level) != KSQ_ST_OK) return IoStatus::error;
+  answer.write(level);
+  return IoStatus::ok;
+}
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux_power_set(on)); }
+
+struct RegisterRange {
+  u8 page, first;
+  u16 count;
+};
+constexpr u32 kRegisters = 256;
+IoStatus write_registers(std::span<const u8> data) {
+  static u16 values[kRegisters];
+  RegisterRange range;
+  if (data.size() < sizeof range) return IoStatus::bad_argument;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto written = data.subspan(sizeof range);
+  if (range.page > 1 || u32{range.first} + range.count > kRegisters ||
+      written.size() != range.count * sizeof(u16))
+    return IoStatus::bad_argument;
+  std::memcpy(values, written.data(), written.size());
+  return done(orvane_aux_block_write(range.page, range.first, values, range.count));
+}
+
+struct {
+  u16 words[kRegisters];
+  u32 count;
+
+  std::span<u16> rest() { return std::span(words).subspan(count); }
+} read_back;
+IoStatus take_read_back(Writer& answer) {
+  answer.write(read_back.words, read_back.count * sizeof(u16));
+  read_back.count = 0;
+  return IoStatus::ok;
+}
+IoStatus read_registers(const RegisterRange& range) {
+  if (range.page > 1 || u32{range.first} + range.count > kRegisters) return IoStatus::bad_argument;
+  if (range.count > read_back.rest().size() ||
+      orvane_aux_reg_read(range.page, read_back.rest().data(), range.first, range.count))
+    return IoStatus::error;
+  read_back.count += range.count;
+  return IoStatus::ok;
+}
+IoStatus read_port(const RegisterRange& range) {
+  if (range.page > 1 || range.count > kRegisters) return IoStatus::bad_argument;
+  if (range.count > read_back.rest().size() ||
+      orvane_aux_port_read(read_back.rest().data(), range.first, range.count))
+    return IoStatus::error;
+  read_back.count += range.count;
+  return IoStatus::ok;
+}
+
+constexpr u32 kCoefficientPort = 0xF2;
+IoStatus coefficients(Writer& answer) {
+  static u16 words[kAuxCoefficients];
+  if (_orvane_aux_state != kAuxIdle || orvane_aux_port_read(words, kCoefficientPort, kAuxCoefficients))
+    return IoStatus::error;
+  answer.write(words);
+  return IoStatus::ok;
+}
+struct Coefficients {
+  u16 words[kAuxCoefficients];
+};
+IoStatus set_coefficients(const Coefficients& wanted) {
+  std::ranges::copy(wanted.words, orvane_aux_coefficients);
+  orvane_aux_coeff_upload();
+  return IoStatus::ok;
+}
+
+// Fields of registers: as the chip has them, or as it was told last.
+IoStatus read_word(const ChipField& field, u16& word) {
+  if (_orvane_aux_state == kAuxOff) return IoStatus::not_ready;
+  return done(orvane_aux_reg_read(field.page, &word, field.address, 1));
+}
+constexpr u8 extract(u16 word, const ChipField& field) {
+  return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
+}
+template <const ChipField& field>
+IoStatus read_chip_field(Writer& answer) {
+  u16 word;
+  const IoStatus status = read_word(field, word);
+  if (status == IoStatus::ok) answer.write(extract(word, field));
+  return status;
+}
+template <const ChipField& field>
+u8 told_field() {
+  return static_cast<u8>(registers.get(field));
+}
+template <const ChipField& field, u32 largest, u32 missing = ~0u>
+IoStatus write_field(const u8& value) {
+  if (value > largest || value == missing) return IoStatus::bad_argument;
+  return done(orvane_aux_reg_write(field, value));
+}
+IoStatus set_run_bit(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  registers.set(kAuxRunBit, on);  // goes out with the next changes
+  return IoStatus::ok;
+}
+
+IoStatus reference(Writer& answer) {
+  constexpr u8 kNone = 2;
+  u16 word;
+  const IoStatus status = read_word(kAuxReference, word);
+  if (status == IoStatus::ok) answer.write(word & 1 ? static_cast<u8>(word >> 1 & 1) : kNone);
+  return status;
+}
+IoStatus set_reference(const u8& which) {
+  if (which > 2) return IoStatus::bad_argument;
+  return done(orvane_aux_reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+}
+
+struct MeasurementSettings {
+  u8 selection, value3, filter, shift;
+
+  bool is_sound() const { return selection <= 3 && value3 <= 7 && filter <= 8 && shift >= 1 && shift <= 6; }
+};
+#pragma pack(push, 1)
+struct TimedSettings : MeasurementSettings {
+  u16 period;
+};
+#pragma pack(pop)
+void apply(const AuxMeasurement& measurement, const MeasurementSettings& wanted) {
+  registers.set(measurement.selection, wanted.selection);
+  registers.set(measurement.value3, wanted.value3);
+  registers.set(measurement.filter, wanted.filter);
+  registers.set(measurement.shift, wanted.shift);
+}
+IoStatus first_measurement(Writer& answer) {
+  u16 words[3];
+  if (_orvane_aux_state == kAuxOff) return IoStatus::not_ready;
+  if (orvane_aux_reg_read(0, words, kAuxFirst.value3.address, std::size(words))) return IoStatus::error;
+  answer.write(MeasurementSettings{extract(words[0], kAuxFirst.selection),
+                                   extract(words[0], kAuxFirst.value3), extract(words[0], kAuxFirst.filter),
+                                   extract(words[2], kAuxFirst.shift)});
+  return IoStatus::ok;
+}
+IoStatus set_first_measurement(const MeasurementSettings& wanted) {
+  if (!wanted.is_sound()) return IoStatus::bad_argument;
+  apply(kAuxFirst, wanted);
+  return done(orvane_aux_flush());
+}
+TimedSettings second_measurement() {
+  return {{told_field<kAuxSecond.selection>(), told_field<kAuxSecond.value3>(),
+           told_field<kAuxSecond.filter>(), told_field<kAuxSecond.shift>()},
+          registers.get(kAuxPeriod)};
+}
+IoStatus set_second_measurement(const TimedSettings& wanted) {
+  if (!wanted.is_sound()) return IoStatus::bad_argument;
+  apply(kAuxSecond, wanted);
+  registers.set(kAuxPeriod, wanted.period);
+  return done(orvane_aux_flush());
+}
+u16 gain() {
+  const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);
+  const u32 sum = filter == 0 ? 128 : filter == 1 ? 134 : 128 << (filter - 1) & 0xFF80;
+  return static_cast<u16>(sum >> shift);
+}
+u16 period() { return registers.get(kAuxPeriod); }
+
+constexpr HidRequest kRows[] = {
+    {0x00, reads<mode>(), writes<set_mode>()},
+    {0x01, reads<refuse_get>(), writes<refuse<4>>()},
+    {0x02, reads<zeros<1>>(), writes<refuse<1, 1>>()},
+    {0x03, reads<zeros<1>>(), writes<refuse<1, 1>>()},
+    {0x04, reads<refuse_get>(), writes<refuse<1>>()},
+    {0x05, reads<fixed_values>()},
+    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
+    {0x07, reads<zeros<1>>(), writes<refuse<1, 1>>()},
+    {0x08, reads<zeros<2>>(), writes<refuse_pair>()},
+    {0x09, reads<zeros<1>>(), writes<refuse<1>>()},
+    {0x0A, {}, writes<set_step>()},
+    {0x0B, reads(orvane_aux_stream.selection), writes<select_source>(), may_tune},
+    {0x0C, reads<rate>(), writes<set_rate>(), may_tune},
+    {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
+    {0x21, reads(kelsund_settings.sends_reports),
+     writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
+    {0x24, {}, writes(kelsund_settings.marks)},
+    {0x30, reads(orvane_aux_is_direct), writes<set_direct>()},
+    {0x33, {}, writes<set_step_directly>(), in_direct_mode},
+    {0x3B, reads(kelsund_settings.raw_tag), writes(kelsund_settings.raw_tag)},
+    {0x3C, reads(kelsund_settings.sends_raw_frames),
+     writes(kelsund_settings.sends_raw_frames, 1, IoStatus::bad_argument)},
+    {0x49, reads<power_level>(), writes<set_power>()},
+    {0x4D, reads(_orvane_aux_error_log), clears<orvane_aux_forget_errors>()},
+    {0x50, {}, writes<write_registers>(), in_direct_mode},
+    {0x51, reads<take_read_back>(), writes<read_registers>(), in_direct_mode},
+    {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
+    {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
+    {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
+    {0x55, reads<told_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), when_direct_and_idle},
+    {0x56, reads<first_measurement>(), writes<set_first_measurement>(), when_direct_and_idle},
+    {0x57, reads<second_measurement>(), writes<set_second_measurement>(), when_direct_and_idle},
+    {0x58, reads<gain>()},
+    {0x59, reads<period>()},
+    {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
+    {0x5B, reads<told_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
+    {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
+    {0x61, reads<take_read_back>(), writes<read_port>(), in_direct_mode},
+    {0x62, reads<told_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
+    {0xA0, reads(property_status)},
+    {0xF0, reads<identity>()},
+};
+
+constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
+static_assert(kReports.size() == 45);
+
+void kelsund_trigger() {
+  static bool has_power;
+  if (!has_power && !orvane_aux_dev_call(1)) has_power = orvane_aux_power_set(1) == 0;
+}
+
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+                             .reports = kReports,
+                             .properties = {kProperties, &property_status},
+                             .trigger = kelsund_trigger};
+
+Saturating device_counter;
+
+bool start() {
+  comm_stats_add(kKelsund, device_counter);
+  comm_stats_add(kKelsund, orvane_aux_statistics);
+  return kelsund_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
+}
+}  // namespace
+
+START(kelsund, start);

@@ -1,0 +1,134 @@
+// Entries for the host, made of the samples of a record.
+#include <algorithm>
+#include <span>
+
+#include "sense/kelsund/entry_report.h"
+#include "sense/variants/first_generation/orvane_aux/stream.h"
+
+namespace {
+#pragma pack(push, 1)
+struct Info {
+  u32 first_scale, second_scale;
+  u8 range, zero;
+  u8 filter, shift, value3, value6;
+};
+struct Entry {
+  KelsundEntryHead head;
+  s16 a, b;
+  s32 c, d, e;
+};
+#pragma pack(pop)
+static_assert(sizeof(Info) == 14 && sizeof(Entry) == 28);
+
+constinit KelsundEntryReport<0x42, Info, Entry> report;
+u16 next_entry;
+
+enum Flag : u32 {
+  kFromOtherSource = 0x40,
+  kSecondSource = 0x80,
+  kInFirstWindow = 0x200,
+  kInSecondWindow = 0x400,
+  kBit39 = 0x4000,
+  kSingle = 0x6000,
+  kStepIsOn = 0x8000
+};
+enum Detail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeWasLost = 128 };
+
+template <u32 bits>
+s32 signed_value(u64 value) {
+  constexpr u32 kUnused = 32 - bits;
+  return static_cast<s32>(static_cast<u32>(value) << kUnused) >> kUnused;
+}
+
+Info info_of(const kelsund_record& record) {
+  constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
+  return {record.first_scale, record.second_scale, kRanges[record.range], record.zero,
+          record.filter,      record.shift,        record.value3,         record.value6};
+}
+
+constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
+u32 marks_of(const auto& tag) {
+  return flag_if(tag.mark2, kMark2) | flag_if(tag.mark4, kMark4) | flag_if(tag.mark64, kMark64);
+}
+u32 sync_of(const kelsund_record& record) { return flag_if(record.flags & kKelsundLostTime, kTimeWasLost); }
+
+struct FlagPair {
+  u32 from, to;
+};
+u32 translate(u32 flags, std::span<const FlagPair> pairs) {
+  u32 translated = flag_if(!(flags & kSampleIsOwn), kFromOtherSource);
+  for (const auto& [from, to] : pairs)
+    if (flags & from) translated |= to;
+  return translated;
+}
+
+// A change of the mode is over with the first record of the new one, or with the last one before the stream stops.
+u32 settle_mode(const kelsund_record& record) {
+  if (!kelsund_mode.is_changing()) return 0;
+  if (!kelsund_mode.current) {
+    kelsund_mode_settle();
+    next_entry = 0;
+    return kKelsundFirstEntry;
+  }
+  const bool ends = record.flags & kKelsundHasTail
+                        ? AuxTailTag{record.tail.measured.tag}.is_last != 0
+                        : std::ranges::any_of(record.samples, [](const kelsund_record::Sample& sample) {
+                            return sample.measured.whole_tag().is_last != 0;
+                          });
+  if (!ends && !(record.flags & kKelsundRestarted)) return 0;
+  kelsund_mode_settle();
+  return kKelsundLastEntry;
+}
+
+void add_tail(const kelsund_record& record, u32 stream_flags) {
+  constexpr FlagPair kSources[] = {{kSampleSecondSource, kSecondSource},
+                                   {kSampleFirstSource, kKelsundLentClock}};
+  const AuxTailTag tag{record.tail.measured.tag};
+  if (!tag.is_valid) return;
+  const u64 value = record.tail.measured.value;
+  Entry entry{.head = {.sequence = next_entry++,
+                       .zero = 0,
+                       .flags = stream_flags | kSingle | translate(record.tail.flags, kSources),
+                       .detail = marks_of(tag) | sync_of(record)},
+              .a = static_cast<s16>(signed_value<10>(value >> 48)),
+              .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
+              .c = 0,
+              .d = signed_value<24>(value),
+              .e = signed_value<24>(value >> 24)};
+  if (record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
+  report.append(entry, info_of(record), record.tail.time);
+}
+
+Entry entry_of(const kelsund_record::Sample& sample) {
+  constexpr FlagPair kFlags[] = {{kSampleSecondSource, kSecondSource},
+                                 {kSampleFirstSource, kKelsundLentClock},
+                                 {kSampleInFirstWindow, kInFirstWindow},
+                                 {kSampleInSecondWindow, kInSecondWindow},
+                                 {kSampleStepIsOn, kStepIsOn}};
+  const AuxTag tag = sample.measured.whole_tag();
+  const u64 value = sample.measured.value;
+  return {.head = {.sequence = next_entry++,
+                   .zero = 0,
+                   .flags = translate(sample.flags, kFlags) | flag_if(tag.bit39, kBit39),
+                   .detail = marks_of(tag)},
+          .a = static_cast<s16>(signed_value<10>(tag.a)),
+          .b = static_cast<s16>(signed_value<10>(tag.b)),
+          .c = signed_value<24>(value),
+          .d = signed_value<24>(value >> 24),
+          .e = signed_value<24>(value >> 48 | u64{tag.e_high} << 16)};
+}
+}  // namespace
+
+void kelsund_record_client(const kelsund_record& record) {
+  const u32 stream_flags = settle_mode(record);
+  if (record.flags & kKelsundHasTail) return add_tail(record, stream_flags);
+  const Info info = info_of(record);
+  for (u32 i = 0; i < record.count; ++i) {
+    Entry entry = entry_of(record.samples[i]);
+    entry.head.detail |= sync_of(record);
+    if (!i) entry.head.flags |= stream_flags & kKelsundFirstEntry;
+    if (!i && record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
+    if (i + 1 == record.count) entry.head.flags |= stream_flags & kKelsundLastEntry;
+    report.append(entry, info, record.samples[i].time);
+  }
+}

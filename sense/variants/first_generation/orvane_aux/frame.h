@@ -1,0 +1,121 @@
+// What the auxiliary optical front end delivers, and what is made of it.
+#pragma once
+#include "common/fields.h"
+
+constexpr u32 kAuxFrameUnits = 65;  // of two words, in both directions
+constexpr u32 kAuxSamples = 16;
+
+// Words of a received frame.
+constexpr u32 kAuxFrameStatus = 2, kAuxFrameSamples = 6, kAuxFrameTail = 118;
+
+union AuxStatus {
+  u32 word = 0;
+  Bit32<0> started;
+  Bit32<1> error1;
+  Bit32<2> error2;
+  Bit32<3> can_start;
+  Bit32<4> error4;
+  Bit32<5> error5;
+  Bit32<6> error6;
+  Bit32<7> note7;
+  Bit32<8> note8;
+  Bit32<9> note9;
+  Bit32<12> is_single;
+  Bit32<14> is_streaming;
+  Bit32<15> begins_stream;
+};
+
+// Of 48 bits.
+union AuxTag {
+  u64 word = 0;
+  Field64<0, 7> e_high;
+  Field64<8, 17> a;
+  Field64<18, 27> b;
+  Bit64<36> mark4;
+  Bit64<37> mark2;
+  Bit64<38> mark64;
+  Bit64<39> bit39;
+  Bit64<40> is_in_windows;
+  Bit64<41> is_last;  // before the stream stops
+  Bit64<43> is_valid;
+};
+
+#pragma pack(push, 1)
+struct AuxSample {
+  u64 value;
+  u32 tag;
+  u16 tag_high;
+
+  AuxTag whole_tag() const { return {u64{tag_high} << 32 | tag}; }
+  void set_tag(AuxTag whole) {
+    tag = static_cast<u32>(whole.word);
+    tag_high = static_cast<u16>(whole.word >> 32);
+  }
+};
+static_assert(sizeof(AuxSample) == 14);
+
+// A measurement by itself.
+union AuxTailTag {
+  u32 word = 0;
+  Field32<0, 3> b_high;
+  Bit32<12> mark4;
+  Bit32<13> mark2;
+  Bit32<14> mark64;
+  Bit32<21> is_last;
+  Bit32<23> is_valid;
+};
+struct AuxTail {
+  u64 value;
+  u32 tag;
+};
+
+constexpr u8 kAuxRawReport = 0x34;
+struct AuxRawFrame {
+  u8 report = kAuxRawReport;
+  u16 sequence;
+  u64 time;
+  u8 tag;
+  u32 status;
+  AuxSample samples[kAuxSamples];
+  AuxTail tail;
+};
+static_assert(sizeof(AuxRawFrame) == 252);
+
+enum KelsundRecordFlag : u32 {
+  kKelsundRestarted = 1 << 0,
+  kKelsundLostTime = 1 << 4,  // the clocks were not in step
+  kKelsundHasTail = 1 << 5,
+};
+enum KelsundSampleFlag : u32 {
+  kSampleIsOwn = 1 << 0,
+  kSampleInFirstWindow = 1 << 1,
+  kSampleInSecondWindow = 1 << 2,
+  kSampleFirstSource = 1 << 3,  // selected by the host, as the next one
+  kSampleSecondSource = 1 << 4,
+  kSampleStepIsOn = 1 << 5,
+};
+struct kelsund_record {
+  struct Sample {
+    u64 time;
+    u32 flags;
+    AuxSample measured;
+  };
+  struct Tail {
+    u64 time;
+    u32 flags;
+    AuxTail measured;
+  };
+
+  u8 report = 0x35;
+  u64 time;
+  u32 flags;
+  u32 count;
+  u32 first_scale, second_scale;
+  u8 range, zero;
+  u8 filter, shift;  // of the rate
+  u8 value3, value6;
+  Sample samples[kAuxSamples];
+  Tail tail;
+};
+static_assert(sizeof(kelsund_record) == 471);
+#pragma pack(pop)

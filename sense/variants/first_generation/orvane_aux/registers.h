@@ -1,0 +1,23 @@
+// The registers of the auxiliary optical front end.
+#pragma once
+#include "sense/front_ends/chip_registers.h"
+
+enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
+
+// Page, address, first bit, width.
+constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
+    kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},
+    kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepOff{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},
+    kAux28{0, 0x28, 8, 1}, kAux2B{0, 0x2B, 0, 1};
+
+// Two measurements have the same settings, in registers that lie next to each other.
+struct AuxMeasurement {
+  ChipField selection, value3, value6, filter, shift;
+};
+constexpr AuxMeasurement aux_measurement(u8 which) {
+  const u8 first = static_cast<u8>(0x1F + which), second = static_cast<u8>(0x21 + which);
+  return {{0, first, 1, 2}, {0, first, 3, 3}, {0, first, 6, 4}, {0, first, 10, 4}, {0, second, 1, 3}};
+}
+constexpr AuxMeasurement kAuxFirst = aux_measurement(0), kAuxSecond = aux_measurement(1);
+
+extern ChipRegisters orvane_aux_registers;

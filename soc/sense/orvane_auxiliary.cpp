@@ -1,0 +1,87 @@
+#include "soc/sense/orvane_auxiliary.h"
+
+#include <cstring>
+#include <utility>
+
+#include "sense/variants/first_generation/orvane_aux/frame.h"
+#include "sense/variants/first_generation/orvane_aux/registers.h"
+
+namespace soc {
+namespace {
+constexpr u32 kStatus = 0x00, kSecondStatus = 0x01, kPeriod = 0x12, kTailPort = 0xF1;
+constexpr double kFullLight = 1 << 22;
+constexpr u64 kLevelMask = 0xFF'FFFF;
+
+// Both measurements have the light with our own and without it.
+u64 value_of(double lit, double dark) {
+  const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
+  return counts(lit) | counts(dark) << 24;
+}
+
+template <typename T>
+std::vector<u16> words_of(const T& record) {
+  constexpr std::size_t kSize = sizeof record;
+  std::vector<u16> words(kSize / sizeof(u16));
+  std::memcpy(words.data(), &record, kSize);
+  return words;
+}
+}  // namespace
+
+FrontEndChip::Registers OrvaneAuxiliary::first_registers() {
+  measured_mode_ = kAuxStopped;
+  is_last_ = false;
+  AuxStatus status;
+  status.started = status.can_start = 1;
+  return {{kStatus, static_cast<u16>(status.word)}};
+}
+
+void OrvaneAuxiliary::write(u16& stored, u32 place, u16 value) {
+  stored = place <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;  // a written 1 clears
+}
+
+bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus; }
+bool OrvaneAuxiliary::is_told_to_run() const { return mode() != kAuxStopped; }
+
+Time OrvaneAuxiliary::period() const {
+  constexpr u64 kUnits = 32768;  // a second of them
+  return measured_mode_ == kAuxSingle || mode() == kAuxSingle ? kSecond * get(0, kPeriod) / kUnits
+                                                              : kSecond / 32;
+}
+
+void OrvaneAuxiliary::has_measured() {
+  AuxStatus status{registers_[kStatus] | u32{std::exchange(faults, u16{0})}};
+  const u32 mode = this->mode();
+  is_last_ = mode == kAuxStopped;
+  if (mode == kAuxStream) {
+    status.begins_stream = measured_mode_ != kAuxStream;
+    status.is_streaming = 1;
+  }
+  status.is_single = mode == kAuxSingle;
+  if (!is_last_) measured_mode_ = mode;
+  registers_[kStatus] = static_cast<u16>(status.word);
+}
+
+std::vector<u16> OrvaneAuxiliary::measure(bool) {
+  AuxSample samples[kAuxSamples] = {};
+  if (measured_mode_ != kAuxStream) return words_of(samples);
+  const Light light = this->light(1);
+  for (AuxSample& sample : samples) {
+    AuxTag tag;
+    tag.is_valid = 1;
+    tag.is_last = is_last_ && &sample == &samples[kAuxSamples - 1];
+    sample.value = value_of(light.lit, light.dark);
+    sample.set_tag(tag);
+  }
+  if (is_last_) measured_mode_ = kAuxStopped;
+  return words_of(samples);
+}
+
+std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
+  if (number != kTailPort) return FrontEndChip::port(number);
+  AuxTailTag tag;
+  tag.is_valid = measured_mode_ == kAuxSingle;
+  tag.is_last = is_last_;
+  return words_of(AuxTail{value_of(0.5, 0.25), tag.word});
+}
+
+}  // namespace soc

@@ -1,0 +1,152 @@
+// needs: images/sensefw_wx72
+// The auxiliary front end streams its samples to the host, and gets through what happens to it.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+constexpr u8 kMode = 0x00, kErrors = 0x4D, kState = 0x52, kEntries = 0x42, kRaw = 0x34;
+enum Mode : u8 { kOff, kStream = 2, kSingle = 3 };
+
+struct KelsundTest : testing::Test {
+  KelsundTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kKelsund); });
+    EXPECT_EQ(host.trigger(kKelsund), IoStatus::ok);
+    machine.session.run_until(
+        [&] { return !host.reports.empty() && host.get(kKelsund, kState).data[0] == 0; });
+    host.reports.clear();
+  }
+  IoStatus set_mode(u8 mode) { return host.set(kKelsund, kMode, {mode}).status; }
+  void run() { machine.session.run_for(200 * soc::kMillisecond); }
+  std::vector<Bytes> sent(u8 id) {
+    std::vector<Bytes> found;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kKelsund && report.bytes[0] == id) found.push_back(report.bytes);
+    host.reports.clear();
+    return found;
+  }
+  u32 errors(u32 which) {
+    u32 count;
+    std::memcpy(&count, &host.get(kKelsund, kErrors).data[4 * which], sizeof count);
+    return count;
+  }
+  template <typename T>
+  static T at(const Bytes& report, std::size_t offset) {
+    T value;
+    std::memcpy(&value, &report.at(offset), sizeof value);
+    return value;
+  }
+
+  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingHost& host = machine.host;
+};
+constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
+
+TEST_F(KelsundTest, StreamsUntilItIsStopped) {
+  EXPECT_EQ(host.devices[kKelsund].properties.size(), 2u);
+  EXPECT_EQ(set_mode(1), IoStatus::unsupported);
+  EXPECT_EQ(host.set(kKelsund, 0x24, {2, 0, 0}).status, IoStatus::ok);
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  EXPECT_EQ(set_mode(kSingle), IoStatus::unsupported) << "it is starting";
+  run();
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  run();
+  const auto reports = sent(kEntries);
+  ASSERT_GE(reports.size(), 5u);
+  for (u32 i = 0; i < reports.size(); ++i) {
+    EXPECT_EQ(reports[i].size(), 479u);
+    EXPECT_EQ(at<u16>(reports[i], 1), i);
+    EXPECT_EQ(reports[i][4], 16);
+    if (i) {
+      EXPECT_EQ(at<u64>(reports[i], 9) - at<u64>(reports[i - 1], 9), 750'000u) << "a second has 32 reports";
+    }
+  }
+  EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x18, 0x8u) << "the first entry";
+  EXPECT_EQ(at<u32>(reports.back(), kFlags + 15 * kEntrySize) & 0x18, 0x10u) << "the last one";
+  EXPECT_EQ(at<u32>(reports[0], kDetail), 2u);
+  EXPECT_EQ(at<u32>(reports[0], kDetail + kEntrySize), 2u);
+  EXPECT_EQ(at<u32>(reports[0], kDetail + 2 * kEntrySize), 0u);
+  run();
+  EXPECT_TRUE(sent(kEntries).empty());
+  EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
+}
+
+TEST_F(KelsundTest, MeasuresSinglyAtTheHostsRate) {
+  constexpr u8 kRate = 0x0C, kSlow = 26;  // 0x857 / 32768 s
+  EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);
+  EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::ok);
+  ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::not_permitted);
+  const auto reports = sent(kEntries);
+  ASSERT_EQ(reports.size(), 1u) << "of 16 measurements";
+  EXPECT_EQ(at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
+}
+
+TEST_F(KelsundTest, GoesOnAfterAFault) {
+  constexpr u16 kTolerated = 1 << 1;
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  const struct {
+    const char* name;
+    std::function<void()> happens;
+    u32 error;
+  } cases[] = {
+      {"a bad status", [&] { machine.auxiliary_front_end.faults = kTolerated; }, 3},
+      {"a wrong checksum", [&] { machine.auxiliary_front_end.wrong_answers = 1; }, 10},
+      {"power lost",
+       [&] {
+         machine.auxiliary_front_end.set_power(false);
+         machine.auxiliary_front_end.set_power(true);
+       },
+       12},
+      {"silence",
+       [&] {
+         machine.auxiliary_front_end.is_silent = true;
+         machine.session.run_for(3 * soc::kSecond);
+         machine.auxiliary_front_end.is_silent = false;
+       },
+       0},
+  };
+  machine.auxiliary_front_end.faults = kTolerated;  // the first one is let through
+  run();
+  for (const auto& [name, happens, error] : cases) {
+    SCOPED_TRACE(name);
+    const u32 before = errors(error);
+    happens();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_GT(errors(error), before);
+    sent(kEntries);
+    run();
+    const auto reports = sent(kEntries);
+    EXPECT_GE(reports.size(), 5u) << "it streams again";
+  }
+}
+
+TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
+  EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 1, 0, 5, 0}).status, IoStatus::not_permitted);
+  EXPECT_EQ(host.set(kKelsund, 0x30, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 2, 0, 5, 0, 6, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x51, {0, 0x1C, 2, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x51).data, (Bytes{5, 0, 6, 0}));
+  EXPECT_EQ(host.set(kKelsund, 0x53, {3}).status, IoStatus::bad_argument);
+  EXPECT_EQ(host.set(kKelsund, 0x53, {6}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x53).data, Bytes{6});
+  Bytes coefficients(512);
+  for (u32 i = 0; i < coefficients.size(); ++i) coefficients[i] = static_cast<u8>(i * 7);
+  EXPECT_EQ(host.set(kKelsund, 0x5C, coefficients).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x5C).data, coefficients);
+  EXPECT_EQ(host.set(kKelsund, 0x3C, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, 0x52, {1}).status, IoStatus::ok);
+  run();
+  const auto raw = sent(kRaw);
+  ASSERT_GE(raw.size(), 5u);
+  EXPECT_EQ(raw[0].size(), 252u);
+  EXPECT_TRUE(sent(kEntries).empty());
+}
+}  // namespace
