@@ -13,3 +13,4 @@ extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_c
 extern KSQ_dev_handle display_pipe_window;
 
 extern const u32 display_frame_line;  // the pipe's interrupt
+extern const u32 dsi_host_line, dsi_queue_line;

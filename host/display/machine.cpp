@@ -1,5 +1,6 @@
 #include "host/display/machine.h"
 
+#include "common/reader.h"
 #include "host/machines.h"
 
 namespace host {
@@ -10,6 +11,27 @@ DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& opt
     : Machine(image, options, {.host_ram = soc::map::kDisplayHostRam}) {
   session.image.patches().set('dspT', "DispTargetWx72");
   session.image.patches().set('role', 1);  // the built-in display
+  connect_panel();
+}
+
+void DisplayMachine::connect_panel() {
+  chip.core.add_device(soc::map::kDsiHost, soc::map::kDsiHostSize, link.host);
+  chip.core.add_device(soc::map::kDsiPhy, soc::map::kDsiPhySize, link.clocks);
+  chip.core.add_device(soc::map::kDsiQueue, soc::map::kDsiQueueSize, link.queue);
+  const struct {
+    u32 key;
+    soc::MipiPanel::Line line;
+    u32 on;
+  } lines[] = {{'rBK2', soc::MipiPanel::vdd, 0x0501'0001},
+               {'rBK3', soc::MipiPanel::dvdd, 0x0502'0001},
+               {'rLD5', soc::MipiPanel::vci, 1},
+               {'gP08', soc::MipiPanel::clock, 0x0300'0004},
+               {'gP0c', soc::MipiPanel::reset, 0x0300'0001}};
+  for (const auto& [key, line, on] : lines)
+    controller.actions[key] = [this, line, on](std::span<const std::byte> value) {
+      panel.set(line, Reader(value).read<u32>() == on);
+      return std::vector<std::byte>();
+    };
 }
 
 DisplaySessions& DisplayMachine::sessions(u32 endpoint) {

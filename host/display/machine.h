@@ -5,6 +5,7 @@
 #include "host/display/management_controller.h"
 #include "host/display/sessions.h"
 #include "host/machine.h"
+#include "soc/display/dsi.h"
 #include "soc/display/pipe.h"
 
 namespace host {
@@ -14,11 +15,15 @@ class DisplayMachine : public Machine {
   explicit DisplayMachine(std::string_view image = "dispfw", const MachineOptions& options = {});
 
   soc::DisplayPipe pipe{chip};
-  ManagementController controller{chip};
+  soc::MipiPanel panel{chip};
+  soc::DsiLink link{chip, panel};
+  ManagementController controller{chip};  // which has the panel's supplies and lines
   DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
   u64 objects();                            // of all classes that the image has now; `system` is connected
 
  private:
+  void connect_panel();
+
   std::map<u32, DisplaySessions> sessions_;
 
  public:

@@ -8,6 +8,16 @@ namespace soc::map {
 constexpr u64 kDisplayPipe = 0x2'1800'0000, kDisplayPipeSize = 0x40'0000;
 constexpr u32 kDisplayFrameLine = 0x1'0000;
 
+// The link to the panel: its host controller, the clocks and lanes below it, and a queue that writes the controller's
+// registers by itself.
+constexpr u64 kDsiHost = 0x2'1840'0000, kDsiHostSize = 0x194;
+constexpr u64 kDsiPhy = 0x2'1848'0000, kDsiPhySize = 0x68;
+constexpr u64 kDsiQueue = 0x2'184C'0000, kDsiQueueSize = 0x5C;
+constexpr u32 kDsiHostLine = 0x1'000C, kDsiQueueLine = 0x1'0012;
+
+// What opens the panel maker's own registers, and what closes them.
+constexpr u8 kPanelOpen = 0x5A, kPanelClosed = 0xCA;
+
 // Memory of the system management controller, and where in it the display's part lies.
 constexpr u64 kManagementMemory = 0xF150'0000, kDisplayMailboxOffset = 0x1000, kManagementMemorySize = 0x2000;
 

@@ -1,0 +1,34 @@
+// Of the link to the panel.
+#pragma once
+#include "display/dsi/link.h"
+
+// A whole exchange with the panel, which may wait in between: others come after it.
+class PanelLink::Transaction {
+ public:
+  explicit Transaction(PanelLink& link) : link_(link) {
+    link_.workloop_->runAction([&] {
+      while (link_.is_busy_) ignore(link_.workloop_->sleep(&link_.is_busy_));
+      link_.is_busy_ = true;
+    });
+  }
+  ~Transaction() {
+    link_.workloop_->runAction([&] {
+      link_.is_busy_ = false;
+      ZLKWorkloop::wakeup(&link_.is_busy_, true);
+    });
+  }
+  Transaction(const Transaction&) = delete;
+
+ private:
+  PanelLink& link_;
+};
+
+class PanelLink::Use {
+ public:
+  explicit Use(PanelLink& link) : link_(link) { ++link_.users_; }
+  ~Use() { --link_.users_; }
+  Use(const Use&) = delete;
+
+ private:
+  PanelLink& link_;
+};

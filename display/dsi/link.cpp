@@ -1,0 +1,195 @@
+#include "display/dsi/link.h"
+
+#include "display/dsi/guards.h"
+#include "display/dsi/poll.h"
+
+namespace {
+void wait(u32 microseconds) { _ksq_delay_ticks(microseconds); }
+}  // namespace
+
+void PanelLink::start(ZLKWorkloop& workloop, const Hardware& hardware, const Configuration& configuration) {
+  workloop_ = &workloop;
+  hardware_ = hardware;
+  configuration_ = configuration;
+}
+
+bool PanelLink::getLinkStatus() {
+  return workloop_->runAction([&] { return is_up_; });
+}
+
+IoStatus PanelLink::enableInterface(bool enable) {
+  return workloop_->runAction([&] {
+    if (is_up_ == enable) ZLKPanic("Duplicate _enableInterfaceGated");
+    enable ? bring_up() : bring_down();
+    return IoStatus::ok;
+  });
+}
+
+void PanelLink::apply_host(std::initializer_list<u32> offsets) const {
+  for (const u32 offset : offsets) write_host(offset, images_[mode_].host[offset]);
+}
+void PanelLink::apply_phy(std::initializer_list<u32> offsets) const {
+  for (const u32 offset : offsets) write_phy(offset, images_[mode_].phy[offset]);
+}
+
+void PanelLink::bring_up() {
+  hardware_.set_power(true);
+  if (!std::exchange(has_images_, true)) prepare_registers();
+  program();
+  for (const u32 clear : {0, 0, 1}) {
+    write(hardware_.host, DsiTestControl{clear});
+    wait(1);
+  }
+  for (const PhySetting& setting : configuration_.phy) set_lane(setting);
+  for (const u32 power : {4, 5, 7}) {
+    wait(30);
+    write_host(kDsiPhyPower, power);
+  }
+  start_lanes(start_clock());
+  if (configuration_.has_queue) {
+    write_register32(hardware_.queue.base + 0x20, hardware_.host_address + kDsiHeader);
+    write_register32(hardware_.queue.base + 0x24, hardware_.host_address + kDsiPayload);
+  }
+  set_up(true);
+}
+
+void PanelLink::prepare_registers() {
+  DsiRegisters now;
+  for (const u32 offset : {u32{kDsiClockLane}, 0xD0u, 0xD4u})
+    now.host[offset] = read_register32(hardware_.host.base + offset);
+  for (const u32 offset : {0x10u, u32{kPhyStart}})
+    now.phy[offset] = read_register32(hardware_.phy.base + offset);
+  for (const Mode mode : {kNormal, kLowPower})
+    if (const auto& [timing, link] = configuration_.modes[mode]; timing)
+      images_[mode] = make_registers(*timing, *link, now);
+  is_fast_ = false;
+  if (configuration_.panics_on_error) {
+    images_[kNormal].host[kDsiMask0] = 0x1F'FFFF;
+    images_[kNormal].host[kDsiMask1] = 0x4'1FFF;
+  }
+}
+
+void PanelLink::program() {
+  constexpr u32 kClockOff = 0x8000'0000;
+  apply_host({kDsiChannel, kDsi3D});
+  write_phy(kPhyStart, kClockOff);
+  apply_host({kDsiPixelFormat, 0x114});
+  apply_phy({kPhyPixelFormat, 0x10});
+  apply_host({kDsiClocks, kDsiPackets, kDsiPolarities, kDsiSlowCommands, kDsiVideo, kDsiLineSize,
+              kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime, kDsiSyncLines, kDsiBackPorchLines,
+              kDsiActiveLines, kDsiFrontPorchLines, 0xD0, 0xD4, 0x104, 0x108, 0x120});
+  write_host(kDsiClockLane, 0);
+  apply_host({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
+  if (configuration_.modes[mode_].link->maps_lanes) apply_phy({kPhyLaneMap});
+  apply_host({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
+  DsiClockLane lane;
+  lane.is_automatic = +DsiClockLane{images_[mode_].host[kDsiClockLane]}.is_automatic;
+  write(hardware_.host, lane);
+  apply_host({kDsiCommands, kDsiFastReadTimeout, kDsiFastWriteTimeout, kDsiSlowReadTimeout,
+              kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
+}
+
+// The test pins take an address when the clock falls, and data when it rises. Address 0 is that of the page.
+void PanelLink::set_lane(const PhySetting& setting) {
+  const auto set_clock = [this](bool on) {
+    modify<DsiTestControl>(hardware_.host, [on](DsiTestControl& control) { control.clock = on; });
+  };
+  const auto change = [this](auto action) {
+    modify<DsiTestData>(hardware_.host, action);
+    wait(1);
+  };
+  const auto select = [&](u32 address) {
+    set_clock(false);
+    change([](DsiTestData& pins) { pins.is_address = true; });
+    set_clock(true);
+    change([address](DsiTestData& pins) { pins.in = address; });
+    set_clock(false);
+    change([](DsiTestData& pins) { pins.is_address = false; });
+  };
+  const auto give = [&](auto value_of) {
+    change([&](DsiTestData& pins) { pins.in = value_of(+pins.out); });
+    set_clock(true);
+    wait(1);
+  };
+  write(hardware_.host, DsiTestControl{});
+  wait(1);
+  select(0);
+  give([&](u32) { return setting.address >> 8; });
+  select(setting.address);
+  give([&](u32 present) { return (present & ~setting.mask) | setting.value; });
+}
+
+u32 PanelLink::start_clock() {
+  constexpr u32 kPllOff = 0x9000'3000, kPllOn = 0x9200'3000, kCalibrates = 4, kUpdates = 0x0800'0000;
+  constexpr u32 kPllSettle = 30, kPlainSettle = 5;
+  const u32 start = images_[mode_].phy[kPhyStart] & 0xBF0;
+  if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_set()) {
+    write_host(kDsiPower, 1);
+    write_host(kDsiPhyPower, 4);
+    write_phy(kPhyStart, (start >> 4 & 0x3F) | (start >> 11 & 1) << 6 | 0x9500'3000);
+    return kPlainSettle;
+  }
+  write_phy(kPhyStart, kPllOff);
+  write_host(kDsiPower, 1);
+  write_host(kDsiPhyPower, 7);
+  write_phy(kPhyStart, start | kPllOn);
+  write_phy(kPhyStart, start | kPllOn | kCalibrates);
+  poll_until([this] { return !(read_register32(hardware_.phy.base + kPhyStart) & kCalibrates); });
+  apply_phy({kPhyDividers});
+  if (configuration_.version == 4) apply_phy({0x68, 0x6C});
+  apply_phy({kPhyPll});
+  wait(5);
+  write_phy(kPhyStart, start | kPllOn | kUpdates);
+  wait(1);
+  write_phy(kPhyStart, start | kPllOn);
+  wait(1);
+  if (is_agile_) {
+    apply_phy({0x28});
+    write_phy(kPhyStart, read_register32(hardware_.phy.base + kPhyStart) & 0xEFFF'CFFF);
+    write_phy(kPhyRetune, read_register32(hardware_.phy.base + kPhyRetune) & ~4u);
+  }
+  wait(30);
+  return kPllSettle;
+}
+
+void PanelLink::start_lanes(u32 settle) {
+  constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};  // by lanes: each has come to rest
+  write_host(kDsiPhyPower, 0xD);
+  wait(settle);
+  write_host(kDsiPhyPower, 0xF);
+  poll_until([this] { return read_register32(hardware_.phy.base + kPhyLocked) & 0x10; });
+  const u32 stopped = kStopped[images_[mode_].host[kDsiLanes] & 3];
+  poll_until([&] { return (read_register32(hardware_.host.base + kDsiPhyStatus) & stopped) == stopped; },
+             "wait for stop state timeout");
+}
+
+void PanelLink::bring_down() {
+  set_up(false);
+  write(hardware_.host, DsiTestControl{1});
+  wait(1);
+  const auto clear = [this](u32 bits) {
+    write_host(kDsiPhyPower, read_register32(hardware_.host.base + kDsiPhyPower) & ~bits);
+  };
+  clear(0xD);
+  wait(1);
+  clear(2);
+  write_host(kDsiPower, 0);
+  hardware_.set_power(false);
+}
+
+void PanelLink::set_up(bool is_up) {
+  is_up_ = is_up;
+  if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
+    if (is_up) write_masks(true);
+    hardware_.set_interrupts(is_up);
+    if (!is_up) write_masks(false);
+  }
+  is_frame_idle_ = true;
+  ZLKWorkloop::wakeup(&is_frame_idle_, true);
+}
+
+void PanelLink::write_masks(bool on) {
+  if (on) return apply_host({kDsiMask0, kDsiMask1});
+  write_host(kDsiMask0, 0);
+  write_host(kDsiMask1, 0);
+}

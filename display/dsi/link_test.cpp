@@ -1,0 +1,173 @@
+// needs: display/dsi kit/native kit/work kit/objects kit/formats kernel/threads
+#include "display/dsi/link.h"
+
+#include <gtest/gtest.h>
+
+#include "display/dsi/built_in_settings.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "kit/work/interrupt_source.h"
+#include "soc/display/dsi.h"
+#include "soc/display/map.h"
+
+using namespace soc::map;
+
+namespace {
+struct LinkTest : testing::Test {
+  LinkTest() {
+    native_start_threads();
+    workloop = ZLKWorkloop::create("link");
+    connect(kDsiHostLine, &PanelLink::handle_interrupt);
+    connect(kDsiQueueLine, &PanelLink::handle_queue_interrupt);
+    start();
+    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci})
+      panel.set(line, true);
+    panel.set(soc::MipiPanel::clock, true);
+    chip.run_for(10 * soc::kMillisecond);
+    panel.set(soc::MipiPanel::reset, false);
+    chip.run_for(10 * soc::kMillisecond);
+  }
+  ~LinkTest() {
+    for (const auto& source : sources) workloop->removeEventSource(*source);
+  }
+
+  void start(bool has_queue = true) {
+    link.start(
+        *workloop,
+        {.host = {kDsiHost, kDsiHostSize, 1},
+         .phy = {kDsiPhy, kDsiPhySize, 1},
+         .queue = {kDsiQueue, kDsiQueueSize, 1},
+         .host_address = static_cast<u32>(kDsiHost),
+         .set_power = [this](bool on) { is_powered = on; },
+         .set_interrupts =
+             [this](bool on) {
+               for (const auto& source : sources) on ? source->enable() : source->disable();
+             }},
+        {.modes = {{&kSmallPanel, &kPanelLink}, {}}, .phy = kPanelPhy, .version = 3, .has_queue = has_queue});
+  }
+  void connect(u32 line, bool (PanelLink::*handle)()) {
+    const auto source = make<ZLKInterruptEventSource>(
+        [this, line, handle] {
+          if ((link.*handle)()) ignore(KSQ_interrupt_enable(line));
+        },
+        [line] {
+          ignore(KSQ_interrupt_disable(line));
+          return true;
+        },
+        line);
+    ignore(workloop->addEventSource(source));
+    sources.push_back(source);
+  }
+  void bring_up() {
+    EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
+    EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
+  }
+
+  NativeChip chip;
+  soc::MipiPanel panel{chip};
+  soc::DsiLink model{chip, panel};
+  NativeWindow host{kDsiHost, 0x1000, model.host}, phy{kDsiPhy, 0x1000, model.clocks},
+      queue{kDsiQueue, 0x1000, model.queue};
+  Ref<ZLKWorkloop> workloop;
+  std::vector<Ref<ZLKInterruptEventSource>> sources;
+  PanelLink link;
+  bool is_powered = false;
+};
+
+TEST_F(LinkTest, ComesUpAndGoesDown) {
+  EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
+  EXPECT_TRUE(is_powered && model.is_up());
+  EXPECT_FALSE(model.is_fast());
+  EXPECT_EQ(model.lane_rate(), 906e6);
+  for (const PhySetting& setting : kPanelPhy) EXPECT_EQ(model.phy[setting.address], setting.value);
+  EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
+  EXPECT_TRUE(model.is_fast());
+  EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
+  EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
+  EXPECT_FALSE(is_powered || model.is_up());
+  EXPECT_THROW(ignore(link.enableInterface(false)), Stopped);
+}
+
+TEST_F(LinkTest, StopsTheImageWithoutItsClock) {
+  model.locks = false;
+  EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
+}
+
+TEST_F(LinkTest, CarriesPacketsOfAnyLengthWithAndWithoutTheQueue) {
+  EXPECT_EQ(link.sendShortCommand(0x05, 0x11, 0), IoStatus::not_running);
+  u8 answer[2] = {0xB1};
+  EXPECT_EQ(link.receiveShortCommand(0x14, answer), IoStatus::not_running);
+  bring_up();
+  for (const bool uses_queue : {false, true}) {
+    SCOPED_TRACE(uses_queue);
+    if (uses_queue) {
+      EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
+    }
+    panel.packets.clear();
+    std::vector<u8> data;
+    for (u8 length = 0; length <= 9; ++length) {
+      EXPECT_EQ(link.sendLongCommand(0x29, data), IoStatus::ok);
+      EXPECT_EQ(link.sendShortCommand(0x15, 0x53, length), IoStatus::ok);
+      chip.run_for(soc::kMillisecond);
+      ASSERT_EQ(panel.packets.size(), 2u * length + 2);
+      EXPECT_EQ(panel.packets[2 * length].bytes, data);
+      EXPECT_EQ(panel.packets[2 * length + 1].bytes, (std::vector<u8>{0x53, length}));
+      data.push_back(static_cast<u8>(0x10 + length));
+    }
+  }
+  EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
+  EXPECT_THROW(ignore(link.enableSWMPR(false)), Stopped);
+}
+
+TEST_F(LinkTest, BringsAnswers) {
+  bring_up();
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // which leaves for every answer
+  u8 pair[2] = {0xB1};
+  EXPECT_EQ(link.sendShortCommand(0x37, 15, 0), IoStatus::ok);
+  EXPECT_EQ(link.receiveShortCommand(0x14, pair), IoStatus::ok);
+  EXPECT_EQ(pair[1], 0x97);
+  const struct {
+    std::size_t room, length;
+  } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};  // whole words arrive
+  for (const auto& [room, expected] : cases) {
+    std::vector<u8> buffer(room + 2, 0xEE);
+    buffer[0] = 0xB1;
+    std::size_t length = room;
+    EXPECT_EQ(link.receiveLongCommand(0x14, buffer.data(), &length), IoStatus::ok);
+    EXPECT_EQ(length, expected) << room;
+    EXPECT_EQ(buffer[room], room ? 0xEE : 0xB1);
+    if (room >= 6) {
+      EXPECT_EQ(buffer[5], 0x43);
+    }
+  }
+  EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
+}
+
+TEST_F(LinkTest, TellsWhyThereIsNoAnswer) {
+  bring_up();
+  u8 buffer[2] = {0xB1};
+  model.errors = 1 << 5;
+  EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::device_error);
+  buffer[0] = 0xB1;
+  panel.is_silent = true;
+  EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::timed_out);
+  panel.is_silent = false;
+  EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::ok);
+}
+
+TEST_F(LinkTest, ChangesItsClockWhileItRuns) {
+  bring_up();
+  EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);
+  link.set_agile(true);
+  EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::ok);
+  EXPECT_EQ(model.lane_rate(), 902e6);
+  EXPECT_EQ(link.enableHighSpeedMode(false), IoStatus::ok);
+  EXPECT_EQ(link.setPLLFreq(4, 756, 0), IoStatus::offline);
+  EXPECT_EQ(link.pulseClockLane(), IoStatus::error);
+  EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
+  EXPECT_EQ(link.pulseClockLane(), IoStatus::ok);
+}
+}  // namespace

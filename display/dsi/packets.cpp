@@ -1,0 +1,137 @@
+// Packets to the panel, and its answers.
+#include <algorithm>
+#include <cstring>
+
+#include "display/dsi/guards.h"
+#include "display/dsi/poll.h"
+
+IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
+  const Transaction transaction(*this);
+  return workloop_->runAction([&] { return send_short(type, first, second); });
+}
+IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
+  const Transaction transaction(*this);
+  return workloop_->runAction([&] { return send_long(type, data); });
+}
+
+namespace {
+IoStatus report(const char* operation, IoStatus status) {
+  if (status != IoStatus::ok) zlk_log(kLogErrors, "%s error = 0x%x", operation, static_cast<u32>(status));
+  return status;
+}
+}  // namespace
+
+void PanelLink::put(u32 offset, u32 value) {
+  if (!uses_queue_) return write_host(offset, value);
+  write(hardware_.queue, DsiQueueInput{hardware_.host_address + offset});
+  write(hardware_.queue, DsiQueueInput{value});
+}
+
+IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
+  if (!is_up_) {
+    zlk_log(kLogErrors, "Sending command while MIPI is off");
+    return report("ShortCommand", IoStatus::not_running);
+  }
+  const Use use(*this);
+  if (uses_queue_) check_queue(true);
+  DsiPacketHeader header;
+  header.type = type;
+  header.first = first;
+  header.second = second;
+  put(DsiPacketHeader::offset, header.word);
+  if (uses_queue_) return commit_queue();
+  poll_until([this] { return read<DsiCommandStatus>(hardware_.host).has_sent_commands; });
+  return IoStatus::ok;
+}
+
+IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
+  const Use use(*this);
+  if (is_up_)
+    for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
+      u32 word = 0;
+      std::memcpy(&word, &data[at], std::min(data.size() - at, sizeof word));
+      put(kDsiPayload, word);
+    }
+  const IoStatus status = send_short(type, static_cast<u8>(data.size()), static_cast<u8>(data.size() >> 8));
+  if (status == IoStatus::ok && !uses_queue_)
+    poll_until([this] { return read<DsiCommandStatus>(hardware_.host).has_sent_payload; });
+  return report("Send long command", status);
+}
+
+IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
+  const Transaction transaction(*this);
+  return report("receive short command", receive(type, buffer, [&] {
+                  const u32 answer = read_register32(hardware_.host.base + kDsiPayload);
+                  std::memcpy(buffer, &answer, 2);
+                }));
+}
+
+IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length) {
+  const Transaction transaction(*this);
+  return report("receive long command", receive(type, buffer, [&] {
+                  const std::size_t room = *length;
+                  std::size_t stored = 0;
+                  while (!read<DsiCommandStatus>(hardware_.host).has_no_answer) {
+                    const u32 word = read_register32(hardware_.host.base + kDsiPayload);
+                    const std::size_t part = std::min(room - stored, sizeof word);
+                    std::memcpy(buffer + stored, &word, part);
+                    stored += part;
+                  }
+                  *length = stored;
+                }));
+}
+
+// The answer is taken from the controller itself, so its queue has to leave for that time.
+template <typename Take>
+IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
+  return workloop_->runAction([&] {
+    if (!is_up_) {
+      zlk_log(kLogErrors, "Receive command while MIPI is off");
+      return IoStatus::not_running;
+    }
+    const Use use(*this);
+    const bool used_queue = uses_queue_;
+    if (used_queue) ignore(switch_queue(false));
+    if (configuration_.has_queue) check_queue(false);
+    is_command_done_ = false;
+    write(hardware_.host, DsiStatus{0x1FFF});
+    IoStatus status = send_short(type, parameters[0], parameters[1]);
+    if (status == IoStatus::ok) status = await_answer();
+    if (status == IoStatus::ok) take();
+    errors_ = 0;
+    if (used_queue) ignore(switch_queue(true));
+    return status;
+  });
+}
+
+IoStatus PanelLink::await_answer() {
+  constexpr u32 kAttempts = 5;
+  _ksq_delay_ticks(10);
+  for (u32 attempt = 0; attempt < kAttempts; ++attempt) {
+    await_command();
+    const DsiStatus status{errors_};
+    if (status.errors) {
+      zlk_log(kLogErrors, "mipi cmd error 0x%x", errors_);
+      return IoStatus::device_error;
+    }
+    if (status.timeouts) {
+      zlk_log(kLogErrors, "mipi: timing out");
+      return IoStatus::timed_out;
+    }
+    if (!read<DsiCommandStatus>(hardware_.host).is_reading) return IoStatus::ok;
+  }
+  zlk_log(kLogErrors, "mipi_dsim_read_long_command: timing out");
+  return IoStatus::timed_out;
+}
+
+void PanelLink::await_command() {
+  constexpr u64 kPatience = 17'000;
+  const u64 start = pyx_time_now_us();
+  for (;; _ksq_delay_ticks(1)) {
+    const auto commands = read<DsiCommandStatus>(hardware_.host);
+    const bool is_done = commands.has_sent_commands && commands.has_sent_payload && !commands.is_reading;
+    if (is_command_done_ || is_done) break;
+    if (pyx_time_now_us() - start > kPatience) return;
+  }
+  errors_ |= read<DsiStatus>(hardware_.host).word;
+}

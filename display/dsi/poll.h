@@ -1,0 +1,13 @@
+// Waiting for hardware that is expected to be done soon. If it isn't, it never will be.
+#pragma once
+#include "kernel/time/timer.h"
+#include "kit/log.h"
+#include "kit/work/time.h"
+
+constexpr u64 kHardwarePatience = 5'000'000;  // microseconds
+
+template <typename Condition>
+void poll_until(Condition condition, const char* complaint = "poll reg timeout") {
+  for (const u64 start = pyx_time_now_us(); !condition(); _ksq_delay_ticks(1))
+    if (pyx_time_now_us() - start > kHardwarePatience) ZLKPanic(complaint);
+}

@@ -1,0 +1,91 @@
+// The queue can write the controller's registers instead of this core, in step with the pictures.
+#include <cstdio>
+
+#include "display/dsi/guards.h"
+#include "display/dsi/poll.h"
+
+namespace {
+[[noreturn, gnu::format(printf, 1, 2)]] void stop(const char* format, ...) {
+  char complaint[128];
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(complaint, sizeof complaint, format, arguments);
+  va_end(arguments);
+  ZLKPanic(complaint);
+}
+}  // namespace
+
+u64 PanelLink::queue_events() const { return configuration_.version == 4 ? 0x3F88 - 0x44 : 0; }
+
+void PanelLink::check_queue(bool is_on) const {
+  const u32 state = read<DsiQueueEnable>(hardware_.queue).word;
+  if ((state != 0) != is_on)
+    stop("Inconsistent state _swmprEnabled %d, kSWMPR_ENABLE 0x%x", uses_queue_, state);
+}
+
+IoStatus PanelLink::enableSWMPR(bool enable) {
+  const Transaction transaction(*this);
+  return workloop_->runAction([&] { return switch_queue(enable); });
+}
+
+IoStatus PanelLink::switch_queue(bool enable) {
+  ZLK_ASSERT(is_up_, "getLinkStatus()");
+  const Use use(*this);
+  if (!configuration_.has_queue) {
+    zlk_log(kLogErrors, "SWMPR not supported");
+    return IoStatus::unsupported;
+  }
+  const bool is_on = read<DsiQueueEnable>(hardware_.queue).word;
+  if (is_on == enable)
+    stop("%s SWMPR when is already %s", enable ? "Enabling" : "Disabling", enable ? "enabled" : "disabled");
+  IoStatus status = IoStatus::ok;
+  if (enable) {
+    write(hardware_.queue, DsiQueueEnable{1});
+  } else {
+    status = run_queue([](auto& events) { events.left = true; }, DsiQueueLeave{1}, has_left_, "DMM Exit");
+    write(hardware_.queue, DsiQueueEnable{0});
+    read<DsiQueueEnable>(hardware_.queue);
+  }
+  uses_queue_ = enable;
+  return status;
+}
+
+IoStatus PanelLink::commit_queue() {
+  const IoStatus status =
+      run_queue([](auto& events) { events.committed = true; }, DsiQueueCommit{1}, has_committed_, "commit");
+  read<DsiQueueState>(hardware_.queue);
+  return status;
+}
+
+// Starts something and sleeps until its interrupt has come.
+template <typename Choose, typename Command>
+IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, const char* what) {
+  DsiQueueStatus event;
+  choose(event);
+  write(hardware_.queue, event, queue_events());
+  modify<DsiQueueMask>(hardware_.queue, choose, queue_events());
+  write(hardware_.queue, command);
+  while (!is_done && is_up_)
+    if (workloop_->sleep(&is_done, kHardwarePatience) == IoStatus::timed_out && !is_done)
+      stop("Timing out on %s. Waited %d s. kSWMPR_INTERRUPT:0x%x", what, 5,
+           read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
+  const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
+  is_done = false;
+  modify<DsiQueueMask>(
+      hardware_.queue, [&](DsiQueueMask& mask) { mask.word &= ~event.word; }, queue_events());
+  return status;
+}
+
+bool PanelLink::handle_queue_interrupt() {
+  if (!is_up_ || (!uses_queue_)) return false;
+  const auto events = read<DsiQueueStatus>(hardware_.queue, queue_events());
+  write(hardware_.queue, events, queue_events());
+  const auto note = [](bool has_happened, bool& flag) {
+    if (!has_happened) return;
+    flag = true;
+    ZLKWorkloop::wakeup(&flag);
+  };
+  note(events.left, has_left_);
+  note(events.committed, has_committed_);
+  return true;
+}

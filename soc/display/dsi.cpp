@@ -1,0 +1,194 @@
+#include "soc/display/dsi.h"
+
+#include <algorithm>
+
+#include "soc/display/map.h"
+
+namespace soc {
+namespace {
+
+enum HostRegister : u64 {
+  kPower = 0x04,
+  kMode = 0x34,
+  kPacketHeader = 0x6C,
+  kPacketPayload = 0x70,
+  kCommandStatus = 0x74,
+  kClockLane = 0x94,
+  kPhyPower = 0xA0,
+  kLanes = 0xA4,
+  kPhyStatus = 0xB0,
+  kTestControl = 0xB4,
+  kTestData = 0xB8,
+  kStatus0 = 0xBC,
+  kStatus1 = 0xC0,
+  kMask0 = 0xC4,
+  kMask1 = 0xC8,
+};
+enum PhyRegister : u64 { kLocked = 0x04, kRetune = 0x24, kStart = 0x34, kPll = 0x38, kDividers = 0x54 };
+enum QueueRegister : u64 {
+  kInput = 0x14,
+  kReplay = 0x18,
+  kLeave = 0x1C,
+  kQueueStatus = 0x44,
+  kQueueMask = 0x48
+};
+
+constexpr u32 kPhyOn = 0xF, kAnswerTimeout = 1 << 1;
+constexpr Time kLockTime = 20 * kMicrosecond,
+               kPatience = 10 * kMillisecond;  // with a panel that does not answer
+
+constexpr bool is_long(u8 type) { return (type & 0xF) == 9; }
+constexpr bool is_read(u8 type) { return type == 0x04 || type == 0x06 || type == 0x14 || type == 0x24; }
+
+}  // namespace
+
+bool DsiLink::is_clock_locked() const {
+  return locks && host.get(kPhyPower) == kPhyOn && chip_.now() - clock_started_ >= kLockTime;
+}
+bool DsiLink::is_up() const { return host.get(kPower) & 1 && is_clock_locked(); }
+bool DsiLink::is_fast() const { return is_up() && host.get(kClockLane) & 1; }
+
+double DsiLink::lane_rate() const {
+  const u64 pll = clocks.get(kPll), dividers = clocks.get(kDividers);
+  const double multiplier = static_cast<double>((pll >> 4 & 0x3FF) | (pll >> 29 & 3) << 10);
+  constexpr int kDividersByCode[] = {2, 4, 1, 1};
+  return 24e6 * multiplier / static_cast<double>((pll & 0xF) + 1) / kDividersByCode[dividers >> 3 & 3];
+}
+
+u64 DsiLink::Host::read(u64 offset, int width) {
+  switch (offset) {
+    case kPacketPayload: {
+      if (link.answer_.empty()) return 0;
+      const u32 word = link.answer_.front();
+      link.answer_.pop_front();
+      return word;
+    }
+    case kCommandStatus: return link.command_status();
+    case kPhyStatus: {
+      constexpr u32 kReady[] = {0x14, 0x94, 0x294, 0xA94};  // by lanes
+      return link.is_clock_locked() ? kReady[get(kLanes) & 3] | 1 : 0;
+    }
+    case kStatus0:
+    case kStatus1: {
+      const u64 status = get(offset);
+      set(offset, 0);
+      link.update_line();
+      return status;
+    }
+    default: return Storage::read(offset, width);
+  }
+}
+
+void DsiLink::Host::write(u64 offset, int width, u64 value) {
+  const u32 word = static_cast<u32>(value);
+  if (offset == kTestControl || offset == kTestData)
+    return link.drive_test_pins(static_cast<u32>(offset), word);
+  if (offset == kStatus1) value = get(kStatus1) & ~value;
+  if (offset == kPhyPower && value == kPhyOn && get(kPhyPower) != kPhyOn)
+    link.clock_started_ = link.chip_.now();
+  if (offset == kPacketPayload) {
+    for (u32 shift = 0; shift < 32; shift += 8) link.payload_.push_back(static_cast<u8>(word >> shift));
+    return;
+  }
+  Storage::write(offset, width, value);
+  if (offset == kStatus1 || offset == kMask0 || offset == kMask1) link.update_line();
+  if (offset == kPacketHeader) link.send(word);
+}
+
+u64 DsiLink::Phy::read(u64 offset, int width) {
+  const u64 value = Storage::read(offset, width);
+  if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
+  if (offset == kRetune) return value & ~u64{1 << 3};  // it is done at once
+  if (offset == kStart) return value & ~u64{1 << 2};
+  return value;
+}
+
+void DsiLink::send(u32 header) {
+  const u8 type = header & 0x3F, first = static_cast<u8>(header >> 8), second = static_cast<u8>(header >> 16);
+  std::vector<u8> bytes = {first, second};
+  if (is_long(type)) {
+    bytes = std::exchange(payload_, {});
+    bytes.resize(std::min<std::size_t>(bytes.size(), second << 8 | first));
+  }
+  idle_ = std::max(idle_, chip_.now()) + (bytes.size() + 4) * byte;
+  if (!is_up()) return;
+  chip_.after(idle_ - chip_.now(), [this, type, bytes] {
+    panel_.receive(type, bytes);
+    if (is_read(type)) read_panel(bytes[0]);
+  });
+  if (is_read(type)) answered_.set(idle_ - chip_.now() + kPatience);
+}
+
+void DsiLink::read_panel(u8 address) {
+  arriving_ = panel_.answer(address);
+  if (!arriving_.empty()) answered_.set(panel_.answer_delay + arriving_.size() * byte);
+}
+
+void DsiLink::finish_read() {
+  if (arriving_.empty()) return raise(kStatus1, kAnswerTimeout);
+  if (const u32 wrong = std::exchange(errors, 0)) raise(kStatus1, wrong);
+  arriving_.resize((arriving_.size() + 3) / 4 * 4);
+  for (std::size_t i = 0; i < arriving_.size(); i += 4)
+    answer_.push_back(arriving_[i] | arriving_[i + 1] << 8 | arriving_[i + 2] << 16 |
+                      static_cast<u32>(arriving_[i + 3]) << 24);
+  arriving_.clear();
+}
+
+u32 DsiLink::command_status() const {
+  const bool is_idle = chip_.now() >= idle_;
+  return (is_idle ? 0b101u : 0u) | (answer_.empty() ? 1u << 4 : 0u) | (answered_.is_set() ? 1u << 6 : 0u);
+}
+
+void DsiLink::raise(u32 status, u32 bits) {
+  host.set(status, host.get(status) | bits);
+  update_line();
+}
+
+void DsiLink::update_line() {
+  const u64 wanted = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
+  chip_.set_line(map::kDsiHostLine, wanted != 0);
+}
+
+// An address is taken when the test clock falls while the enable pin is high, data when it rises while that is low.
+// Address 0 announces the page of the next one.
+void DsiLink::drive_test_pins(u32 offset, u32 value) {
+  constexpr u32 kClock = 1 << 1, kEnable = 1 << 16, kOut = 0xFF00;
+  const u32 before = static_cast<u32>(host.get(offset));
+  host.set(offset, offset == kTestData ? (value & ~kOut) | (host.get(kTestData) & kOut) : value);
+  if (offset != kTestControl || !((before ^ value) & kClock)) return;
+  const u32 pins = static_cast<u32>(host.get(kTestData));
+  const u8 data = static_cast<u8>(pins);
+  const bool rises = value & kClock, is_address = pins & kEnable;
+  if (rises == is_address) return;
+  if (is_address) {
+    test_.expects_page = data == 0;
+    test_.address = data;
+    host.set(kTestData, (pins & ~kOut) | phy[test_.page << 8 | data] << 8);
+  } else if (test_.expects_page) {
+    test_.page = data;
+  } else {
+    phy[test_.page << 8 | test_.address] = data;
+  }
+}
+
+void DsiLink::Queue::write(u64 offset, int width, u64 value) {
+  if (offset == kInput) return link.queued_.push_back(static_cast<u32>(value));
+  if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
+  Storage::write(offset, width, value);
+  if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
+  if (offset == kLeave && value & 1) link.left_.set(kMicrosecond);
+  if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue(0);
+}
+
+void DsiLink::replay() {
+  for (; queued_.size() >= 2; queued_.erase(queued_.begin(), queued_.begin() + 2))
+    host.write(queued_[0] - static_cast<u32>(map::kDsiHost), 4, queued_[1]);
+  raise_queue(1);
+}
+
+void DsiLink::raise_queue(u32 bits) {
+  queue.set(kQueueStatus, queue.get(kQueueStatus) | bits);
+  chip_.set_line(map::kDsiQueueLine, queue.get(kQueueStatus) & queue.get(kQueueMask));
+}
+
+}  // namespace soc

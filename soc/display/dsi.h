@@ -1,0 +1,77 @@
+// The link to the panel: a host controller that sends packets and receives answers, the clocks and lanes below it, and a
+// queue that writes the controller's registers by itself.
+#pragma once
+#include <deque>
+#include <map>
+
+#include "soc/alarm.h"
+#include "soc/display/panel.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+class DsiLink {
+ public:
+  DsiLink(Surroundings& chip, MipiPanel& panel) : chip_(chip), panel_(panel) {}
+  DsiLink(const DsiLink&) = delete;
+
+  bool locks = true;        // the clock; without it the link does not come up
+  u32 errors = 0;           // of the next answer, as in interrupt status 1
+  Time byte = 800;          // that a byte takes, in nanoseconds
+  std::map<u32, u8> phy{};  // settings of the lanes, by their address
+
+  bool is_up() const;        // its clock runs and its lanes are ready
+  bool is_fast() const;      // the clock runs between packets, too
+  double lane_rate() const;  // bits per second
+
+ private:
+  struct Host : Storage {
+    explicit Host(DsiLink& link) : link(link) { set(0x34, 1); }
+    u64 read(u64 offset, int width) override;
+    void write(u64 offset, int width, u64 value) override;
+    DsiLink& link;
+  };
+  struct Phy : Storage {
+    explicit Phy(DsiLink& link) : link(link) {}
+    u64 read(u64 offset, int width) override;
+    DsiLink& link;
+  };
+  struct Queue : Storage {
+    explicit Queue(DsiLink& link) : link(link) {}
+    void write(u64 offset, int width, u64 value) override;
+    DsiLink& link;
+  };
+
+  void send(u32 header);
+  void read_panel(u8 address);
+  void finish_read();
+  u32 command_status() const;
+  void raise(u32 status, u32 bits);
+  void update_line();
+  void drive_test_pins(u32 offset, u32 value);
+  void replay();
+  void raise_queue(u32 bits);
+  bool is_clock_locked() const;
+
+  Surroundings& chip_;
+  MipiPanel& panel_;
+  Time idle_ = 0;  // when the last packet is out
+  Time clock_started_ = ~Time{0};
+  std::vector<u8> payload_;  // of the next long packet
+  std::deque<u32> answer_;   // words not read yet
+  std::vector<u8> arriving_;
+  Alarm answered_{chip_, [this] { finish_read(); }};
+  Alarm replayed_{chip_, [this] { replay(); }}, left_{chip_, [this] { raise_queue(1 << 6); }};
+  std::deque<u32> queued_;  // addresses and values
+  struct {
+    u8 page = 0, address = 0;
+    bool expects_page = false;
+  } test_;
+
+ public:
+  Host host{*this};
+  Phy clocks{*this};
+  Queue queue{*this};
+};
+
+}  // namespace soc

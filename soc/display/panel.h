@@ -1,0 +1,70 @@
+// The built-in panel: an OLED display with a controller of its own, which hears commands once it has its supplies, its
+// clock and an end of its reset. It remembers what it is told and when, and what a real one would not have borne.
+//
+//   panel.identity[0] = 2;   // another build
+//   panel.is_silent = true;  // it hears, but does not answer
+#pragma once
+#include <array>
+#include <string>
+#include <vector>
+
+#include "soc/surroundings.h"
+
+namespace soc {
+
+class MipiPanel {
+ public:
+  enum Line : u8 { vdd, dvdd, vci, clock, reset };  // reset: on while it is asserted
+
+  struct Packet {
+    Time time;
+    u8 type;
+    std::vector<u8> bytes;
+  };
+
+  explicit MipiPanel(Surroundings& chip) : chip_(chip) {}
+
+  void set(Line line, bool on);
+  void receive(u8 type, const std::vector<u8>& bytes);
+  std::vector<u8> answer(u8 address) const;  // to a read of that register; no bytes: none comes
+
+  bool is_powered() const { return lines_[vdd] && lines_[dvdd] && lines_[vci]; }
+  bool is_awake() const { return is_awake_; }
+  bool is_on() const { return is_on_; }                           // it shows what it is sent
+  u32 brightness() const { return is_controlled_ ? level_ : 0; }  // its own value, of 10 bits
+  struct Window {
+    u32 first_column, last_column, first_row, last_row;
+    bool operator==(const Window&) const = default;
+  } window{};
+
+  // What it answers.
+  std::vector<u8> identity = {1, 0x97, 0, 0, 0x21, 0x43, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  std::vector<u8> more_identity = {'P', 'A', 'N', 'E', 'L', '0', '0', '0', '0', '1'};
+  std::vector<u8> voltages[2] = {{0x12, 0}, {0x34, 0}};
+  std::vector<u8> glass_serial = std::vector<u8>(32, 'G');
+  bool is_silent = false;
+  Time answer_delay = 5 * kMicrosecond;
+
+  std::vector<Packet> packets;  // that it has heard
+  std::vector<std::string> mistakes;
+
+ private:
+  struct Command {
+    u8 code;
+    std::span<const u8> parameters;
+  };
+
+  bool is_listening() const { return is_powered() && lines_[clock] && !lines_[reset]; }
+  void forget();
+  void expect_since(Time event, Time rest, const char* what);
+  void execute(const Command& command);
+  void change_register(const Command& command);
+
+  Surroundings& chip_;
+  std::array<bool, 5> lines_ = {false, false, false, false, true};
+  bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
+  u32 level_ = 0, longest_answer_ = 1;
+  Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // when it last happened
+};
+
+}  // namespace soc
