@@ -3,78 +3,21 @@
 
 #include <gtest/gtest.h>
 
-#include "display/dsi/built_in_settings.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/native/chip.h"
-#include "kernel/native/processor.h"
-#include "kernel/native/registers.h"
+#include "display/native/panel_link.h"
 #include "kernel/native/stopped.h"
-#include "kit/work/interrupt_source.h"
-#include "soc/display/dsi.h"
-#include "soc/display/map.h"
-
-using namespace soc::map;
 
 namespace {
-struct LinkTest : testing::Test {
+struct LinkTest : testing::Test, NativeLink {
   LinkTest() {
-    native_start_threads();
-    workloop = ZLKWorkloop::create("link");
-    connect(kDsiHostLine, &PanelLink::handle_interrupt);
-    connect(kDsiQueueLine, &PanelLink::handle_queue_interrupt);
-    start();
-    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci})
-      panel.set(line, true);
+    power_panel();
     panel.set(soc::MipiPanel::clock, true);
-    chip.run_for(10 * soc::kMillisecond);
     panel.set(soc::MipiPanel::reset, false);
     chip.run_for(10 * soc::kMillisecond);
-  }
-  ~LinkTest() {
-    for (const auto& source : sources) workloop->removeEventSource(*source);
-  }
-
-  void start(bool has_queue = true) {
-    link.start(
-        *workloop,
-        {.host = {kDsiHost, kDsiHostSize, 1},
-         .phy = {kDsiPhy, kDsiPhySize, 1},
-         .queue = {kDsiQueue, kDsiQueueSize, 1},
-         .host_address = static_cast<u32>(kDsiHost),
-         .set_power = [this](bool on) { is_powered = on; },
-         .set_interrupts =
-             [this](bool on) {
-               for (const auto& source : sources) on ? source->enable() : source->disable();
-             }},
-        {.modes = {{&kSmallPanel, &kPanelLink}, {}}, .phy = kPanelPhy, .version = 3, .has_queue = has_queue});
-  }
-  void connect(u32 line, bool (PanelLink::*handle)()) {
-    const auto source = make<ZLKInterruptEventSource>(
-        [this, line, handle] {
-          if ((link.*handle)()) ignore(KSQ_interrupt_enable(line));
-        },
-        [line] {
-          ignore(KSQ_interrupt_disable(line));
-          return true;
-        },
-        line);
-    ignore(workloop->addEventSource(source));
-    sources.push_back(source);
   }
   void bring_up() {
     EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
     EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
   }
-
-  NativeChip chip;
-  soc::MipiPanel panel{chip};
-  soc::DsiLink model{chip, panel};
-  NativeWindow host{kDsiHost, 0x1000, model.host}, phy{kDsiPhy, 0x1000, model.clocks},
-      queue{kDsiQueue, 0x1000, model.queue};
-  Ref<ZLKWorkloop> workloop;
-  std::vector<Ref<ZLKInterruptEventSource>> sources;
-  PanelLink link;
-  bool is_powered = false;
 };
 
 TEST_F(LinkTest, ComesUpAndGoesDown) {

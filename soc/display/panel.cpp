@@ -23,7 +23,7 @@ enum Code : u8 {
   kMoreIdentity = 0xE0,
   kGlassSerial = 0xE4,
 };
-constexpr u8 kSetLongestAnswer = 0x37;  // a packet's type
+constexpr u8 kRead = 0x14, kSetLongestAnswer = 0x37;  // types of packets
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -61,7 +61,7 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   }
   expect_since(reset_ended_, 5 * kMillisecond, "it is spoken to too soon after its reset");
   packets.push_back({chip_.now(), type, bytes});
-  if (bytes.empty()) return;
+  if (bytes.empty() || type == kRead) return;
   if (type == kSetLongestAnswer)
     longest_answer_ = bytes[0];
   else

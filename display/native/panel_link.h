@@ -1,0 +1,62 @@
+// The link to the panel in unit tests: the driver, the chip's models of link and panel, and their interrupts.
+#pragma once
+#include "display/dsi/built_in_settings.h"
+#include "display/dsi/link.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/registers.h"
+#include "kit/work/interrupt_source.h"
+#include "soc/display/dsi.h"
+#include "soc/display/map.h"
+
+struct NativeLink {
+  NativeLink() {
+    native_start_threads();
+    workloop = ZLKWorkloop::create("link");
+    connect(soc::map::kDsiHostLine, &PanelLink::handle_interrupt);
+    connect(soc::map::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
+    using namespace soc::map;
+    link.start(
+        *workloop,
+        {.host = {kDsiHost, kDsiHostSize, 1},
+         .phy = {kDsiPhy, kDsiPhySize, 1},
+         .queue = {kDsiQueue, kDsiQueueSize, 1},
+         .host_address = static_cast<u32>(kDsiHost),
+         .set_power = [this](bool on) { is_powered = on; },
+         .set_interrupts =
+             [this](bool on) {
+               for (const auto& source : sources) on ? source->enable() : source->disable();
+             }},
+        {.modes = {{&kSmallPanel, &kPanelLink}, {}}, .phy = kPanelPhy, .version = 3, .has_queue = true});
+  }
+  ~NativeLink() {
+    for (const auto& source : sources) workloop->removeEventSource(*source);
+  }
+
+  void power_panel() {
+    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci})
+      panel.set(line, true);
+    chip.run_for(10 * soc::kMillisecond);
+  }
+
+  NativeChip chip;
+  soc::MipiPanel panel{chip};
+  soc::DsiLink model{chip, panel};
+  NativeWindow host{soc::map::kDsiHost, 0x1000, model.host}, phy{soc::map::kDsiPhy, 0x1000, model.clocks},
+      queue{soc::map::kDsiQueue, 0x1000, model.queue};
+  Ref<ZLKWorkloop> workloop;
+  std::vector<Ref<ZLKInterruptEventSource>> sources;
+  PanelLink link;
+  bool is_powered = false;
+
+ private:
+  void connect(u32 line, bool (PanelLink::*handle)()) {
+    const auto act = [this, line, handle] {
+      if ((link.*handle)()) ignore(KSQ_interrupt_enable(line));
+    };
+    const auto filter = [line] { return ignore(KSQ_interrupt_disable(line)), true; };
+    sources.push_back(make<ZLKInterruptEventSource>(act, filter, line));
+    ignore(workloop->addEventSource(sources.back()));
+  }
+};

@@ -1,0 +1,32 @@
+// Packets that the panel understands: the display command set's, and its maker's own registers.
+#pragma once
+#include "common/types.h"
+
+enum PanelPacket : u8 {
+  kPanelCommand = 0x05,
+  kPanelCommandWithByte = 0x15,
+  kPanelRead = 0x14,
+  kPanelLongestAnswer = 0x37,
+  kPanelGenericLong = 0x29,
+  kPanelLong = 0x39,
+};
+
+enum PanelCommand : u8 {
+  kPanelEnterSleep = 0x10,
+  kPanelExitSleep = 0x11,
+  kPanelDisplayOff = 0x28,
+  kPanelDisplayOn = 0x29,
+  kPanelColumns = 0x2A,
+  kPanelPages = 0x2B,
+  kPanelBrightness = 0x51,
+  kPanelControl = 0x53,
+  kPanelSelfRefresh = 0x7D,
+  kPanelIdentity = 0xB1,
+  kPanelLowVoltage = 0xC4,
+  kPanelMiddleVoltage = 0xC5,
+  kPanelHifa = 0xD6,
+  kPanelMoreIdentity = 0xE0,
+  kPanelGlassSerial = 0xE4,
+  kPanelSupplyVoltage = 0xE5,
+  kPanelRefreshTiming = 0xE7,
+};

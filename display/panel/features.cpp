@@ -1,0 +1,111 @@
+// What changes on a panel that is awake.
+#include "display/main/devices.h"
+#include "display/panel/panel.h"
+#include "display/panel/pause.h"
+#include "kernel/devices/window.h"
+#include "kernel/time/timer.h"
+#include "kit/log.h"
+
+namespace {
+struct BrightnessBytes {
+  u8 first, second;
+};
+BrightnessBytes encode(u32 level, u32 encoding) {
+  const auto byte = [](u32 value) { return static_cast<u8>(value); };
+  switch (encoding) {
+    case 8: return {byte(level), 0};
+    case 10: return {byte(level >> 2), byte(level & 3)};
+    case 11: return {byte(level), byte(level >> 8)};
+    default: ZLKPanic("Unsupported Backlight level encoding");
+  }
+}
+
+IoStatus report(IoStatus status) {
+  if (status != IoStatus::ok) zlk_log(kLogErrors, "error = 0x%x", static_cast<u32>(status));
+  return status;
+}
+
+void set_control_bit(u32 offset, bool on) {
+  const u64 address = power_control_window.base + offset;
+  write_register32(address, (read_register32(address) & ~1u) | on);
+}
+}  // namespace
+
+IoStatus Panel::setBrightnessLevel(u32 level) {
+  const auto [first, second] = encode(level, settings_.brightness_encoding);
+  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}));
+}
+
+IoStatus Panel::enableBrightnessControl(bool enable) {
+  constexpr u8 kControlled = 0x20;
+  pause_until(std::exchange(backlight_allowed_, 0));
+  return report(send(kPanelControl, enable ? kControlled : u8{}));
+}
+
+IoStatus Panel::setVSHValue(u8 value) {
+  constexpr u8 kHighest = 120;
+  if (value == supply_voltage_) return IoStatus::ok;
+  if (value > kHighest) {
+    zlk_log(kLogErrors, "VSH is out of range! Expected min = %d, max = %d, Actual value = %d", 0, kHighest,
+            value);
+    return IoStatus::bad_argument;
+  }
+  supply_voltage_ = value;
+  knows_supply_voltage_ = true;
+  publish(kSupplyVoltageProperty, {&value, 1});
+  return link_.getLinkStatus() ? sendVSHValue(value) : IoStatus::ok;
+}
+
+IoStatus Panel::sendVSHValue(u8 value) {
+  const IoStatus status = with_open_registers([&] {
+    return send(kPanelLong, {kPanelSupplyVoltage, 0x08, 0x21, value});
+  });
+  if (status != IoStatus::ok)
+    zlk_log(kLogErrors, "error = 0x%x - link status = %d", static_cast<u32>(status), is_enabled());
+  return status;
+}
+
+IoStatus Panel::setHIFAEnabled(bool enable) {
+  ZLK_ASSERT(!enable || is_enabled(), "isLinkEnabled", "HIFA enable command require display to be turned ON");
+  return with_open_registers([&] { return send(kPanelHifa, enable ? 0x08 : 0x01); });
+}
+
+// Self-refresh: the panel goes on with the picture that it has, and the link rests.
+
+IoStatus Panel::enterPSR() {
+  if (!supportsPSR()) return IoStatus::unsupported;
+  if (refreshes_itself_) return zlk_log(kLogErrors, "Duplicate request to enter PSR mode"), IoStatus::ok;
+  ZLK_ASSERT(is_enabled(), "isLinkEnabled", "PSR entry requires link to be ON");
+  if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
+  if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0xE0, 0, 0}));
+  enableHostPwrdn(true);
+  _ksq_delay_ticks(25);
+  const IoStatus status = link_.enableInterface(false);
+  refreshes_itself_ = status == IoStatus::ok;
+  return status;
+}
+
+IoStatus Panel::exitPSR() {
+  if (!supportsPSR()) return IoStatus::unsupported;
+  if (!refreshes_itself_) return zlk_log(kLogErrors, "Duplicate request to exit PSR mode"), IoStatus::ok;
+  ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "PSR exit requires link to be OFF");
+  if (const IoStatus status = link_.enableInterface(true); status != IoStatus::ok) return status;
+  _ksq_delay_ticks(1);
+  enableHostPwrdn(false);
+  pyx_delay(100, 1000);
+  if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0, 0, 0}));
+  IoStatus status = link_.enableHighSpeedMode(true);
+  if (status == IoStatus::ok) status = link_.enableVideo(true);
+  refreshes_itself_ = status != IoStatus::ok;
+  return status;
+}
+
+void Panel::enableHostPwrdn(bool enable) {
+  if (!settings_.power_down_offset) ZLKPanic("enableHostPwrdn Host_PWRDN not available");
+  set_control_bit(*settings_.power_down_offset, enable);
+}
+
+void Panel::enableMIPIMux(bool enable) {
+  if (!settings_.multiplexer_offset) ZLKPanic("MIPI_MUX_OFFSET not available");
+  set_control_bit(*settings_.multiplexer_offset, enable);
+}

@@ -1,0 +1,143 @@
+// Who the panel is. What has been asked once in this boot is known to the platform expert.
+#include <algorithm>
+
+#include "common/bytes.h"
+#include "display/panel/panel.h"
+#include "kit/log.h"
+
+namespace {
+constexpr std::size_t kIdentityLength = 15, kMoreIdentityLength = 10;
+constexpr u8 kUsualAnswer = 32;
+constexpr const char *kIdentityProperty = "raw-panel-id", *kSerialProperty = "coverglass-serial-number";
+
+std::span<const u8> bytes_in(const ZLKData& data) {
+  return {reinterpret_cast<const u8*>(data.getBytesNoCopy()), data.getLength()};
+}
+}  // namespace
+
+IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& bytes) {
+  std::vector<u8> answer(std::max<std::size_t>(length, 2));
+  answer[0] = address;
+  const IoStatus status = link_.receiveLongCommand(kPanelRead, answer.data(), &length);
+  if (status == IoStatus::ok)
+    bytes.insert(bytes.end(), answer.begin(), answer.begin() + static_cast<long>(length));
+  return status;
+}
+
+IoStatus Panel::readPanelID() {
+  if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kUsualAnswer, 0);
+      status != IoStatus::ok)
+    return status;
+  if (!known(kIdentityProperty)) {
+    std::vector<u8> identity;
+    if (read(kPanelIdentity, kIdentityLength, identity) != IoStatus::ok) return IoStatus::no_device;
+    publish(kIdentityProperty, identity);
+  }
+  if (settings_.needs_more_identity) read_more_identity();
+  if (settings_.needs_glass_serial && !known(kSerialProperty))
+    if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
+  find_colour_index();
+  return IoStatus::ok;
+}
+
+void Panel::read_more_identity() {
+  constexpr const char* kProperty = "extended-panel-id";
+  if (known(kProperty)) return;
+  const auto first = bytes_in(*known(kIdentityProperty));
+  std::vector<u8> identity(first.begin(), first.end());
+  ignore(read(kPanelMoreIdentity, kMoreIdentityLength, identity));
+  publish(kProperty, identity);
+}
+
+IoStatus Panel::read_glass_serial() {
+  const std::size_t length = settings_.glass_serial_length, offset = settings_.glass_serial_offset;
+  const auto set_longest_answer = [this](std::size_t longest) {
+    ignore(link_.sendShortCommand(kPanelLongestAnswer, static_cast<u8>(longest), 0));
+  };
+  std::vector<u8> serial;
+  set_longest_answer(length + offset);
+  IoStatus status = with_open_registers([&] {
+    const IoStatus answer = read(kPanelGlassSerial, length + offset, serial);
+    return answer == IoStatus::ok && serial.size() == length + offset ? IoStatus::ok : IoStatus::device_error;
+  });
+  set_longest_answer(kUsualAnswer);
+  if (status == IoStatus::device_error) zlk_log(kLogErrors, "CGSN read fail");
+  if (status != IoStatus::ok) return status;
+  const u8 size = static_cast<u8>(length);
+  publish(kSerialProperty, std::span(serial).subspan(offset, length));
+  publish("coverglass-serial-number-size", {&size, 1});
+  return IoStatus::ok;
+}
+
+void Panel::find_colour_index() {
+  constexpr const char* kProperty = "color-accuracy-index";
+  const auto identity = known(kIdentityProperty);
+  if (known(kProperty) || identity->getLength() < 2) return;
+  const auto bytes = bytes_in(*identity);
+  u32 index;
+  if (decodePanelIndex(tag_, bytes[1], bytes[0], &index) != IoStatus::ok || !index) return;
+  for (const char* const key : {kProperty, "bics-param-set"})
+    expert_.setPropertyByName(key, ZLKData::withBytes(bytes_of(index)));
+}
+
+IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index) {
+  constexpr struct {
+    const char* tag;
+    u8 lowest, highest;  // of the second byte
+    u32 index;
+  } kPanels[] = {
+      {"DisplaySmall", 0x97, 0x97, 32}, {"DisplaySmall", 0x98, 0x98, 29}, {"DisplayLarge", 0xC2, 0xC5, 31},
+      {"DisplayLarge", 0x97, 0x97, 33}, {"DisplayLarge", 0x98, 0x98, 30}, {"DispTargetWx71", 0, 0xFF, 58},
+      {"DispTargetWx72", 0, 0xFF, 59},
+  };
+  constexpr u32 kLargeSeries = 31, kLargeSeriesOfA2 = 34;
+  *index = 0;
+  for (const auto& panel : kPanels)
+    if (tag.isEqualToCString(panel.tag) && second >= panel.lowest && second <= panel.highest) {
+      *index = panel.index == kLargeSeries && first == 0xA2 ? kLargeSeriesOfA2 : panel.index;
+      return IoStatus::ok;
+    }
+  zlk_log(kLogErrors, "error = 0x%x", static_cast<u32>(IoStatus::unsupported));
+  return IoStatus::unsupported;
+}
+
+// The voltages by which brightness is made: two are asked for, the others are part of the identity.
+void Panel::readDBVVP() {
+  constexpr struct {
+    const char *property, *complaint;
+    PanelCommand address;
+    u8 place;  // in the identity, if there is no address
+  } kPoints[] = {{"dbv-vpl", "DBVVPL read fail", kPanelLowVoltage, 0},
+                 {"dbv-vpm", "DBVVPM read fail", kPanelMiddleVoltage, 0},
+                 {"dbv-vph", "DBVVPH from panel id fail", {}, 5},
+                 {"dbv-vpdig", "DBVVPDIG from panel id fail", {}, 4}};
+  const auto identity = known(kIdentityProperty);
+  for (const auto& point : kPoints) {
+    if (known(point.property)) continue;
+    std::vector<u8> value;
+    bool is_known;
+    if (point.address) {
+      is_known = read(point.address, 2, value) == IoStatus::ok && value.size() == 2;
+    } else {
+      is_known = identity && identity->getLength() > point.place;
+      if (is_known) value.push_back(bytes_in(*identity)[point.place]);
+    }
+    if (is_known)
+      publish(point.property, std::span(value).first(1));
+    else
+      zlk_log(kLogErrors, "%s", point.complaint);
+  }
+}
+
+// Some builds flicker at the lowest refresh rate without it.
+void Panel::send1HzDTXWorkAround() {
+  const auto identity = known(kIdentityProperty);
+  const auto& builds = settings_.refresh_workaround_builds;
+  if (!identity || !identity->getLength() ||
+      std::ranges::find(builds, bytes_in(*identity)[0]) == builds.end())
+    return;
+  const IoStatus status = with_open_registers([&] {
+    return send(kPanelGenericLong, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
+  });
+  if (status != IoStatus::ok) zlk_log(kLogErrors, "%s Failed to applied 1Hz DTX workaround", __func__);
+}

@@ -1,0 +1,100 @@
+// The built-in panel: wakes and puts it to sleep in its order and with its times, learns who it is, and changes what it
+// shows. Who it is, is kept at the platform expert, so that it is asked once.
+#pragma once
+#include "display/dsi/link.h"
+#include "display/panel/commands.h"
+#include "display/panel/settings.h"
+
+constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";  // of the expert
+
+// What else reaches the panel. Another service has the lines.
+class PanelLines {
+ public:
+  virtual IoStatus assertReset(bool assert) = 0;
+  virtual IoStatus enableDispRefClock(bool enable) = 0;
+  virtual u64 getResetReleaseTime() const = 0;  // the earliest; microseconds
+
+ protected:
+  ~PanelLines() = default;
+};
+
+class Panel {
+ public:
+  // The expert's property "panel-current-vsh-value" outlives the panel.
+  Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
+
+  IoStatus wake_up();  // the link and the panel behind it; ends at the first step that fails
+  void fall_asleep();
+
+  IoStatus setBrightnessLevel(u32 level);
+  IoStatus enableBrightnessControl(bool enable);  // waits until the display has been on for long enough
+  IoStatus sramUpdate(const PanelWindow& window);
+  IoStatus setVSHValue(u8 value);  // a supply voltage, by steps
+  IoStatus setHIFAEnabled(bool enable);
+
+  // The panel refreshes itself meanwhile.
+  bool supportsPSR() const { return settings_.power_down_offset.has_value(); }
+  IoStatus enterPSR();
+  IoStatus exitPSR();
+  void enableMIPIMux(bool enable);
+
+  // Between wake_up and fall_asleep; but not while nobody has asked for the picture yet.
+  bool is_enabled() const { return !is_early_ && link_.getLinkStatus(); }
+  bool is_early() const { return is_early_; }
+  void set_early(bool is_early) { is_early_ = is_early; }
+
+  const PanelSettings& settings() const { return settings_; }
+
+ private:
+  IoStatus end_reset();
+  IoStatus end_sleep();
+  IoStatus switch_on();
+
+  IoStatus readPanelID();
+  void read_more_identity();
+  IoStatus read_glass_serial();
+  void find_colour_index();
+  void readDBVVP();
+  void send1HzDTXWorkAround();
+
+  IoStatus sendVSHValue(u8 value);
+  void enableHostPwrdn(bool enable);
+
+  IoStatus send(PanelCommand command) { return link_.sendShortCommand(kPanelCommand, command, 0); }
+  IoStatus send(PanelCommand command, u8 parameter) {
+    return link_.sendShortCommand(kPanelCommandWithByte, command, parameter);
+  }
+  IoStatus send(PanelPacket type, std::initializer_list<u8> bytes) {
+    return link_.sendLongCommand(type, {bytes.begin(), bytes.size()});
+  }
+  // With the maker's registers open; they are closed again whatever happens.
+  template <typename Action>
+  IoStatus with_open_registers(Action action) {
+    if (!settings_.open_registers) return IoStatus::unsupported;
+    IoStatus status = write_access(*settings_.open_registers);
+    if (status == IoStatus::ok) status = action();
+    const IoStatus closed = write_access(*settings_.close_registers);
+    return status == IoStatus::ok ? closed : status;
+  }
+  IoStatus write_access(const PanelRegister& access);
+  // Appends the answer, at most that long.
+  IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
+
+  Ref<ZLKData> known(const char* key) const;
+  void publish(const char* key, std::span<const u8> value);
+
+  PanelLink& link_;
+  PanelLines& lines_;
+  ZLKService& expert_;
+  const ZLKString& tag_;
+  const PanelSettings settings_;
+  bool is_early_ = false;
+  u64 sleep_ended_ = 0;        // microseconds, as the next one
+  u64 backlight_allowed_ = 0;  // 0: it is
+  u8 supply_voltage_ = 120;
+  bool knows_supply_voltage_ = false;
+  bool refreshes_itself_ = false;
+};
+
+// How accurate the colours of a display's panel are, by the second and the first byte of its identity.
+IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index);

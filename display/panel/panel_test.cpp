@@ -1,0 +1,190 @@
+// needs: display/dsi display/panel kit/native kit/work kit/objects kit/formats kit/services kernel/threads
+#include "display/panel/panel.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "display/main/devices.h"
+#include "display/native/panel_link.h"
+#include "kernel/native/forever.h"
+#include "kernel/native/stopped.h"
+#include "kit/formats/property_table.h"
+#include "kit/services/driver.h"
+
+constinit KSQ_dev_handle power_control_window({0x7000'0000, 0x1000, 1});
+
+namespace {
+constexpr PanelRegister kOpen{0xB0, soc::map::kPanelOpen}, kClose{0xB0, soc::map::kPanelClosed};
+
+template <typename Record>
+constexpr Property record(const char* key, const Record& value) {
+  return {key, std::as_bytes(std::span(&value, 1))};
+}
+
+struct PanelTest : testing::Test, NativeLink, PanelLines {
+  PanelTest() {
+    native_never_destroy();
+    expert.init(nullptr);
+    set({{"target-need-extend-id", true}, {"target-need-dbvvp", true}, {"host-pwrdn-offset", 504}});
+    set({record("mcs-unlock-sequence", kOpen), record("mcs-lock-sequence", kClose)});
+    power_panel();
+    released = chip.now() / soc::kMicrosecond + 1500;
+  }
+  void set(std::initializer_list<Property> properties) {
+    const auto all = make_dictionary({properties.begin(), properties.size()});
+    for (const auto& [key, value] : *all)
+      ignore(node.setProperty(key, value));
+  }
+
+  Panel make_panel() {
+    return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanel, true).value());
+  }
+
+  IoStatus assertReset(bool assert) override {
+    return panel.set(soc::MipiPanel::reset, assert), IoStatus::ok;
+  }
+  IoStatus enableDispRefClock(bool on) override { return panel.set(soc::MipiPanel::clock, on), IoStatus::ok; }
+  u64 getResetReleaseTime() const override { return released; }
+
+  std::string told(std::size_t from = 0) const {
+    std::string text;
+    for (std::size_t i = from; i < panel.packets.size(); ++i) {
+      char byte[8];
+      std::snprintf(byte, sizeof byte, "%02x:", panel.packets[i].type);
+      text += byte;
+      for (const u8 value : panel.packets[i].bytes)
+        std::snprintf(byte, sizeof byte, "%02x", value), text += byte;
+      text += ' ';
+    }
+    return text;
+  }
+
+  struct Node : ZLKService {
+    Node() { init(nullptr); }
+  } node;
+  ZLKService expert;
+  const ZLKString tag{"DisplayLarge"};
+  u64 released = 0;
+  soc::Storage controls;
+  NativeWindow control_window{0x7000'0000, 0x1000, controls};
+};
+
+TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  chip.run_for(soc::kMillisecond);
+  EXPECT_EQ(told(),
+            "37:2000 14:b100 14:e000 05:1100 14:c400 14:c500 29:2a0000015f 29:2b000001ad 15:5320 05:2900 ");
+  EXPECT_TRUE(panel.is_on() && model.is_fast());
+  EXPECT_EQ(panel.window, (soc::MipiPanel::Window{0, 351, 0, 429}));
+
+  EXPECT_EQ(driver.setBrightnessLevel(851), IoStatus::ok);
+  chip.run_for(soc::kMillisecond);
+  EXPECT_EQ(panel.brightness(), 851u);
+
+  const std::size_t heard = panel.packets.size();
+  driver.fall_asleep();
+  EXPECT_EQ(told(heard), "05:2800 05:1000 ");
+  EXPECT_FALSE(panel.is_on() || panel.is_awake() || model.is_up());
+  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+}
+
+TEST_F(PanelTest, IsAskedOnceWhoItIs) {
+  {
+    Panel driver = make_panel();
+    EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+    driver.fall_asleep();
+  }
+  const auto byte = [&](const char* key, std::size_t place) {
+    return static_cast<u32>(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName(key))->bytes()[place]);
+  };
+  EXPECT_EQ(byte("raw-panel-id", 1), 0x97u);
+  EXPECT_EQ(byte("extended-panel-id", 15), 'P');
+  EXPECT_EQ(byte("color-accuracy-index", 0), 33u);
+  EXPECT_EQ(byte("dbv-vpl", 0), 0x12u);
+  EXPECT_EQ(byte("dbv-vph", 0), 0x43u);
+  EXPECT_EQ(byte("dbv-vpdig", 0), 0x21u);
+  panel.packets.clear();
+  released = 0;
+  Panel again = make_panel();
+  EXPECT_EQ(again.wake_up(), IoStatus::ok);
+  EXPECT_EQ(told().substr(0, 16), "37:2000 05:1100 ");
+  again.fall_asleep();
+}
+
+TEST_F(PanelTest, IsHelpedByItsBuild) {
+  constexpr u32 kBuild = 1;
+  set({{"target-require-1hzdtx-wa", true}, record("target-1hzdtx-build-id", kBuild)});
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_NE(told().find("15:b05a 29:e702155958 15:b0ca 29:2a"), std::string::npos);
+  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+}
+
+TEST_F(PanelTest, TellsItsGlassWithOpenRegisters) {
+  set({{"target-need-cgsn", true}, {"cgsn-len", 9}, {"cgsn-offset", 3}});
+  for (std::size_t i = 0; i < panel.glass_serial.size(); ++i) panel.glass_serial[i] = static_cast<u8>(i);
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  const auto serial = _ZLKDynamicCast<ZLKData>(expert.getPropertyByName("coverglass-serial-number"));
+  ASSERT_TRUE(serial);
+  ASSERT_EQ(serial->getLength(), 9u);
+  EXPECT_EQ(serial->bytes()[0], std::byte{3});
+  EXPECT_NE(told().find("37:0c00 15:b05a 14:e400 15:b0ca 37:2000"), std::string::npos);
+}
+
+TEST_F(PanelTest, SaysWhereItStoppedWhenThereIsNoAnswer) {
+  panel.is_silent = true;
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::no_device);
+  EXPECT_FALSE(panel.is_awake());
+  driver.fall_asleep();
+  panel.is_silent = false;
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+}
+
+TEST_F(PanelTest, TakesItsSupplyVoltageAlongIntoTheNextLife) {
+  {
+    Panel driver = make_panel();
+    EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);
+    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // which it has anyway
+    EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);   // for later
+    EXPECT_TRUE(panel.packets.empty());
+  }
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
+}
+
+TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.wake_up(), IoStatus::ok);
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
+  EXPECT_FALSE(model.is_up());
+  EXPECT_TRUE(panel.is_on());
+  EXPECT_EQ(controls.get(504), 1u);
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
+  EXPECT_TRUE(model.is_fast());
+  EXPECT_EQ(controls.get(504), 0u);
+  driver.fall_asleep();
+  EXPECT_THROW(ignore(driver.setHIFAEnabled(true)), Stopped);
+}
+
+TEST(PanelColours, AreKnownByTheIdentity) {
+  const struct {
+    const char* tag;
+    u8 second, first;
+    u32 index;
+  } cases[] = {{"DisplaySmall", 0x97, 0, 32},    {"DisplaySmall", 0x99, 0, 0},
+               {"DisplayLarge", 0xC3, 0xA2, 34}, {"DisplayLarge", 0xC3, 0xA1, 31},
+               {"DisplayLarge", 0xC6, 0, 0},     {"DisplayLarge", 0x98, 0xA2, 30},
+               {"DispTargetWx72", 1, 2, 59},     {"DispTargetWx73", 1, 2, 0}};
+  for (const auto& [tag, second, first, expected] : cases) {
+    u32 index = 7;
+    EXPECT_EQ(decodePanelIndex(ZLKString(tag), second, first, &index),
+              expected ? IoStatus::ok : IoStatus::unsupported);
+    EXPECT_EQ(index, expected) << tag;
+  }
+}
+}  // namespace

@@ -1,0 +1,34 @@
+// What a panel needs besides its timing, as the properties of its controller say.
+#pragma once
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "display/dsi/settings.h"
+#include "kit/services/service.h"
+
+struct PanelWindow {
+  u32 first_column, last_column, first_page, last_page;
+};
+struct PanelRegister {
+  u32 command, parameter;
+};
+
+struct PanelSettings {
+  struct {  // milliseconds
+    u32 sleep_out_to_display_on, display_on_to_backlight, display_off_to_sleep_in, sleep_in_to_reset;
+  } delays;
+  u32 brightness_encoding;
+  PanelWindow window;
+  bool needs_more_identity, needs_glass_serial, needs_voltages;
+  u32 glass_serial_length, glass_serial_offset;
+  bool needs_refresh_workaround;
+  std::vector<u32> refresh_workaround_builds;
+  std::optional<PanelRegister> open_registers, close_registers;  // its maker's; both or none
+  std::optional<u32> power_down_offset, multiplexer_offset;      // in the panel control window
+  bool supports_deep_low_power;
+};
+
+// Nothing: the window makes no sense. The panel control window is there if the chip has it.
+std::optional<PanelSettings> read_panel_settings(const ZLKService& service, const DisplayTiming& timing,
+                                                 bool has_control_window);
