@@ -2,19 +2,24 @@
 
 #include <algorithm>
 
+#include "sense/skin_contact/contact/contact_limits.h"
+
 namespace {
-constexpr s32 kBright = 6'240'919, kBrightDark = 4'931'097;
+const ContactLimits& limits = kContactLimits;
 
 bool fits(u32 signal, const ContactChecks::Drive& drive) {
   const u32 product = u32{drive.current} * drive.gain;
-  return signal >= 281 * product && signal <= 10'672 * product;
+  return signal >= limits.least_drive * product && signal <= limits.most_drive * product;
+}
+bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
+  return limits.least_for_gain ? signal >= limits.least_for_gain * drive.gain : fits(signal, drive);
 }
 
 // A share of the level, but at least `low`, and no more than the gain makes possible.
-struct Limits {
+struct Variation {
   s64 level, gain;
-  s64 squared(u32 divisor, u32 floor, u32 low) const {
-    const s64 limit = std::min(level < floor ? s64{low} : level / divisor, gain);
+  s64 squared(const ContactLimits::Share& share) const {
+    const s64 limit = std::min(level < share.floor ? s64{share.low} : level / share.divisor, gain);
     return limit * limit;
   }
 };
@@ -25,7 +30,7 @@ Check ContactChecks::drive(u32 signal, const Drive& drive) {
 }
 
 Check ContactChecks::drive_tolerantly(u32 signal, const Drive& drive, ContactPhase phase) {
-  if (fits(signal, drive)) {
+  if (still_fits(signal, drive)) {
     drive_misses_ = 0;
     return Check::passed;
   }
@@ -43,7 +48,6 @@ Check ContactChecks::drop(u32 signal, u32 level) {
 }
 
 Check ContactChecks::range(const ContactLight& light) {
-  constexpr u32 kLeast = 333'876, kSpan = 2'953'522;
   constexpr u16 kWindow = 80;
   if (range_misses_ >= kWindow) {
     range_misses_ = 0;
@@ -51,7 +55,7 @@ Check ContactChecks::range(const ContactLight& light) {
     was_warned_ = true;
     return Check::again;
   }
-  if (light.signal() >= kLeast && light.signal() - kLeast < kSpan) {
+  if (light.signal() >= limits.range.least && light.signal() - limits.range.least < limits.range.span) {
     range_misses_ = 0;
     was_warned_ = false;
     return Check::passed;
@@ -69,27 +73,27 @@ Check ContactChecks::level(const ContactLight& light, bool is_clipped) {
     bright_ = 0;
     return fail(kTooBright);
   }
-  if (!is_clipped && (light.lit < kBright || light.dark < kBrightDark)) {
+  if (!is_clipped && (light.lit < limits.bright || light.dark < limits.bright_dark)) {
     const bool was_bright = bright_ > 7;
     bright_ = 0;
-    return light.lit < kBright && was_bright ? Check::next : Check::passed;
+    return light.lit < limits.bright && was_bright ? Check::next : Check::passed;
   }
   ++bright_;
-  saturated_ = light.dark < kBright && !is_clipped ? 0 : static_cast<u16>(saturated_ + 1);
+  saturated_ = light.dark < limits.bright && !is_clipped ? 0 : static_cast<u16>(saturated_ + 1);
   return Check::undecided;
 }
 
 Check ContactChecks::variation(const ContactFilter& filter, u8 gain, ContactPhase phase) {
-  const Limits limits{filter.level(), 24 * s64{gain}};
+  const Variation least_for{filter.level(), limits.for_gain * s64{gain}};
   const bool is_long = phase == ContactPhase::watch_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
-  const s64 enough = is_long ? limits.squared(503'750, 1'511'250, 3) : limits.squared(116'250, 697'500, 6);
+  const s64 enough = least_for.squared(is_long ? limits.enough_for_long : limits.enough);
   if (variance > enough) {
-    const bool is_doubtful = phase == ContactPhase::watch && variance <= limits.squared(77'500, 465'000, 6);
+    const bool is_doubtful = phase == ContactPhase::watch && variance <= least_for.squared(limits.doubtful);
     return is_doubtful ? Check::undecided : Check::passed;
   }
-  const s64 least = is_long ? enough : limits.squared(271'250, 1'627'500, 6);
-  if (variance >= least && (is_long || own >= limits.squared(325'500, 1'953'000, 6))) {
+  const s64 least = is_long ? enough : least_for.squared(limits.least);
+  if (variance >= least && (is_long || own >= least_for.squared(limits.own))) {
     variation_misses_ = 0;
     return Check::passed;
   }

@@ -1,3 +1,4 @@
+// needs: sense/variants/first_generation/skin_contact/limits.cpp
 // The detector over simulated skin, eight frames a second.
 #include <gtest/gtest.h>
 

@@ -1,0 +1,94 @@
+#include "sense/variants/second_generation/skin_contact/quick_check.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "sense/skin_contact/contact/contact_limits.h"
+
+namespace {
+template <std::size_t size>
+u32 push(std::array<u32, size>& ring, u32& count, u32 value) {
+  std::shift_left(ring.begin(), ring.end(), 1);
+  ring.back() = value;
+  if (count < size) ++count;
+  return count;
+}
+
+bool is_good(const QuickLight& light) {
+  const ContactLimits::Range& range = kContactLimits.range;
+  return light.difference() >= range.least && light.difference() - range.least <= range.span;
+}
+}  // namespace
+
+void QuickCheck::restart() {
+  countdown_ = kCountdown;
+  is_first_look_ = true;
+  without_good_ = 0;
+  difference_count_ = average_count_ = reference_ = 0;
+  low_averages_ = 0;
+}
+
+u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
+  reason_ = kNothing;
+  has_record_ = false;
+  if (moves) countdown_ = 0;
+  switch (light.source) {
+    case QuickLight::kNone: restart(); break;
+    case QuickLight::kConfigured:
+      has_record_ = true;
+      countdown_ = kCountdown;
+      break;
+    case QuickLight::kUsable:
+      if (countdown_)
+        has_record_ = --countdown_ == 0;
+      else
+        reason_ = look(light, ratio);
+      break;
+  }
+  return reason_;
+}
+
+// Every other time that the light is strange for long, gain control looks at it.
+u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
+  constexpr u32 kLeastAtOnce = 3706;
+  constexpr u16 kPatience = 80;
+  has_record_ = true;
+  const u32 least = u32{light.current} * light.gain * kLeastAtOnce;
+  if (is_first_look_ && light.difference() < least) return kSaturatedAtOnce;
+  is_first_look_ = false;
+  if (light.is_flagged) return kNothing;
+  without_good_ = is_good(light) ? u16{0} : static_cast<u16>(without_good_ + 1);
+  if (without_good_ < kPatience) return accumulate(light.difference(), ratio);
+  has_record_ = false;
+  has_tuned_ = !has_tuned_;
+  if (has_tuned_) tune_();
+  restart();
+  return kNothing;
+}
+
+u8 QuickCheck::accumulate(u32 difference, u8 ratio) {
+  if (!reference_) reference_ = difference;
+  const bool is_full = push(differences_, difference_count_, difference) == differences_.size();
+  const u32 average =
+      is_full ? std::accumulate(differences_.begin(), differences_.end(), 0u) / u32{differences_.size()}
+              : difference;
+  if (push(averages_, average_count_, average) == averages_.size())
+    reference_ = static_cast<u32>((averages_.front() + 15ull * reference_ + 8) / 16);
+  const bool is_low = average < (u64{reference_} * ratio + 128) / 256;
+  low_averages_ = is_low ? static_cast<u8>(low_averages_ + 1) : u8{0};
+  return low_averages_ >= 2 ? kLowLight : kNothing;
+}
+
+QuickCheck::Record QuickCheck::record(u64 time, const QuickLight& light, bool moves, u8 ratio) const {
+  const u8 source = light.source == QuickLight::kUsable ? 0x81 : 0x83;
+  Record record{.kind = static_cast<u8>(source + 4 * moves + 8 * (countdown_ != 0)),
+                .reason = static_cast<u8>(reason_ == kLowLight ? 4 : reason_ == kSaturatedAtOnce),
+                .ratio = ratio,
+                .time = time,
+                .reference = reference_,
+                .low_averages = low_averages_,
+                .frames_without_good = without_good_};
+  std::ranges::copy(differences_, record.differences);
+  std::ranges::copy(averages_, record.averages);
+  return record;
+}

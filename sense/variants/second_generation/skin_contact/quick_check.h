@@ -1,0 +1,58 @@
+// A second look at the skin, which is quicker than the detector: as long as the light that comes back stays near what it
+// was, the watch is worn.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct QuickLight {
+  enum Source : u8 { kNone, kUsable, kConfigured };  // none: the frame has no such measurement
+  Source source = kNone;
+  bool is_flagged = false;
+  s32 lit = 0, dark = 0;
+  u8 current = 0, gain = 0;
+
+  u32 difference() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
+};
+
+class QuickCheck {
+ public:
+  enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
+
+  QuickCheck(void (*tune)()) : tune_(tune) {}
+  void restart();
+  u8 step(const QuickLight& light, bool moves, u8 ratio);  // Reason; the ratio is in 1/256
+
+  bool has_record() const { return has_record_; }  // the last frame is worth telling
+
+  struct [[gnu::packed]] Record {
+    u8 kind, reason;
+    s8 three = -3;
+    u8 ratio;
+    u8 zeros[3];
+    u32 differences[4], averages[12];  // the oldest first
+    u64 time;
+    u32 reference;
+    u8 low_averages;
+    u16 frames_without_good;
+    u8 more_zeros[12];
+  };
+  static_assert(sizeof(Record) == 98);
+  Record record(u64 time, const QuickLight& light, bool moves, u8 ratio) const;
+
+ private:
+  static constexpr u32 kCountdown = 40;  // frames
+
+  u8 look(const QuickLight& light, u8 ratio);
+  u8 accumulate(u32 difference, u8 ratio);
+
+  void (*const tune_)();
+  u32 countdown_ = kCountdown;
+  bool is_first_look_ = true, has_tuned_ = false, has_record_ = false;
+  u16 without_good_ = 0;
+  std::array<u32, 4> differences_{};
+  std::array<u32, 12> averages_{};  // the newest come last
+  u32 difference_count_ = 0, average_count_ = 0;
+  u32 reference_ = 0;
+  u8 low_averages_ = 0, reason_ = kNothing;
+};
