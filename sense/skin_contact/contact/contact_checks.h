@@ -16,7 +16,7 @@ enum ContactReason : u8 {
   kVariesTooLittleLater = 9,
   kForcedToEnd = 10,
   kCycleIsOver = 11,
-  kLightsDiffer = 13,
+  kFirstOtherReason = 12,  // these are found by another look
   kOverridden = 16,
   kNoReason = 255,
 };

@@ -244,7 +244,7 @@ void ContactDetector::judge_second(const ContactFrame& frame, Check level) {
                        Check::failed);
 }
 
-void ContactDetector::write_snapshot(Writer& to) const {
+void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   constexpr u8 kZeros[42] = {};
   for (const u8 byte : {u8{result_}, reason_, u8{state_}, u8{last_state_}, phase_, u8{after_settling_},
                         u8{after_wait_}, u8{wants_modulation_}, retries_, u8{is_armed_}})
@@ -257,6 +257,7 @@ void ContactDetector::write_snapshot(Writer& to) const {
   second_filter_.write_signal(to, false);
   second_checks_.write_second_counts(to);
   to.write(second_checks_.reason());
+  if (!with_blanks) return;
   to.write(kZeros, 18);
   filter_.write_blank(to, true);
   second_filter_.write_blank(to, false);

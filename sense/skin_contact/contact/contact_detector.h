@@ -32,6 +32,10 @@ struct ContactFrame {
   ContactLight second;
   ContactChecks::Drive second_drive;
   bool is_second_clipped;
+  struct Origin {           // for whoever looks into it
+    u16 light, photodiode;  // a bit
+    bool is_modulated;
+  } origin{};
 };
 
 class ContactDetector {
@@ -60,7 +64,7 @@ class ContactDetector {
   State state() const { return state_; }
   const ContactFilter& filter() const { return filter_; }
 
-  void write_snapshot(Writer& to) const;  // all that it has decided by
+  void write_snapshot(Writer& to, bool with_blanks) const;  // all that it has decided by
 
   bool wants_tuning = false;     // the host's: settle once more
   bool keeps_undecided = false;  // go on where settling would be next

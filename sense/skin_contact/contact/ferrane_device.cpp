@@ -1,13 +1,13 @@
 // The device of skin contact: the host has it watched whether the watch is worn, and hears when that changes.
 #include <algorithm>
 
-#include "common/numeric.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/contact/ferrane.h"
+#include "sense/skin_contact/contact/generation.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
@@ -56,49 +56,10 @@ IoStatus set_result(const u8& result) {
   return IoStatus::ok;
 }
 
-#pragma pack(push, 1)
-struct Limits {  // numbers in 1/256
-  s32 ratio, calibrated_ratio;
-  s8 levels[4];
-  struct {
-    s32 highest, lowest;
-  } windows[2];
-};
-static_assert(sizeof(Limits) == 28);
-struct Identity {
+struct [[gnu::packed]] Identity {
   u16 zero;
   u32 device_name, board_revision;
 };
-#pragma pack(pop)
-
-Limits light_limits() {
-  const LightLimits& from = ferrane_settings.lights;
-  const auto fixed = [](float value) { return float_to_q_sat(8, value); };
-  Limits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
-  for (u32 i = 0; i < 4; ++i) limits.levels[i] = static_cast<s8>(from.levels[i]);
-  for (u32 i = 0; i < 2; ++i)
-    limits.windows[i] = {fixed(from.windows[2 * i]), fixed(from.windows[2 * i + 1])};
-  return limits;
-}
-IoStatus set_light_limits(const Limits& wanted) {
-  constexpr s32 kLargestRatio = 2 << 8, kLargestWindow = 1000 << 8;
-  const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
-  if (!is_between(wanted.ratio, kLargestRatio) || !is_between(wanted.calibrated_ratio, kLargestRatio))
-    return IoStatus::error;
-  for (const auto& [highest, lowest] : wanted.windows)
-    if (!is_between(highest, kLargestWindow) || !is_between(lowest, kLargestWindow) || lowest >= highest)
-      return IoStatus::error;
-  LightLimits& limits = ferrane_settings.lights;
-  const auto real = [](s32 value) { return static_cast<float>(value) / 256; };
-  limits.ratio = real(wanted.ratio);
-  limits.calibrated_ratio = real(wanted.calibrated_ratio);
-  for (u32 i = 0; i < 4; ++i) limits.levels[i] = wanted.levels[i];
-  for (u32 i = 0; i < 2; ++i) {
-    limits.windows[2 * i] = real(wanted.windows[i].highest);
-    limits.windows[2 * i + 1] = real(wanted.windows[i].lowest);
-  }
-  return IoStatus::ok;
-}
 Identity identity() { return {0, device_name, board_revision}; }
 u8 unused_setting;
 
@@ -120,34 +81,11 @@ constexpr HidRequest kRows[] = {
     {0x69, reads(ferrane_settings.contact.uses_second), writes(ferrane_settings.contact.uses_second, 1)},
     {0x6A, reads(ferrane_settings.contact.wanted_result), writes<set_result>()},
     {0xA0, reads(property_status)},
-    {0xE0, reads<light_limits>(), writes<set_light_limits>()},
     {0xF0, reads<identity>()},
 };
 
-// This device's description names its usage twice.
-constexpr auto kReports = [] {
-  constexpr auto kDescription = report_descriptor(0x00, 0x08,
-                                                  {{0x40, 172},
-                                                   {0x43, 18},
-                                                   {0x80, 14},
-                                                   {0x81, 21},
-                                                   {0x82, 15},
-                                                   {0x91, 198},
-                                                   {0xA1, 198},
-                                                   {0x70, 184},
-                                                   {0x92, 0}});
-  constexpr u32 kPage = 3;
-  std::array<u8, kDescription.size() + 2> result{};
-  const auto usage = std::copy_n(kDescription.begin(), kPage, result.begin());
-  usage[0] = 0x09;
-  usage[1] = 0x08;
-  std::copy(kDescription.begin() + kPage, kDescription.end(), usage + 2);
-  return result;
-}();
-static_assert(kReports.size() == 107);
-
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
-                             .reports = kReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kFerraneRequests},
+                             .reports = kFerraneReports,
                              .properties = {kProperties, &property_status}};
 
 bool start() {
@@ -157,5 +95,7 @@ bool start() {
   return true;
 }
 }  // namespace
+
+constinit const HidRequests kSharedFerraneRequests{kRows, &kCommonRequests};
 
 START(ferrane, start);

@@ -11,7 +11,7 @@
 #include "sense/optical/votes.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
-#include "sense/variants/first_generation/heart_rate/variance_arbiter.h"
+#include "sense/heart_rate/results/result.h"
 
 PimboSettings pimbo_settings;
 

@@ -1,6 +1,7 @@
 #include "sense/variants/second_generation/skin_contact/quick_check.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 
 #include "sense/skin_contact/contact/contact_limits.h"
@@ -68,10 +69,10 @@ u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
 
 u8 QuickCheck::accumulate(u32 difference, u8 ratio) {
   if (!reference_) reference_ = difference;
-  const bool is_full = push(differences_, difference_count_, difference) == differences_.size();
-  const u32 average =
-      is_full ? std::accumulate(differences_.begin(), differences_.end(), 0u) / u32{differences_.size()}
-              : difference;
+  constexpr u32 kDifferences = std::tuple_size_v<decltype(differences_)>;
+  const bool is_full = push(differences_, difference_count_, difference) == kDifferences;
+  const u32 sum = std::accumulate(differences_.begin(), differences_.end(), 0u);
+  const u32 average = is_full ? sum / kDifferences : difference;
   if (push(averages_, average_count_, average) == averages_.size())
     reference_ = static_cast<u32>((averages_.front() + 15ull * reference_ + 8) / 16);
   const bool is_low = average < (u64{reference_} * ratio + 128) / 256;
@@ -88,7 +89,7 @@ QuickCheck::Record QuickCheck::record(u64 time, const QuickLight& light, bool mo
                 .reference = reference_,
                 .low_averages = low_averages_,
                 .frames_without_good = without_good_};
-  std::ranges::copy(differences_, record.differences);
-  std::ranges::copy(averages_, record.averages);
+  std::memcpy(record.differences, differences_.data(), sizeof differences_);
+  std::memcpy(record.averages, averages_.data(), sizeof averages_);
   return record;
 }

@@ -19,7 +19,7 @@ class QuickCheck {
  public:
   enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
 
-  QuickCheck(void (*tune)()) : tune_(tune) {}
+  constexpr explicit QuickCheck(void (*tune)()) : tune_(tune) {}
   void restart();
   u8 step(const QuickLight& light, bool moves, u8 ratio);  // Reason; the ratio is in 1/256
 

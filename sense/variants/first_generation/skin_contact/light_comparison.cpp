@@ -1,4 +1,4 @@
-#include "sense/skin_contact/contact/light_comparison.h"
+#include "sense/variants/first_generation/skin_contact/light_comparison.h"
 
 #include <algorithm>
 #include <limits>

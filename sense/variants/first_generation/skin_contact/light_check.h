@@ -1,7 +1,9 @@
 // Has the front end measure the lights that are compared, and tells the host about them.
 #pragma once
 #include "sense/optical/algorithm.h"
-#include "sense/skin_contact/contact/light_comparison.h"
+#include "sense/variants/first_generation/skin_contact/light_comparison.h"
+
+extern LightLimits light_limits;
 
 class LightCheck {
  public:

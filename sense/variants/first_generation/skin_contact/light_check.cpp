@@ -1,4 +1,4 @@
-#include "sense/skin_contact/contact/light_check.h"
+#include "sense/variants/first_generation/skin_contact/light_check.h"
 
 #include "common/numeric.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -82,7 +82,7 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
     return LightComparison::kNothing;
   }
   if (!is_complete) return LightComparison::kNothing;
-  if (is_clipped_for_long(seconds) || lights_.compare(all, seconds, ferrane_settings.lights)) {
+  if (is_clipped_for_long(seconds) || lights_.compare(all, seconds, light_limits)) {
     tune();
     return LightComparison::kNothing;
   }

@@ -1,0 +1,32 @@
+// What the ferrane device tells its host from time to time, whether the watch is worn or not.
+#pragma once
+#include "common/types.h"
+
+#pragma pack(push, 1)
+struct ContactSummary {
+  u8 id = 0x70;
+  u16 sequence;
+  u8 tag;
+  u64 time;
+  s32 signal, dark;
+  u8 gain, current;
+  s32 lit_variance, dark_variance, variance;
+  struct {  // the second generation's quick look
+    s32 difference = -1, dark = -1;
+    u8 gain = 0xFF;
+    u16 current = 0xFFFF;
+  } quick;
+  struct Lights {  // of all colours, that the first generation compares
+    float ratios[2];
+    s32 differences[4];
+    u32 dark[4];
+    u8 gains[4];
+    u16 current;
+    struct {
+      float most, least;
+    } extremes[2];
+  } lights[2];
+  s32 activity, motion[3];
+};
+static_assert(sizeof(ContactSummary) == 185);
+#pragma pack(pop)

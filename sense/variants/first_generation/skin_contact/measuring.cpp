@@ -1,0 +1,115 @@
+// The first generation measures the skin with and without its light, on two photodiodes, and compares lights of all
+// colours besides.
+#include <cmath>
+
+#include "sense/skin_contact/contact/ferrane.h"
+#include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/first_generation/skin_contact/light_check.h"
+
+u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
+
+LightLimits light_limits;
+
+namespace {
+constexpr u32 kLightGainClient = 6;
+constexpr u32 kBlank = 0, kSignal = 22;
+LightCheck light_check;
+
+struct Photodiodes {
+  u32 first, second;
+};
+Photodiodes photodiodes() {
+  const ContactSettings& settings = ferrane_settings.contact;
+  return settings.first_photodiode == settings.second_photodiode ? Photodiodes{1, 3} : Photodiodes{3, 1};
+}
+
+bool is_modulated(const OpticalSample& sample) { return sample.type == 7; }
+
+// Modulated light comes as two parts of a wave, whose height is that of the light.
+s32 wave_height(s32 first, s32 second) {
+  const double square = static_cast<double>(s64{first} * first + s64{second} * second);
+  return static_cast<s32>(std::sqrt(square));
+}
+
+struct Measured {
+  ContactFrame::Quality quality = ContactFrame::kNothing;
+  ContactFrame::Origin origin{};
+  ContactLight light;
+  ContactChecks::Drive drive{};
+  bool is_clipped = false;
+};
+
+Measured measure(const AlgorithmInput& input, u32 photodiode) {
+  Measured result;
+  if (const OpticalSample* const blank = optical_slot_find(input, sample_code(kBlank, photodiode))) {
+    result.light.blank_lit = blank->second_value;
+    result.light.blank_dark = blank->value;
+  }
+  const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiode));
+  if (!sample) return result;
+  const bool is_doubtful =
+      sample->flags & kSampleDoubtful && !(sample->flags & (kSampleSaturated | kSampleClipped));
+  result.quality = is_doubtful ? ContactFrame::kConfigured : ContactFrame::kMeasured;
+  result.origin = {sample->light, sample->photodiodes, is_modulated(*sample)};
+  result.is_clipped = is_modulated(*sample) && sample->flags & kSampleClipped;
+  result.drive = {static_cast<u8>(sample->current), sample->gain};
+  if (is_modulated(*sample)) {
+    result.light.lit = wave_height(sample->second_value, sample->value);
+  } else {
+    result.light.lit = sample->second_value;
+    result.light.dark = sample->value;
+  }
+  return result;
+}
+
+ContactSummary::Lights summary_of(const LightComparison::Set& set) {
+  ContactSummary::Lights result{.current = set.lights[0].current};
+  for (u32 i = 0; i < 2; ++i) {
+    result.ratios[i] = set.ratios[i];
+    result.extremes[i] = {set.most[i], set.least[i]};
+  }
+  for (u32 i = 0; i < LightComparison::kLights; ++i) {
+    result.differences[i] = set.lights[i].lit - set.lights[i].dark;
+    result.dark[i] = static_cast<u32>(set.lights[i].dark);
+    result.gains[i] = set.lights[i].gain;
+  }
+  return result;
+}
+}  // namespace
+
+constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
+                                                     .snapshot = 0x92,
+                                                     .snapshot_size = 1291,
+                                                     .has_blanks = true,
+                                                     .summary_interval = 900'000'000};
+
+ContactFrame contact_measure(const AlgorithmInput& input) {
+  const auto [first, second] = photodiodes();
+  Measured a = measure(input, first);
+  if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
+  const Measured b = ferrane_settings.contact.uses_second ? measure(input, second) : Measured();
+  return {.quality = a.quality,
+          .light = a.light,
+          .drive = a.drive,
+          .is_clipped = a.is_clipped,
+          .gain_settles = (input.context.gain_state & kGainSettles) != 0,
+          .second_quality = b.quality,
+          .second = b.light,
+          .second_drive = b.drive,
+          .is_second_clipped = b.is_clipped,
+          .origin = a.origin};
+}
+
+void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
+
+void contact_switch_gain_control(bool on) {
+  on ? light_check.tune() : agc_client_enable(kLightGainClient, 0);
+}
+
+u8 contact_look_again(const AlgorithmInput& input) { return light_check.step(input); }
+
+void contact_describe(ContactSummary& summary) {
+  for (u32 i = 0; i < LightComparison::kSets; ++i)
+    summary.lights[i] = summary_of(light_check.lights().set(i));
+  light_check.forget_extremes();
+}

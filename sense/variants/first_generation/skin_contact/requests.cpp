@@ -1,0 +1,51 @@
+// What only the first generation's ferrane device answers: it compares lights.
+#include "common/numeric.h"
+#include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/first_generation/skin_contact/light_check.h"
+
+namespace {
+#pragma pack(push, 1)
+struct Limits {  // numbers in 1/256
+  s32 ratio, calibrated_ratio;
+  s8 levels[4];
+  struct {
+    s32 highest, lowest;
+  } windows[2];
+};
+static_assert(sizeof(Limits) == 28);
+#pragma pack(pop)
+
+Limits limits_for_host() {
+  const LightLimits& from = light_limits;
+  const auto fixed = [](float value) { return float_to_q_sat(8, value); };
+  Limits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
+  for (u32 i = 0; i < 4; ++i) limits.levels[i] = static_cast<s8>(from.levels[i]);
+  for (u32 i = 0; i < 2; ++i)
+    limits.windows[i] = {fixed(from.windows[2 * i]), fixed(from.windows[2 * i + 1])};
+  return limits;
+}
+IoStatus set_light_limits(const Limits& wanted) {
+  constexpr s32 kLargestRatio = 2 << 8, kLargestWindow = 1000 << 8;
+  const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
+  if (!is_between(wanted.ratio, kLargestRatio) || !is_between(wanted.calibrated_ratio, kLargestRatio))
+    return IoStatus::error;
+  for (const auto& [highest, lowest] : wanted.windows)
+    if (!is_between(highest, kLargestWindow) || !is_between(lowest, kLargestWindow) || lowest >= highest)
+      return IoStatus::error;
+  LightLimits& limits = light_limits;
+  const auto real = [](s32 value) { return static_cast<float>(value) / 256; };
+  limits.ratio = real(wanted.ratio);
+  limits.calibrated_ratio = real(wanted.calibrated_ratio);
+  for (u32 i = 0; i < 4; ++i) limits.levels[i] = wanted.levels[i];
+  for (u32 i = 0; i < 2; ++i) {
+    limits.windows[2 * i] = real(wanted.windows[i].highest);
+    limits.windows[2 * i + 1] = real(wanted.windows[i].lowest);
+  }
+  return IoStatus::ok;
+}
+
+constexpr HidRequest kRows[] = {{0xE0, reads<limits_for_host>(), writes<set_light_limits>()}};
+}  // namespace
+
+constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
+constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports(0x92);

@@ -1,0 +1,149 @@
+// The second generation measures the skin with and without its light, or with modulated light that needs no second look.
+// What a sample holds, its types say.
+#include "sense/skin_contact/contact/ferrane.h"
+#include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/second_generation/heart_rate/faults.h"
+#include "sense/variants/second_generation/skin_contact/quick_check.h"
+#include "sense/variants/second_generation/skin_contact/ratio.h"
+
+u8 contact_ratio = 85;
+
+namespace {
+constexpr u32 kGainClient = 8, kQuickGainClient = 7;
+constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;  // of the photodiode
+constexpr u16 kQuickCodes[] = {22, 23};
+
+enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };
+
+const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick) {
+  for (std::size_t i = 0; i < input.samples.size(); ++i) {
+    const OpticalSample& sample = input.samples[i];
+    const bool is_ours = sample.type >= kFirstType && sample.type <= kLastType && !sample.mark;
+    const bool is_wanted = halves == kFirstHalf ? sample.photodiodes == kFirstHalf : sample.photodiodes & 2;
+    if (is_ours && is_wanted &&
+        (!is_quick || std::ranges::find(kQuickCodes, input.codes[i]) != std::end(kQuickCodes)))
+      return &sample;
+  }
+  return nullptr;
+}
+
+bool is_modulated(const OpticalSample& sample) { return sample.type != kLit && sample.type != kDark; }
+
+// Either value may be of either kind.
+ContactLight light_of(const OpticalSample& sample) {
+  ContactLight light;
+  if (sample.type == kModulated) light.lit = sample.value * 4;
+  if (is_modulated(sample)) return light;
+  const auto add = [&](u8 type, s32 value) {
+    if (type == kLit) light.lit += value;
+    if (type == kDark) light.dark += value;
+  };
+  add(sample.type, sample.value);
+  add(sample.second_type, sample.second_value);
+  return light;
+}
+
+ContactFrame::Quality quality_of(const OpticalSample* sample) {
+  if (!sample) return ContactFrame::kNothing;
+  const u16 flags = sample->flags;
+  if (sample->status & kFrameRestarted) return ContactFrame::kConfigured;
+  if (!flags || flags & (kSampleClipped | kSampleSaturated)) return ContactFrame::kMeasured;
+  return flags & kSampleDoubtful ? ContactFrame::kConfigured : ContactFrame::kNothing;
+}
+
+ContactChecks::Drive drive_of(const OpticalSample& sample) {
+  return {static_cast<u8>(sample.current), sample.gain};
+}
+bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
+
+constinit QuickCheck quick_check([] { agc_client_enable(kQuickGainClient, 1); });
+QuickLight last_light;
+
+QuickLight quick_light(const AlgorithmInput& input) {
+  const OpticalSample* const sample = find(input, kFirstHalf, true);
+  if (!sample) return {};
+  const ContactLight light = light_of(*sample);
+  const bool is_usable = quality_of(sample) == ContactFrame::kMeasured;
+  return {.source = is_usable ? QuickLight::kUsable : QuickLight::kConfigured,
+          .is_flagged = sample->flags != 0,
+          .lit = light.lit,
+          .dark = light.dark,
+          .current = static_cast<u8>(sample->current),
+          .gain = sample->gain};
+}
+
+void report_quick_check(u64 time, bool moves) {
+  struct [[gnu::packed]] {
+    u8 id = 0x91, five = 5;
+    u16 sequence, length = 184;
+    u64 time;
+    u8 tag;
+    QuickCheck::Record record;
+    u8 zeros[86] = {};
+  } report;
+  static_assert(sizeof report == 199);
+  static u16 sequence;
+  report.sequence = sequence++;
+  report.time = time;
+  report.tag = ferrane_settings.report_tag;
+  report.record = quick_check.record(time, last_light, moves, contact_ratio);
+  comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
+}
+}  // namespace
+
+constinit const ContactGeneration kContactGeneration{.requests = 0x4000'0000'0010,
+                                                     .snapshot = 0x90,
+                                                     .snapshot_size = 681,
+                                                     .has_blanks = false,
+                                                     .summary_interval = 37'500'000};
+
+ContactFrame contact_measure(const AlgorithmInput& input) {
+  const OpticalSample* const first = find(input, kFirstHalf, false);
+  const OpticalSample* const second =
+      ferrane_settings.contact.uses_second ? find(input, kOtherHalves, false) : nullptr;
+  ContactFrame frame{.quality = quality_of(first),
+                     .gain_settles = !optical_mode_fault_free(input.context.gain_state, kGainClient),
+                     .second_quality = quality_of(second)};
+  if (input.status() & kFrameRestarted) frame.quality = ContactFrame::kConfigured;
+  if (first) {
+    frame.light = light_of(*first);
+    frame.drive = drive_of(*first);
+    frame.is_clipped = is_clipped(*first);
+    frame.origin = {first->light, first->photodiodes, is_modulated(*first)};
+  }
+  if (second) {
+    frame.second = light_of(*second);
+    frame.second_drive = drive_of(*second);
+    frame.is_second_clipped = is_clipped(*second);
+  }
+  return frame;
+}
+
+void contact_switch_gain_control(bool on) {
+  agc_client_enable(kQuickGainClient, on);
+  if (on) quick_check.restart();
+}
+
+u8 contact_look_again(const AlgorithmInput& input) {
+  enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
+  constexpr u32 kMoves = 1 << 11;
+  const bool moves = input.context.running & kMoves;
+  last_light = quick_light(input);
+  const u8 reason = quick_check.step(last_light, moves, contact_ratio);
+  const u8 mode = ferrane_settings.contact.light_debug_mode;
+  const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickCheck::kNothing);
+  if (quick_check.has_record() && is_wanted) report_quick_check(input.head.time, moves);
+  return reason;
+}
+
+void contact_describe(ContactSummary& summary) {
+  constexpr float kNone = 1e8f;
+  summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.gain, last_light.current};
+  for (ContactSummary::Lights& lights : summary.lights)
+    lights = {.ratios = {kNone, kNone},
+              .differences = {-1, -1, -1, -1},
+              .dark = {~0u, ~0u, ~0u, ~0u},
+              .gains = {0xFF, 0xFF, 0xFF, 0xFF},
+              .current = 0xFFFF,
+              .extremes = {{kNone, kNone}, {kNone, kNone}}};
+}

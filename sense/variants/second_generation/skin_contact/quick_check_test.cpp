@@ -1,0 +1,42 @@
+// needs: sense/variants/second_generation/skin_contact/limits.cpp
+#include "sense/variants/second_generation/skin_contact/quick_check.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+u32 tunings;
+
+struct Quick : testing::Test {
+  Quick() { tunings = 0; }
+  u32 watch(u32 frames) {  // how many it takes until there is a reason
+    for (u32 i = 1; i <= frames; ++i)
+      if (reason = check.step(light, false, 85); reason != QuickCheck::kNothing) return i;
+    return 0;
+  }
+  QuickCheck check{[] { ++tunings; }};
+  QuickLight light{
+      .source = QuickLight::kUsable, .lit = 2'100'000, .dark = 100'000, .current = 10, .gain = 12};
+  u8 reason = 0;
+};
+
+TEST_F(Quick, SeesTheWatchTakenOffWithinAFewFrames) {
+  EXPECT_EQ(watch(300), 0u);
+  light.lit = 1'500'000;
+  EXPECT_EQ(watch(300), 0u) << "tightened";
+  light.lit = 200'000;
+  EXPECT_NEAR(watch(20), 5, 1);
+  EXPECT_EQ(reason, QuickCheck::kLowLight);
+}
+
+TEST_F(Quick, LooksAtOnceWhetherThereIsAnythingAtAll) {
+  light.lit = 200'000;
+  EXPECT_EQ(watch(300), 41u);
+  EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
+}
+
+TEST_F(Quick, HasEveryOtherStrangeLightTuned) {
+  light.lit = 9'000'000;
+  watch(3 * (40 + 80));
+  EXPECT_EQ(tunings, 2u);
+}
+}  // namespace

@@ -1,0 +1,8 @@
+// What only the second generation's ferrane device answers.
+#include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/second_generation/skin_contact/ratio.h"
+
+static constexpr HidRequest kRows[] = {{0x50, reads(contact_ratio), writes(contact_ratio)}};
+
+constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
+constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports(0x90);
