@@ -53,15 +53,16 @@ u32 telurix_property_set(u16 id, comm_iovec* value) {
   return kAllProperties.set(id, bytes) == IoStatus::ok ? kHidDone : kHidFailed;
 }
 
-// Mode
+}  // namespace
 
-IoStatus set_mode(const u8& key) {
+IoStatus heart_rate_set_mode(const u8& key) {
   constexpr u8 kLargestKey = 13;
   if (key > kLargestKey) return IoStatus::bad_argument;
   if (key >= 2 && key <= 4) return IoStatus::not_permitted;
   return comm_status_to_hid_status(optical_client_request(kHeartRateClient, key));
 }
 
+namespace {
 // Algorithms
 
 IoStatus set_tachogram(const TachogramSettings& settings) {
@@ -147,7 +148,7 @@ u16 unused_setting = 30;
 u8 unused_flag;
 
 constexpr HidRequest kRows[] = {
-    {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
+    {0x00, reads<heart_rate_mode>(), writes<heart_rate_set_mode>()},
     {0x01, reads(unused_setting), writes(unused_setting)},
     {0x04, reads(wrist_settings.sends_motion), writes<wrist_send_motion>()},
     {0x05, reads(wrist_settings.reports_changes_only),

@@ -5,6 +5,8 @@
 extern const HidRequests kHeartRateRequests;        // the generation's
 extern const HidRequests kSharedHeartRateRequests;  // behind them
 
+IoStatus heart_rate_set_mode(const u8& key);
+
 struct HeartRateBoard {
   u32 device_name, board_revision;
 };

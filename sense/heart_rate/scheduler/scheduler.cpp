@@ -67,7 +67,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   time_ = source.result ? +source.result->elapsed : source.frame_time;
   if (source.result) last_result_ = source.result->time;
   elapsed_ = source.elapsed;
-  has_spot_ = false;
+  has_spot_ = asks_for_first_check_ = false;
   const EpisodeKind kind = kind_;
   bool is_used = true;
   if (is_spot(kind))
@@ -251,6 +251,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
   if (status) heart_rate_history.report_status(channel, status);
   if (!status || is_forced(check_of(channel))) next_ = check_of(channel);
+  asks_for_first_check_ = next_ == kFirstCheck;
 }
 
 bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {

@@ -82,6 +82,7 @@ class HeartRateScheduler {
   void stop();
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
+  bool asks_for_first_check() const { return asks_for_first_check_; }  // since the last frame
 
   // For the host
   SchedulerState persistent_state() const;
@@ -141,6 +142,7 @@ class HeartRateScheduler {
   GapRule gaps_;
   GapRule::Wear wear_{};
   bool has_wear_ = false, is_gap_ = false, has_spot_ = false;
+  bool asks_for_first_check_ = false;
   bool is_spot_due_ = false, is_budget_due_ = false, is_check_budget_due_ = false;  // to be told
   u64 last_budget_report_ = 0;
   bool is_gap_running_ = false;

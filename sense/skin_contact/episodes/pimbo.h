@@ -52,6 +52,9 @@ class StillnessTrigger {
 };
 
 // Whether enough of the last heart rates were beyond the limit.
+// Others may need the gains, or have nothing measured; which, depends on the generation.
+bool pimbo_must_rest(u32 running);
+
 class HeartRateTrigger {
  public:
   void clear() { *this = {}; }

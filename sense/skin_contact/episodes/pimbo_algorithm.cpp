@@ -5,13 +5,13 @@
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/scheduler/scheduler.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
-#include "sense/heart_rate/results/result.h"
 
 PimboSettings pimbo_settings;
 
@@ -89,13 +89,6 @@ void stop(u64 time) {
   deadline = 0;
 }
 
-// Others may need the gains, or have nothing measured.
-bool must_rest(u32 running) {
-  const auto runs = [=](u32 id) { return (running >> id & 1) != 0; };
-  if (runs(3) || runs(15)) return true;
-  return pimbo_settings.client >= 4 ? runs(4) && (runs(14) || runs(18)) : runs(4) || runs(16);
-}
-
 struct Wish {
   bool begins;
   u32 seconds;
@@ -117,7 +110,8 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
       return {stillness.step(motion, input.samples[0].rate, is_active, settings.stillness),
               settings.stillness.seconds};
     }
-    case PimboSettings::kWithEpisodes: return {false, settings.seconds_with_episodes};
+    case PimboSettings::kWithEpisodes:
+      return {heart_rate_scheduler.asks_for_first_check(), settings.seconds_with_episodes};
     case PimboSettings::kRegularly:
       if (was_active && !is_active)
         deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
@@ -143,7 +137,7 @@ void send_event(const AlgorithmInput& input, bool begins, bool changed) {
 
 u32 pimbo_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
-  const u8 mode = must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
+  const u8 mode = pimbo_must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
   if (mode != last_mode || pimbo_settings.client != last_client) stop(time);
   last_mode = mode;
   last_client = pimbo_settings.client;

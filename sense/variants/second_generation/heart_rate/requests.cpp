@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/variants/second_generation/heart_rate/continuous.h"
@@ -10,7 +11,12 @@
 HeartRateBoard heart_rate_board{0x1'0000, ~0u};
 
 namespace {
-// An old measurement's place is taken by nothing.
+// The host has no measurement of its own here, as the first generation's has.
+IoStatus set_mode(const u8& key) {
+  constexpr u8 kHostsOwn = 12;
+  return key == kHostsOwn ? IoStatus::not_permitted : heart_rate_set_mode(key);
+}
+
 constexpr u64 kZeros = 0;
 IoStatus refuse_data(const u64&) { return IoStatus::error; }
 
@@ -47,6 +53,7 @@ Identity identity() { return {0, heart_rate_board.device_name, heart_rate_board.
 constexpr u8 kZero = 0;
 
 constexpr HidRequest kRows[] = {
+    {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x0B, reads(kZeros), writes<refuse_data>()},
     {0x68, reads<statistics>(), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x69, reads(drossel_table_uses), confirms<clear_table_uses>()},
