@@ -9,7 +9,7 @@
 #include "kernel/assert.h"
 #include "kernel/devices/window.h"
 #include "kit/log.h"
-#include "kit/services/word_property.h"
+#include "kit/services/data_property.h"
 #include "kit/work/time.h"
 
 namespace {

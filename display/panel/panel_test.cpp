@@ -33,8 +33,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   }
   void set(std::initializer_list<Property> properties) {
     const auto all = make_dictionary({properties.begin(), properties.size()});
-    for (const auto& [key, value] : *all)
-      ignore(node.setProperty(key, value));
+    for (const auto& [key, value] : *all) ignore(node.setProperty(key, value));
   }
 
   Panel make_panel() {

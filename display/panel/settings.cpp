@@ -1,27 +1,9 @@
 #include "display/panel/settings.h"
 
-#include <cstring>
-
 #include "kit/log.h"
-#include "kit/services/word_property.h"
+#include "kit/services/data_property.h"
 
 namespace {
-template <typename Record>
-std::optional<Record> find_record(const ZLKService& service, const char* key) {
-  const auto data = _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
-  if (!data || data->getLength() != sizeof(Record)) return std::nullopt;
-  Record record;
-  std::memcpy(&record, data->getBytesNoCopy(), sizeof record);
-  return record;
-}
-
-std::vector<u32> find_words(const ZLKService& service, const char* key) {
-  const auto data = _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
-  std::vector<u32> words(data ? data->getLength() / sizeof(u32) : 0);
-  if (!words.empty()) std::memcpy(words.data(), data->getBytesNoCopy(), words.size() * sizeof(u32));
-  return words;
-}
-
 std::optional<PanelWindow> find_window(const ZLKService& service, const DisplayTiming& timing) {
   constexpr const char* kKey = "sram-addresses";
   const auto round_to_even = [](u32 value) { return value + (value & 1); };
@@ -48,7 +30,7 @@ std::optional<PanelSettings> read_panel_settings(const ZLKService& service, cons
                          .glass_serial_length = word("cgsn-len", 0),
                          .glass_serial_offset = word("cgsn-offset", 0),
                          .needs_refresh_workaround = flag("target-require-1hzdtx-wa"),
-                         .refresh_workaround_builds = find_words(service, "target-1hzdtx-build-id"),
+                         .refresh_workaround_builds = find_records<u32>(service, "target-1hzdtx-build-id"),
                          .open_registers = find_record<PanelRegister>(service, "mcs-unlock-sequence"),
                          .close_registers = find_record<PanelRegister>(service, "mcs-lock-sequence"),
                          .supports_deep_low_power = flag("target-supports-dlpm")};

@@ -3,6 +3,8 @@
 //   constexpr Property kClock[] = {{"frequency", 24'000'000}, {"name", "video"}};
 //   constexpr Property kProperties[] = {{"cache-size", DataWord(512u)}, {"clock", kClock}};
 #pragma once
+#include <array>
+#include <bit>
 #include <concepts>
 #include <span>
 #include <type_traits>
@@ -16,6 +18,12 @@ struct DataWord {
   u64 value;
   u8 size;
 };
+
+// A record that a property holds as data: {"window", as_data(kWindow)}.
+template <typename Record>
+constexpr auto as_data(const Record& record) {
+  return std::bit_cast<std::array<std::byte, sizeof(Record)>>(record);
+}
 
 struct Property;
 // Several values under one key; their own keys do not count.

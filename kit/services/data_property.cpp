@@ -1,7 +1,10 @@
-#include "kit/services/word_property.h"
+#include "kit/services/data_property.h"
 
 #include <algorithm>
-#include <cstring>
+
+Ref<ZLKData> find_data(const ZLKService& service, const char* key) {
+  return _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
+}
 
 std::optional<u32> find_word(const ZLKService& service, const char* key) {
   const auto value = service.searchProperty(ZLKString(key));

@@ -1,0 +1,36 @@
+#include "display/nub/dsi_root_nub.h"
+
+#include "display/expert/platform_expert.h"
+#include "display/main/devices.h"
+#include "kit/services/driver.h"
+
+using RootNub = VelkoPYXSynopsysMIPIDSIRootNub;
+
+KSQ_dev_handle& RootNub::getHostDevice() const { return dsi_host_window; }
+KSQ_dev_handle& RootNub::getWrapperDevice() const { return dsi_phy_window; }
+KSQ_dev_handle& RootNub::getSWMPRDevice() const { return dsi_queue_window; }
+u32 RootNub::getInterruptLine() const { return dsi_host_line; }
+u32 RootNub::getSWMPRInterruptLine() const { return dsi_queue_line; }
+
+bool RootNub::start(ZLKService* provider) {
+  const auto* const expert = _ZLKDynamicCast<PYXExpert>(provider);
+  if (!expert || expert->role().location_and_link != 0) return false;
+  host_address_ = static_cast<u32>(dsi_host_window.base);  // before it is mapped
+  wrapper_address_ = static_cast<u32>(dsi_phy_window.base);
+  u32 device = 0;
+  for (KSQ_dev_handle* const window : {&dsi_host_window, &dsi_phy_window, &dsi_queue_window}) {
+    if (KSQ_dev_map_registers(window) != KSQ_ST_OK) return false;
+    setDevHandle(window, device);
+    setRange(0, window->size, device++);
+  }
+  return PYXAVRootNub::start(provider);
+}
+
+namespace {
+constinit RootNub nub;
+constexpr Property kProperties[] = {{"power-gates", DataWord(0x7Cu)}, {"device-reset-id", DataWord(5u)}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord dsi_root_nub_driver =
+    static_service(nub, Node::mipi_root_nub, "pyxav-mipi-root-nub", Node::platform_expert, kProperties);

@@ -1,0 +1,26 @@
+// The hardware of the link to the built-in panel.
+#pragma once
+#include "display/nub/root_nub.h"
+
+class VelkoPYXSynopsysMIPIDSIRootNub : public PYXAVRootNub {
+  KIT_CLASS(VelkoPYXSynopsysMIPIDSIRootNub, PYXAVRootNub);
+
+ public:
+  constexpr VelkoPYXSynopsysMIPIDSIRootNub() = default;
+
+  bool start(ZLKService* provider) override;
+
+  // Mapped once it has started
+  KSQ_dev_handle& getHostDevice() const;
+  KSQ_dev_handle& getWrapperDevice() const;
+  KSQ_dev_handle& getSWMPRDevice() const;
+
+  u32 getInterruptLine() const override;
+  u32 getSWMPRInterruptLine() const;
+  u32 getHostPhysicalBase() const { return host_address_; }  // on the bus, as the next one
+  u32 getWrapperPhysicalBase() const { return wrapper_address_; }
+  u32 getHardwareVersion() const { return 3; }
+
+ private:
+  u32 host_address_ = 0, wrapper_address_ = 0;
+};

@@ -1,0 +1,47 @@
+// What lies at the bottom of a link: the registers of its hardware. Some of them are not for everybody's eyes; the node's
+// properties say which ("reg-nodebug-0", "reg-redact-0", and the same for device 1).
+#pragma once
+#include <span>
+
+#include "kernel/devices/device.h"
+#include "kit/services/service.h"
+
+class PYXAVNub : public ZLKService {
+  KIT_CLASS(PYXAVNub, ZLKService);
+
+ public:
+  static constexpr u32 kMostDevices = 3;
+
+  constexpr PYXAVNub() = default;
+
+  bool start(ZLKService* provider) override;
+  void stop(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;  // for the services below
+
+  virtual u32 getInterruptLine() const = 0;
+
+  void setDevHandle(KSQ_dev_handle* handle, u32 device);
+  void setRange(u64 start, u64 size, u32 device);  // that may be accessed
+  void checkRange(u64 offset, u64 length, const char* function, u32 device) const;
+  bool regIsNoDebug(u64 offset, u32 device) const;
+  bool regIsRedacted(u64 offset, u32 device) const;
+
+  u32 readReg32(u64 offset, u32 device = 0) const;
+  void readReg32(u64 offset, u32* values, std::size_t bytes, u32 device = 0) const;
+  void writeReg32(u64 offset, u32 value, u32 device = 0) const;
+  void writeReg32(u64 offset, const u32* values, std::size_t bytes, u32 device = 0) const;
+  void setBits(u64 offset, u32 bits, u32 device = 0) const;
+  void andBits(u64 offset, u32 mask, u32 device = 0) const;
+  void writeField(u64 offset, u32 shift, u32 mask, u32 value, u32 device = 0) const;
+
+ private:
+  struct Device {
+    KSQ_dev_handle* handle = nullptr;
+    u64 start = 0, size = 0;
+    Ref<ZLKData> hidden_from_debugging, redacted;  // pairs of offset and length
+  };
+  const Device& device(u32 index, const char* function) const;
+
+  Device devices_[kMostDevices];
+  u32 count_ = 0;
+};

@@ -1,0 +1,103 @@
+#include "display/nub/root_nub.h"
+
+#include <cstring>
+
+#include "kit/log.h"
+
+bool PYXAVRootNub::start(ZLKService* provider) {
+  const auto gates = read_devices("power-gates", gates_, "power-gates has wrong type",
+                                  "power-gates exceed kMaxPowerGatesDeviceCount");
+  const auto resets = read_devices("device-reset-id", resets_, "device-reset-id has wrong type",
+                                   "device-reset-id exceed kMaxPowerGatesDeviceCount");
+  if (gates.size() != resets.size()) ZLKPanic("PMGR power device and reset device mismatch");
+  gate_count_ = static_cast<u32>(gates.size());
+  u32 clocks[kMostGates];
+  if (const auto found = read_devices("clock-ids", clocks, "clock-ids has wrong type", "clock-ids");
+      !found.empty())
+    clock_ = found[0];
+  if (!PYXAVNub::start(provider)) return false;
+  published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+    if (auto* const found = _ZLKDynamicCast<PMGRService>(&service)) use(*found);
+  });
+  terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+    if (auto* const found = _ZLKDynamicCast<PMGRService>(&service)) forget(*found);
+  });
+  return true;
+}
+
+std::span<const u32> PYXAVRootNub::read_devices(const char* key, std::span<u32> room, const char* wrong,
+                                                const char* many) {
+  const auto value = getPropertyByName(key);
+  if (!value) return {};
+  const auto* const data = _ZLKDynamicCast<ZLKData>(value.get());
+  if (!data) ZLKPanic(wrong);
+  const std::size_t count = data->getLength() / sizeof(u32);
+  if (count > room.size()) ZLKPanic(many);
+  std::memcpy(room.data(), data->getBytesNoCopy(), count * sizeof(u32));
+  return room.first(count);
+}
+
+void PYXAVRootNub::use(PMGRService& service) {
+  {
+    const LockGuard lock(lock_);
+    if (power_manager_) return;
+    power_manager_ = &service;
+  }
+  registerService();
+}
+
+void PYXAVRootNub::forget(PMGRService& service) {
+  Ref<PMGRService> gone;
+  {
+    const LockGuard lock(lock_);
+    if (power_manager_.get() != &service) return;
+    gone = std::exchange(power_manager_, nullptr);
+  }
+  gone->close(*this);
+}
+
+void PYXAVRootNub::willTerminate(ZLKService* provider) {
+  published_->remove();
+  terminated_->remove();
+  if (const auto held = power_manager()) forget(*held);
+  PYXAVNub::willTerminate(provider);
+}
+
+Ref<PMGRService> PYXAVRootNub::power_manager() const {
+  const LockGuard lock(lock_);
+  return power_manager_;
+}
+
+template <typename Action>
+IoStatus PYXAVRootNub::with_gate(u32 gate, Action action) const {
+  const auto manager = power_manager();
+  if (!manager) return IoStatus::not_ready;
+  return gate < gate_count_ ? action(*manager) : IoStatus::bad_argument;
+}
+
+IoStatus PYXAVRootNub::setPowerState(u32 state, u32 gate) {
+  return with_gate(gate,
+                   [&](PMGRService& manager) { return manager.pmgrSetPowerState(gates_[gate], state); });
+}
+
+IoStatus PYXAVRootNub::getPowerState(u32* state, u32 gate) {
+  return with_gate(gate, [&](PMGRService& manager) {
+    u32 found = ~0u;
+    const IoStatus status = manager.pmgrGetPowerState(gates_[gate], &found);
+    if (state) *state = found;
+    return status;
+  });
+}
+
+IoStatus PYXAVRootNub::pmgrResetDevice(u32 gate) {
+  return with_gate(gate, [&](PMGRService& manager) {
+    zlk_log(kLogTree, "%s devID = 0x%X", "pmgrResetDevice", resets_[gate]);
+    return manager.pmgrResetDevice(resets_[gate]);
+  });
+}
+
+IoStatus PYXAVRootNub::configVideoClock(u32* frequency, const u32* dry_run) {
+  const auto manager = power_manager();
+  if (!manager) return IoStatus::not_ready;
+  return manager->pmgrConfigVideoClock(static_cast<u16>(clock_), frequency, dry_run);
+}

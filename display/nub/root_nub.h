@@ -1,0 +1,41 @@
+// A nub that also has the power, the resets and the clock of its hardware. It registers once the power manager is there,
+// so whoever stands below it can use them from the start.
+//
+//   "power-gates", "device-reset-id"   words: as many devices of the power manager of both
+//   "clock-ids"                        the first word counts
+#pragma once
+#include "display/nub/nub.h"
+#include "display/power/pmgr_service.h"
+#include "kit/services/registry.h"
+
+class PYXAVRootNub : public PYXAVNub {
+  KIT_CLASS(PYXAVRootNub, PYXAVNub);
+
+ public:
+  constexpr PYXAVRootNub() = default;
+
+  bool start(ZLKService* provider) override;
+  void willTerminate(ZLKService* provider) override;
+
+  IoStatus setPowerState(u32 state, u32 gate);  // PowerMode
+  IoStatus getPowerState(u32* state, u32 gate);
+  IoStatus pmgrResetDevice(u32 gate);
+  IoStatus configVideoClock(u32* frequency, const u32* dry_run = nullptr);
+
+ private:
+  static constexpr u32 kMostGates = 3;
+
+  std::span<const u32> read_devices(const char* key, std::span<u32> room, const char* wrong,
+                                    const char* many);
+  void use(PMGRService& service);
+  void forget(PMGRService& service);
+  template <typename Action>
+  IoStatus with_gate(u32 gate, Action action) const;
+  Ref<PMGRService> power_manager() const;
+
+  Ref<ZLKServiceNotification> published_, terminated_;
+  u32 gates_[kMostGates] = {}, resets_[kMostGates] = {}, gate_count_ = 0;
+  u32 clock_ = 0;
+  mutable _ksq_lock lock_;
+  Ref<PMGRService> power_manager_;  // guarded by lock_
+};

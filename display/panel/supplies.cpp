@@ -1,0 +1,84 @@
+#include "display/panel/supplies.h"
+
+#include <cstdio>
+
+#include "display/panel/pause.h"
+#include "kernel/time/timer.h"
+#include "kit/log.h"
+#include "kit/services/data_property.h"
+
+PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id) {
+  constexpr u32 kNoDisplay = ~0u;
+  const auto line = [&](const char* key) { return find_record<SwitchedLine>(service, key); };
+  std::optional<SwitchedLine> own_vdd;
+  if (display_id != kNoDisplay) {
+    char key[64];
+    std::snprintf(key, sizeof key, "%s-%x-vdd-vtg", tag.getCStringNoCopy(), display_id);
+    own_vdd = line(key);
+  }
+  return {.reset = line("reset-gpio"),
+          .clock = line("refclk-gpio"),
+          .vdd = own_vdd ? own_vdd : line("vdd-power"),
+          .dvdd = line("dvdd-power"),
+          .vci = line("vci-power"),
+          .delays = {.vdd_to_vci = find_word(service, "vdd-to-vci-delay", 1500),
+                     .vci_to_dvdd = find_word(service, "vci-to-dvdd-delay", 54000),
+                     .power_to_reset = find_word(service, "power-to-reset-delay", 1500)},
+          .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
+}
+
+void PanelSupplies::set_controller(Ref<ZLKSMCService> controller) {
+  const LockGuard lock(lock_);
+  std::swap(controller_, controller);
+}
+Ref<ZLKSMCService> PanelSupplies::controller() const {
+  const LockGuard lock(lock_);
+  return controller_;
+}
+
+IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) const {
+  const auto controller = this->controller();
+  if (!line || !controller) return IoStatus::ok;
+  const u32 value = on ? line->on : line->off;
+  const IoStatus status = controller->smcWriteKey(line->key, &value, sizeof value);
+  if (status != IoStatus::ok) zlk_log(kLogErrors, "ret=%x", static_cast<u32>(status));
+  return status;
+}
+
+// The first supply that fails ends it; what is on stays on.
+IoStatus PanelSupplies::switch_on() const {
+  IoStatus status = write(settings_.dvdd, true);
+  if (status == IoStatus::ok) status = write(settings_.vdd, true);
+  if (status != IoStatus::ok || !settings_.vci) return status;
+  pyx_delay(settings_.delays.vdd_to_vci, 1000);
+  return write(settings_.vci, true);
+}
+
+IoStatus PanelSupplies::switch_off() const {
+  IoStatus status = write(settings_.vdd, false);
+  if (status == IoStatus::ok) status = write(settings_.vci, false);
+  if (status != IoStatus::ok || !settings_.dvdd) return status;
+  pyx_delay(settings_.delays.vci_to_dvdd, 1000);
+  return write(settings_.dvdd, false);
+}
+
+IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote) {
+  const auto remote = [&] { return settings_.needs_remote_power ? switch_remote(on) : IoStatus::ok; };
+  if (!on) {
+    const IoStatus status = switch_off();
+    return status == IoStatus::ok ? remote() : status;
+  }
+  ignore(assertReset(true));
+  IoStatus status = remote();
+  if (controller()) status = switch_on();
+  if (status == IoStatus::ok) reset_release_ = pyx_time_now_us() + settings_.delays.power_to_reset;
+  return status;
+}
+
+IoStatus PanelSupplies::assertReset(bool assert) { return write(settings_.reset, !assert); }
+
+IoStatus PanelSupplies::enableDispRefClock(bool enable) {
+  if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;
+  _ksq_delay_ticks(100);  // until it is stable
+  return IoStatus::ok;
+}

@@ -1,0 +1,45 @@
+// The panel's supplies, its reset and its clock. The system management controller switches them, each by a key; what has
+// no key, or while there is no controller, is left alone.
+#pragma once
+#include "display/panel/panel.h"
+#include "kit/system/smc.h"
+
+struct SwitchedLine {
+  u32 key, on, off;
+};
+
+struct PanelSupplySettings {
+  std::optional<SwitchedLine> reset;  // on: it is released
+  std::optional<SwitchedLine> clock, vdd, dvdd, vci;
+  struct {  // microseconds
+    u32 vdd_to_vci, vci_to_dvdd, power_to_reset;
+  } delays;
+  bool needs_remote_power;
+};
+// Some displays have a supply of their own, which is named after them.
+PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id);
+
+class PanelSupplies : public PanelLines {
+ public:
+  constexpr PanelSupplies() = default;
+  void set(const PanelSupplySettings& settings) { settings_ = settings; }
+  void set_controller(Ref<ZLKSMCService> controller);
+
+  IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
+
+  IoStatus assertReset(bool assert) override;
+  IoStatus enableDispRefClock(bool enable) override;
+  u64 getResetReleaseTime() const override { return reset_release_; }
+  const PanelSupplySettings& settings() const { return settings_; }
+
+ private:
+  IoStatus write(const std::optional<SwitchedLine>& line, bool on) const;
+  IoStatus switch_on() const;
+  IoStatus switch_off() const;
+  Ref<ZLKSMCService> controller() const;
+
+  PanelSupplySettings settings_{};
+  u64 reset_release_ = 0;  // microseconds
+  mutable _ksq_lock lock_;
+  Ref<ZLKSMCService> controller_;  // guarded by lock_
+};

@@ -1,0 +1,73 @@
+// needs: kit/native kit/work kit/objects kit/formats kit/services kernel/threads
+#include "display/panel/supplies.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "display/panel/built_in_supplies.h"
+#include "host/text.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+
+namespace {
+struct PlayedController : ZLKSMCService {
+  explicit PlayedController(NativeChip& chip) : chip(chip) {}
+  IoStatus smcWriteKey(u32 key, const void* data, u32) override {
+    if (key == broken) return IoStatus::not_responding;
+    char line[64];
+    const u64 now = chip.now() / soc::kMicrosecond;
+    std::snprintf(line, sizeof line, "%c%c=%x", static_cast<char>(key >> 8), static_cast<char>(key),
+                  *static_cast<const u32*>(data));
+    written += (now - last >= 1000 ? "(" + std::to_string(now - last) + ") " : "") + line + " ";
+    last = now;
+    return IoStatus::ok;
+  }
+  IoStatus smcReadKey(u32, void*, u64*) override { return IoStatus::unsupported; }
+  IoStatus smcWriteReadKey(u32, const void*, u32, void*, u32) override { return IoStatus::unsupported; }
+  void handleMessage(u64, _ZLKEndpoint&) override {}
+
+  NativeChip& chip;
+  std::string written;
+  u64 last = 0;
+  u32 broken = 0;
+};
+
+struct SuppliesTest : testing::Test {
+  SuppliesTest() {
+    native_start_threads();
+    supplies.set({.reset = kPanelReset,
+                  .clock = kPanelClock,
+                  .vdd = kPanelVdd,
+                  .dvdd = kPanelDvdd,
+                  .vci = kPanelVci,
+                  .delays = {1500, 54000, 1500}});
+  }
+  IoStatus turn(bool on) {
+    controller->written.clear();
+    return supplies.switch_panel(on, [](bool) { return IoStatus::ok; });
+  }
+
+  NativeChip chip;
+  const Ref<PlayedController> controller = make<PlayedController>(chip);
+  PanelSupplies supplies;
+};
+
+TEST_F(SuppliesTest, ComeAndGoInTheirOrder) {
+  EXPECT_EQ(turn(true), IoStatus::ok);  // there is no controller yet
+  supplies.set_controller(controller);
+  EXPECT_EQ(turn(true), IoStatus::ok);
+  EXPECT_EQ(controller->written.substr(0, 40), "0c=3000001 K3=5020001 K2=5010001 (1500) ");
+  EXPECT_EQ(controller->written.substr(40), "D5=1 ");
+  EXPECT_GE(supplies.getResetReleaseTime(), chip.now() / soc::kMicrosecond + 1490);
+  EXPECT_EQ(turn(false), IoStatus::ok);
+  EXPECT_NE(controller->written.find("K2=5010000 D5=0 (54000) K3=5020001 "), std::string::npos);
+}
+
+TEST_F(SuppliesTest, StopWhereOneFails) {
+  supplies.set_controller(controller);
+  controller->broken = kPanelVdd.key;
+  EXPECT_EQ(turn(true), IoStatus::not_responding);
+  EXPECT_TRUE(controller->written.ends_with("0c=3000001 K3=5020001 "));
+}
+}  // namespace

@@ -1,0 +1,38 @@
+// Settings that a node of the built-in tree keeps as data, little-endian. They are looked for at the service, then at its
+// providers.
+#pragma once
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "kit/services/service.h"
+
+Ref<ZLKData> find_data(const ZLKService& service, const char* key);  // null: there is none
+
+// Numbers are as long as they need to be, or a number object.
+std::optional<u32> find_word(const ZLKService& service, const char* key);
+inline u32 find_word(const ZLKService& service, const char* key, u32 otherwise) {
+  return find_word(service, key).value_or(otherwise);
+}
+inline bool find_flag(const ZLKService& service, const char* key) {
+  return find_word(service, key, 0) & 0xFF;
+}
+
+// Only of exactly this length.
+template <typename Record>
+std::optional<Record> find_record(const ZLKService& service, const char* key) {
+  const auto data = find_data(service, key);
+  if (!data || data->getLength() != sizeof(Record)) return std::nullopt;
+  Record record;
+  std::memcpy(&record, data->getBytesNoCopy(), sizeof record);
+  return record;
+}
+
+// As many as there are.
+template <typename Record>
+std::vector<Record> find_records(const ZLKService& service, const char* key) {
+  const auto data = find_data(service, key);
+  std::vector<Record> records(data ? data->getLength() / sizeof(Record) : 0);
+  if (!records.empty()) std::memcpy(records.data(), data->getBytesNoCopy(), records.size() * sizeof(Record));
+  return records;
+}
