@@ -4,21 +4,33 @@
 
 #include <algorithm>
 
-HmacDrbg::Digest HmacDrbg::mac(std::initializer_list<Bytes> text) const {
+void HmacDrbg::use_key(const Digest& key) {
   constexpr u8 kInner = 0x36, kOuter = 0x5C;
-  const auto begin = [&](SHA2_CTX& hash, u8 pad) {
+  const auto hash_of = [&](u8 pad) {
     std::array<u8, SHA256_BLOCK_LENGTH> block;
     block.fill(pad);
-    for (std::size_t i = 0; i < key_.size(); ++i) block[i] ^= key_[i];
+    for (std::size_t i = 0; i < key.size(); ++i) block[i] ^= key[i];
+    SHA2_CTX hash;
     SHA256Init(&hash);
     SHA256Update(&hash, block.data(), block.size());
+    return std::to_array(hash.state.st32);
+  };
+  inner_ = hash_of(kInner);
+  outer_ = hash_of(kOuter);
+}
+
+HmacDrbg::Digest HmacDrbg::mac(std::initializer_list<Bytes> text) const {
+  const auto go_on = [](SHA2_CTX& hash, const std::array<u32, 8>& state) {
+    hash = {};
+    std::ranges::copy(state, hash.state.st32);
+    hash.bitcount[0] = 8 * SHA256_BLOCK_LENGTH;
   };
   SHA2_CTX hash;
   Digest digest;
-  begin(hash, kInner);
+  go_on(hash, inner_);
   for (const Bytes part : text) SHA256Update(&hash, part.data(), part.size());
   SHA256Final(digest.data(), &hash);
-  begin(hash, kOuter);
+  go_on(hash, outer_);
   SHA256Update(&hash, digest.data(), digest.size());
   SHA256Final(digest.data(), &hash);
   return digest;
@@ -29,7 +41,7 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
   for (const u8 round : {0, 1}) {
     std::array<Bytes, 5> text{value_, Bytes(&round, 1)};
     std::ranges::copy(input, text.begin() + 2);
-    key_ = mac({text[0], text[1], text[2], text[3], text[4]});
+    use_key(mac({text[0], text[1], text[2], text[3], text[4]}));
     value_ = mac({value_});
     if (is_empty) break;
   }
@@ -38,7 +50,7 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
 bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
   if (entropy.size() < kLeastEntropy || entropy.size() + nonce.size() + personalization.size() > kMostInput)
     return false;
-  key_.fill(0);
+  use_key({});
   value_.fill(1);
   update({entropy, nonce, personalization});
   requests_ = 1;

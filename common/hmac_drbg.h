@@ -21,9 +21,11 @@ class HmacDrbg {
  private:
   using Digest = std::array<u8, 32>;
 
+  void use_key(const Digest& key);
   Digest mac(std::initializer_list<Bytes> text) const;
   void update(std::initializer_list<Bytes> input);
 
-  Digest key_{}, value_{};
+  std::array<u32, 8> inner_{}, outer_{};  // the hashes behind the key, which many texts share
+  Digest value_{};
   u64 requests_ = 0;  // since the last entropy; 0: there was none
 };
