@@ -4,9 +4,9 @@
 
 namespace {
 // The history moves on by one while it is weighed: this runs for every sample.
-template <typename History>
-float push(std::span<const float> weights, History& history, float newest) {
-  float sum = 0;
+template <typename Values, std::size_t size>
+Values push(std::span<const float> weights, std::array<Values, size>& history, Values newest) {
+  Values sum{};
   for (u64 i = weights.size() - 1; i > 0; --i) {
     history[i] = history[i - 1];
     sum += weights[i] * history[i];
@@ -27,15 +27,19 @@ void IIRFilter::init(const FilterDesign& design) {
 void IIRFilter::reset() {
   inputs_ = {};
   outputs_ = {};
-  feedback_ = 0;
+  feedback_ = Values{};
   count_ = 0;
 }
 
-s32 IIRFilter::step(s32 input) {
+std::array<s32, 3> IIRFilter::step(const std::array<s32, 3>& inputs) {
   constexpr u32 kMost = 0xFFFF'FFFE;
   if (count_ < kMost) ++count_;
-  if (design_.denominator.empty()) return input;
-  const float output = push(design_.numerator, inputs_, static_cast<float>(input) / 65536) - feedback_;
+  if (design_.denominator.empty()) return inputs;
+  using Numbers = s32 [[gnu::vector_size(16)]];
+  const auto [x, y, z] = inputs;
+  const Values input = __builtin_convertvector(Numbers{x, y, z, 0}, Values) / 65536;
+  const Values output = push(design_.numerator, inputs_, input) - feedback_;
   feedback_ = push(design_.denominator, outputs_, output);
-  return static_cast<s32>(output * 65536);
+  const Numbers result = __builtin_convertvector(output * 65536, Numbers);
+  return {result[0], result[1], result[2]};
 }

@@ -1,4 +1,4 @@
-// A recursive filter for one stream of samples, of an order up to 6.
+// A recursive filter of an order up to 6, for one stream of samples or for three side by side.
 #pragma once
 #include <array>
 #include <span>
@@ -17,15 +17,17 @@ class IIRFilter {
 
   void init(const FilterDesign& design);
   void reset();
-  s32 step(s32 input);  // both with 16 bits of fraction
+  std::array<s32, 3> step(const std::array<s32, 3>& inputs);  // all with 16 bits of fraction
+  s32 step(s32 input) { return step(std::array{input, 0, 0})[0]; }
   bool has_settled() const { return count_ > design_.settling; }
 
  private:
   static constexpr u32 kHighestOrder = 6;
+  using Values = float [[gnu::vector_size(16)]];  // of the streams
 
   FilterDesign design_{};
-  std::array<float, kHighestOrder + 1> inputs_{};  // the newest first
-  std::array<float, kHighestOrder> outputs_{};
-  float feedback_ = 0;  // of the outputs on the next one
+  std::array<Values, kHighestOrder + 1> inputs_{};  // the newest first
+  std::array<Values, kHighestOrder> outputs_{};
+  Values feedback_{};  // of the outputs on the next one
   u32 count_ = 0;
 };

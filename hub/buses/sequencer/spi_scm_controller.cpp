@@ -73,12 +73,15 @@ void SPISCMController::decodeResults(const HMXBusChannel& channel, HMXSequence s
   const u32 unit = channel.state->receive_unit;
   for (const HMXSequenceItem& item : sequence) {
     const u32 count = count_words(item, unit);
-    if (item.opcode == HMXSequenceItem::kRead)
-      for (u32 i = 0; i < item.length / unit; ++i) {
-        if (result.size() < unit) HMX_assert_fail(result.size());
-        std::memcpy(result.data(), &words[i], unit);
-        result = result.subspan(unit);
-      }
+    if (item.opcode == HMXSequenceItem::kRead) {
+      const u32 units = item.length / unit;
+      if (result.size() < u64{units} * unit) HMX_assert_fail(result.size());
+      const auto copy = [&](auto size) {
+        for (u32 i = 0; i < units; ++i) std::memcpy(&result[i * size], &words[i], size);
+      };
+      unit == 2 ? copy(std::integral_constant<u32, 2>()) : copy(unit);  // 2: whole FIFOs come by here
+      result = result.subspan(u64{units} * unit);
+    }
     words = words.subspan(count);
   }
 }

@@ -1,6 +1,7 @@
 #include "hub/sensors/base/pipeline.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "hub/framework/log.h"
@@ -22,7 +23,7 @@ void PipelineEvent::useBuffer(std::span<std::byte> buffer) {
 void PipelineEvent::put(std::span<const std::byte> report) {
   Part& place = entries()[0].header;
   if (report.size() > place.size) HMX_assert_fail(report.size());
-  std::ranges::copy(report, bytes_of(place).begin());
+  std::memcpy(bytes_of(place).data(), report.data(), report.size());
   place.used = static_cast<u32>(report.size());
 }
 

@@ -74,6 +74,7 @@ class PipelineManager {
   void reset(u32 report_size);              // drops what waits, and asks the stages what they need
   void run(PipelineEvent& event);
 
+  bool has_stages() const { return stages_.first_or_null(); }
   const HMX_buffer_geometry& event_geometry() const { return geometry_; }
 
  private:

@@ -237,7 +237,21 @@ bool FervonSensor::shouldEmit(u64 time) {
   return starts_after_ < time && discard_until_ < time;
 }
 
-void FervonSensor::submitReport(const SensorReport& report) { run_pipeline(report.whole()); }
+void FervonSensor::setReportSink(ReportSink sink, void* context) {
+  sink_ = sink;
+  sink_context_ = context;
+  pipeline_.setSink(deliver_event, this);
+}
+void FervonSensor::deliver_event(void* context, const PipelineEvent& event) {
+  const FervonSensor& sensor = *static_cast<FervonSensor*>(context);
+  event.for_each_report([&](Bytes report) { sensor.sink_(sensor.sink_context_, SensorReport(report)); });
+}
+
+// Most have no stages, and come often.
+void FervonSensor::submitReport(const SensorReport& report) {
+  if (pipeline_.has_stages() || !is_pipeline_ready_) return run_pipeline(report.whole());
+  if (sink_) sink_(sink_context_, report);
+}
 
 void FervonSensor::run_pipeline(Bytes report) {
   constexpr u32 kLongestEvent = 256;

@@ -91,8 +91,9 @@ class FervonSensor : public HMXService {
   bool shouldEmit(u64 time);                              // whether somebody wants this sample
 
   // Reports pass the pipeline on their way to the sink, which the driver installs.
+  using ReportSink = void (*)(void* context, const SensorReport& report);
   void initPipeline(u32 report_size);  // of a sensor that was made without
-  void setPipelineSink(PipelineManager::Sink sink, void* context) { pipeline_.setSink(sink, context); }
+  void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
   void submitNothing() { run_pipeline({}); }  // has the stages go on with what they keep
 
@@ -141,6 +142,7 @@ class FervonSensor : public HMXService {
   };
 
   void run_pipeline(Bytes report);
+  static void deliver_event(void* sensor, const PipelineEvent& event);
   IoStatus run();
   IoStatus stop();
   IoStatus configure();
@@ -182,5 +184,7 @@ class FervonSensor : public HMXService {
   HMX_sensor_state state_ = kSingleSamples;
   u32 host_interval_ = 0, host_watermark_ = 0;
   PipelineManager pipeline_;
+  ReportSink sink_ = nullptr;
+  void* sink_context_ = nullptr;
   HMXStateTime power_log_;
 };

@@ -18,7 +18,7 @@ constexpr u32 kFilteredInterval = 1250;  // for which the filters are made
 
 void AccelController::choose(bool steep) {
   is_steep_ = steep;
-  for (IIRFilter& filter : filters_) filter.init(steep ? kSteep : kGentle);
+  filter_.init(steep ? kSteep : kGentle);
 }
 
 IoStatus AccelController::setProperty(u32 key, Bytes data) {
@@ -41,28 +41,26 @@ u32 AccelController::requestedInterval() {
 
 void AccelController::intervalChosen(u32 interval) {
   const bool on = interval && interval <= kFilteredInterval && has(kFilters);
-  if (on && !has(kIsFiltering))
-    for (IIRFilter& filter : filters_) filter.reset();
+  if (on && !has(kIsFiltering)) filter_.reset();
   set(kIsFiltering, on);
 }
 
-bool AccelController::filter(SensorReport& report) {
-  auto sample = report.as<HMX_motion_sample>();
+bool AccelController::filter(HMX_motion_sample& sample) {
   if (!has(kIsFiltering) || sensor.output_mode == OutputMode::raw || sample.event) return true;
-  sample.x = filters_[0].step(sample.x);
-  sample.y = filters_[1].step(sample.y);
-  sample.z = filters_[2].step(sample.z);
-  report.set(sample);
-  return filters_[0].has_settled();
+  const auto [x, y, z] = filter_.step(std::array{sample.x, sample.y, sample.z});
+  sample.x = x, sample.y = y, sample.z = z;
+  return filter_.has_settled();
 }
 
 void AccelController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kAccelerationSample) HMX_assert_fail(report.header.type);
+  auto filtered = report.as<HMX_motion_sample>();
+  const bool has_filtered = filter(filtered);
+  if (!SensorController::isDue(report.header.time, force)) return;
   SensorReport forms[] = {report, report};
   forms[0].header.type = kInternalAccelerationSample;
-  const bool has_filtered = filter(forms[1]);
-  if (SensorController::isDue(report.header.time, force))
-    deliver(std::span(forms).first(has_filtered ? 2 : 1), force, flags);
+  forms[1].set(filtered);
+  deliver(std::span(forms).first(has_filtered ? 2 : 1), force, flags);
 }
 
 u32 ImuGyroController::requestedInterval() {

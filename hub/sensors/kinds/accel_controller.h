@@ -26,11 +26,11 @@ class AccelController : public SensorController {
 
  private:
   void choose(bool steep);
-  bool filter(SensorReport& report);  // false: not settled yet
+  bool filter(HMX_motion_sample& sample);  // false: not settled yet
 
   const bool can_choose_;
   bool is_steep_;
-  std::array<IIRFilter, 3> filters_;  // of the axes
+  IIRFilter filter_;
 };
 
 // A gyroscope beside such an accelerometer.

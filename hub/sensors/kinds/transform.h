@@ -32,14 +32,13 @@ struct HMX_transform3 {
 
   constexpr Axes apply(const Axes& values) const {
     if (!is_on) return values;
-    Axes result{};
-    for (u32 i = 0; i < 3; ++i) {
-      u32 sum = 0;
-      for (u32 j = 0; j < 3; ++j)
-        sum += static_cast<u32>(matrix[i][j]) * (static_cast<u32>(values[j]) - static_cast<u32>(offsets[j]));
-      result[i] = static_cast<s32>(sum);
-    }
-    return result;
+    const auto moved = [&](u32 i) { return static_cast<u32>(values[i]) - static_cast<u32>(offsets[i]); };
+    const u32 x = moved(0), y = moved(1), z = moved(2);
+    const auto along = [&](const Axes& row) {
+      return static_cast<s32>(static_cast<u32>(row[0]) * x + static_cast<u32>(row[1]) * y +
+                              static_cast<u32>(row[2]) * z);
+    };
+    return {along(matrix[0]), along(matrix[1]), along(matrix[2])};
   }
 
   Matrix3 matrix;

@@ -40,13 +40,10 @@ struct RawEntry {
 static_assert(sizeof(RawEntry) == kEntrySize);
 
 // What a part's pipeline has let through goes to its controller.
-void deliver_event(void* part, const PipelineEvent& event) {
-  event.for_each_report([part](Bytes whole) {
-    const SensorReport report(whole);
-    if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
-    const bool is_event = report.as<HMX_motion_sample>().event == 1;
-    static_cast<FervonSensor*>(part)->controller->deliverReport(report, is_event, kKeepForHost);
-  });
+void deliver_report(void* part, const SensorReport& report) {
+  if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
+  const bool is_event = report.as<HMX_motion_sample>().event == 1;
+  static_cast<FervonSensor*>(part)->controller->deliverReport(report, is_event, kKeepForHost);
 }
 }  // namespace
 
@@ -87,7 +84,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   if (const IoStatus status = wake(main, program_, results_); status != IoStatus::ok) return status;
   for (u32 each = 0; each < kParts; ++each) {
     sensor(each).initPipeline(sizeof(SensorReport));
-    sensor(each).setPipelineSink(deliver_event, &sensor(each));
+    sensor(each).setReportSink(deliver_report, &sensor(each));
     sensor(each).useSink(true);
   }
   ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
