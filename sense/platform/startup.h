@@ -28,6 +28,7 @@ using SensingStart = bool();
   PLACE(plain_algorithms, nullptr)                                    \
   PLACE(accelerometer, "[app]: accel_svc initialization failure")     \
   PLACE(heart_rate, nullptr)                                          \
+  PLACE(quolla, nullptr)                                              \
   PLACE(ferrane, nullptr)                                             \
   PLACE(kelsund, nullptr)                                             \
   PLACE(vandrel, "[vandrel] vd iface register failed")                \

@@ -58,6 +58,43 @@ struct OpticalTest : testing::Test {
   host::SensingHost& host = machine.host;
 };
 
+TEST_F(OpticalTest, MeasuresWhatTheHostDescribes) {
+  constexpr u8 kHostsOwn = 12;
+  const auto describe = [&](u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kTelurix, report, data).status, wanted) << int{report};
+  };
+  describe(0x31, {128, 0}, IoStatus::not_permitted);
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kHostsOwn}).status, IoStatus::bad_argument) << "nothing is described";
+  describe(0x30, {1});
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kHostsOwn}).status, IoStatus::not_permitted) << "while it is open";
+  describe(0x31, {128, 0});
+  describe(0x33, {2});
+  describe(0x36, {3});
+  describe(0x34, {2, 0, 3, 0, 1, 2, 1, 1, 1});
+  describe(0x34, {1, 0, 1, 3}, IoStatus::bad_argument);
+  describe(0x32, {2, 0, 1});
+  describe(0x37, {2, 1, 0, 2, 4});
+  describe(0x39, {3, 0, 15, 1, 3, 2, 4});
+  describe(0x3A, {2, 0, 1, 15, 15, 15, 1, 1, 1, 1, 1});
+  describe(0x3A, {1, 1, 1, 1, 1, 3}, IoStatus::bad_argument);
+  EXPECT_EQ(host.get(kTelurix, 0x34).data, (Bytes{0, 3, 0, 1, 2, 1, 1, 1}));
+  describe(0x30, {0});
+  choose(kHostsOwn);
+  machine.session.run_for(soc::kSecond);
+  const auto all = frames();
+  ASSERT_GT(all.size(), 100u);
+  for (std::size_t i = all.size() - 4; i < all.size(); ++i) {
+    EXPECT_EQ(all[i].head.time - all[i - 1].head.time, 24'000'000u / 128);
+    const auto measured = std::ranges::count(all[i].samples, kSampleValid, &OpticalSample::flags);
+    EXPECT_EQ(measured + std::ranges::count(all[i - 1].samples, kSampleValid, &OpticalSample::flags),
+              1 + 2 + 2)
+        << "the third slot has no photodiodes";
+  }
+  choose(0);
+  machine.session.run_for(100 * soc::kMillisecond);
+  describe(0x30, {1});
+}
+
 TEST_F(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   choose(kFastGainControl);
   machine.session.run_for(2 * soc::kSecond);

@@ -9,8 +9,10 @@
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/host/watch_calibration.h"
 
+u8 host_lamps[16];
+
 namespace {
-constexpr u32 kLamps = 13, kCoefficients = 4;
+constexpr u32 kLamps = kNoLamp, kCoefficients = 4;
 constexpr float kMilliamperes = 0.702f;  // of a current's code
 
 struct LampCalibration {
@@ -38,7 +40,11 @@ float poly3_eval(float a, float b, float c, float d, float x) { return ((a * x +
 
 float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
   constexpr float kScale = 19.656f;
-  const u32 lamp = lamp_of(measurement, "[GET_HW_CAL_LED_IDX]: invalid meas_idx");
+  constexpr u32 kFirstOfHost = 28;
+  const bool is_hosts = measurement >= kFirstOfHost && measurement - kFirstOfHost < std::size(host_lamps);
+  const u32 lamp = is_hosts ? u32{host_lamps[measurement - kFirstOfHost]}
+                            : lamp_of(measurement, "[GET_HW_CAL_LED_IDX]: invalid meas_idx");
+  if (lamp == kNoLamp) return static_cast<float>(current);
   const auto& [a, b, c, d] = calibration().lamps[lamp];
   const float code = static_cast<float>(current);
   const float brightness = poly3_eval(a, b, c, d, code * kMilliamperes) * kScale / kMilliamperes;

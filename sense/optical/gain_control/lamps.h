@@ -2,6 +2,10 @@
 #pragma once
 #include "common/types.h"
 
+// Of the measurements that the host describes itself.
+constexpr u8 kNoLamp = 13;
+extern u8 host_lamps[16];
+
 float poly3_eval(float a, float b, float c, float d, float x);
 
 // How bright the lamp of a measurement is at this current; the current itself while there is no calibration.

@@ -19,7 +19,7 @@
 #include "sense/skin_contact/episodes/pimbo.h"
 
 namespace {
-u32 device_name = 0x1'0000, board_revision = ~0u, calibration_group = ~0u;
+u32 device_name, board_revision, calibration_group;
 HidPropertyStatus property_status{.missing = 0x7, .requested = 0x3, .invalid = 0x3, .pending = 0x3};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", device_name),

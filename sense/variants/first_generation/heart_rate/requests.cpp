@@ -3,6 +3,7 @@
 
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/variants/first_generation/heart_rate/continuous.h"
+#include "sense/variants/first_generation/quolla/requests.h"
 
 HeartRateBoard heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
 
@@ -50,4 +51,4 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kHeartRateRequests{kRows, &kSharedHeartRateRequests};
+constinit const HidRequests kHeartRateRequests{kRows, &kQuollaRequests};

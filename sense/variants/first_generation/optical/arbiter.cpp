@@ -2,12 +2,12 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
-#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
 ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPattern};
-bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended, hw_arbiter_uses_low_half;
+bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
 constexpr u8 kFerraneDetector = 10;
@@ -43,7 +43,7 @@ u32 program_patterns(const OpticalConfiguration& configuration) {
     if (measurements.empty()) continue;
     if (orvane_pri_pattern_length_set(pattern, static_cast<u32>(measurements.size()))) return kFailed;
     for (u32 entry = 0; entry < measurements.size(); ++entry) {
-      const u32 slot = kOpticalMeasurements[static_cast<u8>(measurements[entry])].slot;
+      const u32 slot = optical_measurement(static_cast<u8>(measurements[entry])).slot;
       if (orvane_pri_pattern_slot_set(pattern, entry, slot)) return kFailed;
     }
   }
@@ -52,9 +52,8 @@ u32 program_patterns(const OpticalConfiguration& configuration) {
 
 u32 program_measurement(const OpticalConfiguration& configuration, u32 number) {
   constexpr u32 kNoPhotodiode = 15;
-  const OpticalMeasurement& measurement = kOpticalMeasurements[number];
-  const u32 both = configuration.selection(number),
-            selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
+  const OpticalMeasurement& measurement = optical_measurement(number);
+  const u32 selection = used_photodiodes(configuration, number);
   u32 failures = 0;
   for (u32 sub = 0; sub < kSubMeasurements; ++sub)
     failures |= orvane_pri_slot_pd_set(measurement.slot, sub,
@@ -66,10 +65,12 @@ u32 program_measurement(const OpticalConfiguration& configuration, u32 number) {
 }
 
 u32 program_measurements(const OpticalConfiguration& configuration) {
-  u32 done = 0, failures = 0;
+  u64 done = 0;
+  u32 failures = 0;
   for (const auto& pattern : configuration.patterns)
     for (const char measurement : pattern) {
-      const u32 number = static_cast<u8>(measurement), bit = 1u << number;
+      const u32 number = static_cast<u8>(measurement);
+      const u64 bit = u64{1} << number;
       if (!(done & bit)) failures |= program_measurement(configuration, number);
       done |= bit;
     }
@@ -91,7 +92,7 @@ bool differs(u64 requests) {
 }
 
 const OpticalMeasurement* measurement_with_slot(u32 measurement) {
-  return measurement < kMeasurements ? &kOpticalMeasurements[measurement] : nullptr;
+  return optical_measurement_exists(measurement) ? &optical_measurement(measurement) : nullptr;
 }
 }  // namespace
 
@@ -142,7 +143,7 @@ u32 hw_arbiter_apply(bool now) {
   const bool is_same = !differs(wanted.requests);
   if (!is_same && wanted.pattern != kNoPattern) {
     if (!front_end_may_be_programmed()) return kNotNow;
-    if (program(configuration_of(wanted.pattern))) return kFailed;
+    if (program(scan_configuration(wanted.pattern))) return kFailed;
   }
   hw_arbiter_programmed = wanted;
   if (is_same && now) hw_arbiter_take_over();

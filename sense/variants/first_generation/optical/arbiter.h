@@ -24,4 +24,3 @@ void hw_arbiter_write_deferred();
 
 extern bool hw_arbiter_frame_is_stable;  // what was written is in force
 extern bool hw_arbiter_is_suspended;     // by the host
-extern bool hw_arbiter_uses_low_half;    // of the photodiodes' selections: another set of them

@@ -7,7 +7,7 @@
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/light_power.h"
-#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
 constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
@@ -64,13 +64,13 @@ void head(FrameSection& section, FrameSectionKind kind, const FrameSection& firs
 }
 
 u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
-  const OpticalConfiguration& configuration = configuration_of(hw_arbiter_in_force.pattern);
+  const OpticalConfiguration& configuration = scan_configuration(hw_arbiter_in_force.pattern);
   if (measured.pattern >= OpticalConfiguration::kMostPatterns) return 0;
   const auto& pattern = configuration.patterns[measured.pattern];
   u32 count = 0;
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
-    const u32 measurement = static_cast<u8>(pattern[entry]), both = configuration.selection(measurement);
-    const u32 selection = hw_arbiter_uses_low_half ? both & 15 : both >> 4;
+    const u32 measurement = static_cast<u8>(pattern[entry]),
+              selection = used_photodiodes(configuration, measurement);
     for (u32 sub = 0; sub < 4 && count < OpticalFrame::kSamples; ++sub) {
       if (!(selection >> sub & 1)) continue;
       const OrvaneMeasuredSample& sample = measured.samples[count];

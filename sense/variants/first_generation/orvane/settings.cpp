@@ -85,7 +85,7 @@ u32 orvane_pri_slot_type_set(u32 slot, u32 which, u32 type) {
   return set(slot < kOrvaneSlots && which < 2 && exists, orvane_slot_type(which), slot, type);
 }
 
-u32 orvane_pri_slot_pd_mask_get(u32 slot, u32 sub) {
+u8 orvane_pri_photodiodes(u32 sub, u32 code) {
   constexpr u8 orvane_pri_code_map[16][kOrvaneSubMeasurements] = {
       {},
       {0x01, 0x02, 0x04, 0x08},
@@ -104,8 +104,12 @@ u32 orvane_pri_slot_pd_mask_get(u32 slot, u32 sub) {
       {},
       {0x81, 0x81, 0x81, 0x81},
   };
+  return code < std::size(orvane_pri_code_map) ? orvane_pri_code_map[code][sub] : u8{0};
+}
+
+u32 orvane_pri_slot_pd_mask_get(u32 slot, u32 sub) {
   u8 code;
-  return orvane_pri_slot_pd_get(slot, sub, &code) == kDone ? orvane_pri_code_map[code][sub] : 0;
+  return orvane_pri_slot_pd_get(slot, sub, &code) == kDone ? orvane_pri_photodiodes(sub, code) : 0u;
 }
 
 u32 orvane_pri_slots_get(OrvaneSlotGetter get, u32 which, std::span<u8, 32> pairs) {

@@ -28,8 +28,8 @@ u32 orvane_pri_slot_pd_get(u32 slot, u32 sub, u8* code);
 u32 orvane_pri_slot_pd_set(u32 slot, u32 sub, u32 code);
 u32 orvane_pri_slot_type_get(u32 slot, u32 which, u8* type);
 u32 orvane_pri_slot_type_set(u32 slot, u32 which, u32 type);
-u32 orvane_pri_slot_pd_mask_get(u32 slot,
-                                u32 sub);  // photodiodes, a bit each; 0x81: none, 0: not such a code
+u32 orvane_pri_slot_pd_mask_get(u32 slot, u32 sub);
+u8 orvane_pri_photodiodes(u32 sub, u32 code);  // a bit each; 0x81: none, 0: there is no such code
 
 // For all slots at once: pairs of a slot and a value. Setting ends at the first wrong pair.
 using OrvaneSlotGetter = u32 (*)(u32 slot, u32 which, u8* value);

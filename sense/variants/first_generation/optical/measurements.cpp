@@ -1,0 +1,21 @@
+#include "sense/variants/first_generation/optical/measurements.h"
+
+#include "sense/variants/first_generation/quolla/quolla.h"
+
+bool uses_other_photodiodes;
+
+const OpticalConfiguration& scan_configuration(u32 pattern) {
+  return pattern == kHostPattern ? quolla_configuration() : configuration_of(pattern);
+}
+
+const OpticalMeasurement& optical_measurement(u32 number) {
+  return number < kMeasurements ? kOpticalMeasurements[number] : quolla_measurement(number);
+}
+
+bool optical_measurement_exists(u32 number) { return number < kMeasurements + kQuollaSlots; }
+
+u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement) {
+  const u32 both =
+      measurement < kMeasurements ? configuration.selection(measurement) : quolla_selection(measurement);
+  return uses_other_photodiodes ? both & 15 : both >> 4;
+}

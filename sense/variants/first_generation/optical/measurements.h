@@ -1,0 +1,11 @@
+// The configurations of the front end with their measurements: those of our algorithms, and the host's own.
+#pragma once
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+
+const OpticalConfiguration& scan_configuration(u32 pattern);
+const OpticalMeasurement& optical_measurement(u32 number);
+bool optical_measurement_exists(u32 number);
+
+// The sub-measurements that are made, a bit for each.
+u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
+extern bool uses_other_photodiodes;  // another set of them

@@ -1,0 +1,150 @@
+#include "sense/variants/first_generation/quolla/quolla.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/lamps.h"
+#include "sense/optical/gain_control/settings.h"
+#include "sense/optical/modes.h"
+#include "sense/optical/plain_algorithm.h"
+#include "sense/platform/startup.h"
+
+u8 quolla_state;
+QuollaSetUp quolla_set_up;
+
+namespace {
+enum Result : u32 { kDone = 0, kUnknownSlot = 1, kNotPermitted = 4 };
+
+// What the front end was told; the host may change the set-up behind it.
+struct Measuring {
+  char sequence[kQuollaPositions], measurements[kQuollaPatterns][kQuollaItems];
+  OpticalConfiguration configuration;
+  OpticalMeasurement measurement[kQuollaSlots];
+  u8 selections[kQuollaSlots];
+} measuring;
+
+bool is_streaming() {
+  return std::ranges::any_of(optical_clients, [](const OpticalClientState& client) {
+    return client.requested != client.none || client.current != 0;
+  });
+}
+
+void open() {
+  quolla_set_up = {};
+  for (u32 i = 0; i < kQuollaSlots; ++i) {
+    QuollaSlot& slot = quolla_set_up.slots[i];
+    slot.slot = static_cast<u8>(i);
+    for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
+      slot.photodiode[sub].code = sample_code(kFirstQuollaMeasurement + i, sub);
+  }
+}
+
+// Each item gets the photodiodes of its slot.
+u32 commit() {
+  const auto patterns = std::span(quolla_set_up.patterns).first(quolla_set_up.pattern_count);
+  for (QuollaPattern& pattern : patterns)
+    for (QuollaItem& item : std::span(pattern.items).first(pattern.count)) {
+      const u32 slot = item.measurement - kFirstQuollaMeasurement;
+      if (slot >= quolla_set_up.slot_count) return kUnknownSlot;
+      item.photodiodes = quolla_set_up.slots[slot].photodiodes;
+    }
+  return kDone;
+}
+
+// The front end can't be told of a sequence that is empty or names an empty pattern.
+bool can_be_measured() {
+  const auto sequence = std::span(quolla_set_up.sequence).first(quolla_set_up.length);
+  return quolla_set_up.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
+           return pattern < OpticalConfiguration::kMostPatterns && quolla_set_up.patterns[pattern].count;
+         });
+}
+
+// The lamps count by the sort of their light, those of watched slots behind the others.
+u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
+  constexpr u8 kUnwatched = 5, kWatched = 8;
+  const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);
+  return exists ? static_cast<u8>(photodiode.light + photodiode.is_watched * kUnwatched) : kNoLamp;
+}
+
+// One without a choice would not be measured.
+u8 selection_of(const QuollaSlot& slot) {
+  constexpr u8 kNoChoice = 15;
+  u32 used = slot.photodiodes;
+  for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
+    if (slot.photodiode[sub].choice == kNoChoice) used &= ~(1u << sub);
+  return static_cast<u8>(used | used << 4);
+}
+
+void prepare() {
+  const QuollaSetUp& from = quolla_set_up;
+  std::transform(from.sequence, from.sequence + from.length, measuring.sequence,
+                 [](u8 pattern) { return static_cast<char>('0' + pattern); });
+  measuring.configuration = {
+      .rate = from.rate, .sequence = {measuring.sequence, from.length}, .patterns = {}};
+  for (u32 i = 0; i < OpticalConfiguration::kMostPatterns; ++i) {
+    const QuollaPattern& pattern = from.patterns[i];
+    std::transform(pattern.items, pattern.items + pattern.count, measuring.measurements[i],
+                   [](const QuollaItem& item) { return static_cast<char>(+item.measurement); });
+    measuring.configuration.patterns[i] = {measuring.measurements[i], pattern.count};
+  }
+  for (u32 i = 0; i < kQuollaSlots; ++i) {
+    const QuollaSlot& slot = from.slots[i];
+    const auto& [first, second, third, fourth] = slot.photodiode;
+    measuring.measurement[i] = {
+        slot.slot, first.light, first.is_watched, {first.choice, second.choice, third.choice, fourth.choice}};
+    host_lamps[i] = lamp_of(first);
+    measuring.selections[i] = selection_of(slot);
+  }
+}
+
+u32 measure() {
+  if (quolla_state == kQuollaOpen || is_streaming()) return kNotPermitted;
+  if (!can_be_measured()) return kUnknownSlot;
+  prepare();
+  return kDone;
+}
+
+u32 quolla_configure(optical_alg_requirement* needs, u8) {
+  constexpr u64 kHostPattern = 1 << 19;
+  constexpr u32 kMotionPeriod = 10'000;
+  agc_client_enable(kAgcHostClient, 1);
+  *needs = {.accelerometer_period = kMotionPeriod, .requests = kHostPattern};
+  return 0;
+}
+
+constinit optical_alg_desc quolla = [] {
+  optical_alg_desc algorithm = gain_control_only<kAgcHostClient, 0>(15);
+  algorithm.configure = quolla_configure;
+  return algorithm;
+}();
+
+bool start() { return optical_alg_register(kHeartRateGroup, kPrimaryList, &quolla); }
+}  // namespace
+
+START(quolla, start);
+
+u32 te_quolla_state_set(u32 state) {
+  if (state == quolla_state) return kDone;
+  if (state >= kQuollaStates) KSQ_abort("te_quolla_state_set unknown state %d", state);
+  if (state == kQuollaOpen && quolla_state == kQuollaMeasures) return kNotPermitted;
+  const u32 result = state == kQuollaMeasures      ? measure()
+                     : quolla_state == kQuollaOpen ? commit()
+                                                   : u32{kDone};
+  if (result) return result;
+  if (state == kQuollaOpen) open();
+  quolla_state = static_cast<u8>(state);
+  return kDone;
+}
+
+void te_quolla_get_optical_measurement(void* out, u32 measurement) {
+  const u32 slot = measurement - kFirstQuollaMeasurement;
+  if (slot >= kQuollaSlots) KSQ_abort("te_quolla_get_optical_measurement invalid meas_idx %u", measurement);
+  std::memcpy(out, &quolla_set_up.slots[slot], sizeof(QuollaSlot));
+}
+
+const OpticalConfiguration& quolla_configuration() { return measuring.configuration; }
+const OpticalMeasurement& quolla_measurement(u32 measurement) {
+  return measuring.measurement[measurement - kFirstQuollaMeasurement];
+}
+u8 quolla_selection(u32 measurement) { return measuring.selections[measurement - kFirstQuollaMeasurement]; }

@@ -1,0 +1,53 @@
+// A measurement that the host describes: slots of the front end with their lights and photodiodes, patterns of them, and
+// the order in which these are measured. The host edits it while it is open; closing it checks it.
+#pragma once
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+
+enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasures, kQuollaStates = 4 };
+extern u8 quolla_state;
+// 0: done, 1: it refers to what is not there, 4: not now.
+u32 te_quolla_state_set(u32 state);
+
+#pragma pack(push, 1)
+struct QuollaSlot {
+  struct Photodiode {
+    u16 code;  // of the samples
+    u8 light = 15, is_watched = 0, zero = 0;
+    u8 index = 4;                 // none
+    u8 mask = 0x81, choice = 15;  // none
+  };
+  u8 slot;
+  u8 photodiodes;  // a bit for each that is used
+  Photodiode photodiode[4];
+};
+struct QuollaItem {
+  u16 measurement;
+  u8 photodiodes;
+};
+#pragma pack(pop)
+static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaItem) == 3);
+
+constexpr u32 kQuollaSlots = 16, kQuollaPatterns = 8, kQuollaItems = 9, kQuollaPositions = 32;
+constexpr u32 kFirstQuollaMeasurement = kMeasurements;
+
+struct QuollaPattern {
+  u8 count;
+  QuollaItem items[kQuollaItems];
+  u8 values[kQuollaItems];
+};
+struct QuollaSetUp {
+  u16 rate;  // frames a second
+  u8 length, sequence[kQuollaPositions];
+  u8 pattern_count;
+  QuollaPattern patterns[kQuollaPatterns];
+  u8 slot_count;
+  QuollaSlot slots[kQuollaSlots];
+};
+extern QuollaSetUp quolla_set_up;
+
+void te_quolla_get_optical_measurement(void* out, u32 measurement);
+
+// As it was when its measuring began.
+const OpticalConfiguration& quolla_configuration();
+const OpticalMeasurement& quolla_measurement(u32 measurement);
+u8 quolla_selection(u32 measurement);

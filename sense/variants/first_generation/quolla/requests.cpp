@@ -1,0 +1,193 @@
+#include "sense/variants/first_generation/quolla/requests.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "sense/heart_rate/device/mode.h"
+#include "sense/heart_rate/device/requests.h"
+#include "sense/platform/dock/tl_scm.h"
+#include "sense/variants/first_generation/orvane/settings.h"
+#include "sense/variants/first_generation/quolla/quolla.h"
+
+namespace {
+QuollaSetUp& set_up = quolla_set_up;
+
+IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted; }
+
+IoStatus set_mode(const u8& key) {
+  constexpr u8 kQuolla = 12;
+  if (key != kQuolla && heart_rate_mode() != kQuolla) return heart_rate_set_mode(key);
+  if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
+  const u32 before = quolla_state, state = key == kQuolla ? kQuollaMeasures : kQuollaIdle;
+  if (const u32 result = te_quolla_state_set(state)) return comm_status_to_hid_status(result);
+  const IoStatus status = heart_rate_set_mode(key);
+  if (status != IoStatus::ok) quolla_state = static_cast<u8>(before);
+  return status;
+}
+
+u8 is_open() { return quolla_state == kQuollaOpen; }
+IoStatus open(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (quolla_state == kQuollaMeasures) return IoStatus::not_permitted;
+  return comm_status_to_hid_status(te_quolla_state_set(on));
+}
+
+IoStatus sequence(Writer& answer) {
+  answer.write(set_up.length);
+  answer.write(set_up.sequence, set_up.length);
+  return IoStatus::ok;
+}
+IoStatus set_sequence(std::span<const u8> data) {
+  const auto patterns = data.empty() ? data : data.subspan(1);
+  const auto exists = [](u8 pattern) { return pattern < set_up.pattern_count; };
+  if (data.empty() || data[0] != patterns.size() || patterns.size() > kQuollaPositions ||
+      !std::ranges::all_of(patterns, exists))
+    return IoStatus::bad_argument;
+  set_up.length = data[0];
+  std::ranges::copy(patterns, set_up.sequence);
+  return IoStatus::ok;
+}
+
+// Reports of lists begin with their number; each list with its own number and length. `change` says whether an entry is
+// right, and then takes it.
+template <typename Change>
+IoStatus for_each_pattern(std::span<const u8> data, Change change) {
+  constexpr std::size_t kLongest = 89;
+  Reader reader(std::as_bytes(data));
+  const u32 lists = reader.read<u8>();
+  if (data.size() > kLongest || lists > set_up.pattern_count) return IoStatus::bad_argument;
+  for (u32 i = 0; i < lists; ++i) {
+    const u32 number = reader.read<u8>(), count = reader.read<u8>();
+    const auto entries = reader.take(count);
+    if (reader.failed() || number >= set_up.pattern_count || count > kQuollaItems)
+      return IoStatus::bad_argument;
+    if (!change(set_up.patterns[number], std::span(reinterpret_cast<const u8*>(entries.data()), count)))
+      return IoStatus::bad_argument;
+  }
+  return IoStatus::ok;
+}
+template <typename Entry>
+IoStatus write_patterns(Writer& answer, Entry entry) {
+  for (u8 number = 0; number < set_up.pattern_count; ++number) {
+    const QuollaPattern& pattern = set_up.patterns[number];
+    answer.write(number);
+    answer.write(pattern.count);
+    for (u32 i = 0; i < pattern.count; ++i) answer.write(entry(pattern, i));
+  }
+  return IoStatus::ok;
+}
+
+IoStatus items(Writer& answer) {
+  return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) {
+    return static_cast<u8>(pattern.items[i].measurement - kFirstQuollaMeasurement);
+  });
+}
+IoStatus set_items(std::span<const u8> data) {
+  return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> slots) {
+    if (!std::ranges::all_of(slots, [](u8 slot) { return slot < set_up.slot_count; })) return false;
+    pattern.count = static_cast<u8>(slots.size());
+    std::ranges::transform(slots, pattern.items, [](u8 slot) {
+      return QuollaItem{static_cast<u16>(kFirstQuollaMeasurement + slot), 0};
+    });
+    return true;
+  });
+}
+IoStatus values(Writer& answer) {
+  return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
+}
+IoStatus set_values(std::span<const u8> data) {
+  return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> wanted) {
+    constexpr u8 kLargest = 6;
+    if (wanted.size() != pattern.count ||
+        std::ranges::any_of(wanted, [](u8 value) { return value > kLargest; }))
+      return false;
+    std::ranges::copy(wanted, pattern.values);
+    return true;
+  });
+}
+
+// A setting that every slot has.
+using Photodiode = QuollaSlot::Photodiode;
+template <typename Value, auto read>
+IoStatus slots(Writer& answer) {
+  for (const QuollaSlot& slot : std::span(set_up.slots).first(set_up.slot_count)) {
+    answer.write(slot.slot);
+    answer.write(read(slot));
+  }
+  return IoStatus::ok;
+}
+template <typename Value, auto write>
+IoStatus set_slots(std::span<const u8> data) {
+  Reader reader(std::as_bytes(data));
+  const u32 entries = reader.read<u8>();
+  if (entries > set_up.slot_count) return IoStatus::bad_argument;
+  for (u32 i = 0; i < entries; ++i) {
+    const u32 slot = reader.read<u8>();
+    const Value value = reader.read<Value>();
+    if (reader.failed() || slot >= set_up.slot_count || !write(set_up.slots[slot], value))
+      return IoStatus::bad_argument;
+  }
+  return IoStatus::ok;
+}
+template <typename Value, auto read, auto write>
+constexpr HidRequest per_slot(u8 id) {
+  return {id, reads<slots<Value, read>>(), writes<set_slots<Value, write>>(), while_open};
+}
+
+u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
+bool set_light(QuollaSlot& slot, u8 light) {
+  constexpr u8 kNone = 15;
+  if (light > 7 && light != kNone) return false;
+  for (Photodiode& each : slot.photodiode) each.light = light;
+  return true;
+}
+u8 is_watched(const QuollaSlot& slot) { return slot.photodiode[0].is_watched; }
+bool watch(QuollaSlot& slot, u8 on) {
+  if (on > 1) return false;
+  for (Photodiode& each : slot.photodiode) each.is_watched = on;
+  return true;
+}
+u8 photodiodes(const QuollaSlot& slot) { return slot.photodiodes; }
+bool set_photodiodes(QuollaSlot& slot, u8 mask) {
+  constexpr u8 kNone = 4;
+  if (mask > 15) return false;
+  slot.photodiodes = mask;
+  for (u8 sub = 0; sub < std::size(slot.photodiode); ++sub)
+    slot.photodiode[sub].index = mask >> sub & 1 ? sub : kNone;
+  return true;
+}
+using Choices = std::array<u8, 4>;
+Choices choices(const QuollaSlot& slot) {
+  Choices all;
+  std::ranges::transform(slot.photodiode, all.begin(), &Photodiode::choice);
+  return all;
+}
+bool set_choices(QuollaSlot& slot, Choices wanted) {
+  for (u32 sub = 0; sub < wanted.size(); ++sub)
+    if (!orvane_pri_photodiodes(sub, wanted[sub])) return false;
+  for (u32 sub = 0; sub < wanted.size(); ++sub) {
+    slot.photodiode[sub].choice = wanted[sub];
+    slot.photodiode[sub].mask = orvane_pri_photodiodes(sub, wanted[sub]);
+  }
+  return true;
+}
+
+constexpr HidRequest kRows[] = {
+    {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
+    {0x30, reads<is_open>(), writes<open>()},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), while_open},
+    {0x32, reads<sequence>(), writes<set_sequence>(), while_open},
+    {0x33, reads(set_up.pattern_count), writes(set_up.pattern_count, kQuollaPatterns, IoStatus::bad_argument),
+     while_open},
+    {0x34, reads<items>(), writes<set_items>(), while_open},
+    {0x35, reads<values>(), writes<set_values>(), while_open},
+    {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kQuollaSlots, IoStatus::bad_argument),
+     while_open},
+    per_slot<u8, light, set_light>(0x37),
+    per_slot<u8, is_watched, watch>(0x38),
+    per_slot<u8, photodiodes, set_photodiodes>(0x39),
+    per_slot<Choices, choices, set_choices>(0x3A),
+};
+}  // namespace
+
+constinit const HidRequests kQuollaRequests{kRows, &kSharedHeartRateRequests};
