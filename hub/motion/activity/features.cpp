@@ -110,7 +110,7 @@ void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
   out.mixture[out.kAxisEnergy] = out.band[out.kBandAxisEnergy] = energy[heaviest];
 }
 
-void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) const {
+void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) {
   Window along;
   front_end_.axes50().projectOntoMean(along);
   const Spectrum spectrum = spectrum_of(along);
@@ -121,7 +121,7 @@ void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) const 
   out.mixture[out.kCrossings] = out.band[out.kBandCrossings] = static_cast<float>(along.crossings(median));
   out.mixture[out.kVerticalBin] = out.band[out.kBandVerticalBin] =
       static_cast<float>(std::max(peak_of(spectrum).bin, 0));
-  out.vertical = {out.mixture[out.kSway], along.percentile(90), mean_level50_, low_band50_};
+  vertical_stats_ = {out.mixture[out.kSway], along.percentile(90), mean_level50_, low_band50_};
 }
 
 void QVRActivityFeatureExtractor::describe_frame(const Vertical& vertical, ActivityFeatures& out) const {

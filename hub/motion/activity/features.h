@@ -49,11 +49,11 @@ struct ActivityFeatures {
 
   std::array<float, 5>
       tilt;  // the forearm's angle, then how the shaking of four bands depends on how it is held
+};
 
-  // Of the movement along gravity at 50 Hz, and of all three axes together.
-  struct {
-    float sway, percentile90, mean_level, low_band;
-  } vertical;
+// Of the movement along gravity at 50 Hz, and of all three axes together.
+struct VerticalStats {
+  float sway = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };
 
 class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
@@ -71,12 +71,13 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
 
   // When an epoch's spectra have been distributed.
   ActivityFeatures compute();
+  const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of then
 
  private:
   struct Vertical;
 
   void describe_axes(ActivityFeatures& out) const;
-  void describe_gravity(ActivityFeatures& out) const;
+  void describe_gravity(ActivityFeatures& out);
   void describe_frame(const Vertical& vertical, ActivityFeatures& out) const;
   void describe_field();
 
@@ -84,6 +85,8 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
   QVRBandEnergyMeter band_meter_;
   Spectrum x50_{}, y50_{}, z50_{};
   float mean_level50_ = 0, low_band50_ = 0, forearm100_ = 0;
+
+  VerticalStats vertical_stats_;
 
   QVRAxisWindows field_{100};
   bool has_new_field_ = false;

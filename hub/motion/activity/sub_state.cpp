@@ -13,7 +13,7 @@ Vector3 levelled(Vector3 v) {
 float variance(const Welford& seen) { return seen.n < 2 ? 0 : seen.m2 / static_cast<float>(seen.n - 1); }
 
 // Whether the movement has the strength of an exercise.
-float vivid_probability(const decltype(ActivityFeatures::vertical)& v) {
+float vivid_probability(const VerticalStats& v) {
   constexpr float kBias = 4.393354f, kLimit = 83;
   const struct {
     float weight, value, mean, deviation;
@@ -43,8 +43,7 @@ void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Ori
   last_x_ = x;
 }
 
-MotionSubState decide_sub_state(u32 code, const decltype(ActivityFeatures::vertical)& v,
-                                const TurningStatistics& turning) {
+MotionSubState decide_sub_state(u32 code, const VerticalStats& v, const TurningStatistics& turning) {
   if (code == kCycling) return {2, 5};
   if (vivid_probability(v) <= 0.25f) return {3, 1};
 

@@ -23,5 +23,4 @@ class TurningStatistics {
   Vector3 last_down_, last_x_;
 };
 
-MotionSubState decide_sub_state(u32 code, const decltype(ActivityFeatures::vertical)& movement,
-                                const TurningStatistics& turning);
+MotionSubState decide_sub_state(u32 code, const VerticalStats& movement, const TurningStatistics& turning);

@@ -1,0 +1,94 @@
+#include "hub/motion/activity/sessions.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr u64 kSecond = 1'000'000, kEpoch = 2'560'000;
+
+struct Sessions {
+  void live(u32 epochs, u32 code, bool has_posture = false) {
+    for (u32 i = 0; i < epochs; ++i) {
+      now += kEpoch;
+      const u64 told = sessions.report().time;
+      sessions.add({now, code}, has_posture, pace, now);
+      reports += sessions.report().time != told && sessions.report().time;
+    }
+  }
+  void walk(u32 intervals, u16 decimetres, u16 hundredths) {
+    for (u32 i = 0; i < intervals; ++i) {
+      pace.distance.push(decimetres);
+      pace.active.push(hundredths);
+      now += 4 * kEpoch;
+      sessions.add_pace(now, pace);
+    }
+  }
+
+  ActivitySessions sessions;
+  PaceHistory pace;
+  u64 now = 100 * kSecond;
+  int reports = 0;
+};
+
+TEST(Sessions, BeginWithTheFirstEpochOfARun) {
+  Sessions s;
+  s.live(5, kWalking);
+  const u64 start = s.now + kEpoch;
+  s.live(10, kRunning);
+  EXPECT_EQ(s.sessions.report().code, 0u);
+  s.live(30, kRunning);
+  EXPECT_EQ(s.sessions.report().code, kRunning);
+  EXPECT_EQ(s.sessions.report().start, start);
+  EXPECT_EQ(s.reports, 1);
+  s.live(12, kStill);
+  EXPECT_EQ(s.sessions.report().code, 0u);
+}
+
+TEST(Sessions, OfCyclingBeganEarlierAndAreToldAgain) {
+  Sessions s;
+  const u64 start = s.now + kEpoch - 17 * kSecond;
+  for (int i = 0; i < 6; ++i) {
+    s.live(1, kCycling);
+    s.live(1, kMoving);
+  }
+  EXPECT_EQ(s.sessions.report().start, start);
+  s.live(21, kCycling);
+  EXPECT_EQ(s.reports, 1);
+  s.live(1, kCycling);
+  EXPECT_EQ(s.reports, 2);
+}
+
+TEST(Sessions, OfExerciseMayHaveBegunAsAWalk) {
+  Sessions s;
+  const u64 start = s.now + kEpoch;
+  s.live(44, kWalking, true);
+  EXPECT_EQ(s.sessions.report().code, kExercise);
+  EXPECT_EQ(s.sessions.report().start, start);
+}
+
+TEST(Sessions, OfWalkingNeedSpeed) {
+  const struct {
+    u16 decimetres;  // in 10.24 seconds
+    u32 minutes;
+    u32 code;
+  } cases[] = {{130, 8, kWalking}, {110, 8, 0}, {110, 13, kWalking}, {80, 20, 0}};
+  for (const auto [decimetres, minutes, code] : cases) {
+    Sessions s;
+    s.pace.is_active = true;
+    s.walk(minutes * 6, decimetres, 1000);
+    s.live(1, kWalking);
+    EXPECT_EQ(s.sessions.report().code, code) << decimetres << " dm, " << minutes << " min";
+  }
+}
+
+TEST(Sessions, FollowTheHostsOwnPace) {
+  Sessions s;
+  s.pace.is_active = true;
+  s.sessions.configure({60, 50, 1.5f});
+  s.walk(6, 80, 1000);
+  s.live(1, kWalking);
+  EXPECT_EQ(s.sessions.report().code, kPaced);
+  s.sessions.configure({});
+  s.live(1, kWalking);
+  EXPECT_EQ(s.sessions.report().code, 0u);
+}
+}  // namespace
