@@ -70,8 +70,9 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   const double swing = strength * gait.swing * std::sin(step / 2);
   const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
                         gait.rise * rate * way_until(time, phase.seconds);
-  return {from.position + Space{kArm * std::sin(swing), 0, kArm * (1 - std::cos(swing)) + height},
-          from.orientation * turn({0, 0, swing})};
+  const Space arm{kArm, 0, 0};  // from the shoulder, in the device's frame
+  const Turn swung = from.orientation * turn({0, 0, swing});
+  return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Space{0, 0, height}, swung};
 }
 
 // Not on foot: something is done again and again, and something shakes.
@@ -106,10 +107,12 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 
 Pose move(const Phase& phase, const Pose& from, double time) {
   const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
-  const Turn arm_down = turn({0, kPi / 2, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
+  // It is the right arm: hanging, the face looks to the right; raised, the hand points ahead to the left.
+  const Turn arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
+  const Turn face_up = turn({0, 0, 1.1}) * turn({-0.3, 0, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);
   switch (phase.movement) {
-    case Wrist::raised: return move_to(from, {raised, turn({0.3, 0, 0})}, time / phase.seconds);
+    case Wrist::raised: return move_to(from, {raised, face_up}, time / phase.seconds);
     case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
     case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);

@@ -8,6 +8,10 @@ class QVRLowPassFilter3 {
     *this = {};
     alpha_ = time_constant == 0 ? 1 : 1 - std::exp(-interval / time_constant);
   }
+  constexpr void restart() {
+    count_ = 0;
+    state_ = {};
+  }
   // It starts with the plain average of three, unless it continues from a state that is known.
   constexpr void start_from(Vector3 state) {
     count_ = kAveraged;

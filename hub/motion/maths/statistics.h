@@ -25,14 +25,15 @@ class QVRWindowStats {
   }
   constexpr void reset() { *this = {}; }
 
-  constexpr float mean() {
+  constexpr float mean() const {
     refresh();
     return mean_;
   }
-  constexpr float variance() {
+  constexpr float variance() const {
     refresh();
     return variance_ > 0 ? variance_ : 0;
   }
+  constexpr float sum() const { return static_cast<float>(sum_); }
   constexpr float newest() const { return values_.newest(); }
   constexpr u32 count() const { return values_.count(); }
   static constexpr u32 capacity() { return kCapacity; }
@@ -40,7 +41,7 @@ class QVRWindowStats {
   constexpr const QVRRingBuffer<float, kCapacity>& values() const { return values_; }
 
  private:
-  constexpr void refresh() {
+  constexpr void refresh() const {
     if (!dirty_) return;
     dirty_ = false;
     const float sum = static_cast<float>(sum_), squares = static_cast<float>(squares_);
@@ -49,8 +50,8 @@ class QVRWindowStats {
     variance_ = n >= 2 ? (squares - mean_ * sum) / static_cast<float>(n) : 0;
   }
 
-  bool dirty_ = false;
-  float mean_ = 0, variance_ = 0;
+  mutable bool dirty_ = false;
+  mutable float mean_ = 0, variance_ = 0;
   double sum_ = 0, squares_ = 0;
   QVRRingBuffer<float, kCapacity> values_;
 };

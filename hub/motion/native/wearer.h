@@ -1,4 +1,4 @@
-// Somebody who wears the watch: what its accelerometer and its compass feel, a hundred times a second.
+// Somebody who wears the watch: what its sensors feel, a hundred times a second.
 #pragma once
 #include <random>
 
@@ -11,14 +11,15 @@ class Wearer {
       : wrist(std::move(phases)), random_(seed) {}
 
   struct Sample {
-    Vector3 acceleration, field;  // g, microtesla
-    u64 time;                     // microseconds
+    Vector3 acceleration, rotation, field;  // g, degrees a second, microtesla
+    u64 time;                               // microseconds
   };
   template <typename Take>
   void live(double seconds, Take take) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
       const soc::Wrist::Feeling feeling = wrist.feel(static_cast<double>(time) / 1e6);
-      take(Sample{measure(feeling.acceleration, 0.002), measure(feeling.field, 0.3), time});
+      take(Sample{measure(feeling.acceleration, 0.002), measure(57.29578 * feeling.rotation, 0.1),
+                  measure(feeling.field, 0.3), time});
     }
   }
 

@@ -1,0 +1,112 @@
+#include "hub/motion/gesture/detector.h"
+
+namespace {
+constexpr u32 kVigorous = 0x40, kMoves = 3;  // bits of the activity
+}
+
+void QVRGestureDetector::setMode(u8 mode) {
+  resetGesture();
+  mode_ = mode;
+  if (mode > kBursts) return;
+  if (mode < std::size(kGestureLimits)) limits_ = &kGestureLimits[mode];
+  signals_.configure(static_cast<GestureMode>(mode));
+  if (mode == kRaisesWhileActive) resetRaiseBookkeeping();
+}
+
+void QVRGestureDetector::resetGesture() {
+  if (memory_.state == GestureState::none) return;
+  const ArmPosture saved = mode_ == kRaisesWhileActive ? ArmPosture() : memory_.saved;
+  memory_ = {};
+  memory_.saved = saved;
+  active_seconds_ = 0;
+  activity_judged_ = 0;
+}
+
+void QVRGestureDetector::resetRaiseBookkeeping() {
+  signals_.restart();
+  if (mode_ == kRaisesWhileActive || in_session_) signals_.restart_gyroscope();
+}
+
+void QVRGestureDetector::set_session(bool active) {
+  in_session_ = active;
+  if (!active) return;
+  if (mode_ != kRaises) setMode(kRaises);
+  signals_.restart_gyroscope();
+}
+
+bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
+  const GestureState before = memory_.state;
+  signals_.add(acceleration, time, mode(), *limits_, memory_);
+  if (!follow_activity()) {
+    signals_.describe(mode(), memory_);
+    run_machine();
+  }
+  if (memory_.state == before) return false;
+  memory_.type = memory_.is_up() ? type_of_raise() : GestureType::none;
+  return true;
+}
+
+// Whoever runs is served better by the gyroscope. True: another mode begins.
+bool QVRGestureDetector::follow_activity() {
+  constexpr u64 kSecond = 1'000'000;
+  constexpr u32 kLongEnough = 3;
+  const bool is_vigorous = activity.code & kVigorous;
+  if (mode_ == kRaisesWhileActive && !is_vigorous) {
+    setMode(kRaises);
+    return true;
+  }
+  if (mode_ != kRaises || in_session_) return false;
+  if (!is_vigorous) {
+    active_seconds_ = 0;
+    activity_judged_ = 0;
+    return false;
+  }
+  if (signals_.time - activity_judged_ < kSecond) return false;
+  activity_judged_ = signals_.time;
+  const float mean = signals_.mean_magnitude;
+  if (mean > 1.625f || (mean > 1.3f && signals_.magnitude_variance > 0.55f) || signals_.long_mean.x < 0.35f)
+    ++active_seconds_;
+  else
+    active_seconds_ -= active_seconds_ > 0;
+  if (active_seconds_ <= kLongEnough || !activity.is_known) return false;
+  setMode(kRaisesWhileActive);
+  return true;
+}
+
+void QVRGestureDetector::run_machine() {
+  if (mode() == kBursts) return bursts.run(signals_, memory_, activity.is_known, activity.code & kMoves);
+  if (mode() == kRaisesWhileActive) {
+    if (!TurnMachine(signals_, memory_, *limits_).run()) return;
+    resetGesture();
+    memory_.state = GestureState::lowered;
+    return;
+  }
+
+  const bool was_up = memory_.state == GestureState::held || memory_.state == GestureState::abandoned;
+  const auto wish = RaiseMachine(signals_, memory_, *limits_).run(in_session_);
+  if (wish == RaiseMachine::kNothing) return;
+  if (wish == RaiseMachine::kForgetMovement) resetRaiseBookkeeping();
+  resetGesture();
+  if (was_up) memory_.state = GestureState::lowered;
+}
+
+void QVRGestureDetector::force() {
+  if (mode_ == kBursts || memory_.state == GestureState::held || !raisePlausible()) return;
+  memory_.evidence = 0;
+  memory_.posture.raise_began = memory_.posture.raise_confirmed = signals_.time;
+  memory_.saved.raise_confirmed = signals_.time;
+  memory_.state = GestureState::held;
+  memory_.type = GestureType::forced;
+}
+
+GestureType QVRGestureDetector::type_of_raise() const {
+  if (mode_ == kRaisesWhileActive) return GestureType::with_gyroscope;
+  if (in_session_) return GestureType::in_session;
+  if (mode_ >= kBursts) return mode_ == kBursts ? GestureType::burst : GestureType::none;
+  const float pitch = signals_.pitch, rise = pitch - memory_.posture.raise_pitch;
+  if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small;
+  if (rise <= 70) return GestureType::ordinary;
+  const bool is_upright =
+      memory_.posture.kind == ArmPosture::kAlong || memory_.posture.kind == ArmPosture::kHanging;
+  return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large : GestureType::ordinary;
+}

@@ -1,0 +1,53 @@
+// Whether the wearer raises the wrist to look at the watch, holds it there, and lowers it again.
+#pragma once
+#include "hub/motion/gesture/burst_machine.h"
+#include "hub/motion/gesture/raise_machine.h"
+#include "hub/motion/gesture/turn_machine.h"
+
+class QVRGestureDetector {
+ public:
+  // What the activity algorithms say about the wearer.
+  struct Activity {
+    u32 code = 0;
+    bool is_known = false;
+  };
+
+  QVRGestureDetector() { setMode(kRaises); }
+
+  void setMode(u8 mode);
+  void resetGesture();
+  void resetRaiseBookkeeping();  // forgets how the arm has moved
+
+  // Samples in g and in degrees a second; microseconds. True: the state has changed.
+  bool add(Vector3 acceleration, u64 time);
+  void add_rotation(Vector3 rate, u64 time) { signals_.add_rotation(rate, time, mode()); }
+
+  bool raisePlausible() const { return ::raisePlausible(signals_, memory_, *limits_); }
+  void force();  // the host knows that the wrist is up
+
+  u8 selected_mode() const { return mode_; }
+  GestureState state() const { return memory_.state; }
+  GestureType type() const { return memory_.type; }
+  u32 evidence() const { return memory_.evidence; }
+  u64 levelSince() const { return memory_.level_since; }
+  u64 time() const { return signals_.time; }
+  bool is_session_active() const { return in_session_; }
+  void set_session(bool active);
+
+  Activity activity;
+  BurstMachine bursts;
+
+ private:
+  GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
+  bool follow_activity();
+  void run_machine();
+  GestureType type_of_raise() const;
+
+  u8 mode_ = kRaises;
+  const GestureLimits* limits_ = kGestureLimits;
+  GestureSignals signals_;
+  GestureMemory memory_;
+  bool in_session_ = false;
+  u32 active_seconds_ = 0;  // in which gravity told little
+  u64 activity_judged_ = 0;
+};

@@ -1,0 +1,118 @@
+#include "hub/motion/gesture/detector.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/motion/native/wearer.h"
+
+namespace {
+using soc::Wrist;
+using enum GestureState;
+using States = std::vector<GestureState>;
+
+struct Life {
+  explicit Life(std::vector<Wrist::Phase> phases) : wearer(std::move(phases)) {}
+
+  States live(double seconds) {
+    States states;
+    wearer.live(seconds, [&](const Wearer::Sample& sample) {
+      const auto [x, y, z] = sample.acceleration;  // worn the usual way
+      const auto [turn_x, turn_y, turn_z] = sample.rotation;
+      if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
+        detector->add_rotation({-turn_x, -turn_y, turn_z}, sample.time);
+      if (detector->add({-x, -y, z}, sample.time)) states.push_back(detector->state());
+    });
+    return states;
+  }
+
+  Wearer wearer;
+  std::unique_ptr<QVRGestureDetector> detector = std::make_unique<QVRGestureDetector>();
+};
+
+TEST(Gestures, AreRaisesOfAnySpeedFromAnywhere) {
+  const struct {
+    const char* name;
+    std::vector<Wrist::Phase> before;
+    double seconds;
+    GestureType type;
+  } cases[] = {
+      {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large},
+      {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large},
+      {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::large},
+  };
+  for (const auto& [name, before, seconds, type] : cases) {
+    std::vector<Wrist::Phase> phases = before;
+    phases.insert(phases.end(),
+                  {{Wrist::raised, seconds}, {Wrist::still, 4}, {Wrist::lowered, 0.8}, {Wrist::still, 3}});
+    Life life(phases);
+    double start = 0;
+    for (const auto& phase : before) start += phase.seconds;
+    EXPECT_EQ(life.live(start), States()) << name;
+    EXPECT_EQ(life.live(seconds + 1), (States{raised, held})) << name;
+    EXPECT_EQ(life.detector->type(), type) << name;
+    EXPECT_EQ(life.live(2.9), States()) << name;
+    EXPECT_EQ(life.live(3), (States{lowered})) << name;
+  }
+}
+
+TEST(Gestures, AreNotSeenInOtherMovements) {
+  const struct {
+    Wrist::Movement posture;
+    std::vector<Wrist::Movement> movements;
+  } cases[] = {
+      {Wrist::lowered, {Wrist::still, Wrist::fidgeting, Wrist::walking, Wrist::running, Wrist::climbing}},
+      {Wrist::forward, {Wrist::still, Wrist::fidgeting, Wrist::cycling, Wrist::exercising}},
+      {Wrist::raised, {Wrist::still, Wrist::fidgeting}}};
+  for (const auto& [posture, movements] : cases)
+    for (const auto movement : movements) {
+      Life life({{posture, 2}, {Wrist::still, 2}, {movement, 30}});
+      life.live(4);
+      EXPECT_EQ(life.live(30), States()) << posture << " and " << movement;
+    }
+}
+
+TEST(Gestures, AreToldFromTheGyroscopeWhileSomebodyRuns) {
+  Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
+  life.detector->activity = {0x40, true};
+  life.live(16);
+  EXPECT_EQ(life.detector->selected_mode(), kRaisesWhileActive);
+  EXPECT_EQ(life.live(2), (States{raised, held}));
+  EXPECT_EQ(life.detector->type(), GestureType::with_gyroscope);
+  life.detector->activity.code = 4;
+  life.live(0.01);
+  EXPECT_EQ(life.detector->selected_mode(), kRaises);
+}
+
+TEST(Gestures, NeedTheGyroscopesWordDuringAWorkout) {
+  Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
+  life.detector->set_session(true);
+  life.live(4);
+  EXPECT_EQ(life.live(1.5).front(), raised);
+}
+
+TEST(Gestures, MayBeBursts) {
+  Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
+  life.detector->setMode(kBursts);
+  life.detector->activity = {1, true};
+  EXPECT_EQ(life.live(5), States());
+  EXPECT_EQ(life.live(5), (States{held, none, held, none, held}));
+  EXPECT_EQ(life.detector->type(), GestureType::burst);
+}
+
+TEST(Gestures, CanBeForcedWhileTheArmIsUp) {
+  Life life({{Wrist::lowered, 1},
+             {Wrist::still, 3},
+             {Wrist::raised, 4},
+             {Wrist::still, 5},
+             {Wrist::lowered, 1},
+             {Wrist::still, 5}});
+  life.live(4);
+  life.detector->force();
+  EXPECT_EQ(life.detector->state(), none);
+  life.live(5);
+  life.detector->resetGesture();
+  life.detector->force();
+  EXPECT_EQ(life.detector->state(), held);
+  EXPECT_EQ(life.detector->type(), GestureType::forced);
+  EXPECT_EQ(life.live(8), (States{lowered}));
+}
+}  // namespace

@@ -1,0 +1,113 @@
+#include "hub/motion/gesture/posture_capture.h"
+
+namespace {
+constexpr u32 kFirst = 35;       // samples of the last second, from its start
+constexpr u64 kSample = 10'000;  // microseconds
+constexpr u64 kRecently = 1'200'000;
+
+float mean_of_first(const GestureSignals& s, u32 n) {
+  const auto& pitches = s.pitches.values();
+  return pitches.meanRange(0, std::min(pitches.count(), n));
+}
+}  // namespace
+
+bool PostureCapture::run() {
+  m_.posture.pitch = mean_of_first(s_, kFirst);
+  if (m_.posture.pitch < -60) m_.face_up = false;
+  if (m_.posture.pitch > 90) return false;
+  if (capture_late()) return true;
+  if (is_quiet_enough())
+    take(s_.gravity.mean(0, std::min(s_.gravity.count(), kFirst)));
+  else
+    m_.posture.rise_threshold = limits_.rise_needed;
+  return true;
+}
+
+bool PostureCapture::looks_natural() const {
+  return s_.abs_x <= limits_.x_limit && s_.pitch > -10 && s_.pitch < 60;
+}
+
+bool PostureCapture::is_quiet_enough() const {
+  const Vector3 variance = s_.long_variance;
+  return s_.magnitude_variance < 0.6f && variance.x < 0.2f &&
+         (variance.z < 0.25f || (variance.x <= 0.05f && looks_natural()));
+}
+
+// Somebody looks again, right after the arm went down: it has been at its lowest only for a moment.
+bool PostureCapture::capture_late() {
+  const Vector3 variance = s_.long_variance;
+  if (!s_.gravity.is_full() || s_.recent.x <= -0.35f || s_.recent.x > 0.5f) return false;
+  if (variance.x >= 0.05f || (variance.y + variance.z) / 2 <= variance.x + 0.05f) return false;
+
+  u64 since_lowering = s_.time - m_.saved.lowered;
+  const bool was_lowered = m_.saved.lowered && since_lowering < kRecently;
+  const float lowest = s_.pitches.values().minFrom(0);
+  const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
+  const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;
+  if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated) redate_lowering(since_lowering);
+  if (!was_lowered || since_lowering <= 200'000 || s_.pitch_change <= 25) return false;
+
+  const u32 samples = static_cast<u32>(since_lowering / kSample), n = s_.gravity.count();
+  const u32 stored = s_.pitches.count();
+  m_.posture.pitch =
+      samples > stored
+          ? mean_of_first(s_, 20)
+          : (s_.pitches.values().meanRange(stored - samples, std::min(samples, 10u)) + lowest) / 2;
+  const u32 from = n > samples + 10 ? n - samples - 10 : 0;
+  take(s_.gravity.mean(from, std::min(from + 20, n)));
+  return true;
+}
+
+// The arm was lowest when y was largest.
+void PostureCapture::redate_lowering(u64& since_lowering) {
+  constexpr u32 kFrom = 40, kAround = 20, kBefore = 10;
+  const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);
+  if (s_.gravity.at(peak).y <= 0.275f || peak + kAround >= n) return;
+  if (s_.gravity.argMax(2, peak - kAround, peak + kAround) + kBefore < peak) return;
+  since_lowering = (n - peak + 1) * kSample;
+  m_.saved.raise_confirmed = m_.saved.lowered = s_.time - since_lowering;
+}
+
+void PostureCapture::take(Vector3 gravity) {
+  const auto [x, y, z] = gravity;
+  const float across = std::fabs(x);
+  m_.posture.gravity = gravity;
+  m_.posture.kind = ArmPosture::kUnknown;
+  m_.partly_up = false;
+  if (across <= 0.275f && z <= -0.8f)
+    m_.face_up = y <= 0.275f || (m_.face_up && y <= 0.4f && m_.posture.pitch > -25);
+  else
+    m_.face_up = m_.face_up && across <= limits_.x_limit && y <= 0.6f && z <= 0.05f;
+
+  m_.posture.kind = classify(gravity);
+  if (m_.posture.kind != ArmPosture::kAlong && m_.posture.kind != ArmPosture::kHanging)
+    m_.partly_up = is_partly_up();
+  m_.posture.rise_threshold = threshold();
+}
+
+ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
+  const float across = std::fabs(gravity.x);
+  if (m_.posture.is_hanging(gravity, s_.tilt_of(gravity))) return ArmPosture::kHanging;
+  if (across >= 0.7f) return ArmPosture::kAlong;
+  if (across > 0.5f) return ArmPosture::kSlanting;
+  return across > 0.35f ? ArmPosture::kSlightlySlanting : ArmPosture::kLevel;
+}
+
+bool PostureCapture::is_partly_up() const {
+  if (!m_.face_up) return looks_natural();
+  return s_.abs_x <= 0.275f && (s_.pitch > limits_.raised_pitch || s_.pitch - m_.posture.pitch > 20);
+}
+
+float PostureCapture::threshold() const {
+  const bool is_quiet =
+      s_.magnitude_variance < 0.05f || (s_.long_variance.z < 0.1f && std::fabs(s_.pitch_change) < 10);
+  const float up = m_.partly_up ? 10 : 0;
+  switch (m_.posture.kind) {
+    case ArmPosture::kHanging: return limits_.rise_needed;
+    case ArmPosture::kAlong: return limits_.rise_needed - 5;
+    case ArmPosture::kSlanting: return limits_.rise_needed - up - (is_quiet ? 5 : 0);
+    default: break;
+  }
+  const bool has_turned = m_.partly_up && (is_quiet || m_.recent_peak) && m_.posture.gravity.y > -0.275f;
+  return limits_.rise_needed_low - (has_turned || s_.wrist_turned ? 10 : 0) - (is_quiet ? up : 0);
+}

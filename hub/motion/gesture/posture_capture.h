@@ -1,0 +1,25 @@
+// How the arm was held before it rose, as long as nothing speaks for a raise.
+#pragma once
+#include "hub/motion/gesture/signals.h"
+
+class PostureCapture {
+ public:
+  PostureCapture(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+      : s_(signals), m_(memory), limits_(limits) {}
+
+  bool run();  // false: upside down; nothing that was seen is worth anything
+
+ private:
+  bool capture_late();
+  void redate_lowering(u64& since_lowering);
+  bool is_quiet_enough() const;
+  bool looks_natural() const;
+  void take(Vector3 gravity);
+  ArmPosture::Class classify(Vector3 gravity) const;
+  bool is_partly_up() const;
+  float threshold() const;
+
+  const GestureSignals& s_;
+  GestureMemory& m_;
+  const GestureLimits& limits_;
+};

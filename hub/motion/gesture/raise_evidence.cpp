@@ -1,0 +1,278 @@
+#include "hub/motion/gesture/raise_evidence.h"
+
+bool raisePlausible(const GestureSignals& s, const GestureMemory& m, const GestureLimits& limits) {
+  const Vector3 recent = s.recent;
+  const bool has_evidence = m.evidence > 0;
+  const float upper = limits.x_upper + (has_evidence ? 0.1f : 0);
+  const bool fits_x =
+      s.abs_x < limits.x_limit || (s.abs_x < upper && (s.pitch < 45 || s.roll_pitch < limits.roll_pitch));
+  const bool fits_y = recent.y > -1.25f && (s.wrist_turned || recent.y <= limits.y_limit);
+  if (!fits_x || !fits_y) return false;
+  if (recent.z + s.long_mean.z < 0.05f && (recent.z < 0.05f || s.rate.z < 0.5f)) return true;
+
+  // The face looks down, as it does above one's head.
+  const float rise = s.pitch - m.posture.pitch;
+  if (s.pitch <= (recent.z < 0 && s.long_variance.z > 0.8f ? 45 : 70)) return false;
+  if (m.state != GestureState::held && !has_evidence && rise <= limits.rise_needed) return false;
+  if (recent.z >= ((has_evidence || rise > 180) && s.pitch > 140 ? 1.1f : 0.925f)) return false;
+  return rise > 180 || recent.x < (s.pitch > 140 ? 0.275f : 0.4f);
+}
+
+RaiseEvidence::Judgement RaiseEvidence::judge() {
+  const auto fail = [&] {
+    m_.level_since = 0;
+    m_.lose_evidence();
+    return kNotRaising;
+  };
+  if (!passes_gate() || !fits_posture()) return fail();
+  late_ = has_recent_start() && continues();
+  describe_movement();
+  const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
+  if (m_.state != GestureState::held && !late_ && begins && !may_begin()) return fail();
+  if (s_.abs_x <= 0.4f && s_.pitch > 5 && !m_.level_since) m_.level_since = s_.time;
+  if (m_.state == GestureState::held) return kNotRaising;
+  if (m_.evidence == 0 && !has_recent_start() && waits_for_peak()) return kWait;
+
+  measure_rise();
+  if (!late_ && (has_come_up_steadily() || has_come_up_quickly())) return kJudged;
+  if (m_.evidence == 0)
+    begin();
+  else
+    weigh();
+  return kJudged;
+}
+
+bool RaiseEvidence::passes_gate() const {
+  const float least = m_.evidence == 0 && !s_.wrist_turned ? -25 : -35;
+  return raisePlausible(s_, m_, limits_) && m_.posture.exists() && m_.posture.kind != ArmPosture::kUnknown &&
+         s_.pitch > least && s_.pitch < 170;
+}
+
+bool RaiseEvidence::fits_posture() const {
+  if (s_.wrist_turned) return true;
+  const ArmPosture::Class kind = m_.posture.kind;
+  const float p = s_.pitch, rise = p - m_.posture.pitch;
+  if (kind == ArmPosture::kHanging || m_.posture.is_lying()) {
+    const bool has_dropped = kind == ArmPosture::kLevel && start_.z > -0.4f && s_.y_drop > 0.7f;
+    const bool is_low = rise <= limits_.rise_needed_low && p <= -10;
+    const float most = kind == ArmPosture::kSlightlySlanting ? 0.15f
+                       : has_dropped                         ? (rise > 70 ? 0.25f : 0.1f)
+                       : is_low                              ? 0.05f
+                                                             : 0.15f;
+    if (recent_.y > most || (rise <= limits_.rise_needed_low && s_.magnitude_variance >= 0.4f)) return false;
+    const bool leans = recent_.y < -0.5f || (p > 5 && s_.magnitude_variance < 0.4f);
+    if (m_.face_up && !(rise > 20 && leans)) return false;
+  }
+  const bool swings_out = start_.x - recent_.x > 0.5f && recent_.x < -0.35f;
+  return !swings_out || recent_.y < (start_.x <= 0.5f ? 0.6f * recent_.x : -0.275f);
+}
+
+// One that has not been confirmed.
+bool RaiseEvidence::has_recent_start() const {
+  const ArmPosture& posture = m_.posture;
+  return m_.evidence == 0 && posture.raise_began && s_.time - posture.raise_began < 1'750'000 &&
+         posture.raise_began > posture.raise_confirmed;
+}
+
+bool RaiseEvidence::continues() const {
+  const Vector3 began = m_.posture.start_recent;
+  const float y = began.y - recent_.y, x = std::fabs(began.x) - s_.abs_x;
+  return (y > 0.1f && (x > -0.25f || y + x > 0.05f)) || (x > 0.1f && y > -0.05f);
+}
+
+// Whether gravity has stopped turning about each axis, as it does at the end of a raise.
+void RaiseEvidence::describe_movement() {
+  constexpr float kFast = 2.75f;
+  const ArmPosture::Class kind = m_.posture.kind;
+  small_change_ = std::fabs(s_.pitch_change) < 10;
+  const float most = (m_.posture.is_lying() ? 10 : 20) + (s_.pitch > limits_.raised_pitch ? 5 : 0);
+  if (s_.rate_spread > kFast * most) return;
+
+  const bool swings_over = kind < ArmPosture::kSlightlySlanting && start_.x * recent_.x < 0 &&
+                           std::fabs(start_.x - recent_.x) > 0.7f && s_.outward_rate > kFast;
+  const float excess = s_.abs_x - 0.5f;
+  x_fits_ = !swings_over && !(recent_.x < -0.5f && s_.outward_rate > 1) &&
+            (excess <= 0 || s_.outward_rate < 1 - excess);
+  y_fits_ = s_.rate.y < kFast - 2.5f * recent_.y + (m_.evidence > 0 && small_change_ ? 1 : 0);
+  const Vector3 variance = s_.long_variance;
+  const bool turns_over = recent_.z > 0 && s_.pitch > 60 && recent_.x < 0.275f &&
+                          std::max(variance.y, variance.z) > 2.5f * variance.x;
+  z_fits_ = s_.rate.z < kFast - 2.5f * (turns_over ? recent_.y : recent_.z);
+}
+
+bool RaiseEvidence::may_begin() const {
+  const bool was_lowered = m_.saved.kind == ArmPosture::kHanging && s_.time - m_.saved.lowered < 1'500'000;
+  if (was_lowered && (s_.abs_x > 0.7f || !x_fits_)) return false;
+  if (start_.y < -0.275f && m_.posture.kind != ArmPosture::kHanging && !m_.posture.is_lying()) return false;
+  return s_.rate_rest < 3.5f && s_.rate_most < 5.5f && x_fits_ && y_fits_ && z_fits_ && has_shape();
+}
+
+bool RaiseEvidence::has_shape() const {
+  const ArmPosture::Class kind = m_.posture.kind;
+  const float levelled = std::fabs(start_.x) - s_.abs_x;
+  const bool is_balanced = kind != ArmPosture::kAlong && levelled + s_.y_drop > limits_.shape_balance;
+  if (levelled <= 0.25f && !(m_.posture.is_lying() && levelled > -0.275f) && !is_balanced) return false;
+
+  if (s_.wrist_turned || (s_.y_drop > 0.5f && start_.y - recent_.y > limits_.shape_balance)) return true;
+  if (m_.posture.is_lying())
+    return s_.y_drop > limits_.shape_balance ||
+           (start_.y < -0.275f && s_.y_drop > limits_.shape_balance / 2 &&
+            recent_.z - start_.z > limits_.shape_balance);
+  const bool is_along = kind == ArmPosture::kAlong;
+  return s_.pitch_variance > 180 &&
+         (is_balanced || (is_along && s_.y_drop > limits_.shape_slack) ||
+          (is_along && std::fabs(recent_.y) < 0.275f && s_.long_variance.y < 0.05f));
+}
+
+// When y has just been at its highest, the arm is still on its way.
+bool RaiseEvidence::waits_for_peak() {
+  const u32 n = s_.gravity.count();
+  u32 peak = s_.peak_index;
+  if (s_.long_variance.y < 0.1f && n >= 40 && peak < (n + 1) / 2) {
+    const u32 later = s_.gravity.argMax(1, peak + 10);
+    if (s_.peak_y - s_.gravity.at(later).y <= 0.05f) peak = later;
+  }
+  if (n - peak > 24) return false;
+  m_.recent_peak = true;
+  return n - peak < 20 || s_.pitch_change < -10 || s_.pitch_change > 40;
+}
+
+void RaiseEvidence::measure_rise() {
+  const auto& pitches = s_.pitches.values();
+  const u32 n = pitches.count();
+  ArmPosture& posture = m_.posture;
+  quarter_ = n / 4;
+  mean_ = pitches.meanRange(n - quarter_, quarter_);
+  variance_ = pitches.meanSquaredDeviation(n - quarter_, quarter_, mean_);
+  steady_ = variance_ < 2;
+  if (late_) {
+    posture = m_.saved;
+    rise_ = peak_rise_ = s_.pitch - posture.raise_pitch;
+    return;
+  }
+
+  const auto later_of = [&](u32 a, u32 b, float sign) {
+    return sign * pitches.at(b) >= sign * pitches.at(a) ? b : a;
+  };
+  u32 highest = 0, lowest = 0;
+  for (u32 i = 1; i < n; ++i) {
+    highest = later_of(highest, i, 1);
+    lowest = later_of(lowest, i, -1);
+  }
+  if (highest < lowest && lowest + 1 < n) {
+    highest = lowest + 1;
+    for (u32 i = highest + 1; i < n; ++i) highest = later_of(highest, i, 1);
+  }
+
+  float reference = pitches.at(lowest);
+  if (posture.pitch > std::max(posture.raise_pitch + limits_.pitch_margin, -30.f)) {
+    reference = (posture.pitch + reference) / 2;
+    if (m_.face_up || posture.kind == ArmPosture::kLevel)
+      reference = 0.85f * posture.pitch + 0.15f * reference;
+  }
+  const bool was_low_long = lowest < 5 || (s_.pitch > limits_.raised_pitch && s_.abs_x < 0.275f);
+  const bool is_slow =
+      m_.evidence > 0 && s_.time - posture.raise_began > 600'000 && (small_change_ || mean_ > -25);
+  posture.raise_pitch = is_slow && posture.pitch < reference && was_low_long ? posture.pitch : reference;
+  rise_ = s_.pitch - posture.raise_pitch;
+  fall_ = s_.pitch - pitches.at(highest);
+  peak_rise_ = pitches.at(highest) - posture.raise_pitch;
+  age_ = n - highest;
+}
+
+void RaiseEvidence::gain() {
+  if (m_.evidence == 0) m_.snapshot(s_.time, recent_, true);
+  ++m_.evidence;
+  steady_ = true;
+}
+
+bool RaiseEvidence::has_come_up_steadily() {
+  if (!steady_) return false;
+  ArmPosture& posture = m_.posture;
+  if (m_.partly_up && rise_ < posture.rise_threshold)
+    posture.rise_threshold = std::min(posture.rise_threshold, limits_.rise_cap);
+  const bool is_up = s_.pitch > 15 || s_.pitch - posture.pitch > 30;
+  if (!m_.face_up || s_.abs_x >= 0.275f || recent_.y >= 0 || !is_up) return false;
+  gain();
+  return true;
+}
+
+bool RaiseEvidence::has_come_up_quickly() {
+  const bool is_along = m_.posture.kind == ArmPosture::kAlong;
+  const bool allows_more = (is_along || peak_rise_ > 50) && m_.evidence < 5;
+  const Vector3 rate{std::fabs(s_.rate.x), std::fabs(s_.rate.y), 0};
+  const bool has_settled =
+      small_change_ || (s_.recent_variance.x + s_.recent_variance.y < 0.05f && rate.x < 0.825f &&
+                        rate.y < 1.375f && std::fabs(s_.pitch_change) < 50);
+  if (variance_ >= (allows_more ? 49 : 9) && !(s_.wrist_turned && has_settled)) return false;
+
+  const float moved =
+      (start_.y - recent_.y) + std::fabs(start_.z - recent_.z) + (std::fabs(start_.x) - s_.abs_x);
+  const bool looks_at_it =
+      s_.wrist_turned || s_.abs_x + recent_.y < 0.3f || recent_.y < (is_along ? 0.35f : 0.25f);
+  if ((rise_ <= 70 && moved <= 0.75f) || !looks_at_it) return false;
+  gain();
+  return true;
+}
+
+void RaiseEvidence::begin() {
+  if (peak_rise_ < m_.posture.rise_threshold || rise_ <= limits_.rise_cap) return;
+  if (late_ && s_.abs_x >= limits_.x_upper) return;
+  const float turned = std::max(std::fabs(start_.x - recent_.x), std::fabs(start_.z - recent_.z));
+  if (m_.posture.kind == ArmPosture::kHanging && turned <= limits_.shape_balance) return;
+  const bool is_there = (variance_ >= 2 && age_ < quarter_) ||
+                        (steady_ && (s_.wrist_turned || s_.pitch > -10)) ||
+                        (mean_ > limits_.pitch_margin && variance_ < (mean_ > 60 ? 35 : 25));
+  if (!late_ && !is_there) return;
+  if (!late_) m_.snapshot(s_.time, recent_, true);
+  m_.evidence = 1;
+}
+
+void RaiseEvidence::weigh() {
+  const bool is_raised = m_.state == GestureState::raised;
+  const float threshold = m_.posture.rise_threshold;
+  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_vetoed() ||
+      has_fallen_back()) {
+    m_.lose_evidence();
+    return;
+  }
+  if (!looks_slow()) {
+    ++m_.evidence;
+    return;
+  }
+  const u64 patience = m_.posture.kind == ArmPosture::kAlong ? 3'000'000 : 1'000'000;
+  if (variance_ > 25 && s_.time - m_.posture.raise_began > patience) m_.lose_evidence();
+}
+
+bool RaiseEvidence::is_vetoed() const {
+  if (s_.wrist_turned || !(m_.posture.kind == ArmPosture::kHanging || m_.posture.is_lying())) return false;
+  return (recent_.y >= 0.2f && !(rise_ > 70 && recent_.y < 0.25f)) ||
+         (s_.abs_x >= limits_.x_upper && recent_.y + s_.abs_x >= 0.05f && recent_.z <= -0.5f);
+}
+
+bool RaiseEvidence::has_fallen_back() const {
+  return fall_ <= (s_.rate_spread > 11 ? -40 : -10) && -100 * fall_ >= 500 * static_cast<float>(age_);
+}
+
+// It may still become one.
+bool RaiseEvidence::looks_slow() const {
+  const bool is_along = m_.posture.kind == ArmPosture::kAlong;
+  const float p = s_.pitch, outwards = recent_.y + s_.abs_x;
+  const bool is_low =
+      p <= limits_.pitch_margin || rise_ <= limits_.rise_needed || (!small_change_ && s_.outward_rate >= 1);
+  if (is_low && is_along && s_.magnitude_variance > 0.6f && s_.abs_x > limits_.x_limit) return true;
+
+  const bool is_clear = rise_ > limits_.rise_needed && s_.abs_x < 0.35f && outwards <= -0.05f && p > 30;
+  const float calm = (is_clear ? (is_along ? 12 : 9) : (is_along ? 4 : 1)) + (small_change_ ? 1 : 0);
+  if (s_.rate_spread > 11 * calm) return true;
+  if (!m_.posture.is_lying() && outwards > 0.275f && recent_.y > 0.275f) return true;
+  if (s_.abs_x > 0.275f && s_.outward_rate > 2.75f) return true;
+  if (s_.rate_most > 5.5f && p < limits_.pitch_margin) return true;
+  if ((recent_.y > 0.25f && !small_change_) || !y_fits_ || !z_fits_ || s_.abs_x > limits_.x_upper)
+    return true;
+
+  const float most_x = is_along ? limits_.x_limit + (is_low ? 0 : 0.1f) : limits_.x_upper - 0.1f;
+  const float most_variance = !is_low && p > 60 ? 40 : 25;
+  const bool droops = s_.droop - s_.abs_x >= 0.25f && recent_.z < recent_.y;
+  return s_.abs_x > most_x && variance_ > most_variance && !droops;
+}

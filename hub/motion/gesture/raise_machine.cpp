@@ -1,0 +1,102 @@
+#include "hub/motion/gesture/raise_machine.h"
+
+#include "hub/motion/gesture/posture_capture.h"
+
+namespace {
+constexpr u32 kRaised = 8;  // pieces of evidence
+}
+
+RaiseMachine::Wish RaiseMachine::run(bool in_session) {
+  RaiseEvidence evidence(s_, m_, limits_);
+  bool is_judged = false;
+  if (s_.mean_magnitude >= 4 || s_.magnitude_variance >= 9) {
+    m_.lose_evidence();
+  } else {
+    if (m_.evidence == 0 && m_.state != GestureState::held && !PostureCapture(s_, m_, limits_).run())
+      return kForgetMovement;
+    const bool knows_nothing = s_.gravity.newest() == Vector3() && s_.rates.newest() == Vector3();
+    if (s_.pitches.count() < 25 || knows_nothing) return kNothing;
+    const auto judgement = evidence.judge();
+    if (judgement == RaiseEvidence::kWait) return kNothing;
+    is_judged = judgement == RaiseEvidence::kJudged;
+  }
+
+  const GestureState before = m_.state;
+  if (in_session && m_.candidate_since) {
+    confirm_session_raise();
+  } else if (is_judged && m_.state != GestureState::raised && m_.evidence >= kRaised) {
+    if (in_session)
+      m_.candidate_since = s_.gyroscope_time;
+    else
+      raise();
+  }
+  if (m_.state != before) return kNothing;
+
+  if (m_.state == GestureState::raised) hold(evidence);
+  if (!is_lowered()) return kNothing;
+  m_.saved.lowered = s_.time;
+  return s_.abs_x > 0.5f ? kForgetMovement : kForgetGesture;
+}
+
+void RaiseMachine::raise() {
+  m_.snapshot(s_.time, s_.recent, false);
+  m_.state = GestureState::raised;
+}
+
+// While somebody exercises, the gyroscope has to agree that the wrist has come to rest.
+void RaiseMachine::confirm_session_raise() {
+  constexpr u64 kRest = 200'000;
+  constexpr float kSlow = 17.188734f;  // degrees a second
+  if (m_.evidence == 0) m_.candidate_since = 0;
+  if (!m_.candidate_since || s_.gyroscope_time - m_.candidate_since < kRest || !s_.turns.is_full()) return;
+
+  const auto& turns = s_.turns.values();
+  const bool is_calm = s_.mean_magnitude > 0.9f && s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
+  const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_lying() && is_calm);
+  const u32 newest = GestureSignals::kRecent;
+  if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
+      m_.evidence >= kRaised)
+    raise();
+  m_.candidate_since = 0;
+  m_.evidence = 0;
+}
+
+void RaiseMachine::hold(const RaiseEvidence& evidence) {
+  if (m_.evidence == 0) {
+    m_.state = GestureState::abandoned;
+  } else if (static_cast<float>(m_.evidence) > needed_to_hold(evidence)) {
+    m_.posture.raise_confirmed = m_.saved.raise_confirmed = s_.time;
+    m_.state = GestureState::held;
+  }
+}
+
+// What is less clear has to last longer.
+float RaiseMachine::needed_to_hold(const RaiseEvidence& evidence) const {
+  const float needed = limits_.hold_window * 100;
+  if (evidence.is_steady() && m_.evidence > 10) return needed;
+  if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;
+  if (evidence.is_late() || m_.posture.kind == ArmPosture::kHanging) return 1.6f * needed;
+  const bool is_half = m_.partly_up && !s_.wrist_turned && s_.pitch <= limits_.raised_pitch;
+  return is_half || (m_.face_up && s_.pitch < 25) ? 1.35f * needed : needed;
+}
+
+bool RaiseMachine::is_lowered() const {
+  if (m_.state != GestureState::held && m_.state != GestureState::abandoned) return false;
+  const bool hangs = m_.posture.kind == ArmPosture::kHanging && s_.pitch < -45;
+  return (m_.evidence == 0 || hangs) && !is_still_raised();
+}
+
+bool RaiseMachine::is_still_raised() const {
+  constexpr u64 kAtFirst = 1'000'000;
+  const bool is_across = s_.recent.x > -0.6f && s_.recent.x < 0.7f,
+             is_forced = m_.type == GestureType::forced;
+  if (s_.mean_magnitude < 1.125f && s_.magnitude_variance < 0.1215f && !is_forced) {
+    const float least = m_.face_up ? -30 : m_.posture.kind == ArmPosture::kAlong ? -50 : -45;
+    return s_.pitch > least && is_across;
+  }
+  if (s_.time - m_.posture.raise_confirmed < kAtFirst) return true;
+  if (is_forced) return raisePlausible(s_, m_, limits_);
+  const float began = m_.posture.raise_pitch;
+  const bool has_dropped = s_.pitch < -45 && began > -25 && began - s_.pitch > 100;
+  return s_.recent.y < 0.7f && is_across && !has_dropped;
+}

@@ -1,0 +1,28 @@
+// From evidence to gestures: a raise, which is held, and then the arm goes down.
+#pragma once
+#include "hub/motion/gesture/raise_evidence.h"
+
+class RaiseMachine {
+ public:
+  RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+      : s_(signals), m_(memory), limits_(limits) {}
+
+  enum Wish {
+    kNothing,
+    kForgetGesture,
+    kForgetMovement
+  };  // what the detector is to do then; the last one does both
+  Wish run(bool in_session);
+
+ private:
+  void raise();
+  void confirm_session_raise();
+  void hold(const RaiseEvidence& evidence);
+  float needed_to_hold(const RaiseEvidence& evidence) const;
+  bool is_lowered() const;
+  bool is_still_raised() const;
+
+  const GestureSignals& s_;
+  GestureMemory& m_;
+  const GestureLimits& limits_;
+};

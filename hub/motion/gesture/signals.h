@@ -1,0 +1,66 @@
+// How gravity has turned around the wrist lately.
+#pragma once
+#include "hub/motion/gesture/gesture.h"
+#include "hub/motion/maths/low_pass.h"
+#include "hub/motion/maths/statistics.h"
+
+class GestureSignals {
+ public:
+  static constexpr u32 kRecent = 20;
+
+  void configure(GestureMode mode);
+  void restart();            // forgets the movement
+  void restart_gyroscope();  // the same
+
+  // Samples in g and in degrees a second; microseconds.
+  void add_rotation(Vector3 rate, u64 now, GestureMode mode);
+  void add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
+           const GestureMemory& memory);
+  void describe(GestureMode mode, const GestureMemory& memory);  // then, all features
+
+  float smoothed_pitch() const { return tilts_.mean(); }
+  float tilt_of(Vector3 gravity) const;  // degrees, without a sign
+
+  u64 time = 0, gyroscope_time = 0;  // of the last samples
+
+  // Gravity, smoothed.
+  QVRRingBuffer<Vector3, 120> gravity;
+  Vector3 recent, recent_variance;  // of the last 20 samples
+  Vector3 long_mean, long_variance;
+  float abs_x = 0;  // of `recent`
+
+  // Its size, and how it changes in a second.
+  QVRWindowStats<100> magnitudes;
+  float mean_magnitude = 0, magnitude_variance = 0;
+  QVRRingBuffer<Vector3, 12> rates;
+  Vector3 rate;
+  float outward_rate = 0;  // of x, away from 0
+  float rate_spread = 0, rate_most = 0, rate_rest = 0;
+
+  // How far the face looks up, in degrees: 0 is flat, and signed by the side to which it leans.
+  QVRWindowStats<100> pitches;
+  QVRWindowStats<20> pitch_steps;
+  float pitch = 0, pitch_variance = 0, pitch_change = 0;
+
+  float roll_pitch = 0;
+  float droop = 0;
+  u32 peak_index = 0;  // of y
+  float peak_y = 0;
+  float y_drop = 0;           // since then
+  bool wrist_turned = false;  // although gravity hardly tells
+
+  // The turn about the forearm, in degrees for each sample; in an activity session the rate about y.
+  QVRWindowStats<50> turns;
+  Vector3 rotation;  // free of bias
+
+ private:
+  friend class TiltSign;
+
+  void add_gravity(Vector3 g, float seconds);
+  Vector3 newest_smoothed() const;
+  void describe_shape(const GestureMemory& memory);
+  bool has_turned(const ArmPosture& posture, float y) const;
+
+  QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;
+  QVRWindowStats<10> tilts_;
+};

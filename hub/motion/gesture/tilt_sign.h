@@ -1,0 +1,37 @@
+// To which side the face leans when gravity alone is ambiguous: what came before decides.
+#pragma once
+#include <optional>
+
+#include "hub/motion/gesture/signals.h"
+
+class TiltSign {
+ public:
+  // Of the newest gravity in `signals`, whose other features are still those of the sample before.
+  TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
+           float tilt, Vector3 recent_before);
+  float decide() const;  // 1 or -1
+
+ private:
+  using Sign = std::optional<float>;
+
+  Sign hangs_down() const;
+  Sign lies_flat() const;
+  Sign rises_from_posture() const;
+  Sign has_pointed_along() const;
+  Sign was_lowered() const;
+  Sign points_along() const;
+  Sign leans_a_little() const;
+  bool has_turned_along() const;
+  bool hangs(Vector3 v, float tilt) const { return posture_.is_hanging(v, tilt); }
+
+  const GestureSignals& s_;
+  const GestureLimits& limits_;
+  const GestureMemory& memory_;
+  const ArmPosture& posture_;
+  const ArmPosture::Class kind_;
+  const float tilt_, pitch_;  // the new one, and the smoothed one so far
+  const Vector3 before_;      // `recent` of the sample before
+  const Vector3 recent_, variance_, g_;
+  const float x_;    // how far the forearm points up or down
+  float mean_tilt_;  // of the last samples
+};

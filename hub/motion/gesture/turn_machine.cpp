@@ -1,0 +1,104 @@
+#include "hub/motion/gesture/turn_machine.h"
+
+namespace {
+constexpr float kSamplesPerSecond = 100, kQuickly = 143.23946f;  // degrees a second
+}
+
+bool TurnMachine::run() {
+  if (!s_.turns.is_full() || !now_) return false;
+  if (m_.state == GestureState::held) return is_lowered();
+  if (m_.state != GestureState::raised) track();
+  weigh();
+  change_state();
+  return false;
+}
+
+void TurnMachine::track() {
+  constexpr u64 kForgotten = 3'000'000;
+  const float fastest = s_.turns.values().maxFrom(0) * kSamplesPerSecond;
+  if (fastest <= kQuickly || turned_ <= 30) return;
+  ArmPosture& peak = m_.saved;
+  if (turned_ > peak.angle || (peak.raise_began && now_ - peak.raise_began > kForgotten)) {
+    peak.angle = turned_;
+    peak.raise_began = now_;
+  }
+  if (turned_ <= 40 || !has_stopped(fastest) || (s_.mean_magnitude <= 2 && s_.abs_x >= 0.7f)) return;
+  if (m_.evidence == 0)
+    m_.evidence = 1;
+  else if (turned_ <= m_.posture.angle)
+    return;
+  m_.posture.angle = turned_;
+  m_.posture.raise_began = now_;
+}
+
+bool TurnMachine::has_stopped(float fastest) const {
+  const float x = std::fabs(s_.rotation.x), y = std::fabs(s_.rotation.y);
+  const bool was_wide = turned_ > 65 || fastest > 300.80286f;
+  const float floor = was_wide ? 114.59156f : 57.29578f;
+  const bool goes_on = was_wide ? x + y >= kQuickly : y >= 57.29578f;
+  return x < std::max(floor, 0.1f * fastest) && !goes_on;
+}
+
+bool TurnMachine::looks_up() const {
+  const bool leans = s_.recent.y < -0.05f || m_.posture.angle > 65;
+  const float least = s_.abs_x < 0.275f && leans ? -25 : 5;
+  return s_.abs_x < 0.5f && s_.pitch > least && (s_.abs_x < 0.35f || s_.recent.y < -0.35f);
+}
+
+void TurnMachine::weigh() {
+  ArmPosture& posture = m_.posture;
+  if (m_.evidence == 0) {
+    const u64 peak = m_.saved.raise_began;
+    if (s_.pitch <= 45 || s_.abs_x >= 0.275f || s_.recent.y >= -0.4f || !peak || now_ - peak >= 275'000)
+      return;
+    m_.evidence = 1;
+    posture.raise_began = now_;
+    posture.angle = m_.saved.angle;
+    return;
+  }
+
+  const u64 since = now_ - posture.raise_began;
+  const float spread = s_.long_variance.x;
+  const bool is_shaken = spread > 1.3f && s_.mean_magnitude > 2 && s_.abs_x < 0.8f;
+  const bool is_new = since < 250'000 && s_.recent.y < 0.275f && posture.angle > 90 && spread < 2.6f;
+  if ((is_new && (is_shaken || (s_.abs_x < 0.35f && s_.pitch > -10))) || looks_up())
+    ++m_.evidence;
+  else if (since > 550'000 && (s_.pitch < -50 || s_.abs_x > 1.6f || s_.recent.y > 1.6f))
+    m_.lose_evidence();
+}
+
+void TurnMachine::change_state() {
+  constexpr u32 kRaised = 9, kHeld = 16;
+  if (m_.state != GestureState::raised) {
+    if (m_.evidence >= kRaised) m_.state = GestureState::raised;
+  } else if (m_.evidence == 0) {
+    m_.state = GestureState::abandoned;
+  } else if (m_.evidence >= kHeld) {
+    m_.state = GestureState::held;
+    m_.posture.raise_confirmed = now_;
+    m_.posture.start_recent = s_.recent;
+    m_.posture.raise_pitch = s_.pitch;
+  }
+}
+
+bool TurnMachine::is_lowered() {
+  const float fallen = m_.posture.raise_pitch - s_.pitch;
+  const u64 least = fallen <= limits_.rise_needed ? 2'500'000 : 1'500'000;
+  const bool is_calm = s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
+  if (now_ - m_.posture.raise_confirmed > least && is_calm && s_.recent.x > 0.8f &&
+      (s_.pitch < -45 || s_.recent.y > 0.7f))
+    return true;
+
+  note_turn_back(fallen);
+  return m_.saved.lowered && now_ - m_.saved.lowered <= 500'000 && s_.recent.y > 0.275f &&
+         (s_.pitch < -35 || s_.abs_x > 0.8f);
+}
+
+void TurnMachine::note_turn_back(float fallen) {
+  const float fastest = s_.turns.values().minFrom(0) * kSamplesPerSecond;
+  const float share = fallen > limits_.rise_needed ? 0.7f : 0.75f;
+  float& angle = m_.saved.angle;
+  if (fastest >= -kQuickly || turned_ >= -share * m_.posture.angle || !(angle > 0 || turned_ < angle)) return;
+  angle = turned_;
+  m_.saved.lowered = now_;
+}
