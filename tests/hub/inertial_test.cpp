@@ -49,7 +49,7 @@ struct Inertial : testing::TestWithParam<Chip> {
 };
 
 TEST_P(Inertial, TellsWhatTheWristDoes) {
-  machine.board.wear({{Wrist::still, 0.2}, {Wrist::lowered, 0.6}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
+  machine.board.wear({{Wrist::still, 0.2}, {Wrist::lowered, 0.8}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
   for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
   session.run_for(4 * soc::kSecond);
   EXPECT_NEAR(static_cast<double>(accelerometer.reports.size()), 800, 5);
