@@ -4,4 +4,4 @@
   "__EDATA,__data" ALIGN(0x1000) : { __hmx_dram_data_start = .; *(.overlay_data) __hmx_dram_data_end = .; }
   /* Texts of log records, which only the host needs: a record has their offset. */
   "__OS_LOG,__string" 0x20000000 (INFO) : { __hmx_log_strings = .; KEEP(*(.log_strings)) }
-  "__QVRA,__qvra_log_string" 0xFF000000 (INFO) : { KEEP(*(.motion_log_strings)) }
+  "__QVRA,__qvra_log_strin" 0xFF000000 (INFO) : { KEEP(*(.motion_log_strings)) }

@@ -135,7 +135,7 @@ void QVRActivityAggregate::simulate_activity(bool on, u32 code) {
   simulated_.record.activityCode = code;
   simulated_.record.lightAverage = 0;
   simulated_.record.valid = simulated_.record.unused[1] = 2;
-  simulated_.record.unused3[5] = simulated_.record.unused3[7] = 2;  // what the alarms take for a posture
+  simulated_.record.simulated_state = simulated_.record.simulated_posture = 2;
 }
 
 void QVRActivityAggregate::simulate_sub_state(bool on, u8 kind) { simulated_sub_state_ = {on, kind}; }

@@ -13,14 +13,22 @@ struct MotionStateRecord {
   u8 posture = 0;  // 1: the arm hangs or swings as it does while one stands
   u8 unused2[5]{};
   u64 classifyTime = 0;  // microseconds
-  u8 unused3[20]{};
+  u8 unused3[5]{};
+  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // 2 if the host says what the wearer does
+  u8 unused5[12]{};
   u32 sessionCode = 0;  // a workout seems to have begun
   u64 sessionStart = 0, sessionReportTime = 0;
   u8 subStateKind = 0, subStateReason = 0;
   u16 lightAverage = 0xFFFF;  // lux; nobody has measured it
-  u32 unused4 = 0;
+  u32 unused6 = 0;
 };
 static_assert(sizeof(MotionStateRecord) == 72 && offsetof(MotionStateRecord, sessionCode) == 44);
+
+struct TimedMotionState {
+  u64 time = 0;  // of the newest sample
+  MotionStateRecord state;
+};
+static_assert(sizeof(TimedMotionState) == 80);
 
 struct ActivityResult {
   u64 time = 0;  // of the newest sample

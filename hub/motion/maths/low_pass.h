@@ -6,6 +6,10 @@ class QVRLowPassFilter3 {
  public:
   void configure(float time_constant, float interval) {  // seconds; 0: what comes out is what went in
     *this = {};
+    set_time_constant(time_constant, interval);
+  }
+  // What it has seen stays.
+  void set_time_constant(float time_constant, float interval) {
     alpha_ = time_constant == 0 ? 1 : 1 - std::exp(-interval / time_constant);
   }
   constexpr void restart() {
@@ -45,6 +49,10 @@ struct QVRDecimatedLowPass3 : QVRLowPassFilter3 {
     if (--countdown) return false;
     countdown = factor;
     return true;
+  }
+  constexpr void restart() {
+    QVRLowPassFilter3::restart();
+    countdown = factor;
   }
 };
 

@@ -1,0 +1,61 @@
+#include "hub/motion/context/motion_alarms.h"
+
+#include <algorithm>
+
+#include "hub/motion/core/log.h"
+
+void QVRConditionWindow::update(bool holds, u64 time) {
+  if (holds && !active) start = time;
+  if (holds || active) end = time;
+  active = holds;
+}
+
+void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
+  if (trigger < kTriggers)
+    triggers_[trigger].duration = duration;
+  else
+    QVR_LOG("Invalid trigger: %d", trigger);
+}
+void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
+
+void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
+  const MotionStateRecord& state = record.state;
+  const u32 activity = state.activityCode;
+  const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };
+  const bool rides = is_any(0x7300);
+  riding_.update(rides, state.classifyTime);
+  on_foot_.update(is_any(kWalking | kPaced | kRunning), state.classifyTime);
+  resting_.update(activity == kResting || activity == kStill || activity == kMoving || activity == 12,
+                  state.classifyTime);
+
+  const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
+  since(7) = state.moving ? since(1) : kNever;
+  since(12) = !is_any(kRunning) ? kNever : since(3) == kNever ? since(12) : record.time;
+  const struct {
+    u8 trigger;
+    bool holds;
+  } conditions[] = {
+      {1, is_any(kResting | kStill)},
+      {2, state.moving != 0},
+      {3, is_any(kWalking)},
+      {4, is_any(kRunning)},
+      {5, rides},
+      {6, !rides},
+      {9, true},
+      {10, got_off(on_foot_, 10'000'000)},
+      {11, got_off(resting_, 15'000'000)},
+      {13, is_any(kWalking | kPaced | kRunning)},
+      {14, state.posture != 0},
+      {16, state.simulated_posture >= 2},
+  };
+  for (const auto& [trigger, holds] : conditions)
+    since(trigger) = holds ? std::min(since(trigger), record.time) : kNever;
+}
+
+// The wearer rode for longer than that, and does something else now, less than a minute later.
+bool QVRMotionAlarms::got_off(const QVRConditionWindow& now, u64 shortest_ride) const {
+  constexpr u64 kMinute = 60'000'000;
+  if (!now.active || riding_.end - riding_.start <= shortest_ride) return false;
+  if (now.start < riding_.end) return now.end > riding_.end;
+  return now.start - riding_.end < kMinute;
+}

@@ -1,0 +1,49 @@
+// The alarms as a motion module: the host arms them, and is woken by them.
+#include "hub/motion/context/motion_alarms.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+struct [[gnu::packed]] AlarmReport {
+  u8 code = 5;
+  u8 is_host_awake;
+  u8 unused[2]{};
+  u32 trigger;
+  u64 held;  // for so many microseconds
+};
+static_assert(sizeof(AlarmReport) == 16);
+
+class AlarmsModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    service_ = &service;
+    records_.attach<&AlarmsModule::take>(this, motion);
+    records_.enable();
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    const auto* wanted = command.as<SetAlarm>();
+    if (!wanted) return;
+    QVR_LOG("SetAlarm clear=%d, trigger=%d, duration=%llu", wanted->clears, u32{wanted->trigger},
+            u64{wanted->duration});
+    wanted->clears ? alarms_.clear(wanted->trigger) : alarms_.arm(wanted->trigger, wanted->duration);
+  }
+
+ private:
+  void take(const TimedMotionState& record) {
+    alarms_.update(record, [this](u32 trigger, u64 held) {
+      QVR_LOG("Alarm Triggered,trigger,%d", trigger);
+      const AlarmReport report{.is_host_awake = service_->is_host_awake(), .trigger = trigger, .held = held};
+      service_->wake(WakeReason::alarm);
+      service_->publish(report);
+    });
+  }
+
+  QVRHMXService* service_ = nullptr;
+  Subscription<TimedMotionState> records_{topics::recordGroup};
+  QVRMotionAlarms alarms_;
+};
+
+constinit AlarmsModule alarms;
+}  // namespace
+
+MOTION_MODULE(alarms, alarms);

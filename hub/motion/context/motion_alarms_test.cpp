@@ -1,0 +1,60 @@
+#include "hub/motion/context/motion_alarms.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+constexpr u64 kSecond = 1'000'000;
+
+struct Alarms : testing::Test {
+  // What fires while the wearer does this, a record each second.
+  std::vector<u32> live(u32 seconds, u32 activity, u8 moving = 0) {
+    std::vector<u32> fired;
+    while (seconds-- > 0) {
+      now += kSecond;
+      const TimedMotionState record{
+          .time = now, .state = {.activityCode = activity, .moving = moving, .classifyTime = now}};
+      alarms.update(record, [&](u32 trigger, u64) { fired.push_back(trigger); });
+    }
+    return fired;
+  }
+  using Fired = std::vector<u32>;
+
+  QVRMotionAlarms alarms;
+  u64 now = kSecond;
+};
+
+TEST_F(Alarms, FireOnceAfterTheirTimeWithoutABreak) {
+  alarms.arm(1, 30 * kSecond);
+  EXPECT_EQ(live(30, kStill), Fired{});
+  EXPECT_EQ(live(1, kWalking), Fired{});  // so it begins again
+  EXPECT_EQ(live(30, kStill), Fired{});
+  EXPECT_EQ(live(60, kStill), Fired{1});
+  alarms.arm(1, 30 * kSecond);
+  alarms.clear(1);
+  alarms.arm(0, 0);  // nothing ever makes it hold
+  alarms.arm(QVRMotionAlarms::kTriggers, 0);
+  EXPECT_EQ(live(60, kStill), Fired{});
+}
+
+TEST_F(Alarms, KnowWhoGotOff) {
+  struct {
+    const char* what;
+    u32 ride, pause, then;
+    Fired expected;
+  } cases[] = {
+      {"a ride and a walk", 20, 5, kWalking, {10}},
+      {"a ride and a rest", 20, 0, kStill, {11}},
+      {"too short a ride", 9, 5, kWalking, {}},
+      {"a walk much later", 20, 70, kWalking, {}},
+  };
+  for (const auto& each : cases) {
+    alarms = {};
+    for (const u32 trigger : {10, 11}) alarms.arm(trigger, 3 * kSecond);
+    live(each.ride, kFastTravel);
+    live(each.pause, kCycling);
+    EXPECT_EQ(live(10, each.then), each.expected) << each.what;
+  }
+}
+}  // namespace

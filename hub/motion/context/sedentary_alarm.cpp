@@ -1,0 +1,123 @@
+#include "hub/motion/context/sedentary_alarm.h"
+
+#include <algorithm>
+
+#include "hub/motion/core/log.h"
+
+#define LOG(text, ...) QVR_LOG("[SedentaryTimerTriage], " text __VA_OPT__(, ) __VA_ARGS__)
+
+// Each field under the name by which the log's readers know it.
+#define LOG_FIELDS(event)                                      \
+  LOG(event " fWindowUpdatePeriodicity,%u.", kUpdateInterval); \
+  LOG(event " fPeriodStartTime,%lld.", period_start_);         \
+  LOG(event " fPeriodInterval,%llu.", period_);                \
+  LOG(event " fReminderInterval,%llu.", reminder_interval_);   \
+  LOG(event " fAutoReschedule,%u.", reschedules_);             \
+  LOG(event " fActiveWindowSize,%u.", window_);                \
+  LOG(event " fActiveThreshold,%u.", threshold_);              \
+  LOG(event " fStepCountThreshold,%u.", steps_needed_);        \
+  LOG(event " fPushCountThreshold,%u.", pushes_needed_);       \
+  LOG(event " fCurrIsStanding,%u.", is_standing);              \
+  LOG(event " fCurrActivityOverride,%u.", counts_as_standing); \
+  LOG(event " fCurrStepCountDelta,%u.", new_steps_);           \
+  LOG(event " fPrevStepCount,%u.", total_steps_);              \
+  LOG(event " fPrevAlarmType,%d.", told_);                     \
+  LOG(event " fResetWindow,%u.", clears_window_);              \
+  LOG(event " fUserCondition,%u.", in_wheelchair)
+
+void QVRSedentaryAlarm::start(const SedentaryAlarmParams& wanted, u64 now) {
+  const auto updates = [](u32 seconds) { return seconds * 1000 / kUpdateInterval; };
+  period_start_ = static_cast<s64>(now) + wanted.start_offset;
+  period_ = wanted.period;
+  reminder_interval_ = wanted.reminder_interval;
+  reschedules_ = wanted.auto_reschedule;
+  window_ = std::min(updates(wanted.window), kLongestWindow);
+  threshold_ = std::min(updates(wanted.threshold), window_);
+  steps_needed_ = wanted.steps;
+  pushes_needed_ = wanted.pushes;
+  LOG_FIELDS("startTimer");
+}
+
+void QVRSedentaryAlarm::stop() {
+  const bool session = counts_as_standing, wheelchair = in_wheelchair;
+  *this = {};
+  counts_as_standing = session;
+  in_wheelchair = wheelchair;
+  LOG_FIELDS("stopTimer");
+}
+
+std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
+  take(total_steps);
+  if (!is_running()) return {};
+  const s64 to_start = period_start_ - static_cast<s64>(now);
+  if (clears_window_ && to_start <= 0) {
+    standing_.clear();
+    steps_.clear();
+    clears_window_ = false;
+    LOG("period rolling over.");
+  }
+  push();
+  if (to_start > 0) return {};
+
+  Alarm alarm{to_start, now, Alarm::none, false};
+  const u32 standing = standing_.total(), steps = steps_.total();
+  const u64 elapsed = static_cast<u64>(-to_start);
+  if (was_active(standing, steps)) {
+    LOG("sedentaryAlarm awarding stand credit.");
+    alarm.type = Alarm::credit;
+    alarm.wakes = true;
+    end_period(now, true);
+  } else if (elapsed >= period_) {
+    LOG("sedentaryAlarm period expired.");
+    alarm.type = Alarm::expired;
+    end_period(now, false);
+  } else {
+    if (elapsed < reminder_interval_) return {};
+    if (told_ != Alarm::reminder_idle && told_ != Alarm::reminder) {
+      alarm.type = (standing && !in_wheelchair) || steps ? Alarm::reminder : Alarm::reminder_idle;
+      alarm.wakes = true;
+    }
+    LOG("sedentaryAlarm reminder expired, alarm.type,%d,alarm.didWake,%d.", alarm.type, alarm.wakes);
+    if (alarm.type == Alarm::none) return {};
+  }
+  return tell(alarm);
+}
+
+// A count that goes backwards counts as many.
+void QVRSedentaryAlarm::take(u32 total_steps) {
+  constexpr u32 kMost = 12;
+  new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMost));
+  total_steps_ = total_steps;
+}
+
+void QVRSedentaryAlarm::push() {
+  if (standing_.count() && standing_.count() >= window_) {
+    standing_.drop_oldest();
+    steps_.drop_oldest();
+  }
+  standing_.push(is_standing);
+  steps_.push(new_steps_);
+}
+
+bool QVRSedentaryAlarm::was_active(u32 standing, u32 steps) const {
+  if (in_wheelchair) return steps >= pushes_needed_;
+  return standing >= threshold_ || steps >= steps_needed_;
+}
+
+void QVRSedentaryAlarm::end_period(u64 now, bool is_won) {
+  clears_window_ = true;
+  if (!reschedules_) return;
+  period_start_ += static_cast<s64>(period_);
+  if (is_won)
+    LOG("sedentaryAlarm auto-reschedule won triggered for new periodStartTime,%lld,now,%lld.", period_start_,
+        now);
+  else
+    LOG("sedentaryAlarm auto-reschedule expired triggered for new periodStartTime,%lld,now,%lld.",
+        period_start_, now);
+}
+
+std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::tell(Alarm alarm) {
+  if (alarm.type == told_ && alarm.type != Alarm::credit) return {};
+  told_ = alarm.type;
+  return alarm;
+}

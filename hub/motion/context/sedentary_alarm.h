@@ -1,0 +1,63 @@
+// The stand reminder. In each period that the host sets, the wearer is to stand and walk enough within a sliding window:
+// then there is a credit; if there was none for long enough, a reminder; and the end of a period is told as well.
+#pragma once
+#include <optional>
+
+#include "common/types.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+struct [[gnu::packed]] SedentaryAlarmParams {
+  static constexpr u8 kCode = 13;
+  u8 code = kCode;
+  s16 start_offset;  // seconds from now
+  u16 period, reminder_interval;
+  u8 auto_reschedule;
+  u16 window, threshold;  // seconds
+  u8 steps, pushes;
+};
+
+struct QVRSedentaryAlarmRecord {
+  enum Type : u32 { reminder_idle = 0, expired = 1, credit = 2, reminder = 3, none = 6 };
+
+  s64 time_to_period_start;  // seconds, as all times here
+  u64 now;
+  Type type;
+  bool wakes;
+};
+
+class QVRSedentaryAlarm {
+ public:
+  using Alarm = QVRSedentaryAlarmRecord;
+
+  void start(const SedentaryAlarmParams& wanted, u64 now);
+  void stop();
+  bool is_running() const { return period_ && period_start_; }
+
+  // Each 2.56 seconds. Sometimes there is something to tell.
+  std::optional<Alarm> update(u32 total_steps, u64 now);
+
+  bool is_standing = false;
+  bool counts_as_standing = false;  // whatever the wearer does: a session that the host knows of
+  bool in_wheelchair = false;       // pushes count then, and nobody has to stand
+
+ private:
+  static constexpr u32 kUpdateInterval = 2560;  // milliseconds
+  static constexpr u32 kLongestWindow = 118;    // updates; the ring holds fewer of them
+  using Window = QVRRingBuffer<u8, 71>;
+
+  void take(u32 total_steps);
+  void push();
+  void end_period(u64 now, bool is_won);
+  bool was_active(u32 standing, u32 steps) const;
+  std::optional<Alarm> tell(Alarm alarm);
+
+  s64 period_start_ = 0;
+  u64 period_ = 0, reminder_interval_ = 0;
+  bool reschedules_ = false, clears_window_ = false;
+  u32 window_ = 0, threshold_ = 0;  // updates
+  u8 steps_needed_ = 0, pushes_needed_ = 0;
+  u8 new_steps_ = 0;
+  u32 total_steps_ = 0;
+  Alarm::Type told_ = Alarm::none;
+  Window standing_, steps_;
+};

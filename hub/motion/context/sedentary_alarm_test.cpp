@@ -1,0 +1,65 @@
+#include "hub/motion/context/sedentary_alarm.h"
+
+#include <gtest/gtest.h>
+
+
+namespace {
+using Alarm = QVRSedentaryAlarmRecord;
+using Told = std::vector<std::pair<u64, Alarm::Type>>;  // minutes since the start
+
+// An hour's period with a reminder after 50 minutes; a minute of standing, or 50 steps, within two minutes do.
+constexpr SedentaryAlarmParams kHour{.period = 3600,
+                                     .reminder_interval = 3000,
+                                     .auto_reschedule = 1,
+                                     .window = 120,
+                                     .threshold = 60,
+                                     .steps = 50,
+                                     .pushes = 50};
+
+struct Day {
+  u64 stands_from = 0, stands_until = 0;  // minutes
+  u64 walks_from = 0, walks_until = 0;
+  bool in_wheelchair = false;
+};
+
+Told live(const Day& day, u64 minutes) {
+  QVRSedentaryAlarm alarm;
+  alarm.in_wheelchair = day.in_wheelchair;
+  constexpr u64 kStart = 1000;
+  alarm.start(kHour, kStart);
+  Told told;
+  u32 steps = 0;
+  for (u64 time = 0; time < minutes * 60'000; time += 2560) {
+    const u64 minute = time / 60'000;
+    alarm.is_standing = minute >= day.stands_from && minute < day.stands_until;
+    if (minute >= day.walks_from && minute < day.walks_until) steps += 4;
+    if (const auto now = alarm.update(steps, kStart + time / 1000)) told.emplace_back(minute, now->type);
+  }
+  return told;
+}
+
+TEST(SedentaryAlarm, TellsOnceWhatAPeriodCameTo) {
+  const struct {
+    const char* what;
+    Day day;
+    Told told;
+  } cases[] = {
+      {"sits all day", {}, {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
+      {"stands up",
+       {.stands_from = 20, .stands_until = 30},
+       {{20, Alarm::credit}, {110, Alarm::reminder_idle}}},
+      {"walks", {.walks_from = 20, .walks_until = 21}, {{20, Alarm::credit}, {110, Alarm::reminder_idle}}},
+      {"only pushes count",
+       {.stands_from = 20, .stands_until = 30, .in_wheelchair = true},
+       {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
+  };
+  for (const auto& [what, day, told] : cases) EXPECT_EQ(live(day, 115), told) << what;
+}
+
+TEST(SedentaryAlarm, IsSilentWhenStopped) {
+  QVRSedentaryAlarm alarm;
+  alarm.start(kHour, 1000);
+  alarm.stop();
+  for (u32 i = 0; i < 100; ++i) EXPECT_FALSE(alarm.update(100 * i, 1000 + 60 * i));
+}
+}  // namespace

@@ -1,0 +1,68 @@
+// The stand reminder as a motion module: what it hears of, and how its alarms leave.
+#include "hub/motion/activity/records.h"
+#include "hub/motion/context/sedentary_alarm.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+struct [[gnu::packed]] AlarmReport {
+  u8 code = 20;
+  s16 time_to_period_start;
+  u8 type;
+  u8 wakes;
+  u8 unused[3]{};
+};
+static_assert(sizeof(AlarmReport) == 8);
+
+constexpr u64 kSecond = 1'000'000;
+
+class SedentaryModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    service_ = &service;
+    activity_.attach<&SedentaryModule::take_activity>(this, motion);
+    steps_.attach<&SedentaryModule::take_steps>(this, motion);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    if (const auto* wanted = command.as<SedentaryAlarmParams>()) {
+      QVR_LOG("SedentaryAlarmParams");
+      wanted->period ? alarm_.start(*wanted, HMX_get_time() / kSecond) : alarm_.stop();
+      activity_.setEnabled(wanted->period);
+      steps_.setEnabled(wanted->period);
+    } else if (const auto* session = command.as<ActivitySession>()) {
+      alarm_.counts_as_standing = session->activity & 0xFF;
+    } else if (const auto* user = command.as<UserRecord>()) {
+      alarm_.in_wheelchair = user->in_wheelchair;
+    }
+  }
+
+ private:
+  void take_activity(const ActivityResult& result) {
+    if (result.has_forearm != 1) return;
+    alarm_.is_standing = alarm_.counts_as_standing || result.posture || result.state.activityCode == kCycling;
+  }
+
+  void take_steps(const StepRecord& steps) {
+    if (const auto alarm = alarm_.update(steps.totalSteps, HMX_get_time() / kSecond)) report(*alarm);
+  }
+
+  void report(const QVRSedentaryAlarmRecord& alarm) {
+    const AlarmReport report{.time_to_period_start = static_cast<s16>(alarm.time_to_period_start),
+                             .type = static_cast<u8>(alarm.type),
+                             .wakes = alarm.wakes};
+    service_->publish(report, kKeepForHost, alarm.now * kSecond);
+    if (alarm.wakes) service_->wake(WakeReason::sedentary_alarm);
+    QVR_LOG("sedentaryAlarm %u %u %u", static_cast<u16>(report.time_to_period_start), report.type,
+            report.wakes);
+  }
+
+  QVRHMXService* service_ = nullptr;
+  Subscription<ActivityResult> activity_{topics::activity};
+  Subscription<StepRecord> steps_{topics::steps};
+  QVRSedentaryAlarm alarm_;
+};
+
+constinit SedentaryModule sedentary;
+}  // namespace
+
+MOTION_MODULE(sedentary_alarm, sedentary);

@@ -1,0 +1,136 @@
+// What the host tells the motion algorithms. A command is its code and as many bytes as belong to it. Every module sees
+// every command, also those whose content the service finds bad:
+//
+//   if (const auto* user = command.as<UserRecord>()) ...
+//
+// Those that only one module understands stand with it.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+constexpr u32 kMotionCommand = 32;  // the message to the service that carries one
+
+struct MotionCommandLength {
+  u8 code;
+  u16 length;  // with the code
+};
+constexpr MotionCommandLength kMotionCommands[] = {
+    {1, 5},   {2, 3},    {3, 16},  {4, 4},  {5, 24},  {6, 54}, {9, 3},    {10, 28}, {11, 3},
+    {12, 81}, {13, 14},  {14, 16}, {15, 9}, {16, 56}, {17, 8}, {18, 13},  {19, 6},  {20, 1},
+    {21, 2},  {22, 282}, {23, 1},  {24, 1}, {25, 2},  {26, 2}, {28, 2},   {30, 13}, {32, 93},
+    {33, 1},  {34, 3},   {35, 29}, {36, 2}, {37, 29}, {38, 9}, {39, 2},   {40, 5},  {41, 2},
+    {42, 12}, {43, 2},   {44, 2},  {45, 2}, {46, 4},  {64, 3}, {65, 200},
+};
+constexpr u32 kLongestMotionCommand = 282;
+
+constexpr u32 motion_command_length(u8 code) {  // 0: there is no such command
+  for (const auto& command : kMotionCommands)
+    if (command.code == code) return command.length;
+  return 0;
+}
+
+struct MotionCommand {
+  std::array<u8, kLongestMotionCommand> bytes;
+
+  u8 code() const { return bytes[0]; }
+
+  template <typename T>
+  const T* as() const {
+    static_assert(sizeof(T) == motion_command_length(T::kCode) && alignof(T) == 1);
+    return code() == T::kCode ? reinterpret_cast<const T*>(bytes.data()) : nullptr;
+  }
+};
+
+struct [[gnu::packed]] Ping {
+  static constexpr u8 kCode = 1;
+  u8 code = kCode;
+  u32 value;
+};
+
+// What the baseband is told instead of the truth.
+struct [[gnu::packed]] SidebandOverride {
+  static constexpr u8 kCode = 2;
+  u8 code = kCode;
+  u8 is_on, value;
+};
+
+struct [[gnu::packed]] SetAlarm {
+  static constexpr u8 kCode = 3;
+  u8 code = kCode;
+  u8 clears;
+  u8 unused[2];
+  u32 trigger;
+  u64 duration;  // microseconds
+};
+
+struct [[gnu::packed]] BatteryStatus {
+  static constexpr u8 kCode = 4;
+  u8 code = kCode;
+  u8 is_connected, is_charging, unused;
+};
+
+struct [[gnu::packed]] Configuration {
+  static constexpr u8 kCode = 6;
+  u8 code = kCode;
+  u8 activity_reports, step_reports;
+  u8 force_activity_change, force_step_change;
+  u8 threshold;  // not offered any more: 0
+  u8 on_body_detection;
+  u8 sticky_mode, unused1, mode;
+  s8 log_level = -1;                       // none
+  u16 longest_proactive_estimation = 900;  // seconds; 0xFFFF: for ever
+  u8 unused2[12];
+  u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
+  u8 unused3[2];
+  u8 sends_state;  // everything that was told before, once more
+  u64 last_fall_answer;
+  u8 fall_statistics, records_falls, simulates_fall, studies_pressure, detects_falls;
+  u8 unused4[3];
+  u8 uses_baseband_speed;
+  u8 pressure_always_on;
+  u8 gyroscope_minds_baseband_loading, gyroscope_minds_charger, unused5;
+  u8 gyroscope_minds_speaker, compass_minds_baseband;
+};
+
+struct [[gnu::packed]] OnBodyDetection {
+  static constexpr u8 kCode = 12;
+  u8 code = kCode;
+  u8 parameters[80];
+};
+
+// How a pressure chip errs with the temperature.
+struct [[gnu::packed]] PressureBiasFit {
+  static constexpr u8 kCode = 14;
+  u8 code = kCode;
+  u8 unused[3]{};
+  float slope = 0, offset = 0;  // pascals, for a degree; pascals
+  float highest_temperature = 3.4028235e38f;
+};
+
+// What the wearer said to be doing: a workout, or 0.
+struct [[gnu::packed]] ActivitySession {
+  static constexpr u8 kCode = 15;
+  u8 code = kCode;
+  u32 activity;
+  u32 kind;
+};
+
+struct [[gnu::packed]] UserRecord {
+  static constexpr u8 kCode = 16;
+  u8 code = kCode;
+  u8 kept1, kept2, in_wheelchair, kept3[2];  // what is kept is only told back to the host
+  u8 unused[2];
+  float height;  // metres
+  float kept4[3];
+  float for_falls;  // goes with each impact
+  float kept5[4];
+  float stride_base, cadence_centre;
+  float kept6;
+};
+
+struct [[gnu::packed]] DeviceMotionSettings {
+  static constexpr u8 kCode = 35;
+  u8 code = kCode;
+  u8 settings[28];
+};

@@ -1,0 +1,19 @@
+#include "hub/motion/core/dram_group.h"
+
+#include "hub/framework/log.h"
+
+namespace {
+void require(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
+  if (status == IoStatus::ok) return;
+  HMX_log(kLogError, "%s failed 0x%x", text, static_cast<u32>(status));
+  HMX_assert_fail(text, __builtin_FILE(), line);
+}
+}  // namespace
+
+void QVREventDramGroupDispatcher::init(QVREvent& event) {
+  const auto handle = [](void* event) -> u32 { return static_cast<QVREvent*>(event)->handle(), 0; };
+  require(HMX_dram_client_init(&client_, handle, &event), "HMX_dram_client_init");
+}
+
+void QVREventDramGroupDispatcher::run() { require(HMX_dram_client_run(&client_), "HMX_dram_client_run"); }
+void QVREventDramGroupDispatcher::stop() { require(HMX_dram_client_stop(&client_), "HMX_dram_client_stop"); }

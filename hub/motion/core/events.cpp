@@ -1,0 +1,49 @@
+#include "hub/motion/core/events.h"
+
+#include <cstring>
+
+void QVREventGroup::post(const void* payload) {
+  const LockGuard guard(lock);
+  post_locked(payload);
+}
+
+void QVREventGroup::post_locked(const void* payload) {
+  for (QVREvent* event = events; event; event = event->next_) event->post(payload);
+}
+
+void QVREvent::attach(u32 (*handler)(void*), void* object, RunLoop* run_loop) {
+  object_ = object;
+  source_.init(handler, this);
+  has_run_loop_ = run_loop;
+  if (run_loop) run_loop->addEventSource(source_);
+  const LockGuard guard(group_.lock);
+  next_ = group_.events;
+  group_.events = this;
+}
+
+void QVREvent::post(const void* payload) {
+  if (size_) std::memcpy(payload_, payload, size_);
+  if (enabled_ && has_run_loop_) source_.signal();
+}
+
+void QVREvent::set(bool active, bool enabled) {
+  const LockGuard guard(group_.lock);
+  active_ = active;
+  enabled_ = enabled;
+  for (QVREventGroupWatcher* watcher = group_.watchers; watcher; watcher = watcher->next_)
+    watcher->source_.signal();
+}
+
+void QVREventGroupWatcher::attach(RunLoop& run_loop) {
+  run_loop.addEventSource(source_);
+  const LockGuard guard(group_.lock);
+  next_ = group_.watchers;
+  group_.watchers = this;
+}
+
+u32 QVREventGroupWatcher::pendingCount() const {
+  const LockGuard guard(group_.lock);
+  u32 count = 0;
+  for (const QVREvent* event = group_.events; event; event = event->next_) count += event->active_;
+  return count;
+}

@@ -1,0 +1,89 @@
+#include "hub/motion/core/events.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <deque>
+
+// Handlers run when the test says so.
+namespace {
+std::deque<KSQ_event_source*> pending;
+RunLoop run_loop;
+
+void run() {
+  for (; !pending.empty(); pending.pop_front()) pending.front()->action(pending.front()->context);
+}
+}  // namespace
+void RunLoop::addEventSource(KSQ_event_source&) {}
+void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context) {
+  source->action = action;
+  source->context = context;
+}
+void _ksq_event_source_attach_timing(KSQ_event_source*, KSQ_event_timing*) {}
+KSQ_status _ksq_event_source_signal(KSQ_event_source* source) {
+  if (std::ranges::find(pending, source) == pending.end()) pending.push_back(source);
+  return KSQ_ST_OK;
+}
+
+namespace {
+struct Listener {
+  void hear(const int& value) { heard.push_back(value); }
+  void count() { counts.push_back(watcher->pendingCount()); }
+
+  std::vector<int> heard;
+  std::vector<u32> counts;
+  QVREventGroupWatcher* watcher = nullptr;
+};
+
+struct Events : testing::Test {
+  ~Events() override { pending.clear(); }
+  Listener listener;
+};
+
+TEST_F(Events, ATopicTellsTheNewestToThoseWhoListen) {
+  Topic<int> topic;
+  topic.post(1);  // to nobody
+  Subscription<int> subscription(topic);
+  subscription.attach<&Listener::hear>(&listener, run_loop);
+  topic.post(2);
+  run();
+  subscription.enable();
+  run();
+  EXPECT_TRUE(listener.heard.empty());  // it had not listened yet
+  for (const int value : {3, 4}) topic.post(value);
+  run();
+  subscription.disable();
+  topic.post(5);
+  run();
+  EXPECT_EQ(listener.heard, std::vector{4});
+}
+
+TEST_F(Events, AProducerKnowsHowManyWantIt) {
+  Topic<int> topic;
+  Subscription<int> first(topic), second(topic);
+  QVREventGroupWatcher watcher(topic);
+  listener.watcher = &watcher;
+  first.attach<&Listener::hear>(&listener, run_loop);
+  second.attach<&Listener::hear>(&listener, run_loop);
+  first.signal();
+  watcher.attachWatcher<&Listener::count>(&listener, run_loop);
+  const auto then = [] { run(); };
+  then(), second.signal(), then(), first.enable(), then(), second.disable(), then();
+  EXPECT_EQ(listener.counts, (std::vector<u32>{2, 1, 0}));
+}
+
+TEST_F(Events, AChannelGivesEachEntryOnceAsLongAsItHasIt) {
+  int ring[4];
+  QVREventChannel<int> channel(ring);
+  ChannelReader<int> reader(channel);
+  reader.attach<&Listener::hear>(&listener, run_loop);
+  for (int i = 0; i < 3; ++i) channel.push(i);
+  reader.skipToNewest();
+  reader.signal();
+  for (int i = 3; i < 5; ++i) channel.push(i);
+  run();
+  for (int i = 5; i < 15; ++i) channel.push(i);
+  run();
+  EXPECT_EQ(listener.heard, (std::vector{3, 4, 11, 12, 13, 14}));
+}
+}  // namespace

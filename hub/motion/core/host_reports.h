@@ -1,0 +1,45 @@
+// Tells the host what the modules find out, as far as it wants to know: activities, steps, floors, falls and the compass's
+// calibration. It lives on the main run loop.
+#pragma once
+#include "hub/motion/activity/records.h"
+#include "hub/motion/compass/calibration_record.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/topics.h"
+#include "hub/motion/elevation/elevation_record.h"
+
+class QVRHMXService;
+
+class HostReports {
+ public:
+  constexpr explicit HostReports(QVRHMXService& service) : service_(service) {}
+
+  void start(RunLoop& main);
+  void configure(const Configuration& wanted);
+  void keep(const UserRecord& user);
+
+ private:
+  void report_activity(const ActivityResult& result);
+  void report_steps(const StepRecord& record);
+  void report_quiet(const u8& state);
+  void report_fall_state(const u64& state);
+  void report_calibration(const CompassCalibration& calibration);
+  void report_user();
+  void report_version();
+  void tell_course(const Vector3& course);
+  void repeat_all();
+
+  QVRHMXService& service_;
+  Subscription<ActivityResult> activity_{topics::activity};
+  Subscription<StepRecord> steps_{topics::steps};
+  Subscription<u8> quiet_{topics::tickGroup};
+  Subscription<ElevationRecord> elevation_{topics::elevation};
+  Subscription<u64> fall_state_{topics::fall_state};
+  Subscription<Vector3> course_{topics::course};
+  Subscription<CompassCalibration> calibration_{topics::compass_calibration};
+
+  Configuration configuration_{};
+  UserRecord user_{};
+  bool has_told_activity_ = false, has_told_steps_ = false, has_told_fall_state_ = false, has_user_ = false;
+  u8 told_quiet_ = 0;
+  u32 activity_reports_ = 0, step_reports_ = 0;
+};

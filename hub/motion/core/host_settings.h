@@ -1,0 +1,12 @@
+// What others set at the motion service, as it tells the modules.
+#pragma once
+#include "common/types.h"
+
+struct ChargeStatus {
+  u8 is_connected;
+  u32 is_charging;
+};
+struct ChargePath {
+  u64 currents[2];
+  u32 path;
+};

@@ -1,0 +1,94 @@
+// The arguments come first, then the word that says how many they are and where the text lies: a stretch of the log is
+// read from its end backwards. A record lies in one piece; what is left of the ring behind it is filled with records that
+// say nothing.
+#include "hub/motion/core/log.h"
+
+#include <algorithm>
+
+namespace {
+constexpr u32 kSize = 512, kLongestRecord = 16;
+constexpr u32 kTextBits = MotionLogChunk::kTextBits;
+[[gnu::section(".motion_log_strings")]] constexpr char kNothing[] = "";
+
+u32 place_of(const char* text) {
+  return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextBits) - 1);
+}
+
+u32 words[kSize], refused[kLongestRecord];
+
+struct MotionLog {
+  _ksq_lock lock;  // from reserve to commit
+  RunLoopEventSource* consumer = nullptr;
+  u32 write = 0, read = 0;  // where
+  u32 chunks = 0;
+  bool has_lost = false;
+  bool is_refused = false;  // the record that is being written
+  s32 level = 1;
+
+  u32* reserve(u32 count) {
+    bool overtakes_reader = false;
+    if (write + count + 1 >= kSize) {
+      overtakes_reader = read == 0 || read > write;
+      std::fill(words + write, words + kSize, place_of(kNothing));
+      write = 0;
+    }
+    const u32 start = write, end = start + count + 1;
+    if (overtakes_reader || (start < read && read <= end)) {
+      has_lost = true;
+      read = (end + 1) % kSize;  // not `end`, which would mean that there is nothing at all
+    }
+    write = end;
+    words[end - 1] = count << kTextBits;
+    return words + start;
+  }
+};
+constinit MotionLog motion_log_ring;
+}  // namespace
+
+u32* QVR_log_reserve_level(u32 count, s32 level) {
+  MotionLog& log = motion_log_ring;
+  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // somebody has ended the wait
+  }
+  log.is_refused = level >= 2 && log.level < level;
+  return log.is_refused ? refused : log.reserve(count);
+}
+
+void QVR_log_commit(const char* format) {
+  MotionLog& log = motion_log_ring;
+  if (!log.is_refused) {
+    words[log.write - 1] |= place_of(format);
+    if (log.consumer) log.consumer->signal();
+  }
+  ignore(KSQ_lock_unlock(&log.lock));
+}
+
+void QVR_log_set_level(s32 level) {
+  const LockGuard guard(motion_log_ring.lock);
+  motion_log_ring.level = level;
+}
+void QVR_log_set_consumer(RunLoopEventSource& source) {
+  const LockGuard guard(motion_log_ring.lock);
+  motion_log_ring.consumer = &source;
+}
+
+void motion_log::drain(bool is_wanted, Publish publish, void* reader) {
+  MotionLog& log = motion_log_ring;
+  const LockGuard guard(log.lock);
+  MotionLogChunk chunk{};
+  if (log.has_lost) chunk.flags = MotionLogChunk::kLost;
+  const auto send = [&] {
+    chunk.number = log.chunks++;
+    publish(reader, chunk);
+    chunk = {};
+  };
+  if (is_wanted && log.read != log.write) {
+    for (u32 at = log.read; at != log.write; at = (at + 1) % kSize) {
+      chunk.words[chunk.count++] = words[at];
+      if (chunk.count == MotionLogChunk::kWords) send();
+    }
+    chunk.flags |= MotionLogChunk::kLast;
+    send();
+  }
+  log.has_lost = false;
+  log.read = log.write;
+}

@@ -1,0 +1,64 @@
+// The motion modules of the image: objects that the motion service starts and to which it shows each command of the host.
+// The list is complete, in the order in which they start and see commands. A file that has a module takes its place:
+//
+//   constinit SedentaryModule sedentary;
+//   MOTION_MODULE(sedentary_alarm, sedentary);
+//
+// A place that no file takes stays empty, so that an image or a test does with those it needs. Modules never call each
+// other: what they have to say is a topic (topics.h).
+#pragma once
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/log.h"
+#include "hub/motion/core/service.h"
+#include "hub/motion/core/topics.h"
+
+class QVRMotionModule {
+ public:
+  // Once, on the main run loop: subscribe, find sensors. Handlers belong on the motion run loop unless they only ask a
+  // sensor for something.
+  virtual void onSystemReady(RunLoop& motion, QVRHMXService& service) = 0;
+  virtual void onCommand(const MotionCommand&) {}  // on the motion run loop
+
+ protected:
+  ~QVRMotionModule() = default;
+};
+
+#define MOTION_MODULE(place, object) \
+  constinit decltype(motion_module_##place) motion_module_##place = &(object)
+
+#define ALL_MOTION_MODULES(PLACE) \
+  PLACE(impact_collection)        \
+  PLACE(gesture)                  \
+  PLACE(gyro_bias_estimation)     \
+  PLACE(six_axis_engine)          \
+  PLACE(sensor_recording)         \
+  PLACE(elevation)                \
+  PLACE(ambient_light)            \
+  PLACE(ski_tracker)              \
+  PLACE(gyro_bias_report)         \
+  PLACE(pressure_producer)        \
+  PLACE(alarms)                   \
+  PLACE(pressure)                 \
+  PLACE(compass_feed)             \
+  PLACE(vertical_segments)        \
+  PLACE(sedentary_alarm)          \
+  PLACE(step_relay)               \
+  PLACE(activity_relay)           \
+  PLACE(compass_calibration)      \
+  PLACE(activity)                 \
+  PLACE(impact_trigger)           \
+  PLACE(vertical_filter)          \
+  PLACE(device_motion)            \
+  PLACE(fall)                     \
+  PLACE(fast_accelerometer)       \
+  PLACE(sensing_link)             \
+  PLACE(gyroscope_feed)           \
+  PLACE(magnetic_disturbance)     \
+  PLACE(raw_gyroscope)
+
+#define DECLARE_MODULE(place) extern QVRMotionModule* const motion_module_##place;
+ALL_MOTION_MODULES(DECLARE_MODULE)
+#undef DECLARE_MODULE
+
+void start_motion_modules(RunLoop& motion, QVRHMXService& service);
+void show_motion_modules(const MotionCommand& command);

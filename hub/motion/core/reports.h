@@ -1,0 +1,101 @@
+// What the motion service tells the host, each with its code first. Modules have reports of their own beside these.
+#pragma once
+#include "hub/motion/maths/vector.h"
+
+struct [[gnu::packed]] ReportedVector {
+  float x, y, z;
+};
+constexpr ReportedVector reported(Vector3 v) { return {v.x, v.y, v.z}; }
+
+struct [[gnu::packed]] PingReport {
+  u8 code = 1;
+  u32 value;
+  u8 unused[3]{};
+};
+
+struct [[gnu::packed]] ShortReport {
+  enum Code : u8 { kBadConfiguration = 6, kWakeRequest = 8, kFallState = 13, kQuiet = 28 };
+  Code code;
+  u8 value = 0, second = 0;
+  u8 unused[5]{};
+};
+
+struct [[gnu::packed]] ActivityReport {
+  u8 code = 3;
+  u8 is_valid;
+  u16 unused1 = 0;
+  u32 activity;
+  u8 unused2 = 0;
+  u8 travels_fast, is_moving;
+  u8 unused3 = 0;
+  u32 number;
+  u64 now;
+  u64 classified;  // when
+  u32 unused4 = 0;
+  u8 simulated_state;
+  u8 unused5 = 0;
+  u8 has_forearm, posture;
+  float rhythm, tilt, slow_swing, slow_rate;
+  float walking_band, forearm_band, fast_forearm_band;
+  u64 unused6 = 0;
+  u32 unused7 = 0;
+  u64 session_start, session_told;
+  u32 session;
+  u8 simulated_posture;
+  u8 kind, reason;  // of what the wearer does within the activity
+  u16 light;        // lux
+};
+
+struct [[gnu::packed]] StepReport {
+  u8 code = 4;
+  u8 stride, energy;
+  u8 unused1 = 0;
+  u32 steps;
+  u32 floors_up, floors_down, ascended, descended;
+  u32 number;
+  float pace, seconds;
+  u8 new_steps;
+  u8 false_steps, withdrawn_steps;
+  u8 unused2 = 0;
+  float cadence;
+  u32 since_first_step;  // microseconds
+  s8 climb_direction;
+  u16 climb_flags;
+  s16 temperature;
+  float pressure_range, pressure;
+  u32 unused3 = 0;
+};
+
+struct [[gnu::packed]] UserReport {
+  u8 code = 21;
+  u8 first;
+  u8 second[4];
+  u8 unused[2]{};
+  u8 body[32];
+  float kept1, kept2;
+};
+
+struct [[gnu::packed]] CalibrationReport {
+  u8 code = 24;
+  u8 source, resets, agrees_with_history, is_host_awake;
+  ReportedVector offset, scale, gravity;
+  float confidence, residual, coverage_or_spread, radius_error, variance;
+  float newest, lowest, highest, mean;
+};
+
+struct [[gnu::packed]] VersionReport {
+  u8 code = 27;
+  char version[111];
+  char identity[16];
+};
+
+struct [[gnu::packed]] BasebandSpeedReport {
+  u8 code = 33;
+  u32 speed;
+  u8 unused[3]{};
+};
+
+static_assert(sizeof(PingReport) == 8 && sizeof(ShortReport) == 8 && sizeof(BasebandSpeedReport) == 8);
+static_assert(sizeof(StepReport) == 65 && sizeof(UserReport) == 48);
+static_assert(sizeof(CalibrationReport) == 77 && sizeof(VersionReport) == 128);
+static_assert(sizeof(ActivityReport) == 105);

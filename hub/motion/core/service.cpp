@@ -1,0 +1,232 @@
+#include "hub/motion/core/service.h"
+
+#include <algorithm>
+
+#include "hub/framework/services/table.h"
+#include "hub/motion/core/host_settings.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
+
+namespace {
+constexpr u32 kQueuedCommands = 6;
+WakeReason wake_reason_ring[32];
+
+constinit QVRHMXService motion(wake_reason_ring);
+}  // namespace
+
+SERVICE(motion, motion);
+
+// Without both sensors it never gets ready.
+void QVRHMXService::systemReady(RunLoop& main) {
+  motion_ = RunLoop::create("qvra", nullptr, 12288, 11);
+  if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
+      IoStatus::ok)
+    return;
+  gyroscope_ = HMX_service_find(kSensorPage, kGyroscopeUsage);
+  if (!gyroscope_) return QVR_LOG("HMX_service_find(%u, %u) failed.", kSensorPage, kGyroscopeUsage);
+
+  wakes_.attach<&QVRHMXService::requestWake>(this, main);
+  wakes_.signal();
+  accelerometer_watcher_.attachWatcher<&QVRHMXService::switch_accelerometer>(this, main);
+  ignore(KSQ_queue_init(&commands_, kQueuedCommands, sizeof(MotionCommand)));
+  has_commands_.init<&QVRHMXService::serve_commands>(this);
+  motion_->addEventSource(has_commands_);
+  has_log_.init<&QVRHMXService::drain_log>(this);
+  main.addEventSource(has_log_);
+  QVR_log_set_consumer(has_log_);
+
+  reports_.start(main);
+  sideband_.start(*motion_);
+  start_motion_modules(*motion_, *this);
+  is_ready_ = true;
+}
+
+IoStatus QVRHMXService::getReportDescriptor(Writer& out) {
+  constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x01, 0xA1, 0x01, 0x85, 0x00, 0x15, 0x00,
+                                0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x05, 0x81, 0x02, 0xC0};
+  return out.write(kDescriptor) ? IoStatus::ok : IoStatus::no_space;
+}
+
+enum MotionProperty : u32 {
+  kChargerConnected = 212,
+  kCharging = 213,
+  kChargePath = 214,
+  kBasebandLoads = 215,
+  kSpeakerPlays = 216,
+};
+
+IoStatus QVRHMXService::getProperty(u32 key, Writer& out, Client) {
+  switch (key) {
+    case kChargerConnected:
+      return out.write(static_cast<u8>(charger_is_connected_)) ? IoStatus::ok : IoStatus::no_space;
+    case kCharging: return out.write(is_charging_) ? IoStatus::ok : IoStatus::no_space;
+    default: return IoStatus::unsupported;
+  }
+}
+
+IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
+  if (key < kChargerConnected || key > kSpeakerPlays) return IoStatus::unsupported;
+  if (key == kChargePath) {
+    ChargePath path{};
+    std::ranges::copy(data.first(std::min(data.size(), sizeof path)), writable_bytes_of(path).begin());
+    return topics::charge_path.post(path), IoStatus::ok;
+  }
+  if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
+  const u32 value = Reader(data).read<u32>();
+  if (key == kBasebandLoads) return topics::baseband_loads.post(value != 0), IoStatus::ok;
+  if (key == kSpeakerPlays) return topics::speaker_plays.post(value != 0), IoStatus::ok;
+  if (key == kChargerConnected)
+    charger_is_connected_ = value != 0;
+  else
+    is_charging_ = value;
+  topics::charge_status.post({static_cast<u8>(charger_is_connected_), is_charging_});
+  return IoStatus::ok;
+}
+
+IoStatus QVRHMXService::processCommand(u32 code, Bytes data, Writer& out) {
+  Reader reader(data);
+  QVR_LOG("QVRHMXService::processCommand(%d, ..., %d, ..., *%d) [%08x %08x]", code,
+          static_cast<u32>(data.size()), static_cast<u32>(out.left()), reader.read<u32>(),
+          reader.read<u32>());
+  if (code != kMotionCommand) return IoStatus::unsupported;
+  if (!is_ready_) {
+    QVR_LOG("QVRHMXService::processCommand() called when not ready.");
+    return IoStatus::not_ready;
+  }
+  if (data.empty() || data.size() != motion_command_length(std::to_integer<u8>(data[0]))) {
+    QVR_LOG("Received bad command. inBufferSize=%u", static_cast<u32>(data.size()));
+    return IoStatus::unsupported;
+  }
+  MotionCommand command{};
+  std::ranges::copy(data, std::as_writable_bytes(std::span(command.bytes)).begin());
+  if (KSQ_ST_IS_ERROR(KSQ_queue_try_add(&commands_, &command))) {
+    QVR_LOG("Command buffer full.");
+    return IoStatus::busy;
+  }
+  has_commands_.signal();
+  return IoStatus::ok;
+}
+
+void QVRHMXService::serve_commands() {
+  for (MotionCommand command; !KSQ_ST_IS_ERROR(KSQ_queue_try_remove(&commands_, &command));) {
+    serve(command);
+    show_motion_modules(command);
+  }
+}
+
+void QVRHMXService::serve(const MotionCommand& command) {
+  if (const auto* ping = command.as<Ping>()) {
+    QVR_LOG("Ping %d", u32{ping->value});
+    publish(PingReport{.value = ping->value});
+  } else if (const auto* inputs = command.as<SidebandOverride>()) {
+    sideband_.override_inputs(*inputs);
+  } else if (const auto* wanted = command.as<Configuration>()) {
+    configure(*wanted);
+  } else if (const auto* parameters = command.as<OnBodyDetection>()) {
+    QVR_LOG("OnBodyDetectionParams");
+    topics::on_body_detection.post(*parameters);
+  } else if (const auto* fit = command.as<PressureBiasFit>()) {
+    QVR_LOG("PressureBiasFit fMedianTemperatureOffsetCoefficient=%f, fPressureMedToc_FactoryTemp=%f",
+            float{fit->slope}, float{fit->offset});
+    topics::pressure_bias_fit.post(*fit);
+  } else if (const auto* user = command.as<UserRecord>()) {
+    HMX_main_runloop.run([this, user = *user] { reports_.keep(user); });
+  } else if (const auto* settings = command.as<DeviceMotionSettings>()) {
+    topics::device_motion_settings.post(*settings);
+  }
+}
+
+void QVRHMXService::configure(const Configuration& wanted) {
+  QVR_LOG(
+      "Configure enableStepCounting=%u enableActivity=%u activityForceCodeTransition=%u "
+      "stepCountingForceCodeTransition=%u enableThreshold=%u enableOnBodyDetection=%u stickyISP=%u "
+      "ISPMode=%u "
+      "LogLevel=%d sendState=%u consumeBasebandSpeedInActivity=%u",
+      wanted.step_reports, wanted.activity_reports, wanted.force_activity_change, wanted.force_step_change,
+      wanted.threshold, wanted.on_body_detection, wanted.sticky_mode, wanted.mode, wanted.log_level,
+      wanted.sends_state, wanted.uses_baseband_speed);
+  QVR_LOG(
+      "Configure fallStatsMode=%u fallStatsSensorRecordingActive=%u simulateEvent=%u "
+      "userStudyPressureDataCollection=%u detectorEnabled=%u lastReplyBevTimestamp=%llu",
+      wanted.fall_statistics, wanted.records_falls, wanted.simulates_fall, wanted.studies_pressure,
+      wanted.detects_falls, u64{wanted.last_fall_answer});
+  QVR_LOG(
+      "Configure ignoreDynamicBias=%d gyroCoexDuringBasebandFirmwareLoad=%u "
+      "gateDynamicBiasOnChargerStatus=%u "
+      "supportsOISImprovements=%d gyroCoexDuringTopSpeakerUse=%d compassCoexDuringBasebandUse=%d",
+      wanted.ignores_dynamic_bias, wanted.gyroscope_minds_baseband_loading, wanted.gyroscope_minds_charger,
+      wanted.has_steady_optics, wanted.gyroscope_minds_speaker, wanted.compass_minds_baseband);
+  if (wanted.threshold) {
+    QVR_LOG("Bad configuration.");
+    return publish(ShortReport{ShortReport::kBadConfiguration});
+  }
+  QVR_log_set_level(wanted.log_level);
+  log_level_ = wanted.log_level;
+  HMX_main_runloop.run([this, wanted] { reports_.configure(wanted); });
+  topics::configuration.post(wanted);
+}
+
+// The baseband says by which inputs it wants to be told how its wearer moves.
+IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* reply) {
+  constexpr u8 kInputs = 0x40;
+  constexpr u16 kAllInputs = 7;
+  constexpr u32 kStaysQuiet = 4;
+  if (!is_ready_ || !reply || !reply->function) return IoStatus::error;
+  Reader reader(data);
+  const u8 code = reader.read<u8>();
+  const u16 wanted = reader.read<u16>();
+  if (reader.failed() || reader.left() || code != kInputs) return IoStatus::unsupported;
+
+  struct [[gnu::packed]] Answer {
+    IoStatus status;
+    u8 code = kInputs;
+  } const answer{wanted > kAllInputs ? IoStatus::bad_argument : IoStatus::ok};
+  reply->function(reply->context, reply->argument, bytes_of(answer), wanted & 1 ? 0 : kStaysQuiet);
+  QVR_LOG("[Sideband],recvBBUartConfig,config,0x%02x,result,0x%08x", wanted, IoStatus{answer.status});
+  if (answer.status == IoStatus::ok) motion_->run([this, wanted] { sideband_.configure(wanted); });
+  return answer.status;
+}
+
+void QVRHMXService::handleNotification(const Notification& notification) {
+  if (notification.code != Notification::rate || !gyroscope_ || notification.source != gyroscope_) return;
+  const u32 hertz = notification.as<u32>();
+  topics::gyroscope_interval.post(hertz ? 1'000'000 / hertz : 0);
+}
+
+// On the accelerometer's run loop.
+void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
+  const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
+  if (sample && !sample->event) channels::accelerometer.push({axes_of(*sample), report.header.time});
+}
+
+void QVRHMXService::switch_accelerometer() {
+  constexpr u32 kInterval = 10'000;
+  ignore(accelerometer_.setReportInterval(accelerometer_watcher_.pendingCount() ? kInterval : 0));
+}
+
+void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {
+  host_ = on ? Host::awake : Host::asleep;
+  if (on) has_log_.signal();
+}
+
+void QVRHMXService::wake(WakeReason reason) {
+  if (HMX_main_runloop.isCurrent())
+    requestWake(reason);
+  else
+    wake_reasons_.push(reason);
+}
+
+void QVRHMXService::requestWake(const WakeReason& reason) {
+  constexpr u16 kOther = 34;
+  constexpr u16 kHostReasons[] = {kOther, 5, kOther, kOther, 6, kOther, 5, kOther, kOther, 26};  // by reason
+  if (host_ != Host::asleep) return;
+  const u8 code = static_cast<u8>(reason);
+  QVR_LOG("Waking AP.  reason=%d", code);
+  host_ = Host::woken;
+  publish(ShortReport{ShortReport::kWakeRequest, code},
+          wake_host_for(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
+}
+
+void QVRHMXService::drain_log() {
+  if (host_ == Host::awake) QVR_log_drain(*this);
+}

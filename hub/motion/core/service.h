@@ -1,0 +1,71 @@
+// "qvra": the service through which the host speaks to the motion algorithms. Its commands wait in a queue for the motion
+// run loop, where the service and then every module sees them (modules.h); what modules find out leaves as its reports.
+// It also feeds the accelerometer channel, as long as somebody listens.
+#pragma once
+#include "common/bytes.h"
+#include "hub/motion/core/host_reports.h"
+#include "hub/motion/core/sensor.h"
+#include "hub/motion/core/sideband.h"
+#include "kernel/threads/queue.h"
+
+enum class WakeReason : u8 {
+  alarm = 1,
+  sedentary_alarm = 4,
+  ski = 7,
+  fall = 8,
+  session = 9,
+  impact = 11,
+};
+
+class QVRHMXService final : public HMXService {
+ public:
+  constexpr explicit QVRHMXService(std::span<WakeReason> wake_reasons) : wake_reasons_(wake_reasons) {}
+
+  // A report is a packed record that begins with its code. From any thread.
+  template <typename Report>
+  void publish(const Report& report, u32 flags = kKeepForHost, u64 time = HMX_get_time()) {
+    static_assert(alignof(Report) == 1);
+    HMX_service_publish_data(record, flags, time, bytes_of(report));
+  }
+  void wake(WakeReason reason);  // the host, unless it is awake
+  bool is_host_awake() const { return host_ == Host::awake; }
+
+  void systemReady(RunLoop& main) override;
+  IoStatus getProperty(u32 key, Writer& out, Client client) override;
+  IoStatus setProperty(u32 key, Bytes data, Client client) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  IoStatus writeData(u32 selector, Bytes data, Client client, const WriteReply* reply) override;
+  void endpointPowerChanged(HMXEndpoint&, bool on) override;
+  void handleNotification(const Notification& notification) override;
+
+  bool wants_log() const { return log_level_ != kNoLog; }
+
+ private:
+  enum class Host : u32 { asleep, woken, awake };
+  static constexpr s8 kNoLog = -1;
+
+  static void take_acceleration(void* self, const HMX_report& report);
+  void switch_accelerometer();
+  void serve_commands();
+  void serve(const MotionCommand& command);
+  void configure(const Configuration& wanted);
+  void requestWake(const WakeReason& reason);
+  void drain_log();
+
+  RunLoop* motion_ = nullptr;
+  _ksq_queue commands_{};
+  RunLoopEventSource has_commands_{}, has_log_{};
+  bool is_ready_ = false;
+  s8 log_level_ = kNoLog;
+  Host host_ = Host::awake;
+  u32 charger_is_connected_ = 0, is_charging_ = 0;
+
+  HostReports reports_{*this};
+  Sideband sideband_{*this};
+  QVRHMXServiceInterface accelerometer_;
+  ServiceRecord* gyroscope_ = nullptr;
+  QVREventGroupWatcher accelerometer_watcher_{channels::accelerometer};
+  QVREventChannel<WakeReason> wake_reasons_;
+  ChannelReader<WakeReason> wakes_{wake_reasons_};
+};

@@ -1,0 +1,140 @@
+#include "hub/motion/core/sideband.h"
+
+#include <algorithm>
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/core/service.h"
+
+namespace {
+struct [[gnu::packed]] SidebandPacket {
+  u8 unused = 0;
+  u8 size;
+  u64 time;
+  char code;
+  u8 value;
+  u8 padding[39]{};
+};
+static_assert(sizeof(SidebandPacket) == 51);
+constexpr u8 kSizeWithoutValue = offsetof(SidebandPacket, value);
+
+constexpr char kMotionState = 'A', kHello = 'B', kSecondSignal = 'C';
+
+struct ClassOfState {
+  u32 activity;
+  Sideband::State state;
+};
+constexpr ClassOfState kStates[] = {
+    {16, Sideband::on_foot},      {32, Sideband::on_foot},      {64, Sideband::on_foot},
+    {1, Sideband::still},         {2, Sideband::still},         {12, Sideband::gentle},
+    {0x100, Sideband::riding},    {0x200, Sideband::riding},    {0x1000, Sideband::riding},
+    {0x2000, Sideband::riding},   {0x3000, Sideband::riding},   {0x4000, Sideband::riding},
+    {0x61000, Sideband::riding},  {0x71000, Sideband::riding},  {0x81000, Sideband::riding},
+    {0x90040, Sideband::on_foot}, {0xA0040, Sideband::on_foot}, {0xB0010, Sideband::on_foot},
+    {0xC0010, Sideband::on_foot}, {0xD000C, Sideband::gentle},  {0xE000C, Sideband::gentle},
+    {0x100000, Sideband::gentle},
+};
+}  // namespace
+
+Sideband::State Sideband::state_of(const TimedMotionState& record) {
+  if (!record.state.valid) return unknown;
+  const auto found = std::ranges::find(kStates, record.state.activityCode, &ClassOfState::activity);
+  return found == std::end(kStates) ? unknown : found->state;
+}
+
+void Sideband::start(RunLoop& motion) {
+  pelmo_ = HMX_service_find_by_name("mms");
+  if (!pelmo_) QVR_LOG("Cannot find pelmo.");
+  if (ServiceRecord* const baseband = HMX_service_find_by_name("baseband")) {
+    const IoStatus status = HMX_service_register_data_callback(baseband, take_speed, this, this);
+    if (status != IoStatus::ok) QVR_LOG("Baseband service registration failed: 0x%08x", status);
+  }
+  state_.attach<&Sideband::take_state>(this, motion);
+  state_.signal();
+  device_motion_.attach();
+  sendSideband(kHello);
+  setMotionGpio(unknown);
+}
+
+// On the baseband's run loop.
+void Sideband::take_speed(void* self, const HMX_report& report) {
+  constexpr u8 kSpeed = 'A';
+  Reader reader(report.payload);
+  const u8 code = reader.read<u8>();
+  const u32 speed = reader.read<u32>();
+  if (reader.failed() || reader.left() || code != kSpeed) return QVR_LOG("Invalid speed packet!");
+  topics::baseband_speed.post({code, speed});
+  static_cast<Sideband*>(self)->service_.publish(BasebandSpeedReport{.speed = speed});
+}
+
+void Sideband::take_state(const TimedMotionState& record) {
+  computed_ = state_of(record);
+  if (!(overridden_ & kMotion) && computed_ != state_now_) setMotionGpio(computed_);
+}
+
+void Sideband::configure(u16 wanted) {
+  wanted_ = wanted;
+  setMotionGpio(overridden_ & kMotion ? override_state_ : computed_);
+  setSecondSignal(overridden_ & kSecond ? override_signal_ : kNoSignal);
+  device_motion_.setEnabled(wanted & kDeviceMotion);
+}
+
+void Sideband::override_inputs(const SidebandOverride& command) {
+  constexpr u8 kLastState = 4, kLastSignal = 7, kDeviceMotionSwitch = 8;
+  const u8 value = command.value;
+  QVR_LOG("[Sideband],OverrideGpio,enabled,%d,value,%02x", command.is_on, value);
+  if (value == kDeviceMotionSwitch) {
+    device_motion_.setEnabled(command.is_on);
+  } else if (!command.is_on) {
+    release(value);
+  } else if (value <= kLastState) {
+    override_state_ = value;
+    overridden_ |= kMotion;
+    if (state_now_ != value) setMotionGpio(value);
+  } else if (value <= kLastSignal) {
+    override_signal_ = value;
+    overridden_ |= kSecond;
+    if (signal_now_ != value) setSecondSignal(value);
+  } else {
+    QVR_LOG("[Sideband], setting unsupported override %u", value);
+  }
+}
+
+// Both, whichever the host names.
+void Sideband::release(u8 value) {
+  constexpr u8 kLastState = 4, kLastSignal = 7;
+  overridden_ = 0;
+  if (value <= kLastState && state_now_ != computed_) setMotionGpio(computed_);
+  if (value <= kLastSignal) setSecondSignal(kNoSignal);
+  override_state_ = unknown;
+  override_signal_ = kNoSignal;
+}
+
+void Sideband::setMotionGpio(u8 state) {
+  if (!((wanted_ | overridden_) & kMotion)) return;
+  sendSideband(kMotionState, state);
+  state_now_ = state;
+}
+
+void Sideband::setSecondSignal(u8 value) {
+  if (!((wanted_ | overridden_) & kSecond)) return;
+  constexpr u8 kSignals[] = {129, 1};  // for 6 and 7
+  sendSideband(kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
+  signal_now_ = value;
+}
+
+void Sideband::sendSideband(char code, u8 value) {
+  constexpr u32 kForBaseband = 4, kNotOffered = 0xE000'02C7;
+  const bool is_state = code == kMotionState;
+  if (is_state) QVR_LOG("[Sideband],sending motion state to bb, %d", value);
+  const u8 size = code == kHello ? kSizeWithoutValue : sizeof(SidebandPacket);
+  const SidebandPacket packet{.size = size, .time = HMX_get_time(), .code = code, .value = value};
+  HMX_service_publish(service_.record, kSideband, kForBaseband, packet.time, bytes_of(packet).first(size));
+  if (!is_state) return;
+  if (pelmo_) {
+    const std::array<u8, 5> state{value};
+    ignore(HMX_service_write_data(pelmo_, 0, bytes_of(state), &service_));
+  }
+  QVR_LOG("[Sideband],setBasebandGpioMotion,context,0x%x,result,0x%08x",
+          value == gentle ? u8{unknown} : value, kNotOffered);
+}

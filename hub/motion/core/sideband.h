@@ -1,0 +1,45 @@
+// Tells the cellular baseband how its wearer moves, by two of its inputs: the motion state and a second signal. Which of
+// them it wants, it says itself; the host can override both. It lives on the motion run loop.
+#pragma once
+#include "hub/framework/services/reports.h"
+#include "hub/motion/activity/records.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/topics.h"
+
+class QVRHMXService;
+
+struct BasebandSpeed {  // what the baseband itself finds out
+  u8 code;
+  u32 speed;
+};
+
+class Sideband {
+ public:
+  constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
+
+  void start(RunLoop& motion);
+  void configure(u16 wanted);  // as the baseband wants it; below 8
+  void override_inputs(const SidebandOverride& command);
+
+  enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };
+  static State state_of(const TimedMotionState& record);
+
+ private:
+  enum Wanted : u16 { kMotion = 1, kSecond = 2, kDeviceMotion = 4 };
+  static constexpr u8 kNoSignal = 5;
+
+  static void take_speed(void* self, const HMX_report& report);
+  void take_state(const TimedMotionState& record);
+  void setMotionGpio(u8 state);
+  void setSecondSignal(u8 value);
+  void sendSideband(char code, u8 value = 0);
+  void release(u8 value);
+
+  QVRHMXService& service_;
+  ServiceRecord* pelmo_ = nullptr;
+  Subscription<TimedMotionState> state_{topics::recordGroup};
+  Demand device_motion_{channels::device_motion};
+  u16 wanted_ = 0, overridden_ = 0;  // Wanted
+  u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
+  u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;
+};

@@ -1,0 +1,45 @@
+#include "hub/motion/core/topics.h"
+
+// The rings are apart from their channels, which begin with something and would have them stored in the image.
+#define CHANNEL(name, Entry, size)   \
+  namespace {                        \
+  constinit Entry name##_ring[size]; \
+  }                                  \
+  constinit QVREventChannel<Entry> channels::name(name##_ring)
+
+CHANNEL(accelerometer, AccelerometerEntry, 128);
+CHANNEL(fast_accelerometer, AccelerometerEntry, 864);
+CHANNEL(gyroscope, GyroscopeEntry, 128);
+CHANNEL(raw_gyroscope, GyroscopeEntry, 256);
+CHANNEL(compass, CompassEntry, 128);
+CHANNEL(pressure, PressureEntry, 32);
+CHANNEL(filteredPressureChannel, CleanPressureEntry, 3);
+CHANNEL(smoothedPressureChannel, CleanPressureEntry, 3);
+CHANNEL(light, LightEntry, 12);
+CHANNEL(device_motion, DeviceMotionEntry, 216);
+CHANNEL(slow_device_motion, SlowDeviceMotionEntry, 64);
+CHANNEL(vertical_motion, VerticalMotionEntry, 32);
+
+namespace topics {
+constinit Topic<TimedMotionState> recordGroup, epochGroup;
+constinit Topic<ActivityResult> stateGroup, activity;
+constinit Topic<Vector3> varianceGroup, course;
+constinit Topic<StepRecord> stepGroup, steps;
+constinit Topic<u8> tickGroup;
+constinit Topic<GyroBiasRecord> gyro_bias;
+constinit Topic<CompassCalibration> compass_calibration;
+constinit Topic<ElevationRecord> elevation;
+constinit Topic<TesselTriggerResult> impact;
+constinit Topic<u64> magnetic_disturbance, fall_state;
+
+constinit Topic<Configuration> configuration;
+constinit Topic<ActivitySession> activity_session;
+constinit Topic<PressureBiasFit> pressure_bias_fit;
+constinit Topic<OnBodyDetection> on_body_detection;
+constinit Topic<DeviceMotionSettings> device_motion_settings;
+constinit Topic<ImpactCommand> impact_command;
+constinit Topic<ChargeStatus> charge_status;
+constinit Topic<ChargePath> charge_path;
+constinit Topic<BasebandSpeed> baseband_speed;
+constinit Topic<u32> wrist, baseband_loads, speaker_plays, gyroscope_interval;
+}  // namespace topics

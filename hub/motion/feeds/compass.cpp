@@ -1,0 +1,53 @@
+// The compass's samples, while somebody wants them.
+#include "hub/motion/core/modules.h"
+
+namespace {
+struct [[gnu::packed]] RestartCompassCount {
+  static constexpr u8 kCode = 23;
+  u8 code = kCode;
+};
+struct [[gnu::packed]] CompassReport {
+  u8 code = 31;
+  u8 unused[3]{};
+  u64 samples;  // since the host has had them counted anew
+};
+static_assert(sizeof(CompassReport) == 12);
+
+class CompassFeed final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService& service) override {
+    service_ = &service;
+    if (compass_.registerDataCallback(take_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
+      watcher_.attachWatcher<&CompassFeed::switch_compass>(this, HMX_main_runloop);
+  }
+  void onCommand(const MotionCommand& command) override {
+    if (command.as<RestartCompassCount>()) __atomic_store_n(&samples_, 0, __ATOMIC_RELAXED);
+  }
+
+ private:
+  // On the compass's run loop.
+  static void take_sample(void* feed, const HMX_report& report) {
+    constexpr u64 kToldEach = 180'000;
+    const auto sample = sample_of<HMX_motion_sample>(report, kMagneticSample);
+    if (!sample) return;
+    channels::compass.push({axes_of(*sample), from_q16(sample->temperature), report.header.time});
+    CompassFeed& self = *static_cast<CompassFeed*>(feed);
+    const u64 samples = __atomic_add_fetch(&self.samples_, 1, __ATOMIC_RELAXED);
+    if (samples % kToldEach == 0) self.service_->publish(CompassReport{.samples = samples});
+  }
+
+  void switch_compass() {
+    constexpr u32 kInterval = 10'000;
+    ignore(compass_.setReportInterval(watcher_.pendingCount() ? kInterval : 0));
+  }
+
+  QVRHMXService* service_ = nullptr;
+  QVRHMXServiceInterface compass_;
+  QVREventGroupWatcher watcher_{channels::compass};
+  u64 samples_ = 0;
+};
+
+constinit CompassFeed compass_feed;
+}  // namespace
+
+MOTION_MODULE(compass_feed, compass_feed);

@@ -1,0 +1,58 @@
+// What the accelerometer feels 800 times a second, for those who look for impacts.
+#include "hub/motion/core/modules.h"
+
+namespace {
+struct [[gnu::packed]] FastAccelerometerSettings {
+  static constexpr u8 kCode = 40;
+  u8 code = kCode;
+  u8 bandwidth, unused1, range, unused2;
+};
+
+class FastAccelerometer final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService&) override {
+    if (accelerometer_.registerDataCallback(take_sample, this, kSensorPage, kAccelerometerUsage) ==
+        IoStatus::ok)
+      watcher_.attachWatcher<&FastAccelerometer::switch_accelerometer>(this, HMX_main_runloop);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    const auto* settings = command.as<FastAccelerometerSettings>();
+    if (!settings) return;
+    QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
+    change(kBandwidth, settings->bandwidth);
+    change(kRange, settings->range);
+  }
+
+ private:
+  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // hertz, g
+
+  void change(u32 key, u32 value) {
+    if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
+  }
+
+  // On the accelerometer's run loop.
+  static void take_sample(void*, const HMX_report& report) {
+    const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
+    if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});
+  }
+
+  void switch_accelerometer() {
+    constexpr u32 kInterval = 1250, kFastBandwidth = 400, kSlowBandwidth = 48;
+    if (watcher_.pendingCount()) {
+      ignore(accelerometer_.setReportInterval(kInterval));
+      ignore(accelerometer_.setProperty(kBandwidth, kFastBandwidth));
+    } else {
+      ignore(accelerometer_.setProperty(kBandwidth, kSlowBandwidth));
+      ignore(accelerometer_.setReportInterval(0));
+    }
+  }
+
+  QVRHMXServiceInterface accelerometer_;
+  QVREventGroupWatcher watcher_{channels::fast_accelerometer};
+};
+
+constinit FastAccelerometer fast_accelerometer;
+}  // namespace
+
+MOTION_MODULE(fast_accelerometer, fast_accelerometer);

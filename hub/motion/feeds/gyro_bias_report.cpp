@@ -1,0 +1,54 @@
+// Tells the host by how much the gyroscope errs, once a second at most. It wants it estimated only if the host says so.
+#include "hub/motion/attitude/gyro_bias_record.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
+
+namespace {
+struct [[gnu::packed]] WantGyroBias {
+  static constexpr u8 kCode = 21;
+  u8 code = kCode;
+  u8 is_on;
+};
+struct [[gnu::packed]] GyroBiasReport {
+  u8 code = 29;
+  u8 is_ready, coexistence;
+  u8 unused = 0;
+  ReportedVector bias, variance;  // radians a second
+  float temperature;
+};
+static_assert(sizeof(GyroBiasReport) == 32);
+
+class GyroBiasReporter final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    service_ = &service;
+    bias_.attach<&GyroBiasReporter::report>(this, motion);
+    bias_.enable();
+  }
+  void onCommand(const MotionCommand& command) override {
+    if (const auto* wanted = command.as<WantGyroBias>()) wanted->is_on ? bias_.signal() : bias_.enable();
+  }
+
+ private:
+  void report(const GyroBiasRecord& record) {
+    constexpr u64 kSecond = 1'000'000;
+    const u64 now = HMX_get_time();
+    if (now - last_ < kSecond) return;
+    last_ = now;
+    service_->publish(
+        GyroBiasReport{.is_ready = record.is_ready,
+                       .coexistence = record.coexistence,
+                       .bias = reported(record.ignores_dynamic ? record.bias + record.dynamic : record.bias),
+                       .variance = reported(record.variance),
+                       .temperature = record.temperature});
+  }
+
+  QVRHMXService* service_ = nullptr;
+  Subscription<GyroBiasRecord> bias_{topics::gyro_bias};
+  u64 last_ = 0;
+};
+
+constinit GyroBiasReporter gyro_bias_report;
+}  // namespace
+
+MOTION_MODULE(gyro_bias_report, gyro_bias_report);

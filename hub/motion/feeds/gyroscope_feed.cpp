@@ -1,0 +1,71 @@
+// The gyroscope's samples without noise, some 50 a second, while somebody wants them; and for how long it has run.
+#include "hub/motion/core/modules.h"
+#include "hub/motion/feeds/gyroscope_filter.h"
+
+namespace {
+struct [[gnu::packed]] ClearGyroscopeStatistics {
+  static constexpr u8 kCode = 24;
+  u8 code = kCode;
+};
+struct [[gnu::packed]] GyroscopeReport {
+  u8 code = 38;
+  u64 active_time;  // microseconds
+  u8 unused[3]{};
+  float peak_rate;  // degrees a second
+};
+static_assert(sizeof(GyroscopeReport) == 16);
+
+class QVRGyroFeed final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService& service) override {
+    constexpr u32 kInterval = 20'000;
+    service_ = &service;
+    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+      return;
+    ignore(gyroscope_.setProperty(kClientActive, false));
+    ignore(gyroscope_.setReportInterval(kInterval));
+    switch_gyroscope();
+    interval_.attach<&QVRGyroFeed::take_interval>(this, HMX_main_runloop);
+    interval_.signal();
+    watcher_.attachWatcher<&QVRGyroFeed::switch_gyroscope>(this, HMX_main_runloop);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    if (!command.as<ClearGyroscopeStatistics>()) return;
+    const LockGuard guard(lock_);
+    filter_.clear_statistics();
+  }
+
+ private:
+  // On the gyroscope's run loop.
+  static void take_sample(void* feed, const HMX_report& report) {
+    const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
+    if (!sample) return;
+    QVRGyroFeed& self = *static_cast<QVRGyroFeed*>(feed);
+    const LockGuard guard(self.lock_);
+    if (const auto filtered =
+            self.filter_.filter({axes_of(*sample), from_q16(sample->temperature), report.header.time}))
+      channels::gyroscope.push(*filtered);
+  }
+
+  void switch_gyroscope() { ignore(gyroscope_.setProperty(kClientActive, watcher_.pendingCount() != 0)); }
+
+  void take_interval(const u32& interval) {
+    const LockGuard guard(lock_);
+    if (!filter_.set_interval(interval))
+      service_->publish(
+          GyroscopeReport{.active_time = filter_.active_time(), .peak_rate = filter_.peak_rate()});
+  }
+
+  QVRHMXService* service_ = nullptr;
+  QVRHMXServiceInterface gyroscope_;
+  Subscription<u32> interval_{topics::gyroscope_interval};
+  QVREventGroupWatcher watcher_{channels::gyroscope};
+  _ksq_lock lock_;
+  GyroscopeFilter filter_;
+};
+
+constinit QVRGyroFeed gyroscope_feed;
+}  // namespace
+
+MOTION_MODULE(gyroscope_feed, gyroscope_feed);

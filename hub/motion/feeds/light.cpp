@@ -1,0 +1,45 @@
+// The light around the wearer, while somebody wants to know.
+#include <algorithm>
+
+#include "hub/motion/core/modules.h"
+
+namespace {
+class QVRHMXAmbientLightSensor final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService&) override {
+    if (light_.registerDataCallback(take_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
+    ignore(light_.setReportInterval(0));
+    watcher_.attachWatcher<&QVRHMXAmbientLightSensor::switch_sensor>(this, motion);
+  }
+
+ private:
+  static constexpr u16 kInternalLightSample = 236;
+
+  // On the sensor's run loop.
+  static void take_sample(void*, const HMX_report& report) {
+    constexpr u16 kBrightest = 18'000;
+    auto sample = sample_of<HMX_light_sample>(report, kSensorData);
+    if (!sample) sample = sample_of<HMX_light_sample>(report, kInternalLightSample);
+    if (sample) channels::light.push({report.header.time, std::min<u16>(sample->lux, kBrightest)});
+  }
+
+  void switch_sensor() {
+    constexpr u32 kInterval = 200'000;
+    const bool is_wanted = watcher_.pendingCount();
+    if (is_wanted == is_on_)
+      return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
+    is_on_ = is_wanted;
+    const u32 interval = is_wanted ? kInterval : 0;
+    ignore(light_.setReportInterval(interval));
+    QVR_LOG("QVRHMXAmbientLightSensor,reportInterval,%lu", interval);
+  }
+
+  QVRHMXServiceInterface light_;
+  QVREventGroupWatcher watcher_{channels::light};
+  bool is_on_ = false;
+};
+
+constinit QVRHMXAmbientLightSensor light;
+}  // namespace
+
+MOTION_MODULE(ambient_light, light);

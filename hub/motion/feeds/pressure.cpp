@@ -1,0 +1,47 @@
+// The pressure of the air, without what the chip's temperature does to it, while somebody wants it.
+#include <algorithm>
+
+#include "hub/motion/core/modules.h"
+
+namespace {
+class PressureProducer final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService&) override {
+    if (pressure_.registerDataCallback(take_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+      return;
+    fit_.attach();
+    fit_.signal();
+    watcher_.attachWatcher<&PressureProducer::switch_sensor>(this, HMX_main_runloop);
+  }
+
+ private:
+  // On the sensor's run loop.
+  static void take_sample(void* producer, const HMX_report& report) {
+    constexpr float kPascals = 1000.0f / 65536;
+    const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample);
+    if (!sample) return;
+    const PressureBiasFit fit = static_cast<PressureProducer*>(producer)->fit_.latest();
+    const float temperature = from_q16(sample->temperature);
+    const float pressure = fit.offset + static_cast<float>(static_cast<s32>(sample->pressure)) * kPascals -
+                           fit.slope * std::min(temperature, float{fit.highest_temperature});
+    channels::pressure.push({pressure, temperature, report.header.time});
+  }
+
+  void switch_sensor() {
+    constexpr u32 kInterval = 4166;
+    const bool is_wanted = watcher_.pendingCount();
+    if (std::exchange(is_on_, is_wanted) == is_wanted) return;
+    ignore(pressure_.setReportInterval(is_wanted ? kInterval : 0));
+    ignore(pressure_.setBatchInterval(is_wanted ? kInterval : 0));
+  }
+
+  QVRHMXServiceInterface pressure_;
+  Subscription<PressureBiasFit> fit_{topics::pressure_bias_fit};
+  QVREventGroupWatcher watcher_{channels::pressure};
+  bool is_on_ = false;
+};
+
+constinit PressureProducer pressure_producer;
+}  // namespace
+
+MOTION_MODULE(pressure_producer, pressure_producer);

@@ -1,0 +1,31 @@
+// The gyroscope's samples as they come, while somebody wants them.
+#include "hub/motion/core/modules.h"
+
+namespace {
+class QVRRawGyroChannel final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService&) override {
+    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) == IoStatus::ok)
+      watcher_.attachWatcher<&QVRRawGyroChannel::switch_gyroscope>(this, HMX_main_runloop);
+  }
+
+ private:
+  static void take_sample(void*, const HMX_report& report) {
+    if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
+      channels::raw_gyroscope.push({axes_of(*sample), from_q16(sample->temperature), report.header.time});
+  }
+
+  void switch_gyroscope() {
+    const u32 interval = watcher_.pendingCount() ? 5000 : 0;
+    ignore(gyroscope_.setReportInterval(interval));
+    ignore(gyroscope_.setBatchInterval(interval));
+  }
+
+  QVRHMXServiceInterface gyroscope_;
+  QVREventGroupWatcher watcher_{channels::raw_gyroscope};
+};
+
+constinit QVRRawGyroChannel raw_gyroscope;
+}  // namespace
+
+MOTION_MODULE(raw_gyroscope, raw_gyroscope);

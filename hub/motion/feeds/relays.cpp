@@ -1,0 +1,28 @@
+// Results of the classification for those who must not keep it running: as long as the relay listens, it runs anyway.
+#include "hub/motion/activity/records.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+template <typename Value>
+class Relay final : public QVRMotionModule {
+ public:
+  constexpr Relay(Topic<Value>& from, Topic<Value>& to) : results_(from), to_(to) {}
+
+  void onSystemReady(RunLoop& motion, QVRHMXService&) override {
+    results_.template attach<&Relay::pass_on>(this, motion);
+    results_.signal();
+  }
+
+ private:
+  void pass_on(const Value& result) { to_.post(result); }
+
+  Subscription<Value> results_;
+  Topic<Value>& to_;
+};
+
+constinit Relay<StepRecord> steps(topics::stepGroup, topics::steps);
+constinit Relay<ActivityResult> activity(topics::stateGroup, topics::activity);
+}  // namespace
+
+MOTION_MODULE(step_relay, steps);
+MOTION_MODULE(activity_relay, activity);
