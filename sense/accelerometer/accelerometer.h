@@ -31,6 +31,8 @@ constexpr u8 kAccelOption = 4;
 
 u32 accel_svc_register_client(accel_callback callback, accel_client client);  // 1: there are too many
 void accel_svc_client_enable(u8 client, u32 enable);
+enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
+bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);  // false: there is no such client
 void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // clients of this are algorithms, by their numbers
 void accel_svc_request_stop(u8 client);

@@ -58,6 +58,22 @@ struct OpticalTest : testing::Test {
   host::SensingHost& host = machine.host;
 };
 
+TEST_F(OpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
+  constexpr u8 kBandPass = 7, kFeature = 0x47;
+  constexpr std::size_t kAmplitude = 4 + 40;
+  choose(kBandPass);
+  machine.session.run_for(30 * soc::kSecond);
+  u32 count = 0;
+  for (const host::SensingReport& report : host.reports) {
+    if (report.interface != kOptical || report.bytes[0] != kFeature) continue;
+    ++count;
+    s32 amplitude;
+    std::memcpy(&amplitude, &report.bytes.at(kAmplitude), sizeof amplitude);
+    EXPECT_GT(std::abs(amplitude), 10'000);
+  }
+  EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
+}
+
 TEST_F(OpticalTest, MeasuresWhatTheHostDescribes) {
   constexpr u8 kHostsOwn = 12;
   const auto describe = [&](u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {

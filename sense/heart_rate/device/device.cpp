@@ -17,6 +17,7 @@
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
 
 HeartRateStatistics heart_rate_statistics;
 u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
@@ -218,11 +219,16 @@ void push_event(const OpticalEvent* event) {
   heart_rate_scheduler.push({static_cast<MotionEvent::Kind>(event->kind), event->time, event->value});
 }
 
+void report_gain_control(const AgcTableRecord& record) {
+  if (heart_rate_diagnostics[kGainControlTable]) telurix_bulk_send(kGainControlRecord, sensing_now(), record);
+}
+
 bool start() {
   for (optical_alg_desc* const algorithm : {&variance_arbiter, &band_pass, &tachogram, &drossel})
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
   optical_event_push = push_event;
+  agc_table_hook = report_gain_control;
   wrist_start();
   comm_iface_register(kTelurix, &kDevice);
   return true;

@@ -28,6 +28,7 @@ u32 telurix_send(Report&& report) {
 // Records of any length for whoever looks into the algorithms.
 enum BulkRecord : u32 {
   kBandPassRecord = 33,
+  kGainControlRecord = 37,
   kChannelRecord = 38,
   kSkipRecord = 39,  // why a frame was not used
   kTachogramRecord = 40,

@@ -13,6 +13,7 @@ extern HeartRateStatistics heart_rate_statistics;
 
 // What the host wants to see of them, a flag for each.
 enum HeartRateDiagnostic : u8 {
+  kGainControlTable = 1,
   kBandPassBins = 4,
   kArbiterEstimates,
   kChannelRecords,

@@ -1,19 +1,21 @@
 #include "sense/optical/gain_control/gain_control.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
 #include "sense/optical/gain_control/model.h"
+#include "sense/optical/gain_control/rate_agreement.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+
+void (*agc_table_hook)(const AgcTableRecord& record);
 
 namespace {
 AgcChannel channels[kAgcMeasurements];
 u32 active_clients;
-u16 shared_rate = 256;
+RateAgreement agreement;
 
 // The settings of the table, by measurements.
 void load_channels() {
@@ -31,21 +33,6 @@ void load_channels() {
     }
     channel.load();
   }
-}
-
-// All green measurements run at one rate.
-void agree_on_rate() {
-  u32 classes = 0xFF;
-  bool has_any = false;
-  for (const AgcChannel& channel : channels) {
-    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
-      continue;
-    classes &= channel.rate_classes;
-    has_any = true;
-  }
-  if (!has_any) return;
-  if (!std::has_single_bit(classes)) KSQ_abort("[AGC] Invalid frequency setting");
-  shared_rate = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(classes))));
 }
 
 void report_settled(AgcChannel& channel, u64 settled_after) {
@@ -80,11 +67,14 @@ void agc_client_enable(u32 client, u32 on) {
   active_clients = on ? active_clients | bit : active_clients & ~bit;
   agc_arbitrate(client, on ? kClientJoins : kClientLeaves, active_clients);
   load_channels();
-  agree_on_rate();
+  agreement.begin(channels);
+  if (!agc_table_hook) return;
+  for (const AgcEntry& entry : agc_entries())
+    agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.key, entry.settings});
 }
 
 u32 agc_clients() { return active_clients; }
-u16 optical_shared_rate() { return shared_rate; }
+u16 optical_shared_rate() { return agreement.rate(); }
 
 // The samples of a measurement stand together.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
@@ -98,6 +88,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
                                samples[first].rate});
     if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
   }
+  agreement.step(channels);
 }
 
 void agc_channels_hold(bool hold) {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "sense/optical/frame.h"
+#include "sense/optical/gain_control/settings.h"
 
 void agc_client_enable(u32 client, u32 on);
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes);  // with each frame
@@ -10,3 +11,13 @@ u32 agc_clients();          // a bit for each that is on
 u16 optical_shared_rate();  // of measurements whose rate several clients have agreed on
 
 void agc_channels_hold(bool hold);
+
+// How each measurement is to be treated after a client has come or gone, for whoever looks into it; null: nobody.
+struct [[gnu::packed]] AgcTableRecord {
+  u32 clients;  // a bit for each
+  u8 client, is_on;
+  u16 key;
+  AgcSettings settings;
+};
+static_assert(sizeof(AgcTableRecord) == 51);
+extern void (*agc_table_hook)(const AgcTableRecord& record);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 #include "sense/optical/algorithm.h"
 #include "sense/optical/gain_control/model.h"
@@ -60,5 +61,34 @@ TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
     EXPECT_TRUE(lit > 0.5 * kRange || (case_.current == 255 && case_.reflectance < 0.1)) << lit;
     agc_client_enable(kTachogram, 0);
   }
+}
+
+TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
+  constexpr u16 kCode = sample_code(2, 1);
+  constexpr float kNever = std::numeric_limits<float>::infinity();
+  constexpr u8 kAt64And128 = 1 << 3 | 1 << 4;
+  agc_host_settings[0] = {.state = kAgcTuned,
+                          .current = 43,
+                          .least_gain = 7,
+                          .highest_gain = 3,
+                          .dark_limit = 70,
+                          .light_limit = 70,
+                          .rate_classes = kAt64And128,
+                          .photodiode_limit = 0,
+                          .noise_limits = {kNever, kNever, kNever, kNever},
+                          .second_noise_limits = {kNever, kNever, kNever, kNever}};
+  agc_host_slots[0] = {kCode, 0};
+  agc_host_slot_count = 1;
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  reports = 0;
+  agc_client_enable(kAgcHostClient, 1);
+  for (u32 frames = 0; !reports && frames < 1000; ++frames) {
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1});
+  }
+  EXPECT_EQ(reports, 1u);
+  EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
+  agc_client_enable(kAgcHostClient, 0);
 }
 }  // namespace

@@ -8,5 +8,9 @@ struct FerraneSettings {
 };
 extern FerraneSettings ferrane_settings;
 
+// Also the host's, for a detector that runs.
+void contact_tune_again();
+void contact_keep_undecided(bool on);
+
 struct optical_alg_desc;
 extern optical_alg_desc fr_druv;

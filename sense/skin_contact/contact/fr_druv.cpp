@@ -185,3 +185,6 @@ constinit optical_alg_desc fr_druv{.alg_id = 10,
                                    .configure = fr_druv_configure,
                                    .start = fr_druv_start,
                                    .stop = fr_druv_stop};
+
+void contact_tune_again() { detector.wants_tuning = true; }
+void contact_keep_undecided(bool on) { detector.keeps_undecided = on; }

@@ -1,7 +1,11 @@
 #include "sense/variants/first_generation/optical/arbiter.h"
 
+#include <utility>
+
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/measurements.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
@@ -149,7 +153,36 @@ u32 hw_arbiter_apply(bool now) {
   if (is_same && now) hw_arbiter_take_over();
   return kDone;
 }
-void hw_arbiter_take_over() { hw_arbiter_in_force = hw_arbiter_programmed; }
+namespace {
+void report_pattern() {
+  static u16 number;
+  const u64 requests = hw_arbiter_in_force.requests;
+  struct [[gnu::packed]] {
+    u8 report = 0x60;
+    u16 number;
+    u8 tag;
+    u64 requests;
+    u16 pattern;
+    struct [[gnu::packed]] {
+      u16 light, motion;
+    } rates[kOpticalGroups];
+    u8 reserved[8] = {};
+  } report{.number = number++,
+           .tag = optical_settings.report_tag,
+           .requests = requests,
+           .pattern = static_cast<u16>(hw_arbiter_in_force.pattern)};
+  static_assert(sizeof report == 34);
+  for (u32 group = 0; group < kOpticalGroups; ++group)
+    report.rates[group] = {static_cast<u16>(hw_arbiter_rate(group, requests, true)),
+                           static_cast<u16>(hw_arbiter_rate2(group, requests, true))};
+  optical_report_send(&report, sizeof report);
+}
+}  // namespace
+
+void hw_arbiter_take_over() {
+  const u32 before = std::exchange(hw_arbiter_in_force, hw_arbiter_programmed).pattern;
+  if (before != hw_arbiter_in_force.pattern) report_pattern();
+}
 
 u32 hw_arbiter_release(optical_alg_desc* algorithm) {
   algorithm->requests = 0;

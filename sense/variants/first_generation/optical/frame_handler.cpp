@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/saturating.h"
+#include "sense/optical/features/features.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/host/replay.h"
@@ -65,6 +66,11 @@ void run_algorithms() {
   for (; waiting && has_its_motion(frames[first_frame]); --waiting) {
     OpticalFrame& frame = frames[first_frame];
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
+    optical_features_step({.time = frame.sample_section.time,
+                           .samples = frame.sample,
+                           .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                           .context = frame.context,
+                           .temperature = frame.temperature});
     hw_arbiter_run_lists(&frame);
     first_frame = (first_frame + 1) % kFrames;
   }

@@ -1,4 +1,6 @@
 // With these requests the host tests the front end and programs it directly.
+#include "sense/variants/first_generation/optical/requests.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -366,7 +368,7 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kFrontEndRequests{kRows, &kCommonRequests};
+constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
 
 FrontEndState front_end_state() {
   if (_orvane_pri_state == kOrvaneOff) return FrontEndState::off;

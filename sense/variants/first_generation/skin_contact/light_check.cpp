@@ -1,5 +1,7 @@
 #include "sense/variants/first_generation/skin_contact/light_check.h"
 
+#include <utility>
+
 #include "common/numeric.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/skin_contact/contact/ferrane.h"
@@ -66,6 +68,10 @@ bool LightCheck::is_clipped_for_long(float seconds) {
 
 u8 LightCheck::judge(const AlgorithmInput& input) {
   constexpr float kFast = 0.125f, kSlow = 0.25f;
+  if (std::exchange(is_wanted, false)) {
+    tune();
+    return LightComparison::kNothing;
+  }
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
   std::array<ComparedLight, kSets * kLights> all;
   if (is_busy_) {
@@ -82,8 +88,8 @@ u8 LightCheck::judge(const AlgorithmInput& input) {
     return LightComparison::kNothing;
   }
   if (!is_complete) return LightComparison::kNothing;
-  if (is_clipped_for_long(seconds) || lights_.compare(all, seconds, light_limits)) {
-    tune();
+  if ((!holds && is_clipped_for_long(seconds)) || lights_.compare(all, seconds, light_limits)) {
+    if (!holds) tune();
     return LightComparison::kNothing;
   }
   return lights_.code();

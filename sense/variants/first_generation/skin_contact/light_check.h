@@ -10,6 +10,9 @@ class LightCheck {
   void tune();                           // gain control looks for their gains, for five seconds
   u8 step(const AlgorithmInput& input);  // LightComparison::Code
 
+  bool is_wanted = false;  // the host's: look for the gains with the next frame
+  bool holds = false;      // and only then
+
   const LightComparison& lights() const { return lights_; }
   void forget_extremes() { lights_.forget_extremes(); }
 
@@ -26,3 +29,4 @@ class LightCheck {
   u8 flags_ = 0;
   bool is_busy_ = false;  // gain control changes them
 };
+extern LightCheck light_check;

@@ -9,11 +9,11 @@
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 
 LightLimits light_limits;
+LightCheck light_check;
 
 namespace {
 constexpr u32 kLightGainClient = 6;
 constexpr u32 kBlank = 0, kSignal = 22;
-LightCheck light_check;
 
 struct Photodiodes {
   u32 first, second;

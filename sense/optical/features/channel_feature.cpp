@@ -1,0 +1,109 @@
+#include "sense/optical/features/channel_feature.h"
+
+#include <array>
+#include <cmath>
+#include <numbers>
+
+namespace {
+constexpr u32 kSectionSize = 5;
+
+// Butterworth filters: the pulse lies between half a hertz and five.
+using Coefficients = std::array<float, 3 * kSectionSize>;
+consteval Coefficients pulse_filter(double rate) {
+  constexpr double kLowest = 0.5, kHighest = 5;
+  Coefficients coefficients{};
+  u32 at = 0;
+  const auto add = [&](double frequency, double quality, bool passes_high) {
+    const double k = __builtin_tan(std::numbers::pi * frequency / rate), norm = 1 / (1 + k / quality + k * k);
+    const double outer = (passes_high ? 1 : k * k) * norm;
+    for (const double value : {outer, passes_high ? -2 * outer : 2 * outer, outer, 2 * (k * k - 1) * norm,
+                               (1 - k / quality + k * k) * norm})
+      coefficients[at++] = static_cast<float>(value);
+  };
+  add(kLowest, std::numbers::sqrt2 / 2, true);
+  add(kHighest, 0.5411961, false);
+  add(kHighest, 1.3065630, false);
+  return coefficients;
+}
+
+struct RateClass {
+  u32 rate;
+  ChannelFeature::Window window;
+  Coefficients filter;
+};
+constexpr RateClass kClasses[] = {{64, {512, 400}, pulse_filter(64)},
+                                  {128, {1024, 800}, pulse_filter(128)},
+                                  {256, {2048, 1000}, pulse_filter(256)},
+                                  {0, {256, 200}, pulse_filter(32)}};  // all others
+
+const RateClass& class_for(u32 rate) {
+  const RateClass* found = kClasses;
+  while (found->rate && found->rate != rate) ++found;
+  return *found;
+}
+}  // namespace
+
+ChannelFeature::Window ChannelFeature::window_for(u32 rate) { return class_for(rate).window; }
+
+void ChannelFeature::configure(u32 rate) {
+  const RateClass& wanted = class_for(rate);
+  rate_ = rate;
+  window_ = wanted.window;
+  count_ = -window_.warm_up;
+  filter_.emplace(reinterpret_cast<const float(&)[3 * kSectionSize]>(wanted.filter));
+}
+
+void ChannelFeature::Extremes::add(float value) {
+  if (count == kMostExtremes) return;
+  sum += value;
+  ++count;
+}
+
+void ChannelFeature::add_filtered(float value) {
+  const auto [before, middle] = last_;
+  if (before < middle && middle > value) sums_.peaks.add(middle);
+  if (before > middle && middle < value) sums_.valleys.add(middle);
+  sums_.filtered += value;
+  sums_.squares += value * value;
+}
+
+ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
+  const float frames = static_cast<float>(window_.frames), mean = sums_.filtered / frames;
+  const float variance = sums_.squares / frames - mean * mean;
+  return {.time = 0,
+          .enabled = 0,
+          .running = 0,
+          .offset = static_cast<u8>(sample.offset),
+          .rate = sample.rate,
+          .current = sample.current,
+          .photodiodes = static_cast<u8>(sample.photodiodes),
+          .light = static_cast<u8>(sample.light),
+          .gain = sample.gain,
+          .motion = 0,
+          .mean_difference = static_cast<s32>(sums_.difference / frames),
+          .mean_second = static_cast<s32>(sums_.second / frames),
+          .deviation = static_cast<u32>(variance > 0 ? std::sqrt(variance) : 0),
+          .amplitude = static_cast<s32>(sums_.peaks.mean() - sums_.valleys.mean()),
+          .temperature = 0,
+          .flagged_frames = sums_.flagged};
+}
+
+std::optional<ChannelFeatureRecord> ChannelFeature::add(const OpticalSample& sample) {
+  if (sample.flags == kSampleMissing) return {};
+  if (sample.rate != rate_ || sample.flags == kSampleSaturated) configure(sample.rate);
+  if (sample.flags == kSampleSaturated) return {};
+  if (count_ == 0) sums_ = {};
+  const float first = static_cast<float>(sample.value), second = static_cast<float>(sample.second_value);
+  const float filtered = filter_->step(first - second);
+  if (count_ >= 0) {
+    sums_.difference += first - second;
+    sums_.second += second;
+    sums_.flagged = static_cast<u16>(sums_.flagged + (sample.flags != 0));
+    add_filtered(filtered);
+  }
+  last_[0] = last_[1];
+  last_[1] = filtered;
+  if (++count_ < window_.frames) return {};
+  count_ = 0;
+  return finish(sample);
+}

@@ -1,0 +1,79 @@
+#include "sense/optical/features/features.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "sense/accelerometer/motion.h"
+#include "sense/optical/features/channel_feature.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+
+u8 optical_features_begin_anew;
+
+namespace {
+struct Profile {
+  u16 begins, ends;  // FrameStatus
+  std::array<u8, 8> codes;
+};
+constexpr u8 kNone = 0xFF;
+constexpr Profile kProfiles[] = {
+    {kFrameBeginsVandrel, kFrameEndsVandrel, {20, 21, 22, 23, 36, 37, 38, 39}},
+    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {4, 5, 9, 10, 14, 15, 19, 16}},
+    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {9, 10, 16, 19, kNone, kNone, kNone, kNone}},
+    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {9, 10, 16, 19, kNone, kNone, kNone, kNone}},
+};
+const Profile* profile = kProfiles;
+u32 selected;
+bool is_running;
+ChannelFeature channels[8];
+
+// Modes and algorithms have a bit for each of their numbers.
+u32 profile_for(const FrameContext& context) {
+  constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
+  constexpr u32 kTachogram = 1 << 2, kBandPass = 1 << 6;
+  if (context.enabled & kVandrelModes) return 1;
+  if (context.enabled & kContinuous && context.running & kTachogram) return 2;
+  return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
+}
+
+void report(const FeatureInput& input, ChannelFeatureRecord record) {
+  static u16 sequence;
+  constexpr s32 kUnknown = 0x7FFF'FFFF;
+  const accel_motion motion = accel_latest_motion();
+  record.time = input.time;
+  record.enabled = input.context.enabled;
+  record.running = input.context.running;
+  record.motion = std::max({motion.axes[0], motion.axes[1], motion.axes[2]});
+  record.temperature = input.temperature ? input.temperature : kUnknown;
+  const struct [[gnu::packed]] {
+    u8 id = 0x47;
+    u16 sequence;
+    u8 tag;
+    ChannelFeatureRecord record;
+  } report{.sequence = sequence++, .tag = optical_settings.report_tag, .record = record};
+  static_assert(sizeof report == 54);
+  optical_report_send(&report, sizeof report);
+}
+}  // namespace
+
+void quolla_profile_select(u32 number) {
+  if (number && number <= std::size(kProfiles)) profile = &kProfiles[number - 1];
+  selected = number;
+  std::ranges::fill(channels, ChannelFeature());
+}
+
+void optical_features_step(const FeatureInput& input) {
+  const u16 status = input.samples[0].status;
+  const u32 wanted = profile_for(input.context);
+  if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
+  if (status & profile->begins) is_running = true;
+  if (status & profile->ends) is_running = false;
+  if (!is_running) return;
+  for (u32 i = 0; i < input.codes.size(); ++i) {
+    const auto channel = std::ranges::find(profile->codes, input.codes[i]);
+    if (channel == profile->codes.end()) continue;
+    if (const auto record = channels[channel - profile->codes.begin()].add(input.samples[i]))
+      report(input, *record);
+  }
+}

@@ -1,0 +1,15 @@
+// All green measurements run at one rate. Where their algorithms allow several, each measurement looks for the lowest that
+// is good enough for it, and the highest of these is taken for all.
+#pragma once
+#include "sense/optical/gain_control/channel.h"
+
+class RateAgreement {
+ public:
+  void begin(std::span<AgcChannel> channels);  // whenever their settings have changed
+  void step(std::span<AgcChannel> channels);   // after each frame
+  u16 rate() const { return rate_; }
+
+ private:
+  u64 searching_ = 0;  // a bit for each of them
+  u16 rate_ = 256;
+};

@@ -1,0 +1,5 @@
+// What the host asks the optical device about the first generation's arbiter and gain control.
+#pragma once
+#include "sense/platform/interfaces/hid_requests.h"
+
+extern const HidRequests kOpticalCoreRequests;
