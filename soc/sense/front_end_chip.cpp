@@ -95,7 +95,7 @@ void FrontEndChip::take(u16 sent) {
 }
 
 void FrontEndChip::obey(u16 command) {
-  constexpr u32 kSamplePort = 0xF0, kPortWords = 256;
+  constexpr u32 kPortWords = 256;
   if (!command) return;
   const u32 count = (command >> 3 & 31) + 1u;
   address_ = command >> 8;
@@ -118,7 +118,7 @@ void FrontEndChip::obey(u16 command) {
       for (u32 i = 0; i < count; ++i) answers_.push_back(get(page_, address_ + i));
       break;
     case kStreamPort:
-      if (address_ != kSamplePort) {
+      if (address_ != sample_port()) {
         answer(port(address_));
         break;
       }

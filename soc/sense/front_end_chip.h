@@ -30,6 +30,7 @@ class FrontEndChip : public SpiChip {
  protected:
   using Registers = std::map<u32, u16>;  // by page and address
 
+  virtual u32 sample_port() const { return 0xF0; }
   virtual Registers first_registers() = 0;  // and forgets what it did
   virtual void write(u16& stored, u32 place, u16 value) = 0;
   virtual bool is_setting(u32 place) const = 0;  // a change of it takes effect with the next frame
@@ -44,6 +45,7 @@ class FrontEndChip : public SpiChip {
     double dark, lit;
   };
   Light light(double sent);
+  void call_after(Time delay) { start_.set(delay); }  // to be asked how far it is
   Registers registers_;
   std::map<u32, std::vector<u16>> ports_;  // what was written to them
 

@@ -1,0 +1,70 @@
+// What the optical front end delivers whenever it has measured: as words, then put in order for those who want it.
+#pragma once
+#include <cstddef>
+#include <cstring>
+
+#include "common/fields.h"
+#include "sense/front_ends/frame_channel.h"
+#include "sense/variants/second_generation/bexite/registers.h"
+
+using BexiteFrame = ChipFrame<105>;
+constexpr u32 kBexiteSamples = 48;
+
+// Places of a received frame's words.
+constexpr u32 kBexiteStatusWord = 1, kBexiteStartWord = 2, kBexiteErrorWord = 3, kBexiteSampleWords = 5,
+              kBexiteMonitorWord = 202;
+enum BexiteStatus : u16 { kBexiteReady = 1 };  // after a reset
+
+union BexiteSampleWord {
+  u64 word = 0;
+  Field64<0, 31> value;
+  Field64<32, 41> offset;
+  Field64<42, 49> level;
+  Bit64<50> is_clipped;
+  Field64<52, 54> errors;
+  Bit64<55> has_selector_error;  // a lamp with the external supply: too much light
+  Bit64<56> half;
+  Bit64<57> is_second;  // of the half's two samples
+  Field64<58, 60> slot;
+  Bit64<61> resource;
+  Bit64<62> is_configured;  // in the first sample after a change
+  Bit64<63> is_doubtful;
+};
+
+inline BexiteSampleWord bexite_sample(const BexiteFrame& frame, u32 number) {
+  BexiteSampleWord sample;
+  std::memcpy(&sample.word, &frame.words[kBexiteSampleWords + 4 * number], sizeof sample.word);
+  return sample;
+}
+
+#pragma pack(push, 1)
+struct BexiteSample {
+  u8 resource, slot, half, kind;
+  u8 selector, mark;  // the lamp, and whether it needs the external supply
+  u8 level, pair, channel;
+  u64 word;  // BexiteSampleWord
+};
+static_assert(sizeof(BexiteSample) == 17);
+
+struct bexite_frame_record {
+  enum Flags : u32 { kRestarted = 1, kSecondConfigured = 2, kFirstConfigured = 4 };
+
+  u8 type = 0x31;
+  u64 time;   // in 1/32768 s
+  u32 flags;  // Flags
+  u16 first_word;
+  struct Resource {
+    u16 period;
+    u8 slots, sample_mode;
+    u8 side_mode;  // samples for each half of a slot
+    u16 frames;
+    u8 mode;
+  } resources[kBexiteResources];
+  BexiteSample samples[kBexiteSamples];
+
+  // The configuration that the samples were taken with. The third half is the second one again.
+  u8 channels[12][3], pairs[kBexitePairs][3];
+  u8 selectors[8], gains[4], marks[kBexiteSelectors];
+};
+#pragma pack(pop)
+static_assert(sizeof(bexite_frame_record) == 927 && offsetof(bexite_frame_record, samples) == 31);

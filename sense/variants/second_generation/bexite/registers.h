@@ -1,0 +1,59 @@
+// The registers of the optical front end. Two resources measure beside each other, with up to eight and four slots; in
+// each slot, two halves of the photodiodes see light.
+//
+// What is set here goes to the chip with the next flush. 0: done, 1: the value or its place does not exist.
+#pragma once
+#include <array>
+
+#include "sense/front_ends/chip_registers.h"
+
+constexpr u32 kBexiteResources = 2, kBexiteHalves = 2;
+constexpr u32 kBexiteSlots[kBexiteResources] = {8, 4}, kBexiteChannels = 10, kBexitePairs = 8,
+              kBexiteSelectors = 8;
+
+extern const std::array<ChipRegister, 56> kBexiteRegisters;
+extern ChipRegisters bexite_regs;
+extern bool bexite_resource_changed[kBexiteResources];  // and the chip has not said that it measures so
+
+constexpr ChipField bexite_register(u8 address) { return {0, address, 0, 16}; }
+constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStart = bexite_register(0x2D),
+                    kBexiteErrors = bexite_register(0x2E);
+constexpr ChipField kBexiteRun{0, 0xBD, 15, 1};
+constexpr ChipField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
+constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
+constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};  // 2: both halves
+constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
+
+// Fields that lie four to a register, two halves each.
+constexpr ChipField bexite_halves(u32 first, u32 index, u32 half) {
+  return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
+}
+constexpr ChipField bexite_pair_field(u32 slot, u32 half) { return bexite_halves(0xA9, slot, half); }
+constexpr ChipField bexite_channel_field(u32 channel, u32 half) { return bexite_halves(0xD1, channel, half); }
+constexpr ChipField bexite_selector_field(u32 slot) {
+  return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
+}
+constexpr ChipField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
+constexpr ChipField bexite_selector_mark(u32 selector) { return {0, 0xA6, static_cast<u8>(selector / 2), 1}; }
+constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
+  return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
+}
+
+u32 bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
+u32 bexite_pri_set_mode_preset(u32 resource, u32 mode);
+u32 bexite_pri_set_slot_count(u32 resource, u32 count);
+u32 bexite_pri_set_slot_level0(u32 slot, u32 level);  // of the first resource's lamp
+u32 bexite_pri_set_slot_level1(u32 slot, u32 level);
+u32 bexite_pri_set_selector_field(u32 slot, u32 selector);  // the first resource's lamp itself
+u32 bexite_pri_set_gain_field(u32 slot, u32 value);         // the second one's
+u32 bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
+u32 bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
+
+u32 bexite_pri_get_field(u32 slot, u8* selector);
+u32 bexite_pri_get_gain_field(u32 slot, u8* value);
+u32 bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
+u32 bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
+u32 bexite_pri_get_ext_bit(u8* mark, u32 selector);
+u32 bexite_pri_get_side_mode(u32 resource, u8* samples);  // for each half of a slot
+
+bool bexite_pri_ext_needed();  // a slot of the first resource has a lamp that needs the external supply

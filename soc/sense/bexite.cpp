@@ -1,0 +1,123 @@
+#include "soc/sense/bexite.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "sense/variants/second_generation/bexite/frame.h"
+
+namespace soc {
+namespace {
+enum Register : u32 {
+  kStartSteps = 0x24,
+  kNextStep = 0x27,
+  kStatus = 0x2C,
+  kStart = 0x2D,
+  kErrors = 0x2E,
+  kMarks = 0xA6,
+  kPeriod = 0xB0,
+  kSelectors = 0xB4,
+  kRun = 0xBD,
+  kGains = 0xD1,
+};
+constexpr struct {
+  u32 settings, levels;  // registers
+} kResources[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
+constexpr u32 kCountMask[] = {15, 7}, kBothHalves = 2;
+
+constexpr u16 kTakeSteps = 1 << 3, kTakeNext = 1 << 1, kRuns = 1 << 15;
+constexpr Time kStepTime = 100 * kMicrosecond;
+constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
+constexpr s64 kLargest = 0x7F'FFFF;
+constexpr double kFullLight = 1'500'000;  // counts at gain 1, of all the light that there is
+constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
+}  // namespace
+
+u32 Bexite::sample_port() const { return 0xFD; }
+FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}}; }
+
+void Bexite::confirm_start(u16 step) {
+  registers_[kStart] |= step;
+  call_after(kStepTime);
+}
+
+void Bexite::write(u16& stored, u32 place, u16 value) {
+  if (place >= kStatus && place <= kErrors) {  // a written 1 clears
+    stored = static_cast<u16>(stored & ~value);
+    return;
+  }
+  const u32 changed = stored ^ value;
+  stored = value;
+  if (place == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
+  if (place == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
+    confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);
+}
+
+bool Bexite::is_setting(u32 place) const { return place > kErrors; }
+bool Bexite::is_told_to_run() const { return get(0, kRun) & kRuns; }
+
+// The second resource is the slower one, unless the first one rests.
+Time Bexite::period() const {
+  const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
+  const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;
+  return kSecond * std::max(period, kShortestPeriod) / kSecondUnits;
+}
+bool Bexite::is_due(u32 resource) const {
+  const u32 first = get(0, kPeriod) & kPeriodMask, second = get(0, kPeriod + 1) & kPeriodMask;
+  const bool is_alone = !(get(0, kResources[0].settings) & kCountMask[0]) || !first;
+  return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
+}
+
+void Bexite::has_measured() {
+  ++frames_;
+  registers_[kStatus] |= std::exchange(faults, u16{0});
+}
+
+// Each half's light with our own, then what there is without it; modulated light needs no second look.
+void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
+  const u32 settings = get(0, kResources[resource].settings);
+  const u32 halves = (settings >> 12 & 3) == kBothHalves ? 2 : 1;
+  const bool is_modulated = resource && !(settings >> 8 & 1);
+  const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
+            selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
+  const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
+  const Light light = this->light(level / 255.0);
+  for (u32 half = 0; half < halves; ++half) {
+    const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
+    const double shares[] = {is_modulated ? light.lit - light.dark : light.lit, light.dark};
+    for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
+      const s64 value = std::llround(shares[i] * kFullLight * gain);
+      BexiteSampleWord word;
+      word.value = static_cast<u64>(std::min(value, kLargest));
+      word.resource = resource;
+      word.slot = slot;
+      word.half = half;
+      word.is_second = i;
+      word.level = level;
+      word.is_doubtful = value > kLargest;
+      word.has_selector_error = value > kLargest && is_external;
+      samples.push_back(word.word);
+    }
+  }
+}
+
+std::vector<u16> Bexite::measure(bool is_configured) {
+  if (is_configured) frames_ = 0;
+  std::vector<u64> samples;
+  u32 channel = 0;
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+    const u32 slots = get(0, kResources[resource].settings) & kCountMask[resource];
+    for (u32 slot = 0; slot < slots; ++slot, ++channel)
+      if (is_due(resource)) measure_slot(resource, slot, channel, samples);
+  }
+  samples.resize(kBexiteSamples);
+  BexiteSampleWord first{samples[0]};
+  first.is_configured = is_configured;
+  samples[0] = first.word;
+  std::vector<u16> words(4 * kBexiteSamples);
+  std::memcpy(words.data(), samples.data(), sizeof(u64) * kBexiteSamples);
+  return words;
+}
+
+}  // namespace soc

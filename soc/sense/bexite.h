@@ -1,0 +1,30 @@
+// The second generation's front end. Two resources measure beside each other, each at its own rate: in every slot two
+// halves of the photodiodes see our light, and then what there is without it.
+#pragma once
+#include "soc/sense/front_end_chip.h"
+
+namespace soc {
+
+class Bexite : public FrontEndChip {
+ public:
+  using FrontEndChip::FrontEndChip;
+
+  u16 faults = 0;  // bits of the status that come with the next frame
+
+ private:
+  u32 sample_port() const override;
+  Registers first_registers() override;
+  void write(u16& stored, u32 place, u16 value) override;
+  bool is_setting(u32 place) const override;
+  bool is_told_to_run() const override;
+  Time period() const override;
+  void has_measured() override;
+  std::vector<u16> measure(bool is_configured) override;
+
+  void confirm_start(u16 step);
+  bool is_due(u32 resource) const;
+  void measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples);
+  u32 frames_ = 0;  // since it was told something new
+};
+
+}  // namespace soc
