@@ -1,0 +1,39 @@
+// Puts plain values into dictionaries and arrays. Without one, nothing happens. Keys outlive them.
+#pragma once
+#include "common/io_status.h"
+#include "kit/formats/serialize.h"
+#include "kit/objects/collections.h"
+
+namespace PYXAV {
+inline void setDictionaryObject(ZLKDictionary* dictionary, const char* key, Ref<ZLKObject> object) {
+  if (dictionary && key && object) dictionary->setObject(key, std::move(object));
+}
+inline void setDictionaryNumber64(ZLKDictionary* dictionary, const char* key, u64 value) {
+  setDictionaryObject(dictionary, key, ZLKNumber::withNumber(value));
+}
+inline void setDictionaryNumber(ZLKDictionary* dictionary, const char* key, u32 value) {
+  setDictionaryNumber64(dictionary, key, value);
+}
+inline void setDictionaryString(ZLKDictionary* dictionary, const char* key, const char* text) {
+  if (text) setDictionaryObject(dictionary, key, ZLKString::withCString(text));
+}
+inline void setDictionaryBoolean(ZLKDictionary* dictionary, const char* key, bool value) {
+  setDictionaryObject(dictionary, key, zlk_boolean(value));
+}
+inline void setDictionaryData(ZLKDictionary* dictionary, const char* key, const void* bytes, u32 length) {
+  if (bytes && length != ~0u)
+    setDictionaryObject(dictionary, key, ZLKData::withBytes({static_cast<const std::byte*>(bytes), length}));
+}
+
+inline void appendObject(ZLKArray* array, Ref<ZLKObject> object) {
+  if (array && object) array->setObject(std::move(object));
+}
+inline void appendNumber64(ZLKArray* array, u64 value) { appendObject(array, ZLKNumber::withNumber(value)); }
+inline void appendNumber(ZLKArray* array, u32 value) { appendNumber64(array, value); }
+
+// What properties tell that are found out when the host reads them.
+inline bool serializeBoolean(ZLKSerialize& output, bool value) {
+  return output.addObject(*zlk_boolean(value));
+}
+bool serializeError(ZLKSerialize& output, IoStatus status);
+}  // namespace PYXAV

@@ -1,0 +1,73 @@
+// The last things that happened to a service of a link, for its host to read: commands with their status, links, and
+// what came and went below it.
+//
+// Boot arguments say what is kept: "av_device_log_size", "av_device_log_command_mask" (bit n - 1 for command n) and
+// "av_device_log_event_mask" (a bit for each class).
+#pragma once
+#include "common/io_status.h"
+#include "display/av/link/link_record.h"
+#include "kernel/threads/lock.h"
+#include "kit/services/service.h"
+
+class PYXAVEventLog : public ZLKObject {
+  KIT_CLASS(PYXAVEventLog, ZLKObject);
+
+ public:
+  enum Class : u32 {
+    kCommand = 0,
+    kLinkCommand = 1,
+    kLinkCommandWithSource = 3,
+    kHotPlug = 5,
+    kAddChild = 6,
+    kRemoveChild = 7,
+    kSetPower = 8,
+  };
+  enum PowerReason : u32 { kCommanded = 0, kIdle = 1 };
+
+  static Ref<PYXAVEventLog> create(const char* name) { return make<PYXAVEventLog>(name); }
+  explicit PYXAVEventLog(const char* name);
+
+  void logCommand(IoStatus status, u32 command);
+  void logLinkCommand(IoStatus status, u32 command, const LinkRecord& link);
+  void logLinkCommandWithSource(IoStatus status, u32 command, const LinkRecord& link, u8 source);
+  void logAudioLinkCommand(IoStatus status, u32 command, const AudioLinkData& link, u8 source);
+  void logVideoLinkCommand(IoStatus status, u32 command, const VideoLinkData& link, u8 source);
+  void logSetPower(IoStatus status, bool on, PowerReason reason);
+  void logHotPlug(u8 state, bool is_suppressed);
+  void logAddChild(const ZLKObject& child, IoStatus status) { log_child(kAddChild, child, status); }
+  void logRemoveChild(const ZLKObject& child, IoStatus status) { log_child(kRemoveChild, child, status); }
+
+  void setMaxCapacity(u32 capacity);  // and forgets everything; 0: without limit
+  void clear();
+  void setCommandMask(u64 mask) { commands_ = mask; }
+  u64 getCommandMask() const { return commands_; }
+  void setEventMask(u64 mask) { events_ = mask; }
+  u64 getEventMask() const { return events_; }
+  bool commandEnabled(u32 command) const { return command && commands_ >> (command - 1) & 1; }
+  bool eventEnabled(u32 kind) const { return events_ >> kind & 1; }
+
+  bool serialize(ZLKSerialize& output) override;
+
+ private:
+  struct Header {
+    u32 kind;
+    u32 size;  // of the record with this
+    u64 time;  // microseconds
+  };
+  struct Command;
+  struct Link;
+  struct LinkWithSource;
+  struct HotPlug;
+  struct Child;
+  struct Power;
+
+  template <typename Event>
+  void log(Event event);
+  void log_child(Class kind, const ZLKObject& child, IoStatus status);
+  static Ref<ZLKDictionary> payload(const ZLKData& event);
+
+  u32 capacity_ = 32;
+  u64 commands_, events_ = ~u64{0};
+  _ksq_lock lock_;
+  Ref<ZLKArray> log_ = ZLKArray::create();  // guarded by lock_
+};

@@ -1,0 +1,37 @@
+// What the services of a link tell in the log. How much, the boot arguments say for each class, by a level and, at the
+// highest level, by a mask of subjects: "av_device_level=7 av_device_mask=0x9".
+#pragma once
+#include "common/types.h"
+
+class ZLKObject;
+
+enum class AVClass : u8 { controller, device, service, interface, video_interface, audio_interface };
+enum AVLevel : u32 { kAvFailures = 3, kAvNotices = 4, kAvProgress = 5, kAvSteps = 6, kAvDetails = 7 };
+enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvUpdates = 7 };
+
+u32 getLogLevel(AVClass kind);
+u32 getLogMask(AVClass kind);
+
+class AVLogSettings {
+ public:
+  void read(AVClass kind) {
+    level_ = getLogLevel(kind);
+    mask_ = getLogMask(kind);
+  }
+  bool tells(u32 level) const { return level_ >= level; }
+  bool details(AVSubject subject) const { return level_ >= kAvDetails && mask_ >> subject & 1; }
+
+ private:
+  u32 level_ = 0, mask_ = 0;
+};
+
+// One line: with the time since the last one, its number, whose it is, and bytes if there are any.
+[[gnu::format(printf, 5, 6)]] void __PYXAVLogMessage(const ZLKObject* object, const char* function,
+                                                     const void* data, std::size_t length, const char* format,
+                                                     ...);
+
+// In members of a class with AVLogSettings log_.
+#define AV_LOG(level, function, ...) \
+  (log_.tells(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
+#define AV_DETAIL(subject, function, ...) \
+  (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())

@@ -1,0 +1,34 @@
+// What the services of a link tell those below them, down to the host's sessions: each hands on what it hears. The
+// argument is the kind of the link, or nothing.
+#pragma once
+#include "kit/services/service.h"
+
+enum AVMessage : u32 {
+  kAvLinkStarts = 0xE011'5000,
+  kAvLinkStarted = 0xE011'5001,
+  kAvLinkUpdates = 0xE011'5002,
+  kAvLinkUpdated = 0xE011'5003,
+  kAvLinkStops = 0xE011'5004,
+  kAvLinkStopped = 0xE011'5005,
+  kAvWillWakeDisplay = 0xE011'5009,
+  kAvWakeDisplay = 0xE011'500A,
+  kAvDidWakeDisplay = 0xE011'500B,
+  kAvWillSleepDisplay = 0xE011'500C,
+  kAvSleepDisplay = 0xE011'500D,
+  kAvDidSleepDisplay = 0xE011'500E,
+  kAvPhysicalAddressChanged = 0xE011'500F,
+  // Of a controller, about one of its devices, which is the argument.
+  kAvDeviceAdded = 0xE011'5020,
+  kAvDeviceRemoved = 0xE011'5021,
+  kAvDeviceEventA = 0xE011'5022,
+  kAvDeviceStartFailed = 0xE011'5023,
+  kAvDeviceEventB = 0xE011'5024,
+};
+
+constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4000; }
+constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }  // not about devices
+
+inline void tell_children(ZLKService& sender, u32 type, u64 argument) {
+  const auto children = sender.children();
+  for (const auto& child : *children) static_cast<ZLKService&>(*child).message(type, argument, sender);
+}

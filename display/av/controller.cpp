@@ -1,0 +1,278 @@
+#include "display/av/controller.h"
+
+#include <cstdio>
+
+#include "common/reader.h"
+#include "display/av/base/dictionary.h"
+#include "display/av/device.h"
+#include "display/main/boot_args.h"
+
+class PYXAVControllerEPClient final : public PYXAVEPClient {
+  KIT_CLASS(PYXAVControllerEPClient, PYXAVEPClient);
+
+ public:
+  using PYXAVEPClient::PYXAVEPClient;
+};
+
+namespace {
+template <auto action>
+constexpr auto command = av_command<PYXAVController, action>;
+
+template <typename Get>
+void tell(AVRecord& record, Get get) {
+  bool value = false;
+  record.set(0, get(value));
+  record.set(1, u64{value});
+}
+
+constexpr AVCommand kCommands[] = {
+    {"SetPower", 32,
+     command<[](auto& it, auto& record) { record.set(0, it.setPower(record.template get<u64>(1) != 0)); }>},
+    {"GetPower", 32,
+     command<[](auto& it, auto& record) { tell(record, [&](bool& on) { return it.getPower(on); }); }>},
+    {"WakeDisplay", 16, command<[](auto& it, auto& record) { record.set(0, it.wakeDisplay()); }>},
+    {"SleepDisplay", 16, command<[](auto& it, auto& record) { record.set(0, it.sleepDisplay()); }>},
+    {"ForceHotPlugDetect", 16, command<[](auto& it, auto& record) {
+       it.forceHotPlugDetect();
+       record.set(0, IoStatus::ok);
+     }>},
+    {"SetVirtualDeviceMode", 32, command<[](auto& it, auto& record) {
+       record.set(0, it.setVirtualDeviceMode(record.template get<u64>(1) != 0));
+     }>},
+    {"GetParticipatesPowerManagement", 32, command<[](auto& it, auto& record) {
+       tell(record, [&](bool& value) { return it.getParticipatesPowerManagement(value); });
+     }>},
+    {"GetDefaultPowerState", 32, command<[](auto& it, auto& record) {
+       tell(record, [&](bool& on) { return it.getDefaultPowerState(on); });
+     }>},
+};
+
+u32 word_property(const ZLKService* service, const char* key, u32 otherwise) {
+  const auto data = service ? _ZLKDynamicCast<ZLKData>(service->getPropertyByName(key)) : nullptr;
+  return data && data->getLength() >= sizeof(u32) ? Reader(data->bytes()).read<u32>() : otherwise;
+}
+}  // namespace
+
+bool PYXAVController::init(Ref<ZLKDictionary> properties) {
+  log_.read(AVClass::controller);
+  devices_ = ZLKArray::create();
+  return ZLKService::init(std::move(properties));
+}
+
+bool PYXAVController::start(ZLKService* provider) {
+  ZLKService::start(provider);
+  event_log_ = PYXAVEventLog::create("controller");
+  register_sets_ = ZLKArray::create();
+  has_control_ = boot_arg("hdmi_cec_enabled", word_property(provider, "hdmi_cec_enabled", 0));
+  publish();
+  if (!handleStart(provider)) return false;
+  audio_ = createAudioLinkDelegate();
+  if (!audio_) {
+    AV_LOG(kAvSteps, "start", "No audio link delegate configured.");
+  } else if (const IoStatus status = audio_->initialize(); status != IoStatus::ok) {
+    AV_LOG(kAvFailures, "start", "failed to initialize audio link delegate: ret=0x%08x",
+           static_cast<u32>(status));
+    return false;
+  }
+  read_audio_limits(provider);
+  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
+  setPropertyByName("Transport", ZLKString::withCStringNoCopy(PYXAV::linkTypeName(getTransport())));
+  setPropertyByName("SupportsDSC", zlk_boolean(supportsDSC()));
+  if (!PYXAVEPClient::createStaticClient(*this, make<PYXAVControllerEPClient>(kCommands, *this),
+                                         "pyxav-controller-zorc", "pyxav-controller-ep", getUnit())) {
+    AV_LOG(kAvFailures, "start", "not started");
+    return false;
+  }
+  registerService();
+  return true;
+}
+
+void PYXAVController::publish() {
+  setPropertyByName("Power", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      bool on = false;
+                      const IoStatus status = getPower(on);
+                      return status == IoStatus::ok ? PYXAV::serializeBoolean(output, on)
+                                                    : PYXAV::serializeError(output, status);
+                    }));
+  setPropertyByName("DisplayAsleep", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      return PYXAV::serializeBoolean(output, is_asleep_);
+                    }));
+  setPropertyByName("EventLog", event_log_);
+  setPropertyByName("RegisterSets", register_sets_);
+}
+
+void PYXAVController::read_audio_limits(const ZLKService* provider) {
+  const struct {
+    const char* key;
+    u32& limit;
+  } limits[] = {
+      {"av_min_sample_rate_lpcm", sample_rate_.least}, {"av_max_sample_rate_lpcm", sample_rate_.most},
+      {"av_min_sample_size_lpcm", sample_size_.least}, {"av_max_sample_size_lpcm", sample_size_.most},
+      {"av_min_channel_count_lpcm", channels_.least},  {"av_max_channel_count_lpcm", channels_.most}};
+  for (const auto& [key, limit] : limits) {
+    limit = word_property(provider, key, limit);
+    if (const u32 wanted = boot_arg(key, 0)) limit = wanted;
+    setNumberProperty(key, limit);
+  }
+  AV_DETAIL(kAvLifecycle, "setAudioLimits", "_audio_max_sample_rate_lpcm=%d _audio_min_sample_rate_lpcm=%d",
+            sample_rate_.most, sample_rate_.least);
+  AV_DETAIL(kAvLifecycle, "setAudioLimits", "_audio_max_sample_size_lpcm=%d _audio_min_sample_size_lpcm=%d",
+            sample_size_.most, sample_size_.least);
+  AV_DETAIL(kAvLifecycle, "setAudioLimits",
+            "_audio_max_channel_count_lpcm=%d _audio_min_channel_count_lpcm=%d", channels_.most,
+            channels_.least);
+}
+
+void PYXAVController::closeAuxiliaryProviders() {
+  if (AudioLinkDelegate* const audio = std::exchange(audio_, nullptr)) audio->close();
+}
+
+void PYXAVController::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                                     PYXAVRegisterSet::Reader reader) {
+  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
+}
+
+// Devices
+
+Ref<ZLKArray> PYXAVController::copyDevices() {
+  return getWorkloop()->runAction([this] { return ZLKArray::withArray(*devices_); });
+}
+
+bool PYXAVController::hasDevice(const PYXAVDevice& device) const { return devices_->containsObject(device); }
+
+bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
+  return getWorkloop()->runAction([&] {
+    ++adding_;
+    const auto add = [&] {
+      if (hasDevice(*device)) return AV_LOG(kAvFailures, "addDevice", "already added"), false;
+      char name[24];
+      std::snprintf(name, sizeof name, "%08x", static_cast<u32>(reinterpret_cast<u64>(device.get())));
+      device->setName(name);
+      AV_DETAIL(kAvLifecycle, "addDevice", "starting device");
+      if (!attachAndStart(*this, device)) {
+        AV_LOG(kAvFailures, "addDevice", "not started");
+        tell_children(*this, kAvDeviceStartFailed, reinterpret_cast<u64>(device.get()));
+        return false;
+      }
+      devices_->setObject(device);
+      tell_children(*this, kAvDeviceAdded, reinterpret_cast<u64>(device.get()));
+      return true;
+    };
+    const bool is_started = add();
+    if (--adding_ == 0) ZLKWorkloop::wakeup(&adding_);
+    return is_started;
+  });
+}
+
+void PYXAVController::removeDevice(PYXAVDevice& device) {
+  const Ref<PYXAVDevice> held(&device);
+  const auto workloop = getWorkloop();
+  workloop->runAction([&] {
+    while (adding_) ignore(workloop->sleep(&adding_));
+    if (!hasDevice(device)) return;
+    devices_->removeObject(device);
+    device.end();
+    tell_children(*this, kAvDeviceRemoved, reinterpret_cast<u64>(&device));
+  });
+}
+
+void PYXAVController::removeAllDevices() {
+  const auto devices = copyDevices();
+  for (const auto& device : *devices) removeDevice(static_cast<PYXAVDevice&>(*device));
+}
+
+// Links
+
+bool PYXAVController::supportsLinkKind(const PYXAVDevice&, u32 kind) const {
+  return kind == kAvVideo || (kind == kAvAudio && audio_);
+}
+
+IoStatus PYXAVController::validateLink(PYXAVDevice& device, LinkRecord& link) {
+  AV_DETAIL(kAvLifecycle, "validateLink", "linkType=%s", PYXAV::elementKindName(link.kind));
+  if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
+  if (link.kind == kAvVideo) return IoStatus::ok;
+  const char* const objection = judge(link.audio);
+  AV_DETAIL(kAvLifecycle, "validateAudio", "format=%s sampleRate=%d sampleSize=%d channelCount=%d: %s",
+            PYXAV::audioFormatName(link.audio.format), link.audio.sample_rate, link.audio.sample_size,
+            link.audio.channels, objection ? objection : "ok");
+  return objection ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
+}
+
+// Only plain samples have limits.
+const char* PYXAVController::judge(const AudioLinkData& link) const {
+  constexpr u32 kLinearPcm = 1;
+  if (link.format != kLinearPcm) return nullptr;
+  if (link.sample_rate > sample_rate_.most) return "sampleRate > max";
+  if (link.sample_rate < sample_rate_.least) return "sampleRate < min";
+  if (link.sample_size > sample_size_.most) return "sampleSize > max";
+  if (link.sample_size < sample_size_.least) return "sampleSize < min";
+  if (link.channels > channels_.most) return "channelCount > max";
+  if (link.channels < channels_.least) return "channelCount < min";
+  return nullptr;
+}
+
+IoStatus PYXAVController::prepareLink(PYXAVDevice& device, LinkRecord& link) {
+  if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
+  return link.kind == kAvVideo ? IoStatus::ok : audio_->prepareAudioLink(device, link.audio);
+}
+IoStatus PYXAVController::startLink(PYXAVDevice& device, LinkRecord& link) {
+  if (link.kind != kAvAudio || !audio_) return IoStatus::unsupported;
+  return audio_->startAudioLink(device, link.audio);
+}
+IoStatus PYXAVController::didStartLink(PYXAVDevice&, LinkRecord& link) {
+  event_log_->logLinkCommand(IoStatus::ok, kAvDidStartLink, link);
+  return IoStatus::ok;
+}
+IoStatus PYXAVController::updateLink(PYXAVDevice& device, LinkRecord& link) {
+  return supportsLinkUpdate(device, link.kind) ? IoStatus::ok : IoStatus::unsupported;
+}
+IoStatus PYXAVController::willStopLink(PYXAVDevice&, LinkRecord& link) {
+  event_log_->logLinkCommand(IoStatus::ok, kAvWillStopLink, link);
+  return IoStatus::ok;
+}
+IoStatus PYXAVController::stopLink(PYXAVDevice& device, LinkRecord& link) {
+  if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
+  return link.kind == kAvVideo ? IoStatus::ok : audio_->stopAudioLink(device, link.audio);
+}
+
+IoStatus PYXAVController::stopLinkIfNeeded(PYXAVDevice& device, LinkRecord& link) {
+  if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
+  AV_DETAIL(kAvLinks, "stopLinkIfNeeded", "linkType=%s", PYXAV::elementKindName(link.kind));
+  return getWorkloop()->runAction([&] {
+    const IoStatus status = getLinkStatus(device, link.kind) ? stopLink(device, link) : IoStatus::ok;
+    if (status != IoStatus::ok || link.kind != kAvAudio) return status;
+    return audio_->stopAudioLinkIfNeeded(device, link.audio);
+  });
+}
+
+IoStatus PYXAVController::getLinkData(PYXAVDevice& device, u32 kind, LinkRecord& link) {
+  if (kind != kAvAudio || !audio_) return IoStatus::unsupported;
+  return audio_->getAudioLinkData(device, link.audio);
+}
+u32 PYXAVController::getDataLatency(PYXAVDevice& device, const LinkRecord& link) {
+  return link.kind == kAvAudio && audio_ ? audio_->getDataLatency(device, link.audio) : 0;
+}
+IoStatus PYXAVController::delegateRequest(u64 argument) {
+  return getWorkloop()->runAction([&] { return audio_ ? audio_->delegateRequest(argument) : IoStatus::ok; });
+}
+
+// The display
+
+void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command) {
+  getWorkloop()->runAction([&] {
+    is_asleep_ = is_asleep;
+    for (const AVMessage message : messages) tell_children(*this, message, 0);
+    event_log_->logCommand(IoStatus::ok, command);
+  });
+}
+IoStatus PYXAVController::sleepDisplay() {
+  change_display(true, {kAvWillSleepDisplay, kAvSleepDisplay, kAvDidSleepDisplay}, kAvSleepDisplayCommand);
+  return IoStatus::ok;
+}
+IoStatus PYXAVController::wakeDisplay() {
+  change_display(false, {kAvWillWakeDisplay, kAvWakeDisplay, kAvDidWakeDisplay}, kAvWakeDisplayCommand);
+  return IoStatus::ok;
+}
+IoStatus PYXAVController::getDisplayAsleep(bool& is_asleep) {
+  return getWorkloop()->runAction([&] { return is_asleep = is_asleep_, IoStatus::ok; });
+}

@@ -1,0 +1,126 @@
+// The root of a link: drives its transmitter, keeps the devices behind it, and judges the links that they want. What a
+// link needs of the hardware, the class of that hardware says; all else has an answer here.
+#pragma once
+#include "display/av/base/event_log.h"
+#include "display/av/base/log.h"
+#include "display/av/base/messages.h"
+#include "display/av/base/register_set.h"
+#include "display/av/host/ep_client.h"
+
+class PYXAVDevice;
+
+// What a transmitter can do with compressed pictures; all zeros: nothing.
+struct CompressionCapabilities {
+  u8 version;
+  u8 unused1;
+  u16 flags;
+  u8 unused2[2];
+  u8 line_buffer_depth, smallest_step;  // bits; sixteenths of a bit a pixel
+  u16 widest_slice, slices;             // a mask
+  u32 rate_buffer, peak_throughput[2];  // bits; by mode
+  u32 unused3[2];
+};
+static_assert(sizeof(CompressionCapabilities) == 32);
+
+struct [[gnu::packed]] InfoFrame {  // a packet between the pictures
+  static constexpr u32 kFirstType = 0x80, kTypes = 8;
+
+  u32 type;
+  u8 version, length, checksum;
+  u8 payload[28];
+};
+static_assert(sizeof(InfoFrame) == 35);
+
+// Carries the sound of a link, where there is some.
+class AudioLinkDelegate {
+ public:
+  virtual ~AudioLinkDelegate() = default;
+  virtual IoStatus initialize() = 0;
+  virtual IoStatus validateAudioLink(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual IoStatus prepareAudioLink(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual IoStatus startAudioLink(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual IoStatus stopAudioLink(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual IoStatus stopAudioLinkIfNeeded(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual IoStatus delegateRequest(u64 argument) = 0;
+  virtual IoStatus getAudioLinkData(PYXAVDevice& device, AudioLinkData& link) = 0;
+  virtual u32 getDataLatency(PYXAVDevice& device, const AudioLinkData& link) = 0;
+  virtual void close() = 0;
+};
+
+class PYXAVController : public ZLKService, public PYXAVDelegate {
+  KIT_CLASS(PYXAVController, ZLKService);
+
+ public:
+  bool init(Ref<ZLKDictionary> properties) override;
+  bool start(ZLKService* provider) override;
+
+  // In the order in which a device goes through them.
+  virtual IoStatus validateLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus prepareLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus startLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus didStartLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus updateLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus willStopLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus stopLink(PYXAVDevice& device, LinkRecord& link);
+  virtual IoStatus stopLinkIfNeeded(PYXAVDevice& device, LinkRecord& link);
+
+  virtual bool getLinkStatus(const PYXAVDevice& device, u32 kind) = 0;  // whether it runs
+  virtual IoStatus getLinkData(PYXAVDevice& device, u32 kind, LinkRecord& link);
+  virtual bool supportsLinkUpdate(const PYXAVDevice&, u32) { return false; }
+  virtual bool supportsLinkKind(const PYXAVDevice&, u32 kind) const;
+  virtual u32 getDataLatency(PYXAVDevice& device, const LinkRecord& link);
+  IoStatus delegateRequest(u64 argument);
+
+  virtual u32 getTransport() const = 0;
+  virtual IoStatus getPower(bool& on) = 0;
+  virtual IoStatus setPower(bool on) = 0;
+  virtual IoStatus getParticipatesPowerManagement(bool&) { return IoStatus::unsupported; }
+  virtual IoStatus getDefaultPowerState(bool&) { return IoStatus::unsupported; }
+  virtual bool supportsDSC() const { return false; }
+  virtual CompressionCapabilities getDSCCapabilities() const { return {}; }
+  virtual IoStatus readI2C(PYXAVDevice&, u32, u32, std::span<std::byte>) { return IoStatus::unsupported; }
+  virtual IoStatus writeI2C(PYXAVDevice&, u32, u32, std::span<const std::byte>) {
+    return IoStatus::unsupported;
+  }
+  virtual void forceHotPlugDetect() { AV_DETAIL(kAvLifecycle, "forceHotPlugDetect", "Unsupported"); }
+  virtual IoStatus setVirtualDeviceMode(bool) { return IoStatus::unsupported; }
+  bool isCECEnabled() const { return has_control_; }
+
+  // Whatever shows the picture is told in three steps each.
+  IoStatus wakeDisplay();
+  IoStatus sleepDisplay();
+  IoStatus getDisplayAsleep(bool& is_asleep);
+
+  // In the gate. A device that does not start is dropped again.
+  bool addDevice(Ref<PYXAVDevice> device);
+  void removeDevice(PYXAVDevice& device);
+  void removeAllDevices();
+  bool hasDevice(const PYXAVDevice& device) const;
+  Ref<ZLKArray> copyDevices();
+
+  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                      PYXAVRegisterSet::Reader reader);
+  u32 getUnit() const override { return 0; }
+
+ protected:
+  virtual bool handleStart(ZLKService* provider) = 0;                       // of the hardware
+  virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it outlives the controller
+  void closeAuxiliaryProviders();
+
+  AVLogSettings log_;
+
+ private:
+  void read_audio_limits(const ZLKService* provider);
+  const char* judge(const AudioLinkData& link) const;  // null: it is within the limits
+  void publish();
+  void change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
+
+  struct {
+    u32 most, least;
+  } sample_rate_{48'000, 48'000}, sample_size_{24, 16}, channels_{8, 1};
+  Ref<ZLKArray> devices_, register_sets_;
+  Ref<PYXAVEventLog> event_log_;
+  AudioLinkDelegate* audio_ = nullptr;
+  u32 adding_ = 0;  // devices
+  bool has_control_ = false, is_asleep_ = false;
+};

@@ -1,0 +1,216 @@
+#include "display/av/device.h"
+
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/link/link_dictionary.h"
+#include "display/av/link/rates.h"
+
+class PYXAVDeviceEPClient final : public PYXAVEPClient {
+  KIT_CLASS(PYXAVDeviceEPClient, PYXAVEPClient);
+
+ public:
+  using PYXAVEPClient::PYXAVEPClient;
+};
+
+namespace {
+constexpr AVCommand kCommands[] = {
+    {"ReadI2C", 64,
+     av_command<PYXAVDevice,
+                [](PYXAVDevice& device, AVRecord& record) {
+                  const u32 length = record.get<u32>(2);
+                  const auto to = record.data(4, length);
+                  record.set(3, to.size() == length
+                                    ? device.readI2C(record.get<u32>(0), record.get<u32>(1), to)
+                                    : IoStatus::bad_argument);
+                }>},
+    {"WriteI2C", 64,
+     av_command<PYXAVDevice,
+                [](PYXAVDevice& device, AVRecord& record) {
+                  const u32 length = record.get<u32>(3);
+                  const auto from = record.data(4, length);
+                  record.set(0, from.size() == length
+                                    ? device.writeI2C(record.get<u32>(1), record.get<u32>(2), from)
+                                    : IoStatus::bad_argument);
+                }>},
+    {},
+    {},
+    {"GetLinkData", 304,
+     av_command<PYXAVDevice,
+                [](PYXAVDevice& device, AVRecord& record) {
+                  LinkRecord link = record.get<LinkRecord>(0);
+                  record.set(17, device.getLinkData(record.get<u32>(18), link));
+                  record.set(0, link);
+                }>},
+};
+}  // namespace
+
+bool PYXAVDevice::init(Ref<ZLKDictionary> properties) {
+  log_.read(AVClass::device);
+  return HeldService::init(std::move(properties));
+}
+
+bool PYXAVDevice::start(ZLKService* provider) {
+  controller_ = _ZLKDynamicCast<PYXAVController>(provider);
+  if (!controller_) return false;
+  HeldService::start(provider);
+  event_log_ = PYXAVEventLog::create("device");
+  register_sets_ = ZLKArray::create();
+  bool is_started = handleStart(provider);
+  if (is_started) {
+    publish();
+    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVDeviceEPClient>(kCommands, *this),
+                                                   "pyxav-device-zorc", "pyxav-device-ep", getUnit());
+  }
+  AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
+  if (is_started) registerService();
+  return is_started;
+}
+
+void PYXAVDevice::message(u32 type, u64 argument, ZLKService& sender) {
+  is_av_message(type) ? tell_children(*this, type, argument) : HeldService::message(type, argument, sender);
+}
+
+void PYXAVDevice::publish() {
+  const auto link_type = ZLKString::withCStringNoCopy(PYXAV::linkTypeName(getTransport()));
+  const auto links = ZLKDictionary::create();
+  for (const u32 kind : {kAvVideo, kAvAudio})
+    links->setObject(PYXAV::elementKindName(kind),
+                     ZLKSerializer::withCallback([this, kind](ZLKSerialize& output) {
+                       LinkRecord link{.video = {}};
+                       auto description = ZLKDictionary::create();
+                       if (getLinkData(kind, link) == IoStatus::ok)
+                         description = kind == kAvVideo ? PYXAV::videoLinkDictionary(link.video)
+                                                        : PYXAV::audioLinkDictionary(link.audio);
+                       return description->serialize(output);
+                     }));
+  links->setObject("InfoFrames", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                     const auto frames = ZLKDictionary::create();
+                     for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
+                       InfoFrame frame{.type = InfoFrame::kFirstType + i};
+                       if (getInfoFrame(frame) != IoStatus::ok) continue;
+                       const u32 length = std::min<u32>(frame.length, sizeof frame.payload);
+                       PYXAV::setDictionaryData(frames.get(), PYXAV::infoFrameName(frame.type), frame.payload,
+                                                length);
+                     }
+                     return frames->serialize(output);
+                   }));
+  setPropertyByName("EventLog", event_log_);
+  setPropertyByName("RegisterSets", register_sets_);
+  setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
+  setNumberProperty("Unit", getUnit());
+  setPropertyByName("Transport",
+                    ZLKDictionary::withObjects({{ZLKString::withCStringNoCopy("Upstream"), link_type},
+                                                {ZLKString::withCStringNoCopy("Downstream"), link_type}}));
+  setPropertyByName("Link", links);
+  setPropertyByName("Power", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      bool on = false;
+                      const IoStatus status = controller_->getPower(on);
+                      return status == IoStatus::ok ? PYXAV::serializeBoolean(output, on)
+                                                    : PYXAV::serializeError(output, status);
+                    }));
+}
+
+void PYXAVDevice::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                                 PYXAVRegisterSet::Reader reader) {
+  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
+}
+
+// Links
+
+LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {
+  if (link.kind == kAvVideo) link.video.timing.pixel_clock = PYXAV::pixelRate(link.video.timing);
+  return link;
+}
+
+// The services below hear before, and after it has worked.
+template <typename Step>
+IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
+  return getWorkloop()->runAction([&] {
+    const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
+    IoStatus status = IoStatus::no_device;
+    if (command != kAvStartLink || !(state() & kInactive)) {
+      AV_DETAIL(subject, what, "%s link", PYXAV::elementKindName(link.kind));
+      tell_children(*this, message, link.kind);
+      status = step(with_clock(link));
+      if (status == IoStatus::ok) tell_children(*this, message + 1, link.kind);
+    }
+    AV_DETAIL(subject, what, "ret=0x%08x", static_cast<u32>(status));
+    event_log_->logLinkCommand(status, command, link);
+    return status;
+  });
+}
+
+IoStatus PYXAVDevice::startLink(LinkRecord& link) {
+  return run("starting", link, kAvLinkStarts, kAvStartLink,
+             [this](LinkRecord& link) { return controller_->startLink(*this, link); });
+}
+IoStatus PYXAVDevice::updateLink(LinkRecord& link) {
+  return run("updating", link, kAvLinkUpdates, kAvUpdateLink,
+             [this](LinkRecord& link) { return controller_->updateLink(*this, link); });
+}
+IoStatus PYXAVDevice::stopLink(LinkRecord& link) {
+  return run("stopping", link, kAvLinkStops, kAvStopLink,
+             [this](LinkRecord& link) { return controller_->stopLink(*this, link); });
+}
+IoStatus PYXAVDevice::didStartLink(LinkRecord& link) {
+  const IoStatus status = controller_->didStartLink(*this, link);
+  event_log_->logLinkCommand(status, kAvDidStartLink, link);
+  return status;
+}
+IoStatus PYXAVDevice::willStopLink(LinkRecord& link) {
+  const IoStatus status = controller_->willStopLink(*this, link);
+  event_log_->logLinkCommand(status, kAvWillStopLink, link);
+  return status;
+}
+
+// The other end
+
+IoStatus PYXAVDevice::readEDIDBlock(u32 index, Ref<ZLKData>& data) {
+  constexpr u32 kAddress = 0x50, kSize = 128;
+  std::array<std::byte, kSize> block{};
+  const IoStatus status = readI2C(kAddress, index * kSize, block);
+  if (status == IoStatus::ok) data = ZLKData::withBytes(block);
+  return status;
+}
+
+InfoFrame* PYXAVDevice::slot_of(u32 type) {
+  const u32 index = type - InfoFrame::kFirstType;
+  return index < InfoFrame::kTypes ? &frames_[index] : nullptr;
+}
+IoStatus PYXAVDevice::setInfoFrame(const InfoFrame& frame) {
+  return getWorkloop()->runAction([&] {
+    InfoFrame* const slot = slot_of(frame.type);
+    return slot ? *slot = frame, IoStatus::ok : IoStatus::bad_argument;
+  });
+}
+IoStatus PYXAVDevice::clearInfoFrame(const InfoFrame& frame) {
+  return getWorkloop()->runAction([&] {
+    InfoFrame* const slot = slot_of(frame.type);
+    return slot ? *slot = {}, IoStatus::ok : IoStatus::bad_argument;
+  });
+}
+IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
+  return getWorkloop()->runAction([&] {
+    const InfoFrame* const slot = slot_of(frame.type);
+    if (!slot) return IoStatus::bad_argument;
+    if (slot->type != frame.type) return IoStatus::offline;
+    return frame = *slot, IoStatus::ok;
+  });
+}
+
+// Both together can do what each of them can.
+CompressionCapabilities PYXAVDevice::getDSCCapabilities(Side side) const {
+  constexpr u16 kCommonFlags = 0xE7F;
+  const CompressionCapabilities own{}, its = controller_->getDSCCapabilities();
+  if (side != Side::both) return side == Side::device ? own : its;
+  return {.version = std::min(own.version, its.version),
+          .flags = static_cast<u16>(own.flags & its.flags & kCommonFlags),
+          .line_buffer_depth = std::min(own.line_buffer_depth, its.line_buffer_depth),
+          .smallest_step = std::max(own.smallest_step, its.smallest_step),
+          .widest_slice = std::min(own.widest_slice, its.widest_slice),
+          .slices = static_cast<u16>(own.slices & its.slices),
+          .rate_buffer = std::min(own.rate_buffer, its.rate_buffer),
+          .peak_throughput = {std::min(own.peak_throughput[0], its.peak_throughput[0]),
+                              std::min(own.peak_throughput[1], its.peak_throughput[1])}};
+}

@@ -1,0 +1,80 @@
+// The transmitter of a link as whoever is at its far end uses it: takes links through their steps and tells everybody,
+// reads the other end's memory, and keeps what is sent between the pictures. The hardware's side is the controller's.
+#pragma once
+#include "display/av/controller.h"
+#include "display/av/link/held_service.h"
+
+class PYXAVDevice : public HeldService, public PYXAVDelegate {
+  KIT_CLASS(PYXAVDevice, ZLKService);
+
+ public:
+  bool init(Ref<ZLKDictionary> properties) override;
+  bool start(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;  // for the services below
+
+  IoStatus validateLink(LinkRecord& link) { return controller_->validateLink(*this, with_clock(link)); }
+  IoStatus prepareLink(LinkRecord& link) { return controller_->prepareLink(*this, with_clock(link)); }
+  IoStatus startLink(LinkRecord& link);
+  IoStatus didStartLink(LinkRecord& link);
+  IoStatus updateLink(LinkRecord& link);
+  IoStatus willStopLink(LinkRecord& link);
+  IoStatus stopLink(LinkRecord& link);
+  IoStatus stopLinkIfNeeded(LinkRecord& link) {
+    return controller_->stopLinkIfNeeded(*this, with_clock(link));
+  }
+
+  bool getLinkStatus(u32 kind) const { return controller_->getLinkStatus(*this, kind); }
+  IoStatus getLinkData(u32 kind, LinkRecord& link) { return controller_->getLinkData(*this, kind, link); }
+  bool supportsLinkUpdate(u32 kind) const { return controller_->supportsLinkUpdate(*this, kind); }
+  u32 getDataLatency(const LinkRecord& link) { return controller_->getDataLatency(*this, link); }
+
+  IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) {
+    return controller_->readI2C(*this, address, offset, to);
+  }
+  IoStatus writeI2C(u32 address, u32 offset, std::span<const std::byte> from) {
+    return controller_->writeI2C(*this, address, offset, from);
+  }
+  IoStatus readI2CByte(u32 address, u32 offset, std::byte& value) {
+    return readI2C(address, offset, {&value, 1});
+  }
+  IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
+    return writeI2C(address, offset, {&value, 1});
+  }
+  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& data);  // of the other end's description
+
+  IoStatus setInfoFrame(const InfoFrame& frame);
+  IoStatus clearInfoFrame(const InfoFrame& frame);
+  IoStatus getInfoFrame(InfoFrame& frame);  // of the type that it has
+
+  IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
+  enum class Side : u32 { device = 1, controller = 2, both = 3 };
+  CompressionCapabilities getDSCCapabilities(Side side) const;
+  u32 getTransport() const { return controller_->getTransport(); }
+  u32 getLocation() const override { return controller_->getLocation(); }
+  u32 getUnit() const override { return controller_->getUnit(); }
+  bool isCECEnabled() const { return controller_->isCECEnabled(); }
+
+  PYXAVController& getController() const { return *controller_; }
+  Ref<ZLKString> getName() const { return name_; }
+  void setName(const char* name) { name_ = ZLKString::withCString(name); }
+  void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                      PYXAVRegisterSet::Reader reader);
+
+ protected:
+  virtual bool handleStart(ZLKService* provider) = 0;
+
+  AVLogSettings log_;
+
+ private:
+  static LinkRecord& with_clock(LinkRecord& link);
+  template <typename Step>
+  IoStatus run(const char* what, LinkRecord& link, u32 message, u32 command, Step step);
+  InfoFrame* slot_of(u32 type);
+  void publish();
+
+  Ref<PYXAVController> controller_;
+  Ref<ZLKString> name_;
+  Ref<ZLKArray> register_sets_;
+  Ref<PYXAVEventLog> event_log_;
+  std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // belong to the gate
+};

@@ -1,0 +1,253 @@
+#include "display/av/host/ep_client.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "display/av/base/dictionary.h"
+#include "display/av/base/messages.h"
+#include "display/av/base/names.h"
+#include "kit/log.h"
+
+namespace {
+void refuse_event_log(PYXAVEPClient&, AVRecord& record) { record.set(0, IoStatus::unsupported); }
+
+constexpr AVCommand kCommon[] = {
+    {"ClearEventLog", 32, refuse_event_log},
+    {"SetEventLogMaxCapacity", 32, refuse_event_log},
+    {"SetEventLogCommandMask", 32, refuse_event_log},
+    {"SetEventLogEventMask", 32, refuse_event_log},
+    {"GetLocation", 32,
+     [](PYXAVEPClient& client, AVRecord& record) {
+       record.set(1, u64{client.delegate().getLocation()});
+       record.set(0, IoStatus::ok);
+     }},
+    {"GetUnit", 32,
+     [](PYXAVEPClient& client, AVRecord& record) {
+       record.set(1, u64{client.delegate().getUnit()});
+       record.set(0, IoStatus::ok);
+     }},
+    {"Open", 32,
+     [](PYXAVEPClient& client, AVRecord& record) {
+       record.set(1, u64{client.open(client)});
+       record.set(0, IoStatus::ok);
+     }},
+    {"Close", 16,
+     [](PYXAVEPClient& client, AVRecord& record) {
+       client.close(client);
+       record.set(0, IoStatus::ok);
+     }},
+};
+static_assert(std::size(kCommon) == PYXAVEPClient::kCommonCommands);
+}  // namespace
+
+bool PYXAVEPClient::createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
+                                       const char* endpoint, u32 unit) {
+  const auto session = ZLKDictionary::create();
+  PYXAV::setDictionaryString(session.get(), "ZORCName", name);
+  PYXAV::setDictionaryNumber(session.get(), "ZORCUnit", unit);
+  PYXAV::setDictionaryString(session.get(), "ZORCLocation",
+                             PYXAV::locationName(client->delegate_.getLocation()));
+  PYXAV::setDictionaryString(session.get(), "ZORCProviderClass", owner.class_name());
+  const auto properties = ZLKDictionary::create();
+  PYXAV::setDictionaryString(properties.get(), "name", name);
+  PYXAV::setDictionaryString(properties.get(), "endpoint-name", endpoint);
+  properties->setObject("ep-if-properties", session);
+  return static_cast<bool>(attachAndStart(owner, std::move(client), properties));
+}
+
+bool PYXAVEPClient::start(ZLKService* provider) {
+  owner_ = provider;
+  has_commands_ = PYXAVAsyncEventSource::create([this] { serve(); }, *provider, "av-commands");
+  if (!has_commands_) return false;
+  has_answers_ = make<ZLKAsyncEventSource>();
+  ignore(provider->getWorkloop()->addEventSource(has_answers_));
+  return ZLKEndpointInterfaceClientBase::start(provider);
+}
+
+void PYXAVEPClient::willTerminate(ZLKService* provider) {
+  ZLKEndpointInterfaceClientBase::willTerminate(provider);
+  is_connected_ = false;
+}
+
+// In the gate, so no command is under way unless it sleeps; those that wait are answered without being carried out.
+void PYXAVEPClient::stop(ZLKService* provider) {
+  has_commands_->disable();
+  getWorkloop()->removeEventSource(*has_answers_);
+  std::deque<Queued> left;
+  {
+    const LockGuard lock(queue_lock_);
+    left.swap(queue_);
+  }
+  for (const Queued& queued : left)
+    if (queued.command) queued.command->reply(IoStatus::offline, queued.payload);
+  ZLKEndpointInterfaceClientBase::stop(provider);
+}
+
+bool PYXAVEPClient::open(ZLKService& client) {
+  if (!ZLKEndpointInterfaceClientBase::open(client)) return false;
+  if (owner_->open(client)) return true;
+  ZLKEndpointInterfaceClientBase::close(client);
+  return false;
+}
+void PYXAVEPClient::close(ZLKService& client) {
+  if (!isOpen(&client)) return;
+  owner_->close(client);
+  ZLKEndpointInterfaceClientBase::close(client);
+}
+
+void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {
+  if (!is_av_message(type)) return ZLKEndpointInterfaceClientBase::message(type, argument, sender);
+  constexpr u32 kMessageReport = 0;
+  std::byte bytes[48]{};
+  AVRecord fields(bytes);
+  fields.set(1, type);
+  fields.set(2, argument);
+  if (!is_connected_) return;
+  if (const IoStatus status = sendReport(kMessageReport, bytes); status != IoStatus::ok)
+    zlk_log(kLogStart, "Failed to enqueue report, type=0x%08x, ret=0x%08x", type, static_cast<u32>(status));
+}
+
+void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
+  if (event == SessionEvent::connected) is_connected_ = true;
+  if (event == SessionEvent::will_disconnect) {
+    is_connected_ = false;
+    ignore(has_answers_->enqueue([this] {
+      for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
+    }));
+  }
+  ZLKEndpointInterfaceClientBase::handleNotification(session, event);
+}
+
+void PYXAVEPClient::handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) {
+  enqueue({command, &session, {payload.begin(), payload.end()}});
+}
+void PYXAVEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, Bytes payload) {
+  if (type == kAvRecordPacket) enqueue({{}, &session, {payload.begin(), payload.end()}});
+}
+
+void PYXAVEPClient::enqueue(Queued queued) {
+  constexpr std::size_t kLongest = 32;
+  {
+    const LockGuard lock(queue_lock_);
+    if (queue_.size() < kLongest) {
+      queue_.push_back(std::move(queued));
+      return has_commands_->signal();
+    }
+  }
+  zlk_log(kLogStart, "Failed to enqueue command");
+  if (queued.command) queued.command->reply(IoStatus::no_memory);
+}
+
+void PYXAVEPClient::serve() {
+  for (;;) {
+    std::optional<Queued> next;
+    {
+      const LockGuard lock(queue_lock_);
+      if (queue_.empty()) return;
+      next.emplace(std::move(queue_.front()));
+      queue_.pop_front();
+    }
+    serve(*next);
+  }
+}
+
+void PYXAVEPClient::serve(Queued& queued) {
+  if (queued.command && queued.command->type != kAvRecordPacket)
+    return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command, queued.payload);
+  const IoStatus status = execute(queued.payload);
+  if (queued.command) queued.command->reply(status, queued.payload);
+}
+
+const AVCommand* PYXAVEPClient::find(u32 index) const {
+  if (has_common_commands_) {
+    if (index < kCommonCommands) return &kCommon[index];
+    index -= kCommonCommands;
+  }
+  return index < commands_.size() ? &commands_[index] : nullptr;
+}
+
+IoStatus PYXAVEPClient::execute(std::span<std::byte> bytes) {
+  const auto refuse = [](const char* what) {
+    zlk_log(kLogErrors, "%s verification failed!", what);
+    return IoStatus::unknown;
+  };
+  Reader reader(bytes);
+  const auto header = reader.read<AVRecordHeader>();
+  if (reader.failed() || header.magic != AVRecordHeader::kMagic) return refuse("Magic");
+  const AVCommand* const command = find(header.index);
+  if (!command) return refuse("Command range");
+  if (header.flags & AVRecordHeader::kVariable) {
+    if (header.size < command->size) return refuse("Variable payload");
+  } else if (header.size != command->size) {
+    return refuse("Fixed payload");
+  }
+  if (header.size > reader.left()) return refuse("Variable payload");
+  if (!command->execute) return refuse("Handler");
+  AVRecord record(bytes.subspan(sizeof header, header.size));
+  command->execute(*this, record);
+  return IoStatus::ok;
+}
+
+std::vector<std::byte> PYXAVEPClient::make_record(u32 index, u16 flags,
+                                                  std::span<const std::byte> fields) const {
+  const AVRecordHeader header{.flags = flags, .index = index, .size = static_cast<u32>(fields.size())};
+  std::vector<std::byte> record(sizeof header + fields.size());
+  std::ranges::copy(bytes_of(header), record.begin());
+  std::ranges::copy(fields, record.begin() + sizeof header);
+  return record;
+}
+
+IoStatus PYXAVEPClient::sendReport(u32 index, std::span<const std::byte> fields) {
+  const auto session = this->session();
+  if (!session || !is_connected_) return IoStatus::not_ready;
+  return session->sendReport(kAvRecordPacket, {make_record(index, AVRecordHeader::kReport, fields)});
+}
+
+IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields) {
+  const auto workloop = getWorkloop();
+  return workloop->runAction([&] {
+    const auto session = this->session();
+    if (!session || !is_connected_) return IoStatus::not_ready;
+    Question question{fields};
+    questions_.push_back(&question);
+    const auto record = make_record(index, AVRecordHeader::kVariable, fields);
+    const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&question), kAvRecordPacket, record,
+                                                 static_cast<u32>(record.size()));
+    if (status != IoStatus::ok) answer(&question, status, {});
+    while (!question.is_answered) ignore(workloop->sleep(&question));
+    return question.status;
+  });
+}
+
+void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) {
+  const Bytes fields = data.subspan(std::min(data.size(), sizeof(AVRecordHeader)));
+  ignore(has_answers_->enqueue([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
+    answer(reinterpret_cast<const Question*>(id), status, copy);
+  }));
+}
+
+// In the gate. Nobody waits any more for what was lost with its session.
+void PYXAVEPClient::answer(const Question* asked, IoStatus status, std::span<const std::byte> fields) {
+  const auto found = std::ranges::find(questions_, asked);
+  if (found == questions_.end()) return;
+  Question& question = **found;
+  questions_.erase(found);
+  std::ranges::copy(fields.first(std::min(fields.size(), question.fields.size())), question.fields.begin());
+  question.status = status;
+  question.is_answered = true;
+  ZLKWorkloop::wakeup(&question);
+}
+
+void PYXAVEPClient::replyWithObject(AVRecord& record, const Ref<ZLKObject>& object) {
+  constexpr u32 kStatus = 1, kLength = 2, kBytes = 3;
+  const u32 room = record.get<u32>(0);
+  ZLKSerialize output;
+  if (!object) return record.set(kStatus, IoStatus::bad_argument);
+  if (!object->serialize(output) || output.bytes().empty()) return record.set(kStatus, IoStatus::io_error);
+  const auto bytes = output.bytes();
+  const auto to = record.data(kBytes, bytes.size());
+  if (bytes.size() > room || to.empty()) return record.set(kStatus, IoStatus::no_memory);
+  std::ranges::copy(bytes, to.begin());
+  record.set(kLength, static_cast<u32>(bytes.size()));
+  record.set(kStatus, IoStatus::ok);
+}

@@ -1,0 +1,109 @@
+// Serves the host for a service of a link. Commands wait in a queue and are carried out one after the other in the
+// service's gate, on a thread of their own; each is a row of the class's table:
+//
+//   constexpr AVCommand kCommands[] = {
+//       {"SetPower", 32, av_command<PYXAVController, [](auto& controller, AVRecord& record) {
+//          record.set(0, controller.setPower(record.get<u64>(1) != 0));
+//        }>},
+//   };
+//
+// What the service hears of the others (messages.h) goes to the host as reports.
+#pragma once
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "display/av/base/async_event_source.h"
+#include "display/av/host/record.h"
+#include "kit/endpoints/client.h"
+
+// Who the host thinks it speaks to.
+class PYXAVDelegate {
+ public:
+  virtual u32 getLocation() const = 0;
+  virtual u32 getUnit() const { return 0; }
+
+ protected:
+  ~PYXAVDelegate() = default;
+};
+
+class PYXAVEPClient;
+
+struct AVCommand {
+  const char* name = nullptr;
+  u32 size = 0;  // of the fields; those with the variable flag may have more
+  void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: it is not offered
+};
+
+class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
+  KIT_CLASS(PYXAVEPClient, ZLKEndpointInterfaceClientBase);
+
+ public:
+  static constexpr u32 kCommonCommands = 8;  // before those of the table, if it has them
+
+  PYXAVEPClient(std::span<const AVCommand> commands, PYXAVDelegate& delegate, bool has_common_commands = true)
+      : commands_(commands), delegate_(delegate), has_common_commands_(has_common_commands) {}
+
+  // Below its owner, as the session of that name.
+  static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
+                                 const char* endpoint, u32 unit);
+
+  bool start(ZLKService* provider) override;
+  void willTerminate(ZLKService* provider) override;
+  void stop(ZLKService* provider) override;
+  bool open(ZLKService& client) override;  // the owner as well
+  void close(ZLKService& client) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;
+
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override;
+  void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override;
+  void handleReport(ZLKEndpointInterface& session, u32 type, u64 time, Bytes payload) override;
+  void handleResponse(ZLKEndpointInterface& session, u64 id, IoStatus status, Bytes data) override;
+
+  // To the host. With an answer the fields are the host's afterwards; the caller sleeps in the gate until then.
+  IoStatus sendReport(u32 index, std::span<const std::byte> fields);
+  IoStatus sendRecord(u32 index, std::span<std::byte> fields);
+
+  ZLKService& owner() const { return *owner_; }
+  PYXAVDelegate& delegate() const { return delegate_; }
+
+  // The answer to a question for an object: slot 0 has the room for it, 1 the status, 2 its length, 3 the bytes.
+  static void replyWithObject(AVRecord& record, const Ref<ZLKObject>& object);
+
+ private:
+  struct Queued {
+    std::optional<ZLKCommand> command;  // none: a report
+    Ref<ZLKEndpointInterface> session;
+    std::vector<std::byte> payload;
+  };
+  struct Question {
+    std::span<std::byte> fields;
+    IoStatus status = IoStatus::ok;
+    bool is_answered = false;
+  };
+
+  void answer(const Question* question, IoStatus status, std::span<const std::byte> fields);
+  void enqueue(Queued queued);
+  void serve();
+  void serve(Queued& queued);
+  IoStatus execute(std::span<std::byte> bytes);
+  const AVCommand* find(u32 index) const;
+  std::vector<std::byte> make_record(u32 index, u16 flags, std::span<const std::byte> fields) const;
+
+  const std::span<const AVCommand> commands_;
+  PYXAVDelegate& delegate_;
+  const bool has_common_commands_;
+  Ref<ZLKService> owner_;
+  Ref<PYXAVAsyncEventSource> has_commands_;
+  bool is_connected_ = false;
+  std::vector<Question*> questions_;      // that the host has not answered yet; they belong to the gate
+  Ref<ZLKAsyncEventSource> has_answers_;  // the endpoint's thread must not wait for the gate
+
+  _ksq_lock queue_lock_;
+  std::deque<Queued> queue_;  // guarded by queue_lock_
+};
+
+template <typename Owner, auto action>
+void av_command(PYXAVEPClient& client, AVRecord& record) {
+  action(static_cast<Owner&>(client.owner()), record);
+}

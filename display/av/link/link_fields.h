@@ -1,0 +1,36 @@
+// The fields of video links, each with a bit of its own: which have been given, and which differ.
+#pragma once
+#include "display/av/link/link_record.h"
+
+enum VideoField : u8 {
+  kFieldMode = 0,
+  kFieldTestMode = 1,
+  kFieldDepth = 2,
+  kFieldEncoding = 3,
+  kFieldRange = 4,
+  kFieldColorimetry = 5,
+  kFieldTransfer = 6,
+  kFieldColourFlag = 7,
+  kFieldCompressed = 8,
+  kFieldBitsPerPixel = 9,
+  kFieldCompression = 10,
+  kFieldSplit = 11,
+  kFieldId = 12,
+  kFieldHorizontal =
+      13,  // eight each: total, active, front porch, sync width, back porch, rate, polarity, repetition
+  kFieldVertical = 21,
+  kFieldPixelClock = 29,
+  kFieldAspectRatio = 30,
+  kFieldScan = 31,
+  kFieldInterlaced = 32,
+  kFieldVariableRate = 33,
+};
+constexpr u64 field_bit(u32 field) { return u64{1} << field; }
+
+constexpr u64 kColourFields = 0xFC, kTimingFields = 0x1'FFFF'E000, kCompressionFields = 0x700;
+
+namespace PYXAV {
+// The fields that differ.
+u64 compareVideoLinkData(const VideoLinkData& a, const VideoLinkData& b);
+u32 compareAudioLinkData(const AudioLinkData& a, const AudioLinkData& b);
+}  // namespace PYXAV

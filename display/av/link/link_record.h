@@ -1,0 +1,70 @@
+// What a link carries, as the services of a link, their host and the event log describe it.
+#pragma once
+#include <array>
+
+#include "display/av/base/names.h"
+
+// Rates have 16 bits behind the point.
+struct TimingAxis {
+  u32 total, active, sync_width, back_porch, front_porch;
+  u32 rate;      // kilohertz of lines, hertz of frames
+  u32 polarity;  // 1: positive
+  u32 repetition;
+};
+
+struct TimingRecord {
+  enum Flag : u32 { kInterlaced = 1, kSplit = 1 << 8 };
+
+  u32 flags;
+  std::array<TimingAxis, 2> axes;  // horizontal, vertical: lines of a whole frame, also of an interlaced one
+  u32 pixel_clock;                 // hertz
+  u32 aspect_ratio, scan;
+
+  bool is_interlaced() const { return flags & kInterlaced; }
+};
+static_assert(sizeof(TimingRecord) == 80);
+
+struct ColourRecord {
+  enum : u32 { kSupportsCompression = 1 };
+
+  u32 depth, encoding, range, colorimetry, transfer_function;
+  u32 flags;
+  u32 unused[2];
+};
+static_assert(sizeof(ColourRecord) == 32);
+
+struct VideoLinkData {
+  enum Flag : u8 { kCompressed = 1, kVariableRate = 2 };
+  static constexpr u32 kLinkId = 0xFFF;
+
+  u8 mode;
+  u8 flags;
+  u8 unused1[2];
+  u32 test_mode;
+  ColourRecord colour;
+  TimingRecord timing;
+  u32 id;
+  u16 bits_per_pixel;  // of a compressed one, in sixteenths
+  u16 unused2;
+  std::array<u8, 128> compression;
+};
+static_assert(sizeof(VideoLinkData) == 256);
+
+struct AudioLinkData {
+  u32 format, channels, sample_size, sample_rate;
+  u32 unused1;
+  u32 fifth;  // all ones: unknown
+  u32 unused2[2];
+};
+static_assert(sizeof(AudioLinkData) == 32);
+
+struct LinkRecord {
+  u64 time;  // microseconds
+  u32 kind;  // AVKind
+  u32 unused;
+  union {
+    VideoLinkData video;
+    AudioLinkData audio;
+  };
+};
+static_assert(sizeof(LinkRecord) == 272);
