@@ -58,4 +58,30 @@ TEST(BrokenBoard, StartsWithTheChipsThatAreSound) {
   for (const std::string name : {"accel", "gyro", "als", "sip-temp"})
     EXPECT_EQ(std::ranges::count(found, name), 1) << name;
 }
+
+// The compass holds the bus that it shares with the barometer. It has missed what started its reading, and starts anew.
+TEST(BrokenBoard, GoesOnAfterAChipHasHeldItsBus) {
+  host::HubMachine machine;
+  machine.session.boot();
+  const auto count = [&](const char* name) {
+    host::HubService& sensor = machine.driver.service(name);
+    sensor.reports.clear();
+    machine.session.run_for(soc::kSecond);
+    return sensor.reports.size();
+  };
+  const auto request = [&](const char* name, u32 interval) {
+    EXPECT_EQ(machine.driver.service(name).set(0, interval), IoStatus::ok);
+  };
+  for (const char* const name : {"accel", "compass", "pressure"}) request(name, 100'000);
+  machine.session.run_for(soc::kSecond);
+
+  soc::Time& held = machine.board.environment.compass.clock_stretch;
+  held = soc::kSecond;
+  EXPECT_LT(count("compass"), 3u);
+  EXPECT_GE(count("accel"), 9u);
+  held = 0;
+  EXPECT_GE(count("pressure"), 7u);
+  for (const u32 interval : {0, 100'000}) request("compass", interval);
+  EXPECT_GE(count("compass"), 9u);
+}
 }  // namespace
