@@ -93,4 +93,24 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
 INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
+
+TEST(AnHour, BringsEverySampleWithItsTime) {
+  constexpr u32 kInterval = 20'000;
+  Booted machine(Chip::bmi284);
+  host::HubService& accelerometer = machine.driver.service("accel");
+  for (const auto& [key, value] :
+       {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, 320'000u}})
+    EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;
+  accelerometer.on_report = [&](const host::HubReport& report) {
+    wrong += report.time != last + kInterval;
+    last = report.time;
+  };
+  machine.board.imu->on_sample = [&](soc::Time now) { measured = now / soc::kMicrosecond; };
+  machine.session.run_for(3600 * soc::kSecond);
+  EXPECT_EQ(wrong, 0u);
+  EXPECT_LE(measured - last, 320'000u);
+  EXPECT_EQ((measured - last) % kInterval, 0u);
+}
 }  // namespace
