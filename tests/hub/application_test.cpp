@@ -57,6 +57,8 @@ TEST_F(Application, RefusesWhatMakesNoSense) {
       {"the power of another core", IoStatus::bad_argument,
        application.set(kCorePower, std::array<u32, 2>{2, 1})},
       {"a long hold", IoStatus::bad_argument, command(kHoldDram, u32{0}, u32{12})},
+      {"a question about a question", IoStatus::not_privileged,
+       command(kAskOther, application.id, AskedOperation::call, u32{kAskOther}, own_record)},
       {"load for nobody", IoStatus::not_found, command(kSpin, u32{1000}, u32{10}, u32{0}, "nobody")},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;

@@ -7,6 +7,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/sensors/inertial/time_base.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
@@ -88,6 +89,17 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
         accelerometer.reports.clear();
         interval_before = interval;
       }
+}
+
+// The factory finds how long the periods of each chip's clock are.
+TEST_P(Inertial, BelievesNoClockThatStandsStill) {
+  struct {
+    u32 version, value, percentage;
+  } const still{2, 0, 100}, without_unit{2, 10'000, 0}, likely{2, 10'010, 100};
+  EXPECT_EQ(accelerometer.set(kTimeBase, still), IoStatus::bad_argument);
+  EXPECT_EQ(accelerometer.set(kTimeBase, without_unit), IoStatus::bad_argument);
+  EXPECT_EQ(accelerometer.set(kTimeBase, likely), IoStatus::ok);
+  EXPECT_EQ(Reader(accelerometer.get(kTimeBase).data).read<u32>(), 10'010u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, Inertial,

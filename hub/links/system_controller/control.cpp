@@ -7,7 +7,7 @@
 #include "hub/framework/endpoints/table.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
-#include "hub/links/system_controller/keys.h"
+#include "hub/links/system_controller/outputs.h"
 #include "hub/links/system_controller/protocol.h"
 #include "kernel/devices/KSQ_device_methods.h"
 
@@ -44,7 +44,7 @@ class SMCControl final : public HMXService {
       case kControllerOutput: {
         const auto output = reader.read<ControllerOutput>();
         if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-        set_output(output);
+        HMX_board_smc_gpio_write(output.output, output.value, nullptr, nullptr);
         return IoStatus::ok;
       }
       default: return HMXService::setProperty(key, data, client);
@@ -101,24 +101,6 @@ class SMCControl final : public HMXService {
   static void ring_bell(void* context) {
     const SMCControl& control = *static_cast<SMCControl*>(context);
     if (control.bell_) write_register32(control.bell_, control.bell_value_);
-  }
-
-  static void set_output(const ControllerOutput& output) {
-    constexpr u32 kKeys[] = {'gP23', 'gP26'};
-    constexpr u32 kOff = 0x300'0000, kOn = 0x300'0001, kOnToo = 0x300'0003;
-    union {
-      u32 word;
-      Field32<0, 7> level;
-      Bit32<8> too;
-      Field32<9, 11> other;
-    } const value{output.value};
-    const bool is_off = value.level == 0 && value.other == 0;
-    if (output.output >= std::size(kKeys) || !(is_off || value.level == 1))
-      return ignore(HMX_failure(IoStatus::bad_argument));
-    SMCKeyRequest request{.key = kKeys[output.output], .is_write = true, .length = sizeof(u32)};
-    const u32 word = is_off ? kOff : value.too ? kOnToo : kOn;
-    std::memcpy(request.data.data(), &word, sizeof word);
-    ignore(HMX_smc_request(request));
   }
 
   RunLoop* start_loop_ = nullptr;

@@ -104,7 +104,9 @@ class FifoImu : public HMXImuDriver {
   virtual IoStatus writeFixedSettings() { return IoStatus::ok; }  // what nobody changes later
   virtual void switchParts(ImuPower& power, u32 parts) const;
   virtual u32 entryInterval() const { return base_interval_; }  // on which the watermark counts
-  virtual bool acceptsTimeBase(const TimeBase::Values&) const { return true; }
+  virtual bool acceptsTimeBase(const TimeBase::Values& values) const {
+    return values.a && values.c && values.percentage;
+  }
   virtual void timeBaseChanged();
 
   InertialSensor& sensor(u32 part) {
