@@ -29,7 +29,16 @@ class NativeAdapter final : public EndpointAdapter {
   constexpr explicit NativeAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
   void receive(u32, Bytes) override {}
-  bool sendReport(const ServiceRecord&, u32, u32, std::span<const RingPart>) override { return true; }
+  bool sendReport(const ServiceRecord& service, u32, u32 flags, std::span<const RingPart> parts) override {
+    std::vector<std::byte> message;
+    for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
+    for (Reader reader(message); reader.left();) {
+      const auto header = reader.read<HMX_report_header>();
+      const Bytes payload = reader.take(header.size);
+      native_reports.push_back({service.name, header, {payload.begin(), payload.end()}, flags});
+    }
+    return true;
+  }
 };
 
 class NativeEndpoint final : public HMXEndpoint {

@@ -81,6 +81,9 @@ std::span<ServiceRecord> all_services() { return services; }
 ServiceRecord* HMX_service_find_by_name(std::string_view name) {
   return find([&](auto& record) { return record.name == name; });
 }
+ServiceRecord* HMX_service_record_of(const HMXService* service) {
+  return find([&](auto& record) { return record.object == service; });
+}
 ServiceRecord* HMX_service_find_by_id(u32 id) {
   return find([&](auto& record) { return record.id == id; });
 }

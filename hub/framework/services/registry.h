@@ -28,6 +28,7 @@ struct ServiceRecord {
 ServiceRecord* HMX_service_find_by_name(std::string_view name);
 ServiceRecord* HMX_service_find_by_id(u32 id);
 ServiceRecord* HMX_service_find(u32 usage_page, u32 usage);
+ServiceRecord* HMX_service_record_of(const HMXService* service);
 
 // They return when the service has answered, on its own run loop. No service: not found.
 IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& reply,

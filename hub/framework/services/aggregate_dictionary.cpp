@@ -1,0 +1,89 @@
+#include "hub/framework/services/aggregate_dictionary.h"
+
+#include <algorithm>
+
+#include "hub/framework/endpoints/endpoint.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/registry.h"
+#include "hub/framework/services/reports.h"
+
+namespace {
+constexpr struct {
+  AggregateCommand code;
+  AggregateEntry::Kind kind;  // free: notes nothing
+  bool sends_now;
+} kCommands[] = {
+    {kAggregateCount, AggregateEntry::first_count, true},
+    {kAggregateCountLater, AggregateEntry::first_count, false},
+    {kAggregateSum, AggregateEntry::sum, true},
+    {kAggregateSumLater, AggregateEntry::sum, false},
+    {kAggregateMark, AggregateEntry::mark, true},
+    {kAggregateMarkLater, AggregateEntry::mark, false},
+    {kAggregateSet, AggregateEntry::value, true},
+    {kAggregateSetLater, AggregateEntry::value, false},
+    {kAggregateSend, AggregateEntry::free, true},
+    {kAggregateEnable, AggregateEntry::free, true},
+};
+}  // namespace
+
+IoStatus AggregateDictionaryExtension::processCommand(u32 code, Bytes data, Writer&) {
+  const auto command = std::ranges::find(kCommands, code, [](const auto& each) { return each.code; });
+  if (command == std::end(kCommands)) return IoStatus::unsupported;
+  if (code == kAggregateEnable) is_enabled_ = true;
+  if (command->kind != AggregateEntry::free) {
+    Reader reader(data);
+    const u32 key = reader.read<u32>(), value = reader.read<u32>();
+    if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+    note(command->kind, static_cast<u8>(key), value);
+  }
+  if (is_enabled_ && (command->sends_now || used_ >= kWorthSending)) send();
+  return IoStatus::ok;
+}
+
+IoStatus AggregateDictionaryExtension::getPropertyByName(std::string_view name, Writer& out,
+                                                         HMXServiceClient*) {
+  if (name != "BEVSupportsAggregateDictionary") return IoStatus::unsupported;
+  return out.write(u8{1}) ? IoStatus::ok : IoStatus::bad_argument;
+}
+
+void AggregateDictionaryExtension::note(AggregateEntry::Kind kind, u8 key, u32 value) {
+  const bool counts = kind == AggregateEntry::first_count;
+  const std::span noted = std::span(entries_).first(used_);
+  const auto found = std::ranges::find_if(noted, [&](const AggregateEntry& entry) {
+    if (entry.key != key) return false;
+    return counts
+               ? entry.kind >= kind && entry.kind <= AggregateEntry::last_count && entry.value_or_sum == value
+               : entry.kind == kind;
+  });
+  if (found == noted.end()) {
+    if (used_ == kRoom) return ignore(HMX_failure(IoStatus::no_space));
+    entries_[used_++] = {.kind = kind, .key = key, .value_or_sum = kind == AggregateEntry::mark ? 0 : value};
+  } else if (counts) {
+    ++found->kind;
+  } else if (kind == AggregateEntry::sum) {
+    found->value_or_sum += value;
+  } else if (kind == AggregateEntry::value) {
+    found->value_or_sum = value;
+  }
+}
+
+// Several reports in one message.
+void AggregateDictionaryExtension::send() {
+  struct [[gnu::packed]] Report {
+    HMX_report_header header;
+    AggregateEntry entry;
+  };
+  constexpr u32 kMostReports = 7;
+  if (!owner_.endpoint) return;
+  for (u32 sent = 0; sent < used_;) {
+    std::array<Report, kMostReports> reports;
+    u32 count = 0;
+    for (; count < kMostReports && sent < used_; ++count, ++sent)
+      reports[count] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry),
+                                               PacketCategory::report, static_cast<u16>(sent)),
+                        entries_[sent]};
+    const RingPart parts[] = {std::as_bytes(std::span(reports).first(count))};
+    owner_.endpoint->adapter.sendReport(*HMX_service_record_of(&owner_), 0, kKeepForHost, parts);
+  }
+  used_ = 0;
+}

@@ -1,0 +1,70 @@
+// needs: hub/native hub/framework/services hub/framework/run_loops kernel/threads
+#include "hub/framework/services/aggregate_dictionary.h"
+
+#include <gtest/gtest.h>
+
+#include "common/bytes.h"
+#include "hub/framework/services/table.h"
+#include "hub/native/framework.h"
+
+namespace {
+struct Counting final : HMXService {
+  IoStatus init(RunLoop& main) override {
+    extensions.append(&statistics);
+    return HMXService::init(main);
+  }
+  AggregateDictionaryExtension statistics{*this};
+};
+constinit Counting application;
+}  // namespace
+SERVICE(application, application);
+
+namespace {
+struct AggregateDictionary : testing::Test {
+  struct Told {
+    u16 index;
+    u32 kind, key, value;
+    bool operator==(const Told&) const = default;
+  };
+
+  static void SetUpTestSuite() {
+    native_start_services();
+    EXPECT_EQ(command(kAggregateMark, 1), IoStatus::ok);
+    EXPECT_TRUE(told().empty()) << "it is not enabled yet";
+    EXPECT_EQ(command(kAggregateEnable), IoStatus::ok);
+    EXPECT_EQ(told(), (std::vector<Told>{{0, AggregateEntry::mark, 1, 0}}));
+  }
+  static IoStatus command(u32 code, u32 key = 0, u32 value = 0) {
+    std::array<u8, 4> answer;
+    Writer out(answer);
+    return HMX_service_call(HMX_service_record_of(&application), code, bytes_of(std::array{key, value}), out);
+  }
+  static std::vector<Told> told() {
+    std::vector<Told> all;
+    for (const NativeReport& report : std::exchange(native_reports, {})) {
+      EXPECT_EQ(report.header.type, kAggregateReport);
+      const auto entry = report.as<AggregateEntry>();
+      all.push_back({report.header.sequence, entry.kind, entry.key, entry.value_or_sum});
+    }
+    return all;
+  }
+};
+
+TEST_F(AggregateDictionary, CountsAndAddsUntilItIsWorthAReport) {
+  for (int i = 0; i < 3; ++i) {
+    command(kAggregateCountLater, 5, 70);
+    command(kAggregateSumLater, 5, 70);
+    command(kAggregateSetLater, 5, static_cast<u32>(i));
+    command(kAggregateMarkLater, 5, 70);
+  }
+  EXPECT_TRUE(told().empty());
+  EXPECT_EQ(command(kAggregateSend), IoStatus::ok);
+  EXPECT_EQ(told(), (std::vector<Told>{{0, 5 + 3, 5, 70},
+                                       {1, AggregateEntry::sum, 5, 210},
+                                       {2, AggregateEntry::value, 5, 2},
+                                       {3, AggregateEntry::mark, 5, 0}}));
+  for (u32 value = 0; value < 8; ++value) command(kAggregateCountLater, 5, value);
+  EXPECT_EQ(told().size(), 8u);
+  EXPECT_EQ(command(6), IoStatus::unsupported);
+}
+}  // namespace
