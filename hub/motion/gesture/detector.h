@@ -12,9 +12,7 @@ class QVRGestureDetector {
     bool is_known = false;
   };
 
-  QVRGestureDetector() { setMode(kRaises); }
-
-  void setMode(u8 mode);
+  void setMode(u8 mode);  // first of all
   void resetGesture();
   void resetRaiseBookkeeping();  // forgets how the arm has moved
 

@@ -10,7 +10,7 @@ using enum GestureState;
 using States = std::vector<GestureState>;
 
 struct Life {
-  explicit Life(std::vector<Wrist::Phase> phases) : wearer(std::move(phases)) {}
+  explicit Life(std::vector<Wrist::Phase> phases) : wearer(std::move(phases)) { detector->setMode(kRaises); }
 
   States live(double seconds) {
     States states;

@@ -1,0 +1,182 @@
+// The activity algorithms as a motion module. They run while somebody listens to what they say about activities or steps.
+#include <optional>
+
+#include "hub/motion/activity/aggregate.h"
+#include "hub/motion/activity/commands.h"
+#include "hub/motion/attitude/gyro_bias_record.h"
+#include "hub/motion/core/modules.h"
+
+constinit SpectrumConsumers motion_spectra;
+
+namespace {
+struct [[gnu::packed]] ActivityDiagnostics {
+  u8 code = 56;
+  u8 could_cycle;
+  u16 unused = 0;
+  float forearm, vertical90, cycles_now, high_energy, cycles, vertical;
+};
+static_assert(sizeof(ActivityDiagnostics) == 28);
+
+constinit std::optional<QVRActivityAggregate> algorithms;  // apart, so that the image doesn't carry its zeros
+
+class ActivityModule final : public QVRMotionModule, public ActivityListener {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
+  void onCommand(const MotionCommand& command) override;
+
+ private:
+  // What the algorithms say.
+  void on_epoch(const ActivityResult& result) override;
+  void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
+  void on_classified() override;
+  void on_change(const ActivityResult& result) override { topics::stateGroup.post(result); }
+  void on_session() override { service_->wake(WakeReason::session); }
+  void on_result(const ActivityResult& result) override {
+    topics::recordGroup.post({result.time, result.state});
+  }
+  void on_steps(const StepRecord& steps) override { topics::stepGroup.post(steps); }
+  void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
+
+  // What they need.
+  void take_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
+  void take_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
+  void take_turn(const GyroscopeEntry& entry);
+  void take_attitude(const SlowDeviceMotionEntry& entry);
+  void take_orientation(const u32& word);
+  void follow_demand();
+
+  void take_speed(const GpsSpeed& speed);
+  void take_user(const UserRecord& user);
+
+  QVRHMXService* service_ = nullptr;
+  QVRActivityAggregate* activity_ = nullptr;
+  bool is_youth_ = false, sends_diagnostics_ = false;
+
+  ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
+  ChannelReader<SlowDeviceMotionEntry> attitude_{channels::slow_device_motion};
+  ChannelReader<LightEntry> light_{channels::light};
+  ChannelReader<GyroscopeEntry> gyroscope_{channels::gyroscope};
+  Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
+  Subscription<u32> wrist_{topics::wrist};
+  ChannelReader<CompassEntry> compass_{channels::compass};
+  QVREventGroupWatcher state_watcher_{topics::stateGroup}, step_watcher_{topics::stepGroup};
+};
+constinit ActivityModule activity;
+
+void ActivityModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
+  service_ = &service;
+  activity_ = &algorithms.emplace(*this, motion_spectra);
+
+  accelerometer_.attach<&ActivityModule::take_acceleration>(this, motion);
+  attitude_.attach<&ActivityModule::take_attitude>(this, motion);
+  light_.attach();
+  light_.enable();
+  gyroscope_.attach<&ActivityModule::take_turn>(this, motion);
+  gyroscope_.enable();
+  gyro_bias_.attach();
+  gyro_bias_.enable();
+  wrist_.attach<&ActivityModule::take_orientation>(this, motion);
+  wrist_.signal();
+  state_watcher_.attachWatcher<&ActivityModule::follow_demand>(this, motion);
+  step_watcher_.attachWatcher<&ActivityModule::follow_demand>(this, motion);
+  compass_.attach<&ActivityModule::take_field>(this, motion);
+  compass_.enable();
+  follow_demand();  // of those who were there before
+}
+
+void ActivityModule::follow_demand() {
+  const bool is_wanted = state_watcher_.pendingCount() || step_watcher_.pendingCount();
+  accelerometer_.setEnabled(is_wanted);
+  attitude_.setEnabled(is_wanted && is_youth_);
+}
+
+// The light since the last epoch belongs to the one that is classified now.
+void ActivityModule::on_epoch(const ActivityResult& result) {
+  for (LightEntry entry; light_.read(entry);) activity_->add_light(entry.lux);
+  topics::epochGroup.post({result.time, result.state});
+}
+
+void ActivityModule::on_classified() {
+  if (!sends_diagnostics_) return;
+  const auto& band = activity_->classifier.features().band;
+  const auto& cycling = activity_->classifier.cycling();
+  using Features = ActivityFeatures;
+  service_->publish(ActivityDiagnostics{.could_cycle = cycling.is_possible,
+                                        .forearm = band[Features::kForearm],
+                                        .vertical90 = band[Features::kVertical90],
+                                        .cycles_now = cycling.trees,
+                                        .high_energy = band[Features::kHighEnergy],
+                                        .cycles = cycling.logistic,
+                                        .vertical = band[Features::kVertical]});
+}
+
+void ActivityModule::take_turn(const GyroscopeEntry& entry) {
+  constexpr float kDegrees = 57.29578f;
+  const GyroBiasRecord bias = gyro_bias_.latest();
+  if (bias.is_ready)
+    activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegrees * bias.bias.x, entry.time);
+}
+
+void ActivityModule::take_attitude(const SlowDeviceMotionEntry& entry) {
+  activity_->classifier.turning.add(entry.attitude, entry.rotation_rate, activity_->orientation());
+}
+
+void ActivityModule::take_orientation(const u32& word) {
+  activity_->set_orientation({(word >> 8 & 0xFF) == 1, (word >> 16 & 0xFF) != 0});
+}
+
+void ActivityModule::take_speed(const GpsSpeed& command) {
+  constexpr float kUnit = 1.f / (1 << 24);
+  constexpr u64 kAhead = 1'500'000;
+  const float speed = static_cast<float>(command.speed) * kUnit;
+  const float uncertainty = static_cast<float>(command.uncertainty) * kUnit;
+  QVR_LOG("GpsSpeed speed_mps=%f uncertainty=%f", speed, uncertainty);
+  const u64 now = HMX_get_time();
+  if (command.is_valid == 1 && activity_->front_end().time() < now + kAhead && speed >= 0 && uncertainty < 4)
+    activity_->classifier.add_speed(speed - uncertainty, now);
+}
+
+void ActivityModule::take_user(const UserRecord& user) {
+  activity_->set_alternate_profile(user.in_wheelchair);
+  activity_->step_detector.set_user_height(std::floor(100 * user.height + 0.5f));
+  activity_->accounting.stride_model = {user.stride_base, user.cadence_centre, user.height};
+}
+
+void ActivityModule::onCommand(const MotionCommand& command) {
+  if (const auto* battery = command.as<BatteryStatus>()) {
+    QVR_LOG("BatteryStatus connected=%d", battery->is_connected);
+  } else if (const auto* speed = command.as<GpsSpeed>()) {
+    take_speed(*speed);
+  } else if (const auto* configuration = command.as<Configuration>()) {
+    activity_->step_detector.set_force_stepping(configuration->force_step_change);
+    sends_diagnostics_ = configuration->log_level >= 2;
+  } else if (const auto* bluetooth = command.as<BluetoothConnections>()) {
+    QVR_LOG("Bluetooth connected=%d disconnected=%d", bluetooth->connected, bluetooth->disconnected);
+  } else if (const auto* session = command.as<ActivitySession>()) {
+    QVR_LOG("ActivitySessionOverride,%d", session->activity);
+    activity_->override_session(session->activity);
+  } else if (const auto* user = command.as<UserRecord>()) {
+    take_user(*user);
+  } else if (const auto* state = command.as<SimulateMotionState>()) {
+    QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
+    activity_->simulate_activity(state->is_on, state->activity);
+  } else if (const auto* doubt = command.as<DoubtSteps>()) {
+    activity_->step_detector.false_steps().hold(doubt->level);
+  } else if (command.as<ForgetPace>()) {
+    activity_->clear_pace();
+  } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {
+    QVR_LOG("SimulateMotionStateYouth simEnabled=%d simValue=%02x", kind->is_on, kind->kind);
+    activity_->simulate_sub_state(kind->is_on, kind->kind);
+  } else if (const auto* youth = command.as<EnableYouthFitnessMode>()) {
+    QVR_LOG("EnableYouthFitnessMode fEnableYouthFitnessMode=%d ", youth->is_on);
+    is_youth_ = youth->is_on;
+    attitude_.setEnabled(is_youth_);
+  } else if (const auto* pace = command.as<PaceSession>()) {
+    activity_->classifier.sessions.configure({pace->window, pace->active, pace->speed});
+  } else if (const auto* light = command.as<KeepLightSensorOn>()) {
+    light_.setEnabled(light->is_on);
+  }
+}
+}  // namespace
+
+MOTION_MODULE(activity, activity);

@@ -1,0 +1,64 @@
+// What the host tells the activity algorithms alone.
+#pragma once
+#include "common/types.h"
+
+// From the satellites. Speeds are in 2^-24 metres a second.
+struct [[gnu::packed]] GpsSpeed {
+  static constexpr u8 kCode = 5;
+  u8 code = kCode;
+  u8 is_valid;
+  u8 unused[2];
+  s32 speed, uncertainty;
+  u8 unused2[12];
+};
+
+struct [[gnu::packed]] BluetoothConnections {
+  static constexpr u8 kCode = 9;
+  u8 code = kCode;
+  u8 connected, disconnected;
+};
+
+// Tests and demonstrations say what the wearer does.
+struct [[gnu::packed]] SimulateMotionState {
+  static constexpr u8 kCode = 19;
+  u8 code = kCode;
+  u8 is_on;
+  u32 activity;
+};
+struct [[gnu::packed]] SimulateMotionStateYouth {
+  static constexpr u8 kCode = 34;
+  u8 code = kCode;
+  u8 is_on, kind;
+};
+
+// For the next five minutes, what looks like steps may be none.
+struct [[gnu::packed]] DoubtSteps {
+  static constexpr u8 kCode = 28;
+  u8 code = kCode;
+  u8 level;
+};
+
+struct [[gnu::packed]] ForgetPace {
+  static constexpr u8 kCode = 33;
+  u8 code = kCode;
+};
+
+struct [[gnu::packed]] EnableYouthFitnessMode {
+  static constexpr u8 kCode = 36;
+  u8 code = kCode;
+  u8 is_on;
+};
+
+// What counts as a workout on foot.
+struct [[gnu::packed]] PaceSession {
+  static constexpr u8 kCode = 38;
+  u8 code = kCode;
+  u16 window, active;  // seconds
+  float speed;         // miles an hour
+};
+
+struct [[gnu::packed]] KeepLightSensorOn {
+  static constexpr u8 kCode = 41;
+  u8 code = kCode;
+  u8 is_on;
+};

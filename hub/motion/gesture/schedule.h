@@ -1,0 +1,40 @@
+// What the host wants to see at later times instead of the wearer's gestures.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+class GestureSchedule {
+ public:
+  void clear() { read_ = write_; }
+  bool add(u8 state, u64 after, u64 now) {  // false: it is full
+    const u8 next = following(write_);
+    if (next == read_) return false;
+    const u64 from = read_ == write_ ? now : entries_[preceding(write_)].due;
+    entries_[write_] = {from + after, state};
+    write_ = next;
+    return true;
+  }
+  // The one that holds now. 0: none.
+  u8 at(u64 now) {
+    if (read_ == write_) {
+      current_ = 0;
+    } else if (now >= entries_[read_].due) {
+      current_ = entries_[read_].state;
+      read_ = following(read_);
+    }
+    return current_;
+  }
+
+ private:
+  struct Entry {
+    u64 due;
+    u8 state;
+  };
+  static constexpr u8 kPlaces = 16;  // one stays free
+  static constexpr u8 following(u8 place) { return (place + 1) % kPlaces; }
+  static constexpr u8 preceding(u8 place) { return (place + kPlaces - 1) % kPlaces; }
+
+  std::array<Entry, kPlaces> entries_{};
+  u8 read_ = 0, write_ = 0, current_ = 0;
+};

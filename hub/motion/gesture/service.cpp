@@ -1,0 +1,331 @@
+// "gesture": tells the host when its wearer raises the wrist, and wakes it for that. It lives on the main run loop, where
+// the samples wait for it.
+#include <cstring>
+
+#include "hub/framework/services/table.h"
+#include "hub/framework/trace/events.h"
+#include "hub/motion/activity/records.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/gesture/detector.h"
+#include "hub/motion/gesture/protocol.h"
+#include "hub/motion/gesture/schedule.h"
+
+namespace {
+enum TraceCode : u32 {
+  kTransition = 0x100000,
+  kControl = 0x104000,
+  kRaised = 0x110000,
+  kNotified = 0x114000
+};
+
+template <typename... Arguments>
+void trace(TraceCode code, Arguments... arguments) {
+  HMX_trace_event_filtered(7, code, 0, sizeof...(arguments), arguments...);
+}
+
+constinit AccelerometerEntry accelerations[64];
+constinit GyroscopeEntry rotations[32];
+
+class QVRHMXGestureService final : public HMXService {
+ public:
+  void systemReady(RunLoop& main) override;
+  IoStatus getReportDescriptor(Writer& out) override;
+  IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
+  void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
+
+ private:
+  static constexpr u32 kFastGyroscope = 10'000;
+
+  void startDetector(u8 mode);
+  void updateBatch();
+  void switch_gyroscope(bool on);
+
+  void take_acceleration(const AccelerometerEntry& entry);
+  void take_rotation(const GyroscopeEntry& entry);
+  void take_activity(const ActivityResult& result);
+  void take_session(const ActivitySession& session);
+  Vector3 worn(Vector3 v) const { return is_normal_ ? v : Vector3{-v.x, -v.y, v.z}; }
+
+  u32 schedule(const ScheduleGesture& command);
+  u32 orient(const WristOrientation& orientation);
+  u32 control(const ControlGestures& command);
+
+  void tell();
+  void publish(u8 state);
+  void wake_host(u8 state);
+  void send(u8 state, bool wakes);
+
+  QVRGestureDetector detector_;
+  GestureSchedule schedule_;
+  QVREventChannel<AccelerometerEntry> acceleration_{accelerations};
+  QVREventChannel<GyroscopeEntry> rotation_{rotations};
+  ChannelReader<AccelerometerEntry> acceleration_reader_{acceleration_};
+  ChannelReader<GyroscopeEntry> rotation_reader_{rotation_};
+  Subscription<ActivityResult> activity_{topics::activity};
+  Subscription<ActivitySession> session_{topics::activity_session};
+
+  QVRHMXServiceInterface accelerometer_, gyroscope_;
+  u32 interval_ = 0, batch_ = 0;  // of the accelerometer, microseconds
+  bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
+
+  // What the host wants to know.
+  bool may_wake_ = false, tells_while_asleep_ = false;
+  bool host_is_awake_ = false, is_waking_ = false;
+  u8 told_state_ = 0, told_type_ = 0;
+  u16 raises_ = 0, drops_ = 0;
+  u64 last_gesture_ = 0;
+  ServiceRecord* wake_hints_ = nullptr;
+
+  // For whoever looks into it with a debugger.
+  u32 wakes_ = 0, gyroscope_starts_ = 0;
+  u64 wake_latency_ = 0, raise_latency_ = 0;  // microseconds; the first one is a time until the host is awake
+  u64 gyroscope_since_ = 0, gyroscope_total_ = 0;
+};
+
+void QVRHMXGestureService::systemReady(RunLoop& main) {
+  HMXService::systemReady(main);
+  const auto take_acceleration = [](void* self, const HMX_report& report) {
+    const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
+    if (sample && !sample->event)
+      static_cast<QVRHMXGestureService*>(self)->acceleration_.push({axes_of(*sample), report.header.time});
+  };
+  const auto take_rotation = [](void* self, const HMX_report& report) {
+    const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
+    if (sample)
+      static_cast<QVRHMXGestureService*>(self)->rotation_.push({axes_of(*sample), 0, report.header.time});
+  };
+  if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
+          IoStatus::ok ||
+      gyroscope_.registerDataCallback(take_rotation, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+    return;
+
+  acceleration_reader_.attach<&QVRHMXGestureService::take_acceleration>(this, main);
+  acceleration_reader_.enable();
+  rotation_reader_.attach<&QVRHMXGestureService::take_rotation>(this, main);
+  rotation_reader_.enable();
+  activity_.attach<&QVRHMXGestureService::take_activity>(this, main);
+  session_.attach<&QVRHMXGestureService::take_session>(this, main);
+  startDetector(kRaises);
+}
+
+IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
+  constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x03, 0xA1, 0x01, 0x85, 0x00, 0x15, 0x00,
+                                0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x10, 0x81, 0x02, 0xC0};
+  return out.write(kDescriptor) ? IoStatus::ok : IoStatus::no_space;
+}
+
+void QVRHMXGestureService::startDetector(u8 mode) {
+  constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
+  if (is_started_ && detector_.selected_mode() == mode) return;
+  QVR_LOG("[Gesture] Detector,start,%u,mode,%u", 1, mode);
+  detector_.setMode(mode == kRaisesWhileActive ? u8{kRaises} : mode);
+  activity_.signal();
+  session_.signal();
+  interval_ = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
+  ignore(accelerometer_.setReportInterval(interval_));
+  updateBatch();
+  is_started_ = true;
+}
+
+// The more it looks like a raise, the sooner samples are wanted.
+void QVRHMXGestureService::updateBatch() {
+  constexpr u32 kMost = 8, kLeast = 2;
+  const u8 mode = detector_.selected_mode();
+  const u32 most = mode == kRaises ? kMost : mode == kRaisesWhileActive ? kMost - 1 : kLeast;
+  const bool is_up = detector_.state() == GestureState::raised || detector_.state() == GestureState::held;
+  const u32 samples =
+      is_up ? kLeast : std::clamp(kMost - std::min(detector_.evidence(), kMost), kLeast, most);
+  if (samples * interval_ == batch_) return;
+  batch_ = samples * interval_;
+  ignore(accelerometer_.setBatchInterval(batch_));
+}
+
+void QVRHMXGestureService::switch_gyroscope(bool on) {
+  const u64 now = detector_.time();
+  if (on) {
+    ++gyroscope_starts_;
+    gyroscope_since_ = now;
+    QVR_LOG("[Gesture] EnableGyro");
+  } else {
+    if (gyroscope_since_) gyroscope_total_ += now - gyroscope_since_;
+    QVR_LOG("[Gesture] DisableGyro");
+  }
+  ignore(gyroscope_.setReportInterval(on ? kFastGyroscope : 0));
+  ignore(gyroscope_.setBatchInterval(on ? 2 * kFastGyroscope : 0));
+  gyroscope_is_on_ = on;
+}
+
+void QVRHMXGestureService::take_rotation(const GyroscopeEntry& entry) {
+  if (gyroscope_is_on_) detector_.add_rotation(worn(entry.rate), entry.time);
+}
+
+void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
+  if (!is_started_) return;
+  const GestureState before = detector_.state();
+  if (detector_.add(worn(entry.acceleration), entry.time) && before != GestureState::none) {
+    QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
+    trace(kTransition, before, detector_.state());
+  }
+  updateBatch();
+  tell();
+}
+
+void QVRHMXGestureService::take_activity(const ActivityResult& result) {
+  detector_.activity = {result.state.activityCode, result.state.valid != 0};
+}
+
+void QVRHMXGestureService::take_session(const ActivitySession& session) {
+  constexpr u8 kWithTurns = 0x13;
+  const bool is_active = static_cast<u8>(session.activity) == kWithTurns;
+  detector_.set_session(is_active);
+  QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
+}
+
+// The gyroscope that goes on or off is worth a report of its own; the host's schedule is worth more than all.
+void QVRHMXGestureService::tell() {
+  u8 state = static_cast<u8>(detector_.state());
+  const bool wants_gyroscope =
+      detector_.selected_mode() == kRaisesWhileActive || detector_.is_session_active();
+  if (wants_gyroscope != gyroscope_is_on_) {
+    switch_gyroscope(wants_gyroscope);
+    state = wants_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
+  }
+  const u8 scheduled = schedule_.at(detector_.time());
+  if (scheduled) state = scheduled;
+  raise_latency_ = 0;
+  if (state == told_state_) return;
+
+  told_state_ = state;
+  told_type_ = scheduled ? GestureReport::kScheduled : static_cast<u8>(detector_.type());
+  if (!scheduled && detector_.type() == GestureType::forced) return;
+  publish(state);
+}
+
+void QVRHMXGestureService::publish(u8 state) {
+  const u64 now = detector_.time();
+  switch (static_cast<GestureState>(state)) {
+    case GestureState::none: return;
+    case GestureState::raised:
+      if (const u64 level = detector_.levelSince()) raise_latency_ = now - level;
+      ++raises_;
+      if (!host_is_awake_ && may_wake_) {
+        ++wakes_;
+        wake_latency_ = now;
+      }
+      last_gesture_ = now;
+      return wake_host(state);
+    case GestureState::held: return wake_host(state);
+    case GestureState::lowered:
+      last_gesture_ = now;
+      ++drops_;
+      break;
+    default: break;
+  }
+  if (host_is_awake_ || tells_while_asleep_) send(state, false);
+}
+
+void QVRHMXGestureService::wake_host(u8 state) {
+  constexpr u8 kSomething = 1;
+  if (!may_wake_) return;
+  trace(kRaised);
+  if (!wake_hints_) wake_hints_ = HMX_service_find_by_name("wakehint");
+  if (wake_hints_) HMX_service_publish_data(wake_hints_, 0, HMX_get_time(), bytes_of(kSomething));
+  if (!host_is_awake_) is_waking_ = true;
+  if (detector_.selected_mode() == kBursts) last_gesture_ = detector_.time();
+  send(state, true);
+}
+
+void QVRHMXGestureService::send(u8 state, bool wakes) {
+  constexpr u16 kWakeReason = 7;
+  const GestureReport report{.state = state,
+                             .type = told_type_,
+                             .host_is_awake = host_is_awake_,
+                             .raises = raises_,
+                             .drops = drops_,
+                             .time = last_gesture_};
+  trace(kNotified, state, told_type_, host_is_awake_, is_waking_);
+  HMX_service_publish_data(record, wakes ? wake_host_for(kWakeReason) : 0, HMX_get_time(), bytes_of(report));
+  QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, told_type_,
+          host_is_awake_, is_waking_, wakes);
+}
+
+void QVRHMXGestureService::endpointPowerChanged(HMXEndpoint&, bool on) {
+  host_is_awake_ = on;
+  wake_latency_ = on && is_waking_ ? detector_.time() - wake_latency_ : 0;
+  if (on) is_waking_ = false;
+}
+
+IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out) {
+  if (code != kGestureCommand || data.empty()) return IoStatus::unsupported;
+  const auto serve = [&]<typename Command>(u32 (QVRHMXGestureService::*handler)(const Command&)) {
+    if (std::to_integer<u8>(data[0]) != Command::kId || data.size() != sizeof(Command)) return false;
+    const u32 result = (this->*handler)(Reader(data).read<Command>());
+    if (out.left() >= sizeof result) out.write(result);
+    return true;
+  };
+  const bool is_served = serve(&QVRHMXGestureService::schedule) || serve(&QVRHMXGestureService::orient) ||
+                         serve(&QVRHMXGestureService::control);
+  return is_served ? IoStatus::ok : IoStatus::unsupported;
+}
+
+u32 QVRHMXGestureService::schedule(const ScheduleGesture& command) {
+  if (command.state) return schedule_.add(command.state, command.after, HMX_get_time());
+  schedule_.clear();
+  return 1;
+}
+
+u32 QVRHMXGestureService::orient(const WristOrientation& orientation) {
+  u32 first_word;
+  std::memcpy(&first_word, &orientation, sizeof first_word);
+  topics::wrist.post(first_word);
+  if (const bool is_normal = !orientation.is_turned; is_normal != is_normal_) {
+    detector_.resetGesture();
+    detector_.resetRaiseBookkeeping();
+    is_normal_ = is_normal;
+  }
+  return 1;
+}
+
+u32 QVRHMXGestureService::control(const ControlGestures& command) {
+  const auto [id, wanted, option, unused] = command;
+  QVR_LOG("[Gesture] Received Control Mode,%d,Options,%d", wanted, option);
+  trace(kControl, wanted, option);
+  switch (wanted) {
+    case ControlGestures::kReset:
+      detector_.resetGesture();
+      updateBatch();
+      raises_ = drops_ = 0;
+      break;
+    case ControlGestures::kForce:
+      detector_.force();
+      updateBatch();
+      break;
+    case ControlGestures::kFindBursts: {
+      const float threshold = static_cast<float>(option) / 1000;
+      startDetector(kBursts);
+      detector_.bursts.threshold = threshold * threshold;
+      break;
+    }
+    case ControlGestures::kFindRaises: startDetector(kRaises); break;
+    case ControlGestures::kMayWake: may_wake_ = option != 0; break;
+    case ControlGestures::kTellsWhileAsleep: tells_while_asleep_ = option != 0; break;
+    default: break;
+  }
+  return 1;
+}
+
+constinit QVRHMXGestureService gesture;
+
+// Tells the gesture service, and whoever else wants to know, what the wearer said to be doing.
+class SessionRelay final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService&) override {}
+  void onCommand(const MotionCommand& command) override {
+    if (const auto* session = command.as<ActivitySession>()) topics::activity_session.post(*session);
+  }
+};
+constinit SessionRelay session_relay;
+}  // namespace
+
+SERVICE(gesture, gesture);
+MOTION_MODULE(gesture, session_relay);

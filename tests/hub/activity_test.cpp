@@ -1,0 +1,41 @@
+// needs: images/hubfw
+// What a host learns about its wearer's activities and steps.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/motion/activity/activity_code.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/reports.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+
+struct Activity : testing::Test, host::HubMachine {
+  Activity() : HubMachine("hubfw") {
+    session.boot();
+    driver.start();
+    EXPECT_EQ(tell(Configuration{.activity_reports = 1, .step_reports = 1}), IoStatus::ok);
+  }
+
+  IoStatus tell(const auto& command) { return motion().command(kMotionCommand, bytes_of(command)).status; }
+  host::HubService& motion() { return driver.service("qvra"); }
+  template <typename Report>
+  Report last(u8 code) {
+    Report found{};
+    for (const auto& report : motion().reports)
+      if (std::to_integer<u8>(report.data.at(0)) == code) found = Reader(report.data).read<Report>();
+    return found;
+  }
+};
+
+TEST_F(Activity, IsToldWithItsSteps) {
+  board.wear({{Wrist::lowered, 1}, {Wrist::walking, 30}, {Wrist::still, 10}});
+  session.run_for(30 * kSecond);
+  EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
+  session.run_for(9 * kSecond);
+  EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
+  std::printf("steps %u\n", last<StepReport>(4).steps);
+}
+}  // namespace

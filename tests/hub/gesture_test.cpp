@@ -1,0 +1,95 @@
+// needs: images/hubfw
+// What a host learns when its wearer looks at the watch.
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/motion/gesture/protocol.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+using States = std::vector<int>;
+
+struct Booted : host::HubMachine {
+  Booted() : HubMachine("hubfw") {
+    session.boot();
+    driver.start();
+  }
+};
+
+struct Gestures : testing::Test, Booted {
+  Gestures() {
+    board.wear({{Wrist::lowered, 1},
+                {Wrist::still, 3},
+                {Wrist::raised, 0.8},
+                {Wrist::still, 3},
+                {Wrist::lowered, 0.8},
+                {Wrist::still, 10}});
+  }
+
+  IoStatus tell(const auto& command) { return gestures.command(kGestureCommand, bytes_of(command)).status; }
+  States states() {
+    States states;
+    for (const auto& report : gestures.reports)
+      states.push_back(Reader(report.data).read<GestureReport>().state);
+    return states;
+  }
+  GestureReport last() { return Reader(gestures.reports.back().data).read<GestureReport>(); }
+
+  host::HubService& gestures = driver.service("gesture");
+};
+
+TEST_F(Gestures, AreToldOnlyIfTheyMayWakeTheHost) {
+  session.run_for(12 * kSecond);
+  EXPECT_EQ(states(), (States{5}));
+
+  board.wear({{Wrist::still, 3},
+              {Wrist::raised, 0.8},
+              {Wrist::still, 3},
+              {Wrist::lowered, 0.8},
+              {Wrist::still, 10}});
+  gestures.reports.clear();
+  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  session.run_for(12 * kSecond);
+  EXPECT_EQ(states(), (States{2, 3, 5}));
+  EXPECT_EQ(last().raises, 2);
+  EXPECT_EQ(last().drops, 2);
+}
+
+TEST_F(Gestures, WakeAHostThatSleeps) {
+  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  driver.stop();
+  auto& hints = driver.service("wakehint");
+  session.run_for(6 * kSecond);
+  driver.start();
+  session.run_for(kSecond / 10);
+  EXPECT_EQ(states(), (States{2, 3}));
+  EXPECT_TRUE(gestures.reports.at(0).has_woken_host());
+  EXPECT_EQ(last().host_is_awake, 0);
+  EXPECT_FALSE(hints.reports.empty());
+}
+
+TEST_F(Gestures, CanBeScheduled) {
+  const u64 second = 1'000'000;
+  EXPECT_EQ(tell(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
+  EXPECT_EQ(tell(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
+  session.run_for(kSecond * 3 / 2);
+  EXPECT_EQ(states(), (States{5}));
+  EXPECT_EQ(last().type, GestureReport::kScheduled);
+  session.run_for(kSecond);
+  EXPECT_EQ(states(), (States{5, 9}));
+}
+
+TEST_F(Gestures, RefuseCommandsThatAreNone) {
+  const struct {
+    const char* what;
+    std::vector<u8> bytes;
+  } cases[] = {
+      {"nothing", {}}, {"too short", {5, 1, 0}}, {"of a kind without a meaning", std::vector<u8>(16, 2)}};
+  for (const auto& [what, bytes] : cases)
+    EXPECT_EQ(gestures.command(kGestureCommand, std::as_bytes(std::span(bytes))).status,
+              IoStatus::unsupported)
+        << what;
+}
+}  // namespace
