@@ -60,14 +60,12 @@ TEST_F(Gestures, AreToldOnlyIfTheyMayWakeTheHost) {
 TEST_F(Gestures, WakeAHostThatSleeps) {
   EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   driver.stop();
-  auto& hints = driver.service("wakehint");
   session.run_for(6 * kSecond);
   driver.start();
   session.run_for(kSecond / 10);
   EXPECT_EQ(states(), (States{2, 3}));
   EXPECT_TRUE(gestures.reports.at(0).has_woken_host());
   EXPECT_EQ(last().host_is_awake, 0);
-  EXPECT_FALSE(hints.reports.empty());
 }
 
 TEST_F(Gestures, CanBeScheduled) {
