@@ -55,6 +55,13 @@ class PlayedAccelerometer final : public Accel {
 };
 
 constinit PlayedAccelerometer accelerometer;
+
+// Who would always listen to it.
+struct Absent final : HMXService {};
+constinit Absent motion, gesture;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "accel" ? &accelerometer : nullptr; }
+HMXService* HMX_played_service(std::string_view name) {
+  if (name == "accel") return &accelerometer;
+  return name == "qvra" ? &motion : name == "gesture" ? &gesture : nullptr;
+}
