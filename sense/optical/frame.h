@@ -60,6 +60,7 @@ struct FrameSection {
 static_assert(sizeof(FrameSection) == 19);
 
 struct OpticalSample {
+  u16 rate = 0;                    // such samples a second
   u16 status = 0;                  // FrameStatus
   u16 flags = kSampleMissing;      // SampleStatus
   u8 slot = 0;                     // of the chip
@@ -72,7 +73,6 @@ struct OpticalSample {
   s32 value = 0;  // the first generation measures without our light first, the second one with it
   u8 second_type = 0;
   s32 second_value = 0;
-  u16 rate = 0;  // such samples a second
 };
 static_assert(sizeof(OpticalSample) == 30);
 

@@ -46,11 +46,11 @@ class Wrist {
  private:
   void add_sample(u16 code) {
     codes.push_back(code);
-    samples.push_back({.status = kFrameHasMotion | kFrameIsSampled,
+    samples.push_back({.rate = rate,
+                       .status = kFrameHasMotion | kFrameIsSampled,
                        .flags = kSampleValid,
                        .current = 50,
-                       .gain = 1,
-                       .rate = rate});
+                       .gain = 1});
   }
   void measure(float light) {
     constexpr s32 kDark = 20'000;

@@ -10,10 +10,10 @@ namespace {
 OpticalSample sample_at(u32 frame, u32 rate, double amplitude) {
   const double seconds = frame / static_cast<double>(rate);
   const double pulse = amplitude * std::sin(2 * std::numbers::pi * 1.2 * seconds);
-  return {.flags = kSampleValid,
+  return {.rate = static_cast<u16>(rate),
+          .flags = kSampleValid,
           .value = static_cast<s32>(2'000'000 + pulse),
-          .second_value = 500'000,
-          .rate = static_cast<u16>(rate)};
+          .second_value = 500'000};
 }
 
 TEST(ChannelFeature, FindsThePulseAtEachRate) {

@@ -5,27 +5,15 @@
 
 #include "sense/optical/arbiter.h"
 #include "sense/optical/gain_control/checks.h"
-#include "sense/optical/gain_control/model.h"
+#include "sense/optical/gain_control/generation.h"
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr bool is_slow(u32 measurement) { return measurement >= 22 && measurement <= 25; }
-
-u8 first_current(u32 measurement) {
-  if (measurement == 22) return 19;
-  if (is_slow(measurement)) return 14;
-  switch (te_quolla_get_optical_led_wl(measurement)) {
-    case kInfraredLight: return 43;
-    case kGreenLight: return 32;
-    case kRedLight: return 64;
-    default: return 14;
-  }
-}
-
 u8 first_gain(u32 measurement, u32 sub) {
+  constexpr u8 kHigh = 5;
   const bool is_near = te_quolla_pd_near_led(measurement, sub);
-  if (is_slow(measurement)) return measurement >= 24 && is_near;
-  return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? 5 : 0;
+  if (agc_measurement(measurement).is_slow) return is_near;
+  return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? kHigh : 0;
 }
 
 // What the frame was measured with. A difference has the chip told again.
@@ -129,7 +117,7 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_read
   }
   ++channel.frames;
   channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));
-  if (channel.time < (is_slow(channel.measurement) ? 128 : 20)) return 0;
+  if (channel.time < (agc_measurement(channel.measurement).is_slow ? 128 : 20)) return 0;
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     if (!channel.tunes(sub)) continue;
     const auto mean = [&](s64 sum) {
@@ -184,7 +172,7 @@ u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
     channel.passed = static_cast<u8>(channel.passed + (!is_over && first && second && third));
     ++checked;
   }
-  const u32 most = is_slow(channel.measurement) ? 0 : 3;
+  const u32 most = agc_measurement(channel.measurement).is_slow ? 0 : 3;
   if (counts_retries && ++channel.retries > most) return 1;
   return !channel.over && channel.passed >= std::min(checked, 2u);
 }
@@ -201,7 +189,7 @@ void AgcChannel::load() {
     if (!(uses >> sub & 1)) continue;
     is_tuning |= is_tuned(settings[sub]);
     if (is_tuned(settings[sub])) {
-      current = first_current(measurement);
+      current = agc_measurement(measurement).first_current;
       gain_changed[sub] = true;
       gains[sub] = first_gain(measurement, sub);
     } else {

@@ -75,6 +75,12 @@ void agc_client_enable(u32 client, u32 on) {
 
 u32 agc_clients() { return active_clients; }
 u16 optical_shared_rate() { return agreement.rate(); }
+u32 agc_settling() {
+  u32 settling = 0;
+  for (u32 i = 0; i < 32; ++i)
+    if (channels[i].uses && channels[i].state != kAgcSettled) settling |= 1u << i;
+  return settling;
+}
 
 // The samples of a measurement stand together.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {

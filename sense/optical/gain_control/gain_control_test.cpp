@@ -1,4 +1,4 @@
-// needs: sense/optical/gain_control
+// needs: sense/optical/gain_control sense/variants/first_generation/optical/gain_generation.cpp
 #include "sense/optical/gain_control/gain_control.h"
 
 #include <gtest/gtest.h>
@@ -23,13 +23,13 @@ struct Skin {
     const auto value = [&](double light) {
       return static_cast<s32>(std::min(light * 1'500'000 * amplification, 8'388'607.0));
     };
-    return {.flags = kSampleValid,
+    return {.rate = 256,
+            .flags = kSampleValid,
             .current = current,
             .gain = static_cast<u8>(amplification),
             .type = 2,
             .value = value(daylight),
-            .second_value = value(daylight + reflectance * current / 255.0),
-            .rate = 256};
+            .second_value = value(daylight + reflectance * current / 255.0)};
   }
 };
 Skin* skin;

@@ -4,15 +4,16 @@
 #include <bit>
 #include <iterator>
 
-u32 te_quolla_get_optical_led_wl(u32 measurement) {
-  constexpr u8 kClasses[] = {7, 1, 1, 1, 1, 2, 2, 2, 2, 0, 0, 0, 0, 4, 5, 8, 3, 3, 0, 0, 0, 0, 3, 3, 0, 0};
-  return measurement < std::size(kClasses) ? kClasses[measurement] : u32{kOtherLight};
+#include "sense/optical/gain_control/generation.h"
+
+const AgcMeasurement& agc_measurement(u32 number) {
+  static constexpr AgcMeasurement kUnknown;
+  const auto measurements = kAgcGeneration.measurements;
+  return number < measurements.size() ? measurements[number] : kUnknown;
 }
 
-u32 te_quolla_get_led_position(u32 measurement) {
-  if (measurement >= 1 && measurement <= 12) return (measurement - 1) % 4;
-  return measurement == 24 || measurement == 25 ? 3 : 255;
-}
+u32 te_quolla_get_optical_led_wl(u32 measurement) { return agc_measurement(measurement).light; }
+u32 te_quolla_get_led_position(u32 measurement) { return agc_measurement(measurement).position; }
 
 bool te_quolla_pd_near_led(u32 measurement, u32 sub) {
   const u32 position = te_quolla_get_led_position(measurement);

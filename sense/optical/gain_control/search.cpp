@@ -3,8 +3,7 @@
 #include <cmath>
 
 #include "sense/optical/gain_control/checks.h"
-#include "sense/optical/gain_control/lamps.h"
-#include "sense/optical/gain_control/model.h"
+#include "sense/optical/gain_control/generation.h"
 
 namespace {
 constexpr u32 kChecks = 3;
@@ -103,7 +102,7 @@ u32 next_current(u32 current, u32 most) {
 u32 agc_led_currents(AgcChannel& channel) {
   constexpr u32 kDimmest = 14;
   const u32 most = brightest(channel.measurement);
-  const float present = quolla_get_hw_cal_led_idx(std::max<u32>(channel.current, 1), channel.measurement);
+  const float present = kAgcGeneration.brightness(std::max<u32>(channel.current, 1), channel.measurement);
   Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
@@ -111,7 +110,7 @@ u32 agc_led_currents(AgcChannel& channel) {
     for (u32 current = kDimmest; current <= most; current = next_current(current, most)) {
       Candidate next{
           .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
-      const float brightness = quolla_get_hw_cal_led_idx(current, channel.measurement) / present;
+      const float brightness = kAgcGeneration.brightness(current, channel.measurement) / present;
       for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
         if (channel.tunes(sub)) judge(channel, sub, brightness, next);
       if (is_better(channel, best, next)) best = next;

@@ -37,7 +37,8 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
   constexpr u8 kModulated = 5;
   const bool is_modulated = measured.flag == kModulated;
   const s64 value = static_cast<s64>(measured.value);
-  sample = {.status = static_cast<u16>(status),
+  sample = {.rate = rate,
+            .status = static_cast<u16>(status),
             .flags = sample_flags(measured, tag),
             .slot = measured.slot,
             .light = static_cast<u16>(4 << std::min<u32>(measured.type, 7)),
@@ -50,8 +51,7 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
             .type = static_cast<u8>(is_modulated ? 7 : 2),
             .value = static_cast<s32>(value << 24 >> 40),
             .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
-            .second_value = static_cast<s32>(value >> 40),
-            .rate = rate};
+            .second_value = static_cast<s32>(value >> 40)};
 }
 
 void head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length, u32 count) {

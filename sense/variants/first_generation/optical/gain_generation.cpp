@@ -1,0 +1,84 @@
+#include <algorithm>
+
+#include "sense/optical/gain_control/generation.h"
+#include "sense/optical/gain_control/lamps.h"
+
+namespace {
+constexpr AgcMeasurement green(u8 position) {
+  return {.light = kGreenLight, .first_current = 32, .position = position};
+}
+constexpr AgcMeasurement red(u8 position) {
+  return {.light = kRedLight, .first_current = 64, .position = position};
+}
+constexpr AgcMeasurement infrared(u8 position = AgcMeasurement::kNowhere) {
+  return {.light = kInfraredLight, .first_current = 43, .position = position};
+}
+constexpr AgcMeasurement other(u8 light) { return {.light = light}; }
+constexpr AgcMeasurement slow(u8 light, u8 current, u8 position = AgcMeasurement::kNowhere) {
+  return {.light = light, .first_current = current, .position = position, .is_slow = true};
+}
+
+constexpr AgcMeasurement kMeasurements[] = {other(kDark),
+                                            green(0),
+                                            green(1),
+                                            green(2),
+                                            green(3),
+                                            red(0),
+                                            red(1),
+                                            red(2),
+                                            red(3),
+                                            infrared(0),
+                                            infrared(1),
+                                            infrared(2),
+                                            infrared(3),
+                                            other(4),
+                                            other(5),
+                                            other(8),
+                                            other(3),
+                                            other(3),
+                                            infrared(),
+                                            infrared(),
+                                            infrared(),
+                                            infrared(),
+                                            slow(3, 19),
+                                            slow(3, 14),
+                                            slow(kInfraredLight, 14, 3),
+                                            slow(kInfraredLight, 14, 3)};
+
+constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
+
+constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},
+             kColours[] = {20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35,
+                           36, 37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kLightCheck[] = {96, 97, 98, 99, 100, 101, 102, 103};
+
+constexpr AgcClient kClients[] = {
+    {0, 1, kWrist, kAt8},      {1, 2, kGreen, kAt256},    {3, 1, kGreen, kAt256},
+    {4, 1, kGreen, kAt256},    {5, 1, kColours, kAt256},  {6, 1, kLightCheck, kAt8},
+    {8, 1, kSkin, kAt8},       {9, 10, kGreen, kAt256},   {10, 250, kGreen, kAt64},
+    {24, 240, kGreen, kAt256}, {25, 240, kGreen, kAt256}, {27, 240, kColours, kAt256}};
+}  // namespace
+
+constinit const AgcGeneration kAgcGeneration{kMeasurements, kClients, quolla_get_hw_cal_led_idx};
+
+u64 agc_client_key(u32 client, u32 shared_rate) {
+  constexpr struct {
+    u8 client;
+    u64 at_64, otherwise;
+  } kKeys[] = {{0, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
+               {1, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
+               {3, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {4, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
+               {5, 0x80'0080'0000'0340, 0x80'0080'0000'0380},
+               {8, 0x20'0000'4001, 0x20'0000'4001},
+               {9, 0x10'0000'0010, 0x10'0000'0010},
+               {10, 0x4'0000'0004, 0x4'0000'0004},
+               {23, 0x40'0040'0000'4001, 0x40'0040'0000'4001},
+               {24, 0x8000, 0x8000},
+               {25, 0x1'0000, 0x2'0000},
+               {26, 0x8'0000, 0x8'0000},
+               {27, 0x100'0100'0004'0000, 0x100'0100'0010'0000}};
+  const auto found = std::ranges::find(kKeys, client, [](const auto& row) { return row.client; });
+  if (found == std::end(kKeys)) return 0;
+  return shared_rate == 64 ? found->at_64 : found->otherwise;
+}
