@@ -2,7 +2,7 @@
 // reads the other end's memory, and keeps what is sent between the pictures. The hardware's side is the controller's.
 #pragma once
 #include "display/av/controller.h"
-#include "display/av/link/held_service.h"
+#include "display/av/held_service.h"
 
 class PYXAVDevice : public HeldService, public PYXAVDelegate {
   KIT_CLASS(PYXAVDevice, ZLKService);

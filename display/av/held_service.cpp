@@ -1,4 +1,4 @@
-#include "display/av/link/held_service.h"
+#include "display/av/held_service.h"
 
 bool HeldService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {

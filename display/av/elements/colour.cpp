@@ -1,0 +1,84 @@
+#include "display/av/elements/colour.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "display/av/base/dictionary.h"
+
+namespace {
+constexpr u32 kStep = 1000, kLeast = 999;
+
+bool are_equal(const ZLKObject* a, const ZLKObject* b) { return a == b || (a && b && a->isEqualTo(*b)); }
+bool are_equal(const ColourRecord& a, const ColourRecord& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+}  // namespace
+
+u32 colour_score(const ColourRecord& colour) {
+  constexpr struct {
+    u32 bits, score;
+  } kDepths[] = {{6, 0}, {8, 200}, {10, 400}, {12, 600}, {14, 200}, {16, 800}};
+  constexpr u8 kEncodings[] = {40, 0, 20, 30, 100, 90, 10, 10, 60, 50, 50, 70, 80};
+  constexpr u8 kColorimetries[] = {1, 2, 5, 5, 3, 4, 7, 7, 0, 7, 2, 8, 8, 4, 6, 6};
+  constexpr u32 kOtherDepth = 200;
+
+  const auto* const depth = std::ranges::find(kDepths, colour.depth, [](auto& row) { return row.bits; });
+  u32 score = depth == std::end(kDepths) ? kOtherDepth : depth->score;
+  if (colour.encoding < std::size(kEncodings)) score += kEncodings[colour.encoding];
+  if (colour.colorimetry < std::size(kColorimetries)) score += kColorimetries[colour.colorimetry];
+  return score;
+}
+
+PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more)
+    : record_(record), standard_(standard), more_(std::move(more)) {
+  set_score(colour_score(record) * kStep + kLeast);
+}
+
+// The colours that arrive count; those on the way there only among equals.
+void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
+  downstream_ = element.get() == this ? nullptr : std::move(element);
+  const u32 own = colour_score(record_);
+  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kLeast
+                                                 : own * kStep + kLeast);
+}
+
+bool PYXAVVideoColorElement::isEqual(const ZLKObject& object, bool compares_virtual) const {
+  const auto* const other = _ZLKDynamicCast<PYXAVVideoColorElement>(&object);
+  return other && are_equal(record_, other->record_) && standard_ == other->standard_ &&
+         are_equal(more_.chromaticity.get(), other->more_.chromaticity.get()) &&
+         are_equal(more_.white_point.get(), other->more_.white_point.get()) &&
+         are_equal(downstream_.get(), other->downstream_.get()) &&
+         (!compares_virtual || is_virtual() == other->is_virtual());
+}
+
+bool PYXAVVideoColorElement::isEquivalent(const PYXAVVideoColorElement& other, bool* replace) const {
+  if (!are_equal(record_, other.record_) ||
+      !are_equal(more_.chromaticity.get(), other.more_.chromaticity.get()) ||
+      !are_equal(more_.white_point.get(), other.more_.white_point.get()) ||
+      !are_equal(downstream_.get(), other.downstream_.get()))
+    return false;
+  if (replace) *replace = (isReal() && !other.isReal()) || standard_ > other.standard_;
+  return true;
+}
+
+Ref<ZLKDictionary> PYXAVVideoColorElement::copyDictionary() const {
+  const auto dictionary = PYXAVElement::copyDictionary();
+  ZLKDictionary* const to = dictionary.get();
+  const struct {
+    const char* key;
+    u32 value;
+  } numbers[] = {{"ElementType", static_cast<u32>(Type::colour)},
+                 {"Depth", record_.depth},
+                 {"PixelEncoding", record_.encoding},
+                 {"DynamicRange", record_.range},
+                 {"EOTF", record_.transfer_function},
+                 {"Colorimetry", record_.colorimetry},
+                 {"SupportsDSC", supportsDSC()},
+                 {"StandardType", standard_}};
+  for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(to, key, value);
+  PYXAV::setDictionaryData(to, "ElementData", &record_, sizeof record_);
+  if (downstream_) dictionary->setObject("DownstreamFormat", downstream_->copyDictionary());
+  PYXAV::setDictionaryObject(to, "Chromaticity", more_.chromaticity);
+  PYXAV::setDictionaryObject(to, "WhitePoint", more_.white_point);
+  PYXAV::setDictionaryObject(to, "DisplayLuminance", more_.luminance);
+  PYXAV::setDictionaryObject(to, "HDRStaticMetadataTypes", more_.hdr_static_metadata_types);
+  return dictionary;
+}

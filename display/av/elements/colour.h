@@ -1,0 +1,42 @@
+// A way to tell colours.
+#pragma once
+#include "display/av/elements/element.h"
+#include "display/av/link/link_record.h"
+
+class PYXAVVideoColorElement : public PYXAVElement {
+  KIT_CLASS(PYXAVVideoColorElement, PYXAVElement);
+
+ public:
+  struct More {  // what the display says of itself in this mode; each perhaps null
+    Ref<ZLKDictionary> chromaticity, white_point, luminance;
+    Ref<ZLKArray> hdr_static_metadata_types;
+  };
+  static Ref<PYXAVVideoColorElement> createColorElement(const ColourRecord& record, u32 standard,
+                                                        More more = {}) {
+    return make<PYXAVVideoColorElement>(record, standard, std::move(more));
+  }
+  PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more);
+
+  const ColourRecord& colorData() const { return record_; }
+  u32 standardType() const { return standard_; }
+  const More& more() const { return more_; }
+  bool supportsDSC() const { return record_.flags & ColourRecord::kSupportsCompression; }
+
+  // What goes over the last part of the way, if that differs.
+  bool hasDownstream() const { return static_cast<bool>(downstream_); }
+  const PYXAVVideoColorElement& downstreamOrSelf() const { return downstream_ ? *downstream_ : *this; }
+  void setDownstream(Ref<PYXAVVideoColorElement> element);
+
+  bool isEqual(const ZLKObject& other, bool compares_virtual) const;
+  bool isEqualTo(const ZLKObject& other) const override { return isEqual(other, true); }
+  bool isEquivalent(const PYXAVVideoColorElement& other, bool* replace = nullptr) const;
+  Ref<ZLKDictionary> copyDictionary() const override;
+
+ private:
+  const ColourRecord record_;
+  const u32 standard_;
+  const More more_;
+  Ref<PYXAVVideoColorElement> downstream_;
+};
+
+u32 colour_score(const ColourRecord& colour);  // below 999

@@ -1,0 +1,86 @@
+// A size and a rate of pictures, and the colours that they can have.
+#pragma once
+#include "display/av/elements/colour.h"
+#include "display/av/link/rates.h"
+
+struct TimingOrigin {
+  enum class Source : u32 { established = 0, standard_code = 1, formula = 2, descriptor = 3, short_code = 4 };
+  enum class Standard : u32 { none = 0, dmt = 1, gtf = 2, cvt = 3, cea = 4 };
+
+  Source source = Source::descriptor;
+  u32 standard_type = 1;  // 1 VESA, 2 CEA
+  Standard standard = Standard::none;
+  u32 short_code = 0;  // of CEA
+};
+
+class PYXAVVideoTimingElement : public PYXAVElement {
+  KIT_CLASS(PYXAVVideoTimingElement, PYXAVElement);
+
+ public:
+  using Source = TimingOrigin::Source;
+  using Standard = TimingOrigin::Standard;
+
+  // Null: pictures without a size or a rate.
+  static Ref<PYXAVVideoTimingElement> create(const TimingRecord& record, const TimingOrigin& origin = {});
+  PYXAVVideoTimingElement(const TimingRecord& record, const TimingOrigin& origin);
+
+  const TimingRecord& timingData() const { return record_; }
+  const TimingOrigin& origin() const { return origin_; }
+  const TimingAxis& axis(u32 number) const { return record_.axes[number]; }
+  u32 syncRate(u32 axis) const { return PYXAV::roundedRate(record_.axes[axis].rate); }
+  u32 pixelClock(u32* tolerance = nullptr) const;
+  u64 activePixelRate() const;
+  u32 preciseAspectRatio() const;  // 16 bits behind the point
+  bool isInterlaced() const { return record_.is_interlaced(); }
+  bool isFractionalRate() const;  // as 59.94 instead of 60 hertz
+  bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
+  void setSplit(bool is_split);
+
+  // These hold for what goes over the last part of the way, too.
+  void setScanInformation(u32 code);
+  void setPreferred(bool is_preferred, u32 priority);
+  void setPromoted(bool is_promoted);
+  void setValidPixelEncodings(u32 mask);
+  void setValidPixelEncoding(u32 encoding, bool is_valid);
+
+  bool isPreferred() const { return is_preferred_; }
+  u32 preferredPriority() const { return priority_; }  // the larger, the more preferred
+  bool isPromoted() const { return is_promoted_; }
+  u32 validPixelEncodings() const { return isReal() ? encodings_ : ~0u; }
+  bool supports420() const { return validPixelEncodings() & k420; }
+  bool is420Only() const { return validPixelEncodings() == k420; }
+
+  const ZLKArray& colorModes() const { return *colours_; }
+  void setColorModes(const ZLKArray& colours);  // what is known of others is forgotten
+  const ZLKArray& unsafeColorElementIDs() const { return *unsafe_colours_; }
+  void setUnsafeColorElementIDs(Ref<ZLKArray> ids) { unsafe_colours_ = std::move(ids); }
+  const ZLKArray& dscRequiredColorElementIDs() const { return *compressed_colours_; }
+  void setDSCRequiredColorElementIDs(Ref<ZLKArray> ids) { compressed_colours_ = std::move(ids); }
+  bool requiresDSC(const PYXAVVideoColorElement& colour) const;
+
+  void mergeFrom(const PYXAVVideoTimingElement& other);
+  bool removeColorModesOf(const PYXAVVideoTimingElement& other);  // whether any are left
+
+  bool hasDownstream() const { return static_cast<bool>(downstream_); }
+  const PYXAVVideoTimingElement& downstreamOrSelf() const { return downstream_ ? *downstream_ : *this; }
+  void setDownstream(Ref<PYXAVVideoTimingElement> element);
+
+  void setScore(u32 flags);
+  bool isEquivalent(const PYXAVVideoTimingElement& other, bool* replace = nullptr) const;
+  bool isEqualTo(const ZLKObject& other) const override;
+  Ref<ZLKDictionary> copyDictionary() const override;
+
+ private:
+  static constexpr u32 k420 = 1 << 1, kUsualEncodings = 0x1FFD;
+
+  TimingRecord record_;
+  const TimingOrigin origin_;
+  Ref<ZLKArray> colours_ = ZLKArray::create(), unsafe_colours_ = ZLKArray::create(),
+                compressed_colours_ = ZLKArray::create();
+  u32 encodings_ = kUsualEncodings;
+  bool is_preferred_ = false, is_promoted_ = false;
+  u32 priority_ = 0;
+  Ref<PYXAVVideoTimingElement> downstream_;
+};
+
+u32 aspect_ratio_code(u32 ratio);  // the nearest; 0: none

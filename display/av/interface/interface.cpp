@@ -1,0 +1,44 @@
+#include "display/av/interface/interface.h"
+
+#include "display/av/base/messages.h"
+#include "display/av/service/service.h"
+
+PYXAVInterface::~PYXAVInterface() = default;
+
+const char* PYXAVInterface::getInterfaceKey() const {
+  return kind() == kAvVideo ? "YOKAVideoInterface" : "YOKAAudioInterface";
+}
+u32 PYXAVInterface::getTransport(u32 direction) const { return service_->getLinkType(direction); }
+bool PYXAVInterface::isLinkEnabled(u32 kind, u32 direction) const {
+  return kind <= kAvVideo && direction < kAvDirections && service_->isLinkEnabled(kind, direction);
+}
+u32 PYXAVInterface::getLocation() const { return service_->getLocation(); }
+u32 PYXAVInterface::getUnit() const { return service_->getUnit(); }
+
+void PYXAVInterface::message(u32 type, u64 argument, ZLKService& sender) {
+  is_link_message(type) ? tell_children(*this, type, argument) : HeldService::message(type, argument, sender);
+}
+
+bool PYXAVInterface::start(ZLKService* provider) {
+  service_ = _ZLKDynamicCast<PYXAVService>(provider);
+  if (!service_) return false;
+  HeldService::start(provider);
+  log_.read(AVClass::interface);
+  const bool is_started = handleStart();
+  if (is_started) {
+    setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
+    setNumberProperty("Unit", getUnit());
+    register_itself();
+  }
+  AV_DETAIL(kAvLinks, "start", "result=%d", is_started);
+  return is_started;
+}
+
+void PYXAVInterface::stop(ZLKService* provider) {
+  handleStop();
+  HeldService::stop(provider);
+}
+
+void PYXAVInterface::setProperties(const ZLKDictionary& properties) {
+  for (const auto& [key, value] : properties) ignore(setProperty(key, value));
+}

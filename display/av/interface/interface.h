@@ -1,0 +1,33 @@
+// What the host drives a link by: a picture's, or a sound's. It stands below the service of the display.
+#pragma once
+#include "display/av/base/log.h"
+#include "display/av/held_service.h"
+#include "display/av/host/ep_client.h"
+
+class PYXAVService;
+
+class PYXAVInterface : public HeldService, public PYXAVDelegate {
+  KIT_CLASS(PYXAVInterface, ZLKService);
+
+ public:
+  ~PYXAVInterface() override;
+  bool start(ZLKService* provider) override;
+  void stop(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;  // for those below it
+
+  virtual u32 kind() const = 0;  // AVKind
+  const char* getInterfaceKey() const;
+  u32 getTransport(u32 direction) const;
+  bool isLinkEnabled(u32 kind, u32 direction) const;
+  u32 getLocation() const override;
+  u32 getUnit() const override;
+  void setProperties(const ZLKDictionary& properties);
+
+ protected:
+  virtual bool handleStart() = 0;
+  virtual void handleStop() {}
+  virtual void register_itself() { registerService(); }
+
+  Ref<PYXAVService> service_;
+  AVLogSettings log_;
+};

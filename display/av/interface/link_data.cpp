@@ -1,0 +1,146 @@
+#include "display/av/interface/link_data.h"
+
+namespace {
+constexpr u64 kCompression = field_bit(kFieldCompressed) | kCompressionFields;
+}
+
+void LinkData::start_from(u32 direction, const VideoLinkData& link, u64 now) {
+  constexpr u64 kNotBitsPerPixel = 0x1'FFFF'E7FF;
+  records_[direction] = {.time = now, .kind = kAvVideo, .video = link};
+  given_[direction] = kNotBitsPerPixel;
+}
+
+// What a timing or a colour mode replaces takes with it how the link was compressed for it.
+void LinkData::reset(u64 fields, u32 direction) {
+  VideoLinkData& link = video(direction);
+  link.flags &= static_cast<u8>(~VideoLinkData::kCompressed);
+  link.bits_per_pixel = link.unused2 = 0;
+  link.compression = {};
+  if (fields == kTimingFields) {
+    link.timing = {};
+    link.flags &= static_cast<u8>(~VideoLinkData::kVariableRate);
+    fields |= field_bit(kFieldVariableRate);
+  } else {
+    link.colour = {};
+  }
+  given_[direction] &= ~(fields | kCompression);
+}
+
+IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
+  if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
+  const bool is_for_all = direction == kAvAllDirections;
+  for (u32 d = 0; d < kAvDirections; ++d)
+    if (is_for_all || d == direction) reset(kTimingFields, d);
+  const u32 target = is_for_all ? u32{kAvUpstream} : direction;
+  video(target).timing = element->timingData();
+  given_[target] |= kTimingFields;
+  if (target == kAvUpstream && element->hasDownstream())
+    return setTimingElement(&element->downstreamOrSelf(), kAvDownstream);
+  return IoStatus::ok;
+}
+
+IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
+  if (!element || direction > kAvAllDirections) return IoStatus::bad_argument;
+  const bool is_for_all = direction == kAvAllDirections;
+  for (u32 d = 0; d < kAvDirections; ++d)
+    if (is_for_all || d == direction) reset(kColourFields, d);
+  const u32 target = is_for_all ? u32{kAvUpstream} : direction;
+  video(target).colour = element->colorData();
+  given_[target] |= kColourFields;
+  if (target == kAvUpstream && element->hasDownstream())
+    return setColorElement(&element->downstreamOrSelf(), kAvDownstream);
+  return IoStatus::ok;
+}
+
+u8 LinkData::fill_in(u32 direction) {
+  u8 filled = 0;
+  if (direction == kAvUpstream) return filled;
+  const VideoLinkData& first = video(kAvUpstream);
+  VideoLinkData& link = video(direction);
+  if (!(given_[direction] & kTimingFields)) {
+    link.timing = first.timing;
+    given_[direction] |= given_[kAvUpstream] & kTimingFields;
+    filled |= kTiming;
+  }
+  if (!(given_[direction] & kColourFields)) {
+    link.colour = first.colour;
+    given_[direction] |= given_[kAvUpstream] & kColourFields;
+    filled |= kColour;
+  }
+  return filled;
+}
+
+u32 TimingAxis::*LinkData::place(AxisField field) {
+  constexpr u32 TimingAxis::*kPlaces[] = {
+      &TimingAxis::total,      &TimingAxis::active, &TimingAxis::front_porch, &TimingAxis::sync_width,
+      &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::repetition};
+  return kPlaces[static_cast<u8>(field)];
+}
+
+// All else follows: sums from their parts, rates from the clock, and the clock from a rate.
+void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
+  if (axis > 1 || direction >= kAvDirections) return;
+  TimingRecord& timing = video(direction).timing;
+  timing.axes[axis].*place(field) = value;
+  given_[direction] |= field_bit((axis ? kFieldVertical : kFieldHorizontal) + static_cast<u8>(field));
+  switch (field) {
+    case AxisField::polarity: return;
+    case AxisField::rate: return set_rate(axis, value, timing);
+    case AxisField::total:
+    case AxisField::repetition: return PYXAV::computeTimingRates(timing);
+    default: return PYXAV::completeTimingTotals(timing);
+  }
+}
+
+void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
+  constexpr u32 kKilo = 1000, kHalf = 0x8000;
+  auto& [horizontal, vertical] = timing.axes;
+  const u64 line = (horizontal.repetition + 1) * horizontal.total;
+  u64 clock;  // with 16 bits behind the point
+  if (axis) {
+    clock = line * vertical.total * rate;
+    if (timing.is_interlaced()) clock /= 2;
+    horizontal.rate = line ? static_cast<u32>(clock / (line * kKilo)) : 0;
+  } else {
+    clock = line * rate * kKilo;
+    vertical.rate = line && vertical.total ? static_cast<u32>(clock / (line * vertical.total)) : 0;
+  }
+  timing.pixel_clock = static_cast<u32>((clock + kHalf) >> 16);
+}
+
+void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
+  if (direction >= kAvDirections) return;
+  TimingRecord& timing = video(direction).timing;
+  timing.flags =
+      is_interlaced ? timing.flags | TimingRecord::kInterlaced : timing.flags & ~TimingRecord::kInterlaced;
+  mark(kFieldInterlaced, direction);
+  PYXAV::computeTimingRates(timing);
+}
+
+u32 LinkData::get(AxisField field, u32 axis, u32 direction) const {
+  return axis > 1 || direction >= kAvDirections ? 0
+                                                : records_[direction].video.timing.axes[axis].*place(field);
+}
+
+namespace {
+constexpr u32 ColourRecord::*kColourPlaces[] = {&ColourRecord::depth, &ColourRecord::encoding,
+                                                &ColourRecord::range, &ColourRecord::colorimetry};
+}
+
+void LinkData::set(ColourField field, u32 value, u32 direction) {
+  if (direction >= kAvDirections) return;
+  const u8 number = static_cast<u8>(field);
+  video(direction).colour.*kColourPlaces[number] = value;
+  given_[direction] |= field_bit(kFieldDepth + number);
+}
+u32 LinkData::get(ColourField field, u32 direction) const {
+  constexpr u32 kUnknownColorimetry = 10;
+  if (direction >= kAvDirections) return field == ColourField::colorimetry ? kUnknownColorimetry : 0;
+  return records_[direction].video.colour.*kColourPlaces[static_cast<u8>(field)];
+}
+
+void LinkData::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
+  u8& flags = video(direction).flags;
+  flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
+  mark(flag == VideoLinkData::kCompressed ? kFieldCompressed : kFieldVariableRate, direction);
+}

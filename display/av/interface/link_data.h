@@ -1,0 +1,52 @@
+// The links of a picture as they are put together: one for each part of the way to the display. Whoever wants a link
+// gives a timing and a colour mode of the display's, or field by field what it is to be; what was given is remembered.
+#pragma once
+#include "common/io_status.h"
+#include "display/av/elements/timing.h"
+#include "display/av/link/link_fields.h"
+
+class LinkData {
+ public:
+  const LinkRecord& record(u32 direction) const { return records_[direction]; }
+  LinkRecord& record(u32 direction) { return records_[direction]; }
+  u64 given(u32 direction) const { return given_[direction]; }
+  void start_from(u32 direction, const VideoLinkData& link, u64 now);
+
+  // For a direction or all of them: the first part of the way gets it, and the last one what the display makes of it.
+  IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
+  IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
+
+  // What was not given for a later part is as on the first one.
+  enum Filled : u8 { kTiming = 1, kColour = 2 };
+  u8 fill_in(u32 direction);
+
+  enum class AxisField : u8 {
+    total,
+    active,
+    front_porch,
+    sync_width,
+    back_porch,
+    rate,
+    polarity,
+    repetition
+  };
+  void set(AxisField field, u32 axis, u32 value, u32 direction);
+  void set_interlaced(bool is_interlaced, u32 direction);
+  u32 get(AxisField field, u32 axis, u32 direction) const;
+
+  enum class ColourField : u8 { depth, encoding, range, colorimetry };
+  void set(ColourField field, u32 value, u32 direction);
+  u32 get(ColourField field, u32 direction) const;
+
+  void set_flag(VideoLinkData::Flag flag, bool on, u32 direction);
+  void mark(VideoField field, u32 direction) { given_[direction] |= field_bit(field); }
+
+ private:
+  VideoLinkData& video(u32 direction) { return records_[direction].video; }
+  static u32 TimingAxis::*place(AxisField field);
+  void set_rate(u32 axis, u32 rate, TimingRecord& timing);
+  void reset(u64 fields, u32 direction);
+
+  std::array<LinkRecord, kAvDirections> records_{};
+  std::array<u64, kAvDirections> given_{};  // bits of VideoField
+};

@@ -1,0 +1,56 @@
+// The video interface that serves the host. Instead it can show a test pattern, to see a display without one.
+#include "display/av/interface/video_client.h"
+#include "display/av/interface/video_interface.h"
+#include "display/main/boot_args.h"
+#include "kit/log.h"
+
+bool PYXAVVideoInterface::handleStart() {
+  if (!PYXAVAbstractVideoInterface::handleStart()) return false;
+  setNumberProperty("PYXAVVideoInterfaceUserInterfaceSupported", 1);
+  return PYXAVEPClient::createStaticClient(*this, make<PYXAVVideoInterfaceEPClient>(*this),
+                                           "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
+}
+
+// While the pattern is shown, nobody finds the interface.
+void PYXAVVideoInterface::register_itself() {
+  u32 mode = 0;
+  if (parse_boot_arg("pyxav_bist_mode", &mode, sizeof mode)) show_test_pattern(mode);
+  if (!mode) registerService();
+}
+
+void PYXAVVideoInterface::show_test_pattern(u32 mode) {
+  const auto complain = [this](const char* what) { AV_LOG(kAvFailures, "startBist", "%s", what); };
+  const PYXAVVideoTimingElement* best = nullptr;
+  for (const auto& object : copyTimingElements()) {
+    const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(object.get());
+    if (timing && timing->isReal() && timing->score() > (best ? best->score() : 0)) best = timing;
+  }
+  if (!best) return complain("timing elements error");
+  if (!best->colorModes().getCount()) return complain("No valid color elements");
+  const auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(best->colorModes().getObject(0));
+  if (!colour) return complain("No color element");
+  ignore(setTimingElement(best, kAvAllDirections));
+  ignore(setColorElement(colour, kAvAllDirections));
+
+  const u32 rate = best->axis(1).rate;
+  AV_LOG(kAvSteps, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->axis(0).active, best->axis(1).active,
+         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixelEncodingName(colour->colorData().encoding),
+         colour->colorData().depth, best->isSplit() ? "split" : "");
+  ignore(setLinkMode(getLocation() == kAvEmbedded ? kAvSlave : kAvMaster, kAvUpstream));
+  ignore(setTestMode(mode, kAvUpstream));
+  const struct {
+    IoStatus (PYXAVAbstractVideoInterface::*run)(u32 direction);
+    const char *failed, *done;
+  } steps[] = {{&PYXAVVideoInterface::prepareLink, "Failed prepareLink %x", "prepared link"},
+               {&PYXAVVideoInterface::startLink, "Failed startLink %x", "started link"},
+               {&PYXAVVideoInterface::didStartLink, "Failed didStartLink %x", "Started BIST !!!"}};
+  open(*this);
+  for (const auto& [run, failed, done] : steps) {
+    const IoStatus status = (this->*run)(kAvAllDirections);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+    if (status != IoStatus::ok) return AV_LOG(kAvFailures, "startBist", failed, static_cast<u32>(status));
+#pragma GCC diagnostic pop
+    zlk_log(kLogStart, "%s", done);
+  }
+}

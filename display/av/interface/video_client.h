@@ -1,0 +1,12 @@
+// The host's commands for the link that carries the picture.
+#pragma once
+#include "display/av/host/ep_client.h"
+
+class PYXAVVideoInterface;
+
+class PYXAVVideoInterfaceEPClient final : public PYXAVEPClient {
+  KIT_CLASS(PYXAVVideoInterfaceEPClient, PYXAVEPClient);
+
+ public:
+  explicit PYXAVVideoInterfaceEPClient(PYXAVVideoInterface& interface);
+};

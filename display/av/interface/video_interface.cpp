@@ -1,0 +1,249 @@
+#include "display/av/interface/video_interface.h"
+
+#include <cstring>
+
+#include "display/av/service/service.h"
+#include "kit/work/time.h"
+
+bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
+  log_.read(AVClass::video_interface);
+  const auto array = [&](const char* key) -> Ref<ZLKArray> {
+    const auto elements = properties ? _ZLKDynamicCast<ZLKArray>(properties->getObject(key)) : nullptr;
+    return elements && elements->getCount() ? elements : nullptr;
+  };
+  colours_ = array("ColorElements");
+  timings_ = array("TimingElements");
+  attributes_ =
+      properties ? _ZLKDynamicCast<ZLKDictionary>(properties->getObject("DisplayAttributes")) : nullptr;
+  if (!HeldService::init(std::move(properties))) return false;
+  if (!colours_) AV_LOG(kAvFailures, "init", "no color elements or count is 0");
+  if (!timings_) AV_LOG(kAvFailures, "init", "no timing elements or count is 0");
+  if (!attributes_) AV_LOG(kAvFailures, "init", "no video attributes");
+  return colours_ && timings_ && attributes_;
+}
+
+// It goes on with the links that there are.
+bool PYXAVAbstractVideoInterface::handleStart() {
+  log_.read(AVClass::video_interface);
+  for (u32 direction = 0; direction < kAvDirections; ++direction) {
+    VideoLinkData link{};
+    if (getLinkData(link, direction) == IoStatus::ok) links_.start_from(direction, link, pyx_time_now_us());
+  }
+  setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-interface"));
+  return true;
+}
+
+IoStatus PYXAVAbstractVideoInterface::getLinkData(VideoLinkData& link, u32 direction) {
+  LinkRecord record{.video = {}};
+  const IoStatus status = service_->getLinkData(kAvVideo, record, direction);
+  if (status == IoStatus::ok) link = record.video;
+  return status;
+}
+
+// Elements
+
+namespace {
+template <typename Element, typename Fits>
+const Element* find(const ZLKArray& elements, Fits fits) {
+  const Element* found = nullptr;
+  elements.iterateObjects([&](ZLKObject& object) {
+    const auto* const element = _ZLKDynamicCast<Element>(&object);
+    if (element && fits(*element)) found = element;
+    return found != nullptr;
+  });
+  return found;
+}
+template <typename Element>
+const Element* find_by_id(const ZLKArray& elements, u64 id) {
+  return id ? find<Element>(elements, [id](const Element& element) { return element.id() == id; }) : nullptr;
+}
+template <typename Record>
+bool are_equal(const Record& a, const Record& b) {
+  return std::memcmp(&a, &b, sizeof a) == 0;
+}
+}  // namespace
+
+IoStatus PYXAVAbstractVideoInterface::setTimingElement(const PYXAVVideoTimingElement* element,
+                                                       u32 direction) {
+  AV_DETAIL(kAvLinks, "setTimingElement", "element=%p source=%d (%s) ID=%llu",
+            static_cast<const void*>(element), direction, PYXAV::directionName(direction),
+            static_cast<unsigned long long>(element ? element->id() : 0));
+  return links_.setTimingElement(element, direction);
+}
+IoStatus PYXAVAbstractVideoInterface::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
+  AV_DETAIL(kAvLinks, "setColorElement", "element=%p source=%d (%s) ID=%llu",
+            static_cast<const void*>(element), direction, PYXAV::directionName(direction),
+            static_cast<unsigned long long>(element ? element->id() : 0));
+  return links_.setColorElement(element, direction);
+}
+IoStatus PYXAVAbstractVideoInterface::setTimingElement(u64 id, u32 direction) {
+  return setTimingElement(find_by_id<PYXAVVideoTimingElement>(*timings_, id), direction);
+}
+IoStatus PYXAVAbstractVideoInterface::setColorElement(u64 id, u32 direction) {
+  return setColorElement(find_by_id<PYXAVVideoColorElement>(*colours_, id), direction);
+}
+
+const PYXAVVideoTimingElement* PYXAVAbstractVideoInterface::getMatchingTimingElement() const {
+  const TimingRecord& timing = links_.record(kAvUpstream).video.timing;
+  return find<PYXAVVideoTimingElement>(*timings_, [&](const PYXAVVideoTimingElement& element) {
+    return are_equal(element.timingData(), timing);
+  });
+}
+const PYXAVVideoColorElement* PYXAVAbstractVideoInterface::getMatchingColorElement() const {
+  const ColourRecord &first = links_.record(kAvUpstream).video.colour,
+                     &last = links_.record(kAvDownstream).video.colour;
+  return find<PYXAVVideoColorElement>(*colours_, [&](const PYXAVVideoColorElement& element) {
+    return are_equal(element.colorData(), first) &&
+           (!element.hasDownstream() || are_equal(element.downstreamOrSelf().colorData(), last));
+  });
+}
+u64 PYXAVAbstractVideoInterface::getMatchingTimingElementID() const {
+  const auto* const element = getMatchingTimingElement();
+  return element ? element->id() : 0;
+}
+u64 PYXAVAbstractVideoInterface::getMatchingColorElementID() const {
+  const auto* const element = getMatchingColorElement();
+  return element ? element->id() : 0;
+}
+
+// Fields
+
+IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::roleName(mode));
+  links_.record(direction).video.mode = mode;
+  return IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
+  links_.record(direction).video.test_mode = mode;
+  return links_.mark(kFieldTestMode, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setRequiresDSC", "Setting options.dsc = %s", on ? "YES" : "NO");
+  return links_.set_flag(VideoLinkData::kCompressed, on, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
+  return links_.set_flag(VideoLinkData::kVariableRate, on, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
+            (sixteenths & 15) * 1000 >> 4);
+  links_.record(direction).video.bits_per_pixel = sixteenths;
+  return links_.mark(kFieldBitsPerPixel, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (log_.details(kAvSetters))
+    __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
+  links_.record(direction).video.compression = parameters;
+  return links_.mark(kFieldCompression, direction), IoStatus::ok;
+}
+void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {
+  constexpr const char* kNames[] = {"None", "Overscan", "Underscan", "Selectable"};
+  if (direction >= kAvDirections) return;
+  AV_DETAIL(kAvSetters, "setScanInformation", "Setting scan = %s",
+            code < std::size(kNames) ? kNames[code] : "Unknown");
+  links_.record(direction).video.timing.scan = code;
+}
+
+// Steps
+
+IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction) {
+  if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);
+  IoStatus status = IoStatus::bad_argument;
+  for (u32 d = kAvDirections; d-- > 0;) {
+    if (!links_.given(d)) continue;
+    status = runLinkCommandInternal(command, d);
+    if (status != IoStatus::ok) break;
+  }
+  return status;
+}
+
+IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 direction) {
+  constexpr u64 kMilli = 1000;
+  const u64 start = pyx_time_now_us();
+  const auto run = [&] {
+    if (!isOpen()) return IoStatus{0xE000'02CD};
+    if (direction >= kAvDirections || !service_->supportsSource(kAvVideo, direction))
+      return IoStatus::bad_argument;
+    LinkRecord& record = links_.record(direction);
+    if (command == kAvPrepareLink) {
+      const u8 filled = links_.fill_in(direction);
+      if (filled & LinkData::kTiming)
+        AV_DETAIL(kAvLinks, "prepareLink", "%s timing data unspecified, using upstream values",
+                  PYXAV::directionName(direction));
+      if (filled & LinkData::kColour)
+        AV_DETAIL(kAvLinks, "prepareLink", "%s color data unspecified, using upstream values",
+                  PYXAV::directionName(direction));
+      record.time = start;
+      record.kind = kAvVideo;
+    }
+    return run_step(command, record, direction);
+  };
+  const IoStatus status = run();
+  const u64 now = pyx_time_now_us(),
+            prepared = direction < kAvDirections ? links_.record(direction).time : now;
+  AV_DETAIL(kAvLinks, "runLinkCommand",
+            "command=%s source=%s ret=0x%08x time=%llu ms, since prepareLink()=%llu ms",
+            PYXAV::linkCommandName(command), PYXAV::directionName(direction), static_cast<u32>(status),
+            static_cast<unsigned long long>((now - start) / kMilli),
+            static_cast<unsigned long long>((now - prepared) / kMilli));
+  return status;
+}
+
+IoStatus PYXAVAbstractVideoInterface::run_step(u32 command, LinkRecord& record, u32 direction) {
+  switch (command) {
+    case kAvPrepareLink: return service_->prepareLink(&record, direction, 0);
+    case kAvStartLink: return service_->startLink(&record, direction, start_options(record));
+    case kAvDidStartLink: return service_->didStartLink(&record, direction, 0);
+    case kAvUpdateLink: return service_->updateLink(&record, direction, 0);
+    case kAvWillStopLink: return service_->willStopLink(&record, direction, 0);
+    case kAvStopLink: return service_->stopLink(&record, direction, 0);
+    case kAvCompleteLink: return service_->completeLink(&record, direction, 0);
+    default: return IoStatus::bad_argument;
+  }
+}
+
+IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  VideoLinkData& own = links_.record(direction).video;
+  own = link;
+  const IoStatus status = runLinkCommandInternal(kAvPrepareLink, direction);
+  if (status != IoStatus::ok) return status;
+  constexpr u8 kFlag = VideoLinkData::kCompressed;
+  link.id = (link.id & ~VideoLinkData::kLinkId) | (own.id & VideoLinkData::kLinkId);
+  link.flags = static_cast<u8>((link.flags & ~kFlag) | (own.flags & kFlag));
+  link.bits_per_pixel = own.bits_per_pixel;
+  return IoStatus::ok;
+}
+
+// A compressed link's lines may have got another length meanwhile.
+IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
+  constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(14) | field_bit(15);
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  VideoLinkData& own = links_.record(direction).video;
+  const u64 changes = PYXAV::compareVideoLinkData(link, own);
+  const u64 allowed = link.flags & VideoLinkData::kCompressed ? kOfCompressed : 0;
+  AV_LOG(kAvSteps, "startLink", "Video attr changes 0x%08llx mutable 0x%08llx",
+         static_cast<unsigned long long>(changes), static_cast<unsigned long long>(allowed));
+  if (changes & ~allowed) return IoStatus::bad_argument;
+  own.timing.axes[0].active = link.timing.axes[0].active;
+  own.timing.axes[0].front_porch = link.timing.axes[0].front_porch;
+  own.compression = link.compression;
+  return runLinkCommandInternal(kAvStartLink, direction);
+}
+
+IoStatus PYXAVAbstractVideoInterface::runLinkCommandWithData(u32 command, const VideoLinkData& link,
+                                                             u32 direction) {
+  const bool must_be_equal = command == kAvDidStartLink || command == kAvUpdateLink;
+  if (direction >= kAvDirections ||
+      (must_be_equal && PYXAV::compareVideoLinkData(link, links_.record(direction).video)))
+    return IoStatus::bad_argument;
+  return runLinkCommandInternal(command, direction);
+}

@@ -1,0 +1,79 @@
+#include "display/av/service/client.h"
+
+#include "display/av/service/service.h"
+#include "kit/formats/unserialize.h"
+#include "kit/log.h"
+
+namespace {
+template <auto action>
+constexpr auto command = av_command<PYXAVService, action>;
+
+// Slots behind a link, and behind an InfoFrame.
+constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
+constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
+
+template <auto step>
+void run(PYXAVService& service, AVRecord& record) {
+  LinkRecord link = record.get<LinkRecord>(0);
+  const IoStatus status = (service.*step)(&link, record.get<u8>(kDirection), record.get<u32>(kOptions));
+  record.set(kLinkStatus, status);
+}
+
+// It reaches displays through their video interface instead.
+void refuse_metadata(PYXAVService&, AVRecord& record) {
+  const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
+  const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
+  if (is_plausible) zlk_log(kLogStart, "%s not enabled!", "handleSetHDRStaticMetadata");
+  record.set(0, !object ? IoStatus::io_error : is_plausible ? IoStatus::unsupported : IoStatus::bad_argument);
+}
+
+constexpr AVCommand kCommands[] = {
+    {"SetVirtualEDIDMode", 32, command<[](PYXAVService& service, AVRecord& record) {
+       const auto edid = record.data(2, record.get<u32>(1));
+       ignore(
+           service.setVirtualEDIDMode(record.get<u8>(0), edid.empty() ? nullptr : ZLKData::withBytes(edid)));
+     }>},
+    {"CopyEDID", 48, command<[](PYXAVService& service, AVRecord& record) {
+       PYXAVEPClient::replyWithObject(record, service.getEDID());
+     }>},
+    {"CopyPhysicalAddress", 48, command<[](PYXAVService& service, AVRecord& record) {
+       PYXAVEPClient::replyWithObject(record, service.getPhysicalAddressData());
+     }>},
+    {"ReadI2C", 64, command<[](PYXAVService& service, AVRecord& record) {
+       const u32 length = record.get<u32>(2);
+       const auto to = record.data(4, length);
+       record.set(3, to.size() == length ? service.readI2C(record.get<u32>(0), record.get<u32>(1), to)
+                                         : IoStatus::bad_argument);
+     }>},
+    {"WriteI2C", 64, command<[](PYXAVService& service, AVRecord& record) {
+       const u32 length = record.get<u32>(3);
+       const auto from = record.data(4, length);
+       record.set(0, from.size() == length ? service.writeI2C(record.get<u32>(1), record.get<u32>(2), from)
+                                           : IoStatus::bad_argument);
+     }>},
+    {},
+    {},
+    {},
+    {},
+    {},
+    {},
+    {},
+    {"StartInfoFrame", 80, command<[](PYXAVService& service, AVRecord& record) {
+       record.set(kFrameStatus, service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
+     }>},
+    {"StopInfoFrame", 80, command<[](PYXAVService& service, AVRecord& record) {
+       record.set(kFrameStatus, service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
+     }>},
+    {"SetHDRStaticMetadata", 32, command<refuse_metadata>},
+    {"StartLink", 320, command<run<&PYXAVService::startLink>>},
+    {"StopLink", 320, command<run<&PYXAVService::stopLink>>},
+    {"GetLinkData", 320, command<[](PYXAVService& service, AVRecord& record) {
+       LinkRecord link = record.get<LinkRecord>(0);
+       const IoStatus status = service.getLinkData(record.get<u32>(18), link, record.get<u8>(19));
+       record.set(0, link);
+       record.set(17, status);
+     }>},
+};
+}  // namespace
+
+PYXAVServiceEPClient::PYXAVServiceEPClient(PYXAVService& service) : PYXAVEPClient(kCommands, service) {}

@@ -1,0 +1,153 @@
+// How the host's interfaces come and go.
+#include "display/av/service/service.h"
+#include "display/main/boot_args.h"
+
+Ref<PYXAVInterface> PYXAVService::copyInterface(u32 kind) const {
+  return getWorkloop()->runAction([&] { return interfaces_[kind]; });
+}
+
+void PYXAVService::wait_for_changes() {
+  const auto workloop = getWorkloop();
+  while (are_changing_) ignore(workloop->sleep(&are_changing_));
+}
+
+// One change at a time, in the gate: others wait.
+template <typename Change>
+IoStatus PYXAVService::change_interfaces(Change change) {
+  wait_for_changes();
+  are_changing_ = true;
+  const IoStatus status = change();
+  are_changing_ = false;
+  ZLKWorkloop::wakeup(&are_changing_);
+  return status;
+}
+
+IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties) {
+  return getWorkloop()->runAction([&] {
+    Ref<PYXAVInterface>& place = interfaces_[interface->kind()];
+    if (const auto older = std::exchange(place, nullptr)) {
+      AV_DETAIL(kAvLifecycle, "addInterface", "Terminating older %s interface",
+                PYXAV::elementKindName(interface->kind()));
+      older->end();
+      event_log_->logRemoveChild(*older, IoStatus::ok);
+    }
+    const bool is_started = static_cast<bool>(attachAndStart(*this, interface, std::move(properties)));
+    if (is_started) place = interface;
+    const IoStatus status = is_started ? IoStatus::ok : IoStatus::error;
+    AV_DETAIL(kAvLifecycle, "addInterface", "result=%d", is_started);
+    event_log_->logAddChild(*interface, status);
+    return status;
+  });
+}
+
+// A client that does not let go keeps the interface, but not the link.
+void PYXAVService::remove_interface(u32 kind) {
+  constexpr u64 kLongest = 5'000'000;
+  const auto interface = std::exchange(interfaces_[kind], nullptr);
+  if (!interface) return;
+  interface->end();
+  const auto workloop = getWorkloop();
+  while (interface->isOpen())
+    if (workloop->sleep(static_cast<HeldService*>(interface.get()), kLongest) != IoStatus::ok) {
+      AV_LOG(kAvFailures, "removeInterfaceGated", "timeout while waiting for service close");
+      break;
+    }
+  if (!interface->isOpen())
+    AV_DETAIL(kAvLifecycle, "removeInterfaceGated", "%s has closed us", interface->class_name());
+  for (u32 direction = 0; direction < kAvDirections; ++direction) {
+    LinkRecord link{.video = {}};
+    if (getLinkData(kind, link, direction) == IoStatus::ok) ignore(completeLink(&link, direction, 0));
+  }
+  event_log_->logRemoveChild(*interface, IoStatus::ok);
+}
+
+void PYXAVService::handleRemoveInterfaces() {
+  AV_DETAIL(kAvLifecycle, "handleRemoveInterfaces", "terminating interfaces");
+  remove_interface(kAvAudio);
+  remove_interface(kAvVideo);
+  restart_state_ == Restart::idle ? transmitterIsIdleDueToUnplug() : transmitterIsIdle(false);
+}
+
+void PYXAVService::removeInterfaces() {
+  getWorkloop()->runAction([this] {
+    if (restart_state_ == Restart::scheduled || restart_state_ == Restart::waiting) {
+      restart_->cancel();
+      restart_state_ = Restart::idle;
+    }
+    wait_for_changes();
+    if (!interfaces_[kAvVideo] && !interfaces_[kAvAudio]) return;
+    ignore(change_interfaces([this] { return handleRemoveInterfaces(), IoStatus::ok; }));
+  });
+}
+
+bool PYXAVService::addInterfaces() {
+  removeInterfaces();
+  const IoStatus status = getWorkloop()->runAction([this] {
+    const IoStatus status = change_interfaces([this] {
+      bool is_asleep = false;
+      if (device_->getDisplayAsleep(is_asleep) != IoStatus::ok) return IoStatus::error;
+      if (is_asleep || interfaces_[kAvVideo] || interfaces_[kAvAudio]) return IoStatus::ok;
+      transmitterIsBusy();
+      return handleAddInterfaces() ? IoStatus::ok : IoStatus::error;
+    });
+    updateIdlePowerOff(false);
+    return status;
+  });
+  AV_DETAIL(kAvLifecycle, "addInterfaces", "ret=0x%08x", static_cast<u32>(status));
+  return status == IoStatus::ok;
+}
+
+IoStatus PYXAVService::handleWakeDisplay() {
+  if (interfaces_[kAvVideo] || interfaces_[kAvAudio]) return IoStatus::ok;
+  return addInterfaces() ? IoStatus::ok : IoStatus::error;
+}
+IoStatus PYXAVService::wakeDisplay() {
+  return getWorkloop()->runAction([this] {
+    const IoStatus status = handleWakeDisplay();
+    event_log_->logCommand(status, kAvWakeDisplayCommand);
+    return status;
+  });
+}
+IoStatus PYXAVService::sleepDisplay() {
+  return getWorkloop()->runAction([this] {
+    removeInterfaces();
+    event_log_->logCommand(IoStatus::ok, kAvSleepDisplayCommand);
+    return IoStatus::ok;
+  });
+}
+
+// They go, the display stays dark for a while, so that whoever is behind it notices, and they come again.
+IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
+  return getWorkloop()->runAction([&] {
+    IoStatus status = IoStatus::ok;
+    if (reason == kNoReason) {
+      AV_LOG(kAvFailures, "restartInterfacesGated", "Invalid restartInterfaces reason");
+      status = IoStatus::bad_argument;
+    } else if (restart_state_ != Restart::idle) {
+      AV_LOG(kAvFailures, "restartInterfacesGated",
+             "already restarting interfaces (_restartInterfacesState=%d)", static_cast<int>(restart_state_));
+      status = IoStatus::busy;
+    } else {
+      restart_state_ = Restart::scheduled;
+      restart_reason_ = reason;
+      restart_->signal();
+    }
+    event_log_->logCommand(status, kAvRestartInterfaces);
+    return status;
+  });
+}
+
+void PYXAVService::restart_step() {
+  AV_LOG(kAvFailures, "restartInterfacesOccurred", "_restartInterfacesState=%d",
+         static_cast<int>(restart_state_));
+  if (restart_state_ == Restart::scheduled) {
+    restart_state_ = Restart::removing;
+    removeInterfaces();
+    restart_state_ = Restart::waiting;
+    restart_->signalAfter(u64{boot_arg("av_restart_interfaces_display_off_ms", 2000)} * 1000);
+  } else if (restart_state_ == Restart::waiting) {
+    restart_state_ = Restart::adding;
+    addInterfaces();
+    restart_state_ = Restart::idle;
+  }
+}

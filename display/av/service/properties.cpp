@@ -1,0 +1,107 @@
+// What the host reads of a display's service. Most of it is found out when it does.
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/link/link_dictionary.h"
+#include "display/av/service/service.h"
+
+namespace {
+Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name); }
+
+template <typename Tell>
+Ref<ZLKObject> computed(Tell tell) {  // a dictionary
+  return ZLKSerializer::withCallback([tell](ZLKSerialize& output) {
+    const auto dictionary = ZLKDictionary::create();
+    tell(*dictionary);
+    return dictionary->serialize(output);
+  });
+}
+
+void describe(ZLKDictionary& to, const CompressionCapabilities& can) {
+  constexpr struct {
+    const char* key;
+    u8 bit;
+  } kFlags[] = {{"SupportsVBR", 0},
+                {"SupportsBlockPrediction", 1},
+                {"SupportsRGB", 2},
+                {"SupportsYCbCr444", 3},
+                {"SupportsYCbCr422", 4},
+                {"SupportsYCbCr420", 5},
+                {"SupportsSimpleYCbCr422", 6},
+                {"Supports8bpc", 9},
+                {"Supports10bpc", 10},
+                {"Supports12bpc", 11}};
+  constexpr u32 kSixteenths = 12;  // bits up to a number with 16 behind the point
+  for (const auto& [key, bit] : kFlags) PYXAV::setDictionaryBoolean(&to, key, can.flags >> bit & 1);
+  const struct {
+    const char* key;
+    u32 value;
+  } numbers[] = {{"Version", can.version},
+                 {"LineBufferBitDepth", can.line_buffer_depth},
+                 {"MinBppIncrement", u32{can.smallest_step} << kSixteenths},
+                 {"MaxSliceWidth", can.widest_slice},
+                 {"SliceCapabilityMask", can.slices},
+                 {"RateBufferBitCount", can.rate_buffer},
+                 {"PeakThroughputMode0", can.peak_throughput[0]},
+                 {"PeakThroughputMode1", can.peak_throughput[1]}};
+  for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(&to, key, value);
+}
+}  // namespace
+
+void PYXAVService::publish() {
+  const auto sources = ZLKDictionary::create();
+  for (const u32 kind : {kAvAudio, kAvVideo}) {
+    const auto directions = ZLKArray::create();
+    for (u32 direction = 0; direction < kAvDirections; ++direction)
+      if (supportsSource(kind, direction)) directions->setObject(text(PYXAV::directionName(direction)));
+    sources->setObject(PYXAV::elementKindName(kind), directions);
+  }
+  const auto transport = ZLKDictionary::create();
+  transport->setObject("Upstream", text(PYXAV::linkTypeName(getLinkType(kAvUpstream))));
+  transport->setObject("Downstream", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                         return output.addObject(*text(PYXAV::linkTypeName(getLinkType(kAvDownstream))));
+                       }));
+
+  setPropertyByName("EventLog", event_log_);
+  setPropertyByName("RegisterSets", register_sets_);
+  setPropertyByName("Location", text(PYXAV::locationName(getLocation())));
+  setNumberProperty("Unit", getUnit());
+  setPropertyByName("SourceSupport", sources);
+  setPropertyByName("Transport", transport);
+  setPropertyByName(
+      "RestartInterfacesReason", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+        return output.addObject(*text(restart_reason_ == kNoReason              ? "None"
+                                      : restart_reason_ == kCapabilitiesChanged ? "Capabilties Changed"
+                                                                                : "Unknown"));
+      }));
+  setPropertyByName("DSCCapabilities",
+                    computed([this](ZLKDictionary& to) { describe(to, getDSCCapabilities(false)); }));
+  publish_links();
+}
+
+void PYXAVService::publish_links() {
+  setPropertyByName("Link", computed([this](ZLKDictionary& to) {
+                      for (u32 direction = 0; direction < kAvDirections; ++direction) {
+                        const auto links = ZLKDictionary::create();
+                        LinkRecord link{.video = {}};
+                        if (getLinkData(kAvVideo, link, direction) == IoStatus::ok)
+                          links->setObject("Video", PYXAV::videoLinkDictionary(link.video));
+                        if (getLinkData(kAvAudio, link, direction) == IoStatus::ok)
+                          links->setObject("Audio", PYXAV::audioLinkDictionary(link.audio));
+                        to.setObject(PYXAV::directionName(direction), links);
+                      }
+                    }));
+  setPropertyByName("InfoFrames", computed([this](ZLKDictionary& to) {
+                      for (u32 direction = 0; direction < kAvDirections; ++direction) {
+                        const auto frames = ZLKDictionary::create();
+                        for (u32 i = 0; i < InfoFrame::kTypes; ++i) {
+                          InfoFrame frame{.type = InfoFrame::kFirstType + i};
+                          if (getInfoFrame(frame, direction) == IoStatus::ok)
+                            PYXAV::setDictionaryData(frames.get(), PYXAV::infoFrameName(frame.type),
+                                                     frame.payload,
+                                                     std::min<u32>(frame.length, sizeof frame.payload));
+                        }
+                        to.setObject(PYXAV::directionName(direction), frames);
+                      }
+                    }));
+}

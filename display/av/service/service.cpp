@@ -1,0 +1,190 @@
+#include "display/av/service/service.h"
+
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/link/link_dictionary.h"
+#include "display/av/link/rates.h"
+#include "display/av/service/client.h"
+
+bool PYXAVService::init(Ref<ZLKDictionary> properties) {
+  log_.read(AVClass::service);
+  return HeldService::init(std::move(properties));
+}
+
+bool PYXAVService::start(ZLKService* provider) {
+  device_ = _ZLKDynamicCast<PYXAVDevice>(provider);
+  if (!device_) return false;
+  HeldService::start(provider);
+  power_off_ = PYXAVAsyncEventSource::create([this] { powerOffOccurred(); }, *this, "poweroff");
+  restart_ = PYXAVAsyncEventSource::create([this] { restart_step(); }, *this, "restartIntfc");
+  event_log_ = PYXAVEventLog::create("service");
+  register_sets_ = ZLKArray::create();
+  constexpr u32 kBytes = 1, kDescription = 0x50, kBlock = 0x80;
+  constexpr const char* kBlocks[] = {"EDID Block 0", "EDID Block 1"};
+  for (u32 i = 0; i < std::size(kBlocks); ++i)
+    addRegisterSet(kBlocks[i], {kBytes, kDescription, u64{i} * kBlock, kBlock, 1},
+                   [this](const PYXAVRegisterSet::Range& range, std::span<std::byte> to) {
+                     return readI2C(static_cast<u32>(range.device_address), static_cast<u32>(range.offset),
+                                    to);
+                   });
+  bool is_started = power_off_ && restart_ && handleStart(provider);
+  if (is_started) {
+    publish();
+    transmitterIsIdle(false);
+    is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(*this),
+                                                   "pyxav-service-zorc", "pyxav-service-ep", getUnit());
+  }
+  AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
+  if (is_started)
+    registerService();
+  else
+    stop(provider);
+  return is_started;
+}
+
+void PYXAVService::stop(ZLKService* provider) {
+  handleStop();
+  for (const auto& source : {power_off_, restart_})
+    if (source) source->disable();
+  restart_state_ = Restart::idle;
+  interfaces_ = {};
+  HeldService::stop(provider);
+}
+
+void PYXAVService::willTerminate(ZLKService* provider) {
+  restart_->cancel();
+  restart_state_ = Restart::idle;
+  HeldService::willTerminate(provider);
+}
+
+void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
+  if (!is_link_message(type)) return HeldService::message(type, argument, sender);
+  if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
+      status != IoStatus::ok)
+    AV_LOG(kAvFailures, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
+  tell_children(*this, type, argument);
+}
+
+IoStatus PYXAVService::handle_message(u32 type) {
+  if (state() & kInactive) return IoStatus::not_ready;
+  if (type == kAvSleepDisplay) return sleepDisplay();
+  if (type == kAvWakeDisplay) return wakeDisplay();
+  return IoStatus::ok;
+}
+
+void PYXAVService::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
+                                  PYXAVRegisterSet::Reader reader) {
+  PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
+}
+
+// Links
+
+u32 PYXAVService::getLinkType(u32 direction) const {
+  return direction == kAvDownstream ? sink_type_ : device_->getTransport();
+}
+bool PYXAVService::isLinkActive(u32 direction) const {
+  return direction == kAvUpstream && device_->getLinkStatus(kAvVideo);
+}
+IoStatus PYXAVService::didStartLink(LinkRecord* link, u32, u32) {
+  return link ? device_->didStartLink(*link) : IoStatus::ok;
+}
+IoStatus PYXAVService::willStopLink(LinkRecord* link, u32, u32) {
+  return link ? device_->willStopLink(*link) : IoStatus::ok;
+}
+
+// The transmitter only judges what it sends itself.
+IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
+  constexpr u32 kLeavesOutSink = 1;
+  const auto judge = [&] {
+    if (link.kind == kAvVideo && !(options & kLeavesOutSink)) {
+      const auto [status, format, rate, limit] = limits_.judge(link.video, [] { return false; });
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+      if (status != IoStatus::ok) return AV_DETAIL(kAvElements, "validateLink", format, rate, limit), status;
+#pragma GCC diagnostic pop
+    }
+    const IoStatus status = validateLinkHook(link, direction, options);
+    if (status != IoStatus::ok || direction != kAvUpstream) return status;
+    return device_->validateLink(link);
+  };
+  const IoStatus status = judge();
+  if (link.kind == kAvVideo) {
+    const TimingRecord& timing = link.video.timing;
+    const u32 rate = timing.axes[1].rate;
+    AV_DETAIL(kAvElements, "validateLink",
+              "ret=0x%08x source=%s %ux%u%c%d.%04uHz pixelRate=%d depth=%d encoding=[%s] maxTMDSClock=%d "
+              "maxTMDSCharacterRate=%d",
+              static_cast<u32>(status), PYXAV::directionName(direction), timing.axes[0].active,
+              timing.axes[1].active, timing.is_interlaced() ? 'i' : 'p', rate >> 16,
+              ((rate & 0xFFFF) * 10'000) >> 16, PYXAV::pixelRate(timing), link.video.colour.depth,
+              PYXAV::pixelEncodingName(link.video.colour.encoding), limits_.tmds_clock,
+              limits_.character_rate);
+  }
+  return status;
+}
+
+CompressionCapabilities PYXAVService::getDSCCapabilities(bool default_only) const {
+  return default_only ? CompressionCapabilities{} : device_->getDSCCapabilities(PYXAVDevice::Side::both);
+}
+
+// Beside the pictures
+
+IoStatus PYXAVService::readI2C(u32 address, u32 offset, std::span<std::byte> to) {
+  return getWorkloop()->runAction([&] { return device_->readI2C(address, offset, to); });
+}
+IoStatus PYXAVService::writeI2C(u32 address, u32 offset, std::span<const std::byte> from) {
+  return getWorkloop()->runAction([&] { return device_->writeI2C(address, offset, from); });
+}
+IoStatus PYXAVService::startInfoFrame(const InfoFrame& frame, bool flag) {
+  return flag ? IoStatus::unsupported : device_->setInfoFrame(frame);
+}
+IoStatus PYXAVService::stopInfoFrame(const InfoFrame& frame, bool flag) {
+  return flag ? IoStatus::unsupported : device_->clearInfoFrame(frame);
+}
+IoStatus PYXAVService::getInfoFrame(InfoFrame& frame, u32 direction) {
+  return direction == kAvUpstream ? device_->getInfoFrame(frame) : IoStatus::unsupported;
+}
+
+void PYXAVService::setPhysicalAddress(u16 address) {
+  const std::byte bytes[] = {std::byte(address >> 8), std::byte(address & 0xFF)};
+  physical_address_ = ZLKData::withBytes(bytes);
+  setPropertyByName("Physical Address", physical_address_);
+  tell_children(*this, kAvPhysicalAddressChanged, 0);
+}
+
+// Power: nobody needs the transmitter while there is no link and no change of interfaces.
+
+bool PYXAVService::isTransmitterIdle() const {
+  return !are_changing_ && !isLinkActive(kAvUpstream) && !isLinkActive(kAvIntermediate) &&
+         !isLinkActive(kAvDownstream);
+}
+void PYXAVService::transmitterIsBusy() {
+  AV_LOG(kAvSteps, "transmitterIsBusy", "Stopping idle power off timer");
+  power_off_->cancel();
+}
+void PYXAVService::power_off_after(u32 milliseconds) {
+  AV_LOG(kAvSteps, "transmitterIsIdle", "Starting idle power off timer (%d ms delay)", milliseconds);
+  power_off_->signalAfter(u64{milliseconds} * 1000);
+}
+void PYXAVService::transmitterIsIdle(bool immediately) {
+  constexpr u32 kUsual = 10'000;
+  if (!immediately) return power_off_after(kUsual);
+  AV_LOG(kAvSteps, "transmitterIsIdle", "Power off immediately");
+  powerOffOccurred();
+}
+void PYXAVService::transmitterIsIdleDueToUnplug() {
+  constexpr u32 kShort = 300;
+  power_off_after(kShort);
+}
+void PYXAVService::updateIdlePowerOff(bool immediately) {
+  if (isTransmitterIdle()) transmitterIsIdle(immediately);
+}
+void PYXAVService::powerOffOccurred() {
+  if (!isTransmitterIdle()) return;
+  AV_LOG(kAvProgress, "powerOffOccurred", "Idle power off triggered");
+  const IoStatus status = setPower(false);
+  if (status != IoStatus::ok)
+    AV_LOG(kAvFailures, "powerOffOccurred", "setPower() ret=0x%08x", static_cast<u32>(status));
+  event_log_->logSetPower(status, false, PYXAVEventLog::kIdle);
+}
