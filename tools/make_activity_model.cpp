@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "hub/motion/core/log.h"
 #include "kernel/host/crashlog.h"
 #include "tools/make_activity_model/gaussians.h"
 #include "tools/make_activity_model/trees.h"
@@ -46,7 +47,12 @@ void print_trees(const Forest& forest) {
 }
 }  // namespace
 
-// The image's modules stop the image, this program just itself.
+// The image's modules log, and may stop the image. Here nobody listens, and only this program stops.
+u32* QVR_log_reserve_level(u32, s32) {
+  static u32 arguments[16];
+  return arguments;
+}
+void QVR_log_commit(const char*) {}
 void KSQ_abort(const char* format, ...) {
   std::fputs(format, stderr);
   std::exit(1);

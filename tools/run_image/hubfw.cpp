@@ -9,6 +9,7 @@
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/hub_day.h"
 
 namespace {
 using host::print;
@@ -94,6 +95,8 @@ void show_motion(host::HubMachine& machine) {
     }
   }
   std::cout << host::table(rows);
+  for (const auto& [name, quantity, show] : kSensors)
+    if (machine.driver.has(name)) ignore(machine.driver.service(name).set(kReportInterval, u32{0}));
 }
 
 void show_ranging(host::HubMachine& machine) {
@@ -119,6 +122,7 @@ const Demonstration demonstration("hubfw", [](host::Machine& any) {
   show_services(machine.driver);
   speak_with_application(machine);
   show_motion(machine);
+  show_day(machine);
   show_ranging(machine);
 });
 }  // namespace

@@ -58,6 +58,7 @@ void QVRActivityAggregate::run() {
 }
 
 void QVRActivityAggregate::classify() {
+  QVR_LOG("Motion classification at 128 samples at 50hz\n");
   forearm_.describe(result_);
   classifier.classify(static_cast<float>(stepCount()), accounting.pace(), front_end_.time());
   listener_.on_variances(front_end_.axes100().variances());
@@ -68,7 +69,10 @@ void QVRActivityAggregate::classify() {
 void QVRActivityAggregate::count_steps() {
   constexpr u32 kFastest = 16'667, kSlowest = 25'000;  // microseconds
   const u32 period = 2 * mean_interval_;
-  if (period >= kFastest && period < kSlowest) sample_period50_ = period;
+  if (period >= kFastest && period < kSlowest)
+    sample_period50_ = period;
+  else
+    QVR_LOG("Unsupported sample rate");
   step_detector.processEpoch(sample_period50_);
 }
 

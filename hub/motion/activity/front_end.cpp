@@ -47,8 +47,9 @@ const QVRAxisWindows& QVRMotionFrontEnd::bufferForRate(u32 rateHz) const {
     case 100: return axes100_;
     case 50: return axes50_;
     case 25: return axes25_;
-    default: KSQ_abort("Developer error. Specified rate does not exist.");
   }
+  QVR_LOG("Developer error. Specified rate does not exist.");
+  KSQ_abort("Developer error. Specified rate does not exist.");
 }
 
 float QVRMotionFrontEnd::tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, u32 end) const {

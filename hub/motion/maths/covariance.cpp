@@ -1,5 +1,7 @@
 #include "hub/motion/maths/covariance.h"
 
+#include "hub/motion/core/log.h"
+
 template <u32 n>
 bool udFactorize(const float (&matrix)[n * n], QVRUDCovariance<n>& out) {
   const auto p = [&](u32 row, u32 column) { return matrix[row + n * column]; };
@@ -11,7 +13,10 @@ bool udFactorize(const float (&matrix)[n * n], QVRUDCovariance<n>& out) {
     float d = p(j, j);
     for (u32 k = j + 1; k < n; ++k) d -= out.u(j, k) * out.u(j, k) * out.diagonal[k];
     out.diagonal[j] = d;
-    if (d <= 0) return false;
+    if (d <= 0) {
+      QVR_LOG("D(%zu) <= 0 non-positive definite matrix!", u64{j});
+      return false;
+    }
     for (u32 i = j; i-- > 0;) {
       float sum = p(i, j);
       for (u32 k = j + 1; k < n; ++k) sum -= out.u(i, k) * out.u(j, k) * out.diagonal[k];
@@ -23,8 +28,11 @@ bool udFactorize(const float (&matrix)[n * n], QVRUDCovariance<n>& out) {
 
 template <u32 n>
 bool udSolve(const QVRUDCovariance<n>& covariance, float (&b)[n]) {
-  for (const float d : covariance.diagonal)
-    if (d == 0) return false;
+  for (u32 i = 0; i < n; ++i) {
+    if (covariance.diagonal[i] != 0) continue;
+    QVR_LOG("D[%zu] == 0, semidefinite matrix!", u64{i});
+    return false;
+  }
   for (u32 i = n - 1; i-- > 0;)
     for (u32 k = i + 1; k < n; ++k) b[i] -= covariance.u(i, k) * b[k];
   for (u32 i = 0; i < n; ++i) b[i] /= covariance.diagonal[i];
@@ -54,7 +62,10 @@ bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * 
       return sum;
     };
     diagonal[j] = weigh(j);
-    if (diagonal[j] <= 0) return false;
+    if (diagonal[j] <= 0) {
+      QVR_LOG("D[%zu] <= 0, matrix ! positive definite", u64{j});
+      return false;
+    }
     for (u32 i = 0; i < j; ++i) {
       const float u = covariance.u(i, j) = weigh(i) / diagonal[j];
       for (u32 k = 0; k < n; ++k) {
@@ -110,7 +121,10 @@ std::array<float, n> udUpdate(QVRUDCovariance<n>& covariance, const UDMeasuremen
   std::array<float, n> correction{};
   for (u32 i = 0; i < count; ++i) {
     const Gain<n> gain = update<n>(covariance, measurements[i].h, measurements[i].variance);
-    if (!gain.is_valid) return {};
+    if (!gain.is_valid) {
+      QVR_LOG("%zu: alpha <= 0, matrix ! positive definite", u64{i});
+      return {};
+    }
     const float scale = measurements[i].innovation * gain.scale;
     for (u32 k = 0; k < n; ++k) correction[k] += scale * gain.direction[k];
   }

@@ -2,6 +2,7 @@
 #pragma once
 #include <utility>
 
+#include "hub/motion/core/log.h"
 #include "hub/motion/maths/ring_buffer.h"
 
 // `before(a, b)` is true when `b` belongs in front of `a`. Of equal values the one met first comes first, among those
@@ -21,8 +22,11 @@ float nth_smallest(std::span<const float> values, u32 n);
 
 // The same of a ring, and the middle one. Both change the order in the ring: who needs it passes a copy.
 template <u32 kCapacity>
-constexpr float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
-  if (n >= ring.count()) return 0;
+float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
+  if (n >= ring.count()) {
+    QVR_LOG("Get Nth, attempting to access invalid element");
+    return 0;
+  }
   for (u32 lo = 0, hi = ring.count() - 1; lo < hi;) {
     u32 p = lo;
     for (u32 i = lo; i < hi; ++i)
@@ -38,7 +42,7 @@ constexpr float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
 }
 
 template <u32 kCapacity>
-constexpr float QVR_ring_median(QVRRingBuffer<float, kCapacity>& ring) {
+float QVR_ring_median(QVRRingBuffer<float, kCapacity>& ring) {
   const u32 count = ring.count();
   if (count <= 1) return count ? ring.at(0) : 0;
   const float upper = QVR_ring_get_nth(ring, count / 2);
@@ -46,7 +50,7 @@ constexpr float QVR_ring_median(QVRRingBuffer<float, kCapacity>& ring) {
 }
 
 template <u32 kCapacity>
-constexpr float QVR_ring_median_last8(const QVRRingBuffer<float, kCapacity>& ring) {
+float QVR_ring_median_last8(const QVRRingBuffer<float, kCapacity>& ring) {
   QVRRingBuffer<float, 8> newest;
   for (u32 i = ring.count() > 8 ? ring.count() - 8 : 0; i < ring.count(); ++i) newest.push(ring.at(i));
   return QVR_ring_median(newest);

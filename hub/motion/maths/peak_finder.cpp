@@ -3,13 +3,21 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-u32 widest_side(u32 rateHz) { return rateHz == 50 ? 3 : rateHz == 25 ? 4 : 1; }
+u32 widest_side(u32 rateHz) {
+  switch (rateHz) {
+    case 100: return 1;
+    case 50: return 3;
+    case 25: return 4;
+  }
+  QVR_LOG("Unexpected data rate!\n");
+  return 1;
+}
 }  // namespace
 
 void QVRSpectralPeakFinder::consumeSpectra(const QVRSpectra& spectra) {
   constexpr float kAxisFloor = 0.08f, kSumFloor = 0.12f;
   const u32 rate = spectra.axes->rateHz;
-  if (rate != 100 && rate != 50 && rate != 25) return;
+  if (rate != 100 && rate != 50 && rate != 25) return QVR_LOG("Unexpected data rate!\n");
   SpectralPeakSet& set = rate == 100 ? peaks100 : rate == 50 ? peaks50 : peaks25;
   findPeaks(set[0], spectra.x, rate, band, kAxisFloor);
   findPeaks(set[1], spectra.y, rate, band, kAxisFloor);

@@ -1,0 +1,5 @@
+// A day in less than two minutes: what the wearer does, and what the watch makes of it.
+#pragma once
+#include "host/hub/machine.h"
+
+void show_day(host::HubMachine& machine);
