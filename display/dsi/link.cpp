@@ -33,7 +33,7 @@ void PanelLink::apply_phy(std::initializer_list<u32> offsets) const {
 }
 
 void PanelLink::bring_up() {
-  hardware_.set_power(true);
+  hardware_.owner->set_link_power(true);
   if (!std::exchange(has_images_, true)) prepare_registers();
   program();
   for (const u32 clear : {0, 0, 1}) {
@@ -174,14 +174,14 @@ void PanelLink::bring_down() {
   wait(1);
   clear(2);
   write_host(kDsiPower, 0);
-  hardware_.set_power(false);
+  hardware_.owner->set_link_power(false);
 }
 
 void PanelLink::set_up(bool is_up) {
   is_up_ = is_up;
   if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
     if (is_up) write_masks(true);
-    hardware_.set_interrupts(is_up);
+    hardware_.owner->set_link_interrupts(is_up);
     if (!is_up) write_masks(false);
   }
   is_frame_idle_ = true;

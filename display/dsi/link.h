@@ -4,8 +4,6 @@
 // All work is done in the gate of its workloop, by whichever thread calls; one packet is under way at a time. What the
 // hardware does not do within five seconds stops the image.
 #pragma once
-#include <functional>
-
 #include "common/io_status.h"
 #include "display/dsi/register_images.h"
 #include "kernel/devices/window.h"
@@ -27,11 +25,19 @@ class PanelLink {
     bool has_partial_updates;
     bool panics_on_error;
   };
+  // Who has the hardware around the link.
+  class Owner {
+   public:
+    virtual void set_link_power(bool on) = 0;
+    virtual void set_link_interrupts(bool on) = 0;  // lets them through to this core
+
+   protected:
+    ~Owner() = default;
+  };
   struct Hardware {
     RegisterWindow host, phy, queue;  // mapped
     u32 host_address;                 // on the queue's bus
-    std::function<void(bool on)> set_power;
-    std::function<void(bool on)> set_interrupts;  // lets them through to this core
+    Owner* owner;
   };
 
   void start(ZLKWorkloop& workloop, const Hardware& hardware, const Configuration& configuration);
@@ -53,6 +59,8 @@ class PanelLink {
   void set_agile(bool is_agile) { is_agile_ = is_agile; }  // the clock will be changed while it runs
   IoStatus waitForFrameIdle(bool wait);
   IoStatus pulseClockLane();  // wakes the panel's end; not while a packet is under way
+
+  void stop_lanes();            // in a crash: at once, without anything else
 
   bool getLinkStatus();
   bool isHighSpeedEnabled() const { return is_fast_; }

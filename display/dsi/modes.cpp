@@ -70,6 +70,12 @@ IoStatus PanelLink::pulseClockLane() {
   });
 }
 
+void PanelLink::stop_lanes() {
+  if (!is_up_) return;
+  write_phy(0x14, 0);
+  write_phy(0x10, 0x3F);
+}
+
 bool PanelLink::handle_interrupt() {
   if (!is_up_) return false;
   const u32 others = read_register32(hardware_.host.base + kDsiStatus0);

@@ -10,7 +10,7 @@
 #include "soc/display/dsi.h"
 #include "soc/display/map.h"
 
-struct NativeLink {
+struct NativeLink : private PanelLink::Owner {
   NativeLink() {
     native_start_threads();
     workloop = ZLKWorkloop::create("link");
@@ -23,11 +23,7 @@ struct NativeLink {
          .phy = {kDsiPhy, kDsiPhySize, 1},
          .queue = {kDsiQueue, kDsiQueueSize, 1},
          .host_address = static_cast<u32>(kDsiHost),
-         .set_power = [this](bool on) { is_powered = on; },
-         .set_interrupts =
-             [this](bool on) {
-               for (const auto& source : sources) on ? source->enable() : source->disable();
-             }},
+         .owner = this},
         {.modes = {{&kSmallPanel, &kPanelLink}, {}}, .phy = kPanelPhy, .version = 3, .has_queue = true});
   }
   ~NativeLink() {
@@ -51,6 +47,10 @@ struct NativeLink {
   bool is_powered = false;
 
  private:
+  void set_link_power(bool on) override { is_powered = on; }
+  void set_link_interrupts(bool on) override {
+    for (const auto& source : sources) on ? source->enable() : source->disable();
+  }
   void connect(u32 line, bool (PanelLink::*handle)()) {
     const auto act = [this, line, handle] {
       if ((link.*handle)()) ignore(KSQ_interrupt_enable(line));

@@ -1,5 +1,7 @@
 #include "display/panel/panel.h"
 
+#include <functional>
+
 #include "common/bytes.h"
 #include "display/panel/pause.h"
 #include "kit/log.h"

@@ -1,0 +1,99 @@
+#include "display/av/power_controller.h"
+
+#include "kit/log.h"
+#include "kit/services/data_property.h"
+
+class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
+  KIT_CLASS(PYXAVPowerControllerEPClient, PYXAVEPClient);
+
+ public:
+  using PYXAVEPClient::PYXAVEPClient;
+
+  // Waits for a host that is not there yet.
+  IoStatus sendPowerRequest(u32 first, u32 second) {
+    const auto workloop = getWorkloop();
+    return workloop->runAction([&] {
+      while (!has_host_) ignore(workloop->sleep(&has_host_));
+      std::byte bytes[48]{};
+      AVRecord fields(bytes);
+      fields.set(1, first);
+      fields.set(2, second);
+      const IoStatus status = sendRecord(0, bytes);
+      return status == IoStatus::ok ? fields.get<IoStatus>(0) : status;
+    });
+  }
+
+  void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
+    PYXAVEPClient::handleNotification(session, event);
+    if (event == SessionEvent::will_disconnect) has_host_ = false;
+    if (event != SessionEvent::connected) return;
+    has_host_ = true;
+    ZLKWorkloop::wakeup(&has_host_, true);
+  }
+
+ private:
+  bool has_host_ = false;
+};
+
+namespace {
+constexpr AVCommand kCommands[] = {
+    {"SetDevicePower", 32, av_command<VelkoPYXAVPowerController, [](auto& controller, AVRecord& record) {
+       record.set(0, controller.setPower(record.get<u32>(1) != 0));
+     }>}};
+}
+
+bool VelkoPYXAVPowerController::start(ZLKService* provider) {
+  log_.read(AVClass::controller);
+  ZLKService::start(provider);
+  client_ = make<PYXAVPowerControllerEPClient>(kCommands, *this, false);
+  return PYXAVEPClient::createStaticClient(*this, client_, "pyxav-power-zorc", "pyxav-power-ep", 0);
+}
+
+void VelkoPYXAVPowerController::registerSMCNotifications() {
+  published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+    if (auto* const found = _ZLKDynamicCast<ZLKSMCService>(&service)) meet(*found);
+  });
+  terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+    if (auto* const found = _ZLKDynamicCast<ZLKSMCService>(&service)) part(*found);
+  });
+}
+
+void VelkoPYXAVPowerController::meet(ZLKSMCService& service) {
+  const bool is_first = getWorkloop()->runAction([&] {
+    if (held_) return false;
+    held_ = &service;
+    use_management_controller(&service);
+    return true;
+  });
+  if (!is_first) return;
+  AV_LOG(kAvSteps, "registerSMCNotifications", "SMC service found Notification: Publish [%s:%p] ",
+         service.class_name(), static_cast<void*>(&service));
+  zlk_log(kLogStart, "Registering power service");
+  registerService();
+}
+
+void VelkoPYXAVPowerController::part(ZLKSMCService& service) {
+  Ref<ZLKSMCService> gone;
+  getWorkloop()->runAction([&] {
+    if (held_.get() != &service) return;
+    gone = std::exchange(held_, nullptr);
+    use_management_controller(nullptr);
+  });
+  if (gone) gone->close(*this);
+}
+
+void VelkoPYXAVPowerController::willTerminate(ZLKService* provider) {
+  for (const auto& watch : {published_, terminated_})
+    if (watch) watch->remove();
+  if (const auto held = held_) part(*held);
+  ZLKService::willTerminate(provider);
+}
+
+IoStatus VelkoPYXAVPowerController::setRemoteDisplayPower(u32 first, u32 second) {
+  if (const auto ignores = find_word(*this, "ignore-remote-power-disp-pmic")) {
+    zlk_log(kLogStart, "ignore_remote_display_pmic %x", *ignores & 0xFF);
+    if (*ignores & 0xFF) return IoStatus::ok;
+  }
+  return client_ ? static_cast<PYXAVPowerControllerEPClient&>(*client_).sendPowerRequest(first, second)
+                 : IoStatus::ok;
+}

@@ -1,0 +1,169 @@
+#include "display/mipi/controller.h"
+
+#include <cstdio>
+
+#include "display/expert/platform_expert.h"
+#include "display/main/boot_args.h"
+#include "display/mipi/controller_client.h"
+#include "display/mipi/device.h"
+#include "kernel/exceptions/interrupts.h"
+#include "kit/log.h"
+#include "kit/services/data_property.h"
+
+using Controller = VelkoPYXSynopsysMIPIDSIController;
+
+// Keys are looked for with the variant's number first: "mipi-config-1", then "mipi-config".
+struct Controller::Variant {
+  explicit Variant(const Controller& controller) : controller(controller) {
+    constexpr u32 kNoDisplay = ~0u;
+    if (controller.getDisplayID() == kNoDisplay) return;
+    char key[64];
+    std::snprintf(key, sizeof key, "%s-%x-lut", PYXExpert::instance()->timing_tag().getCStringNoCopy(),
+                  controller.getDisplayID());
+    number = find_word(controller, key, 0);
+  }
+
+  template <typename Find>
+  auto find(const char* key, Find find) const {
+    char own[64];
+    std::snprintf(own, sizeof own, "%s-%u", key, number);
+    return find(controller, number && find_data(controller, own) ? own : key);
+  }
+  template <typename Record>
+  bool read(const char* key, Record& record) const {
+    const auto found = find(key, find_record<Record>);
+    if (found) record = *found;
+    return found.has_value();
+  }
+
+  const Controller& controller;
+  u32 number = 0;
+};
+
+u32 Controller::getDisplayID() const { return PYXExpert::instance()->display_id(); }
+
+bool Controller::handleStart(ZLKService* provider) {
+  nub_ = _ZLKDynamicCast<VelkoPYXSynopsysMIPIDSIRootNub>(provider);
+  if (!nub_) return false;
+  setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-controller"));
+  constexpr u64 kStack = 4096;
+  setWorkloop(ZLKWorkloop::create("pyxav", kStack));
+  host_interrupt_ = connect(nub_->getInterruptLine(), &PanelLink::handle_interrupt);
+  read_settings();
+  ZLK_ASSERT(start_power_controller(), "_powerController");
+  return PYXAVEPClient::createStaticClient(*this, make_mipi_controller_client(*this),
+                                           "pyxmipi-controller-zorc", "pyxav-controller-ep", 0);
+}
+
+void Controller::read_settings() {
+  const Variant variant(*this);
+  const auto read_mode = [&](Mode& mode, const char* timing, const char* link) {
+    return variant.read(timing, mode.timing) & variant.read(link, mode.link);
+  };
+  const bool has_timing = variant.read("display-timing", modes_[0].timing);
+  ZLK_ASSERT(has_timing, "_displayTiming[kPYXMIPI_DISPLAY_MODE_NORMAL]");
+  const bool has_link = variant.read("mipi-config", modes_[0].link);
+  ZLK_ASSERT(has_link, "_mipiConfig[kPYXMIPI_DISPLAY_MODE_NORMAL]");
+  const bool has_low_power =
+      find_flag(*this, "mipi-support-lpm") && read_mode(modes_[1], "display-timing-lpm", "mipi-config-lpm");
+  phy_ = variant.find("phy-settings", find_records<PhySetting>);
+
+  PanelLink::Configuration configuration{
+      .modes = {{&modes_[0].timing, &modes_[0].link}, {}},
+      .phy = phy_,
+      .version = nub_->getHardwareVersion(),
+      .has_queue = find_flag(*this, "mipi-swmpr"),
+      .has_partial_updates =
+          boot_arg("partial-display", find_word(*this, "supports-partial-display", 0)) != 0,
+      .panics_on_error = (boot_arg("mipi-panic-on-error", 0) & 0xFF) != 0};
+  if (has_low_power) configuration.modes[1] = {&modes_[1].timing, &modes_[1].link};
+  if (configuration.has_queue)
+    queue_interrupt_ = connect(nub_->getSWMPRInterruptLine(), &PanelLink::handle_queue_interrupt);
+  if (configuration.panics_on_error) AV_LOG(kAvSteps, "handleStart", "panicOnError Enabled");
+  setNumberProperty("VelkoSynopsysMIPIPLLMaxLockAttempts", 1);
+  link_.start(*getWorkloop(),
+              {.host = nub_->getHostDevice(),
+               .phy = nub_->getWrapperDevice(),
+               .queue = nub_->getSWMPRDevice(),
+               .host_address = nub_->getHostPhysicalBase(),
+               .owner = this},
+              configuration);
+}
+
+// The line stays off from its interrupt until that has been served.
+Ref<ZLKInterruptEventSource> Controller::connect(u32 line, bool (PanelLink::*handle)()) {
+  const auto act = [this, line, handle] {
+    if ((link_.*handle)()) ignore(KSQ_interrupt_enable(line));
+  };
+  const auto filter = [line] { return ignore(KSQ_interrupt_disable(line)), true; };
+  const auto source = make<ZLKInterruptEventSource>(act, filter, line);
+  ignore(getWorkloop()->addEventSource(source));
+  return source;
+}
+
+void Controller::set_link_interrupts(bool on) {
+  constexpr u32 kGroup = 5, kMask = 8;
+  if (on) {
+    const IoStatus status = PYXExpert::instance()->setInterruptRoute(kGroup, kMask, true);
+    ZLK_ASSERT(status == IoStatus::ok, "setInterruptRoute");
+  }
+  for (const auto& source : {host_interrupt_, queue_interrupt_})
+    if (source) on ? source->enable() : source->disable();
+  if (!on) ignore(PYXExpert::instance()->setInterruptRoute(kGroup, kMask, false));
+}
+
+void Controller::set_link_power(bool on) {
+  if (!on) ignore(nub_->pmgrResetDevice(0));
+  if (const IoStatus status = nub_->setPowerState(on ? kPowerOn : kPowerOff, 0); status != IoStatus::ok)
+    AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+}
+
+bool Controller::start_power_controller() {
+  const auto service = attachAndStart(*this, make<VelkoPYXMIPIPowerController>());
+  power_controller_ = _ZLKDynamicCast<VelkoPYXMIPIPowerController>(service);
+  return static_cast<bool>(power_controller_);
+}
+
+void Controller::stop(ZLKService* provider) {
+  ignore(setPower(false));
+  for (auto* const source : {&host_interrupt_, &queue_interrupt_})
+    if (const auto ended = std::exchange(*source, nullptr)) getWorkloop()->removeEventSource(*ended);
+  closeAuxiliaryProviders();
+  PYXAVController::stop(provider);
+}
+
+void Controller::message(u32 type, u64 argument, ZLKService&) { tell_children(*this, type, argument); }
+
+IoStatus Controller::setPower(bool on) {
+  return getWorkloop()->runAction([&] {
+    if (!on) {
+      const auto device = std::exchange(device_, nullptr);
+      if (!device) return IoStatus::no_mapping;
+      removeDevice(static_cast<PYXMIPIDevice&>(*device));
+      return IoStatus::ok;
+    }
+    constexpr std::array kPanelId{std::byte{0x51}, std::byte{0xE8}, std::byte{0x29}, std::byte{0xDC}};
+    if (device_) return IoStatus::ok;
+    const auto device = make<PYXMIPIDevice>();
+    device_ = device;
+    if (!addDevice(device)) return device_ = nullptr, IoStatus::no_mapping;
+    device->setPropertyByName("lcd-panel-id", ZLKData::withBytes(kPanelId));
+    return IoStatus::ok;
+  });
+}
+
+void Controller::setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
+  getWorkloop()->runAction([&] {
+    std::swap(rates_, table);
+    link_.set_agile(static_cast<bool>(rates_));
+  });
+}
+
+IoStatus Controller::setPLLFreq(u32 row) {
+  return getWorkloop()->runAction([&] {
+    if (!rates_) return IoStatus::not_ready;
+    if (row >= rates_->getCount()) return IoStatus::bad_argument;
+    const auto& pll = rates_->getPLLConfig(row);
+    return link_.setPLLFreq(pll.pllN, pll.pllM, pll.pllP);
+  });
+}

@@ -1,0 +1,57 @@
+// The controller of the link to the built-in panel. It finds out how the link is to be set up, and has a device exactly
+// while the panel has power (power_controller.h).
+#pragma once
+#include "display/av/controller.h"
+#include "display/dsi/link.h"
+#include "display/mipi/power_controller.h"
+#include "display/nub/dsi_root_nub.h"
+#include "display/panel/aggressor_table.h"
+#include "kit/work/interrupt_source.h"
+
+class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelLink::Owner {
+  KIT_CLASS(VelkoPYXSynopsysMIPIDSIController, PYXAVController);
+
+ public:
+  constexpr VelkoPYXSynopsysMIPIDSIController() = default;
+
+  void stop(ZLKService* provider) override;
+  void message(u32 type, u64 argument, ZLKService& sender) override;  // for the services below
+
+  u32 getLocation() const override { return kAvEmbedded; }
+  u32 getTransport() const override { return kAvMipi; }
+  IoStatus getPower(bool& on) override { return on = link_.getLinkStatus(), IoStatus::ok; }
+  IoStatus setPower(bool on) override;
+  bool getLinkStatus(const PYXAVDevice&, u32) override { return link_.getLinkStatus(); }
+
+  PanelLink& link() { return link_; }
+  VelkoPYXMIPIPowerController& getPowerController() const { return *power_controller_; }
+  u32 getDisplayID() const;
+  void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table);  // null: the link keeps its rate
+  IoStatus setPLLFreq(u32 row);
+
+ protected:
+  bool handleStart(ZLKService* provider) override;
+
+ private:
+  struct Variant;  // of the panel: some settings exist for each
+
+  void read_settings();
+  Ref<ZLKInterruptEventSource> connect(u32 line, bool (PanelLink::*handle)());
+  void set_link_power(bool on) override;
+  void set_link_interrupts(bool on) override;
+  bool start_power_controller();
+
+  VelkoPYXSynopsysMIPIDSIRootNub* nub_ = nullptr;
+  Ref<VelkoPYXMIPIPowerController> power_controller_;
+  Ref<ZLKService> device_;  // while the panel has power; belongs to the gate
+  Ref<ZLKInterruptEventSource> host_interrupt_, queue_interrupt_;
+  Ref<VelkoPYXMIPISACAggressorTable> rates_;  // belongs to the gate
+  PanelLink link_;
+
+  struct Mode {
+    DisplayTiming timing;
+    LinkSettings link;
+  };
+  Mode modes_[2]{};
+  std::vector<PhySetting> phy_;
+};

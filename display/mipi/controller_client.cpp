@@ -1,0 +1,61 @@
+#include "display/mipi/controller_client.h"
+
+#include "display/mipi/controller.h"
+
+class PYXMIPIControllerEPClient final : public PYXAVEPClient {
+  KIT_CLASS(PYXMIPIControllerEPClient, PYXAVEPClient);
+
+ public:
+  using PYXAVEPClient::PYXAVEPClient;
+};
+
+namespace {
+using Controller = VelkoPYXSynopsysMIPIDSIController;
+
+constexpr u64 kLongest = 32;  // bytes of a packet
+enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kRoom = 5, kParameters = 6 };
+enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
+
+void read_short(Controller& controller, AVRecord& record) {
+  std::array<u8, 2> buffer = record.get<std::array<u8, 2>>(kParameters);
+  record.set(0, controller.link().receiveShortCommand(record.get<u8>(kReadType), buffer.data()));
+  record.set(kAnswerLength, u64{buffer.size()});
+  record.set(kAnswer, buffer);
+}
+
+void read_long(Controller& controller, AVRecord& record) {
+  std::array<u8, kLongest> buffer = record.get<std::array<u8, kLongest>>(kParameters);
+  std::size_t length = record.get<u64>(kRoom);
+  if (length > kLongest) return record.set(0, IoStatus::bad_argument);
+  const IoStatus status =
+      controller.link().receiveLongCommand(record.get<u8>(kReadType), buffer.data(), &length);
+  record.set(0, status);
+  if (status != IoStatus::ok) return;
+  record.set(kAnswerLength, u64{length});
+  std::memcpy(record.data(kAnswer, length).data(), buffer.data(), length);
+}
+
+void write_short(Controller& controller, AVRecord& record) {
+  const auto parameters = record.get<std::array<u8, 2>>(kBytes);
+  record.set(0, controller.link().sendShortCommand(record.get<u8>(kWriteType), parameters[0], parameters[1]));
+}
+
+void write_long(Controller& controller, AVRecord& record) {
+  const u64 length = record.get<u64>(kWriteLength);
+  if (length > kLongest) return record.set(0, IoStatus::bad_argument);
+  const auto bytes = record.get<std::array<u8, kLongest>>(kBytes);
+  record.set(0,
+             controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));
+}
+
+template <auto action>
+constexpr auto command = av_command<Controller, action>;
+constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, command<read_short>},
+                                   {"MIPILongRead", 0x80, command<read_long>},
+                                   {"MIPIShortWrite", 0x50, command<write_short>},
+                                   {"MIPILongWrite", 0x50, command<write_long>}};
+}  // namespace
+
+Ref<PYXAVEPClient> make_mipi_controller_client(Controller& controller) {
+  return make<PYXMIPIControllerEPClient>(kCommands, controller);
+}

@@ -1,0 +1,7 @@
+// Lets the host speak to the panel in packets, for whoever brings it up.
+#pragma once
+#include "display/av/host/ep_client.h"
+
+class VelkoPYXSynopsysMIPIDSIController;
+
+Ref<PYXAVEPClient> make_mipi_controller_client(VelkoPYXSynopsysMIPIDSIController& controller);

@@ -1,0 +1,51 @@
+// The built-in panel's controller, with all that is known of the panel and its link.
+#include "display/dsi/built_in_settings.h"
+#include "display/mipi/controller.h"
+#include "display/panel/built_in_supplies.h"
+#include "kit/services/driver.h"
+#include "soc/display/map.h"
+
+namespace {
+constinit VelkoPYXSynopsysMIPIDSIController controller;
+
+constexpr auto kLarge = as_data(kLargePanel), kSmall = as_data(kSmallPanel);
+constexpr auto kLink = as_data(kPanelLink);
+constexpr auto kPhy = as_data(kPanelPhy);
+constexpr auto kReset = as_data(kPanelReset), kClock = as_data(kPanelClock), kVdd = as_data(kPanelVdd),
+               kDvdd = as_data(kPanelDvdd), kVci = as_data(kPanelVci);
+constexpr auto kOpen = as_data(PanelRegister{0xB0, soc::map::kPanelOpen}),
+               kClose = as_data(PanelRegister{0xB0, soc::map::kPanelClosed});
+
+constexpr DataWord kYes(1u), kNo(0u);
+constexpr Property kProperties[] = {{"display-timing", kSmall},
+                                    {"display-timing-1", kLarge},
+                                    {"mipi-config", kLink},
+                                    {"phy-settings", kPhy},
+                                    {"apply-phy-settings", kYes},
+                                    {"DispTargetWx72-2a-lut", kYes},
+                                    {"mipi-swmpr", kYes},
+                                    {"mipi-support-lpm", kNo},
+                                    {"supports-partial-display", kNo},
+                                    {"reset-gpio", kReset},
+                                    {"refclk-gpio", kClock},
+                                    {"vdd-power", kVdd},
+                                    {"dvdd-power", kDvdd},
+                                    {"vci-power", kVci},
+                                    {"vdd-to-vci-delay", DataWord(1500u)},
+                                    {"vci-to-dvdd-delay", DataWord(54000u)},
+                                    {"power-to-reset-delay", DataWord(1500u)},
+                                    {"sleepout-to-displayon-delay", DataWord(53u)},
+                                    {"sleepin-to-reset-delay", DataWord(90u)},
+                                    {"host-pwrdn-offset", DataWord(504u)},
+                                    {"mcs-lock-sequence", kClose},
+                                    {"mcs-unlock-sequence", kOpen},
+                                    {"target-need-dbvvp", kYes},
+                                    {"target-need-extend-id", kYes},
+                                    {"target-require-1hzdtx-wa", kYes},
+                                    {"target-1hzdtx-build-id", kYes},
+                                    {"sac-enable", kYes}};
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord mipi_controller_driver = static_service(
+    controller, Node::mipi_controller, "pyxav-controller-mipi", Node::mipi_root_nub, kProperties);

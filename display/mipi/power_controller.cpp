@@ -1,0 +1,82 @@
+#include "display/mipi/power_controller.h"
+
+#include "display/expert/platform_expert.h"
+#include "display/mipi/controller.h"
+#include "kernel/host/crashlog.h"
+#include "kit/log.h"
+#include "kit/services/data_property.h"
+
+bool VelkoPYXMIPIPowerController::start(ZLKService* provider) {
+  controller_ = _ZLKDynamicCast<VelkoPYXSynopsysMIPIDSIController>(provider);
+  if (!controller_) return false;
+  setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-power"));
+  if (!VelkoPYXAVPowerController::start(provider)) return false;
+  prepare_for_panic();
+  supplies_.set(
+      read_supply_settings(*controller_, PYXExpert::instance()->timing_tag(), controller_->getDisplayID()));
+  publish();
+  registerSMCNotifications();
+  return true;
+}
+
+void VelkoPYXMIPIPowerController::publish() {
+  const auto& settings = supplies_.settings();
+  const struct {
+    const char* name;
+    const std::optional<SwitchedLine>& line;
+  } lines[] = {{"reset-gpio \t", settings.reset},
+               {"refclk-gpio \t", settings.clock},
+               {"vdd-power \t\t", settings.vdd},
+               {"dvdd-power \t", settings.dvdd},
+               {"vci-power \t", settings.vci}};
+  for (const auto& [name, line] : lines)
+    if (line)
+      AV_LOG(kAvSteps, "start", "%s%c%c%c%c %x %x", name, static_cast<char>(line->key >> 24),
+             static_cast<char>(line->key >> 16), static_cast<char>(line->key >> 8),
+             static_cast<char>(line->key), line->on, line->off);
+  AV_LOG(kAvSteps, "start", "_requiresRemotePower %d", settings.needs_remote_power);
+  setNumberProperty("vdd-vci-delay-us", settings.delays.vdd_to_vci);
+  setNumberProperty("vci-dvddoff-delay-us", settings.delays.vci_to_dvdd);
+  setNumberProperty("poweron-resetb-delay-us", settings.delays.power_to_reset);
+}
+
+IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
+  const IoStatus status =
+      supplies_.switch_panel(on, [this](bool on) { return setRemoteDisplayPower(on, 0); });
+  AV_LOG(kAvSteps, __func__, "%s %sable", __func__, on ? "en" : "dis");
+  return status;
+}
+
+IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on) {
+  constexpr u32 kNoDisplay = ~0u;
+  if (controller_->getDisplayID() == kNoDisplay) return IoStatus::no_device;
+  AV_LOG(kAvSteps, __func__, "%sable", on ? "en" : "dis");
+  IoStatus status;
+  if (on) {
+    status = panelPowerSequence(true);
+    if (status == IoStatus::ok) status = controller_->setPower(true);
+  } else {
+    status = controller_->setPower(false);
+    ignore(panelPowerSequence(false));
+  }
+  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+  return status;
+}
+
+// A crashed image leaves the panel dark rather than with a picture that stands still. Nothing may wait then, so the link
+// is all that is stopped.
+void VelkoPYXMIPIPowerController::prepare_for_panic() {
+  struct Line {
+    u32 key, values[2];
+  };
+  const auto line = find_record<Line>(*controller_, "panicb-gpio");
+  if (line)
+    zlk_log(kLogStart, "Will register panic handler %s %d %x", "---", line->values[0], line->values[1]);
+  if (!line && !find_flag(*controller_, "with-panic-handler")) return;
+  zlk_log(kLogStart, "Registering panic handler");
+  _ksq_crashlog_set_platform_hook(
+      [](void* controller) {
+        static_cast<VelkoPYXSynopsysMIPIDSIController*>(controller)->link().stop_lanes();
+      },
+      controller_);
+}

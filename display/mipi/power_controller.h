@@ -1,0 +1,30 @@
+// Powers the built-in panel. The panel's services are there exactly while it has its supplies.
+#pragma once
+#include "display/av/power_controller.h"
+#include "display/panel/supplies.h"
+
+class VelkoPYXSynopsysMIPIDSIController;
+
+class VelkoPYXMIPIPowerController : public VelkoPYXAVPowerController {
+  KIT_CLASS(VelkoPYXMIPIPowerController, VelkoPYXAVPowerController);
+
+ public:
+  bool start(ZLKService* provider) override;
+
+  IoStatus assertReset(bool assert) override { return supplies_.assertReset(assert); }
+  PanelLines& lines() { return supplies_; }
+
+ protected:
+  IoStatus handleSetPower(bool on) override;
+  void use_management_controller(Ref<ZLKSMCService> service) override {
+    supplies_.set_controller(std::move(service));
+  }
+
+ private:
+  IoStatus panelPowerSequence(bool on);
+  void prepare_for_panic();
+  void publish();
+
+  VelkoPYXSynopsysMIPIDSIController* controller_ = nullptr;
+  PanelSupplies supplies_;
+};

@@ -1,0 +1,31 @@
+#include "host/display/av_session.h"
+
+#include "host/text.h"
+
+namespace host {
+
+const DisplaySession* AvSession::find(const DisplaySessions& sessions, std::string_view name) {
+  for (const auto& [interface, session] : sessions.all())
+    if (const Property* const own = session.properties.find("ZORCName"); own && own->text == name)
+      return &session;
+  return nullptr;
+}
+
+AvSession::AvSession(DisplaySessions& sessions, std::string_view name) {
+  if (!sessions.session.run_until([&] { return session_ = find(sessions, name); }))
+    throw std::runtime_error("there is no session " + std::string(name));
+}
+
+AvSession::Answer AvSession::ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill) {
+  std::vector<std::byte> record(sizeof(AVRecordHeader) + size);
+  const AVRecordHeader header{.index = index, .size = size};
+  std::memcpy(record.data(), &header, sizeof header);
+  AVRecord fields{std::span(record).subspan(sizeof header)};
+  if (fill) fill(fields);
+  auto answer = session_->command(kAvRecordPacket, record);
+  if (answer.data.size() >= sizeof header)
+    answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof header);
+  return {answer.status, std::move(answer.data)};
+}
+
+}  // namespace host

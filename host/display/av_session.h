@@ -1,0 +1,39 @@
+// A service of a display's link, as its host's driver asks it: a record of fields goes there with the question and comes
+// back with the answer.
+//
+//   host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
+//   power.ask(0, 32, [](AVRecord& fields) { fields.set(1, u32{1}); }).get<u32>(0)
+#pragma once
+#include "display/av/host/record.h"
+#include "host/display/sessions.h"
+
+namespace host {
+
+class AvSession {
+ public:
+  // Waits until the image offers a session of that name.
+  AvSession(DisplaySessions& sessions, std::string_view name);
+
+  class Answer {
+   public:
+    Answer(IoStatus status, std::vector<std::byte> bytes) : status(status), bytes_(std::move(bytes)) {}
+    template <typename T>
+    T get(u32 slot) const {
+      return AVRecord(std::span(bytes_)).get<T>(slot);
+    }
+    IoStatus result() const { return status == IoStatus::ok ? get<IoStatus>(0) : status; }
+
+    const IoStatus status;  // of the transport
+
+   private:
+    mutable std::vector<std::byte> bytes_;
+  };
+  Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
+
+  static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name);
+
+ private:
+  const DisplaySession* session_;
+};
+
+}  // namespace host
