@@ -11,7 +11,8 @@ constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
 constexpr u32 kOpticalCommands = 3,
               kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
-constexpr u32 kOpticalPower = 71;  // pin
+constexpr u32 kOpticalPower = 71, kKelsundReset = 44;  // pins
+constexpr u32 kDrivenPins[] = {41, 44, 57, 71, 112};   // as whoever starts this processor has left them
 constexpr u32 kManagementEndpoint = 34;
 
 bool is_second_generation(std::string_view image) {
@@ -55,6 +56,9 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       second_coprocessor(session, coprocessor_mailbox),
       bridged_device(is_second_generation(image) ? nullptr
                                                  : std::make_unique<BridgedDevice>(second_coprocessor)),
+      kelsund_stream(is_second_generation(image)
+                         ? std::make_unique<KelsundStream>(second_coprocessor, chip, kelsund)
+                         : nullptr),
       host(session, dock),
       management_(chip.core, chip.link(soc::map::kSensingManagementLink.index).peer) {
   const soc::map::Sensing& map = map_for(image);
@@ -67,6 +71,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(map.serial_interface, 0x100, serial_interface);
   chip.core.add_device(map.sequencer, soc::Sequencer::kSize, sequencer);
   chip.core.add_device(soc::map::watchdog_timer(map), 8, watchdog);
+  if (kelsund_stream) chip.core.add_device(soc::map::kSyncClock, soc::map::kSyncClockSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
@@ -79,7 +84,8 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       sequencer.set_trigger(kAuxiliaryFrames, level);
     };
   }
-  pins.set(sizeof(u32) * kOpticalPower, soc::Pins::kDriven);  // by whoever starts this processor
+  if (kelsund_stream) pins.output(kKelsundReset) = [this](bool level) { kelsund.set_power(level); };
+  for (const u32 pin : kDrivenPins) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
   pins.output(kOpticalPower) = [this](bool on) {
     optical_front_end.set_power(on);
     auxiliary_front_end.set_power(on);

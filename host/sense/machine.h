@@ -3,6 +3,7 @@
 #include "host/machine.h"
 #include "host/sense/always_on_processor.h"
 #include "host/sense/bridged_device.h"
+#include "host/sense/kelsund_stream.h"
 #include "host/sense/sensing_host.h"
 #include "soc/dma.h"
 #include "soc/pins.h"
@@ -12,6 +13,7 @@
 #include "soc/sense/map.h"
 #include "soc/sense/orvane.h"
 #include "soc/sense/orvane_auxiliary.h"
+#include "soc/sense/sync_clock.h"
 #include "soc/sense/touch_controller.h"
 #include "soc/sense/watchdog_timer.h"
 #include "soc/sequencer.h"
@@ -38,6 +40,9 @@ class SensingMachine : public Machine {
   soc::Mailbox32 coprocessor_mailbox;
   SecondCoprocessor second_coprocessor;
   const std::unique_ptr<BridgedDevice> bridged_device;  // only in the first generation
+  soc::Kelsund kelsund{chip, skin};                     // only on boards of the second one
+  const std::unique_ptr<KelsundStream> kelsund_stream;
+  soc::SyncClock sync_clock;
   std::vector<u64>
       management_words;  // what the system management controller was told; it understands everything
   SensingHost host;

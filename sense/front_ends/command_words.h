@@ -1,6 +1,7 @@
 // The language of the optical front-end chips: lists of 16-bit words that go out while as many come in. A command may be
 // followed by values for the chip; what the chip answers stands at the same places of the received list.
 #pragma once
+#include <algorithm>
 #include <span>
 
 #include "common/types.h"
@@ -19,6 +20,21 @@ constexpr u16 chip_command(ChipOperation operation, u32 address, u32 count = 1) 
 constexpr u16 select_page(u32 page) { return static_cast<u16>(0x85 | page << 3); }
 constexpr u16 kEndOfList = 0x000D;
 constexpr u32 kLongestBurst = 32;
+
+// Writes the commands that set registers which follow each other, whatever their number. The result is that of the words,
+// for which there has to be room.
+constexpr u32 burst_words(u32 registers) {
+  return registers + (registers + kLongestBurst - 1) / kLongestBurst;
+}
+inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
+  u16* at = list;
+  for (u32 done = 0; done < values.size(); done += kLongestBurst) {
+    const auto burst = values.subspan(done, std::min<std::size_t>(values.size() - done, kLongestBurst));
+    *at++ = chip_command(kWriteRegisters, first + done, static_cast<u32>(burst.size()));
+    at = std::ranges::copy(burst, at).out;
+  }
+  return static_cast<u32>(at - list);
+}
 
 // The chip ends each list with two of them: over all that it has received, and over all that it has sent.
 inline u16 chip_checksum(std::span<const u16> words) {

@@ -223,15 +223,12 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   OrvaneBatch& batch = orvane_pri_batch;
   const LockGuard guard(batch.lock);
-  const u32 bursts = (range.count + kLongestBurst - 1) / kLongestBurst;
-  if (!range.count || range.page >= kPages || batch.room() < range.count + bursts + 1) return IoStatus::error;
+  if (!range.count || range.page >= kPages || batch.room() < burst_words(range.count) + 1)
+    return IoStatus::error;
+  static u16 registers[kRegisters];
+  std::memcpy(registers, values.data(), values.size());
   batch.add(select_page(range.page));
-  for (u32 done = 0; done < range.count; done += kLongestBurst) {
-    const u32 length = std::min(range.count - done, kLongestBurst);
-    batch.add(chip_command(kWriteRegisters, range.first + done, length));
-    std::memcpy(&batch.words[batch.count], &values[done * sizeof(u16)], length * sizeof(u16));
-    batch.count += length;
-  }
+  batch.count += list_registers(&batch.words[batch.count], range.first, {registers, range.count});
   batch.is_pending = true;
   return IoStatus::ok;
 }

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "kernel/devices/dev_pins.h"
-#include "sense/kelsund/settings.h"
+#include "sense/kelsund/common/settings.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"

@@ -168,17 +168,10 @@ u32 orvane_aux_port_read(u16* out, u32 port, u32 count) {
 }
 
 u32 orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count) {
-  const u32 bursts = (count + kLongestBurst - 1) / kLongestBurst;
-  constexpr u32 kMost = 1 + kRegisterCount + kRegisterCount / kLongestBurst;
-  u16 words[kMost], *at = words;
-  if (!count || page >= kPages || count + bursts + 1 > kMost) return kFailed;
-  *at++ = select_page(page);
-  for (u32 done = 0; done < count; done += kLongestBurst) {
-    const u32 length = std::min(count - done, kLongestBurst);
-    *at++ = chip_command(kWriteRegisters, address + done, length);
-    at = std::copy_n(values + done, length, at);
-  }
-  return checked(link.send({words, at}));
+  u16 words[1 + burst_words(kRegisterCount)] = {select_page(page)};
+  if (!count || page >= kPages || count > kRegisterCount) return kFailed;
+  const u32 size = 1 + list_registers(words + 1, address, {values, count});
+  return checked(link.send({words, size}));
 }
 
 u32 orvane_aux_coeff_upload() {

@@ -7,7 +7,8 @@ struct KelsundSettings {
   u8 sends_reports = 1;
   u8 raw_tag = 0;
   u8 sends_raw_frames = 0;
-  u8 marks[3] = {};  // how many of the next entries get each of the marks, to try out the host's side
+  u8 lends_clock = 0;  // to others, who then measure in the chip's time
+  u8 marks[3] = {};    // how many of the next entries get each of the marks, to try out the host's side
 };
 extern KelsundSettings kelsund_settings;
 

@@ -1,4 +1,4 @@
-#include "sense/kelsund/settings.h"
+#include "sense/kelsund/common/settings.h"
 
 #include <utility>
 

@@ -1,0 +1,30 @@
+// What the second generation's second sensing coprocessor does with the kelsund chip: it passes lists of commands on, and
+// fetches its frames.
+#pragma once
+#include <vector>
+
+#include "host/sense/second_coprocessor.h"
+#include "soc/sense/kelsund.h"
+
+namespace host {
+
+class KelsundStream {
+ public:
+  KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& chip, soc::Kelsund& kelsund);
+
+  u32 switched_on = 0;  // so many times
+
+ private:
+  void take(u8 opcode, SecondCoprocessor::Payload payload);
+  std::vector<u16> exchange(std::span<const u16> commands);
+  void fetch();
+
+  SecondCoprocessor& coprocessor_;
+  soc::Surroundings& chip_;
+  soc::Kelsund& kelsund_;
+  soc::Alarm fetches_;
+  std::vector<u16> frame_commands_;
+  bool streams_ = false, has_frame_ = false;
+};
+
+}  // namespace host

@@ -1,0 +1,7 @@
+#include "sense/kelsund/streamed/lines.h"
+
+constinit const KelsundLineUse kelsund_lines[kKelsundLines] = {{113, KelsundLineUse::unused},
+                                                               {41, KelsundLineUse::driven},
+                                                               {112, KelsundLineUse::driven},
+                                                               {57, KelsundLineUse::unused},
+                                                               {95, KelsundLineUse::own_function}};

@@ -1,0 +1,186 @@
+#include "sense/kelsund/streamed/control.h"
+
+#include <utility>
+
+#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund/streamed/link.h"
+#include "sense/kelsund/streamed/registers.h"
+#include "sense/platform/watchdog.h"
+
+KelsundState kls_state;
+bool kelsund_is_manual, kelsund_holds_link;
+u8 kelsund_checks_start = 1;
+
+namespace {
+u32 watchdog = kNoWatchdog;
+
+enum Cause : u8 { kFirstStart, kRestart, kStopped } cause;
+struct {
+  bool is_valid;
+  KelsundState state;
+} saved;  // what it was doing when it was halted
+bool is_after_restart;
+
+void watch(bool on) {
+  if (!kelsund_is_manual) kls_wdg_set(on);
+}
+
+void kls_halt() {
+  if (!saved.is_valid) saved = {true, kls_state};
+  kls_state = kKelsundHalted;
+  for (const KelsundLine line : {kKelsundLineA, kKelsundLineB, kKelsundLineC, kKelsundLineD})
+    kls_line_set(line, false);
+  kls_wdg_set(0);
+}
+
+void deliver(const KelsundClient& client) {
+  if (!kelsund_is_manual) client.deliver(std::exchange(is_after_restart, false));
+}
+
+void resume(const KelsundClient& client) {
+  is_after_restart = true;
+  const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
+  if (state >= kKelsundStarts && state != kKelsundEnds) {
+    kls_start(0);  // what was saved tells how far
+    return;
+  }
+  saved.is_valid = false;
+  if (state == kKelsundEnds) deliver(client);
+}
+
+void kls_reinit(const KelsundClient& client) {
+  if (kelsund_is_manual) {
+    kls_registers.load_defaults();
+    saved.is_valid = false;
+  }
+  kls_state = kKelsundReady;
+  kls_registers.touch_all();
+  kls_registers.set(kKelsundRunBit, 0);
+  kls_apply_calibration();
+  if (kls_shadow_flush()) return;
+  if (cause != kFirstStart) return resume(client);
+  kls_stream_update();
+  client.reset();
+}
+
+void leave_halt(KelsundStatus status, const KelsundClient& client) {
+  if (!status.has_stopped) return kls_stream_restart();
+  if (!kelsund_checks_start || status.can_be_set_up) return kls_reinit(client);
+  kls_state = kKelsundWaits;
+  watch(true);
+}
+
+void finish_waiting(KelsundStatus status, const KelsundClient& client) {
+  watch(false);
+  status.can_be_set_up ? kls_reinit(client) : kls_stream_restart();
+}
+
+void finish_start(KelsundStatus status, const KelsundClient& client) {
+  watch(false);
+  if (!status.is_ready) return kls_stream_restart();
+  const bool runs = kls_state == kKelsundStartsToRun;
+  kls_state = kKelsundStreams;
+  client.started();
+  const bool was_valid = std::exchange(saved.is_valid, false);
+  const bool was_running = was_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
+  if (runs || was_running) kls_enter_run();
+}
+
+void finish_run(const KelsundClient& client) {
+  const bool ends = kls_state == kKelsundEnds;
+  kls_line_set(kKelsundLineA, false);
+  kls_line_set(kKelsundLineC, false);
+  kls_state = kKelsundStreams;
+  watch(false);
+  if (ends) kls_stop();
+  deliver(client);
+}
+}  // namespace
+
+void kls_stream_update() {
+  if (!kelsund_is_manual && !kelsund_holds_link) kls_link_enable(kls_state != kKelsundReady);
+}
+
+void kls_stream_restart() {
+  kls_halt();
+  cause = kRestart;
+  kls_stream_update();
+  kls_pulse_reset();
+}
+
+u32 kls_start(u32 run) {
+  if (kls_state > kKelsundReady) return 0;
+  if (kls_state != kKelsundReady) return 1;
+  kls_state = run ? kKelsundStartsToRun : kKelsundStarts;
+  kls_stream_update();
+  kls_line_set(kKelsundLineD, true);
+  kls_reg_write(kKelsundRunBit, 1);
+  watch(true);
+  return 0;
+}
+
+u32 kls_stop() {
+  if (kls_state == kKelsundReady) return 0;
+  if (kls_state != kKelsundStreams) return 1;
+  kls_reg_write(kKelsundRunBit, 0);
+  kls_state = kKelsundReady;
+  kls_line_set(kKelsundLineD, false);
+  kls_stream_update();
+  return 0;
+}
+
+u32 kls_enter_run() {
+  if (kls_state == kKelsundRuns) return 0;
+  if (kls_state != kKelsundStreams) return 1;
+  kls_reg_write(kKelsundTrigger, 0);
+  kls_reg_write(kKelsundTrigger, 1);
+  kls_line_set(kKelsundLineC, true);
+  kls_line_set(kKelsundLineA, true);
+  kls_state = kKelsundRuns;
+  watch(true);
+  return 0;
+}
+
+bool kls_is_active() {
+  return (kls_state == kKelsundStreams || kls_state == kKelsundReady) && kls_link_is_enabled();
+}
+
+void kls_wdg_set(u32 on) { wdg_set_active(watchdog, on); }
+
+void kls_wdg_expired(u32 id) {
+  if (id != watchdog || kelsund_is_manual) return;
+  kelsund_count(kKelsundSilences);
+  kls_stream_restart();
+}
+
+bool kls_control_start() {
+  constexpr wdg_config kWatchdog{
+      .limit = 20, .expired = kls_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'a', 'u', 'x'}};
+  kls_registers.load_defaults();
+  for (const KelsundLine line : {kKelsundLineA, kKelsundLineB, kKelsundLineC, kKelsundLineD})
+    kls_line_set(line, false);
+  if (!kls_ep_attach()) return false;
+  watchdog = wdg_register(&kWatchdog);
+  return true;
+}
+
+void kls_follow(KelsundStatus status, const KelsundClient& client) {
+  if (kls_state != kKelsundHalted && status.has_stopped) {
+    kls_halt();
+    cause = kStopped;
+    kelsund_count(kKelsundStops);
+  }
+  switch (kls_state) {
+    case kKelsundHalted: leave_halt(status, client); break;
+    case kKelsundWaits: finish_waiting(status, client); break;
+    case kKelsundStarts:
+    case kKelsundStartsToRun: finish_start(status, client); break;
+    case kKelsundPauses:
+    case kKelsundEnds: finish_run(client); break;
+    case kKelsundRuns: deliver(client); break;
+    default: break;
+  }
+  kls_stream_update();
+  if (!kelsund_is_manual) wdg_kick(watchdog);
+}

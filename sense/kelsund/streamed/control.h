@@ -1,0 +1,43 @@
+// Starts, runs and stops the kelsund chip, and starts it anew whenever it has failed.
+#pragma once
+#include "common/types.h"
+#include "sense/kelsund/streamed/protocol.h"
+
+enum KelsundState : u32 {
+  kKelsundHalted,
+  kKelsundWaits,  // for the chip, after it was halted
+  kKelsundReady,  // set up; the link is off
+  kKelsundStarts,
+  kKelsundStartsToRun,
+  kKelsundStreams,
+  kKelsundPauses,  // goes back to streaming
+  kKelsundEnds,    // and to rest
+  kKelsundRuns,
+};
+extern KelsundState kls_state;
+
+// The host's.
+extern bool kelsund_is_manual;   // it drives the chip
+extern bool kelsund_holds_link;  // it stays on
+// The optical front end's: a chip that has stopped proves itself before it is set up.
+extern u8 kelsund_checks_start;
+
+// 0: done or so already, 1: not now.
+u32 kls_start(u32 run);
+u32 kls_stop();
+u32 kls_enter_run();
+bool kls_is_active();
+
+void kls_stream_update();
+void kls_stream_restart();
+void kls_wdg_set(u32 on);
+void kls_wdg_expired(u32 id);
+bool kls_control_start();
+
+// What comes of a frame. The clients' functions are called in between.
+struct KelsundClient {
+  void (*deliver)(bool is_after_restart);  // the record of this frame
+  void (*reset)();
+  void (*started)();  // the chip streams: its scale is known now
+};
+void kls_follow(KelsundStatus status, const KelsundClient& client);

@@ -1,0 +1,377 @@
+// The host's window into the kelsund chip behind the second sensing coprocessor.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "sense/kelsund/common/settings.h"
+#include "sense/kelsund/streamed/control.h"
+#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund/streamed/link.h"
+#include "sense/kelsund/streamed/registers.h"
+#include "sense/kelsund/streamed/stream.h"
+#include "sense/kelsund/streamed/sync_clock.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/dock/tl_scm.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
+#include "sense/platform/votes.h"
+
+namespace {
+// Properties
+
+u32 device_name = 0x2'8000, board_revision = ~0u, third_value = 2;
+u8 scale_calibration[16], trim_calibration[16];
+HidPropertyStatus property_status;
+constexpr HidProperty kProperties[] = {
+    property(0, "device-name", device_name),
+    property(1, "board-rev", board_revision),
+    property(2, nullptr, third_value),
+    calibration(0x8000, "cal-QzMF", scale_calibration, 2, 2),
+    calibration(0x8001, "cal-QzHC", trim_calibration, 1, 1),
+};
+constexpr HidProperties kAllProperties{kProperties, &property_status};
+
+u32 kelsund_property_set(u16 id, comm_iovec* value) {
+  constexpr u16 kScale = 0x8000, kTrim = 0x8001;
+  if (kAllProperties.set(id, {static_cast<const u8*>(value->bytes), value->length}) != IoStatus::ok)
+    return kHidFailed;
+  if (id == kScale) {
+    std::memcpy(&kelsund_scale.offset, &scale_calibration[4], sizeof kelsund_scale.offset);
+    kelsund_scale.factor = scale_calibration[8];
+    kelsund_scale.is_known = true;
+  }
+  if (id == kTrim) {
+    const u8* const from = &trim_calibration[4];
+    kelsund_trim = {true, from[0], from[1], from[2], from[3], from[4]};
+    kls_apply_calibration();
+  }
+  return kHidDone;
+}
+u32 kelsund_property_get(u16 id, comm_iovec* value) {
+  const HidProperty* const found = kAllProperties.find(id);
+  if (!found) return kHidFailed;
+  *value = {found->place, found->size};
+  return kHidDone;
+}
+
+#pragma pack(push, 1)
+struct Identity {
+  u16 zero;
+  u32 device_name, board_revision, third_value;
+};
+struct FixedValues {
+  u8 two = 2;
+  u32 values[2] = {0x40'0000, 0x40'0001};
+};
+struct ClockGroups {
+  u8 count = 2;
+  KelsundClockGroup groups[2];
+};
+#pragma pack(pop)
+Identity identity() { return {0, device_name, board_revision, third_value}; }
+FixedValues fixed_values() { return {}; }
+ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
+
+// Mode
+
+IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+
+u8 mode() { return static_cast<u8>(kelsund_mode.current); }
+IoStatus set_mode(const u8& wanted) {
+  constexpr u8 kOff = 0, kStream = 2;
+  constexpr u32 kBusyLevel = 2;
+  if (kelsund_is_manual) return IoStatus::not_permitted;
+  const bool is_steady =
+      kls_state == kKelsundReady || kls_state == kKelsundStreams || kls_state == kKelsundRuns;
+  if ((wanted != kOff && wanted != kStream) || !is_steady) return IoStatus::unsupported;
+  if (kelsund_mode.is_changing())
+    return kelsund_mode.requested == wanted ? IoStatus::ok : IoStatus::not_ready;
+  if (kelsund_mode.current == wanted) return IoStatus::ok;
+  kelsund_mode.requested = wanted;
+  if (wanted == kStream) {
+    client_level_vote(kKelsundLevel, kBusyLevel);
+    kls_start(1);
+  } else if (kls_state == kKelsundRuns) {
+    kls_state = kKelsundEnds;
+  }
+  return IoStatus::ok;
+}
+
+IoStatus set_manual(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (kelsund_is_manual == bool(on)) return IoStatus::ok;
+  if (on) {
+    kelsund_is_manual = true;
+    kls_wdg_set(0);
+    return done(kls_link_enable(1));
+  }
+  if (kls_state != kKelsundReady) return IoStatus::error;
+  kelsund_is_manual = false;
+  kls_shadow_flush();
+  return done(kls_link_enable(0));
+}
+
+IoStatus hold_link(const u8& on) {
+  if (kelsund_is_manual) return IoStatus::bad_argument;
+  if (std::exchange(kelsund_holds_link, on != 0) == (on != 0)) return IoStatus::ok;
+  if (on) return comm_status_to_hid_status(kls_link_enable(1));
+  kls_stream_update();
+  return IoStatus::ok;
+}
+
+// Marks
+
+struct Marks {
+  u8 first, second, first_length, second_length;
+};
+struct Pair {
+  u8 first, second;
+};
+union MarkRegister {
+  u32 word = 0;
+  Field32<0, 4> second_length;
+  Field32<8, 12> first_length;
+  Bit32<13> second;
+  Bit32<14> first;
+};
+Pair marks() {
+  u16 word = 0;
+  if (kls_state >= kKelsundStreams) kls_reg_read(&word, kKelsundMarks.address, 1);
+  const MarkRegister marks{word};
+  return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
+}
+u32 kls_set_reg0f(const Marks& wanted) {
+  constexpr u32 kWrongState = 4, kKept = 0x80E0;
+  if (kls_state < kKelsundStreams) return kWrongState;
+  MarkRegister marks{kls_registers.get(kKelsundMarks) & kKept};
+  marks.first = wanted.first != 0;
+  marks.second = wanted.second != 0;
+  marks.first_length = wanted.first_length;
+  marks.second_length = wanted.second_length;
+  kls_reg_write(kKelsundMarks, marks.word);
+  return 0;
+}
+constexpr u8 kLongestMark = 31;
+IoStatus mark(const Marks& wanted) {
+  const auto [first, second, first_length, second_length] = wanted;
+  if (first_length > kLongestMark || second_length > kLongestMark || (!first && first_length) ||
+      (!second && second_length))
+    return IoStatus::bad_argument;
+  if ((first_length && kelsund_windows[0].is_open()) || (second_length && kelsund_windows[1].is_open()))
+    return IoStatus::not_ready;
+  if (kelsund_is_manual) return IoStatus::bad_argument;
+  if (kls_state != kKelsundRuns) return IoStatus::not_ready;
+  if (const u32 result = kls_set_reg0f(wanted)) return comm_status_to_hid_status(result);
+  const u64 now = timebase_now_32k();
+  kelsund_windows[0].mark(first, first_length, now);
+  kelsund_windows[1].mark(second, second_length, now);
+  return IoStatus::ok;
+}
+IoStatus mark_directly(const Marks& wanted) {
+  if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kLongestMark ||
+      wanted.second_length > kLongestMark)
+    return IoStatus::error;
+  return done(kls_set_reg0f(wanted));
+}
+
+// Lines and the clock that is lent
+
+u8 line_c() { return kls_line_get(kKelsundLineC); }
+IoStatus set_line_c(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (kelsund_is_manual || kls_line_is_held[kKelsundLineC]) return IoStatus::ok;
+  return comm_status_to_hid_status(kls_line_drive(kKelsundLineC, on));
+}
+struct LineOverride {
+  u8 line, holds, level;
+};
+IoStatus override_line(const LineOverride& wanted) {
+  const auto [line, holds, level] = wanted;
+  if (line >= kKelsundLines || holds > 1 || level > 1) return IoStatus::error;
+  kls_line_is_held[line] = holds;
+  return holds ? done(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
+}
+IoStatus reset_level(Writer& answer) {
+  constexpr u32 kResetPin = 44;
+  u8 level;
+  if (always_on_pins.get_level(kResetPin, &level) != KSQ_ST_OK) return IoStatus::error;
+  answer.write(level);
+  return IoStatus::ok;
+}
+IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(kls_gpio44_set(on)); }
+
+IoStatus lend_clock(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  kls_clock_enable(on);
+  kelsund_settings.lends_clock = on;
+  return IoStatus::ok;
+}
+u16 sync_period = kUsualSyncPeriod;
+IoStatus set_sync_period(const u16& period) {
+  if (!period || kls_clock_set_period(period)) return IoStatus::bad_argument;
+  sync_period = period;
+  return IoStatus::ok;
+}
+
+// The chip itself
+
+IoStatus range(Writer&) { return IoStatus::bad_argument; }
+IoStatus set_range(const u8& wanted) {
+  constexpr u8 kLargest = 4;
+  if (!kls_is_active() || wanted > kLargest) return IoStatus::bad_argument;
+  if (!kelsund_is_manual) kls_reg_write(kKelsundRange, wanted);
+  return IoStatus::ok;
+}
+
+u8 runs() {
+  constexpr u8 kCodes[] = {0xFF, 0xFF, 0, 0, 0, 0, 0xFF, 0xFF, 1};
+  return kCodes[kls_state];
+}
+IoStatus run(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (on) return done(kls_enter_run());
+  if (kls_state < kKelsundStreams) return IoStatus::error;
+  if (kls_state == kKelsundRuns) kls_state = kKelsundPauses;
+  return IoStatus::ok;
+}
+u8 streams() {
+  constexpr u8 kCodes[] = {0xFF, 0xFF, 0, 0xFF, 0xFF, 1, 1, 1, 1};
+  return kCodes[kls_state];
+}
+IoStatus stream(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  return done(on ? kls_start(0) : kls_stop());
+}
+
+u8 channels() {
+  u32 bits = 0;
+  for (u32 channel = 0; channel < kKelsundChannels.width; ++channel) {
+    const bool is_off = kls_registers.get(kelsund_channel_off(channel));
+    bits |= (is_off ? kls_state >= kKelsundStreams : kls_registers.get(kKelsundChannels) >> channel & 1)
+            << channel;
+  }
+  return static_cast<u8>(bits);
+}
+struct ChannelSwitch {
+  u8 channel, on, level;
+};
+IoStatus switch_channel(const ChannelSwitch& wanted) {
+  const auto [channel, on, level] = wanted;
+  if (channel >= kKelsundChannels.width || on > 1 || level > 1) return IoStatus::bad_argument;
+  const u32 bit = 1u << channel, others = kls_registers.get(kKelsundChannels) & ~bit;
+  kls_reg_write(kelsund_channel_off(channel), !on);
+  kls_reg_write(kKelsundChannels, on && level ? others | bit : others);
+  if (channel == 1) kls_reg_write(kKelsundChannelPair, on ? 3 : 0);
+  return IoStatus::ok;
+}
+
+#pragma pack(push, 1)
+struct RegisterRange {
+  u8 first;
+  u16 count;
+};
+#pragma pack(pop)
+constexpr u32 kRegisters = 256;
+IoStatus write_registers(std::span<const u8> data) {
+  static u16 values[kRegisters];
+  RegisterRange range;
+  if (data.size() < sizeof range) return IoStatus::bad_argument;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto written = data.subspan(sizeof range);
+  if (u32{range.first} + range.count > kRegisters || written.size() != range.count * sizeof(u16))
+    return IoStatus::bad_argument;
+  std::memcpy(values, written.data(), written.size());
+  return done(kls_block_write(range.first, values, range.count));
+}
+struct {
+  u16 words[kRegisters];
+  u32 count;
+} read_back;
+IoStatus take_read_back(Writer& answer) {
+  answer.write(read_back.words, read_back.count * sizeof(u16));
+  read_back.count = 0;
+  return IoStatus::ok;
+}
+IoStatus read_registers(const RegisterRange& range) {
+  if (range.count > kRegisters) return IoStatus::bad_argument;
+  if (read_back.count + range.count > kRegisters ||
+      kls_reg_read(&read_back.words[read_back.count], range.first, range.count))
+    return IoStatus::error;
+  read_back.count += range.count;
+  return IoStatus::ok;
+}
+
+template <u32 length>
+IoStatus refuse(std::span<const u8> data) {
+  return data.size() == length ? IoStatus::unsupported : IoStatus::bad_argument;
+}
+IoStatus refuse_always(std::span<const u8>) { return IoStatus::bad_argument; }
+constexpr u8 kZero = 0;
+
+constexpr HidRequest kRows[] = {
+    {0x00, reads<mode>(), writes<set_mode>()},
+    {0x01, reads<marks>(), writes<mark>()},
+    {0x02, reads<line_c>(), writes<set_line_c>()},
+    {0x03, reads(kZero), writes<refuse_always>()},
+    {0x04, reads<range>(), writes<set_range>()},
+    {0x05, reads<fixed_values>()},
+    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
+    {0x07, reads(kelsund_settings.lends_clock), writes<lend_clock>()},
+    {0x08, reads(sync_period), writes<set_sync_period>()},
+    {0x09, reads(kelsund_holds_link), writes<hold_link>()},
+    {0x0A, {}, writes<refuse<2>>()},
+    {0x0B, reads(kZero), writes<refuse<1>>()},
+    {0x0C, reads(kZero), writes<refuse<1>>()},
+    {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
+    {0x21, reads(kelsund_settings.sends_reports),
+     writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
+    {0x24, {}, writes(kelsund_settings.marks)},
+    {0x30, reads(kelsund_is_manual), writes<set_manual>()},
+    {0x32, reads<runs>(), writes<run>(), in_manual_mode},
+    {0x33, reads<marks>(), writes<mark_directly>(), in_manual_mode},
+    {0x34, reads<streams>(), writes<stream>(), in_manual_mode},
+    {0x35, reads<channels>(), writes<switch_channel>(), in_manual_mode},
+    {0x3B, reads(kelsund_settings.raw_tag), writes(kelsund_settings.raw_tag)},
+    {0x3C, reads(kelsund_settings.sends_raw_frames),
+     writes(kelsund_settings.sends_raw_frames, 1, IoStatus::bad_argument)},
+    {0x40, {}, writes<write_registers>(), in_manual_mode},
+    {0x41, reads<take_read_back>(), writes<read_registers>(), in_manual_mode},
+    {0x49, reads<reset_level>(), writes<set_reset>()},
+    {0x4A, {}, writes<override_line>()},
+    {0x4D, reads(kelsund_errors), clears<kelsund_clear_errors>()},
+    {0xA0, reads(property_status)},
+    {0xF0, reads<identity>()},
+};
+
+constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
+static_assert(kReports.size() == 45);
+
+// Until the host wants it, the chip stays in its reset.
+void kelsund_properties_apply() {
+  static bool is_applied;
+  if (std::exchange(is_applied, true)) return;
+  kls_stream_update();
+  kls_gpio44_set(1);
+}
+
+constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+                             .reports = kReports,
+                             .properties = {kProperties, &property_status},
+                             .write_data = kelsund_property_set,
+                             .read_data = kelsund_property_get,
+                             .trigger = kelsund_properties_apply};
+
+Saturating device_counter;
+
+bool start() {
+  comm_stats_add(kKelsund, device_counter);
+  comm_stats_add(kKelsund, kelsund_statistics);
+  return kls_stream_start() && comm_iface_register(kKelsund, &kDevice) == 0;
+}
+}  // namespace
+
+START(kelsund, start);

@@ -1,0 +1,75 @@
+#include "sense/kelsund/streamed/registers.h"
+
+#include <algorithm>
+
+#include "sense/kelsund/streamed/control.h"
+#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund/streamed/link.h"
+
+namespace {
+constexpr ChipRegister kRegisters[] = {
+    {0, 0x00, 0x2000}, {0, 0x01, 0x9FFA}, {0, 0x02, 0x0000}, {0, 0x03, 0x8780}, {0, 0x04, 0x0000},
+    {0, 0x05, 0x0000}, {0, 0x06, 0x8000}, {0, 0x07, 0xC200}, {0, 0x08, 0xB30B}, {0, 0x09, 0x8001},
+    {0, 0x0C, 0x8000}, {0, 0x0D, 0x8000}, {0, 0x0E, 0x8001}, {0, 0x0F, 0x8000}, {0, 0x10, 0x0303},
+    {0, 0x11, 0x0002}, {0, 0x20, 0x0000}, {0, 0x40, 0x8007}, {0, 0x80, 0x0000}, {0, 0x81, 0x0000},
+    {0, 0x82, 0x0000}, {0, 0x83, 0x0000}, {0, 0x84, 0x0000}, {0, 0x91, 0x0001}, {0, 0x96, 0x0080},
+    {0, 0xA9, 0x0009}, {0, 0xB2, 0x0000}, {0, 0xB6, 0x0004}, {0, 0xC0, 0x0000},
+};
+u16 values[std::size(kRegisters)];
+bool changed[std::size(kRegisters)];
+
+constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirst{0, 0xC0, 0, 6}, kSecond{0, 0xC0, 8, 6},
+    kThird{0, 0x10, 0, 6}, kFourth{0, 0x10, 8, 6};
+constexpr u32 kRegisterCount = 256;
+
+u32 exchange(u32 words) {
+  if (kls_exchange(words)) return 0;
+  kelsund_count(kKelsundBadChecksums);
+  kls_queue_drain();
+  kls_stream_restart();
+  return 1;
+}
+}  // namespace
+
+constinit ChipRegisters kls_registers(kRegisters, values, changed);
+KelsundTrim kelsund_trim;
+
+void kls_apply_calibration() {
+  if (!kelsund_trim.is_known) return;
+  kls_registers.set(kTrimBit, kelsund_trim.bit);
+  kls_registers.set(kFirst, kelsund_trim.first);
+  kls_registers.set(kSecond, kelsund_trim.second);
+  kls_registers.set(kThird, kelsund_trim.third);
+  kls_registers.set(kFourth, kelsund_trim.fourth);
+}
+
+u32 kls_shadow_flush() {
+  if (!kls_registers.has_changes()) return 0;
+  const auto list = kls_registers.write_changes(kls_command_words());
+  return exchange(static_cast<u32>(list.size()));
+}
+
+u32 kls_reg_write(const ChipField& field, u32 value) {
+  kls_registers.note(field, value);
+  const auto list = kls_command_words();
+  list[0] = chip_command(kWriteRegisters, field.address);
+  list[1] = kls_registers.get({0, field.address, 0, 16});
+  return exchange(2);
+}
+
+u32 kls_reg_read(u16* to, u32 address, u32 count) {
+  const auto list = kls_command_words();
+  if (!count || address + count > kRegisterCount) return 1;
+  for (u32 done = 0; done < count; done += kLongestBurst)
+    list[done + done / kLongestBurst] =
+        chip_command(kReadRegisters, address + done, std::min(count - done, kLongestBurst));
+  if (exchange(count + (count + kLongestBurst - 1) / kLongestBurst)) return 1;
+  for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kLongestBurst];
+  return 0;
+}
+
+u32 kls_block_write(u32 address, const u16* from, u32 count) {
+  const auto list = kls_command_words();
+  if (!count || burst_words(count) > list.size()) return 1;
+  return exchange(list_registers(list.data(), address, {from, count}));
+}

@@ -1,0 +1,24 @@
+// The registers of the kelsund chip. Changes are collected and go out together; some go out at once.
+#pragma once
+#include "sense/front_ends/chip_registers.h"
+
+constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
+    kKelsundFast{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
+    kKelsundMarks{0, 0x0F, 0, 16}, kKelsundReference{0, 0x40, 0, 4}, kKelsundTrigger{0, 0x40, 15, 1},
+    kKelsundChannelPair{0, 0xB6, 0, 2};
+constexpr ChipField kelsund_channel_off(u32 channel) { return {0, static_cast<u8>(0x0C + channel), 15, 1}; }
+
+extern ChipRegisters kls_registers;
+
+// The host's calibration, and what is written of it.
+struct KelsundTrim {
+  bool is_known;
+  u8 bit, first, second, third, fourth;
+};
+extern KelsundTrim kelsund_trim;
+void kls_apply_calibration();
+
+u32 kls_shadow_flush();  // all changes; 1: the chip has not understood
+u32 kls_reg_write(const ChipField& field, u32 value);
+u32 kls_reg_read(u16* to, u32 address, u32 count);
+u32 kls_block_write(u32 address, const u16* values, u32 count);

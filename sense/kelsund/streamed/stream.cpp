@@ -1,0 +1,205 @@
+#include "sense/kelsund/streamed/stream.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sense/kelsund/common/entry_report.h"
+#include "sense/kelsund/common/thread.h"
+#include "sense/kelsund/streamed/control.h"
+#include "sense/kelsund/streamed/errors.h"
+#include "sense/kelsund/streamed/lines.h"
+#include "sense/kelsund/streamed/link.h"
+#include "sense/kelsund/streamed/registers.h"
+#include "sense/kelsund/streamed/sync_clock.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
+
+KelsundWindow kelsund_windows[2];
+KelsundScale kelsund_scale;
+
+bool KelsundWindow::has(u64 time) const {
+  if (!is_on) return false;
+  return start <= end ? time > start && time < end : time > start || time < end;
+}
+
+void KelsundWindow::mark(bool on, u32 length, u64 now) {
+  constexpr u32 kUnit = 16;
+  if (on == is_open()) return;
+  if (!on) {
+    end = now;
+    return;
+  }
+  start = now;
+  is_on = 1;
+  if (length) end = now + u64{kUnit} * length;
+}
+
+namespace {
+#pragma pack(push, 1)
+struct Info {
+  u32 scale;
+  u8 range, mode;
+};
+struct Entry {
+  KelsundEntryHead head;
+  u16 level;
+  u32 value;
+};
+struct RawReport {
+  u8 report = 0x32;
+  u64 time;
+  u8 tag;
+  u16 status;
+  u64 samples[kKelsundSamples];
+  u16 number;
+};
+#pragma pack(pop)
+static_assert(sizeof(Info) == 6 && sizeof(Entry) == 18 && sizeof(RawReport) == 142);
+
+constinit KelsundEntryReport<0x41, Info, Entry> report;
+u16 next_entry;
+u32 scale;
+bool is_calibrated, has_seen_frame;
+KelsundFrame frame;
+
+KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }
+
+void send_raw() {
+  static u16 number;
+  RawReport raw{
+      .time = frame.time, .tag = kelsund_settings.raw_tag, .status = frame.status, .number = number++};
+  std::ranges::copy(frame.samples, raw.samples);
+  kelsund_iface_send(&raw, sizeof raw);
+}
+
+// False: the frame is of no use.
+bool is_sound(KelsundStatus status) {
+  const struct {
+    bool happened;
+    KelsundError error;
+    bool is_bad;
+  } checks[] = {{status.error10 != 0, kKelsundStatus10, true},
+                {status.error12 != 0, kKelsundStatus12, true},
+                {status.error15 != 0, kKelsundStatus15, true},
+                {status.error11 != 0, kKelsundStatus11, true},
+                {status.is_flagged != 0, kKelsundStatus9, false}};
+  bool is_bad = false;
+  for (const auto& [happened, error, counts] : checks) {
+    if (!happened) continue;
+    kelsund_count(error);
+    is_bad |= counts;
+  }
+  constexpr u64 kMarked = 1 << 15 | 1 << 8;
+  if (kls_state == kKelsundRuns)
+    for (const u64 sample : frame.samples)
+      if ((sample & kMarked) == kMarked) kelsund_count(kKelsundMarkedSamples);
+  return !is_bad;
+}
+
+bool is_out_of_range(KelsundSample sample) {
+  constexpr u32 kLowest = 93, kRange = 532;
+  return ((sample.level + kLowest) & 0xFFFF) > kRange;
+}
+
+// The scale of the samples is that of their rate, corrected by what the host has measured.
+void learn_scale() {
+  const u32 base = kls_registers.get(kKelsundFast) ? 0x400 : 0x200;
+  is_calibrated = kelsund_scale.is_known;
+  if (!is_calibrated) {
+    scale = base << 16;
+    return;
+  }
+  const u32 divisor = kelsund_scale.divisor_word >> 4 & 0xFF;
+  u64 value = base * static_cast<u64>(kelsund_scale.offset / 10 + 65536);
+  if (divisor) value = value * kelsund_scale.factor / divisor;
+  scale = static_cast<u32>(value);
+}
+
+enum Flag : u32 {
+  kWithoutLineC = 0x40,
+  kBit59 = 0x100,
+  kFirstWindow = 0x200,
+  kSecondWindow = 0x400,
+  kCalibrated = 0x800
+};
+enum Detail : u32 { kMark2 = 0x2, kOutOfRange = 0x4, kMark32 = 0x20, kFlagged = 0x40, kCrownHeld = 0x80 };
+constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
+
+// What all entries of a frame have in common.
+KelsundEntryHead common_head() {
+  return {.flags = flag_if(!kls_line_get(kKelsundLineC), kWithoutLineC) |
+                   flag_if(is_calibrated, kCalibrated) |
+                   flag_if(kelsund_settings.lends_clock, kKelsundLentClock),
+          .detail = flag_if(status_of(frame).is_flagged, kFlagged) | flag_if(frame.is_held, kCrownHeld)};
+}
+
+u32 settle_mode() {
+  if (!kelsund_mode.is_changing()) return 0;
+  kelsund_mode_settle();
+  if (!kelsund_mode.current) return kKelsundLastEntry;
+  next_entry = 0;
+  return kKelsundFirstEntry;
+}
+
+void kelsund_frame_report(bool is_after_restart) {
+  const u32 stream_flags = settle_mode();
+  const u64 time = frame.time * 64 / 46875;
+  const s32 unit = kls_registers.get(kKelsundFast) ? 32 : 64,
+            reference = kls_registers.get(kKelsundReference);
+  const Info info{scale, static_cast<u8>(kls_registers.get(kKelsundRange)),
+                  static_cast<u8>(kls_registers.get(kKelsundMode))};
+  const KelsundEntryHead common = common_head();
+  const auto is_valid = [](u64 word) { return KelsundSample{word}.is_valid != 0; };
+  const u32 count = static_cast<u32>(std::ranges::count_if(frame.samples, is_valid));
+  for (u32 i = 0, number = 0; i < kKelsundSamples; ++i) {
+    const KelsundSample sample{frame.samples[i]};
+    if (!sample.is_valid) continue;
+    const u64 sample_time = time + static_cast<u64>(s64{static_cast<s32>(i) - reference} * unit);
+    const bool is_first = number == 0, is_last = ++number == count, is_out = is_out_of_range(sample);
+    if (is_out) kelsund_count(kKelsundOutOfRange);
+    Entry entry{
+        .head = common, .level = static_cast<u16>(+sample.level), .value = static_cast<u32>(sample.word)};
+    entry.head.sequence = next_entry++;
+    entry.head.flags |= flag_if(is_first, stream_flags & kKelsundFirstEntry) |
+                        flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
+                        flag_if(is_last, stream_flags & kKelsundLastEntry) | flag_if(sample.bit59, kBit59) |
+                        flag_if(kelsund_windows[0].has(sample_time), kFirstWindow) |
+                        flag_if(kelsund_windows[1].has(sample_time), kSecondWindow);
+    entry.head.detail |=
+        flag_if(sample.mark2, kMark2) | flag_if(is_out, kOutOfRange) | flag_if(sample.mark32, kMark32);
+    report.append(entry, info, sample_time);
+  }
+}
+
+void kelsund_state_notify_once() {
+  static bool has_told;
+  if (!std::exchange(has_told, true)) comm_iface_notify_state(kKelsund, 0);
+}
+
+void start_over() {
+  kls_stream_restart();
+  kls_queue_drain();
+}
+
+void kls_frame_process() {
+  if (kls_take_overflow()) {
+    kls_queue_drain();
+    kls_stream_restart();
+  }
+  kls_frame_await(&frame);
+  if (!is_answered({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
+    kelsund_count(kKelsundBadChecksums);
+    return start_over();
+  }
+  if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw();
+  const KelsundStatus status = status_of(frame);
+  if (!is_sound(status) && std::exchange(has_seen_frame, true)) return start_over();
+  has_seen_frame = true;
+  kls_follow(status, {kelsund_frame_report, kelsund_state_notify_once, learn_scale});
+}
+}  // namespace
+
+bool kls_stream_start() {
+  kls_clock_init();
+  return kls_control_start() && kelsund_start_thread(kls_frame_process);
+}

@@ -1,0 +1,55 @@
+#include "sense/kelsund/streamed/sync_clock.h"
+
+#include "kernel/devices/device.h"
+#include "kernel/threads/thread.h"
+
+namespace {
+RegisterWindow clock_block{0x2'4D07'8000, 0x28};
+
+union Period {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Field32<0, 15> ticks;
+};
+union Phase {
+  static constexpr u64 offset = 8;
+  u32 word = 0;
+  Field32<0, 15> ticks;
+};
+union HalfPeriod {
+  static constexpr u64 offset = 0x18;
+  u32 word = 0;
+  Field32<0, 15> ticks;
+};
+union Control {
+  static constexpr u64 offset = 0x24;
+  u32 word = 0;
+  Bit32<1> runs;
+  Bit32<4> updates;  // until the settings are taken over
+};
+}  // namespace
+
+void kls_clock_init() {
+  if (KSQ_dev_map_registers(&clock_block) != KSQ_ST_OK) return;
+  kls_clock_set_period(kUsualSyncPeriod);
+  modify<Phase>(clock_block, [](Phase& phase) { phase.ticks = 0; });
+  modify<HalfPeriod>(clock_block, [](HalfPeriod& half) { half.ticks = kUsualSyncPeriod / 2 - 1; });
+}
+
+u32 kls_clock_set_period(u32 period) {
+  if (!clock_block.rdi_mapped) return 1;
+  modify<Period>(clock_block, [period](Period& all) { all.ticks = period; });
+  return 0;
+}
+
+void kls_clock_enable(u32 on) {
+  constexpr s64 kPause = 100;  // microseconds
+  if (!clock_block.rdi_mapped) return;
+  Control control = read<Control>(clock_block);
+  if (on) {
+    modify<Control>(clock_block, [](Control& all) { all.updates = 1; });
+    while (read<Control>(clock_block).updates) KSQ_scheduler_pause(kPause);
+  }
+  control.runs = on;
+  write(clock_block, control);
+}

@@ -1,0 +1,50 @@
+#include "soc/sense/kelsund.h"
+
+#include <cstring>
+#include <utility>
+
+#include "sense/kelsund/streamed/protocol.h"
+
+namespace soc {
+namespace {
+constexpr u32 kStatus = 0x00, kRun = 0x02, kRate = 0x03;
+constexpr double kFullLight = 1 << 30;
+}  // namespace
+
+FrontEndChip::Registers Kelsund::first_registers() {
+  KelsundStatus status;
+  status.has_stopped = status.can_be_set_up = 1;
+  return {{kStatus, static_cast<u16>(status.word)}};
+}
+
+void Kelsund::write(u16& stored, u32 place, u16 value) {
+  stored = place == kStatus ? static_cast<u16>(stored & ~value) : value;  // a written 1 clears
+}
+
+bool Kelsund::is_setting(u32 place) const { return place != kStatus; }
+bool Kelsund::is_told_to_run() const { return get(0, kRun) >> 15; }
+Time Kelsund::period() const { return kSecond / (get(0, kRate) & 1 ? 64 : 32); }
+
+void Kelsund::has_measured() {
+  KelsundStatus status{registers_[kStatus] | u32{std::exchange(faults, u16{0})}};
+  status.is_ready = 1;
+  registers_[kStatus] = static_cast<u16>(status.word);
+}
+
+std::vector<u16> Kelsund::measure(bool) {
+  u64 samples[kKelsundSamples] = {};
+  if (is_told_to_run()) {
+    for (u64& word : samples) {
+      KelsundSample sample;
+      sample.word = static_cast<u32>(light(1).lit * kFullLight);
+      sample.level = static_cast<u16>(level());
+      sample.is_valid = 1;
+      word = sample.word;
+    }
+  }
+  std::vector<u16> words(4 * kKelsundSamples);
+  std::memcpy(words.data(), samples, sizeof samples);
+  return words;
+}
+
+}  // namespace soc

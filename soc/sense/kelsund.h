@@ -1,0 +1,24 @@
+// The second generation's kelsund chip: it streams blocks of 16 samples to the coprocessor that it is connected to.
+#pragma once
+#include "soc/sense/front_end_chip.h"
+
+namespace soc {
+
+class Kelsund : public FrontEndChip {
+ public:
+  using FrontEndChip::FrontEndChip;
+
+  u16 faults = 0;                                        // bits of the status that come with the next frame
+  std::function<s16()> level = [] { return s16{100}; };  // of a sample
+
+ private:
+  Registers first_registers() override;
+  void write(u16& stored, u32 place, u16 value) override;
+  bool is_setting(u32 place) const override;
+  bool is_told_to_run() const override;
+  Time period() const override;
+  void has_measured() override;
+  std::vector<u16> measure(bool is_configured) override;
+};
+
+}  // namespace soc

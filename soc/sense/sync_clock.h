@@ -1,0 +1,15 @@
+// The clock that one chip lends to others. New settings are taken over at once.
+#pragma once
+#include "soc/storage.h"
+
+namespace soc {
+
+class SyncClock : public Storage {
+ public:
+  void write(u64 offset, int width, u64 value) override {
+    constexpr u64 kControl = 0x24, kUpdates = 1 << 4;
+    Storage::write(offset, width, offset == kControl ? value & ~kUpdates : value);
+  }
+};
+
+}  // namespace soc
