@@ -4,31 +4,31 @@
 
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/algorithm_probe.h"
+#include "sense/optical/host/frame_container.h"
 #include "sense/optical/motion_track.h"
 #include "sense/optical/settings.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/timebase.h"
-#include "sense/variants/first_generation/optical/frame_report.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
 namespace {
 u32 frames_since_start;
 bool primary_ran[kOpticalGroups];
 
-u32 probe_for(u8 alg_id) {
-  switch (alg_id) {
-    case 0: return kArbiterProbe;
-    case 1: return kVarianceProbe;
-    case 2: return kTachogramProbe;
-    case 6: return kBandPassProbe;
-    case 10: return kSkinContactProbe;
-    case 16: return kVandrelProbe;
-    case 19: return kDrosselProbe;
-    default: return kPerfProbes;
-  }
-}
-
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+
+void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
+  const auto common = common_sections(*frame);
+  const SectionView sections[] = {
+      common[0],
+      common[1],
+      common[2],
+      common[3],
+      {frame->temperature_section, &frame->temperature, sizeof frame->temperature},
+      {frame->power_section, &frame->power, sizeof frame->power}};
+  optical_send_container(wake, sections);
+}
 
 // The first record is how the wrist has moved lately; then come the samples since the algorithm's last frame.
 u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
@@ -82,7 +82,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                              .requests = frame.keys.requests,
                              .context = frame.context};
   {
-    const ProbedScope probe(probe_for(algorithm.alg_id));
+    const ProbedScope probe(algorithm_probe(algorithm.alg_id));
     const auto process = is_primary ? algorithm.process : algorithm.process_companion;
     if (process) process(input);
   }

@@ -118,7 +118,7 @@ void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const FrameSection& first = frame.sample_section;
   head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  head(frame.key_section, kKeySection, first, sizeof frame.keys, OpticalFrame::kSamples);
+  head(frame.key_section, kKeySection, first, sizeof frame.keys, count);
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
   head(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);

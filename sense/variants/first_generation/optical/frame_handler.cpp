@@ -1,19 +1,16 @@
 // What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
 // settings of the chip.
-#include <algorithm>
-
-#include "common/saturating.h"
 #include "sense/optical/features/features.h"
+#include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
-#include "sense/optical/motion_track.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
-#include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
+#include "sense/optical/switching/between_frames.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -26,45 +23,10 @@
 #include "sense/variants/first_generation/orvane/saturation.h"
 
 namespace {
-// Frames wait here for the motion of their time.
-constexpr u32 kFrames = 40;
-OpticalFrame frames[kFrames];
-u32 first_frame, waiting;
-
-struct {
-  Saturating dropped, late_motion, missing_motion;
-  u32 most_waiting;
-  u32 reserved[5];
-} statistics;
-static_assert(sizeof statistics == 36);
-
-OpticalFrame& next_frame() { return frames[(first_frame + waiting) % kFrames]; }
-
-void queue() {
-  if (waiting == kFrames - 1) {
-    ++statistics.dropped;  // the next frame takes the place of this one
-    return;
-  }
-  ++waiting;
-  statistics.most_waiting = std::max(statistics.most_waiting, waiting);
-}
-
-bool has_its_motion(const OpticalFrame& frame) {
-  if (!algorithms_want_motion()) return true;
-  MotionSample motion;
-  switch (motion_at(frame.sample_section.time, &motion)) {
-    case MotionAt::known: return true;
-    case MotionAt::unknown: ++statistics.missing_motion; return true;
-    case MotionAt::not_yet: break;
-  }
-  if (waiting < kFrames - 1) return false;
-  ++statistics.late_motion;
-  return true;
-}
+FrameQueue<OpticalFrame, 40> frames;
 
 void run_algorithms() {
-  for (; waiting && has_its_motion(frames[first_frame]); --waiting) {
-    OpticalFrame& frame = frames[first_frame];
+  frames.release(algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample&) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,
@@ -72,8 +34,7 @@ void run_algorithms() {
                            .context = frame.context,
                            .temperature = frame.temperature});
     hw_arbiter_run_lists(&frame);
-    first_frame = (first_frame + 1) % kFrames;
-  }
+  });
 }
 
 // The front end measures what was asked for last: whoever waits for it starts.
@@ -82,19 +43,6 @@ void take_configuration_over(u32* flags) {
   restart_algorithm_rates();
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
-}
-
-void adopt_settings() {
-  static u8 usual = 0xFF;
-  static bool off_while_idle;
-  if (usual != optical_acquisition.usual) {
-    usual = optical_acquisition.usual;
-    optical_mode_apply();
-  }
-  if (off_while_idle != optical_acquisition.off_while_idle) {
-    off_while_idle = optical_acquisition.off_while_idle;
-    optical_sensing_enable();
-  }
 }
 
 void note_use(const OpticalFrame& frame) {
@@ -110,11 +58,10 @@ u32 pending_flags;  // of switches that began between two frames
 // What has been asked for since the last frame.
 void program_front_end() {
   if (!front_end_may_be_programmed()) return;
-  optical_alg_switch_begin(&pending_flags);
-  optical_mode_switch_start(&pending_flags);
-  if (!waiting) hw_arbiter_apply(true);
+  optical_switches_begin(&pending_flags);
+  if (frames.is_empty()) hw_arbiter_apply(true);
   hw_arbiter_write_deferred();
-  adopt_settings();
+  optical_adopt_settings();
 }
 
 u32 optical_frame_handler(const OrvaneFrame* measured) {
@@ -129,7 +76,7 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
     take_configuration_over(&flags);
   }
   if (_orvane_pri_state >= kOrvaneStarting && hw_arbiter_in_force.pattern != kNoPattern) {
-    OpticalFrame& frame = next_frame();
+    OpticalFrame& frame = frames.next();
     build_optical_frame(*measured, flags, frame);
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(measured, sizeof *measured);
     {
@@ -138,7 +85,7 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
                std::span(frame.keys.codes).first(frame.keys.count));
     }
     note_use(frame);
-    queue();
+    frames.add();
     run_algorithms();
   }
   program_front_end();
@@ -175,7 +122,7 @@ void send_control_event(u64 time, u8 on) {
 }
 
 bool start() {
-  comm_stats_add(kOptical, statistics);
+  comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, orvane_pri_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();

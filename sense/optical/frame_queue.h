@@ -1,0 +1,58 @@
+// Frames wait here for the motion of their time. Each is built in its place, and the algorithms read it there.
+#pragma once
+#include <algorithm>
+
+#include "common/saturating.h"
+#include "sense/optical/motion_track.h"
+
+struct FrameQueueStatistics {
+  Saturating dropped, late_motion, missing_motion;
+  u32 most_waiting;
+  u32 reserved[5];
+};
+static_assert(sizeof(FrameQueueStatistics) == 36);
+
+template <typename Frame, u32 capacity>
+class FrameQueue {
+ public:
+  Frame& next() { return frames_[(first_ + waiting_) % capacity]; }
+
+  void add() {
+    if (waiting_ == capacity - 1) {
+      ++statistics.dropped;  // the next frame takes the place of this one
+      return;
+    }
+    ++waiting_;
+    statistics.most_waiting = std::max(statistics.most_waiting, waiting_);
+  }
+
+  // Those whose motion has come; where nobody wants any, all of them.
+  template <typename Function>
+  void release(bool wants_motion, Function function) {
+    for (; waiting_; --waiting_) {
+      Frame& frame = frames_[first_];
+      MotionSample motion{.status = kMotionNotWanted};
+      if (wants_motion && !find_motion(frame.sample_section.time, motion)) return;
+      function(frame, motion);
+      first_ = (first_ + 1) % capacity;
+    }
+  }
+
+  bool is_empty() const { return !waiting_; }
+
+  FrameQueueStatistics statistics{};
+
+ private:
+  bool find_motion(u64 time, MotionSample& motion) {
+    const MotionAt found = motion_at(time, &motion);
+    const bool is_late = found == MotionAt::not_yet;
+    if (is_late && waiting_ < capacity - 1) return false;
+    if (is_late) ++statistics.late_motion;
+    if (found == MotionAt::unknown) ++statistics.missing_motion;
+    motion.status = found == MotionAt::known ? kMotionValid : kMotionMissing;
+    return true;
+  }
+
+  Frame frames_[capacity];
+  u32 first_ = 0, waiting_ = 0;
+};

@@ -1,0 +1,58 @@
+#include "sense/optical/host/frame_container.h"
+
+#include <algorithm>
+
+#include "common/writer.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/time/timer.h"
+#include "sense/optical/reports.h"
+#include "sense/platform/interfaces/hid_device.h"
+
+namespace {
+#pragma pack(push, 1)
+struct ContainerHead {
+  u8 report;
+  u32 number;
+  u8 one = 1;
+  u64 time;
+  u8 sections;
+};
+#pragma pack(pop)
+static_assert(sizeof(ContainerHead) == 15);
+
+u8 container[1665];
+
+// The smallest report that has room for so many bytes.
+struct Size {
+  u8 report;
+  u16 bytes;
+};
+Size size_for(std::size_t bytes) {
+  constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373},  {0x52, 433},  {0x53, 553}, {0x54, 613},
+                             {0x55, 673}, {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
+  const auto found = std::ranges::lower_bound(kSizes, bytes, {}, &Size::bytes);
+  if (found == std::end(kSizes)) KSQ_abort("[optical]: HAL container too large!");
+  return *found;
+}
+}  // namespace
+
+void optical_send_container(u32 wake, std::span<const SectionView> sections) {
+  static u32 number;
+  Writer writer(container);
+  writer.skip(sizeof(ContainerHead));
+  for (const SectionView& section : sections) {
+    FrameSection head = section.head;
+    head.length = section.size;
+    writer.write(head);
+    writer.write(section.records, section.size);
+  }
+  const auto [report, bytes] = size_for(writer.used());
+  std::fill(container + writer.used(), container + bytes, u8{0});
+  const ContainerHead head{.report = report,
+                           .number = number++,
+                           .time = _ksq_timebase_now(),
+                           .sections = static_cast<u8>(sections.size())};
+  std::memcpy(container, &head, sizeof head);
+  optical_iface_send_wake(container, bytes);
+  if (wake) comm_wake_host(kOptical);
+}

@@ -1,0 +1,76 @@
+// An optical frame as the host gets it, and as it may send it back: sections one after the other, without the records that
+// they lack. Each generation has some of its own besides the common ones.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include "common/reader.h"
+#include "sense/optical/frame.h"
+
+struct SectionView {
+  const FrameSection& head;
+  const void* records;
+  u32 size;  // bytes
+};
+void optical_send_container(u32 wake, std::span<const SectionView> sections);
+
+template <u32 samples, u32 motions>
+std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& frame) {
+  constexpr u32 kKeyHead = offsetof(FrameKeys<samples>, codes), kKey = sizeof(u16);
+  return {{{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
+           {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
+           {frame.context_section, &frame.context, sizeof frame.context},
+           {frame.key_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
+}
+
+// Calls take(head, records) for each section. 0: the container is no good; otherwise a bit for each kind that it has.
+template <typename Function>
+u32 read_container(std::span<const u8> container, Function take) {
+  constexpr u32 kHead = 15;  // its last byte is the number of sections
+  Reader reader(std::as_bytes(container));
+  const auto head = reader.take(kHead);
+  if (reader.failed()) return 0;
+  u32 kinds = 0;
+  for (u32 sections = static_cast<u8>(head.back()); sections; --sections) {
+    const auto section = reader.read<FrameSection>();
+    const auto records = reader.take(section.length);
+    if (reader.failed() || section.kind > kContextSection || !take(section, Reader(records))) return 0;
+    kinds |= 1u << section.kind;
+  }
+  return kinds;
+}
+
+template <typename Record, std::size_t n>
+bool take_records(Reader& records, const FrameSection& head, Record (&to)[n]) {
+  if (head.count > n) return false;
+  for (u32 i = 0; i < head.count; ++i) to[i] = records.read<Record>();
+  return !records.failed();
+}
+
+template <u32 samples>
+bool take_keys(Reader& records, FrameKeys<samples>& keys) {
+  keys.zero = records.read<u8>();
+  keys.one = records.read<u8>();
+  keys.requests = records.read<u64>();
+  keys.count = records.read<u8>();
+  if (records.failed() || keys.count > samples) return false;
+  std::ranges::fill(keys.codes, kNoSampleCode);
+  for (u32 i = 0; i < keys.count; ++i) keys.codes[i] = records.read<u16>();
+  return !records.failed();
+}
+
+template <u32 samples, u32 motions>
+bool take_common_section(const FrameSection& head, Reader records, FrameOf<samples, motions>& frame) {
+  switch (head.kind) {
+    case kSampleSection: frame.sample_section = head; return take_records(records, head, frame.sample);
+    case kMotionSection: frame.motion_section = head; return take_records(records, head, frame.motion);
+    case kContextSection:
+      frame.context_section = head;
+      frame.context = records.read<FrameContext>();
+      return head.count == 1 && !records.failed();
+    case kKeySection:
+    case kSecondKeySection: frame.key_section = head; return take_keys(records, frame.keys);
+    default: return false;
+  }
+}

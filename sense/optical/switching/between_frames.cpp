@@ -1,0 +1,20 @@
+#include "sense/optical/switching/between_frames.h"
+
+#include <utility>
+
+#include "sense/optical/modes.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/optical/switching/algorithm_switch.h"
+
+void optical_switches_begin(u32* flags) {
+  optical_alg_switch_begin(flags);
+  optical_mode_switch_start(flags);
+}
+
+void optical_adopt_settings() {
+  static u8 usual = 0xFF;
+  static bool off_while_idle;
+  const OpticalAcquisition& wanted = optical_acquisition;
+  if (std::exchange(usual, wanted.usual) != wanted.usual) optical_mode_apply();
+  if (std::exchange(off_while_idle, wanted.off_while_idle) != wanted.off_while_idle) optical_sensing_enable();
+}
