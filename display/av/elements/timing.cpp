@@ -148,6 +148,7 @@ void PYXAVVideoTimingElement::setScore(u32 flags) {
   constexpr struct {
     u32 flag, points;
   } kPoints[] = {{0x20, 10'000}, {0x10, 10'000}, {0x08, 5000}, {0x02, 100}, {0x01, 100}};
+  score_flags_ = flags;
   u32 score = static_cast<u32>((activePixelRate() + kMillion / 2) / kMillion);
   for (const auto& [flag, points] : kPoints)
     if (flags & flag) score += points;

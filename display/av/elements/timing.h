@@ -2,6 +2,7 @@
 #pragma once
 #include "display/av/elements/colour.h"
 #include "display/av/link/rates.h"
+#include "display/av/timings/standard_timings.h"
 
 struct TimingOrigin {
   enum class Source : u32 { established = 0, standard_code = 1, formula = 2, descriptor = 3, short_code = 4 };
@@ -20,8 +21,18 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   using Source = TimingOrigin::Source;
   using Standard = TimingOrigin::Standard;
 
-  // Null: pictures without a size or a rate.
+  // Null: pictures without a size or a rate, or nobody knows such a timing.
   static Ref<PYXAVVideoTimingElement> create(const TimingRecord& record, const TimingOrigin& origin = {});
+  static Ref<PYXAVVideoTimingElement> initWithDetailedTiming(std::span<const u8, 18> descriptor,
+                                                             u32 standard_type);
+  static Ref<PYXAVVideoTimingElement> initWithFormula(u32 width, u32 height, u32 rate, Source source,
+                                                      Standard standard, Blanking blanking);
+  // Those that come a thousandth slower than they are called can have their whole rate.
+  static Ref<PYXAVVideoTimingElement> initWithCEAShortID(u32 code, bool has_integer_rate);
+  static Ref<PYXAVVideoTimingElement> initWithElement(const PYXAVVideoTimingElement& source);
+  // The same with other lines. Clock 0: the one that keeps the rate.
+  static Ref<PYXAVVideoTimingElement> initDownstream(const PYXAVVideoTimingElement& source,
+                                                     const TimingAxis& across, u32 pixel_clock);
   PYXAVVideoTimingElement(const TimingRecord& record, const TimingOrigin& origin);
 
   const TimingRecord& timingData() const { return record_; }
@@ -33,6 +44,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 preciseAspectRatio() const;  // 16 bits behind the point
   bool isInterlaced() const { return record_.is_interlaced(); }
   bool isFractionalRate() const;  // as 59.94 instead of 60 hertz
+  bool isCEATiming() const;       // a television's
   bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
   void setSplit(bool is_split);
 
@@ -75,6 +87,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
 
   TimingRecord record_;
   const TimingOrigin origin_;
+  u32 score_flags_ = 0;
   Ref<ZLKArray> colours_ = ZLKArray::create(), unsafe_colours_ = ZLKArray::create(),
                 compressed_colours_ = ZLKArray::create();
   u32 encodings_ = kUsualEncodings;

@@ -1,0 +1,51 @@
+#include "display/av/elements/element_array.h"
+
+namespace {
+constexpr struct {
+  u16 width, height, group;
+} kResolutions[] = {{640, 350, 1},    {640, 480, 2},    {640, 400, 2},    {720, 400, 2},    {720, 480, 2},
+                    {768, 480, 2},    {800, 480, 2},    {848, 480, 2},    {852, 480, 2},    {853, 480, 2},
+                    {854, 480, 2},    {800, 600, 3},    {1024, 600, 3},   {1024, 768, 5},   {1152, 768, 5},
+                    {1280, 720, 19},  {1280, 768, 5},   {1280, 800, 5},   {1366, 760, 5},   {1360, 768, 5},
+                    {1366, 768, 5},   {1152, 864, 6},   {1440, 900, 6},   {1600, 900, 20},  {1440, 960, 7},
+                    {1280, 960, 7},   {1280, 1024, 8},  {1400, 1050, 9},  {1680, 1050, 9},  {1600, 1200, 10},
+                    {1920, 1080, 21}, {2560, 1080, 22}, {3840, 1080, 23}, {1920, 1200, 10}, {2048, 1152, 11},
+                    {2048, 1536, 13}, {2304, 1440, 24}, {2560, 1440, 24}, {2560, 1600, 13}, {2880, 1800, 12},
+                    {3200, 1800, 25}, {3440, 1440, 26}, {3840, 1600, 27}, {3840, 2160, 28}, {3840, 2400, 15},
+                    {4096, 2160, 29}, {4096, 2304, 29}, {5120, 2160, 30}, {5120, 2880, 30}};
+
+u32 group_of(const PYXAVVideoTimingElement& timing) {  // 0: none
+  for (const auto& [width, height, group] : kResolutions)
+    if (timing.axis(0).active == width && timing.axis(1).active == height) return group;
+  return 0;
+}
+}  // namespace
+
+template <typename Fits>
+bool PYXAVElementArray::has(Fits fits) const {
+  bool is_found = false;
+  iterateObjects([&](ZLKObject& object) {
+    const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(&object);
+    return is_found = timing && fits(*timing);
+  });
+  return is_found;
+}
+
+bool PYXAVElementArray::hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const {
+  return has([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
+}
+bool PYXAVElementArray::hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const {
+  return has([&](auto& its) { return its.timingData().aspect_ratio == timing.timingData().aspect_ratio; });
+}
+bool PYXAVElementArray::hasSameActiveSize(const PYXAVVideoTimingElement& timing) const {
+  return has([&](auto& its) {
+    return its.axis(0).active == timing.axis(0).active && its.axis(1).active == timing.axis(1).active;
+  });
+}
+bool PYXAVElementArray::hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const {
+  const u32 group = group_of(timing);
+  return group && has([&](auto& its) { return group_of(its) == group; });
+}
+bool PYXAVElementArray::hasSlowerElement(const PYXAVVideoTimingElement& timing) const {
+  return has([&](auto& its) { return its.activePixelRate() < timing.activePixelRate(); });
+}

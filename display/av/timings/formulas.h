@@ -1,0 +1,85 @@
+// VESA's formulas for timings of any size and rate, computed while the firmware is built: GTF, that of old monitors, and
+// CVT with its three blankings.
+#pragma once
+#include <algorithm>
+
+#include "display/av/timings/standard_timings.h"
+
+namespace timing_formulas {
+constexpr double kMicro = 1e6;
+constexpr u32 floor(double value) { return static_cast<u32>(value); }
+constexpr u32 round(double value) { return static_cast<u32>(value + 0.5); }
+constexpr u32 floor_to(double value, double step) { return floor(floor(value / step) * step); }
+constexpr u16 narrow(u32 value) { return static_cast<u16>(value); }
+
+constexpr StandardTiming make_timing(u32 rate, double megahertz, u32 width, u32 blank, u32 back, u32 sync,
+                                     u32 height, u32 front_lines, u32 sync_lines, u32 lines, u8 flags) {
+  return {narrow(rate),
+          round(megahertz * 1000),
+          {narrow(width), narrow(blank - back - sync), narrow(sync), narrow(width + blank)},
+          {narrow(height), narrow(front_lines), narrow(sync_lines), narrow(lines)},
+          flags};
+}
+
+// The longer a line, the smaller the part of it that is blank, in percent.
+constexpr double blank_share(double line) { return 30 - 300 * line / 1000; }
+
+constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
+  constexpr u32 kSyncLines = 3;
+  constexpr double kSyncAndBack = 550, kCells = 16;
+  const double estimate = (kMicro / rate - kSyncAndBack) / (height + 1);  // of a line's microseconds
+  const u32 lines = height + round(kSyncAndBack / estimate) + 1;
+  const double line = kMicro / rate / lines, share = blank_share(line);
+  const u32 blank = round(width * share / (100 - share) / kCells) * 16;
+  const u32 sync = round(0.08 * (width + blank) / 8) * 8;
+  return make_timing(rate, (width + blank) / line, width, blank, blank / 2, sync, height, 1, kSyncLines,
+                     lines, StandardTiming::kDown);
+}
+
+constexpr u32 cvt_sync_lines(u32 width, u32 height) {  // they tell a monitor the picture's shape
+  constexpr struct {
+    u32 width, height, lines;
+  } kShapes[] = {{4, 3, 4}, {16, 9, 5}, {16, 10, 6}, {5, 4, 7}, {15, 9, 7}};
+  for (const auto& shape : kShapes)
+    if (height * shape.width / shape.height / 8 * 8 == width) return shape.lines;
+  return 10;
+}
+
+constexpr StandardTiming cvt(u32 width, u32 height, u32 rate) {
+  constexpr u32 kFront = 3, kLeastBack = 6;
+  constexpr double kSyncAndBack = 550, kLeastShare = 20, kClockStep = 0.25;
+  const u32 sync_lines = cvt_sync_lines(width, height);
+  const double line = (kMicro / rate - kSyncAndBack) / (height + kFront);
+  const u32 sync_and_back = std::max(floor(kSyncAndBack / line) + 1, sync_lines + kLeastBack);
+  const double share = std::max(blank_share(line), kLeastShare);
+  const u32 blank = floor_to(width * share / (100 - share), 16);
+  const u32 sync = floor_to(0.08 * (width + blank), 8);
+  const double clock = floor((width + blank) / line / kClockStep) * kClockStep;
+  return make_timing(rate, clock, width, blank, blank / 2, sync, height, kFront, sync_lines,
+                     height + kFront + sync_and_back, StandardTiming::kDown);
+}
+
+constexpr u32 reduced_lines(u32 height, u32 rate, u32 least) {  // of blanking
+  constexpr double kShortest = 460;
+  return std::max(floor(kShortest / ((kMicro / rate - kShortest) / height)) + 1, least);
+}
+
+constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
+  constexpr u32 kBlank = 160, kBack = 80, kSync = 32, kFront = 3, kLeastBack = 6;
+  constexpr double kClockStep = 0.25;
+  const u32 sync_lines = cvt_sync_lines(width, height);
+  const u32 lines = height + reduced_lines(height, rate, kFront + sync_lines + kLeastBack);
+  const double clock = floor(double(rate) * lines * (width + kBlank) / kMicro / kClockStep) * kClockStep;
+  return make_timing(rate, clock, width, kBlank, kBack, kSync, height, kFront, sync_lines, lines,
+                     StandardTiming::kAcross);
+}
+
+constexpr StandardTiming cvt_reduced_more(u32 width, u32 height, u32 rate) {
+  constexpr u32 kBlank = 80, kBack = 40, kSync = 32, kLeastFront = 1, kSyncLines = 8, kBackLines = 6;
+  const u32 blank_lines = reduced_lines(height, rate, kLeastFront + kSyncLines + kBackLines);
+  const u32 lines = height + blank_lines;
+  const double clock = floor(double(rate) * lines * (width + kBlank) / 1000) / 1000.0;
+  return make_timing(rate, clock, width, kBlank, kBack, kSync, height, blank_lines - kSyncLines - kBackLines,
+                     kSyncLines, lines, StandardTiming::kAcross);
+}
+}  // namespace timing_formulas
