@@ -203,14 +203,14 @@ IoStatus PYXAVEPClient::sendReport(u32 index, std::span<const std::byte> fields)
   return session->sendReport(kAvRecordPacket, {make_record(index, AVRecordHeader::kReport, fields)});
 }
 
-IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields) {
+IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 flags) {
   const auto workloop = getWorkloop();
   return workloop->runAction([&] {
     const auto session = this->session();
     if (!session || !is_connected_) return IoStatus::not_ready;
     Question question{fields};
     questions_.push_back(&question);
-    const auto record = make_record(index, AVRecordHeader::kVariable, fields);
+    const auto record = make_record(index, flags, fields);
     const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&question), kAvRecordPacket, record,
                                                  static_cast<u32>(record.size()));
     if (status != IoStatus::ok) answer(&question, status, {});

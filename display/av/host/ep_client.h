@@ -62,7 +62,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
   // To the host. With an answer the fields are the host's afterwards; the caller sleeps in the gate until then.
   IoStatus sendReport(u32 index, std::span<const std::byte> fields);
-  IoStatus sendRecord(u32 index, std::span<std::byte> fields);
+  IoStatus sendRecord(u32 index, std::span<std::byte> fields, u16 flags = 0);
 
   ZLKService& owner() const { return *owner_; }
   PYXAVDelegate& delegate() const { return delegate_; }

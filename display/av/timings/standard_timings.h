@@ -5,7 +5,7 @@
 
 enum class TimingTable : u32 { dmt = 1, gtf = 2, cvt = 3 };
 
-// Monitors' timings that cost their own place among the tables of size and rate. A timing's sync tells what made it.
+// How much of a line is blank. A timing's sync tells it.
 enum class Blanking : s32 { any = -1, other = 0, usual = 1, reduced = 2, reduced_more = 3 };
 Blanking blanking_of(const TimingRecord& timing);
 
