@@ -1,9 +1,13 @@
 #include "host/sense/machine.h"
 
+#include <algorithm>
+
 #include "host/machines.h"
 #include "kernel/devices/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
+#include "soc/sense/bexite.h"
 #include "soc/sense/map.h"
+#include "soc/sense/orvane.h"
 
 namespace host {
 namespace {
@@ -11,8 +15,10 @@ constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 7;
 constexpr u32 kOpticalCommands = 3,
               kOpticalFrames = 4;  // channels of the sequencer; the latter has a line of its number
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
-constexpr u32 kOpticalPower = 71, kKelsundReset = 44;  // pins
-constexpr u32 kDrivenPins[] = {41, 44, 57, 71, 112};   // as whoever starts this processor has left them
+constexpr u32 kOpticalPower = 71,
+              kOpticalReset = 44;  // pins of the two generations; the latter is Kelsund's, too
+constexpr u32 kDrivenPins[] = {41, 44, 45,  52,
+                               57, 71, 103, 112};  // as whoever starts this processor has left them
 constexpr u32 kManagementEndpoint = 34;
 
 bool is_second_generation(std::string_view image) {
@@ -38,6 +44,11 @@ std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, 
   return image == "sensefw_wx72" ? soc::raw_touch_controller(machine.chip, call)
                                  : soc::clean_touch_controller(machine.chip, call);
 }
+std::unique_ptr<soc::FrontEndChip> front_end(soc::Surroundings& chip, soc::Skin& skin,
+                                             std::string_view image) {
+  if (is_second_generation(image)) return std::make_unique<soc::Bexite>(chip, skin);
+  return std::make_unique<soc::OrvanePrimary>(chip, skin);
+}
 }  // namespace
 
 extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_");
@@ -49,6 +60,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                 {map_for(image).sequencer_line, map_for(image).sequencer_line + 2,
                  map_for(image).sequencer_line + 4},
                 &serial_interface),
+      optical_front_end(front_end(chip, skin, image)),
       touch(touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
       always_on(session),
@@ -76,7 +88,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);
-  optical_front_end.frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
+  optical_front_end->frame_is_ready = [this](bool level) { sequencer.set_trigger(kOpticalFrames, level); };
   if (!is_second_generation(image)) {
     sequencer.connect(kAuxiliaryCommands, auxiliary_link_);
     sequencer.connect(kAuxiliaryFrames, auxiliary_link_);
@@ -84,10 +96,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       sequencer.set_trigger(kAuxiliaryFrames, level);
     };
   }
-  if (kelsund_stream) pins.output(kKelsundReset) = [this](bool level) { kelsund.set_power(level); };
   for (const u32 pin : kDrivenPins) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
-  pins.output(kOpticalPower) = [this](bool on) {
-    optical_front_end.set_power(on);
+  pins.output(is_second_generation(image) ? kOpticalReset : kOpticalPower) = [this](bool on) {
+    if (kelsund_stream) kelsund.set_power(on);
+    optical_front_end->set_power(on);
     auxiliary_front_end.set_power(on);
   };
   management_[kManagementEndpoint].on_message([this](u64 word) {

@@ -11,7 +11,6 @@
 #include "soc/sense/crown.h"
 #include "soc/sense/dock.h"
 #include "soc/sense/map.h"
-#include "soc/sense/orvane.h"
 #include "soc/sense/orvane_auxiliary.h"
 #include "soc/sense/sync_clock.h"
 #include "soc/sense/touch_controller.h"
@@ -32,7 +31,7 @@ class SensingMachine : public Machine {
   soc::Sequencer sequencer;
   soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
   soc::Skin skin;
-  soc::OrvanePrimary optical_front_end{chip, skin};
+  const std::unique_ptr<soc::FrontEndChip> optical_front_end;
   soc::OrvaneAuxiliary auxiliary_front_end{chip, skin};  // only the first generation has it on the board
   const std::unique_ptr<soc::TouchController> touch;
   const std::unique_ptr<soc::Crown> crown;  // only the second generation has one
@@ -49,7 +48,7 @@ class SensingMachine : public Machine {
 
  private:
   Mailbox management_;
-  soc::SpiLink optical_link_{optical_front_end}, auxiliary_link_{auxiliary_front_end};
+  soc::SpiLink optical_link_{*optical_front_end}, auxiliary_link_{auxiliary_front_end};
 };
 
 }  // namespace host

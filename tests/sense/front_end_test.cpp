@@ -88,12 +88,12 @@ TEST_F(FrontEndTest, ComesUpAgainWhateverHappensToIt) {
     EXPECT_EQ(error(number), 1u) << number;
     EXPECT_NE(get(0x32), Bytes{255}) << number;
   };
-  machine.optical_front_end.set_power(false);
-  machine.optical_front_end.set_power(true);
+  machine.optical_front_end->set_power(false);
+  machine.optical_front_end->set_power(true);
   recovers(13);  // it has restarted by itself
   measure();
   machine.session.run_for(5 * kPeriod);
-  machine.optical_front_end.wrong_answers = 1;
+  machine.optical_front_end->wrong_answers = 1;
   recovers(11);
   set(0x30, {0}, get(0x32) == Bytes{0} ? IoStatus::ok : IoStatus::error);
 }
@@ -110,8 +110,8 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   set(0x31, {1});
   set(0x66, {1, 0x20, 2, 0});
   EXPECT_EQ(get(0x66), (Bytes{0x34, 0x12, 0x78, 0x56}));
-  EXPECT_EQ(machine.optical_front_end.get(0, 0x5A + 8), 5u);
-  EXPECT_EQ(machine.optical_front_end.get(0, 0xA0 + 8) & 0xFFF, 0x654u);
+  EXPECT_EQ(machine.optical_front_end->get(0, 0x5A + 8), 5u);
+  EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
 // More than a list of commands has room for.
@@ -125,7 +125,7 @@ TEST_F(FrontEndTest, TakesManyChangesAtOnce) {
   for (u8 slot = 0; slot < 16; ++slot) slots.insert(slots.end(), {slot, 1});
   for (const u8 setting : {0x52, 0x54, 0x5C}) set(setting, slots);
   set(0x31, {1});
-  EXPECT_EQ(machine.optical_front_end.get(4, kRegisters - 1), 0x707u);
-  EXPECT_EQ(machine.optical_front_end.get(1, 12 * 15 + 1) & 0xFF, 1u);
+  EXPECT_EQ(machine.optical_front_end->get(4, kRegisters - 1), 0x707u);
+  EXPECT_EQ(machine.optical_front_end->get(1, 12 * 15 + 1) & 0xFF, 1u);
 }
 }  // namespace

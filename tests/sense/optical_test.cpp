@@ -135,7 +135,7 @@ TEST_F(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
 // Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
 TEST_F(OpticalTest, GoesOnAfterTheChipHasFailed) {
   enum Error { kSilences = 9, kBadChecksums = 11, kUnexpectedRestarts = 13 };
-  soc::OrvanePrimary& chip = machine.optical_front_end;
+  soc::FrontEndChip& chip = *machine.optical_front_end;
   const struct {
     Error error;
     std::function<void()> fail;

@@ -4,6 +4,7 @@
 #include "common/saturating.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/chip_link.h"
+#include "sense/front_ends/command_batch.h"
 #include "sense/variants/first_generation/orvane/frame.h"
 
 enum OrvaneState : u32 { kOrvaneOff, kOrvaneStopping, kOrvaneIdle, kOrvaneStarting, kOrvaneRunning };
@@ -67,20 +68,7 @@ u32 orvane_pri_flush(bool* notify, bool force);
 void orvane_pri_defaults_load();
 bool orvane_pri_rev1_check();
 
-// Commands of the host's own, which go out behind the next changes.
-struct OrvaneBatch {
-  static constexpr u32 kMost = ChipLink::kMostWords;
-  u16 words[kMost];
-  u32 count;
-  bool is_pending;
-  _ksq_lock lock;  // for whoever adds words or sends them
-  u32 room() const { return kMost - count; }
-  void add(u16 word) { words[count++] = word; }
-  void clear() {
-    count = 0;
-    is_pending = false;
-  }
-};
+using OrvaneBatch = CommandBatch<ChipLink::kMostWords>;
 extern OrvaneBatch orvane_pri_batch;
 
 u32 orvane_pri_power_set(u32 on);

@@ -280,8 +280,8 @@ constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x5
 
 IoStatus saturation(Writer& answer) {
   const OrvaneSaturation& saturation = orvane_pri_saturation;
-  answer.write(saturation.window);
-  answer.write(saturation.limit);
+  answer.write(saturation.limits.window);
+  answer.write(saturation.limits.limit);
   answer.write(static_cast<u8>(orvane_pri_overrides.lock_out_blocked));
   answer.write(static_cast<u8>(orvane_pri_registers.get(kOrvaneLockOut)));
   answer.write(u32{saturation.lock_out_mode});
@@ -289,14 +289,7 @@ IoStatus saturation(Writer& answer) {
 }
 IoStatus set_saturation(std::span<const u8> data) {
   if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
-  constexpr u32 kLeast = 128, kMost = 4096;
-  OrvaneSaturation& saturation = orvane_pri_saturation;
-  const u32 window = data[0] | u32{data[1]} << 8;
-  const bool is_sound = window >= kLeast && window <= kMost;
-  saturation.window = static_cast<u16>(is_sound ? window : kLeast);
-  if (!is_sound) return IoStatus::error;
-  saturation.limit = std::max<u8>(data[2], 1);
-  if (!data[2]) return IoStatus::error;
+  if (!orvane_pri_saturation.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
   if (data.size() == 3) return IoStatus::ok;
   if (data[3] > 1) return IoStatus::error;
   orvane_pri_overrides.lock_out_blocked = data[3];

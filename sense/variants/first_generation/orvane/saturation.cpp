@@ -1,8 +1,5 @@
 #include "sense/variants/first_generation/orvane/saturation.h"
 
-#include <algorithm>
-#include <numeric>
-
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/timebase.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
@@ -15,10 +12,7 @@ void (*orvane_pri_event_hook)(u64 time, u8 on);
 namespace {
 constexpr u32 kTrips = 33, kReleases = 34, kDurations = 35;  // in the statistics
 
-struct {
-  u32 period;
-  u8 increased[32];  // for the latest frames, the newest first
-} history;
+SaturationHistory history;
 u64 tripped_at;
 bool measures_always;
 u8 last_event;
@@ -86,22 +80,14 @@ void orvane_pri_sat_monitor(u32 increased) {
   OrvaneSaturation& saturation = orvane_pri_saturation;
   if (_orvane_pri_state < kOrvaneRunning || !orvane_pri_registers.get(kOrvaneMonitoring)) return;
   const u32 period = orvane_pri_registers.get(kOrvanePeriod) + 1u;
-  if (period != history.period) history = {.period = period, .increased = {}};
-  const u32 frames =
-      std::clamp<u32>(saturation.window / period, 1, static_cast<u32>(std::size(history.increased)));
-  std::shift_right(history.increased, history.increased + frames, 1);
-  history.increased[0] = static_cast<u8>(increased);
+  const bool is_too_much = history.add(increased, period, saturation.limits);
   orvane_pri_control_event(increased);
-
-  const u32 total = std::accumulate(history.increased, history.increased + frames, 0u);
-  const u32 units = period >> 7 & 0x1FF;
-  const u32 most = !units ? 0 : units <= saturation.limit ? saturation.limit / units : 1;
-  if (total < most || saturation.has_tripped) return;
+  if (!is_too_much || saturation.has_tripped) return;
   saturation.has_tripped = true;
   ++orvane_pri_statistics[kTrips];
   tripped_at = microseconds_now();
 }
-void orvane_pri_sat_monitor_reset() { history = {}; }
+void orvane_pri_sat_monitor_reset() { history.clear(); }
 
 void orvane_pri_control_event(u32 on) {
   if (last_event == on) return;

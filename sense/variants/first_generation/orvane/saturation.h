@@ -1,15 +1,14 @@
 // Slots whose saturation is watched: the chip shuts their light off when there is too much of it, and we decide when that
 // may happen.
 #pragma once
-#include "common/types.h"
+#include "sense/front_ends/saturation_history.h"
 
 struct OrvaneSaturation {
   bool is_monitored;       // by the rule below
   bool is_allowed = true;  // the lights are wanted
   bool has_tripped;
   u8 lock_out_mode;
-  u16 window = 128;  // in periods' units
-  u8 limit = 1;
+  SaturationLimits limits{.window = 128, .limit = 1};
   u64 switched_on;  // ticks: when the chip began to watch; 0: never
 };
 extern OrvaneSaturation orvane_pri_saturation;

@@ -2,6 +2,7 @@
 // What a sample holds, its types say.
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/second_generation/bexite/registers.h"
 #include "sense/variants/second_generation/heart_rate/faults.h"
 #include "sense/variants/second_generation/skin_contact/quick_check.h"
 #include "sense/variants/second_generation/skin_contact/ratio.h"
@@ -122,6 +123,11 @@ ContactFrame contact_measure(const AlgorithmInput& input) {
 void contact_switch_gain_control(bool on) {
   agc_client_enable(kQuickGainClient, on);
   if (on) quick_check.restart();
+}
+
+void contact_modulate(bool on) {
+  constexpr u32 kSkinResource = 1;
+  bexite_pri_set_mode_preset(kSkinResource, on);
 }
 
 u8 contact_look_again(const AlgorithmInput& input) {

@@ -1,0 +1,37 @@
+// What has gone wrong with the optical front end. The host reads the first ones as a log, and all of them, without two
+// that nothing uses, among the statistics.
+#pragma once
+#include "common/saturating.h"
+
+enum BexiteError : u32 {
+  kSelectorErrors = 0,  // too much light for a lamp with the external supply
+  kSampleErrors = 1,    // three kinds
+  kClippedSamples = 5,
+  kMissingStops = 6,
+  kQueueOverflows = 7,
+  kStatus2 = 8,
+  kStatus15 = 9,
+  kStatus14 = 10,
+  kSilences = 11,
+  kMostQueued = 12,
+  kBadChecksums = 13,
+  kStatus9 = 15,
+  kUnexpectedResets = 16,
+  kLoggedErrors,
+
+  kHighErrorWords = kLoggedErrors,
+  kErrorBits,
+  kStatus7,
+  kExcusedStatus,
+  kStatus10,
+  kStatus1,
+  kSupplyCuts,
+  kSupplyReturns,
+  kCutTimes,  // by their class, as optical_off_time_class() has them
+  kQueueRises = kCutTimes + 8,
+  kBexiteErrors
+};
+extern Saturating _bexite_pri_error_log[kLoggedErrors];
+extern Saturating bexite_pri_statistics[kBexiteErrors - 2];
+Saturating& bexite_pri_statistic(u32 error);
+void bexite_pri_count(u32 error);  // in both

@@ -1,0 +1,89 @@
+#include <algorithm>
+#include <utility>
+
+#include "sense/platform/timebase.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+
+bexite_frame_record bexite_record;
+
+namespace {
+u8 kinds[kBexiteResources][2];  // of a half's first and second sample
+
+u8 kind_of(u32 resource, bool is_second) {
+  const auto& [period, slots, sample_mode, side_mode, frames, mode] = bexite_record.resources[resource];
+  const bool is_plain = resource ? !mode : mode == 0;
+  if (side_mode == 1) return is_plain ? 0 : 5;
+  if (!is_plain) return is_second ? 7 : 6;
+  if (!is_second) return 1;
+  const u32 light = resource ? 0u : bexite_regs.get({0, 0xC2, 8, 2});
+  return light == 2 ? 4 : light == 1 ? 2 : 3;
+}
+
+void copy_configuration() {
+  for (u32 i = 0; i < kBexiteResources; ++i) {
+    auto& resource = bexite_record.resources[i];
+    resource.period = bexite_regs.get(kBexitePeriod[i]);
+    resource.slots = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
+    resource.sample_mode = static_cast<u8>(bexite_regs.get(kBexiteSampleMode[i]));
+    const u32 mode = bexite_regs.get(kBexiteMode[i]);
+    resource.mode = static_cast<u8>(i ? !mode : mode);
+    u8 side_mode;
+    if (!bexite_pri_get_side_mode(i, &side_mode)) resource.side_mode = side_mode;
+    for (const bool is_second : {false, true}) kinds[i][is_second] = kind_of(i, is_second);
+  }
+  for (u32 half = 0; half < 3; ++half) {
+    for (u32 i = 0; i < std::size(bexite_record.channels); ++i)
+      bexite_pri_get_channel_field(i, half, &bexite_record.channels[i][half]);
+    for (u32 i = 0; i < kBexitePairs; ++i) bexite_pri_get_pair_field(i, half, &bexite_record.pairs[i][half]);
+  }
+  for (u32 i = 0; i < std::size(bexite_record.selectors); ++i)
+    bexite_pri_get_field(i, &bexite_record.selectors[i]);
+  for (u32 i = 0; i < std::size(bexite_record.gains); ++i)
+    bexite_pri_get_gain_field(i, &bexite_record.gains[i]);
+  for (u32 i = 0; i < kBexiteSelectors; ++i) bexite_pri_get_ext_bit(&bexite_record.marks[i], i);
+}
+
+// What does not apply to a sample keeps its previous value.
+void parse(const BexiteSampleWord& word, BexiteSample& sample) {
+  const u32 resource = word.resource, slot = word.slot, half = word.half;
+  const auto& resources = bexite_record.resources;
+  sample.resource = static_cast<u8>(resource);
+  sample.slot = static_cast<u8>(slot);
+  sample.half = static_cast<u8>(half);
+  sample.kind = kinds[resource][word.is_second];
+  sample.level = static_cast<u8>(word.level);
+  sample.word = word.word;
+  if (!resource) sample.pair = bexite_record.pairs[slot][half];
+  if (slot >= kBexiteSlots[resource]) return;
+  sample.selector = resource ? bexite_record.gains[slot] : bexite_record.selectors[slot];
+  sample.mark = bexite_record.marks[sample.selector];
+  const u32 channel = resource ? resources[0].slots + slot : slot;
+  if (slot < resources[resource].slots && channel < std::size(bexite_record.channels))
+    sample.channel = bexite_record.channels[channel][half];
+}
+}  // namespace
+
+void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
+  bexite_frame_record& record = bexite_record;
+  if (!frame || refresh)
+    for (auto& resource : record.resources) resource.frames = 0;
+  if (!frame) return;
+  const bool is_configured = bexite_sample(*frame, 0).is_configured;
+  record.flags &= bexite_frame_record::kRestarted;
+  if (is_configured || refresh) {
+    copy_configuration();
+    constexpr u32 kFlags[] = {bexite_frame_record::kFirstConfigured, bexite_frame_record::kSecondConfigured};
+    for (u32 i = 0; i < kBexiteResources; ++i)
+      if (is_configured && std::exchange(bexite_resource_changed[i], false)) record.flags |= kFlags[i];
+  }
+  record.time = sensing_time(frame->ticks(), kTicksPerSecond);
+  record.first_word = frame->words[0];
+  bool has[kBexiteResources] = {};
+  for (u32 i = 0; i < kBexiteSamples; ++i) {
+    const BexiteSampleWord word = bexite_sample(*frame, i);
+    parse(word, record.samples[i]);
+    has[word.resource] = true;
+  }
+  for (u32 i = 0; i < kBexiteResources; ++i) record.resources[i].frames += has[i];
+  record.resources[1].slots = has[1] ? static_cast<u8>(bexite_regs.get(kBexiteSlotCount[1])) : u8{0};
+}

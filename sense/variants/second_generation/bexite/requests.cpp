@@ -1,0 +1,325 @@
+// With these requests the host tests the front end and programs it directly.
+#include <algorithm>
+#include <utility>
+
+#include "kernel/devices/dev_pins.h"
+#include "sense/front_ends/command_words.h"
+#include "sense/optical/front_end.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/variants/second_generation/bexite/acquisition.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/supply.h"
+
+namespace {
+constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
+
+IoStatus in_manual_mode() { return bexite_manual_mode ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+
+IoStatus set_manual_mode(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (bexite_manual_mode == bool(on)) return IoStatus::ok;
+  if (on) {
+    bexite_manual_mode = true;
+    bexite_pri_wdg_set(0);
+    return IoStatus::ok;
+  }
+  if (_bexite_pri_state != kBexiteIdle) return IoStatus::error;
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) bexite_pri_set_slot_count(resource, 0);
+  bexite_manual_mode = false;
+  return done(bexite_pri_apply());
+}
+
+IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoStatus::bad_argument; }
+
+u8 measuring() {
+  constexpr u8 kNeither = 0xFF;
+  return _bexite_pri_state == kBexiteIdle ? 0 : _bexite_pri_state == kBexiteRunning ? 1 : kNeither;
+}
+IoStatus measure(const u8& on) {
+  if (on > 1) return IoStatus::bad_argument;
+  if (_bexite_pri_state <= kBexiteLastStep) return IoStatus::error;
+  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+    (on ? bexite_pri_request_start : bexite_pri_request_stop)(resource);
+  return on ? IoStatus::ok : done(bexite_pri_apply());
+}
+
+template <u32 resource>
+u16 period() {
+  return bexite_regs.get(kBexitePeriod[resource]);
+}
+template <u32 resource>
+IoStatus set_period(const u16& period) {
+  if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
+  return done(bexite_pri_set_period(resource, period));
+}
+
+// A field of a register, whose values go up to `largest`. Where it belongs to a resource, that has changed.
+template <const ChipField& field>
+u8 read_field() {
+  return static_cast<u8>(bexite_regs.get(field));
+}
+constexpr u32 kNoResource = kBexiteResources;
+template <const ChipField& field, u32 largest, u32 resource = kNoResource>
+IoStatus write_field(const u8& value) {
+  if (value > largest) return IoStatus::bad_argument;
+  bexite_regs.set(field, value);
+  if constexpr (resource != kNoResource) bexite_resource_changed[resource] = true;
+  return IoStatus::ok;
+}
+constexpr ChipField kAEBit0{0, 0xAE, 0, 1}, k00Bit4{0, 0x00, 4, 1}, k00Bits6{0, 0x00, 6, 2},
+    kD6Bit8{0, 0xD6, 8, 1};
+
+u8 first_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
+u8 second_mode() { return !bexite_regs.get(kBexiteMode[1]); }
+template <u32 resource>
+IoStatus set_mode(const u8& mode) {
+  return mode > 1 ? IoStatus::bad_argument : done(bexite_pri_set_mode_preset(resource, mode));
+}
+
+// Settings of which there are several, one after the other. What was right before the first mistake stays set.
+using Getter = u32 (*)(u32 place, u8* value);
+using Setter = u32 (*)(u32 place, u32 value);
+template <Getter getter, u32 count>
+IoStatus read_each(Writer& answer) {
+  for (u32 place = 0; place < count; ++place) {
+    u8 value;
+    if (getter(place, &value)) return IoStatus::error;
+    answer.write(value);
+  }
+  return IoStatus::ok;
+}
+template <Setter setter, std::size_t count>
+IoStatus write_each(const std::array<u8, count>& values) {
+  for (u32 place = 0; place < count; ++place)
+    if (setter(place, values[place])) return IoStatus::error;
+  return IoStatus::ok;
+}
+template <Getter getter, Setter setter, u32 count>
+constexpr HidRequest each(u8 id) {
+  return {id, reads<read_each<getter, count>>(), writes<write_each<setter, count>>(), in_manual_mode};
+}
+
+template <u32 resource>
+u32 get_level(u32 slot, u8* level) {
+  *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
+  return 0;
+}
+// The first halves of all come before the second ones.
+template <u32 (*getter)(u32, u32, u8*), u32 count>
+u32 get_half(u32 place, u8* value) {
+  return getter(place % count, place / count, value);
+}
+template <u32 (*setter)(u32, u32, u32), u32 count>
+u32 set_half(u32 place, u32 value) {
+  return setter(place % count, place / count, value);
+}
+// The number of slots comes before the lamp of each.
+template <u32 resource, Getter getter>
+u32 get_slots(u32 place, u8* value) {
+  if (place) return getter(place - 1, value);
+  *value = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[resource]));
+  return 0;
+}
+template <u32 resource, Setter setter>
+u32 set_slots(u32 place, u32 value) {
+  return place ? setter(place - 1, value) : bexite_pri_set_slot_count(resource, value);
+}
+IoStatus set_first_slots(const std::array<u8, 9>& slots) {
+  if (slots[0] > kBexiteSlots[0]) return IoStatus::bad_argument;
+  return write_each<set_slots<0, bexite_pri_set_selector_field>>(slots);
+}
+
+IoStatus saturation(Writer& answer) {
+  answer.write(bexite_supply.limits.window);
+  answer.write(bexite_supply.limits.limit);
+  answer.write(static_cast<u8>(bexite_supply.kick_is_held));
+  answer.write(static_cast<u8>(!bexite_supply.is_monitored));
+  answer.write(bexite_pri_burst_total());
+  return IoStatus::ok;
+}
+IoStatus set_saturation(std::span<const u8> data) {
+  constexpr u32 kMonitorPin = 53;
+  if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
+  if (!bexite_supply.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
+  if (data.size() == 3) return IoStatus::ok;
+  if (data[3] > 1) return IoStatus::error;
+  if (!data[3] && always_on_pins.set_level(kMonitorPin, 1) != KSQ_ST_OK) return IoStatus::error;
+  bexite_supply.kick_is_held = data[3];
+  if (data.size() == 5 && data[3]) bexite_pri_line53_set(data[4]);
+  return IoStatus::ok;
+}
+
+struct RegisterRange {
+  u8 first, count;
+};
+IoStatus write_registers(std::span<const u8> data) {
+  constexpr u32 kRegisters = 256;
+  RegisterRange range;
+  if (data.size() < sizeof range) return IoStatus::bad_argument;
+  std::memcpy(&range, data.data(), sizeof range);
+  const auto values = data.subspan(sizeof range);
+  if (range.first + range.count >= kRegisters || values.size() != range.count * sizeof(u16))
+    return IoStatus::bad_argument;
+  BexiteBatch& batch = bexite_pri_batch;
+  const LockGuard guard(batch.lock);
+  const u32 bursts = (range.count + kLongestBurst - 1) / kLongestBurst;
+  if (!range.count || batch.has_window || batch.room() < range.count + bursts) return IoStatus::error;
+  for (u32 done = 0; done < range.count; done += kLongestBurst) {
+    const u32 length = std::min(range.count - done, kLongestBurst);
+    batch.add(chip_command(kWriteRegisters, range.first + done, length));
+    std::memcpy(&batch.words[batch.count], &values[done * sizeof(u16)], length * sizeof(u16));
+    batch.count += length;
+  }
+  batch.is_pending = true;
+  return IoStatus::ok;
+}
+
+struct {
+  u16 words[256];
+  u32 count;
+} read_back;
+IoStatus take_read_back(Writer& answer) {
+  answer.write(read_back.words, read_back.count * sizeof(u16));
+  read_back = {};
+  return IoStatus::ok;
+}
+IoStatus read_registers(const RegisterRange& range) {
+  if (read_back.count + range.count > std::size(read_back.words) ||
+      bexite_pri_reg_read(&read_back.words[read_back.count], range.first, range.count))
+    return IoStatus::error;
+  read_back.count += range.count;
+  return IoStatus::ok;
+}
+
+IoStatus window(Writer& answer) {
+  static u16 words[kWindowWords];
+  if (bexite_pri_window_read(words)) return IoStatus::error;
+  answer.write(words);
+  return IoStatus::ok;
+}
+// It goes out alone, so it needs an empty list.
+IoStatus set_window(std::span<const u8> data) {
+  constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
+  if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
+  BexiteBatch& batch = bexite_pri_batch;
+  const LockGuard guard(batch.lock);
+  if (batch.count) return IoStatus::error;
+  batch.add(chip_command(kWritePort, kWindowPort));
+  std::memcpy(&batch.words[batch.count], data.data(), kBytes);
+  batch.count += kWindowWords;
+  batch.is_pending = batch.has_window = true;
+  return IoStatus::ok;
+}
+
+struct Pair {
+  u8 first, second;
+};
+Pair supply() {
+  constexpr u8 kUnknown = 0xFF;
+  u8 level;
+  return {bexite_supply.is_held, bexite_pri_line103_get(&level) ? kUnknown : level};
+}
+IoStatus hold_supply(const Pair& wanted) {
+  if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
+  bexite_supply.is_held = wanted.first;
+  if (wanted.first) {
+    bexite_pri_line103_set(wanted.second);
+    bexite_pri_line45_set(wanted.second);
+  } else {
+    bexite_pri_pending_service();
+  }
+  return IoStatus::ok;
+}
+
+template <u32... pins>
+IoStatus levels(Writer& answer) {
+  for (const u32 pin : {pins...}) {
+    u8 level;
+    if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
+    answer.write(level);
+  }
+  return IoStatus::ok;
+}
+IoStatus drive_resets(const Pair& wanted) {
+  const auto drive = [](u32 line, u8 level) {
+    return level > 1 ? 0 : bexite_pri_reset_line_set(line, level);
+  };
+  return done(drive(0, wanted.first) || drive(1, wanted.second));
+}
+IoStatus drive_strobe(const u8& on) {
+  return on > 1 ? IoStatus::bad_argument : done(bexite_pri_strobe_set(on));
+}
+
+u8 output() { return static_cast<u8>(bexite_regs.get(k00Bits6) + (bexite_regs.get(kD6Bit8) ? 3 : 0)); }
+IoStatus set_output(const u8& wanted) {
+  if (wanted > 5) return IoStatus::error;
+  bexite_regs.set(k00Bits6, wanted % 3);
+  bexite_regs.set(kD6Bit8, wanted / 3);
+  return IoStatus::ok;
+}
+
+struct Trims {
+  u8 a, b, checks;
+};
+Trims trims() { return {bexite_trims.a, bexite_trims.b, bexite_startup_check}; }
+IoStatus set_trims(const Trims& wanted) {
+  if (wanted.a > BexiteTrims::kLargestA || wanted.b > BexiteTrims::kLargestB || wanted.checks > 1)
+    return IoStatus::bad_argument;
+  bexite_trims = {wanted.a, wanted.b};
+  bexite_startup_check = wanted.checks;
+  return IoStatus::ok;
+}
+
+void clear_errors() { std::ranges::fill(_bexite_pri_error_log, Saturating()); }
+
+constexpr HidRequest kRows[] = {
+    {48, reads(bexite_manual_mode), writes<set_manual_mode>()},
+    {49, {}, writes<apply>(), in_manual_mode},
+    {50, reads<measuring>(), writes<measure>(), in_manual_mode},
+    {51, reads<period<0>>(), writes<set_period<0>>(), in_manual_mode},
+    {52, reads<first_mode>(), writes<set_mode<0>>(), in_manual_mode},
+    {53, reads<read_each<get_slots<0, bexite_pri_get_field>, 9>>(), writes<set_first_slots>(),
+     in_manual_mode},
+    {54, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
+     in_manual_mode},
+    each<get_level<0>, bexite_pri_set_slot_level0, kBexiteSlots[0]>(55),
+    each<get_half<bexite_pri_get_channel_field, kBexiteChannels>,
+         set_half<bexite_pri_set_channel_field, kBexiteChannels>, 2 * kBexiteChannels>(56),
+    each<get_half<bexite_pri_get_pair_field, kBexitePairs>, set_half<bexite_pri_set_pair_field, kBexitePairs>,
+         2 * kBexitePairs>(57),
+    {58, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), in_manual_mode},
+    {60, reads(bexite_pri_reports.raw_frames),
+     writes(bexite_pri_reports.raw_frames, 1, IoStatus::bad_argument)},
+    {61, reads(bexite_pri_reports.has_strobe),
+     writes(bexite_pri_reports.has_strobe, 1, IoStatus::bad_argument)},
+    {62, reads<saturation>(), writes<set_saturation>()},
+    {64, {}, writes<write_registers>(), in_manual_mode},
+    {65, reads<take_read_back>(), writes<read_registers>(), in_manual_mode},
+    {66, reads<window>(), writes<set_window>(), in_manual_mode},
+    {67, reads<period<1>>(), writes<set_period<1>>(), in_manual_mode},
+    {68, reads<second_mode>(), writes<set_mode<1>>(), in_manual_mode},
+    each<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(69),
+    {70, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
+     in_manual_mode},
+    each<get_level<1>, bexite_pri_set_slot_level1, kBexiteSlots[1]>(71),
+    {72, reads<supply>(), writes<hold_supply>()},
+    {73, reads<levels<44, 52>>(), writes<drive_resets>()},
+    {74, reads<output>(), writes<set_output>(), in_manual_mode},
+    {75, reads<levels<102>>(), writes<drive_strobe>(), in_manual_mode},
+    {76, reads<levels<94>>()},
+    {77, reads(_bexite_pri_error_log), clears<clear_errors>()},
+    {78, reads<trims>(), writes<set_trims>(), in_manual_mode},
+    {79, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), in_manual_mode},
+};
+}  // namespace
+
+constinit const HidRequests kFrontEndRequests{kRows, &kCommonRequests};
+
+FrontEndState front_end_state() {
+  if (_bexite_pri_state <= kBexiteLastStep) return FrontEndState::off;
+  return _bexite_pri_state == kBexiteIdle ? FrontEndState::idle : FrontEndState::busy;
+}
+bool front_end_is_direct() { return bexite_manual_mode; }

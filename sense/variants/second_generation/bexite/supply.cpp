@@ -1,0 +1,134 @@
+#include "sense/variants/second_generation/bexite/supply.h"
+
+#include "kernel/devices/dev_pins.h"
+#include "sense/optical/switching/acquisition_mode.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/timebase.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+
+BexiteSupply bexite_supply;
+void (*bexite_pri_event_hook)(u8 state);
+
+namespace {
+constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLampPin = 45, kSupplyPin = 103, kStrobePin = 102,
+              kMonitorPin = 53;
+constexpr u32 kDone = 0, kFailed = 1;
+
+SaturationHistory history;
+bool is_cut, stays_reported;
+u64 cut_at;  // microseconds
+u8 reported_state;
+
+u32 result(KSQ_status status) { return status == KSQ_ST_OK ? kDone : kFailed; }
+}  // namespace
+
+u32 bexite_pri_reset_line_set(u32 selector, u32 level) {
+  return result(always_on_pins.set_level(selector == 1 ? kSecondResetPin : kResetPin, level));
+}
+u32 bexite_pri_line45_set(u32 level) {
+  const u32 failure = result(always_on_pins.set_level(kLampPin, level));
+  if (!level && !failure) history.clear();
+  return failure;
+}
+u32 bexite_pri_line103_set(u32 level) { return result(always_on_pins.set_level(kSupplyPin, level)); }
+u32 bexite_pri_line103_get(u8* level) { return result(always_on_pins.get_level(kSupplyPin, level)); }
+u32 bexite_pri_strobe_set(u32 level) {
+  return result(always_on_pins.configure(kStrobePin, KSQ_PIN_OUTPUT, nullptr)) |
+         result(always_on_pins.set_level(kStrobePin, level));
+}
+
+u32 bexite_pri_line53_set(u32 mode) {
+  constexpr u32 kDrivenHigh = KSQ_PIN_OUTPUT | 1 << 8;
+  bexite_supply.is_monitored = mode == 0;
+  if (mode == 1) {
+    is_cut = false;
+    if (_bexite_pri_state > kBexiteIdle && bexite_pri_ext_needed()) bexite_pri_line45_set(1);
+  }
+  return result(always_on_pins.configure(kMonitorPin, mode ? kDrivenHigh : u32{KSQ_PIN_INPUT}, nullptr));
+}
+
+void bexite_pri_pending_service() {
+  if (bexite_supply.is_held) return;
+  const bool is_wanted = bexite_supply.is_allowed && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed();
+  u8 is_on = 0;
+  if (bexite_pri_line103_get(&is_on) || bool(is_on) == is_wanted) return;
+  bexite_pri_line103_set(is_wanted);
+  if (!is_wanted || !is_cut) bexite_pri_line45_set(is_wanted);
+}
+
+u32 bexite_pri_kick(u32 mode) {
+  if (bexite_supply.kick_is_held) return kFailed;
+  if (is_cut) {
+    bexite_pri_count(kSupplyReturns);
+    bexite_pri_count(kCutTimes + optical_off_time_class(microseconds_now() - cut_at));
+  }
+  return bexite_pri_line53_set(mode);
+}
+
+void bexite_pri_burst_clear() { history.clear(); }
+u32 bexite_pri_burst_total() { return history.total(); }
+
+namespace {
+void bexite_pri_burst_step(bool is_saturated) {
+  u8 is_lit = 1;
+  ignore(always_on_pins.get_level(kLampPin, &is_lit));
+  if (_bexite_pri_state != kBexiteRunning || !is_lit) return;
+  const bool is_too_much = history.add(is_saturated, bexite_regs.get(kBexitePeriod[0]), bexite_supply.limits);
+  bexite_pri_error_report(is_saturated);
+  if (!is_too_much) return;
+  is_cut = stays_reported = true;
+  bexite_pri_count(kSupplyCuts);
+  cut_at = microseconds_now();
+  bexite_pri_line45_set(0);
+}
+}  // namespace
+
+void bexite_pri_watch_light(bool is_saturated) {
+  if (bexite_supply.is_monitored) {
+    if (bexite_supply.is_cut_when_saturated) return bexite_pri_burst_step(is_saturated);
+    return bexite_pri_error_report(is_saturated);
+  }
+  if (bexite_pri_ext_needed()) {
+    stays_reported = false;
+    bexite_pri_error_report(0);
+  }
+  history.clear();
+}
+
+// Once the supply was cut, only its return ends what was reported.
+void bexite_pri_error_report(u8 state) {
+  if (state == reported_state || (stays_reported && !state)) return;
+  reported_state = state;
+  bexite_pri_error_report_now();
+}
+void bexite_pri_error_report_now() {
+  if (bexite_pri_event_hook) bexite_pri_event_hook(reported_state);
+}
+
+// Mode 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
+u32 front_end_set_acquisition_mode(u8 mode) {
+  constexpr u8 kModes = 3;
+  const u32 failure = bexite_pri_kick(mode == 0);
+  bexite_supply.is_cut_when_saturated = mode == 1;
+  if (mode != 1) history.clear();
+  return mode < kModes ? failure : kFailed;
+}
+u8 front_end_acquisition_mode() {
+  if (!bexite_supply.is_monitored) return 0;
+  return bexite_supply.is_cut_when_saturated ? 1 : 2;
+}
+
+void front_end_allow_lights(bool on) {
+  bexite_supply.is_allowed = on;
+  bexite_pri_error_report(!on);
+}
+
+// The chip comes out of its reset with the first wish of the host.
+void front_end_switch_on() {
+  static bool is_on;
+  if (is_on) return;
+  is_on = true;
+  bexite_pri_reset_line_set(1, 1);
+  bexite_pri_reset_line_set(0, 1);
+}

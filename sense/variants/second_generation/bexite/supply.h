@@ -1,0 +1,34 @@
+// The chip's pins. Some lamps have a supply of their own, which is on while they measure; where they see too much light, it
+// is cut until somebody asks for it again. 0: done, 1: failed.
+#pragma once
+#include "sense/front_ends/saturation_history.h"
+
+struct BexiteSupply {
+  bool is_held;       // the host drives the supply's pins itself
+  bool kick_is_held;  // and nobody else may bring it back
+  bool is_allowed = true;
+  bool is_monitored;
+  bool is_cut_when_saturated;
+  SaturationLimits limits;
+};
+extern BexiteSupply bexite_supply;
+
+u32 bexite_pri_reset_line_set(u32 selector, u32 level);  // 1: the second one, which only the host uses
+u32 bexite_pri_line45_set(u32 level);
+u32 bexite_pri_line103_set(u32 level);
+u32 bexite_pri_line103_get(u8* level);
+u32 bexite_pri_strobe_set(u32 level);
+u32 bexite_pri_line53_set(
+    u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
+void bexite_pri_pending_service();  // before whatever is written to the chip
+u32 bexite_pri_kick(u32 mode);      // as line 53
+
+// With each frame: whether lamps with the supply have seen too much light.
+void bexite_pri_watch_light(bool is_saturated);
+void bexite_pri_burst_clear();
+u32 bexite_pri_burst_total();
+
+// What the host is told about that.
+void bexite_pri_error_report(u8 state);
+void bexite_pri_error_report_now();
+extern void (*bexite_pri_event_hook)(u8 state);

@@ -1,0 +1,167 @@
+// needs: images/sensefw_wx74
+// The second generation's optical front end as the host drives it directly.
+#include "soc/sense/bexite.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/sense/machine.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/frame.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+#pragma pack(push, 1)
+struct RawFrame {
+  u8 report;
+  u16 first_word;
+  u64 time;
+  u16 status[3];
+  u64 samples[kBexiteSamples];
+  u8 zero;
+};
+#pragma pack(pop)
+
+struct BexiteTest : testing::Test {
+  BexiteTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+    set(48, {1});
+    set(60, {1});
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(get(50), Bytes{0}) << "it is up and rests";
+  }
+
+  void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kOptical, report, data).status, wanted) << int{report};
+  }
+  Bytes get(u8 report) { return host.get(kOptical, report).data; }
+  u32 error(u32 number) {
+    u32 count;
+    std::memcpy(&count, &get(77).at(4 * number), sizeof count);
+    return count;
+  }
+
+  // A slot of the first resource, 64 times a second.
+  void measure(u8 lamp = 2) {
+    set(51, {0, 2});
+    set(53, {1, lamp, 0, 0, 0, 0, 0, 0, 0});
+    set(69, {0, 0, 0, 0, 0});
+    set(55, {255, 0, 0, 0, 0, 0, 0, 0});
+    set(50, {1});
+  }
+  std::vector<RawFrame> frames() const {
+    std::vector<RawFrame> frames;
+    for (const host::SensingReport& report : host.reports)
+      if (report.interface == kOptical && report.bytes[0] == 0x30 && report.bytes.size() == sizeof frames[0])
+        std::memcpy(&frames.emplace_back(), report.bytes.data(), sizeof frames[0]);
+    return frames;
+  }
+
+  static constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;
+  host::SensingMachine machine{"sensefw_wx74"};
+  host::SensingHost& host = machine.host;
+};
+
+TEST_F(BexiteTest, MeasuresLight) {
+  constexpr double kFullLight = 9'000'000;  // at gain 6
+  machine.skin.pulse_depth = 0;
+  machine.skin.reflectance = 0.25;
+  host.reports.clear();
+  measure();
+  machine.session.run_for(20 * kPeriod + kPeriod / 2);
+  const auto all = frames();
+  ASSERT_EQ(all.size(), 20u);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    EXPECT_EQ(all[i].time - all[0].time, i * 24'000'000 * 512 / 32768);
+    for (u32 half = 0; half < 2; ++half) {
+      const BexiteSampleWord lit{all[i].samples[2 * half]}, dark{all[i].samples[2 * half + 1]};
+      EXPECT_EQ(lit.half, half);
+      EXPECT_EQ(dark.is_second, 1u);
+      EXPECT_NEAR(static_cast<double>(dark.value), 0.02 * kFullLight, 2);
+      EXPECT_NEAR(static_cast<double>(lit.value - dark.value), 0.25 * kFullLight, 2);
+    }
+    EXPECT_EQ(all[i].samples[4], 0u);
+  }
+  set(48, {0}, IoStatus::error);
+  set(50, {0});
+  machine.session.run_for(2 * kPeriod);
+  EXPECT_EQ(get(50), Bytes{0});
+  EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
+  set(48, {0});
+}
+
+TEST_F(BexiteTest, ComesUpAgainWhateverHappensToIt) {
+  auto& chip = dynamic_cast<soc::Bexite&>(*machine.optical_front_end);
+  const struct {
+    BexiteError error;
+    std::function<void()> fail;
+  } kFailures[] = {{kUnexpectedResets,
+                    [&] {
+                      chip.set_power(false);
+                      chip.set_power(true);
+                    }},
+                   {kBadChecksums, [&] { chip.wrong_answers = 1; }},
+                   {kStatus14, [&] { chip.faults = 1 << 14; }}};
+  for (const auto& [error, fail] : kFailures) {
+    measure();
+    machine.session.run_for(5 * kPeriod);
+    fail();
+    machine.session.run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(this->error(error), 1u) << error;
+    EXPECT_EQ(get(50), Bytes{0}) << error;
+  }
+}
+
+// Lamps with a supply of their own lose it when they see too much light, until the host wants it back.
+TEST_F(BexiteTest, CutsASupplyWhenThereIsTooMuchLight) {
+  constexpr u32 kLamps = 45, kSupply = 103;
+  constexpr u8 kGreen = 4;
+  set(0x01, {2});
+  measure(kGreen);
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_TRUE(machine.pins.level(kSupply));
+  EXPECT_TRUE(machine.pins.level(kLamps));
+  machine.skin.daylight = 1;
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_FALSE(machine.pins.level(kLamps));
+  machine.skin.daylight = 0;
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_FALSE(machine.pins.level(kLamps));
+  set(0x01, {1});
+  machine.session.run_for(kPeriod);
+  EXPECT_TRUE(machine.pins.level(kLamps));
+  set(50, {0});
+  machine.session.run_for(3 * kPeriod);
+  EXPECT_FALSE(machine.pins.level(kSupply));
+}
+
+TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
+  set(53, {9, 0, 0, 0, 0, 0, 0, 0, 0}, IoStatus::bad_argument);
+  set(53, {8, 1, 2, 3, 8, 4, 5, 6, 7}, IoStatus::error);
+  Bytes slots = get(53);
+  slots.resize(4);
+  EXPECT_EQ(slots, (Bytes{8, 1, 2, 3})) << "what was right stays";
+  set(51, {0, 0}, IoStatus::bad_argument);
+  set(62, {100, 0, 4}, IoStatus::error);
+  EXPECT_EQ(get(62)[0], 128);
+  set(74, {4});
+  EXPECT_EQ(get(74), Bytes{4});
+  set(64, {250, 6}, IoStatus::bad_argument);
+  set(64, {0x80, 2, 0x34, 0x12, 0x78, 0x56});
+  set(49, {1});
+  set(65, {0x80, 2});
+  EXPECT_EQ(get(65), (Bytes{0x34, 0x12, 0x78, 0x56}));
+  EXPECT_EQ(get(65), Bytes{});
+  EXPECT_EQ(machine.optical_front_end->get(0, 0x00) >> 6 & 3, 1u);
+
+  Bytes window(512);
+  std::ranges::generate(window, [i = 0]() mutable { return static_cast<u8>(i++ / 2); });
+  set(66, window);
+  set(49, {1});
+  EXPECT_EQ(get(66), window);
+}
+}  // namespace
