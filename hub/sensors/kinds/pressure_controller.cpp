@@ -93,10 +93,10 @@ void PressureController::start() {
 
 void PressureController::stop() {
   is_running_ = false;
-  ask_for_samples(0);
   accelerations_.clear();
   delayed_ = 0;
   while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
+  ask_for_samples(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 

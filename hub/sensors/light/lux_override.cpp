@@ -12,18 +12,18 @@ bool LuxOverride::add(const Record& record) {
 }
 
 void LuxOverride::play() {
-  if (waiting_.is_empty()) return;
-  const Record record = waiting_.take_oldest();
+  apply(waiting_.take_oldest());
+  apply_next();
+}
+void LuxOverride::apply(const Record& record) {
   constexpr float kEnd = 65535;
   is_active_ = record.lux != kEnd;
   if (is_active_) current_ = record;
-  apply_next();
 }
 
 // At once, or when its delay has passed.
 void LuxOverride::apply_next() {
-  if (waiting_.is_empty()) return;
-  const float delay = waiting_[0].delay;
-  if (delay > 0) return timer_.after(static_cast<u64>(delay * 1'000'000));
-  play();
+  for (; !waiting_.is_empty(); apply(waiting_.take_oldest()))
+    if (const float delay = waiting_[0].delay; delay > 0)
+      return timer_.after(static_cast<u64>(delay * 1'000'000));
 }

@@ -19,7 +19,8 @@ class LuxOverride {
   float lux() const { return current_.lux; }
 
  private:
-  void play();
+  void play();  // the one whose delay has passed
+  void apply(const Record& record);
   void apply_next();
 
   CircularBuffer<Record, 64> waiting_;
