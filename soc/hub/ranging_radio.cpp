@@ -54,9 +54,9 @@ RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
 }
 
 u64 RangingRadio::ticks() const {
-  const double now = static_cast<double>(chip_.now()) / kMicrosecond;
-  return kStartTicks + static_cast<u64>(now * kRadioTicksPerMicrosecond * (1 + drift / 1e6));
+  return kStartTicks + static_cast<u64>(static_cast<double>(chip_.now()) * speed());
 }
+double RangingRadio::speed() const { return kRadioTicksPerMicrosecond * (1 + drift / 1e6) / kMicrosecond; }
 
 void RangingRadio::power_on() { set_status(kReady); }
 
@@ -190,7 +190,8 @@ void RangingRadio::start(u32 id, Message message) {
   const u64 when = Reader(message.subspan(start)).read<u64>(), now = ticks();
   const u32 run = ++runs_;
   sessions_[session] = {type, run, Reader(message.subspan(12)).read<u32>()};
-  chip_.after(when > now ? (when - now) * 10'000 / 384 : 0, [=, this] { measure(session, run); });
+  chip_.after(when > now ? static_cast<Time>(static_cast<double>(when - now) / speed()) : 0,
+              [=, this] { measure(session, run); });
 }
 
 void RangingRadio::stop(u16 session) {

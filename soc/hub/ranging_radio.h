@@ -61,6 +61,7 @@ class RangingRadio {
   void end_frame();
   u32 exchange_data(u32 word);
 
+  double speed() const;  // ticks in a unit of true time
   void set_status(u32 status);
   void pulse();
   void boot(RadioBootCommand command);

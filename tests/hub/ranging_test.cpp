@@ -244,19 +244,22 @@ TEST_F(RangingTest, RefusalsSayWhy) {
 }
 
 // The clocks drift apart by more than any that is built.
-TEST_F(RangingTest, StartsWhenItWasAskedToThoughTheClocksDrift) {
+TEST(AnHourOfRanging, StartsWhenItWasAskedToThoughTheClocksDrift) {
+  host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::Inertial::none});
   machine.board.ranging_radio.drift = 40;
+  machine.session.boot();
+  Ranging ranging(machine);
   EXPECT_EQ(ranging.request(1, Ranging::kFira, true), IoStatus::ok);
-  for (int i = 0; i < 5; ++i) {
-    run(7'000);
+  for (const u64 seconds : {8, 60, 600, 1130, 1800}) {
+    machine.session.run_for(seconds * soc::kSecond);
     ranging.ranges.clear();
     const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
     EXPECT_EQ(ranging.start(1, 100'000), IoStatus::ok);
-    run(150);
+    machine.session.run_for(150 * soc::kMillisecond);
     ASSERT_FALSE(ranging.ranges.empty());
-    EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
+    EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20) << seconds;
     EXPECT_EQ(ranging.stop(1), IoStatus::ok);
-    run(10);
+    machine.session.run_for(10 * soc::kMillisecond);
   }
 }
 

@@ -51,11 +51,12 @@ struct AggregateDictionary : testing::Test {
 };
 
 TEST_F(AggregateDictionary, CountsAndAddsUntilItIsWorthAReport) {
-  for (int i = 0; i < 3; ++i) {
-    command(kAggregateCountLater, 5, 70);
-    command(kAggregateSumLater, 5, 70);
-    command(kAggregateSetLater, 5, static_cast<u32>(i));
-    command(kAggregateMarkLater, 5, 70);
+  const auto note = [](u32 code, u32 value) { EXPECT_EQ(command(code, 5, value), IoStatus::ok); };
+  for (u32 i = 0; i < 3; ++i) {
+    note(kAggregateCountLater, 70);
+    note(kAggregateSumLater, 70);
+    note(kAggregateSetLater, i);
+    note(kAggregateMarkLater, 70);
   }
   EXPECT_TRUE(told().empty());
   EXPECT_EQ(command(kAggregateSend), IoStatus::ok);
@@ -63,7 +64,7 @@ TEST_F(AggregateDictionary, CountsAndAddsUntilItIsWorthAReport) {
                                        {1, AggregateEntry::sum, 5, 210},
                                        {2, AggregateEntry::value, 5, 2},
                                        {3, AggregateEntry::mark, 5, 0}}));
-  for (u32 value = 0; value < 8; ++value) command(kAggregateCountLater, 5, value);
+  for (u32 value = 0; value < 8; ++value) note(kAggregateCountLater, value);
   EXPECT_EQ(told().size(), 8u);
   EXPECT_EQ(command(6), IoStatus::unsupported);
 }
