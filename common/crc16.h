@@ -18,8 +18,10 @@ constexpr const std::byte* HMX_crc16_update(const std::byte* data, u64 length, u
     return table;
   }();
   if (!data || !crc) return data;
+  u32 value = *crc;  // which the data might overlap
   for (const std::byte* const end = data + length; data != end; ++data)
-    *crc = static_cast<u16>(kTable[(*crc ^ std::to_integer<u32>(*data)) & 0xFF] ^ *crc >> 8);
+    value = kTable[(value ^ std::to_integer<u32>(*data)) & 0xFF] ^ value >> 8;
+  *crc = static_cast<u16>(value);
   return data;
 }
 

@@ -1,6 +1,7 @@
 // Bytes whose end is followed by their beginning.
 #pragma once
 #include <algorithm>
+#include <cstring>
 #include <span>
 
 #include "common/types.h"
@@ -14,13 +15,13 @@ struct CyclicBytes {
 
   void write(u32 at, std::span<const std::byte> from) const {
     const u64 first = std::min<u64>(capacity - at, from.size());
-    std::ranges::copy(from.first(first), data + at);
-    std::ranges::copy(from.subspan(first), data);
+    copy(data + at, from.data(), first);
+    copy(data, from.data() + first, from.size() - first);
   }
   void read(u32 at, std::span<std::byte> to) const {
     const u64 first = std::min<u64>(capacity - at, to.size());
-    std::copy_n(data + at, first, to.begin());
-    std::copy_n(data, to.size() - first, to.begin() + static_cast<s64>(first));
+    copy(to.data(), data + at, first);
+    copy(to.data() + first, data, to.size() - first);
   }
   template <typename T>
   T read_as(u32 at, u32 size = sizeof(T)) const {
@@ -30,7 +31,12 @@ struct CyclicBytes {
   }
   void clear(u32 at, u32 size) const {
     const u32 first = std::min(capacity - at, size);
-    std::fill_n(data + at, first, std::byte{});
-    std::fill_n(data, size - first, std::byte{});
+    std::memset(data + at, 0, first);
+    std::memset(data, 0, size - first);
+  }
+
+ private:
+  static void copy(std::byte* to, const std::byte* from, u64 size) {
+    if (size) std::memcpy(to, from, size);
   }
 };

@@ -40,7 +40,8 @@ RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BE
            .ticket = request.ticket,
            .state = waiting_trigger,
            .session_type = request.session_type};
-  std::ranges::copy(request.range_enable, free->range_enable.begin());
+  static_assert(sizeof request.range_enable == sizeof free->range_enable);
+  std::memcpy(free->range_enable.data(), &request.range_enable, sizeof request.range_enable);
   std::memcpy(&free->range_enable[sizeof(u32)], &id, sizeof id);
   return &*free;
 }
