@@ -36,6 +36,7 @@ constexpr u64 kLongestReport = 232;
 constinit _ksq_lock lock;  // of those who change a chain
 constinit _ksq_semaphore everybody_left;
 constinit u32 publishers = 0;
+constinit bool is_awaited = false;  // somebody waits until they have left
 
 ServiceCallback* follow(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
 
@@ -86,14 +87,17 @@ IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind ki
   ServiceCallback* const found = *link;
   if (!found) return IoStatus::not_found;
   __atomic_store_n(link, found->next, __ATOMIC_RELEASE);
-  while (__atomic_load_n(&publishers, __ATOMIC_ACQUIRE)) ignore(KSQ_semaphore_wait(&everybody_left));
+  __atomic_store_n(&is_awaited, true, __ATOMIC_SEQ_CST);
+  while (__atomic_load_n(&publishers, __ATOMIC_SEQ_CST)) ignore(KSQ_semaphore_wait(&everybody_left));
+  __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
   delete found;
   return IoStatus::ok;
 }
 
 Delivery::Delivery() { __atomic_add_fetch(&publishers, 1, __ATOMIC_ACQ_REL); }
 Delivery::~Delivery() {
-  if (__atomic_sub_fetch(&publishers, 1, __ATOMIC_ACQ_REL) == 0)
+  if (__atomic_sub_fetch(&publishers, 1, __ATOMIC_SEQ_CST) == 0 &&
+      __atomic_load_n(&is_awaited, __ATOMIC_SEQ_CST))
     ignore(KSQ_semaphore_signal(&everybody_left));
 }
 
