@@ -52,6 +52,12 @@ const QVRAxisWindows& QVRMotionFrontEnd::bufferForRate(u32 rateHz) const {
   KSQ_abort("Developer error. Specified rate does not exist.");
 }
 
+namespace {
+float tilt_of(float up, float one, float other) {
+  return std::atan2(up, std::sqrt(one * one + other * other));
+}
+}  // namespace
+
 float QVRMotionFrontEnd::tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, u32 end) const {
   const QVRAxisWindows& windows = bufferForRate(rateHz);
   if (windows.count() <= end || end < start) return 0;
@@ -59,8 +65,13 @@ float QVRMotionFrontEnd::tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, 
   const auto mean = [&](u32 of) {
     return QVR_window_range_mean(windows.axes[of % 3], start, n, 1 / static_cast<float>(n));
   };
-  const float up = mean(axis), one = mean(axis + 1), other = mean(axis + 2);
-  return sign * std::atan2(up, std::sqrt(one * one + other * other));
+  return sign * tilt_of(mean(axis), mean(axis + 1), mean(axis + 2));
+}
+
+float QVRMotionFrontEnd::arm_tilt() const {
+  if (!axes100_.is_full()) return 0;
+  const auto [x, y, z] = axes100_.means();
+  return orientation_.tilt_sign() * tilt_of(x, y, z);
 }
 
 Spread QVRMotionFrontEnd::recentStats(u32 axis) const {

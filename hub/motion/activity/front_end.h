@@ -32,7 +32,7 @@ class QVRMotionFrontEnd {
   float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const {
     return tiltAngle(rateHz, orientation_.tilt_sign(), axis, start, end);
   }
-  float arm_tilt() const { return tiltAngle(100, 0, 0, QVRAxisWindows::kSamples - 1); }
+  float arm_tilt() const;  // of the x axis, by all samples at 100 Hz
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
 

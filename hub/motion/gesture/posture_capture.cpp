@@ -1,23 +1,17 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u32 kFirst = 35;       // samples of the last second, from its start
 constexpr u64 kSample = 10'000;  // microseconds
 constexpr u64 kRecently = 1'200'000;
-
-float mean_of_first(const GestureSignals& s, u32 n) {
-  const auto& pitches = s.pitches.values();
-  return pitches.meanRange(0, std::min(pitches.count(), n));
-}
 }  // namespace
 
 bool PostureCapture::run() {
-  m_.posture.pitch = mean_of_first(s_, kFirst);
+  m_.posture.pitch = s_.first_pitch();
   if (m_.posture.pitch < -60) m_.face_up = false;
   if (m_.posture.pitch > 90) return false;
   if (capture_late()) return true;
   if (is_quiet_enough())
-    take(s_.gravity.mean(0, std::min(s_.gravity.count(), kFirst)));
+    take(s_.gravity.first().mean());
   else
     m_.posture.rise_threshold = limits_.rise_needed;
   return true;
@@ -51,7 +45,7 @@ bool PostureCapture::capture_late() {
   const u32 stored = s_.pitches.count();
   m_.posture.pitch =
       samples > stored
-          ? mean_of_first(s_, 20)
+          ? s_.pitches.values().meanRange(0, std::min(stored, 20u))
           : (s_.pitches.values().meanRange(stored - samples, std::min(samples, 10u)) + lowest) / 2;
   const u32 from = n > samples + 10 ? n - samples - 10 : 0;
   take(s_.gravity.mean(from, std::min(from + 20, n)));

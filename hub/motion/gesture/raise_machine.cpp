@@ -53,7 +53,7 @@ void RaiseMachine::confirm_session_raise() {
   const auto& turns = s_.turns.values();
   const bool is_calm = s_.mean_magnitude > 0.9f && s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
   const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_lying() && is_calm);
-  const u32 newest = GestureSignals::kRecent;
+  const u32 newest = GravityHistory::kRecent;
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
       m_.evidence >= kRaised)
     raise();

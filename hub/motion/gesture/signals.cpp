@@ -5,6 +5,7 @@
 namespace {
 constexpr float kDegrees = 57.29578f;
 constexpr float kLongestGap = 0.1f;  // seconds
+constexpr u32 kFirst = GravityHistory::kFirst;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
@@ -26,6 +27,7 @@ void GestureSignals::configure(GestureMode mode) {
 void GestureSignals::restart() {
   tilts_.reset();
   pitches.reset();
+  first_pitches_ = 0;
   pitch_steps.reset();
   magnitudes.reset();
   rates.clear();
@@ -68,9 +70,21 @@ void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const 
   const float sign = mode == kRaisesWhileActive ? (recent.y > 0.1f ? -1 : 1)
                                                 : TiltSign(*this, limits, memory, tilt, before).decide();
   tilts_.push(tilt * sign);
-  const float smoothed = tilts_.mean();
-  if (pitches.count()) pitch_steps.push(smoothed - pitches.newest());
-  pitches.push(smoothed);
+  add_pitch(tilts_.mean());
+}
+
+void GestureSignals::add_pitch(float degrees) {
+  const u32 n = pitches.count();
+  if (n) pitch_steps.push(degrees - pitches.newest());
+  if (pitches.is_full())
+    first_pitches_ += pitches.values().at(kFirst) - pitches.values().at(0);
+  else if (n < kFirst)
+    first_pitches_ += degrees;
+  pitches.push(degrees);
+}
+
+float GestureSignals::first_pitch() const {
+  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirst));
 }
 
 float GestureSignals::tilt_of(Vector3 g) const {
@@ -89,11 +103,10 @@ void GestureSignals::add_gravity(Vector3 g, float interval) {
   magnitudes.push(vec3Norm(g));
   gravity.push(g);
 
-  const u32 n = gravity.count(), first = n - std::min(n, kRecent);
-  recent = gravity.mean(first, n);
-  recent_variance = gravity.variance(first, n);
-  long_mean = gravity.mean();
-  long_variance = gravity.variance();
+  recent = gravity.recent().mean();
+  recent_variance = gravity.recent().variance();
+  long_mean = gravity.all().mean();
+  long_variance = gravity.all().variance();
 }
 
 void GestureSignals::describe(GestureMode mode, const GestureMemory& memory) {
@@ -128,7 +141,7 @@ void GestureSignals::describe_shape(const GestureMemory& memory) {
   roll_pitch = pitch >= 45 ? std::min(pitch, std::atan(std::fabs(now.x) / y) * kDegrees) : 0;
 
   const u32 n = gravity.count();
-  peak_index = gravity.argMax(1, 0);
+  peak_index = gravity.peak();
   peak_y = gravity.at(peak_index).y;
   y_drop = peak_y - now.y;
   const bool hides = may_hide_turn(posture);

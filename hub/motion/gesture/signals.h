@@ -1,13 +1,12 @@
 // How gravity has turned around the wrist lately.
 #pragma once
 #include "hub/motion/gesture/gesture.h"
+#include "hub/motion/gesture/gravity_history.h"
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/statistics.h"
 
 class GestureSignals {
  public:
-  static constexpr u32 kRecent = 20;
-
   void configure(GestureMode mode);
   void restart();            // forgets the movement
   void restart_gyroscope();  // the same
@@ -24,7 +23,7 @@ class GestureSignals {
   u64 time = 0, gyroscope_time = 0;  // of the last samples
 
   // Gravity, smoothed.
-  QVRRingBuffer<Vector3, 120> gravity;
+  GravityHistory gravity;
   Vector3 recent, recent_variance;  // of the last 20 samples
   Vector3 long_mean, long_variance;
   float abs_x = 0;  // of `recent`
@@ -32,7 +31,7 @@ class GestureSignals {
   // Its size, and how it changes in a second.
   QVRWindowStats<100> magnitudes;
   float mean_magnitude = 0, magnitude_variance = 0;
-  QVRRingBuffer<Vector3, 12> rates;
+  VectorWindow<12> rates;
   Vector3 rate;
   float outward_rate = 0;  // of x, away from 0
   float rate_spread = 0, rate_most = 0, rate_rest = 0;
@@ -41,6 +40,7 @@ class GestureSignals {
   QVRWindowStats<100> pitches;
   QVRWindowStats<20> pitch_steps;
   float pitch = 0, pitch_variance = 0, pitch_change = 0;
+  float first_pitch() const;  // the mean of the earliest 35
 
   float roll_pitch = 0;
   float droop = 0;
@@ -57,10 +57,12 @@ class GestureSignals {
   friend class TiltSign;
 
   void add_gravity(Vector3 g, float seconds);
+  void add_pitch(float degrees);
   Vector3 newest_smoothed() const;
   void describe_shape(const GestureMemory& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 
   QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;
   QVRWindowStats<10> tilts_;
+  double first_pitches_ = 0;
 };

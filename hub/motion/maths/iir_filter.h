@@ -1,6 +1,6 @@
 // A recursive filter for one signal, in direct form I. It lets its first values through and filters from there on.
 #pragma once
-#include "hub/motion/maths/ring_buffer.h"
+#include "common/types.h"
 
 struct QVRIIRCoefficients {
   const float* b;  // of the inputs, from the newest on: order + 1
@@ -15,23 +15,27 @@ class QVRIIRFilter {
 
   constexpr float filter(float input) {
     const auto [b, a, order] = *coefficients_;
-    inputs_.push(input);
-    output_ = input;
-    if (outputs_.count() >= order) {
-      const u32 in = inputs_.count() - 1, out = outputs_.count();
-      float sum = 0;
-      for (u32 i = 0; i <= order; ++i) sum += b[i] * inputs_.at(in - i);
-      for (u32 i = 1; i <= order; ++i) sum -= a[i] * outputs_.at(out - i);
-      output_ = sum / a[0];
+    float output = input;
+    if (count_ < order) {
+      ++count_;
+    } else {
+      output *= b[0];
+      for (u32 i = 0; i < order; ++i) output += b[i + 1] * inputs_[i];
+      for (u32 i = 0; i < order; ++i) output -= a[i + 1] * outputs_[i];
+      output /= a[0];
     }
-    outputs_.push(output_);
-    return output_;
+    for (u32 i = order; i-- > 1;) {
+      inputs_[i] = inputs_[i - 1];
+      outputs_[i] = outputs_[i - 1];
+    }
+    inputs_[0] = input;
+    return outputs_[0] = output;
   }
-  constexpr float output() const { return output_; }  // the last one
+  constexpr float output() const { return outputs_[0]; }  // the last one
   constexpr void reset() { *this = QVRIIRFilter(*coefficients_); }
 
  private:
   const QVRIIRCoefficients* coefficients_;
-  float output_ = 0;
-  QVRRingBuffer<float, kOrder + 1> inputs_, outputs_;
+  u32 count_ = 0;
+  float inputs_[kOrder]{}, outputs_[kOrder]{};  // the newest first
 };

@@ -31,6 +31,9 @@ class QVRRingBuffer {
   static constexpr u32 capacity() { return kCapacity; }
   constexpr bool is_full() const { return count_ == kCapacity; }
   constexpr std::span<const T, kCapacity> storage() const { return elements_; }  // as it lies there
+  constexpr void copy_to(T* out) const {  // all of a full one, the oldest first
+    std::copy(elements_, elements_ + head_, std::copy(elements_ + head_, elements_ + kCapacity, out));
+  }
 
   constexpr u32 total() const {
     u32 total = 0;

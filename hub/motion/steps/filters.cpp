@@ -12,9 +12,11 @@ void CadenceFilter::choose(float frequency) {
 bool CadenceFilter::filter(float sample, float& out) {
   samples_.push(sample);
   if (!samples_.is_full()) return false;
+  constexpr u32 kTaps = StepLowPass::kTaps;
+  float samples[kTaps];
+  samples_.values().copy_to(samples);
   out = 0;
-  for (u32 k = 0; k < current_->taps.size(); ++k)
-    out += current_->taps[k] * (samples_.at(k) + samples_.at(StepLowPass::kTaps - 1 - k));
+  for (u32 k = 0; k < kTaps / 2; ++k) out += current_->taps[k] * (samples[k] + samples[kTaps - 1 - k]);
   return true;
 }
 

@@ -3,6 +3,7 @@
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/peak_finder.h"
 #include "hub/motion/maths/sample_window.h"
+#include "hub/motion/maths/statistics.h"
 #include "hub/motion/steps/step_filters.h"
 
 // Follows the cadence.
@@ -10,13 +11,13 @@ class CadenceFilter {
  public:
   void choose(float frequency);
   void restart() { cadences_.clear(); }
-  void forget_samples() { samples_.clear(); }
+  void forget_samples() { samples_.reset(); }
 
   bool filter(float sample, float& out);  // false: too few samples yet
   float mean() const { return samples_.mean(); }
 
  private:
-  QVRSampleWindow<StepLowPass::kTaps> samples_;
+  QVRWindowStats<StepLowPass::kTaps> samples_;
   QVRSampleWindow<5> cadences_;
   const StepLowPass* current_ = &kStepLowPasses[0];
 };
