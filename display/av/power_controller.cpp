@@ -50,42 +50,15 @@ bool VelkoPYXAVPowerController::start(ZLKService* provider) {
 }
 
 void VelkoPYXAVPowerController::registerSMCNotifications() {
-  published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
-    if (auto* const found = _ZLKDynamicCast<ZLKSMCService>(&service)) meet(*found);
+  management_controller_.watch([this] {
+    AV_LOG(kAvSteps, "registerSMCNotifications", "SMC service found Notification: Publish");
+    zlk_log(kLogStart, "Registering power service");
+    registerService();
   });
-  terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
-    if (auto* const found = _ZLKDynamicCast<ZLKSMCService>(&service)) part(*found);
-  });
-}
-
-void VelkoPYXAVPowerController::meet(ZLKSMCService& service) {
-  const bool is_first = getWorkloop()->runAction([&] {
-    if (held_) return false;
-    held_ = &service;
-    use_management_controller(&service);
-    return true;
-  });
-  if (!is_first) return;
-  AV_LOG(kAvSteps, "registerSMCNotifications", "SMC service found Notification: Publish [%s:%p] ",
-         service.class_name(), static_cast<void*>(&service));
-  zlk_log(kLogStart, "Registering power service");
-  registerService();
-}
-
-void VelkoPYXAVPowerController::part(ZLKSMCService& service) {
-  Ref<ZLKSMCService> gone;
-  getWorkloop()->runAction([&] {
-    if (held_.get() != &service) return;
-    gone = std::exchange(held_, nullptr);
-    use_management_controller(nullptr);
-  });
-  if (gone) gone->close(*this);
 }
 
 void VelkoPYXAVPowerController::willTerminate(ZLKService* provider) {
-  for (const auto& watch : {published_, terminated_})
-    if (watch) watch->remove();
-  if (const auto held = held_) part(*held);
+  management_controller_.end();
   ZLKService::willTerminate(provider);
 }
 

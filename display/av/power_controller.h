@@ -4,6 +4,7 @@
 #include "display/av/base/log.h"
 #include "display/av/base/names.h"
 #include "display/av/host/ep_client.h"
+#include "kit/services/watched_service.h"
 #include "kit/system/smc.h"
 
 class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
@@ -20,18 +21,13 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
 
  protected:
   virtual IoStatus handleSetPower(bool on) = 0;
-  virtual void use_management_controller(Ref<ZLKSMCService> service) = 0;  // null: it has gone
-
   void registerSMCNotifications();
+  Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }  // perhaps null
   IoStatus setRemoteDisplayPower(u32 first, u32 second);  // the host's answer
 
   AVLogSettings log_;
 
  private:
-  void meet(ZLKSMCService& service);
-  void part(ZLKSMCService& service);
-
   Ref<PYXAVEPClient> client_;
-  Ref<ZLKServiceNotification> published_, terminated_;
-  Ref<ZLKSMCService> held_;  // belongs to the gate
+  WatchedService<ZLKSMCService> management_controller_;
 };

@@ -64,6 +64,7 @@ class PanelLink {
 
   bool getLinkStatus();
   bool isHighSpeedEnabled() const { return is_fast_; }
+  Mode mode() const { return mode_; }
   bool supportsLPM() const { return configuration_.modes[kLowPower].timing; }
   const Configuration& configuration() const { return configuration_; }
 

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "display/av/service/service.h"
 #include "display/expert/platform_expert.h"
 #include "display/main/boot_args.h"
 #include "display/mipi/controller_client.h"
@@ -134,11 +135,20 @@ void Controller::stop(ZLKService* provider) {
 
 void Controller::message(u32 type, u64 argument, ZLKService&) { tell_children(*this, type, argument); }
 
+// Whoever takes the power away need not have stopped the link before.
+void Controller::stop_display(const ZLKService& device) {
+  const auto services = device.children();
+  for (const auto& service : *services)
+    if (auto* const display = _ZLKDynamicCast<PYXAVService>(service.get()))
+      ignore(display->stopLink(nullptr, kAvUpstream, 0));
+}
+
 IoStatus Controller::setPower(bool on) {
   return getWorkloop()->runAction([&] {
     if (!on) {
       const auto device = std::exchange(device_, nullptr);
       if (!device) return IoStatus::no_mapping;
+      stop_display(*device);
       removeDevice(static_cast<PYXMIPIDevice&>(*device));
       return IoStatus::ok;
     }

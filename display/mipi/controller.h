@@ -40,6 +40,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   void set_link_power(bool on) override;
   void set_link_interrupts(bool on) override;
   bool start_power_controller();
+  static void stop_display(const ZLKService& device);
 
   VelkoPYXSynopsysMIPIDSIRootNub* nub_ = nullptr;
   Ref<VelkoPYXMIPIPowerController> power_controller_;

@@ -12,8 +12,9 @@ bool VelkoPYXMIPIPowerController::start(ZLKService* provider) {
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-power"));
   if (!VelkoPYXAVPowerController::start(provider)) return false;
   prepare_for_panic();
-  supplies_.set(
-      read_supply_settings(*controller_, PYXExpert::instance()->timing_tag(), controller_->getDisplayID()));
+  supplies_.start(
+      read_supply_settings(*controller_, PYXExpert::instance()->timing_tag(), controller_->getDisplayID()),
+      [this] { return management_controller(); });
   publish();
   registerSMCNotifications();
   return true;

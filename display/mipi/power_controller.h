@@ -16,9 +16,6 @@ class VelkoPYXMIPIPowerController : public VelkoPYXAVPowerController {
 
  protected:
   IoStatus handleSetPower(bool on) override;
-  void use_management_controller(Ref<ZLKSMCService> service) override {
-    supplies_.set_controller(std::move(service));
-  }
 
  private:
   IoStatus panelPowerSequence(bool on);

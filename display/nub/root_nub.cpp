@@ -16,12 +16,7 @@ bool PYXAVRootNub::start(ZLKService* provider) {
       !found.empty())
     clock_ = found[0];
   if (!PYXAVNub::start(provider)) return false;
-  published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
-    if (auto* const found = _ZLKDynamicCast<PMGRService>(&service)) use(*found);
-  });
-  terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
-    if (auto* const found = _ZLKDynamicCast<PMGRService>(&service)) forget(*found);
-  });
+  power_manager_.watch([this] { registerService(); });
   return true;
 }
 
@@ -37,40 +32,14 @@ std::span<const u32> PYXAVRootNub::read_devices(const char* key, std::span<u32> 
   return room.first(count);
 }
 
-void PYXAVRootNub::use(PMGRService& service) {
-  {
-    const LockGuard lock(lock_);
-    if (power_manager_) return;
-    power_manager_ = &service;
-  }
-  registerService();
-}
-
-void PYXAVRootNub::forget(PMGRService& service) {
-  Ref<PMGRService> gone;
-  {
-    const LockGuard lock(lock_);
-    if (power_manager_.get() != &service) return;
-    gone = std::exchange(power_manager_, nullptr);
-  }
-  gone->close(*this);
-}
-
 void PYXAVRootNub::willTerminate(ZLKService* provider) {
-  published_->remove();
-  terminated_->remove();
-  if (const auto held = power_manager()) forget(*held);
+  power_manager_.end();
   PYXAVNub::willTerminate(provider);
-}
-
-Ref<PMGRService> PYXAVRootNub::power_manager() const {
-  const LockGuard lock(lock_);
-  return power_manager_;
 }
 
 template <typename Action>
 IoStatus PYXAVRootNub::with_gate(u32 gate, Action action) const {
-  const auto manager = power_manager();
+  const auto manager = power_manager_.get();
   if (!manager) return IoStatus::not_ready;
   return gate < gate_count_ ? action(*manager) : IoStatus::bad_argument;
 }
@@ -97,7 +66,7 @@ IoStatus PYXAVRootNub::pmgrResetDevice(u32 gate) {
 }
 
 IoStatus PYXAVRootNub::configVideoClock(u32* frequency, const u32* dry_run) {
-  const auto manager = power_manager();
+  const auto manager = power_manager_.get();
   if (!manager) return IoStatus::not_ready;
   return manager->pmgrConfigVideoClock(static_cast<u16>(clock_), frequency, dry_run);
 }

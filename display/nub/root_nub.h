@@ -6,7 +6,7 @@
 #pragma once
 #include "display/nub/nub.h"
 #include "display/power/pmgr_service.h"
-#include "kit/services/registry.h"
+#include "kit/services/watched_service.h"
 
 class PYXAVRootNub : public PYXAVNub {
   KIT_CLASS(PYXAVRootNub, PYXAVNub);
@@ -27,15 +27,10 @@ class PYXAVRootNub : public PYXAVNub {
 
   std::span<const u32> read_devices(const char* key, std::span<u32> room, const char* wrong,
                                     const char* many);
-  void use(PMGRService& service);
-  void forget(PMGRService& service);
   template <typename Action>
   IoStatus with_gate(u32 gate, Action action) const;
-  Ref<PMGRService> power_manager() const;
 
-  Ref<ZLKServiceNotification> published_, terminated_;
   u32 gates_[kMostGates] = {}, resets_[kMostGates] = {}, gate_count_ = 0;
   u32 clock_ = 0;
-  mutable _ksq_lock lock_;
-  Ref<PMGRService> power_manager_;  // guarded by lock_
+  WatchedService<PMGRService> power_manager_;
 };

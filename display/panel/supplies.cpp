@@ -27,17 +27,8 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
 }
 
-void PanelSupplies::set_controller(Ref<ZLKSMCService> controller) {
-  const LockGuard lock(lock_);
-  std::swap(controller_, controller);
-}
-Ref<ZLKSMCService> PanelSupplies::controller() const {
-  const LockGuard lock(lock_);
-  return controller_;
-}
-
 IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) const {
-  const auto controller = this->controller();
+  const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
   const IoStatus status = controller->smcWriteKey(line->key, &value, sizeof value);
@@ -70,7 +61,7 @@ IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool 
   }
   ignore(assertReset(true));
   IoStatus status = remote();
-  if (controller()) status = switch_on();
+  if (controller_()) status = switch_on();
   if (status == IoStatus::ok) reset_release_ = pyx_time_now_us() + settings_.delays.power_to_reset;
   return status;
 }

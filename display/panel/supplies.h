@@ -21,9 +21,12 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 
 class PanelSupplies : public PanelLines {
  public:
-  constexpr PanelSupplies() = default;
-  void set(const PanelSupplySettings& settings) { settings_ = settings; }
-  void set_controller(Ref<ZLKSMCService> controller);
+  using Controller = std::function<Ref<ZLKSMCService>()>;  // null while there is none
+
+  void start(const PanelSupplySettings& settings, Controller controller) {
+    settings_ = settings;
+    controller_ = std::move(controller);
+  }
 
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
@@ -36,10 +39,8 @@ class PanelSupplies : public PanelLines {
   IoStatus write(const std::optional<SwitchedLine>& line, bool on) const;
   IoStatus switch_on() const;
   IoStatus switch_off() const;
-  Ref<ZLKSMCService> controller() const;
 
   PanelSupplySettings settings_{};
   u64 reset_release_ = 0;  // microseconds
-  mutable _ksq_lock lock_;
-  Ref<ZLKSMCService> controller_;  // guarded by lock_
+  Controller controller_;
 };

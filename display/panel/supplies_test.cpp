@@ -36,12 +36,13 @@ struct PlayedController : ZLKSMCService {
 struct SuppliesTest : testing::Test {
   SuppliesTest() {
     native_start_threads();
-    supplies.set({.reset = kPanelReset,
-                  .clock = kPanelClock,
-                  .vdd = kPanelVdd,
-                  .dvdd = kPanelDvdd,
-                  .vci = kPanelVci,
-                  .delays = {1500, 54000, 1500}});
+    supplies.start({.reset = kPanelReset,
+                    .clock = kPanelClock,
+                    .vdd = kPanelVdd,
+                    .dvdd = kPanelDvdd,
+                    .vci = kPanelVci,
+                    .delays = {1500, 54000, 1500}},
+                   [this]() -> Ref<ZLKSMCService> { return is_there ? controller : nullptr; });
   }
   IoStatus turn(bool on) {
     controller->written.clear();
@@ -51,11 +52,12 @@ struct SuppliesTest : testing::Test {
   NativeChip chip;
   const Ref<PlayedController> controller = make<PlayedController>(chip);
   PanelSupplies supplies;
+  bool is_there = false;
 };
 
 TEST_F(SuppliesTest, ComeAndGoInTheirOrder) {
   EXPECT_EQ(turn(true), IoStatus::ok);  // there is no controller yet
-  supplies.set_controller(controller);
+  is_there = true;
   EXPECT_EQ(turn(true), IoStatus::ok);
   EXPECT_EQ(controller->written.substr(0, 40), "0c=3000001 K3=5020001 K2=5010001 (1500) ");
   EXPECT_EQ(controller->written.substr(40), "D5=1 ");
@@ -65,7 +67,7 @@ TEST_F(SuppliesTest, ComeAndGoInTheirOrder) {
 }
 
 TEST_F(SuppliesTest, StopWhereOneFails) {
-  supplies.set_controller(controller);
+  is_there = true;
   controller->broken = kPanelVdd.key;
   EXPECT_EQ(turn(true), IoStatus::not_responding);
   EXPECT_TRUE(controller->written.ends_with("0c=3000001 K3=5020001 "));

@@ -1,6 +1,31 @@
 #include "display/service/requests.h"
 
-#include <cstring>
+#include "common/reader.h"
+#include "display/av/service/service.h"
+#include "display/brightness/brightness_util.h"
+#include "kit/services/watched_service.h"
 
-void ignix_request(std::span<const std::byte>) {}
+namespace {
+constinit WatchedService<PYXAVService> panel;
+constinit WatchedService<BrightnessUtil> brightness;
+
+void find_services() {
+  static constinit bool are_watched = false;
+  if (__atomic_exchange_n(&are_watched, true, __ATOMIC_ACQ_REL)) return;
+  panel.watch();
+  brightness.watch();
+}
+}  // namespace
+
+void ignix_request(std::span<const std::byte> request) {
+  Reader reader(request);
+  const auto wanted = reader.read<DisplayBrightnessRequest>();
+  if (reader.failed() || wanted.type != DisplayBrightnessRequest{}.type) return;
+  find_services();
+  const auto shown_by = panel.get();
+  const auto converter = brightness.get();
+  if (shown_by && converter) ignore(shown_by->setBrightnessLevel(converter->nitsToDBV(wanted.nits)));
+}
+
+// Nobody measures the light of the pictures yet.
 u64 als_function(u64, u64, u64) { return 0; }

@@ -17,8 +17,20 @@ AvSession::AvSession(DisplaySessions& sessions, std::string_view name) {
 }
 
 AvSession::Answer AvSession::ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill) {
-  std::vector<std::byte> record(sizeof(AVRecordHeader) + size);
-  const AVRecordHeader header{.index = index, .size = size};
+  return send({.index = index, .size = size}, fill);
+}
+
+Property AvSession::copy(u32 index) {
+  constexpr u32 kSlots = 48, kRoom = 6000;
+  const auto answer = send({.flags = AVRecordHeader::kVariable, .index = index, .size = kSlots + kRoom},
+                           [](AVRecord& fields) { fields.set(0, u32{kRoom}); });
+  if (answer.status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)
+    throw std::runtime_error(print("command %u is refused: %#x", index, answer.get<u32>(1)));
+  return read_property(answer.data(3, answer.get<u32>(2)));
+}
+
+AvSession::Answer AvSession::send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) {
+  std::vector<std::byte> record(sizeof header + header.size);
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord fields{std::span(record).subspan(sizeof header)};
   if (fill) fill(fields);

@@ -21,6 +21,9 @@ class AvSession {
     T get(u32 slot) const {
       return AVRecord(std::span(bytes_)).get<T>(slot);
     }
+    std::span<std::byte> data(u32 slot, u64 length) const {
+      return AVRecord(std::span(bytes_)).data(slot, length);
+    }
     IoStatus result() const { return status == IoStatus::ok ? get<IoStatus>(0) : status; }
 
     const IoStatus status;  // of the transport
@@ -29,10 +32,13 @@ class AvSession {
     mutable std::vector<std::byte> bytes_;
   };
   Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
+  Property copy(u32 index);  // of a command that answers with an object; throws if it does not
 
   static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name);
 
  private:
+  Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill);
+
   const DisplaySession* session_;
 };
 

@@ -1,33 +1,79 @@
 // needs: images/dispfw
-// The host powers the built-in panel and speaks to it.
+// The host powers the built-in panel, drives its link and moves its brightness.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 
 namespace {
 struct Display : host::DisplayMachine {
-  Display() {
-    session.boot();
-    for (const u32 endpoint : {36, 37, 39}) sessions(endpoint).connect();
-  }
-
-  IoStatus set_power(bool on) {
-    return host::AvSession(sessions(37), "pyxav-power-zorc")
-        .ask(0, 32, [on](AVRecord& fields) { fields.set(1, u32{on}); })
-        .result();
-  }
+  Display() { session.boot(); }
+  bool has_device() { return host::AvSession::find(sessions(39), "pyxav-device-zorc"); }
 };
 
 TEST(Panel, HasItsServicesWhileItHasPower) {
   Display display;
-  EXPECT_EQ(display.set_power(true), IoStatus::ok);
-  EXPECT_TRUE(display.panel.is_powered());
-  EXPECT_TRUE(display.session.run_until(
-      [&] { return host::AvSession::find(display.sessions(39), "pyxav-device-zorc"); }));
-  EXPECT_EQ(display.set_power(false), IoStatus::ok);
-  EXPECT_FALSE(display.panel.is_powered());
-  EXPECT_TRUE(display.session.run_until(
-      [&] { return !host::AvSession::find(display.sessions(39), "pyxav-device-zorc"); }));
+  host::PanelDriver panel(display);
+  display.sessions(39).connect();
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+    EXPECT_TRUE(display.panel.is_powered());
+    EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
+    EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+    EXPECT_FALSE(display.panel.is_powered());
+    EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
+  }
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+// It wakes once before anybody asks, and from then on when the host does.
+TEST(Panel, FollowsItsHost) {
+  Display display;
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(display.panel.is_on());
+  const std::size_t told = display.panel.packets.size();
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_EQ(display.panel.packets.size(), told);  // which takes over what runs
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(panel.stop(), IoStatus::ok);
+    EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_TRUE(display.panel.is_on() && display.link.is_fast());
+  }
+  EXPECT_EQ(display.panel.window, (soc::MipiPanel::Window{0, 395, 0, 483}));
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+// 100 nits are its value 299, and 300 nits 492.
+TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
+  Display display;
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(panel.move_to(100, 0), IoStatus::ok);
+  display.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(display.panel.brightness(), 299u);
+  display.panel.packets.clear();
+  EXPECT_EQ(panel.move_to(300, 1), IoStatus::ok);
+  display.session.run_for(soc::kSecond + 100 * soc::kMillisecond);
+  EXPECT_EQ(display.panel.brightness(), 492u);
+  EXPECT_NEAR(static_cast<double>(display.panel.packets.size()), 60.6, 1);
+  u32 before = 299;
+  for (const auto& packet : display.panel.packets) {
+    const u32 level = packet.bytes.at(1) << 2 | packet.bytes.at(2);
+    EXPECT_GE(level, before);
+    EXPECT_LT(level - before, 8u);
+    before = level;
+  }
+}
+
+TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
+  Display display;
+  host::PanelDriver panel(display);
+  display.panel.is_silent = true;
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
+  EXPECT_EQ(panel.start(), IoStatus::no_device);
+  EXPECT_EQ(panel.set_power(false), IoStatus::ok);
 }
 }  // namespace

@@ -1,0 +1,63 @@
+// The link's clock disturbs radios, so the host chooses among some rates. Each video mode has its own table of them.
+#include "display/expert/platform_expert.h"
+#include "display/main/boot_args.h"
+#include "display/mipi/panel_service.h"
+#include "kit/services/data_property.h"
+
+namespace {
+VelkoPYXMIPISACAggressorTable* table_at(const ZLKArray& tables, u32 index) {
+  return _ZLKDynamicCast<VelkoPYXMIPISACAggressorTable>(tables.getObject(index));
+}
+}  // namespace
+
+bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
+  if (!boot_arg("sac-enable", find_word(*this, "sac-enable", 0))) return true;
+  rate_changes_ = PYXAVAsyncEventSource::create([this] { applyAggressorRow(); }, *this, "mipiAggressor");
+  if (!rate_changes_) {
+    AV_LOG(kAvFailures, "handleStart", "failed to create MIPI sac event source\n");
+    return false;
+  }
+  const PYXExpert& expert = *PYXExpert::instance();
+  if (const auto display = expert.getDisplayTimingForTag(expert.timing_tag()))
+    rates_ = read_aggressor_tables(*display);
+  if (!rates_) return AV_LOG(kAvSteps, "handleStart", "missing aggressor table"), true;
+  for (u32 i = 0; i < rates_->getCount(); ++i) {
+    const u32 none = table_at(*rates_, i)->getCount();
+    choices_.push_back({none, none});
+  }
+  return true;
+}
+
+IoStatus VelkoPYXMIPIPanel::choose_rates() {
+  if (!rates_) return IoStatus::ok;
+  if (mode_ >= rates_->getCount()) {
+    AV_LOG(kAvFailures, "startLinkGated", "invalid video mode index");
+    return IoStatus::bad_argument;
+  }
+  mipi().setAggressorTable(table_at(*rates_, mode_));
+  choices_[mode_].applied = table_at(*rates_, mode_)->getCount();  // the link starts with its usual rate
+  return IoStatus::ok;
+}
+
+IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
+  const auto select = [&] {
+    if (!rates_) return IoStatus::unsupported;
+    if (table >= rates_->getCount() || row >= table_at(*rates_, table)->getCount())
+      return IoStatus::bad_argument;
+    getWorkloop()->runAction([&] { choices_[table].requested = row; });
+    rate_changes_->signal();
+    return IoStatus::ok;
+  };
+  const IoStatus status = select();
+  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=0x%08x\n", static_cast<u32>(status));
+  return status;
+}
+
+// Only of the mode that runs: the others wait for theirs.
+void VelkoPYXMIPIPanel::applyAggressorRow() {
+  if (!isLinkEnabled(kAvVideo, kAvUpstream) || mode_ >= choices_.size()) return;
+  Choice& choice = choices_[mode_];
+  if (choice.applied == choice.requested) return;
+  choice.applied = choice.requested;
+  ignore(mipi().setPLLFreq(choice.requested));
+}

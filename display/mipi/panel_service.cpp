@@ -1,0 +1,180 @@
+#include "display/mipi/panel_service.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "display/expert/platform_expert.h"
+#include "display/main/devices.h"
+#include "kernel/assert.h"
+#include "kit/log.h"
+#include "kit/services/driver.h"
+
+bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
+  auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(provider);
+  PYXExpert* const expert = PYXExpert::instance();
+  if (!device || !expert) return false;
+  setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
+  constexpr u64 kStack = 4096;
+  command_thread_ = ZLKWorkloop::create("async-mipi-cmd", kStack);
+  commands_ = make<ZLKAsyncEventSource>();
+  ignore(command_thread_->addEventSource(commands_));
+
+  auto settings = read_panel_settings(*this, device->getDisplayTiming(PanelLink::kNormal),
+                                      power_control_window.rdi_mapped != 0);
+  if (!settings) return false;
+  panel_.emplace(device->link(), device->getPowerController().lines(), *expert, expert->timing_tag(),
+                 std::move(*settings));
+  if (!createMIPISACAggressorTables()) return false;
+  publish_delays();
+  if (expert->panel() == PYXExpert::Panel::unknown) wake_early();
+  return true;
+}
+
+void VelkoPYXMIPIPanel::publish_delays() {
+  const auto& delays = panel_->settings().delays;
+  setNumberProperty("sleepout-displayon-delay-ms", delays.sleep_out_to_display_on);
+  setNumberProperty("displayon-brightness-delay-ms", delays.display_on_to_backlight);
+  setNumberProperty("displayoff-sleepin-delay-ms", delays.display_off_to_sleep_in);
+  setNumberProperty("sleepin-resetb-delay-ms", delays.sleep_in_to_reset);
+}
+
+void VelkoPYXMIPIPanel::wake_early() {
+  constexpr u32 kEarly = 1;
+  const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
+    const IoStatus status = (this->*command)(nullptr, kAvUpstream, kEarly);
+    if (status != IoStatus::ok)
+      AV_LOG(kAvFailures, "preconfigureLink", "cold boot %s() failed, ret = 0x%x", step,
+             static_cast<u32>(status));
+    return status == IoStatus::ok;
+  };
+  const bool is_awake =
+      run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
+  panel_->set_early(is_awake);
+  PYXExpert::instance()->decide_headless(!is_awake);
+}
+
+void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
+  if (commands_) command_thread_->removeEventSource(*commands_);
+  if (rate_changes_) rate_changes_->disable();
+  PYXAVService::stop(provider);
+}
+
+// The link
+
+bool VelkoPYXMIPIPanel::wants_low_power(const LinkRecord* link) const {
+  if (!link || !mipi().supportsLPM()) return false;
+  return link->video.timing.axes[1].rate == mipi().getDisplayTiming(PanelLink::kLowPower).refresh_rate << 16;
+}
+
+IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
+  return getWorkloop()->runAction([&] {
+    constexpr u32 kKeepsMode = 1;
+    if (options & kKeepsMode || !mipi().supportsLPM()) return IoStatus::ok;
+    const PanelLink::Mode wanted = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
+    if (wanted == mipi().link().mode()) return IoStatus::ok;
+    if (panel_->is_early()) ignore(stop_gated());
+    const IoStatus status = mipi().link().enableLPM(wanted == PanelLink::kLowPower);
+    if (status != IoStatus::ok)
+      KSQ_abort("Set LPM %sable failed ret = %x.", wanted ? "En" : "Dis", static_cast<u32>(status));
+    return IoStatus::ok;
+  });
+}
+
+IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
+  return getWorkloop()->runAction([&] { return start_gated(link); });
+}
+
+IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
+  if (panel_->is_early()) return panel_->set_early(false), IoStatus::ok;
+  if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
+  if (isLinkEnabled(kAvVideo, kAvUpstream)) {
+    AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");
+    return IoStatus::ok;
+  }
+  mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
+  IoStatus status = choose_rates();
+  if (status == IoStatus::ok) status = panel_->wake_up();
+  if (status == IoStatus::ok) {
+    if (rate_changes_) rate_changes_->signal();
+    return status;
+  }
+  AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
+  ignore(stop_gated());
+  return status;
+}
+
+IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
+  return getWorkloop()->runAction([this] { return stop_gated(); });
+}
+
+IoStatus VelkoPYXMIPIPanel::stop_gated() {
+  if (!mipi().link().getLinkStatus()) {
+    AV_LOG(kAvNotices, "stopLinkGated", "Redundant stopLink() call");
+    return IoStatus::ok;
+  }
+  mipi().setAggressorTable(nullptr);
+  panel_->fall_asleep();
+  panel_->set_early(false);
+  return IoStatus::ok;
+}
+
+bool VelkoPYXMIPIPanel::isLinkEnabled(u32 kind, u32 direction) const {
+  return kind == kAvVideo && direction == kAvUpstream && panel_->is_enabled();
+}
+
+IoStatus VelkoPYXMIPIPanel::getLinkData(u32, LinkRecord& link, u32 direction) {
+  if (direction != kAvUpstream) return IoStatus::unsupported;
+  link.video.mode = kAvSlave;
+  return IoStatus::ok;
+}
+
+u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
+  return getWorkloop()->runAction([this] { return u32{mode_}; });
+}
+
+// The panel
+
+IoStatus VelkoPYXMIPIPanel::enterPSR() {
+  return getWorkloop()->runAction([this] { return panel_->enterPSR(); });
+}
+IoStatus VelkoPYXMIPIPanel::exitPSR() {
+  return getWorkloop()->runAction([this] { return panel_->exitPSR(); });
+}
+IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
+  return getWorkloop()->runAction([&] { return panel_->enableBrightnessControl(enable); });
+}
+IoStatus VelkoPYXMIPIPanel::setBrightnessLevel(u32 level) {
+  return commands_->enqueue([this, level] { ignore(panel_->setBrightnessLevel(level)); });
+}
+IoStatus VelkoPYXMIPIPanel::setVSHValue(u32 value) {
+  return panel_->setVSHValue(static_cast<u8>(std::min(value, 0xFFu)));
+}
+IoStatus VelkoPYXMIPIPanel::sramUpdate(const void* window) {
+  return window ? panel_->sramUpdate(*static_cast<const PanelWindow*>(window)) : IoStatus::bad_argument;
+}
+
+// This panel does not want to hear of it, so it is only remembered.
+IoStatus VelkoPYXMIPIPanel::setScreenVirtualTemperature(u32 temperature) {
+  constexpr s32 kDegree = 1 << 16, kMost = 127;
+  s32 wanted = static_cast<s32>(temperature);
+  if (wanted != kNoTemperature && std::abs(wanted / kDegree) > kMost)
+    wanted = (wanted < 0 ? -kMost : kMost) * kDegree;
+  if (std::abs(s64{wanted} - temperature_) >= kDegree) temperature_ = wanted;
+  return IoStatus::ok;
+}
+
+namespace {
+u32 match(ZLKService& service, const ZLKDriverRecord&) {
+  const auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(&service);
+  constexpr u32 kKnown = 100, kOther = 1;
+  if (!device) return 0;
+  return device->getDisplayID() == 1 ? kKnown : kOther;
+}
+Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
+  return ZLKService::attachAndStart(provider, make<VelkoPYXMIPITorvin>());
+}
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord panel_driver = {
+    .place = Node::panel, .category = "panel", .match = match, .start = start, .category_number = 0xC0FFEE};

@@ -1,0 +1,45 @@
+// The first service of a kind that registers, for as long as it is there. Then the next one is taken.
+//
+//   WatchedService<PMGRService> power_manager_;
+//   power_manager_.watch([this] { registerService(); });  // one has come
+//   if (const auto manager = power_manager_.get()) ...
+#pragma once
+#include "kit/services/registry.h"
+
+template <typename Kind>
+class WatchedService {
+ public:
+  constexpr WatchedService() = default;
+  WatchedService(const WatchedService&) = delete;
+
+  void watch(std::function<void()> has_come = [] {}) {
+    published_ = addNotification(ZLKServiceNotification::registers, [this, has_come](ZLKService& service) {
+      if (auto* const found = _ZLKDynamicCast<Kind>(&service); found && replace(nullptr, found)) has_come();
+    });
+    terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+      if (auto* const found = _ZLKDynamicCast<Kind>(&service)) replace(found, nullptr);
+    });
+  }
+  void end() {
+    for (const auto& notification : {published_, terminated_})
+      if (notification) notification->remove();
+    if (const auto held = get()) replace(held.get(), nullptr);
+  }
+
+  Ref<Kind> get() const {
+    const LockGuard lock(lock_);
+    return service_;
+  }
+
+ private:
+  bool replace(const Kind* expected, Ref<Kind> by) {
+    const LockGuard lock(lock_);
+    if (service_.get() != expected) return false;
+    std::swap(service_, by);
+    return true;
+  }
+
+  Ref<ZLKServiceNotification> published_, terminated_;
+  mutable _ksq_lock lock_;
+  Ref<Kind> service_;  // guarded by lock_
+};
