@@ -65,4 +65,75 @@ INSTANTIATE_TEST_SUITE_P(
       std::ranges::replace(name, ' ', '_');
       return name;
     });
+
+TEST(Workouts, SayWhatStepsAre) {
+  constexpr u32 kRowing = 12, kWithBreaks = 17;
+  const std::vector<Wrist::Phase> breaks = {{Wrist::lowered, 1},  {Wrist::still, 10},   {Wrist::walking, 10},
+                                            {Wrist::still, 10},   {Wrist::running, 10}, {Wrist::still, 10},
+                                            {Wrist::walking, 10}, {Wrist::still, 10}};
+  const struct {
+    u32 workout;
+    std::vector<Wrist::Phase> phases;
+    bool has_steps;
+  } cases[] = {{kRowing, {{Wrist::lowered, 1}, {Wrist::walking, 60}}, false}, {kWithBreaks, breaks, true}};
+  for (const auto& [workout, phases, has_steps] : cases) {
+    Life life(phases);
+    life.activity.override_session(workout);
+    life.live(70);
+    EXPECT_NEAR(life.activity.stepCount(), has_steps * life.wearer.wrist.steps(100), 3) << workout;
+    EXPECT_EQ(life.activity.last_record().sessionCode, 0u);
+  }
+}
+
+TEST(Workouts, OfAWheelchairHaveStrokes) {
+  for (const double pace : {0.5, 0.6, 0.8}) {
+    Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, pace}, {Wrist::still, 10}});
+    life.activity.set_orientation({0, 1});  // the x axis points to the hand
+    life.activity.set_alternate_profile(1);
+    life.live(70);
+    const double strokes = 60 * 1.7 * pace;
+    EXPECT_NEAR(life.activity.stepCount(), strokes, 0.06 * strokes) << pace;
+  }
+}
+
+TEST(Workouts, ThatNobodyAnnouncedAreReported) {
+  Life life({{Wrist::lowered, 1}, {Wrist::running, 60}});
+  life.live(60);
+  EXPECT_EQ(life.sessions, 1);
+  EXPECT_EQ(life.activity.last_record().sessionCode, kRunning);
+  EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
+}
+
+TEST(Steps, ComeWithTheirDistance) {
+  Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::still, 15}});
+  life.activity.step_detector.set_user_height(175);
+  life.live(75);
+  u32 steps = 0;
+  for (const StepRecord& record : life.steps) steps += record.newSteps;
+  EXPECT_EQ(steps, life.steps.back().totalSteps);
+  EXPECT_NEAR(life.steps.back().totalSteppingSeconds, 60, 4) << "and none while nobody walks";
+  EXPECT_NEAR(life.steps[15].strideAverage, 90, 10);
+  EXPECT_NEAR(life.steps[15].calibratedCadence, 1.9, 0.1);
+}
+
+TEST(Activity, CanBeSimulated) {
+  Life life({{Wrist::lowered, 1}});
+  life.activity.simulate_activity(true, kCycling);
+  life.live(1);
+  EXPECT_EQ(life.codes, (std::vector<u32>{kCycling}));
+  life.activity.simulate_activity(false, 0);
+  life.live(1);
+  EXPECT_EQ(life.codes.back(), kStill);
+}
+
+TEST(Activity, IsTravelAtTheSpeedOfACar) {
+  Life life({{Wrist::raised, 1}});
+  life.live(6);
+  life.activity.classifier.add_speed(25, life.wearer.time);
+  life.live(3);
+  EXPECT_EQ(life.codes.back(), kFastTravel);
+  EXPECT_TRUE(life.activity.last_record().fastTravel);
+  life.live(15);
+  EXPECT_NE(life.codes.back(), kFastTravel);
+}
 }  // namespace

@@ -25,8 +25,30 @@ struct GestureLimits {
   float y_limit, x_limit, x_upper;               // g
 };
 constexpr GestureLimits kGestureLimits[] = {
-    {0.2f, 75, 60, 40, 45, 25, 45, 0.3f, 0.5f, 0.4f, 0.375f, 0.5f},
-    {0.15f, 70, 50, 30, 50, 15, 30, 0.275f, 0.4f, 0.5f, 0.4f, 0.6f},
+    {.hold_window = 0.2f,
+     .rise_needed = 75,
+     .rise_needed_low = 60,
+     .rise_cap = 40,
+     .roll_pitch = 45,
+     .raised_pitch = 25,
+     .pitch_margin = 45,
+     .shape_slack = 0.3f,
+     .shape_balance = 0.5f,
+     .y_limit = 0.4f,
+     .x_limit = 0.375f,
+     .x_upper = 0.5f},
+    {.hold_window = 0.15f,
+     .rise_needed = 70,
+     .rise_needed_low = 50,
+     .rise_cap = 30,
+     .roll_pitch = 50,
+     .raised_pitch = 15,
+     .pitch_margin = 30,
+     .shape_slack = 0.275f,
+     .shape_balance = 0.4f,
+     .y_limit = 0.5f,
+     .x_limit = 0.4f,
+     .x_upper = 0.6f},
 };
 
 // How the arm was held before it rose. Times are microseconds, 0: never.

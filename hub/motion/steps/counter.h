@@ -38,7 +38,6 @@ class StepCounter {
   bool filter(float sample, float& out);
   void add(float value);
   bool has_timed_out() const;
-  bool has_crossed(float value);
   bool is_in_time(u64 interval) const;
   void reject();
   void accept();

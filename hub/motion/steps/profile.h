@@ -10,10 +10,10 @@ struct StepProfile {
   float tiltSign = 1;    // -1: the x axis points to the elbow
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
-  bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }  // the whole workout
-  bool is_interrupted() const {
-    return is_one_of({17, 18});
-  }  // often, so that it is looked at twice as often
+
+  // What the numbers of workouts mean for steps.
+  bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }  // all the time
+  bool is_interrupted() const { return is_one_of({17, 18}); }  // so often that it is watched closely
   bool has_low_arms() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }
 

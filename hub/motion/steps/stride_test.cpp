@@ -1,0 +1,33 @@
+#include "hub/motion/steps/stride.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(Stride, FollowsFromHeightAndShaking) {
+  const struct {
+    float deviation;
+    bool runs;
+    float height, centimetres;
+  } cases[] = {{0.5f, false, 175, 92.576f},
+               {0.1f, false, 175, 58.145f},
+               {1.5f, true, 180, 137.5f},
+               {20, true, 200, 244}};
+  for (const auto [deviation, runs, height, centimetres] : cases) {
+    StrideLength stride;
+    stride.estimate(deviation, runs, height, 0);
+    EXPECT_NEAR(stride.estimate(), centimetres, 0.05f) << deviation;
+    EXPECT_EQ(stride.adapted(), stride.estimate());
+  }
+}
+
+TEST(Stride, BarelyShrinksWhileTheArmHangs) {
+  StrideLength stride;
+  stride.estimate(0.5f, false, 175, 0);
+  const float usual = stride.adapted();
+  for (int i = 0; i < 5; ++i) stride.orient(true, true, 0.9f);
+  stride.estimate(0.32f, false, 175, 0.9f);
+  EXPECT_FLOAT_EQ(stride.adapted(), 0.6f * usual + 0.4f * stride.estimate());
+  for (int i = 0; i < 5; ++i) stride.orient(false, false, 0.9f);
+  EXPECT_FLOAT_EQ(stride.adapted(), 70.55f);
+}
+}  // namespace
