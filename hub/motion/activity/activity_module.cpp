@@ -6,8 +6,6 @@
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/core/modules.h"
 
-constinit SpectrumConsumers motion_spectra;
-
 namespace {
 struct [[gnu::packed]] ActivityDiagnostics {
   u8 code = 56;
@@ -65,7 +63,7 @@ constinit ActivityModule activity;
 
 void ActivityModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   service_ = &service;
-  activity_ = &algorithms.emplace(*this, motion_spectra);
+  QVRActivityAggregate::running = activity_ = &algorithms.emplace(*this, motion_spectra);
 
   accelerometer_.attach<&ActivityModule::take_acceleration>(this, motion);
   attitude_.attach<&ActivityModule::take_attitude>(this, motion);

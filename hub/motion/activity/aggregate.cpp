@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+constinit const QVRActivityAggregate* QVRActivityAggregate::running = nullptr;
+
 QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumConsumers& consumers)
     : listener_(listener), consumers_(consumers) {
   consumers.attach(peaks_);

@@ -23,6 +23,9 @@ class ActivityListener {
 
 class QVRActivityAggregate {
  public:
+  // Whose samples others may look at, on the motion run loop. Null where no module runs these algorithms.
+  static const QVRActivityAggregate* running;
+
   QVRActivityAggregate(ActivityListener& listener, SpectrumConsumers& consumers);
 
   void add(Vector3 acceleration, u64 time);  // 100 times a second; g, microseconds

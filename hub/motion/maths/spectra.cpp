@@ -1,5 +1,7 @@
 #include "hub/motion/maths/spectra.h"
 
+constinit SpectrumConsumers motion_spectra;
+
 void QVRSpectra::compute(const QVRAxisWindows& of) {
   axes = &of;
   QVR_spectrum_magnitude(x, of.axes[0]);

@@ -35,3 +35,5 @@ class SpectrumConsumers {
   QVRSpectrumConsumer* first_ = nullptr;
   QVRSpectra spectra_;  // too much for a stack
 };
+
+extern SpectrumConsumers motion_spectra;  // of the wearer's movement, each 2.56 seconds

@@ -7,7 +7,7 @@ struct StepProfile {
   u32 alternateProfileSetting = 0;  // not 0: strokes of the arms are counted
   bool forceStepping = false;
   float userHeight = 0;  // centimetres
-  float tiltSign = 1;    // -1: the x axis points to the elbow
+  float tiltSign = 1;    // -1: the x axis points to the hand
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 
