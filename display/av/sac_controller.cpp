@@ -7,34 +7,27 @@ class PYXAVRemoteSACControllerEPClient final : public PYXAVEPClient {
 
  public:
   using PYXAVEPClient::PYXAVEPClient;
-  bool isBootComplete() const { return is_boot_complete_; }
-  void complete_boot() { is_boot_complete_ = true; }
-
- private:
-  bool is_boot_complete_ = false;
 };
 
 namespace {
-constexpr AVCommand kCommands[] = {
-    {"SelectSACAggressorIndex", 48,
-     av_command<PYXAVRemoteSACController,
-                [](auto& controller, AVRecord& record) {
-                  record.set(0, controller.selectSACAggressorIndex(record.get<u32>(1), record.get<u32>(2)));
-                }>},
-    {"BootComplete", 16, [](PYXAVEPClient& client, AVRecord& record) {
-       static_cast<PYXAVRemoteSACController&>(client.owner()).handleBootComplete();
-       static_cast<PYXAVRemoteSACControllerEPClient&>(client).complete_boot();
-       record.set(0, IoStatus::ok);
-     }}};
-}
+template <auto action>
+constexpr auto command = av_command<PYXAVRemoteSACController, action>;
 
-PYXAVRemoteSACController::~PYXAVRemoteSACController() = default;
+constexpr AVCommand kCommands[] = {
+    {"SelectSACAggressorIndex", 0x30, command<[](auto& controller, AVRecord& record) {
+       record.set(0, controller.selectSACAggressorIndex(record.get<u32>(1), record.get<u32>(2)));
+     }>},
+    {"BootComplete", 0x10, command<[](auto& controller, AVRecord& record) {
+       controller.handleBootComplete();
+       record.set(0, IoStatus::ok);
+     }>}};
+}  // namespace
 
 bool PYXAVRemoteSACController::start(ZLKService* provider) {
+  log_.read(AVClass::controller);
   ZLKService::start(provider);
-  const auto client = make<PYXAVRemoteSACControllerEPClient>(kCommands, *this, false);
-  if (PYXAVEPClient::createStaticClient(*this, client, "pyxav-sac-zorc", "pyxav-sac-ep", getSACUnit())) {
-    client_ = client;
+  client_ = make<PYXAVRemoteSACControllerEPClient>(kCommands, *this, false);
+  if (PYXAVEPClient::createStaticClient(*this, client_, "pyxav-sac-zorc", "pyxav-sac-ep", 0)) {
     published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service)) handleAVServicePublished(*display);
     });
@@ -47,25 +40,24 @@ bool PYXAVRemoteSACController::start(ZLKService* provider) {
 }
 
 void PYXAVRemoteSACController::willTerminate(ZLKService* provider) {
-  for (const auto& watch : {published_, terminated_})
-    if (watch) watch->remove();
+  for (const auto& notification : {published_, terminated_})
+    if (notification) notification->remove();
   ZLKService::willTerminate(provider);
 }
 
-bool PYXAVRemoteSACController::isBootComplete() const { return client_ && client_->isBootComplete(); }
-
-IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, std::span<const AgilityRow> rows) {
-  constexpr u32 kFirstRow = 3, kSlot = 16;
-  if (!client_) return IoStatus::not_ready;
-  std::vector<std::byte> bytes((kFirstRow + rows.size()) * kSlot);
+IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, u32 count, const u64* aggressors,
+                                                    const u32* noise_widths) {
+  constexpr u32 kSlot = 16, kFirstRow = 3;
+  std::vector<std::byte> bytes(kSlot * (kFirstRow + count));
   AVRecord fields(bytes);
   fields.set(1, table);
-  fields.set(2, static_cast<u32>(rows.size()));
-  for (u32 i = 0; i < rows.size(); ++i) {
-    const auto to = fields.data(kFirstRow + i, kSlot);
-    std::memcpy(to.data(), &rows[i].aggressor, sizeof rows[i].aggressor);
-    std::memcpy(to.data() + sizeof rows[i].aggressor, &rows[i].noise_width, sizeof rows[i].noise_width);
-  }
-  const IoStatus status = client_->sendRecord(0, bytes, rows.empty() ? 0 : AVRecordHeader::kVariable);
+  fields.set(2, count);
+  struct Row {
+    u64 aggressor;
+    u32 noise_width;
+    u32 unused;
+  };
+  for (u32 i = 0; i < count; ++i) fields.set(kFirstRow + i, Row{aggressors[i], noise_widths[i], 0});
+  const IoStatus status = client_->sendRecord(0, bytes);
   return status == IoStatus::ok ? fields.get<IoStatus>(0) : status;
 }

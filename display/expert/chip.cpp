@@ -33,7 +33,7 @@ struct LinkRate {
             {"pllN", n},
             {"pllM", m},
             {"pllP", 0}} {}
-  static constexpr u32 kQuarterReference = 6'000'000;
+  static constexpr u64 kQuarterReference = 6'000'000;
   Property row[6];
 };
 constexpr LinkRate kRates[] = {{2, 451}, {4, 756}, {2, 452}, {0, 151}, {2, 455}, {0, 152}};

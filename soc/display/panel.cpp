@@ -32,6 +32,7 @@ void MipiPanel::set(Line line, bool on) {
   if (lines_[line] == on) return;
   const bool was_powered = is_powered();
   lines_[line] = on;
+  switches.push_back({chip_.now(), line, on});
   if (line == reset && !on) {
     expect_since(powered_, kMillisecond, "its reset ends too soon after its supplies have come");
     reset_ended_ = chip_.now();

@@ -45,6 +45,13 @@ class MipiPanel {
   bool is_silent = false;
   Time answer_delay = 5 * kMicrosecond;
 
+  struct Switch {
+    Time time;
+    Line line;
+    bool on;
+  };
+
+  std::vector<Switch> switches;
   std::vector<Packet> packets;  // that it has heard
   std::vector<std::string> mistakes;
 

@@ -76,4 +76,50 @@ TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
   EXPECT_EQ(panel.start(), IoStatus::no_device);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
 }
+
+// The host hears which rates the link may have, and what it has chosen holds for every time that the panel gets power.
+TEST(Panel, HasALinkThatDisturbsNoRadio) {
+  struct Row {
+    u64 aggressor;
+    u32 noise_width, unused;
+  };
+  Display display;
+  host::PanelDriver panel(display);
+  std::vector<Row> rows;
+  display.sessions(38).on_command = [&](u32, const Packet& packet) {
+    std::vector<std::byte> record(packet.payload.begin(), packet.payload.end());
+    AVRecord fields{std::span(record).subspan(sizeof(AVRecordHeader))};
+    for (u32 i = 0; i < fields.get<u32>(2); ++i) rows.push_back(fields.get<Row>(3 + i));
+    fields.set(0, IoStatus::ok);
+    return host::DisplayAnswer{IoStatus::ok, record};
+  };
+  display.sessions(38).connect();
+  host::AvSession choice(display.sessions(38), "pyxav-sac-zorc");
+  const auto choose = [&](u32 row) {
+    return choice
+        .ask(0, 0x30,
+             [row](AVRecord& fields) {
+               fields.set(1, u32{0});
+               fields.set(2, row);
+             })
+        .result();
+  };
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(choose(1), IoStatus::unsupported);  // the host has not said that it has started
+  EXPECT_EQ(choice.ask(1, 0x10).result(), IoStatus::ok);
+  ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
+  EXPECT_EQ(rows[1].aggressor, 113'400'000u);
+  EXPECT_EQ(choose(6), IoStatus::bad_argument);
+
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  const auto has_rate = [&](double rate) {
+    return display.session.run_until([&] { return display.link.lane_rate() == rate; });
+  };
+  EXPECT_EQ(choose(1), IoStatus::ok);
+  EXPECT_TRUE(has_rate(907.2e6));
+  EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_TRUE(has_rate(907.2e6));
+}
 }  // namespace

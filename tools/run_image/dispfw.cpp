@@ -6,6 +6,7 @@
 #include "host/text.h"
 #include "kit/system/commands.h"
 #include "tools/run_image/demonstration.h"
+#include "tools/run_image/panel.h"
 #include "tools/run_image/pictures.h"
 
 namespace {
@@ -75,5 +76,6 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
   show_pictures(machine);
+  show_panel(machine);
 });
 }  // namespace

@@ -1,0 +1,110 @@
+#include "display/mipi/sac_controller.h"
+
+#include "kit/log.h"
+#include "kit/services/driver.h"
+
+using Controller = VelkoPYXMIPIDisplaySACController;
+
+namespace {
+const VelkoPYXMIPISACAggressorTable& table_at(const ZLKArray& tables, std::size_t index) {
+  const auto* const table = _ZLKDynamicCast<VelkoPYXMIPISACAggressorTable>(tables.getObject(index));
+  ZLK_ASSERT(table, "table", "Invalid aggressor table entry");
+  return *table;
+}
+}  // namespace
+
+bool Controller::start(ZLKService* provider) {
+  setWorkloop(ZLKWorkloop::create("sac-controller"));
+  display_changes_ = PYXAVAsyncEventSource::create([this] { take_display(); }, *this, "setDisplayAsync");
+  if (display_changes_) return PYXAVRemoteSACController::start(provider);
+  AV_LOG(kAvFailures, __func__, "failed to create _setDisplayAsyncEventSource");
+  return false;
+}
+
+void Controller::stop(ZLKService* provider) {
+  display_changes_->disable();
+  PYXAVRemoteSACController::stop(provider);
+}
+
+void Controller::handleAVServicePublished(PYXAVService& service) {
+  setDisplay(_ZLKDynamicCast<VelkoPYXMIPIPanel>(&service));
+}
+void Controller::handleAVServiceTerminated(PYXAVService& service) {
+  const auto is_it = [&] {
+    const LockGuard lock(lock_);
+    return static_cast<PYXAVService*>(next_display_.get()) == &service;
+  };
+  if (is_it()) setDisplay(nullptr);
+}
+
+// Whoever brings a display does not wait for the host's answers; if several come at once, the last one counts.
+void Controller::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
+  {
+    const LockGuard lock(lock_);
+    std::swap(next_display_, display);
+  }
+  display_changes_->signal();
+}
+
+void Controller::take_display() {
+  {
+    const LockGuard lock(lock_);
+    display_ = next_display_;
+  }
+  AV_LOG(kAvSteps, "setDisplayGated", "newDisplay=%p", static_cast<void*>(display_.get()));
+  const Ref<VelkoPYXMIPIPanel> display = display_;
+  if (!display || !has_booted_) return;
+  const auto tables = display->getAggressorTables();
+  if (!tables || tables->getCount() == 0)
+    return AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
+  if (!tables_) return tell_host(*tables);
+  ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
+             "mismatch aggressor tables");
+  choose_again(*display);
+}
+
+void Controller::tell_host(const ZLKArray& tables) {
+  tables_ = ZLKArray::withArray(tables);
+  for (std::size_t i = 0; i < tables_->getCount(); ++i) rows_.push_back(table_at(*tables_, i).getCount());
+  for (u32 i = 0; i < rows_.size(); ++i) {
+    const auto& table = table_at(*tables_, i);
+    const IoStatus status =
+        sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
+    if (status != IoStatus::ok)
+      AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
+             static_cast<u32>(status));
+  }
+}
+
+void Controller::choose_again(VelkoPYXMIPIPanel& display) {
+  for (u32 i = 0; i < rows_.size(); ++i)
+    if (rows_[i] < table_at(*tables_, i).getCount() &&
+        display.selectSACAggressor(i, rows_[i]) != IoStatus::ok)
+      AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
+}
+
+void Controller::handleBootComplete() {
+  AV_LOG(kAvSteps, __func__, "bootComplete=%p", static_cast<void*>(display_.get()));
+  getWorkloop()->runAction([this] { has_booted_ = true; });
+  display_changes_->signal();
+}
+
+IoStatus Controller::selectSACAggressorIndex(u32 table, u32 row) {
+  const IoStatus status = getWorkloop()->runAction([&] {
+    if (!tables_) return IoStatus::unsupported;
+    if (table >= rows_.size() || row >= table_at(*tables_, table).getCount()) return IoStatus::bad_argument;
+    rows_[table] = row;
+    return display_ ? display_->selectSACAggressor(table, row) : IoStatus::ok;
+  });
+  if (status != IoStatus::ok)
+    AV_LOG(kAvFailures, "handleSetSACIndexGated", "error = 0x%08x", static_cast<u32>(status));
+  return status;
+}
+
+namespace {
+constinit Controller controller;
+}
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord sac_controller_driver =
+    static_service(controller, Node::sac_controller, "pyxav-sac-controller", Node::mipi_root_nub);
