@@ -3,8 +3,6 @@
 #include "hub/motion/activity/activity_code.h"
 
 namespace {
-float angle_between(Vector3 a, Vector3 b) { return std::acos(std::clamp(dot(a, b), -1.f, 1.f)); }
-
 Vector3 levelled(Vector3 v) {
   const Vector3 level{v.x, v.y, 0};
   return level == Vector3() ? Vector3{1, 0, 0} : vec3Normalize(level);

@@ -129,8 +129,11 @@ struct [[gnu::packed]] UserRecord {
   float kept6;
 };
 
-struct [[gnu::packed]] DeviceMotionSettings {
+// How the device was turned, by a place that the host has recognised.
+struct [[gnu::packed]] VisualLocalization {
   static constexpr u8 kCode = 35;
   u8 code = kCode;
-  u8 settings[28];
+  u64 time;
+  float attitude[4];  // x, y, z, w
+  float variance;
 };

@@ -14,9 +14,9 @@ void HostReports::start(RunLoop& main) {
   quiet_.attach<&HostReports::report_quiet>(this, main);
   elevation_.attach();
   fall_state_.attach<&HostReports::report_fall_state>(this, main);
-  course_.attach<&HostReports::tell_course>(this, main);
+  announcement_.attach<&HostReports::announce>(this, main);
   calibration_.attach<&HostReports::report_calibration>(this, main);
-  course_.signal();
+  announcement_.signal();
   calibration_.signal();
 }
 
@@ -162,6 +162,6 @@ void HostReports::report_version() {
   service_.publish(report);
 }
 
-void HostReports::tell_course(const Vector3& course) {
-  HMX_service_broadcast_notification({.kind = Notification::motion, .data = bytes_of(course)});
+void HostReports::announce(const Vector3& value) {
+  HMX_service_broadcast_notification({.kind = Notification::motion, .data = bytes_of(value)});
 }

@@ -25,7 +25,7 @@ class HostReports {
   void report_calibration(const CompassCalibration& calibration);
   void report_user();
   void report_version();
-  void tell_course(const Vector3& course);
+  void announce(const Vector3& value);
   void repeat_all();
 
   QVRHMXService& service_;
@@ -34,7 +34,7 @@ class HostReports {
   Subscription<u8> quiet_{topics::tickGroup};
   Subscription<ElevationRecord> elevation_{topics::elevation};
   Subscription<u64> fall_state_{topics::fall_state};
-  Subscription<Vector3> course_{topics::course};
+  Subscription<Vector3> announcement_{topics::announcement};
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};
 
   Configuration configuration_{};

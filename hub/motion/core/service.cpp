@@ -131,8 +131,8 @@ void QVRHMXService::serve(const MotionCommand& command) {
     topics::pressure_bias_fit.post(*fit);
   } else if (const auto* user = command.as<UserRecord>()) {
     HMX_main_runloop.run([this, user = *user] { reports_.keep(user); });
-  } else if (const auto* settings = command.as<DeviceMotionSettings>()) {
-    topics::device_motion_settings.post(*settings);
+  } else if (const auto* seen = command.as<VisualLocalization>()) {
+    topics::visual_localization.post(*seen);
   }
 }
 

@@ -23,7 +23,8 @@ CHANNEL(vertical_motion, VerticalMotionEntry, 32);
 namespace topics {
 constinit Topic<TimedMotionState> recordGroup, epochGroup;
 constinit Topic<ActivityResult> stateGroup, activity;
-constinit Topic<Vector3> varianceGroup, course;
+constinit Topic<Vector3> varianceGroup, announcement;
+constinit Topic<CourseOverGround> course;
 constinit Topic<StepRecord> stepGroup, steps;
 constinit Topic<u8> tickGroup;
 constinit Topic<GyroBiasRecord> gyro_bias;
@@ -36,7 +37,7 @@ constinit Topic<Configuration> configuration;
 constinit Topic<ActivitySession> activity_session;
 constinit Topic<PressureBiasFit> pressure_bias_fit;
 constinit Topic<OnBodyDetection> on_body_detection;
-constinit Topic<DeviceMotionSettings> device_motion_settings;
+constinit Topic<VisualLocalization> visual_localization;
 constinit Topic<ImpactCommand> impact_command;
 constinit Topic<ChargeStatus> charge_status;
 constinit Topic<ChargePath> charge_path;

@@ -8,6 +8,7 @@ struct ActivityResult;  // activity/records.h
 struct TimedMotionState;
 struct StepRecord;
 struct GyroBiasRecord;       // attitude/gyro_bias_record.h
+struct CourseOverGround;     // attitude/attitude_filter.h
 struct CompassCalibration;   // compass/calibration_record.h
 struct ElevationRecord;      // elevation/elevation_record.h
 struct TesselTriggerResult;  // impact/trigger.h
@@ -18,7 +19,7 @@ struct Configuration;  // commands.h
 struct ActivitySession;
 struct PressureBiasFit;
 struct OnBodyDetection;
-struct DeviceMotionSettings;
+struct VisualLocalization;
 struct ImpactCommand;
 
 namespace channels {  // of samples; beside each how many a second, and how many are kept
@@ -53,7 +54,8 @@ extern Topic<u64> magnetic_disturbance;  // its time
 extern Topic<ElevationRecord> elevation;
 extern Topic<u32> wrist;       // on which one, and where the crown is: the gesture service's
 extern Topic<u64> fall_state;  // two words that the host is told
-extern Topic<Vector3> course;  // over ground
+extern Topic<CourseOverGround> course;
+extern Topic<Vector3> announcement;  // to all services
 extern Topic<TesselTriggerResult> impact;
 
 // What the host and other services have set.
@@ -61,7 +63,7 @@ extern Topic<Configuration> configuration;
 extern Topic<ActivitySession> activity_session;
 extern Topic<PressureBiasFit> pressure_bias_fit;
 extern Topic<OnBodyDetection> on_body_detection;
-extern Topic<DeviceMotionSettings> device_motion_settings;
+extern Topic<VisualLocalization> visual_localization;
 extern Topic<ImpactCommand> impact_command;
 extern Topic<ChargeStatus> charge_status;
 extern Topic<ChargePath> charge_path;

@@ -33,6 +33,9 @@ constexpr Vector3 vec3Cross(Vector3 a, Vector3 b) {
 inline float maxAbsComponent(Vector3 v) {
   return std::fmax(std::fmax(std::fabs(v.x), std::fabs(v.y)), std::fabs(v.z));
 }
+inline float angle_between(Vector3 a, Vector3 b) {  // both of length 1; radians
+  return std::acos(std::fmax(-1, std::fmin(dot(a, b), 1)));
+}
 inline float sumAbs(Vector3 v) { return std::fabs(v.x) + std::fabs(v.y) + std::fabs(v.z); }
 
 // Column by column.
@@ -67,4 +70,6 @@ constexpr Vector3 operator*(const QVRMatrix3& m, Vector3 v) { return mat3MulVec(
 // A rotation vector has the axis as its direction and the angle, in radians, as its length.
 QVRMatrix3 rotationMatrixFromVector(Vector3 rotation);
 
-float angleWrap360(float degrees);  // at least 0, below 360
+constexpr float kRadians = 0.017453292f;  // in a degree
+constexpr float kDegrees = 57.29578f;     // in a radian
+float angleWrap360(float degrees);        // at least 0, below 360

@@ -1,0 +1,75 @@
+// How the device is turned: the gyroscope says how that changes, gravity where down is. Nothing here tells about the
+// heading, which therefore starts anywhere and drifts; QVRHeadingFilter hears of what does.
+#pragma once
+#include "hub/motion/attitude/inputs.h"
+#include "hub/motion/compass/calibration_record.h"
+#include "hub/motion/maths/covariance.h"
+
+struct Heading {
+  bool is_known = false;
+  float degrees = -1, accuracy = 180;
+};
+
+struct CourseOverGround {
+  float direction, direction_accuracy;  // degrees; -1: none
+  float speed, speed_accuracy;          // metres a second
+};
+
+class QVRAttitudeFilter {
+ public:
+  constexpr explicit QVRAttitudeFilter(const QVRHMXDMInputs& inputs) : inputs_(inputs) {}
+  virtual void reset();
+
+  void predict(Vector3 gyro, u64 time);                      // for each sample, before the inputs have it
+  void predictQuiescent(Quiescence state, u64 time);         // instead, while the gyroscope is off
+  bool updateGravity();                                      // after each sample of the accelerometer
+
+  bool isReady() const { return inputs_.biasValid && inputs_.lastGyroTime && is_initialized_; }
+  const QVRQuaternion& attitude() const { return attitude_; }
+  Vector3 rotationRate() const { return inputs_.rotationRate; }
+  Vector3 userAcceleration() const;
+
+  // Each of these corrections answers whether it was made.
+  virtual bool updateMagneticField(Vector3, u64) { return false; }
+  virtual bool updateVisualLocalization(float, u64, QVRQuaternion) { return false; }
+  virtual bool hasRecentVisualLocalization() const { return false; }
+  virtual Heading heading() { return {}; }
+  virtual s8 magneticCalibrationLevel() const { return 0; }
+  virtual void setContainerRestarted(bool) {}
+  virtual void onCompassCalibration(const CompassCalibration&) {}
+  virtual bool updateCourse(const CourseOverGround&) { return false; }
+  virtual void exitCourseMode(const MotionStateRecord&) {}
+  virtual bool isInCourseMode() const { return false; }
+
+ protected:
+  virtual void initialize();
+  // From gravity and a horizontal direction, as the device sees it and in the reference frame.
+  bool initializeState(Vector3 north_body, Vector3 north_reference, float north_variance);
+  void turn(Vector3 correction) {
+    attitude_ = quatCompose(quatFromRotationVector(correction), attitude_);
+  }
+  float uncertainty() const;  // radians
+
+  QVRQuaternion attitude_;
+  QVRUDCovariance<3> covariance_ = kUnknownAttitude;  // of small rotations of the device
+  bool is_initialized_ = false;
+
+ private:
+  struct Gravity {
+    Vector3 direction;
+    float variance;
+  };
+  static constexpr QVRUDCovariance<3> kUnknownAttitude{{0.0109f, 0.0109f, 0.0005f}};
+
+  float step_to(u64 time) const;
+  void update_time(Vector3 rotation, Vector3 noise);
+  bool measure_gravity(Gravity& gravity);
+  bool is_static(float& deviation) const;
+  bool starts_from_average() const { return inputs_.inVehicle && !inputs_.isStaticByAccel(); }
+  Vector3 gravity_at_start() const;
+
+  const QVRHMXDMInputs& inputs_;
+  bool average_restarts_ = false;
+  Vector3 average_gravity_;  // turned along with the device
+  u64 average_count_ = 1;
+};

@@ -1,0 +1,104 @@
+// needs: soc/hub/wrist.cpp
+#include "hub/motion/attitude/attitude_filter.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/motion/attitude/native/turned.h"
+
+namespace {
+using soc::Wrist;
+
+struct Attitude : testing::Test {
+  Attitude() {
+    inputs.start();
+    inputs.setGyroInterval(Turned::kInterval);
+  }
+  void follow(double seconds) {
+    turned.live(seconds, [this](const Turned::Sample& sample) {
+      filter.predict(sample.rate, sample.time);
+      inputs.onGyro(sample.rate, sample.time);
+      if (!sample.is_slow) return;
+      inputs.onAccel(sample.acceleration, sample.time);
+      filter.updateGravity();
+    });
+  }
+  float tilt_error() const { return vec3Norm(vec3Cross(turned.down(), quatDownAxis(filter.attitude()))); }
+  float heading() const {
+    const Vector3 first = quatRotate(filter.attitude(), {1, 0, 0});
+    return std::atan2(first.y, first.x);
+  }
+
+  QVRHMXDMInputs inputs;
+  QVRAttitudeFilter filter{inputs};
+  Turned turned{inputs};
+};
+
+TEST_F(Attitude, StaysTrueThroughEverydayMovements) {
+  const struct {
+    const char* what;
+    std::vector<Wrist::Phase> phases;
+    float largest_error;  // radians
+  } cases[] = {
+      {"at rest", {{Wrist::still, 2}}, 0.001f},
+      {"raised and lowered",
+       {{Wrist::still, 1}, {Wrist::lowered, 0.7}, {Wrist::still, 1}, {Wrist::raised, 0.7}},
+       0.01f},
+      {"a walk", {{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::walking, 60}}, 0.035f},
+      {"a fall", {{Wrist::still, 1}, {Wrist::falling, 1}}, 0.02f},
+  };
+  for (const auto& [what, phases, largest_error] : cases) {
+    inputs.start();
+    filter.reset();
+    double seconds = 0;
+    for (const auto& phase : phases) seconds += phase.seconds;
+    turned.wear(phases);
+    follow(seconds);
+    EXPECT_TRUE(filter.isReady()) << what;
+    EXPECT_LT(tilt_error(), largest_error) << what;
+  }
+}
+
+TEST_F(Attitude, GravityCorrectsTheTiltAndNeverTheHeading) {
+  turned.wear({{Wrist::still, 10}});
+  follow(1);
+  const Vector3 tilted{0, 0.3f, -0.954f};
+  for (u32 i = 0; i < 16; ++i) inputs.onAccel(tilted, turned.time() + 10'000 * i);
+  const float before = heading();
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(filter.updateGravity());
+  EXPECT_GT(quatDownAxis(filter.attitude()).y, 0.1f);
+  EXPECT_NEAR(heading(), before, 1e-5);
+}
+
+TEST_F(Attitude, RestsWhileTheGyroscopeIsOff) {
+  turned.wear({{Wrist::still, 10}});
+  follow(1);
+  const QVRQuaternion before = filter.attitude();
+  inputs.enterGyroOff(Quiescence::controller);
+  for (u64 time = turned.time(); time < 60'000'000; time += 10'000) {
+    inputs.onAccel(turned.down(), time);
+    filter.updateGravity();
+    filter.predictQuiescent(Quiescence::controller, time);
+    inputs.markQuiescent(Quiescence::controller, time);
+  }
+  EXPECT_NEAR(filter.attitude().z, before.z, 1e-4);
+  EXPECT_LT(tilt_error(), 0.001f);
+}
+
+TEST_F(Attitude, SaysNothingBeforeItKnowsTheBias) {
+  turned.wear({{Wrist::still, 2}});
+  inputs.start();
+  follow(2);
+  EXPECT_FALSE(filter.isReady());
+}
+
+TEST_F(Attitude, SurvivesAFreeFallWithoutAnyAcceleration) {
+  turned.wear({{Wrist::still, 10}});
+  follow(1);
+  inputs.enterGyroOff(Quiescence::controller);
+  for (u32 i = 0; i < 32; ++i) {
+    inputs.onAccel({}, turned.time() + 10'000 * i);
+    filter.updateGravity();
+  }
+  EXPECT_LT(tilt_error(), 0.001f);
+}
+}  // namespace

@@ -1,0 +1,62 @@
+// "devmotion6": the six-axis engine's device motion for the host, as often as it asks.
+#include <algorithm>
+
+#include "hub/framework/services/reply.h"
+#include "hub/framework/services/reports.h"
+#include "hub/framework/services/table.h"
+#include "hub/motion/attitude/reports.h"
+#include "hub/motion/core/log.h"
+#include "hub/motion/core/topics.h"
+#include "hub/sensors/properties.h"
+#include "hub/sensors/samples.h"
+
+namespace {
+class QVRHMXDeviceMotion6Service final : public HMXService {
+ public:
+  void systemReady(RunLoop& main) override {
+    if (HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage))
+      motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
+  }
+
+  IoStatus setProperty(u32 key, Bytes data, Client) override {
+    constexpr u32 kEngineInterval = 5000;
+    if (data.size() != sizeof(u32))
+      return key == kReportInterval ? IoStatus::bad_argument : IoStatus::unsupported;
+    const u32 interval = Reader(data).read<u32>();
+    QVR_LOG("QVRHMXDeviceMotion6Service::setProperty(0x%d, 0x%08x)", key, interval);
+    if (key != kReportInterval) return IoStatus::unsupported;
+    if (interval) {
+      decimation_ = std::max(interval / kEngineInterval, 1u);
+      motion_.signal();
+    } else {
+      passed_ = 0;
+      motion_.disable();
+    }
+    return IoStatus::ok;
+  }
+
+  IoStatus getReportDescriptor(Writer& out) override {
+    constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x05, 0xA1, 0x01, 0x85, 0x00, 0x15, 0x00,
+                                  0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x58, 0x81, 0x02, 0xC0};
+    return HMX_reply(out, kDescriptor);
+  }
+
+  void endpointPowerChanged(HMXEndpoint&, bool on) override { is_host_awake_ = on; }
+
+ private:
+  void forward(const DeviceMotionEntry& entry) {
+    if (!is_host_awake_ || passed_++ % decimation_) return;
+    const DeviceMotionReport report =
+        device_motion_report(entry.flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
+    HMX_service_publish_data(record, 0, entry.time, bytes_of(report));
+  }
+
+  bool is_host_awake_ = false;
+  u32 decimation_ = 1, passed_ = 0;
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+};
+
+constinit QVRHMXDeviceMotion6Service device_motion6;
+}  // namespace
+
+SERVICE(device_motion6, device_motion6);

@@ -1,0 +1,82 @@
+#include "hub/motion/attitude/field_monitor.h"
+
+#include "hub/motion/core/log.h"
+
+void FieldMonitor::restart() {
+  disturbance_.reset();
+  disturbances_.clear();
+  slow_disturbances_.clear();
+  until_slow_ = kEach;
+  tolerance_ = kLeastTolerance;
+  time_ = quiet_time_ = 0;
+  turns_ = is_trusted_ = false;
+  reference_ = 0;
+  field_.configure(0.007957747f, 0.01f);
+}
+
+Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
+  if (maxAbsComponent(raw) < limit) field_.update(raw);
+  const Vector3 field = field_.state();
+  if (vec3Norm(field) == 0) {
+    QVR_LOG("zero magnitude raw field, ignoring.");
+    return field;
+  }
+  inputs_.disturbance = vec3Norm(inputs_.calibrated(field)) - 1;
+  const Swing swing = measure_swing();
+  const float tolerance = tolerance_at(time, swing.highest);
+  notice_turns(tolerance);
+
+  // Trust is won while the device turns, and lost while it does.
+  const bool is_consistent = this->is_consistent(swing, tolerance);
+  const bool is_valid = is_consistent && (is_trusted_ || turns_);
+  is_trusted_ = is_valid || (is_trusted_ && !turns_);
+  const CompassCalibration& calibration = inputs_.magCalibration;
+  const bool can_tell = calibration.confidence > 0.6f && calibration.source == kConfirmed;
+  inputs_.magnetometerValid = is_valid || !can_tell;
+  inputs_.magRing.push(field);
+  return field;
+}
+
+FieldMonitor::Swing FieldMonitor::measure_swing() {
+  const float newest = disturbance_.filter(inputs_.disturbance);
+  Swing swing;
+  disturbances_.push(newest);
+  if (disturbances_.is_full()) swing.fast = newest - disturbances_.at(0);
+  if (--until_slow_ == 0) {
+    until_slow_ = kEach;
+    slow_disturbances_.push(newest);
+  }
+  if (slow_disturbances_.is_full()) {
+    swing.highest = slow_disturbances_.maxFrom(0);
+    swing.slow = std::fmax(swing.highest, newest) - slow_disturbances_.minFrom(0);
+  }
+  return swing;
+}
+
+// After three quiet minutes more may be wrong with the calibration than with the field.
+float FieldMonitor::tolerance_at(u64 time, float highest) {
+  constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // a microsecond
+  constexpr u64 kLongQuiet = 180'000'000;
+  if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMost);
+  time_ = time;
+  if (tolerance_ > highest) tolerance_ = std::fmax(highest, kLeastTolerance);
+  if (highest < kLeastTolerance) quiet_time_ = time;
+  return time - quiet_time_ > kLongQuiet ? tolerance_ : kLeastTolerance;
+}
+
+void FieldMonitor::notice_turns(float tolerance) {
+  constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;  // cosines of half of 10 and of 2 degrees
+  if (!turns_ && inputs_.minHistoryW < kTurned) {
+    turns_ = true;
+    reference_ = 0;
+  } else if (turns_ && inputs_.minHistoryW > kKept) {
+    turns_ = false;
+    if (std::fabs(inputs_.disturbance) < tolerance) reference_ = inputs_.disturbance;
+  }
+}
+
+bool FieldMonitor::is_consistent(const Swing& swing, float tolerance) const {
+  return std::fabs(inputs_.disturbance) < tolerance &&
+         std::fabs(inputs_.disturbance - reference_) < (turns_ ? 0.3f : 0.02f) &&
+         std::fabs(swing.fast) < 0.05f && std::fabs(swing.slow) < 0.075f;
+}

@@ -1,0 +1,40 @@
+// Whether the magnetic field around the device is the earth's. It is while its strength fits the calibration and stays the
+// same however the device turns.
+#pragma once
+#include "hub/motion/attitude/heading_inputs.h"
+#include "hub/motion/maths/iir_filter.h"
+
+class FieldMonitor {
+ public:
+  constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
+
+  void restart();
+  // The inputs get the field without noise, and how good it is. The limit is that of the sensor.
+  Vector3 update(Vector3 field, u64 time, float limit);
+
+ private:
+  struct Swing {
+    float fast = 0, slow = 0, highest = 0;
+  };
+  Swing measure_swing();
+  float tolerance_at(u64 time, float highest);
+  void notice_turns(float tolerance);
+  bool is_consistent(const Swing& swing, float tolerance) const;
+
+  static constexpr float kLeastTolerance = 0.1f;
+  static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
+  static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
+
+  HeadingInputs& inputs_;
+  QVRLowPassFilter3 field_;
+  QVRIIRFilter<2> disturbance_{kSmooth};
+  QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;  // each, and each tenth
+  u32 until_slow_ = kEach;
+  static constexpr u32 kEach = 10;
+
+  float tolerance_ = kLeastTolerance;
+  u64 time_ = 0, quiet_time_ = 0;
+  bool turns_ = false;
+  float reference_ = 0;  // the disturbance when it was last laid down
+  bool is_trusted_ = false;
+};

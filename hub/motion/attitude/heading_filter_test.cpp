@@ -1,0 +1,135 @@
+// needs: soc/hub/wrist.cpp hub/motion/attitude/heading_course.cpp
+#include "hub/motion/attitude/heading_filter.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/motion/attitude/native/turned.h"
+
+namespace {
+using soc::Wrist;
+
+struct HeadingTest : testing::Test {
+  HeadingTest() {
+    inputs.start();
+    inputs.setGyroInterval(Turned::kInterval);
+    calibrate_compass(kConfirmed, 0.9f);
+  }
+
+  void calibrate_compass(CalibrationSource source, float confidence) {
+    CompassCalibration next = no_calibration();
+    next.source = source;
+    next.confidence = confidence;
+    for (u32 i = 0; i < 3; ++i) next.matrix[i][i] = 1 / kField;
+    filter.onCompassCalibration(next);
+    inputs.magCalibration = next;
+  }
+
+  // The compass tells twice less often than the gyroscope.
+  void follow(double seconds) {
+    turned.live(seconds, [&](const Turned::Sample& sample) {
+      filter.predict(sample.rate, sample.time);
+      inputs.onGyro(sample.rate, sample.time);
+      if (!sample.is_slow) return;
+      inputs.onAccel(sample.acceleration, sample.time);
+      filter.updateGravity();
+      inputs.magRing.push(sample.field);
+      inputs.disturbance = vec3Norm(inputs.calibrated(sample.field)) - 1;
+      inputs.magnetometerValid = true;
+      was_corrected = filter.updateMagneticField(sample.field, sample.time);
+    });
+  }
+  // Degrees between where the upper edge points and where the filter thinks that it does.
+  double error() { return std::remainder(filter.heading().degrees - turned.heading(), 360); }
+
+  static constexpr float kField = 50;
+  HeadingInputs inputs;
+  QVRHeadingFilter filter{inputs};
+  Turned turned{inputs};
+  bool was_corrected = false;
+};
+
+TEST_F(HeadingTest, FindsNorthAndKeepsIt) {
+  turned.wear({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::raised, 1}, {Wrist::still, 3}});
+  follow(1);
+  EXPECT_NEAR(error(), 0, 1);
+  EXPECT_TRUE(was_corrected);
+  follow(64);
+  EXPECT_NEAR(error(), 0, 3);
+  EXPECT_LT(filter.heading().accuracy, 20);
+  inputs.headingFlip = false;
+  EXPECT_NEAR(std::fabs(error()), 180, 3);
+}
+
+TEST_F(HeadingTest, TrustsTheCompassOnlyWhenItIsCalibrated) {
+  const struct {
+    CalibrationSource source;
+    float confidence;
+    bool is_trusted;
+  } cases[] = {
+      {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false},  // gravity has never been seen still
+      {kFirstEstimate, 0.2f, false}, {kFirstEstimate, 0.3f, true},
+      {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
+  };
+  turned.wear({{Wrist::still, 60}});
+  for (const auto& [source, confidence, is_trusted] : cases) {
+    filter.reset();
+    calibrate_compass(source, confidence);
+    follow(1);
+    EXPECT_EQ(was_corrected, is_trusted) << source << " " << confidence;
+  }
+}
+
+TEST_F(HeadingTest, IsFoundAnewWithAMuchBetterCalibration) {
+  turned.wear({{Wrist::still, 60}});
+  calibrate_compass(kFirstEstimate, 0.5f);
+  for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;  // it misleads
+  follow(2);
+  EXPECT_GT(std::fabs(error()), 20);
+  calibrate_compass(kConfirmed, 0.9f);
+  follow(0.1);
+  EXPECT_NEAR(error(), 0, 1);
+}
+
+TEST_F(HeadingTest, LeavesThePlaceThatTheHostHasRecognisedForAMinute) {
+  turned.wear({{Wrist::still, 200}});
+  calibrate_compass(kFirstEstimate, 0.9f);
+  follow(1);
+  const QVRQuaternion seen = quatFromRotationVector({0, 0, 40 * kRadians});
+  EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
+  EXPECT_NEAR(std::fabs(error()), 40, 1);
+  follow(59);
+  EXPECT_TRUE(filter.hasRecentVisualLocalization());
+  EXPECT_NEAR(std::fabs(error()), 40, 1);
+  follow(20);
+  EXPECT_FALSE(filter.hasRecentVisualLocalization());
+  EXPECT_LT(std::fabs(error()), 5);
+
+  calibrate_compass(kConfirmed, 0.9f);  // which knows better
+  follow(0.1);
+  EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
+  EXPECT_LT(std::fabs(error()), 5);
+}
+
+TEST_F(HeadingTest, FollowsTheVehicleInWhichItIsMounted) {
+  turned.wear({{Wrist::still, 3000}});
+  follow(1);
+  const CourseOverGround course{.direction = 200, .direction_accuracy = 10, .speed = 5, .speed_accuracy = 1};
+  EXPECT_FALSE(filter.updateCourse(course));  // it may lie anyhow
+  EXPECT_FALSE(filter.isInCourseMode());
+
+  const MotionStateRecord mounted{.valid = 2, .unused = {1, 1}, .fastTravel = 1};
+  inputs.applyVehicleState(mounted);
+  EXPECT_FALSE(filter.updateCourse({200, 50, 5, 1}));  // too vague
+  EXPECT_FALSE(filter.isInCourseMode());
+  EXPECT_TRUE(filter.updateCourse(course));
+  EXPECT_TRUE(filter.isInCourseMode());
+  EXPECT_NEAR(filter.heading().degrees, 200, 1);
+
+  const MotionStateRecord on_foot{.activityCode = kWalking, .valid = 2};
+  filter.exitCourseMode(mounted);
+  EXPECT_TRUE(filter.isInCourseMode());
+  inputs.applyVehicleState(on_foot);
+  filter.exitCourseMode(on_foot);
+  EXPECT_FALSE(filter.isInCourseMode());
+}
+}  // namespace

@@ -1,0 +1,17 @@
+#include "hub/motion/attitude/heading_inputs.h"
+
+#include "hub/motion/core/log.h"
+
+void HeadingInputs::applyVehicleState(const MotionStateRecord& state) {
+  QVRHMXDMInputs::applyVehicleState(state);
+  const bool is_mounted = state.fastTravel && state.valid >= 2 && state.unused[0] && state.unused[1];
+  if (is_mounted) vehicleMountTime = lastGyroTime;
+  if (is_mounted && !vehicularMounted) QVR_LOG("CourseCorrection, Enter VehicularMounted");
+  vehicularMounted = is_mounted;
+}
+
+Vector3 HeadingInputs::calibrated(Vector3 field) const {
+  const Vector3 seen = calibrate(magCalibration, field);
+  const float radius = radius_of(magCalibration), reference = magCalibration.reference_radius;
+  return magCalibration.source == 5 && reference > 0 && radius > 0 ? radius / reference * seen : seen;
+}

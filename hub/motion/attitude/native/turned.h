@@ -1,0 +1,52 @@
+// A device on a wrist, as attitude filters feel it: 200 samples of the gyroscope a second, half as many of the others.
+#pragma once
+#include "hub/motion/attitude/inputs.h"
+#include "soc/hub/wrist.h"
+
+class Turned {
+ public:
+  static constexpr u32 kInterval = 5000;
+  static constexpr Vector3 kBias{0.02f, -0.01f, 0.015f};  // of the gyroscope, which the inputs know
+
+  struct Sample {
+    Vector3 rate, acceleration, field;  // radians a second, g, microtesla
+    u64 time;
+    bool is_slow;  // one that all sensors have
+  };
+
+  explicit Turned(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
+
+  void wear(std::vector<soc::Wrist::Phase> phases) {
+    wrist_ = soc::Wrist(std::move(phases));
+    time_ = 0;
+    inputs_.onGyroBias({.bias = kBias, .variance = {1e-7f, 1e-7f, 1e-7f}, .is_ready = true});
+  }
+
+  template <typename Take>
+  void live(double seconds, Take take) {
+    for (const u64 end = time_ + static_cast<u64>(seconds * 1e6); time_ < end;) {
+      time_ += kInterval;
+      const auto feeling = wrist_.feel(static_cast<double>(time_) * 1e-6);
+      take(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field), time_,
+                  time_ % (2 * kInterval) == 0});
+    }
+  }
+
+  u64 time() const { return time_; }
+  // Where "down" is for the device, and where on the compass its upper edge points.
+  Vector3 down() const { return single(rotate(inverse(orientation()), {0, 0, -1})); }
+  double heading() const {
+    const soc::Space edge = rotate(orientation(), {0, 1, 0});
+    return std::atan2(-edge.y, edge.x) * 180 / 3.14159265358979;
+  }
+
+ private:
+  static Vector3 single(soc::Space v) {
+    return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
+  }
+  soc::Turn orientation() const { return wrist_.pose(static_cast<double>(time_) * 1e-6).orientation; }
+
+  QVRHMXDMInputs& inputs_;
+  soc::Wrist wrist_;
+  u64 time_ = 0;
+};

@@ -1,0 +1,55 @@
+// Makes device motion of the samples of accelerometer, gyroscope and compass. The gyroscope runs only while the device
+// moves, unless a client wants more, and nothing runs without one.
+#pragma once
+#include "hub/motion/attitude/container.h"
+#include "hub/motion/attitude/field_monitor.h"
+#include "hub/motion/core/modules.h"
+
+class QVRHMXDMProvider final : public QVRMotionModule {
+ public:
+  constexpr QVRHMXDMProvider() = default;
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
+
+  // On the motion run loop, null before there is one.
+  RunLoop* run_loop() const { return run_loop_; }
+  void updateModes();  // after each change of the container's client or settings
+
+ private:
+  enum class GyroMode : u8 { off, while_moving, always };
+
+  void onAccel(const AccelerometerEntry& sample);
+  void onGyro(const GyroscopeEntry& sample);
+  void onCompass(const CompassEntry& sample);
+  void onGyroBias(const GyroBiasRecord& record);
+  void onCompassCalibration(const CompassCalibration& calibration);
+  void onVisualLocalization(const VisualLocalization& seen);
+  void onVehicleState(const ActivityResult& activity);
+  void onCourse(const CourseOverGround& course) { container.onCourse(course); }
+  void onDeviceOrientation(const u32& wrist) { inputs_.headingFlip = wrist >> 16 & 0xFF; }
+
+  GyroMode wanted_mode() const;
+  void control_gyroscope();
+  void stop_gyroscope();
+
+  RunLoop* run_loop_ = nullptr;
+  GyroMode gyro_mode_ = GyroMode::off;
+  bool has_compass_client_ = false;
+  u32 motion_countdown_ = 0;  // samples of the accelerometer
+  HeadingInputs inputs_;
+  FieldMonitor field_{inputs_};
+
+  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope};
+  ChannelReader<CompassEntry> compass_{channels::compass};
+  Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
+  Subscription<CompassCalibration> calibration_{topics::compass_calibration};
+  Subscription<VisualLocalization> localization_{topics::visual_localization};
+  Subscription<ActivityResult> activity_{topics::stateGroup};
+  Subscription<CourseOverGround> course_{topics::course};
+  Subscription<u32> wrist_{topics::wrist};
+
+ public:
+  QVRHMXDMContainer container{inputs_};
+};
+
+extern QVRHMXDMProvider device_motion_provider;

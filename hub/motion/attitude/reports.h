@@ -1,0 +1,50 @@
+// Device motion as the host gets it.
+#pragma once
+#include "hub/motion/maths/quaternion.h"
+
+enum DeviceMotionFlag : u16 {  // the first eight are of what has happened since the last report
+  kFastRotation = 1 << 0,      // more than the gyroscope can tell
+  kStrongAcceleration = 1 << 1,
+  kSawGravity = 1 << 2,
+  kSawNorth = 1 << 3,
+  kBiasWasUpdated = 1 << 4,
+  kSawCourse = 1 << 5,
+  kSawPlace = 1 << 6,
+  kAttitudeReady = 1 << 8,
+  kHasGyroBias = 1 << 9,
+  kHasCalibration = 1 << 10,
+  kFollowsCourse = 1 << 11,
+  kHasHeading = 1 << 13,
+  kKnowsPlace = 1 << 14,
+};
+constexpr u16 kLastingFlags = 0xFF00;
+
+struct DeviceMotionReport {
+  u8 kind = 3;
+  u8 flags[2];  // the lower half first
+  u8 unused[9]{};
+  QVRQuaternion attitude;     // from the device to the reference frame
+  Vector3 rotation_rate;      // radians a second
+  Vector3 user_acceleration;  // g, without gravity
+};
+constexpr DeviceMotionReport device_motion_report(u16 flags, const QVRQuaternion& attitude, Vector3 rotation_rate,
+                                                  Vector3 user_acceleration) {
+  return {.flags = {static_cast<u8>(flags), static_cast<u8>(flags >> 8)},
+          .attitude = attitude,
+          .rotation_rate = rotation_rate,
+          .user_acceleration = user_acceleration};
+}
+
+struct HeadingReport {
+  u8 kind = 2;
+  u8 calibration_source;
+  u16 flags;
+  u8 unused[8]{};
+  float calibration_confidence;
+  Vector3 field;  // microtesla
+  QVRQuaternion attitude;
+  Vector3 rotation_rate, user_acceleration;
+  float heading, heading_accuracy;  // degrees; -1: none
+  Vector3 device_field;             // is in the field above, too
+};
+static_assert(sizeof(DeviceMotionReport) == 52 && sizeof(HeadingReport) == 88);

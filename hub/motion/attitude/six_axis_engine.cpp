@@ -1,0 +1,151 @@
+// Device motion from accelerometer and gyroscope alone, for whoever listens to its channels. For those who hear the slow one
+// the gyroscope only runs while the device moves.
+#include "hub/motion/attitude/attitude_filter.h"
+#include "hub/motion/attitude/reports.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+constinit GyroscopeEntry gyroscope_ring[32];
+
+class QVRHMXDeviceMotion6 final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService&) override {
+    using Self = QVRHMXDeviceMotion6;
+    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+      return;
+    acceleration_.attach<&Self::take_acceleration>(this, motion);
+    rotation_.attach<&Self::take_rotation>(this, motion);
+    rotation_.signal();
+    bias_.attach<&Self::take_bias>(this, motion);
+    bias_.enable();
+    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.enable();
+    full_watcher_.attachWatcher<&Self::updateMode>(this, motion);
+    slow_watcher_.attachWatcher<&Self::updateMode>(this, motion);
+  }
+
+ private:
+  enum class Mode : u8 { off, while_moving, full_rate };
+  static constexpr u32 kIntervals[] = {0, 10'000, 5000}, kStaysMoving = 100;
+
+  // On the gyroscope's run loop.
+  static void take_sample(void* engine, const HMX_report& report) {
+    if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
+      static_cast<QVRHMXDeviceMotion6*>(engine)->samples_.push(
+          {axes_of(*sample), from_q16(sample->temperature), report.header.time});
+  }
+
+  void updateMode();
+  void updateGyroInterval(u32 interval);
+  void take_rotation(const GyroscopeEntry& sample);
+  void take_acceleration(const AccelerometerEntry& sample);
+  bool notice_motion();
+  void save_gyroscope(bool is_moving, u64 time);
+  void take_bias(const GyroBiasRecord& record);
+  void take_activity(const ActivityResult& activity) { inputs_.applyVehicleState(activity.state); }
+
+  void note(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
+
+  Mode mode_ = Mode::off;
+  u32 interval_ = 0, motion_countdown_ = kStaysMoving;
+  u16 flags_ = 0;
+  QVRHMXDMInputs inputs_;
+  QVRAttitudeFilter filter_{inputs_};
+
+  QVRHMXServiceInterface gyroscope_;
+  QVREventChannel<GyroscopeEntry> samples_{gyroscope_ring};
+  ChannelReader<GyroscopeEntry> rotation_{samples_};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  Subscription<GyroBiasRecord> bias_{topics::gyro_bias};
+  Subscription<ActivityResult> activity_{topics::stateGroup};
+  QVREventGroupWatcher full_watcher_{channels::device_motion}, slow_watcher_{channels::slow_device_motion};
+};
+
+void QVRHMXDeviceMotion6::updateMode() {
+  const Mode before = mode_;
+  mode_ = full_watcher_.pendingCount()   ? Mode::full_rate
+          : slow_watcher_.pendingCount() ? Mode::while_moving
+                                         : Mode::off;
+  if (mode_ == before) return;
+  if (before == Mode::off) {
+    QVR_LOG("fusion6 enabled");
+    filter_.reset();
+    inputs_.start();
+    acceleration_.skipToNewest();
+    acceleration_.signal();
+  } else if (mode_ == Mode::off) {
+    QVR_LOG("fusion6 disabled");
+    acceleration_.disable();
+    motion_countdown_ = kStaysMoving;
+  }
+  updateGyroInterval(kIntervals[static_cast<u8>(mode_)]);
+  QVR_LOG("QVRHMXDeviceMotion6 mode changed,from,%u,mode,%u", before, mode_);
+}
+
+void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
+  if (interval == interval_) return;
+  QVR_LOG("QVRHMXDeviceMotion6::updateGyroInterval,prev,%u,current,%u", interval_, interval);
+  if (!interval)
+    bias_.enable();
+  else if (!interval_)
+    bias_.signal();
+  interval_ = interval;
+  inputs_.setGyroInterval(interval);
+  HMX_main_runloop.run([this, interval] {  // without waiting for it here
+    ignore(gyroscope_.setReportInterval(interval));
+    ignore(gyroscope_.setBatchInterval(interval));
+  });
+}
+
+void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {
+  inputs_.onGyroBias(record);
+  note(kHasGyroBias, record.is_ready);
+  note(kBiasWasUpdated, record.is_ready && record.is_updated);
+}
+
+void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
+  if (mode_ == Mode::off) return;
+  const Vector3 rate = kRadians * sample.rate;
+  note(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
+  filter_.predict(rate, sample.time);
+  inputs_.onGyro(rate, sample.time);
+  note(kAttitudeReady, filter_.isReady());
+  if (mode_ != Mode::full_rate) return;
+  channels::device_motion.push(
+      {filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(), flags_, sample.time});
+  flags_ &= kLastingFlags;
+}
+
+void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
+  if (mode_ == Mode::off) return;
+  inputs_.onAccel(sample.acceleration, sample.time);
+  const bool is_moving = notice_motion();
+  if (mode_ == Mode::while_moving) save_gyroscope(is_moving, sample.time);
+  note(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kStrongestAcceleration);
+  note(kSawGravity, filter_.updateGravity());
+  channels::slow_device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
+                                     sample.time, inputs_.gyroOffMode != Quiescence::in_motion, is_moving});
+}
+
+bool QVRHMXDeviceMotion6::notice_motion() {
+  constexpr float kLeastJerk = 0.02f;
+  if (inputs_.jerk() >= kLeastJerk) {
+    motion_countdown_ = kStaysMoving;
+    return true;
+  }
+  return motion_countdown_ && motion_countdown_--;
+}
+
+void QVRHMXDeviceMotion6::save_gyroscope(bool is_moving, u64 time) {
+  const bool was_off = inputs_.gyroOffMode != Quiescence::in_motion;
+  if (!is_moving && !was_off) inputs_.enterGyroOff(Quiescence::engine);
+  updateGyroInterval(is_moving ? kIntervals[static_cast<u8>(Mode::while_moving)] : 0);
+  if (is_moving && !was_off) return;
+  filter_.predictQuiescent(Quiescence::engine, time);
+  inputs_.markQuiescent(Quiescence::engine, time);
+}
+
+constinit QVRHMXDeviceMotion6 six_axis_engine;
+}  // namespace
+
+MOTION_MODULE(six_axis_engine, six_axis_engine);

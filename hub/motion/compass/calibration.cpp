@@ -1,0 +1,27 @@
+#include "hub/motion/compass/calibration.h"
+
+#include <limits>
+
+CompassCalibration no_calibration() {
+  constexpr float kWorst = std::numeric_limits<float>::max();
+  return {.residual = kWorst, .deviation = kWorst, .matrix = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+}
+
+Vector3 calibrate(const CompassCalibration& calibration, Vector3 sample) {
+  const auto& m = calibration.matrix;
+  Vector3 result;
+  for (u32 row = 0; row < 3; ++row)
+    result[row] = m[0][row] * sample.x + m[1][row] * sample.y + m[2][row] * sample.z + m[3][row];
+  return result;
+}
+
+Vector3 offset_of(const CompassCalibration& calibration) {
+  const auto& m = calibration.matrix;
+  return {-m[3][0] / m[0][0], -m[3][1] / m[1][1], -m[3][2] / m[2][2]};
+}
+
+float radius_of(const CompassCalibration& calibration) {
+  const auto& m = calibration.matrix;
+  if (!(m[0][0] > 0 && m[1][1] > 0 && m[2][2] > 0)) return 0;
+  return (1 / m[0][0] + 1 / m[1][1] + 1 / m[2][2]) / 3;
+}

@@ -1,0 +1,23 @@
+#include "hub/motion/compass/sensor_range.h"
+
+#include "hub/motion/core/sensor.h"
+#include "hub/sensors/compass/magnetometer.h"
+
+namespace {
+CompassRange ask() {
+  constexpr float kCoarseLimit = 4800;
+  QVRHMXServiceInterface compass;
+  CompassRange range;
+  if (compass.find(kSensorPage, kCompassUsage) != IoStatus::ok) return range;
+  range.is_found = true;
+  range.tells_by_magnitude = compass.getPropertyU8(kCompassStatus);
+  if (!range.tells_by_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseSteps))
+    range.limit = kCoarseLimit;
+  return range;
+}
+}  // namespace
+
+const CompassRange& compass_range() {
+  static const CompassRange range = ask();
+  return range;
+}
