@@ -3,7 +3,7 @@
 #include "hub/motion/activity/decision_tree.h"
 
 void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u64 now) {
-  constexpr float kDegrees = 57.29578f, kWalkingPosture = -27.1385f;
+  constexpr float kWalkingPosture = -27.1385f;
   step_delta_ = stepCount - step_count_;
   step_count_ = stepCount;
   classify_time_ = front_end_.time();

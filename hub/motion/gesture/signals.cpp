@@ -3,7 +3,6 @@
 #include "hub/motion/gesture/tilt_sign.h"
 
 namespace {
-constexpr float kDegrees = 57.29578f;
 constexpr float kLongestGap = 0.1f;  // seconds
 constexpr u32 kFirst = GravityHistory::kFirst;
 
