@@ -1,0 +1,52 @@
+// By how much the gyroscope errs: a part that follows from its temperature, as the host has fitted it, and one that is
+// measured whenever the device lies still. Radians a second.
+#pragma once
+#include <array>
+
+#include "hub/motion/maths/ring_buffer.h"
+
+class QVRGyroBiasEstimator {
+ public:
+  void reset(u64 elapsed);  // microseconds since the last sample: after a long break all that was measured is forgotten
+  void biasFitReset();
+  void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
+  void fix(bool on);  // it measures nothing
+  void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
+
+  void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }
+  bool onGyro(Vector3 rate, u64 time);  // true: it was still, and the bias is known better now
+
+  Vector3 bias() const { return dynamic_ + temperature_bias_; }
+  Vector3 subtractBias(Vector3 rate) const { return rate - bias(); }
+  Vector3 temperature_bias() const { return temperature_bias_; }
+  Vector3 dynamic_bias() const { return dynamic_; }
+  Vector3 variance() const { return variance_; }
+  float biasUncertainty() const;  // degrees a second, on each axis
+
+  bool is_ready() const { return is_ready_; }
+  bool has_converged() const { return has_converged_; }
+  bool is_worst_case() const { return is_worst_case_; }
+
+ private:
+  struct Axis {
+    float mean, variance;
+    float residual;  // what the temperature does not explain
+    float acceleration_variance;
+  };
+  static constexpr u32 kWindow = 30;
+  static constexpr float kUnknown = 0.004f;
+
+  void forget();
+  void add_process_noise(u64 time);
+  bool update_axis(u32 axis, const Axis& seen, bool all_still);
+  void feedGyro(u64 time);
+
+  QVRRingBuffer<Vector3, kWindow> rates_, accelerations_;
+  Vector3 dynamic_, variance_{kUnknown, kUnknown, kUnknown};
+  Vector3 temperature_bias_;
+  float worst_uncertainty_ = 0;
+  u64 time_ = 0;
+  bool is_ready_ = false, has_converged_ = false, is_worst_case_ = false;
+  bool has_fit_ = false, may_be_worst_ = false;
+  bool relaxed_mean_ = false, is_fixed_ = false;
+};

@@ -1,0 +1,348 @@
+// Estimates how the gyroscope errs, whenever it runs, and tells those who turn its samples into attitudes.
+#include <limits>
+
+#include "hub/motion/activity/records.h"
+#include "hub/motion/attitude/gyro_bias_estimator.h"
+#include "hub/motion/attitude/gyro_bias_record.h"
+#include "hub/motion/attitude/gyro_disturbances.h"
+#include "hub/motion/attitude/proactive_estimation.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/maths/low_pass.h"
+
+namespace {
+struct [[gnu::packed]] GyroBiasFit {
+  static constexpr u8 kCode = 10;
+  u8 code = kCode;
+  u8 age;  // hours
+  u8 unused[2];
+  ReportedVector slope, intercept;  // degrees a second, for a degree Celsius and at 0
+};
+struct [[gnu::packed]] HoldGyroBias {
+  static constexpr u8 kCode = 45;
+  u8 code = kCode;
+  u8 is_on;
+};
+
+struct [[gnu::packed]] GyroTemperatureReport {
+  u8 code = 54;
+  u8 unused[3]{};
+  float lowest = std::numeric_limits<float>::max(), highest = -std::numeric_limits<float>::max();
+};
+struct [[gnu::packed]] GyroEstimationReport {
+  u8 code = 17;
+  u8 unused1 = 1;
+  u8 has_stopped, event;
+  u16 interval;  // microseconds
+  u16 unused2 = 0;
+  ReportedVector dynamic, variance;
+  float temperature;
+};
+static_assert(sizeof(GyroTemperatureReport) == 12 && sizeof(GyroEstimationReport) == 36);
+
+class QVREmbeddedBiasEstimation final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
+  void onCommand(const MotionCommand& command) override;
+
+ private:
+  void configure(const Configuration& wanted);
+  void take_fit(const GyroBiasFit& fit);
+  void onTemperature(float temperature);
+
+  void take_acceleration(const AccelerometerEntry& sample);
+  void take_rotation(const GyroscopeEntry& sample);
+  void check_readiness(u64 time);
+
+  void take_activity(const ActivityResult& result);
+  void run_proactively();
+  void choose_demand();
+
+  void take_charge(const ChargeStatus& status) { reset_if(disturbances_.take(status)); }
+  void take_path(const ChargePath& path) { reset_if(disturbances_.take(path)); }
+  void take_baseband(const u32& is_loading);
+  void take_speaker(const u32& is_in_use);
+  void hold(bool on);
+  void end_hold();
+  void reset_if(bool is_disturbed);
+
+  void post();
+  GyroBiasRecord make_record() const;
+  void report_temperature();
+  void report_estimation();
+
+  QVRHMXService* service_ = nullptr;
+  QVRGyroBiasEstimator estimator_;
+  GyroDisturbances disturbances_;
+  ProactiveEstimation proactive_;
+  GyroBiasRecord fallback_{};  // of the time before the disturbance
+  bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false, speaker_plays_ = false;
+
+  bool has_fit_ = false, knows_temperature_ = false;
+  u8 fit_age_ = 0;  // hours
+  Vector3 slope_, intercept_;
+  float temperature_ = 0;
+  GyroTemperatureReport temperatures_;
+
+  u64 first_time_ = 0, last_time_ = 0;
+  bool has_complained_ = false;
+  u32 activity_ = 0, gyro_interval_ = 0;
+
+  QVRLowPassFilter3 gravity_filter_;
+  u32 gravity_samples_ = 0;
+  Vector3 gravity_;
+  QVRDecimatedLowPass3 acceleration_filter_;
+
+  ChannelReader<GyroscopeEntry> rotation_{channels::gyroscope};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  Subscription<ActivityResult> activities_{topics::stateGroup};
+  Subscription<ChargeStatus> charge_{topics::charge_status};
+  Subscription<ChargePath> path_{topics::charge_path};
+  Subscription<u32> baseband_{topics::baseband_loads}, speaker_{topics::speaker_plays};
+  Subscription<u32> interval_{topics::gyroscope_interval};
+  QVREventGroupWatcher consumers_{topics::gyro_bias};
+  TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, hold_limit_{};
+};
+
+constexpr u64 kSecond = 1'000'000;
+constexpr u32 kGravitySamples = 100;
+
+void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& service) {
+  using Self = QVREmbeddedBiasEstimation;
+  service_ = &service;
+  gravity_filter_.configure(1, 0.01f);
+  acceleration_filter_.configure(0.016f, 0.01f);
+  acceleration_filter_.factor = acceleration_filter_.countdown = 2;
+
+  rotation_.attach<&Self::take_rotation>(this, motion);
+  acceleration_.attach<&Self::take_acceleration>(this, motion);
+  activities_.attach<&Self::take_activity>(this, motion);
+  activities_.enable();
+  charge_.attach<&Self::take_charge>(this, motion);
+  charge_.signal();
+  path_.attach<&Self::take_path>(this, motion);
+  path_.signal();
+  baseband_.attach<&Self::take_baseband>(this, motion);
+  speaker_.attach<&Self::take_speaker>(this, motion);
+  interval_.attach();
+  interval_.signal();
+  consumers_.attachWatcher<&Self::choose_demand>(this, motion);
+  choose_demand();
+
+  each_second_.init<&Self::report_estimation>(this);
+  each_rest_.init<&Self::run_proactively>(this);
+  each_period_.init<&Self::report_temperature>(this);
+  hold_limit_.init<&Self::end_hold>(this);
+  for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &hold_limit_})
+    motion.addEventSource(*timer);
+  each_period_.every(600 * kSecond);
+}
+
+void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
+  if (const auto* fit = command.as<GyroBiasFit>())
+    take_fit(*fit);
+  else if (const auto* wanted = command.as<Configuration>())
+    configure(*wanted);
+  else if (const auto* battery = command.as<BatteryStatus>())
+    reset_if(disturbances_.take(*battery));
+  else if (const auto* wanted = command.as<HoldGyroBias>())
+    hold(wanted->is_on);
+}
+
+void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
+  if (wanted.gyro_bias_is_fixed) QVR_LOG("disabling dynamic bias estimation!");
+  is_fixed_ = wanted.gyro_bias_is_fixed;
+  estimator_.fix(is_fixed_);
+  ignores_dynamic_ = wanted.ignores_dynamic_bias;
+  proactive_.set_pause(wanted.longest_proactive_estimation);
+  baseband_.setEnabled(wanted.gyroscope_minds_baseband_loading);
+  speaker_.setEnabled(wanted.gyroscope_minds_speaker);
+  disturbances_.configure(wanted);
+  wanted.log_level == -1 ? each_second_.stop() : each_second_.every(kSecond);
+}
+
+// The temperature's part of the error.
+void QVREmbeddedBiasEstimation::take_fit(const GyroBiasFit& fit) {
+  const auto [sx, sy, sz] = fit.slope;
+  const auto [ix, iy, iz] = fit.intercept;
+  QVR_LOG("GyroBiasFit [%f %f %f] + [%f %f %f]", sx, sy, sz, ix, iy, iz);
+  QVR_LOG("SENSOR,GyroBiasEstimator,slope.x,%f,.y,%f,.z,%f,intercept.x,%f,.y,%f,.z,%f,hours,%u", sx, sy, sz,
+          ix, iy, iz, fit.age);
+  slope_ = {sx, sy, sz};
+  intercept_ = {ix, iy, iz};
+  fit_age_ = fit.age;
+  has_fit_ = true;
+  if (knows_temperature_) onTemperature(temperature_);
+}
+
+void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
+  constexpr float kCold = 20, kWorst = 1 * kRadians;
+  constexpr u8 kOld = 96;
+  temperature_ = temperature;
+  knows_temperature_ = true;
+  if (!has_fit_) return;
+  const Vector3 bias = kRadians * (temperature * slope_ + intercept_);
+  QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,temperature,%f,bias.x,%f,.y,%f,.z,%f", temperature, bias.x, bias.y,
+                 bias.z);
+  estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
+}
+
+// Samples.
+
+void QVREmbeddedBiasEstimation::take_acceleration(const AccelerometerEntry& sample) {
+  gravity_filter_.update(sample.acceleration);
+  if (gravity_samples_ < kGravitySamples) ++gravity_samples_;
+  if (gravity_samples_ == kGravitySamples) {
+    const Vector3 felt = gravity_filter_.state();
+    const bool is_felt = vec3Norm(felt) >= 1e-6f;
+    gravity_ = is_felt ? vec3Normalize(felt) : Vector3{};
+    if (is_felt && consumers_.pendingCount()) post();
+  }
+  if (acceleration_filter_.updateAndTick(sample.acceleration))
+    estimator_.onAccel(acceleration_filter_.state());
+}
+
+void QVREmbeddedBiasEstimation::take_rotation(const GyroscopeEntry& sample) {
+  if (last_time_ && sample.time - last_time_ > kSecond) {
+    first_time_ = 0;
+    has_complained_ = false;
+    estimator_.reset(sample.time - last_time_);
+  }
+  last_time_ = sample.time;
+  temperatures_.lowest = std::min(float{temperatures_.lowest}, sample.temperature);
+  temperatures_.highest = std::max(float{temperatures_.highest}, sample.temperature);
+  onTemperature(sample.temperature);
+  if (estimator_.onGyro(kRadians * sample.rate, sample.time)) {
+    is_updated_ = true;
+    proactive_.note_still();
+    post();
+  }
+  check_readiness(sample.time);
+}
+
+void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
+  constexpr u64 kLate = 3 * kSecond;
+  if (estimator_.is_ready() || has_complained_) return;
+  if (!first_time_) first_time_ = time;
+  if (time - first_time_ <= kLate) return;
+  has_complained_ = true;
+  QVR_LOG("QVREmbeddedBiasEstimation failed to be ready in %llu (us)", kLate);
+}
+
+// When the gyroscope runs for it.
+
+void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
+  constexpr u64 kLook = 10 * kSecond;
+  const bool rested = std::exchange(activity_, result.state.activityCode) == kResting;
+  if (activity_ != kResting)
+    each_rest_.stop();
+  else if (!rested)
+    each_rest_.every(kLook);
+  run_proactively();
+}
+
+void QVREmbeddedBiasEstimation::run_proactively() {
+  proactive_.update(activity_, consumers_.pendingCount(), HMX_get_time());
+  estimator_.allow_relaxed_mean(proactive_.rests_long());
+  choose_demand();
+}
+
+void QVREmbeddedBiasEstimation::choose_demand() {
+  const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
+  for (QVREvent* const sensor : std::initializer_list<QVREvent*>{&rotation_, &acceleration_})
+    if (is_wanted)
+      sensor->signal();
+    else
+      sensor->enable();
+}
+
+// What disturbs it.
+
+void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
+  QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
+  constexpr u64 kLongestLoad = 15 * kSecond;
+  is_loading ? hold_limit_.after(kLongestLoad) : hold_limit_.cancel();
+  reset_if(disturbances_.set_baseband_loading(is_loading));
+}
+
+void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
+  QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
+  speaker_plays_ = is_in_use;
+}
+
+void QVREmbeddedBiasEstimation::hold(bool on) {
+  constexpr u64 kLongestHold = 15 * kSecond;
+  if (!on)
+    hold_limit_.cancel();
+  else if (!(disturbances_.word() & GyroDisturbances::kBasebandLoads))
+    hold_limit_.after(kLongestHold);
+  reset_if(disturbances_.set_hold(on));
+}
+
+// Who has announced a disturbance may forget to end it.
+void QVREmbeddedBiasEstimation::end_hold() {
+  QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
+  const bool has_loaded = disturbances_.set_baseband_loading(false), was_held = disturbances_.set_hold(false);
+  reset_if(has_loaded || was_held);
+}
+
+void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
+  constexpr u64 kLongAgo = 1800 * kSecond;
+  if (!is_disturbed) return;
+  topics::gyro_bias.post(fallback_);
+  is_updated_ = false;
+  estimator_.reset(kLongAgo);
+  run_proactively();
+}
+
+// What it tells.
+
+void QVREmbeddedBiasEstimation::post() {
+  if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples) return;
+  const GyroBiasRecord record = make_record();
+  if (!(record.coexistence & GyroDisturbances::kCharging)) fallback_ = record;
+  is_updated_ = false;
+  topics::gyro_bias.post(record);
+}
+
+GyroBiasRecord QVREmbeddedBiasEstimation::make_record() const {
+  constexpr float kSpeakerUncertainty = 0.3f;
+  const float uncertainty = estimator_.biasUncertainty() + (speaker_plays_ ? kSpeakerUncertainty : 0);
+  return {.bias = ignores_dynamic_ ? estimator_.temperature_bias() : estimator_.bias(),
+          .dynamic = estimator_.dynamic_bias(),
+          .variance = estimator_.variance(),
+          .uncertainty = {uncertainty, uncertainty, uncertainty},
+          .gravity = gravity_,
+          .temperature = temperature_,
+          .coexistence = disturbances_.word(),
+          .is_ready = estimator_.is_ready(),
+          .has_converged = estimator_.has_converged(),
+          .is_fixed = is_fixed_,
+          .is_worst_case = estimator_.is_worst_case(),
+          .ignores_dynamic = ignores_dynamic_,
+          .is_updated = is_updated_};
+}
+
+void QVREmbeddedBiasEstimation::report_temperature() {
+  service_->publish(temperatures_);
+  temperatures_ = {};
+}
+
+void QVREmbeddedBiasEstimation::report_estimation() {
+  if (const u32 interval = interval_.latest()) gyro_interval_ = interval;
+  const auto event = proactive_.take_event();
+  service_->publish(GyroEstimationReport{
+      .has_stopped = event != ProactiveEstimation::kNone,
+      .event = event != ProactiveEstimation::kNone ? event
+               : estimator_.has_converged()        ? ProactiveEstimation::kConverged
+                                                   : ProactiveEstimation::kLearns,
+      .interval = static_cast<u16>(gyro_interval_),
+      .dynamic = reported(estimator_.dynamic_bias()),
+      .variance = reported(estimator_.variance()),
+      .temperature = temperature_});
+}
+
+constinit QVREmbeddedBiasEstimation gyro_bias_estimation;
+}  // namespace
+
+MOTION_MODULE(gyro_bias_estimation, gyro_bias_estimation);

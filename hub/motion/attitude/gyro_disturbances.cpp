@@ -1,0 +1,37 @@
+#include "hub/motion/attitude/gyro_disturbances.h"
+
+#include <utility>
+
+#include "hub/motion/core/log.h"
+
+bool GyroDisturbances::take(const BatteryStatus& battery) {
+  QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.unused);
+  const bool may_charge = minds_charger_ && (battery.is_charging || battery.unused);
+  if (std::exchange(may_charge_, may_charge) == may_charge) return false;
+  QVR_LOG("[GBE] coex possible %d", may_charge);
+  return true;
+}
+
+bool GyroDisturbances::take(const ChargeStatus& status) {
+  status_ = status;
+  return judge_charge();
+}
+bool GyroDisturbances::take(const ChargePath& path) {
+  level_ = static_cast<s32>(path.path);
+  return judge_charge();
+}
+
+bool GyroDisturbances::judge_charge() {
+  constexpr u32 kCharges = 2;
+  QVR_LOG_DETAIL("SENSOR,[GBE],charge status %u,%u,%u", status_.is_connected, status_.is_charging, level_ > 0);
+  const bool is_cloaked = !status_.is_connected || status_.is_charging != kCharges || level_ < 1;
+  if (std::exchange(is_cloaked_, is_cloaked) == is_cloaked) return false;
+  QVR_LOG("[GBE] coex cloaked %d", is_cloaked);
+  return is_cloaked;
+}
+
+bool GyroDisturbances::was_set(u8 bit, bool on) {
+  const bool was_on = held_ & bit;
+  held_ = static_cast<u8>(on ? held_ | bit : held_ & ~bit);
+  return was_on && !on;
+}

@@ -1,0 +1,31 @@
+// What else in the device disturbs its gyroscope, so that it cannot be told how that errs.
+#pragma once
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/host_settings.h"
+
+class GyroDisturbances {
+ public:
+  enum Word : u8 { kCharging = 1, kBasebandLoads = 2, kHostHolds = 4 };
+
+  void configure(const Configuration& wanted) { minds_charger_ = wanted.gyroscope_minds_charger; }
+
+  // True if what was measured before does not hold any more.
+  bool take(const BatteryStatus& battery);
+  bool take(const ChargeStatus& status);
+  bool take(const ChargePath& path);
+  bool set_baseband_loading(bool on) { return was_set(kBasebandLoads, on); }
+  bool set_hold(bool on) { return was_set(kHostHolds, on); }
+
+  u8 word() const { return static_cast<u8>(held_ | (may_charge_ && !is_cloaked_ ? kCharging : 0)); }
+  bool prevent_estimation() const { return held_; }
+
+ private:
+  bool was_set(u8 bit, bool on);
+  bool judge_charge();
+
+  u8 held_ = 0;
+  bool minds_charger_ = false, may_charge_ = false;
+  bool is_cloaked_ = true;  // the charger is there, and does nothing
+  ChargeStatus status_{};
+  s32 level_ = 0;
+};

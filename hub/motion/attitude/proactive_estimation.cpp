@@ -1,0 +1,47 @@
+#include "hub/motion/attitude/proactive_estimation.h"
+
+#include <utility>
+
+#include "hub/motion/activity/activity_code.h"
+#include "hub/motion/core/log.h"
+
+void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
+  const bool rests = activity == kResting;
+  note_rest(rests, now);
+  if (is_on_) {
+    const Event reason = reason_to_stop(rests, now);
+    if (reason == kNone) return;
+    QVR_LOG("[GBE] runProactiveBiasEstimator(): Enable->Off (0x%x,%u,%llu)", activity, is_still_,
+            now - enabled_at_);
+    is_on_ = false;
+    event_ = reason;
+    if (reason == kWasStill) enabled_at_ = now;
+  } else if (!is_used && rests && now - enabled_at_ >= pause_) {
+    QVR_LOG("[GBE] runProactiveBiasEstimator(), Off->Enable (%llu)", now);
+    is_on_ = true;
+    is_still_ = false;
+    enabled_at_ = now;
+  }
+}
+
+ProactiveEstimation::Event ProactiveEstimation::reason_to_stop(bool rests, u64 now) const {
+  constexpr u64 kLongest = 10'000'001;
+  if (now - enabled_at_ >= kLongest) return kTookTooLong;
+  if (!rests) return kWasMoved;
+  return is_still_ ? kWasStill : kNone;
+}
+
+void ProactiveEstimation::note_rest(bool rests, u64 now) {
+  constexpr u64 kLong = 900'000'000;
+  if (!rests) {
+    if (std::exchange(rests_long_, false)) QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,exit relaxed mean mode");
+    resting_since_ = 0;
+  } else if (!resting_since_) {
+    resting_since_ = now;
+  } else if (!rests_long_ && now - resting_since_ >= kLong) {
+    rests_long_ = true;
+    QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,enter relaxed mean mode");
+  }
+}
+
+ProactiveEstimation::Event ProactiveEstimation::take_event() { return std::exchange(event_, kNone); }

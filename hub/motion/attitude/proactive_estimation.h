@@ -1,0 +1,26 @@
+// While a wearer rests for long and nobody uses the gyroscope, it is switched on now and then for some seconds, to learn how
+// it errs before somebody needs to know.
+#pragma once
+#include "common/types.h"
+
+class ProactiveEstimation {
+ public:
+  enum Event : u8 { kNone = 0, kConverged = 1, kLearns = 2, kWasStill = 3, kWasMoved = 4, kTookTooLong = 5 };
+
+  void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
+  void note_still() { is_still_ = true; }  // the gyroscope has told what it had to
+
+  void update(u32 activity, bool is_used, u64 now);
+  bool is_on() const { return is_on_; }
+  bool rests_long() const { return rests_long_; }
+  Event take_event();  // why it went off since the last call
+
+ private:
+  void note_rest(bool rests, u64 now);
+  Event reason_to_stop(bool rests, u64 now) const;
+
+  u64 pause_ = 900'000'000;
+  u64 enabled_at_ = 0, resting_since_ = 0;
+  bool is_on_ = false, is_still_ = false, rests_long_ = false;
+  Event event_ = kNone;
+};

@@ -1,0 +1,56 @@
+// needs: images/hubfw
+// What a host learns of how the device is turned.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/motion/attitude/reports.h"
+#include "hub/motion/core/commands.h"
+#include "hub/sensors/properties.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+
+constexpr u32 kReportInterval = 0;
+
+struct DeviceMotion : testing::Test {
+  DeviceMotion() {
+    machine.session.boot();
+    machine.driver.start();
+    struct [[gnu::packed]] {
+      u8 code = 10, hours = 1, unused[2]{};
+      float slope[3]{}, intercept[3]{};
+    } const gyroscope_is_exact;
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(gyroscope_is_exact)).status,
+              IoStatus::ok);
+  }
+  // Degrees between where "up" really was for the device and where it is told to have been.
+  double tilt_error(const QVRQuaternion& q, u64 time) const {
+    const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
+    const soc::Space up = rotate(soc::inverse(real), {0, 0, 1});
+    const soc::Space told = rotate(soc::inverse({q.x, q.y, q.z, q.w}), {0, 0, 1});
+    return std::asin(norm(up - told) / 2) * 2 * 180 / std::numbers::pi;
+  }
+
+  host::HubMachine machine;
+};
+
+TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
+  auto& service = machine.driver.service("devmotion6");
+  machine.board.wear({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 3}});
+  EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
+  machine.session.run_for(6 * kSecond);
+  ASSERT_GT(service.reports.size(), 250u);
+  const auto report = Reader(service.reports.back().data).read<DeviceMotionReport>();
+  EXPECT_LT(tilt_error(report.attitude, service.reports.back().time), 2);
+  EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
+  machine.session.run_for(kSecond / 10);
+  service.reports.clear();
+  machine.session.run_for(kSecond);
+  EXPECT_TRUE(service.reports.empty());
+}
+}  // namespace
