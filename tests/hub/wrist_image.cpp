@@ -28,6 +28,7 @@ class PlayedAccelerometer final : public HMXService {
     const u32 value = reader.read<u32>();
     if (key == kKeepSamples) return flags_ = value ? u32{kKeepForHost} : 0, IoStatus::ok;
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
+    if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;  // the first one's will do
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }
@@ -54,6 +55,7 @@ class PlayedAccelerometer final : public HMXService {
   GpioRunLoopEventSource tap_{kTapPin, KSQ_PIN_RISES};
   std::array<s32, 3> acceleration_{};
   u32 flags_ = 0;
+  bool serves_others_ = false;
   u16 samples_ = 0;
 };
 
