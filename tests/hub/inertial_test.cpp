@@ -8,6 +8,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/sensors/inertial/time_base.h"
+#include "hub/motion/core/commands.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
@@ -113,6 +114,8 @@ TEST(AnHour, BringsEverySampleWithItsTime) {
   for (const auto& [key, value] :
        {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, 320'000u}})
     EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
+  const Configuration alone{.longest_proactive_estimation = 0xFFFF};  // the gyroscope stays off
+  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(alone)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;
   accelerometer.on_report = [&](const host::HubReport& report) {
