@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "sense/merva/protocol.h"
+#include "sense/variants/second_generation/host_control/protocol.h"
 
 namespace host {
 namespace {
@@ -12,27 +13,28 @@ constexpr u64 kMemorySize = 12288;
 
 constexpr struct {
   const char* name;
-  u32 endpoint;
+  u32 endpoint, interface;
   LinkManner::Rings rings;
-} kLinks[] = {{"motion", 32, {.reads = 512, .writes = 2048}},
-              {"comm", 33, {.reads = 2048, .writes = 2048}},
-              {"detent", 34, {.reads = 2048, .writes = 512}}};
+} kLinks[] = {{"motion", 32, 0x481, {.reads = 512, .writes = 2048}},
+              {"comm", 33, 0x483, {.reads = 2048, .writes = 2048}},
+              {"detent", 34, 0x482, {.reads = 2048, .writes = 512}}};
 
 enum MotionMessage : u16 { kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2 };
-constexpr u32 kMotionInterface = 0x481, kReportInterval = 0;
+constexpr u32 kMotionLink = 0, kPowerLink = 1, kReportInterval = 0;
 }  // namespace
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     : session_(session), next_sample_(session.chip, [this] { send_sample(); }) {
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
-  for (const auto& [name, endpoint, rings] : kLinks) {
+  for (const auto& [name, endpoint, interface, rings] : kLinks) {
     links.emplace_back(session, endpoint, LinkManner{LinkOpening::awaits_go, LinkFlow::always, rings},
                        RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
     session.languages[endpoint].endpoint = name;
     offset += rings.total();
   }
   links[0].on_record = [this](const RingRecord& record) { obey(record); };
+  links[1].on_record = [this](const RingRecord& record) { power(record); };
   links[2].on_record = [this](const RingRecord& record) { feel(record); };
 }
 
@@ -45,7 +47,7 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   u32 words[3];  // the second names the property
   if (command->payload.size() != sizeof words) throw std::runtime_error("a motion command of a wrong length");
   std::memcpy(words, command->payload.data(), sizeof words);
-  send(PacketCategory::response, kAcknowledged, {});
+  send(kMotionLink, PacketCategory::response, kAcknowledged, {});
   if (words[1] != kReportInterval) return;
   period_ = words[2];
   period_ ? next_sample_.set(period_ * soc::kMicrosecond) : next_sample_.cancel();
@@ -61,13 +63,29 @@ void AlwaysOnProcessor::feel(const RingRecord& record) {
   detents.push_back({message.steps, message.duration / 1e6});
 }
 
-void AlwaysOnProcessor::send(PacketCategory category, u16 type, std::span<const std::byte> payload) {
+void AlwaysOnProcessor::power(const RingRecord& record) {
+  PacketReader packets(record.payload);
+  const auto command = packets.next();
+  if (!command || command->type != kDmaPowerCommand) return;
+  DmaPowerRequest request;
+  if (command->payload.size() != sizeof request)
+    throw std::runtime_error("a request for power of a wrong length");
+  std::memcpy(&request, command->payload.data(), sizeof request);
+  power_requests.push_back(request.on);
+  if (ignores_power_requests) return;
+  if (!power_refusal) powers_dma = request.on;
+  send(kPowerLink, PacketCategory::response, kDmaPowerAnswer, std::as_bytes(std::span(&power_refusal, 1)));
+}
+
+void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
+                             std::span<const std::byte> payload) {
   constexpr u64 kTicks = 24;  // in a microsecond
-  u16& sequence = category == PacketCategory::report ? samples_ : answers_;
+  Sequences& sequences = sequences_[link];
+  u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(
       {.category = category, .type = type, .sequence = sequence++, .time = session_.chip.ticks() / kTicks},
-      payload.size(), messages_++, 0, PacketVersion::hub);
-  links[0].send(std::array{headers.bytes(), payload}, kMotionInterface);
+      payload.size(), sequences.messages++, 0, PacketVersion::hub);
+  links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
 }
 
 void AlwaysOnProcessor::send_sample() {
@@ -79,7 +97,7 @@ void AlwaysOnProcessor::send_sample() {
   } sample;
   const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
   for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
-  send(PacketCategory::report, kSample, std::as_bytes(std::span(&sample, 1)));
+  send(kMotionLink, PacketCategory::report, kSample, std::as_bytes(std::span(&sample, 1)));
   next_sample_.set(period_ * soc::kMicrosecond);
 }
 

@@ -23,6 +23,11 @@ class AlwaysOnProcessor {
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // microseconds; 0: nobody wants samples
 
+  // The DMA controller that reaches the host's memory has its power from here.
+  bool powers_dma = false, ignores_power_requests = false;
+  u32 power_refusal = 0;  // the status of the next answers
+  std::vector<bool> power_requests;
+
   // The crown has turned so far that it should be felt.
   struct Detent {
     int steps;
@@ -32,14 +37,18 @@ class AlwaysOnProcessor {
 
  private:
   void obey(const RingRecord& record);
+  void power(const RingRecord& record);
   void feel(const RingRecord& record);
-  void send(PacketCategory category, u16 type, std::span<const std::byte> payload);
+  struct Sequences {
+    u16 messages = 0, answers = 0, reports = 0;
+  };
+  void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
 
   Session& session_;
   soc::Alarm next_sample_;
   u32 period_ = 0;
-  u16 messages_ = 0, answers_ = 0, samples_ = 0;
+  Sequences sequences_[3];
 };
 
 }  // namespace host

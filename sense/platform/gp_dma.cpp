@@ -5,6 +5,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/platform/devices.h"
+#include "sense/platform/host_control.h"
 
 u32 gp_dma_completions;
 
@@ -21,7 +22,7 @@ void complete(void* argument) {
 
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)()) {
   if (agent >= std::size(agents)) KSQ_abort("gp_dma: unknown agent");
-  gp_dma_open(&agents[agent], agent, completion);
+  gp_dma_open(&agents[agent], kFirstDmaChannel + agent, completion);
   return &agents[agent];
 }
 

@@ -10,6 +10,7 @@
 #include "kernel/native/stopped.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/devices.h"
+#include "sense/platform/host_control.h"
 #include "soc/dma.h"
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {
@@ -22,6 +23,7 @@ constexpr u64 kBase = 0x1000'0000;
 constexpr u32 kLine = 0x1'0034;
 _ksq_semaphore copied;
 }  // namespace
+constinit const u32 kFirstDmaChannel = 0;
 DmaController general_purpose_dma({kBase, 0x280}, kLine, 4);
 
 namespace {

@@ -10,14 +10,6 @@
 _ksq_lock power_hold_lock;
 
 namespace {
-constexpr u32 kDramDevice = 0x4C;
-
-struct {
-  u32 votes[kDramClients];
-  bool is_on;
-  _ksq_lock lock;
-} dram;
-
 struct {
   u32 votes[kDramClients];
   u32 count;
@@ -26,18 +18,6 @@ struct {
 bool power_holds[kPowerHoldClients];
 ClientLevels levels[kLevelClients], maxima;
 }  // namespace
-
-// One flag for all: the first vote switches it on, and whoever takes his back switches it off.
-void dram_vote(u32 client, u32 on) {
-  constexpr u32 kRequest = 0xF'0000, kRequested = 0x4'0000, kBit13 = 0x2000;
-  const LockGuard guard(dram.lock);
-  if (dram.votes[client] == on) return;
-  if (dram.is_on != bool(on))
-    ignore(KSQ_dev_pmgr.change(kDramDevice, &PowerDevice::power_state, on ? kRequest | kBit13 : kRequest,
-                               on ? kRequested | kBit13 : 0));
-  dram.is_on = on;
-  dram.votes[client] = on;
-}
 
 void dram_wake_vote(u32 client, u32 on) {
   if (wakes.votes[client] == on) return;

@@ -2,10 +2,10 @@
 #pragma once
 #include "common/types.h"
 #include "kernel/threads/lock.h"
+#include "sense/platform/host_control.h"
 
 // Whoever moves data from or to the host's memory holds both votes of his meanwhile.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
-void dram_vote(u32 client, u32 on);
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();
 

@@ -68,7 +68,7 @@ void tl_scm_remote_choose() {
     place = wanted;
     indices = {};
   }
-  is_used = place.size && !_comm_dock_ch_override;
+  is_used = place.size && !_comm_dock_ch_override && dram_is_reachable();
 }
 bool tl_scm_remote_is_used() { return is_used; }
 

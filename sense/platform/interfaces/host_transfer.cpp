@@ -29,9 +29,9 @@ static_assert(sizeof(Notice) == 16);
 }  // namespace
 
 void gp_dma_ch1_done() { ignore(KSQ_semaphore_signal(&done)); }
-void start_host_transfers() { dma = gp_dma_channel_init(1, gp_dma_ch1_done); }
 
 bool read_host_memory(u64 address, void* to, u32 length) {
+  if (!dma) dma = gp_dma_channel_init(1, gp_dma_ch1_done);
   const DramHold hold(kDramTransfers);
   KSQ_cache_clean_invalidate(to, length);
   gp_dma_add_desc(dma, address, KSQ_vm_virt_to_phys(to), length);

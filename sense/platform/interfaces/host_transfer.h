@@ -12,7 +12,6 @@ struct [[gnu::packed]] HostTransfer {
   u32 length;  // with the header
 };
 
-void start_host_transfers();
 IoStatus transfer_from_host(const HostTransfer& transfer);
 void gp_dma_ch1_done();
 

@@ -68,6 +68,12 @@ void mbox_ll_rx_thread(void*) {
     layer.client = ready_delivered;
   }
 }
+
+mbox_ll_endpoint* endpoint_of(u32 interface) {
+  const auto found =
+      std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
+  return found == layer.endpoints.end() ? nullptr : &*found;
+}
 }  // namespace
 
 bool mbox_ll_init(const mbox_ll_config& config) {
@@ -84,11 +90,15 @@ void mbox_ll_client_ready() {
   ignore(KSQ_semaphore_signal(&layer.work));
 }
 
+bool mbox_ll_is_open(u32 interface) {
+  const mbox_ll_endpoint* const endpoint = endpoint_of(interface);
+  return endpoint && endpoint->is_open();
+}
+
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
-  const auto endpoint =
-      std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
-  return endpoint == layer.endpoints.end() ? kMboxUnknown : endpoint->send(interface, parts);
+  mbox_ll_endpoint* const endpoint = endpoint_of(interface);
+  return endpoint ? endpoint->send(interface, parts) : kMboxUnknown;
 }
 
 void mbox_ll_stats_reset() { std::ranges::fill(_mbox_ll_log, mbox_ll_stats()); }

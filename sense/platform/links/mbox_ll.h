@@ -19,6 +19,7 @@ bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot do 
 void mbox_ll_client_ready();                      // once, when those who use the link are there
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
+bool mbox_ll_is_open(u32 interface);  // its rings may be used
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;

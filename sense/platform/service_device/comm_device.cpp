@@ -3,7 +3,7 @@
 #include "kernel/host/crashlog.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/dock/tl_scm.h"
-#include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/links/mbox_tl.h"
 #include "sense/platform/links/smc.h"
@@ -23,7 +23,7 @@ IoStatus set_host_ring(const HostRing& ring) {
   constexpr u32 kSmallest = 16;  // the indices and some words
   if (ring.size < kSmallest) return IoStatus::error;
   tl_scm_remote_configure(ring.base, ring.size);
-  return IoStatus::ok;
+  return dram_begin() ? IoStatus::ok : IoStatus::error;
 }
 IoStatus get_host_ring(Writer& answer) {
   const auto [base, size, threshold] = tl_scm_remote_place();
@@ -104,24 +104,17 @@ IoStatus override_levels(const LevelOverride& wanted) {
   return IoStatus::ok;
 }
 
-struct LinkStatus {
-  u8 wake_mode, is_dram_awake, zeros[36];
-};
-LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
-
 constexpr HidRequest kRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
     {0x66, alone(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
     {0x67, alone(reads<read_counters>()), clears<[] { comm_stats_clear(kComm); }>()},
-    {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, alone(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, alone(reads<tl_scm_get_notices>()), writes<set_notices>()},
     {0x93, {}, writes<crash_other>()},
     {0x94, reads<smc_report>()},
-    {0x95, {}, writes<transfer_from_host>()},
     {0xA0, reads<read_statistics>(), writes<choose_statistics>(), nullptr, kAllKeepLength},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr, kAllKeepLength},
     {0xB0, {}, writes<set_device_value>()},
@@ -130,14 +123,13 @@ constexpr HidRequest kRows[] = {
     {0xB3, alone(reads<read_device_data>()), writes(chosen_data)},
     {0xB4, {}, writes<trigger_device>()},
     {0xC0, reads<levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2)},
 };
 HidRequest blobs[8];
 u32 blob_count;
 u32 answer_blob(std::span<u8> message, u32 length) {
   return answer_hid_request({.rows = std::span(blobs).first(blob_count)}, message, length);
 }
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests, answer_blob}, .reports = {}};
+constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_blob}, .reports = {}};
 
 IoStatus clear_blob(const HidWriter& self, std::span<const u8> confirmation) {
   if (confirmation[0] != kClear) return IoStatus::bad_argument;
@@ -145,6 +137,8 @@ IoStatus clear_blob(const HidWriter& self, std::span<const u8> confirmation) {
   return IoStatus::ok;
 }
 }  // namespace
+
+constinit const HidRequests kSharedCommRequests{kRows, &kCommonRequests};
 
 void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
   if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);
@@ -159,7 +153,6 @@ void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
 }
 
 bool start_comm_device() {
-  start_host_transfers();
   comm_counters_set(kDockCounters, &tl_scm_link_errors);
   return comm_iface_register(kComm, &kDevice) == 0;
 }

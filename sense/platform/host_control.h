@@ -1,0 +1,14 @@
+// What the generations do differently on behalf of the host: how its memory comes within reach, and what it may ask of the
+// firmware's own device.
+#pragma once
+#include "sense/platform/interfaces/hid_requests.h"
+
+extern const u32 kFirstDmaChannel;  // the dock channel's; other transfers have the next one
+
+bool dram_begin();                   // the host has said where its ring is; false: it can't be reached
+bool dram_is_reachable();            // now
+void dram_vote(u32 client, u32 on);  // DramClient
+
+void host_was_sent_to();  // on the thread that sends
+
+extern const HidRequests kCommRequests, kSharedCommRequests;  // its own ones come first

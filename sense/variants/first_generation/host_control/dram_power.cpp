@@ -1,0 +1,31 @@
+#include "kernel/threads/lock.h"
+#include "sense/platform/devices.h"
+#include "sense/platform/host_control.h"
+#include "sense/platform/votes.h"
+
+constinit const u32 kFirstDmaChannel = 0;
+
+namespace {
+constexpr u32 kDramDevice = 0x4C;
+
+struct {
+  u32 votes[kDramClients];
+  bool is_on;
+  _ksq_lock lock;
+} dram;
+}  // namespace
+
+// One flag for all: the first vote switches it on, and whoever takes his back switches it off.
+void dram_vote(u32 client, u32 on) {
+  constexpr u32 kRequest = 0xF'0000, kRequested = 0x4'0000, kBit13 = 0x2000;
+  const LockGuard guard(dram.lock);
+  if (dram.votes[client] == on) return;
+  if (dram.is_on != bool(on))
+    ignore(KSQ_dev_pmgr.change(kDramDevice, &PowerDevice::power_state, on ? kRequest | kBit13 : kRequest,
+                               on ? kRequested | kBit13 : 0));
+  dram.is_on = on;
+  dram.votes[client] = on;
+}
+
+bool dram_begin() { return true; }
+bool dram_is_reachable() { return true; }

@@ -1,0 +1,21 @@
+#include "sense/platform/host_control.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/votes.h"
+
+namespace {
+struct LinkStatus {
+  u8 wake_mode, is_dram_awake, zeros[36];
+};
+LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
+
+constexpr HidRequest kRows[] = {
+    {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x95, {}, writes<transfer_from_host>()},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2)},
+};
+}  // namespace
+
+constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
+
+void host_was_sent_to() {}

@@ -1,0 +1,94 @@
+#include "sense/variants/second_generation/host_control/dma_power.h"
+
+#include <cstring>
+
+#include "kernel/devices/device.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/threads/lock.h"
+#include "kernel/threads/semaphore.h"
+#include "sense/platform/host_control.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/links/mbox_tl.h"
+#include "sense/platform/timebase.h"
+#include "sense/platform/votes.h"
+#include "sense/variants/second_generation/host_control/protocol.h"
+
+constinit const u32 kFirstDmaChannel = 14;
+DmaPowerStatistics dma_power_statistics;
+
+namespace {
+u32 votes[kDmaPowerClients], on_count;
+_ksq_lock voting;  // also while the answer is awaited
+_ksq_semaphore answered;
+bool is_attached;  // to the link that answers
+
+union HostPath {  // copies to the host's memory are under way
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Bit32<13> in_use;
+};
+RegisterWindow host_path{0x2'3D28'0128, 4};
+
+void gp_dma_power_answer(const Packet& answer) {
+  u32 status;
+  if (answer.type != kDmaPowerAnswer || answer.payload.size() < sizeof status) {
+    ++dma_power_statistics.wrong_answers;
+    return;
+  }
+  std::memcpy(&status, answer.payload.data(), sizeof status);
+  if (status) KSQ_abort("Unable to control DMA ps[%d]", status);
+  ignore(KSQ_semaphore_signal(&answered));
+}
+
+void ask(bool on) {
+  const DmaPowerRequest request{.time = microseconds_now(), .on = on};
+  if (mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, std::as_bytes(std::span(&request, 1)))) {
+    ++dma_power_statistics.failed_requests;
+    KSQ_abort("request failed");
+  }
+  ignore(KSQ_semaphore_wait(&answered));
+  const u64 now = microseconds_now(), duration = now - request.time;
+  if (duration <= dma_power_statistics.slowest) return;
+  dma_power_statistics.slowest_began = request.time;
+  dma_power_statistics.slowest_ended = now;
+  dma_power_statistics.slowest = duration;
+}
+}  // namespace
+
+bool dram_begin() {
+  if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
+  dma_power_statistics = {};
+  constexpr u32 kLargestAnswer = 256;
+  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer}))
+    KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
+  is_attached = true;
+  gp_dma_power_mode_changed(comm_wake_mode);
+  return true;
+}
+
+bool gp_dma_power_ready() { return mbox_ll_is_open(kCommInterface); }
+
+void gp_dma_power_mode_changed(u32 mode) {
+  if (is_attached && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
+}
+
+// A vote that comes before the link is there is lost, but the wake mode's is made good with the next one.
+void gp_dma_power_request(u32 client, u32 on) {
+  const LockGuard guard(voting);
+  if (votes[client] == on || !gp_dma_power_ready()) return;
+  if (on ? on_count++ == 0 : --on_count == 0) ask(on);
+  votes[client] = on;
+  if (comm_wake_mode != kWakeByNotice || votes[kWakeModeVote] || !on) return;
+  votes[kWakeModeVote] = 1;
+  ++on_count;
+}
+
+bool dram_is_reachable() { return gp_dma_power_ready(); }
+
+void dram_vote(u32 client, u32 on) {
+  if (client != kDramDock) return;
+  const auto use = [](bool on) { modify<HostPath>(host_path, [on](HostPath& path) { path.in_use = on; }); };
+  if (!on) use(false);
+  gp_dma_power_request(kDockVote, on);
+  if (on) use(true);
+}

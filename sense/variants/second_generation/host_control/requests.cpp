@@ -1,0 +1,47 @@
+// What only the second generation's own device answers, or answers differently.
+#include <atomic>
+
+#include "sense/platform/devices.h"
+#include "sense/platform/host_control.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/votes.h"
+#include "sense/variants/second_generation/host_control/dma_power.h"
+
+namespace {
+// The line by which the host learns that there is something for it, unless it wants notices.
+PowerDomain& host_line() { return power_domains[kFirstDomain]; }
+constexpr bool kAtOnce = true;
+std::atomic<bool> is_released_once;
+
+struct [[gnu::packed]] LinkStatus {
+  u8 wake_mode, is_dram_awake;
+  DmaPowerStatistics power;
+};
+LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), dma_power_statistics}; }
+
+IoStatus set_wake_mode(const u8& mode) {
+  if (mode > kWakeByNotice) return IoStatus::error;
+  const u8 before = comm_wake_mode;
+  comm_wake_mode = mode;
+  if (before == kWakeByReport && mode == kWakeByNotice) host_line().release(kAtOnce);
+  if (before == kWakeByNotice && mode == kWakeByReport) is_released_once = true;
+  gp_dma_power_mode_changed(mode);
+  return IoStatus::ok;
+}
+
+constexpr HidRequest kRows[] = {
+    {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
+    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>()},
+};
+}  // namespace
+
+constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
+
+void host_was_sent_to() {
+  if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotice)
+    host_line().release(kAtOnce);
+  else
+    host_line().enable(kAtOnce);
+}

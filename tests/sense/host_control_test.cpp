@@ -1,0 +1,61 @@
+// needs: images/sensefw_wx74
+// The second generation reaches its host's memory through a DMA controller that the always-on processor powers.
+#include <gtest/gtest.h>
+
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+
+struct HostControlTest : testing::Test {
+  HostControlTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+  }
+  void set_wake_mode(u8 mode) { EXPECT_EQ(host.set(kComm, 0xC1, {mode}).status, IoStatus::ok); }
+  void talk() {
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(host.get(kComm, 0xD6).data.size(), 12u);
+  }
+
+  host::SensingMachine machine{"sensefw_wx74"};
+  host::SensingHost& host = machine.host;
+  host::AlwaysOnProcessor& always_on = machine.always_on;
+};
+
+TEST_F(HostControlTest, AsksForPowerWhileItCopies) {
+  talk();
+  EXPECT_TRUE(always_on.power_requests.empty()) << "there is no ring yet";
+  host.receive_through_ring(4096);
+  talk();
+  EXPECT_GE(always_on.power_requests.size(), 20u);
+  for (std::size_t i = 0; i < always_on.power_requests.size(); ++i)
+    ASSERT_EQ(always_on.power_requests[i], i % 2 == 0) << i;
+  EXPECT_FALSE(always_on.powers_dma);
+  const Bytes status = host.get(kComm, 0x69).data;
+  ASSERT_EQ(status.size(), 38u);
+  EXPECT_EQ(status[0], 1);
+  EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
+}
+
+// A host that wants notices has its memory within reach for good.
+TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
+  set_wake_mode(2);
+  host.receive_through_ring(4096);
+  talk();
+  EXPECT_EQ(always_on.power_requests, std::vector{true});
+  set_wake_mode(0);
+  talk();
+  EXPECT_EQ(always_on.power_requests, std::vector{true}) << "mode 0 changes no vote";
+  set_wake_mode(1);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(always_on.powers_dma);
+  EXPECT_EQ(host.set(kComm, 0xC1, {3}).status, IoStatus::error);
+  EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
+}
+
+TEST_F(HostControlTest, StopsWhenItIsRefused) {
+  always_on.power_refusal = 5;
+  EXPECT_THROW(host.receive_through_ring(4096), host::ImageStopped);
+  EXPECT_EQ(machine.session.crash_logs.logs.at(0).message, "Unable to control DMA ps[5]");
+}
+}  // namespace
