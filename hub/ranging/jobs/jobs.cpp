@@ -14,7 +14,7 @@ constexpr u8 kSharedKind = 101, kStandardKind = 103;
 
 struct Place {
   JobKind* const* kind;  // null: no file has it
-  const char* name;
+  const char *job, *name;
   u8 first, last;
   s16 trigger;
   u32 rules;
@@ -68,7 +68,10 @@ IoStatus create(const Place& place, const ServiceRequest& request, const JobSett
     RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
     return IoStatus::error;
   }
-  if ((*place.kind)->create(request, setting)) return IoStatus::ok;
+  if ((*place.kind)->create(request, setting)) {
+    RHUNE_DEBUG("Created %s. Ticket: %d", place.job, request.ticket);
+    return IoStatus::ok;
+  }
   tell_of_full(place, request, setting);
   return place.status_when_full;
 }
