@@ -66,19 +66,62 @@ TEST_F(RangingTest, StopsAndStartsAgain) {
 
 // The job is gone at once, its session only when the radio has agreed; whatever the moment, nothing stays behind.
 TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
-  for (u32 microseconds = 0; microseconds < 700; microseconds += 13) {
-    EXPECT_EQ(ranging.request(1, microseconds % 2 ? Ranging::kFira : Ranging::kPeerToPeer), IoStatus::ok);
-    EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
-    machine.session.run_for(microseconds * soc::kMicrosecond);
-    EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
-    run(10);
-    ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << microseconds;
+  constexpr u8 kType = 14, kSharing = 15;
+  ServiceRequest generalized = Ranging::request_for(1, Ranging::kGeneralized);
+  generalized.has_advertisement_trigger = 1;
+  generalized.packet_type = kType;
+  const struct {
+    const char* what;
+    ServiceRequest request;
+    u8 advertised;  // 0: the host starts it
+  } cases[] = {{"fira", Ranging::request_for(1, Ranging::kFira), 0},
+               {"peer to peer", Ranging::request_for(1, Ranging::kPeerToPeer), 0},
+               {"with a key", Ranging::request_for(1, Ranging::kKeyBased), 0},
+               {"generalized", generalized, kType},
+               {"shared", Ranging::request_for(1, Ranging::kShared), kSharing}};
+  for (const auto& [what, request, advertised] : cases) {
+    bool has_begun = false;
+    for (u32 microseconds = 0; microseconds < 700; microseconds += 26) {
+      EXPECT_EQ(ranging.request(request), IoStatus::ok);
+      if (advertised != kSharing) {
+        EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+      }
+      if (advertised) {
+        EXPECT_EQ(ranging.advertise(false, 9, advertised), IoStatus::ok);
+      }
+      machine.session.run_for(microseconds * soc::kMicrosecond);
+      has_begun = machine.board.ranging_radio.sessions();
+      EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+      run(10);
+      ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << what << ' ' << microseconds;
+    }
+    EXPECT_TRUE(has_begun) << what;
   }
   for (const auto& error : ranging.errors)  // measurements that were on their way
     EXPECT_EQ(error.status, RangingStatus::radio_event_error);
   for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // there is room for all again
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
+}
+
+TEST_F(RangingTest, EachKindHasItsRoom) {
+  const struct {
+    const Ranging::Kind& kind;
+    u16 jobs;
+    IoStatus status;
+  } cases[] = {{Ranging::kFira, 6, IoStatus::no_memory},
+               {Ranging::kPeerToPeer, 3, IoStatus::no_memory},
+               {Ranging::kKeyBased, 8, IoStatus::no_memory},
+               {Ranging::kGeneralized, 5, IoStatus::no_resources}};
+  u16 ticket = 0;
+  for (const auto& [kind, jobs, status] : cases) {
+    for (u16 i = 0; i < jobs; ++i) EXPECT_EQ(ranging.request(++ticket, kind), IoStatus::ok) << ticket;
+    EXPECT_EQ(ranging.request(99, kind), status);
+  }
+  for (const auto& [kind, jobs, status] : cases) {
+    EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
+    ticket = static_cast<u16>(ticket - 1);
+  }
 }
 
 // Commands that the reset takes out of the queue are never answered. Sessions must end all the same.
