@@ -1,13 +1,16 @@
 #include "hub/sensors/iir_filter.h"
 
+#include <algorithm>
+
 #include "hub/framework/log.h"
 
 namespace {
 // The history moves on by one while it is weighed: this runs for every sample.
 template <typename Values, std::size_t size>
-Values push(std::span<const float> weights, std::array<Values, size>& history, Values newest) {
+Values push(const std::array<float, size>& weights, std::array<Values, size>& history, Values newest) {
   Values sum{};
-  for (u64 i = weights.size() - 1; i > 0; --i) {
+#pragma GCC unroll 6
+  for (u64 i = size - 1; i > 0; --i) {
     history[i] = history[i - 1];
     sum += weights[i] * history[i];
   }
@@ -20,7 +23,12 @@ void IIRFilter::init(const FilterDesign& design) {
   const u64 order = design.denominator.size();
   if (order > kHighestOrder) HMX_assert_fail(order);
   if (design.numerator.size() != order + 1) HMX_assert_fail(design.numerator.size());
-  design_ = design;
+  order_ = static_cast<u32>(order);
+  settling_ = design.settling;
+  numerator_ = {};
+  denominator_ = {};
+  std::ranges::copy(design.numerator, numerator_.begin());
+  std::ranges::copy(design.denominator, denominator_.begin());
   reset();
 }
 
@@ -34,12 +42,12 @@ void IIRFilter::reset() {
 std::array<s32, 3> IIRFilter::step(const std::array<s32, 3>& inputs) {
   constexpr u32 kMost = 0xFFFF'FFFE;
   if (count_ < kMost) ++count_;
-  if (design_.denominator.empty()) return inputs;
+  if (!order_) return inputs;
   using Numbers = s32 [[gnu::vector_size(16)]];
   const auto [x, y, z] = inputs;
   const Values input = __builtin_convertvector(Numbers{x, y, z, 0}, Values) / 65536;
-  const Values output = push(design_.numerator, inputs_, input) - feedback_;
-  feedback_ = push(design_.denominator, outputs_, output);
+  const Values output = push(numerator_, inputs_, input) - feedback_;
+  feedback_ = push(denominator_, outputs_, output);
   const Numbers result = __builtin_convertvector(output * 65536, Numbers);
   return {result[0], result[1], result[2]};
 }

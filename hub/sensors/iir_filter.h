@@ -19,13 +19,15 @@ class IIRFilter {
   void reset();
   std::array<s32, 3> step(const std::array<s32, 3>& inputs);  // all with 16 bits of fraction
   s32 step(s32 input) { return step(std::array{input, 0, 0})[0]; }
-  bool has_settled() const { return count_ > design_.settling; }
+  bool has_settled() const { return count_ > settling_; }
 
  private:
   static constexpr u32 kHighestOrder = 6;
   using Values = float [[gnu::vector_size(16)]];  // of the streams
 
-  FilterDesign design_{};
+  u32 order_ = 0, settling_ = 0;
+  std::array<float, kHighestOrder + 1> numerator_{};  // 0 from the order on
+  std::array<float, kHighestOrder> denominator_{};
   std::array<Values, kHighestOrder + 1> inputs_{};  // the newest first
   std::array<Values, kHighestOrder> outputs_{};
   Values feedback_{};  // of the outputs on the next one

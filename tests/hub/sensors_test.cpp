@@ -74,8 +74,8 @@ TEST_F(Sensors, CostLittle) {
   struct {
     u32 has_filter, interval, latency;
     double percent;  // of the core
-  } const cases[] = {{0, 0, 0, 0.015}, {0, 10'000, 0, 0.075}, {0, 10'000, 500'000, 0.03},
-                     {1, 0, 0, 0.09},  {1, 10'000, 0, 0.14},  {1, 10'000, 500'000, 0.1}};
+  } const cases[] = {{0, 0, 0, 0.012}, {0, 10'000, 0, 0.07}, {0, 10'000, 500'000, 0.028},
+                     {1, 0, 0, 0.06},  {1, 10'000, 0, 0.11}, {1, 10'000, 500'000, 0.075}};
   for (const auto& [has_filter, interval, latency, percent] : cases) {
     EXPECT_EQ(accelerometer.set(kIntervalCapped, has_filter), IoStatus::ok);
     EXPECT_EQ(accelerometer.set(kLatency, latency), IoStatus::ok);
