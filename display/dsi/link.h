@@ -60,7 +60,7 @@ class PanelLink {
   IoStatus waitForFrameIdle(bool wait);
   IoStatus pulseClockLane();  // wakes the panel's end; not while a packet is under way
 
-  void stop_lanes();            // in a crash: at once, without anything else
+  void stop_lanes();  // in a crash: at once, without anything else
 
   bool getLinkStatus();
   bool isHighSpeedEnabled() const { return is_fast_; }

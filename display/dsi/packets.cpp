@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/av/base/log.h"
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
 
@@ -16,7 +17,9 @@ IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
 
 namespace {
 IoStatus report(const char* operation, IoStatus status) {
-  if (status != IoStatus::ok) zlk_log(kLogErrors, "%s error = 0x%x", operation, static_cast<u32>(status));
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "%s error = 0x%x", operation,
+               static_cast<u32>(status));
   return status;
 }
 }  // namespace
@@ -29,7 +32,7 @@ void PanelLink::put(u32 offset, u32 value) {
 
 IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
   if (!is_up_) {
-    zlk_log(kLogErrors, "Sending command while MIPI is off");
+    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Sending command while MIPI is off");
     return report("ShortCommand", IoStatus::not_running);
   }
   const Use use(*this);
@@ -86,7 +89,7 @@ template <typename Take>
 IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
   return workloop_->runAction([&] {
     if (!is_up_) {
-      zlk_log(kLogErrors, "Receive command while MIPI is off");
+      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Receive command while MIPI is off");
       return IoStatus::not_running;
     }
     const Use use(*this);
@@ -111,16 +114,16 @@ IoStatus PanelLink::await_answer() {
     await_command();
     const DsiStatus status{errors_};
     if (status.errors) {
-      zlk_log(kLogErrors, "mipi cmd error 0x%x", errors_);
+      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi cmd error 0x%x", errors_);
       return IoStatus::device_error;
     }
     if (status.timeouts) {
-      zlk_log(kLogErrors, "mipi: timing out");
+      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi: timing out");
       return IoStatus::timed_out;
     }
     if (!read<DsiCommandStatus>(hardware_.host).is_reading) return IoStatus::ok;
   }
-  zlk_log(kLogErrors, "mipi_dsim_read_long_command: timing out");
+  AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi_dsim_read_long_command: timing out");
   return IoStatus::timed_out;
 }
 

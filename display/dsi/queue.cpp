@@ -1,6 +1,7 @@
 // The queue can write the controller's registers instead of this core, in step with the pictures.
 #include <cstdio>
 
+#include "display/av/base/log.h"
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
 
@@ -32,7 +33,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
   ZLK_ASSERT(is_up_, "getLinkStatus()");
   const Use use(*this);
   if (!configuration_.has_queue) {
-    zlk_log(kLogErrors, "SWMPR not supported");
+    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "SWMPR not supported");
     return IoStatus::unsupported;
   }
   const bool is_on = read<DsiQueueEnable>(hardware_.queue).word;

@@ -1,5 +1,6 @@
 #include "display/dsi/register_images.h"
 
+#include "display/av/base/log.h"
 #include "kit/log.h"
 
 namespace {
@@ -79,6 +80,8 @@ u32 pll_word(const LinkSettings& settings) {
 
 u64 lane_rate(const LinkSettings& settings) {
   constexpr u32 kDividers[] = {2, 4, 1, 1};
+  if (settings.pll_output >> 4 & 1)
+    AV_LOG_FOR(AVClass::controller, kAvNotices, "_initRegisters", "Unknown pll configuration");
   return u64{settings.reference_clock} * settings.pll_m / (settings.pll_n + 1) /
          kDividers[settings.pll_output >> 3 & 3];
 }

@@ -1,3 +1,4 @@
+// needs: kit/native kit/objects kit/formats
 #include "display/dsi/register_images.h"
 
 #include <gtest/gtest.h>

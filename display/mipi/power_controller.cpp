@@ -35,6 +35,9 @@ void VelkoPYXMIPIPowerController::publish() {
       AV_LOG(kAvSteps, "start", "%s%c%c%c%c %x %x", name, static_cast<char>(line->key >> 24),
              static_cast<char>(line->key >> 16), static_cast<char>(line->key >> 8),
              static_cast<char>(line->key), line->on, line->off);
+  AV_LOG(kAvSteps, "start", "_panelVDDToVCIDelayUS %d", settings.delays.vdd_to_vci);
+  AV_LOG(kAvSteps, "start", "_powerOnToResetDelayUS %d us", settings.delays.power_to_reset);
+  AV_LOG(kAvSteps, "start", "_panelVCIToDVDDDelayUS %d us", settings.delays.vci_to_dvdd);
   AV_LOG(kAvSteps, "start", "_requiresRemotePower %d", settings.needs_remote_power);
   setNumberProperty("vdd-vci-delay-us", settings.delays.vdd_to_vci);
   setNumberProperty("vci-dvddoff-delay-us", settings.delays.vci_to_dvdd);

@@ -1,4 +1,5 @@
 // What changes on a panel that is awake.
+#include "display/av/base/log.h"
 #include "display/main/devices.h"
 #include "display/panel/panel.h"
 #include "display/panel/pause.h"
@@ -21,7 +22,8 @@ BrightnessBytes encode(u32 level, u32 encoding) {
 }
 
 IoStatus report(IoStatus status) {
-  if (status != IoStatus::ok) zlk_log(kLogErrors, "error = 0x%x", static_cast<u32>(status));
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x", static_cast<u32>(status));
   return status;
 }
 
@@ -46,8 +48,8 @@ IoStatus Panel::setVSHValue(u8 value) {
   constexpr u8 kHighest = 120;
   if (value == supply_voltage_) return IoStatus::ok;
   if (value > kHighest) {
-    zlk_log(kLogErrors, "VSH is out of range! Expected min = %d, max = %d, Actual value = %d", 0, kHighest,
-            value);
+    AV_LOG_FOR(AVClass::service, kAvFailures, __func__,
+               "VSH is out of range! Expected min = %d, max = %d, Actual value = %d", 0, kHighest, value);
     return IoStatus::bad_argument;
   }
   supply_voltage_ = value;
@@ -61,7 +63,8 @@ IoStatus Panel::sendVSHValue(u8 value) {
     return send(kPanelLong, {kPanelSupplyVoltage, 0x08, 0x21, value});
   });
   if (status != IoStatus::ok)
-    zlk_log(kLogErrors, "error = 0x%x - link status = %d", static_cast<u32>(status), is_enabled());
+    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x - link status = %d",
+               static_cast<u32>(status), is_enabled());
   return status;
 }
 
@@ -74,7 +77,9 @@ IoStatus Panel::setHIFAEnabled(bool enable) {
 
 IoStatus Panel::enterPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (refreshes_itself_) return zlk_log(kLogErrors, "Duplicate request to enter PSR mode"), IoStatus::ok;
+  if (refreshes_itself_)
+    return AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Duplicate request to enter PSR mode"),
+           IoStatus::ok;
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "PSR entry requires link to be ON");
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
   if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0xE0, 0, 0}));
@@ -87,7 +92,9 @@ IoStatus Panel::enterPSR() {
 
 IoStatus Panel::exitPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;
-  if (!refreshes_itself_) return zlk_log(kLogErrors, "Duplicate request to exit PSR mode"), IoStatus::ok;
+  if (!refreshes_itself_)
+    return AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Duplicate request to exit PSR mode"),
+           IoStatus::ok;
   ZLK_ASSERT(!is_enabled(), "!isLinkEnabled", "PSR exit requires link to be OFF");
   if (const IoStatus status = link_.enableInterface(true); status != IoStatus::ok) return status;
   _ksq_delay_ticks(1);

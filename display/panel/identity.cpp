@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/bytes.h"
+#include "display/av/base/log.h"
 #include "display/panel/panel.h"
 #include "kit/log.h"
 
@@ -61,7 +62,7 @@ IoStatus Panel::read_glass_serial() {
     return answer == IoStatus::ok && serial.size() == length + offset ? IoStatus::ok : IoStatus::device_error;
   });
   set_longest_answer(kUsualAnswer);
-  if (status == IoStatus::device_error) zlk_log(kLogErrors, "CGSN read fail");
+  if (status == IoStatus::device_error) AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "CGSN read fail");
   if (status != IoStatus::ok) return status;
   const u8 size = static_cast<u8>(length);
   publish(kSerialProperty, std::span(serial).subspan(offset, length));
@@ -97,7 +98,8 @@ IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index)
       *index = panel.index == kLargeSeries && first == 0xA2 ? kLargeSeriesOfA2 : panel.index;
       return IoStatus::ok;
     }
-  zlk_log(kLogErrors, "error = 0x%x", static_cast<u32>(IoStatus::unsupported));
+  AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x",
+             static_cast<u32>(IoStatus::unsupported));
   return IoStatus::unsupported;
 }
 
@@ -125,7 +127,7 @@ void Panel::readDBVVP() {
     if (is_known)
       publish(point.property, std::span(value).first(1));
     else
-      zlk_log(kLogErrors, "%s", point.complaint);
+      AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s", point.complaint);
   }
 }
 
@@ -139,5 +141,6 @@ void Panel::send1HzDTXWorkAround() {
   const IoStatus status = with_open_registers([&] {
     return send(kPanelGenericLong, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
   });
-  if (status != IoStatus::ok) zlk_log(kLogErrors, "%s Failed to applied 1Hz DTX workaround", __func__);
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s Failed to applied 1Hz DTX workaround", __func__);
 }

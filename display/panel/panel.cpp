@@ -3,12 +3,14 @@
 #include <functional>
 
 #include "common/bytes.h"
+#include "display/av/base/log.h"
 #include "display/panel/pause.h"
 #include "kit/log.h"
 
 namespace {
 IoStatus report(const char* step, IoStatus status) {
-  if (status != IoStatus::ok) zlk_log(kLogErrors, "Failed %s ret=%x", step, static_cast<u32>(status));
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Failed %s ret=%x", step, static_cast<u32>(status));
   return status;
 }
 }  // namespace

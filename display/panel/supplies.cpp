@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "display/av/base/log.h"
 #include "display/panel/pause.h"
 #include "kernel/time/timer.h"
 #include "kit/log.h"
@@ -32,7 +33,8 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
   const IoStatus status = controller->smcWriteKey(line->key, &value, sizeof value);
-  if (status != IoStatus::ok) zlk_log(kLogErrors, "ret=%x", static_cast<u32>(status));
+  if (status != IoStatus::ok)
+    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
   return status;
 }
 
@@ -66,7 +68,12 @@ IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool 
   return status;
 }
 
-IoStatus PanelSupplies::assertReset(bool assert) { return write(settings_.reset, !assert); }
+IoStatus PanelSupplies::assertReset(bool assert) {
+  const IoStatus status = write(settings_.reset, !assert);
+  if (status == IoStatus::ok)
+    AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sasserted", __func__, assert ? "" : "de-");
+  return status;
+}
 
 IoStatus PanelSupplies::enableDispRefClock(bool enable) {
   if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;

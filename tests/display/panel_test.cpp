@@ -122,4 +122,43 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
 }
+
+TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
+  Display display;
+  host::PanelDriver panel(display);
+  for (const bool is_on : {false, true}) {
+    EXPECT_EQ(panel.set_power(is_on), is_on ? IoStatus::ok : IoStatus::no_mapping);
+    display.session.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
+    display.session.run_for(soc::kSecond);
+    EXPECT_EQ(display.panel.is_on(), is_on);
+    display.chip.start(soc::map::kRam);
+    ASSERT_TRUE(display.session.run_until(display.session.is_up));
+  }
+  EXPECT_EQ(panel.move_to(500, 0), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == 621; }));
+}
+
+// Whoever waits for the management controller keeps nobody else waiting.
+TEST(Panel, WaitsForItsSupplies) {
+  Display display;
+  host::PanelDriver panel(display);
+  display.system.connect();
+  display.controller.set_silent(true);
+  const auto& power = *host::AvSession::find(display.sessions(37), "pyxav-power-zorc");
+  std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 32);
+  const AVRecordHeader header{.index = 0, .size = 32};
+  std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
+  payload[sizeof(u32) + sizeof header + 16] = std::byte{1};
+  const u16 number = display.sessions(37).send(
+      power.interface, {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload});
+  display.session.run_for(soc::kSecond);
+  EXPECT_FALSE(display.panel.is_powered());
+  EXPECT_EQ(display.system["system"].property("name").text, "system");
+  display.controller.delay = 2 * soc::kMillisecond;
+  display.controller.set_silent(false);
+  EXPECT_EQ(display.sessions(37).await(number).status, IoStatus::ok);
+  EXPECT_TRUE(display.panel.is_on());
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
 }  // namespace

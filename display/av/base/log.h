@@ -35,3 +35,7 @@ class AVLogSettings {
   (log_.tells(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 #define AV_DETAIL(subject, function, ...) \
   (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
+
+// For those who are no services, but work for one.
+#define AV_LOG_FOR(kind, level, function, ...) \
+  (getLogLevel(kind) >= level ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())
