@@ -36,6 +36,13 @@ struct DeviceMotion : testing::Test {
     return std::asin(norm(up - told) / 2) * 2 * 180 / std::numbers::pi;
   }
 
+  // Where on the compass the device's upper edge pointed.
+  double heading(u64 time) const {
+    const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
+    const soc::Space edge = rotate(real, {0, 1, 0});
+    return std::atan2(-edge.y, edge.x) * 180 / std::numbers::pi;
+  }
+
   host::HubMachine machine;
 };
 
@@ -52,5 +59,23 @@ TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
   service.reports.clear();
   machine.session.run_for(kSecond);
   EXPECT_TRUE(service.reports.empty());
+}
+
+// First the compass has to be turned in many directions.
+TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
+  auto& service = machine.driver.service("devmotion");
+  std::vector<Wrist::Phase> phases;
+  for (int i = 0; i < 8; ++i)
+    phases.insert(phases.end(), {{Wrist::still, 0.5}, {Wrist::lowered, 1}, {Wrist::walking, 2}, {Wrist::raised, 1}});
+  machine.board.wear(phases);
+  machine.board.environment.compass.disturbance = {120, -50, 0};
+  EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
+  machine.session.run_for(40 * kSecond);
+  ASSERT_FALSE(service.reports.empty());
+  const auto report = Reader(service.reports.back().data).read<HeadingReport>();
+  EXPECT_NEAR(std::remainder(report.heading - heading(service.reports.back().time), 360), 0, 10);
+  EXPECT_NEAR(std::hypot(report.device_field.x, report.device_field.y, report.device_field.z), 130, 3);
+  EXPECT_EQ(report.flags & (kAttitudeReady | kHasHeading | kHasCalibration),
+            kAttitudeReady | kHasHeading | kHasCalibration);
 }
 }  // namespace

@@ -1,12 +1,5 @@
 #include "hub/motion/compass/calibration.h"
 
-#include <limits>
-
-CompassCalibration no_calibration() {
-  constexpr float kWorst = std::numeric_limits<float>::max();
-  return {.residual = kWorst, .deviation = kWorst, .matrix = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
-}
-
 Vector3 calibrate(const CompassCalibration& calibration, Vector3 sample) {
   const auto& m = calibration.matrix;
   Vector3 result;

@@ -1,0 +1,46 @@
+// The compass's calibration as a motion module.
+#include "hub/motion/compass/calibrator.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+class CompassCalibrationModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    using Self = CompassCalibrationModule;
+    service_ = &service;
+    if (!compass_range().is_found) return;
+    calibrator_.start(compass_range(), publish, this);
+    compass_.attach<&Self::take_field>(this, motion);
+    compass_.enable();
+    acceleration_.attach<&Self::take_acceleration>(this, motion);
+    acceleration_.signal();
+    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.signal();
+    disturbance_.attach<&Self::take_disturbance>(this, motion);
+    disturbance_.signal();
+  }
+
+ private:
+  void take_field(const CompassEntry& sample) { calibrator_.onCompassSample(sample); }
+  void take_acceleration(const AccelerometerEntry& sample) { calibrator_.onAccelSample(sample); }
+  void take_activity(const ActivityResult& result) { calibrator_.onMotionState(result.state); }
+  void take_disturbance(const u64& time) { calibrator_.onDisturbance(time); }
+
+  static void publish(void* module, const CompassCalibration& calibration) {
+    CompassCalibration told = calibration;
+    told.is_host_awake = static_cast<CompassCalibrationModule*>(module)->service_->is_host_awake();
+    topics::compass_calibration.post(told);
+  }
+
+  QVRHMXService* service_ = nullptr;
+  QVRCompassCalibrator calibrator_;
+  ChannelReader<CompassEntry> compass_{channels::compass};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  Subscription<ActivityResult> activity_{topics::stateGroup};
+  Subscription<u64> disturbance_{topics::magnetic_disturbance};
+};
+
+constinit CompassCalibrationModule compass_calibration;
+}  // namespace
+
+MOTION_MODULE(compass_calibration, compass_calibration);

@@ -1,0 +1,97 @@
+#include "hub/motion/compass/calibrator.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/maths/statistics.h"
+
+void QVRCompassCalibrator::start(const CompassRange& range, Publish publish, void* context) {
+  range_ = range;
+  publish_ = publish;
+  context_ = context;
+  if (range.tells_by_magnitude) reset_holdoff_ = 100'000;
+  filter_.configure(0.007957747f, 0.01f);
+  gravity_.start();
+}
+
+void QVRCompassCalibrator::onMotionState(const MotionStateRecord& state) {
+  const u8 before = std::exchange(motion_kind_, state.subStateKind);
+  is_on_foot_ = state.activityCode & (kWalking | kPaced | kRunning);
+  if (motion_kind_ != before) machine_.handleEvent(*this, kMotionChanged, {.has_begun = motion_kind_ == 1});
+}
+
+void QVRCompassCalibrator::onCompassSample(const CompassEntry& sample) {
+  if (motion_kind_) moved_at_ = sample.time;
+  const Saturation level = saturation_.update(sample.field, range_);
+  if (level != Saturation::none)
+    machine_.handleEvent(*this, kReset, {.time = sample.time, .level = level});
+  else if (sample.time >= hold_until_)
+    collect(sample);
+  note_fourth(sample);
+}
+
+void QVRCompassCalibrator::note_fourth(const CompassEntry& sample) {
+  time_ = sample.time;
+  newest_ = sample.fourth;
+  mean_ += (newest_ - mean_) / static_cast<float>(++fourth_count_);
+  lowest_ = std::min(lowest_, newest_);
+  highest_ = std::max(highest_, newest_);
+}
+
+void QVRCompassCalibrator::collect(const CompassEntry& sample) {
+  const Vector3 field = filter_.update(sample.field);
+  if (!is_worth_storing(field)) return;
+  points_.push(field);
+  gravity_directions_.push(gravity_.direction());
+  is_one_axis_ = turns_about_one_axis();
+  if (points_.count() >= limits_.points) fit(sample.time);
+}
+
+bool QVRCompassCalibrator::is_worth_storing(Vector3 field) const {
+  constexpr float kMargin = 60, kSpacing = 16;  // microtesla; squared
+  const float squared = dot(field, field), limit = range_.limit - kMargin;
+  if (squared <= 0 || squared > limit * limit || gravity_.is_perfectly_still()) return false;
+  for (u32 i = 0; i < points_.count(); ++i) {
+    const Vector3 apart = points_.at(i) - field;
+    if (dot(apart, apart) <= kSpacing) return false;
+  }
+  return true;
+}
+
+bool QVRCompassCalibrator::turns_about_one_axis() const {
+  if (gravity_directions_.count() < limits_.points || !gravity_.is_known()) return false;
+  Welford directions, points;
+  for (u32 i = 0; i < points_.count(); ++i) {
+    welfordUpdate(directions, dot(gravity_.direction(), gravity_directions_.at(i)));
+    welfordUpdate(points, dot(gravity_.direction(), points_.at(i)));
+  }
+  const float n = static_cast<float>(points.n);
+  return directions.mean > 0.92f && directions.m2 / n < 0.001f && points.m2 / n < 50;
+}
+
+void QVRCompassCalibrator::fit(u64 time) {
+  constexpr float kWeakest = 8, kStrongest = 90, kMargin = 60;  // microtesla
+  const Sphere sphere = fit_sphere(points_);
+  if (!(sphere.radius > 0)) return QVR_LOG("invalid radius, bailing!");
+  if (const float residual = std::sqrt(sphere.squared_errors / static_cast<float>(points_.count()));
+      !(residual < limits_.residual))
+    return forget_points();
+
+  Occasion occasion{.fit = describe_fit(sphere, points_, gravity_.direction()),
+                    .time = time,
+                    .is_one_axis = is_one_axis_};
+  if (motion_kind_) fit_in_motion_at_ = time;
+  score(occasion.fit, kExpectedField);
+  if (maxAbsComponent(sphere.centre) > range_.limit - kMargin || sphere.radius < kWeakest ||
+      sphere.radius > kStrongest)
+    return;
+  machine_.handleEvent(*this, kFit, occasion);
+  if (std::exchange(has_agreed_, false))
+    machine_.handleEvent(*this, kAgreed, {.fit = history_.current(), .time = time});
+}
+
+void QVRCompassCalibrator::forget_points() {
+  points_.clear();
+  gravity_directions_.clear();
+}

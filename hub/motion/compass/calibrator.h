@@ -1,0 +1,107 @@
+// Finds the device's own magnetic field, by which its compass errs, from samples in many directions, and decides which of
+// the calibrations that follow is in force. It starts anew when the field was too strong or a disturbance is told.
+#pragma once
+#include "hub/motion/activity/records.h"
+#include "hub/motion/compass/history.h"
+#include "hub/motion/compass/quality.h"
+#include "hub/motion/compass/saturation.h"
+#include "hub/motion/compass/still_gravity.h"
+#include "hub/motion/core/samples.h"
+#include "hub/motion/core/state_machine.h"
+
+class QVRCompassCalibrator {
+ public:
+  // Called with each calibration that comes into force.
+  using Publish = void (*)(void* context, const CompassCalibration& calibration);
+
+  constexpr QVRCompassCalibrator() = default;
+  void start(const CompassRange& range, Publish publish, void* context);
+
+  void onCompassSample(const CompassEntry& sample);
+  void onAccelSample(const AccelerometerEntry& sample) { gravity_.update(sample.acceleration, sample.time); }
+  void onMotionState(const MotionStateRecord& state);
+  void onDisturbance(u64 time) { machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full}); }
+  void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kKnown, {.fit = known}); }
+
+  const CompassCalibration& published() const { return published_; }
+
+ private:
+  enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
+  enum Event : u8 { kFit = 1, kAgreed = 2, kReset = 3, kMotionChanged = 4, kKnown = 6 };
+  struct Occasion {  // what an event carries
+    CompassCalibration fit{};
+    u64 time = 0;
+    bool is_one_axis = false;
+    Saturation level = Saturation::none;
+    bool has_begun = false;
+  };
+  using Machine = QVRStateMachine<QVRCompassCalibrator, Occasion>;
+  static const Machine::Transition kTransitions[20];
+
+  // Samples, calibrator.cpp
+  void note_fourth(const CompassEntry& sample);
+  void collect(const CompassEntry& sample);
+  bool is_worth_storing(Vector3 field) const;
+  bool turns_about_one_axis() const;
+  void fit(u64 time);
+  void forget_points();
+
+  // Decisions, decisions.cpp
+  bool fits_recent_points(const Occasion&) const;
+  bool is_strong(const Occasion&) const;
+  bool contradicts_on_one_axis(const Occasion&) const;
+  bool is_better_estimate(const Occasion&) const;
+  bool current_fits_points(const Occasion&) const;
+  bool is_stale(const Occasion&) const;
+  bool is_weak_and_stale(const Occasion&) const;
+  bool axis_has_moved(const Occasion&) const;
+  bool is_confident_on_one_axis(const Occasion&) const;
+  bool has_begun(const Occasion& occasion) const { return occasion.has_begun; }
+
+  void accept_first(const Occasion&);
+  void accept_known(const Occasion& occasion) { apply(occasion.fit); }
+  void accept_one_axis(const Occasion&);
+  void accept_rescored(const Occasion&);
+  void promote(const Occasion&);
+  void refine(const Occasion&);
+  void restart_collection(const Occasion&);
+  void reset(const Occasion&);
+  void reset_and_publish(const Occasion&);
+  void apply(const CompassCalibration& calibration);
+  bool is_disturbed() const { return motion_kind_ && is_on_foot_; }
+
+  struct Limits {
+    float residual;  // microtesla
+    u32 points;
+  };
+  static constexpr Limits kLoose{4, 16}, kTight{2, 32};
+  static constexpr float kExpectedField = 48;  // microtesla
+  static constexpr u64 kNever = 0;
+
+  CompassRange range_;
+  Publish publish_ = nullptr;
+  void* context_ = nullptr;
+
+  SaturationJudge saturation_;
+  QVRLowPassFilter3 filter_;
+  StillGravity gravity_;
+  CompassPoints points_, gravity_directions_;  // where it pointed when the point was taken
+  bool is_one_axis_ = false;
+  u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
+
+  Machine machine_{kTransitions};
+  Limits limits_ = kLoose;
+  CalibrationHistory history_;
+  CompassCalibration published_ = no_calibration();
+  bool has_agreed_ = false;
+
+  u8 motion_kind_ = 0;
+  bool is_on_foot_ = false;
+  u64 moved_at_ = kNever, fit_in_motion_at_ = kNever;
+
+  // Since the last calibration was published.
+  u8 resets_ = 0;
+  u64 time_ = 0;
+  u32 fourth_count_ = 0;
+  float newest_ = 0, mean_ = 0, lowest_ = 100, highest_ = -100;
+};

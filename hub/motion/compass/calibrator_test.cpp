@@ -1,0 +1,100 @@
+// needs: soc/hub/wrist.cpp hub/motion/compass/decisions.cpp
+#include "hub/motion/compass/calibrator.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+constexpr Vector3 kDevice{110, -220, 55};  // its own field
+constexpr float kEarth = 48;
+
+struct CalibratorTest : testing::Test {
+  CalibratorTest() {
+    calibrator.start({.is_found = true}, [](void* test, const CompassCalibration& calibration) {
+      static_cast<CalibratorTest*>(test)->published.push_back(calibration);
+    }, this);
+  }
+
+  void feel(Vector3 direction, float device = 1) {
+    std::normal_distribution<float> error(0, 0.3f);
+    time += 10'000;
+    calibrator.onAccelSample({{0.05f * error(random), 0, -1}, time});
+    calibrator.onCompassSample(
+        {.field = kEarth * direction + device * kDevice + Vector3{error(random), error(random), error(random)},
+         .time = time});
+  }
+  // Slowly, all around.
+  void turn(double seconds, float device = 1) {
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end;) {
+      const float t = static_cast<float>(time) * 1e-6f, z = std::sin(0.37f * t), r = std::sqrt(1 - z * z);
+      feel({r * std::cos(2 * t), r * std::sin(2 * t), z}, device);
+    }
+  }
+
+  std::mt19937 random{1};
+  u64 time = 1'000'000;
+  QVRCompassCalibrator calibrator;
+  std::vector<CompassCalibration> published;
+};
+
+TEST_F(CalibratorTest, FindsTheDevicesOwnField) {
+  turn(30);
+  ASSERT_FALSE(published.empty());
+  EXPECT_EQ(published.front().source, kFirstEstimate);
+  const CompassCalibration& last = published.back();
+  EXPECT_EQ(last.source, kConfirmed);
+  EXPECT_GT(last.confidence, 0.8f);
+  EXPECT_LT(vec3Norm(offset_of(last) - kDevice), 1);
+  EXPECT_NEAR(radius_of(last), kEarth, 1);
+}
+
+TEST_F(CalibratorTest, StartsAnewWhenTheFieldWasTooStrong) {
+  turn(30);
+  published.clear();
+  for (int i = 0; i < 10; ++i) feel({1, 0, 0}, 100);
+  ASSERT_EQ(published.size(), 1u);
+  EXPECT_EQ(published[0].source, kUncalibrated);
+  EXPECT_EQ(published[0].resets, 1);
+  turn(4.8, 1.2f);  // it waits, for the device may be magnetic for a moment
+  EXPECT_EQ(published.size(), 1u);
+  turn(30, 1.2f);
+  EXPECT_EQ(published.back().source, kConfirmed);
+  EXPECT_LT(vec3Norm(offset_of(published.back()) - 1.2f * kDevice), 1);
+}
+
+TEST_F(CalibratorTest, LearnsNothingFromADeviceThatIsNotTurned) {
+  for (int i = 0; i < 10'000; ++i) feel({0, 0.6f, -0.8f});
+  EXPECT_TRUE(published.empty());
+}
+
+TEST(CalibrationHistory, BelievesThoseWhoAgree) {
+  const auto fit = [](Vector3 offset, float radius, float residual) {
+    CompassCalibration made = no_calibration();
+    for (u32 i = 0; i < 3; ++i) {
+      made.matrix[i][i] = 1 / radius;
+      made.matrix[3][i] = -offset[i] / radius;
+    }
+    made.source = kConfirmed;
+    made.spread = 0.5f;
+    made.variance = 0;
+    made.residual = residual;
+    score(made, kEarth);
+    return made;
+  };
+  constexpr u64 kMinute = 60'000'000;
+  CalibrationHistory history;
+  u64 time = kMinute;
+  EXPECT_TRUE(history.offer(fit({10, 0, 0}, 48, 0.5f), time));
+  for (int i = 0; i < 4; ++i) history.offer(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
+  EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
+  EXPECT_FALSE(history.offer(fit({30, 0, 0}, 48, 0.5f), time += kMinute));  // alone, though as good
+  EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
+
+  const CompassCalibration weak = fit({50, 0, 0}, 49, 2.5f);
+  EXPECT_FALSE(history.offer(weak, time += kMinute));
+  history.clear(false);
+  history.forget_current();
+  EXPECT_TRUE(history.offer(weak, time += kMinute));  // better than none
+}
+}  // namespace

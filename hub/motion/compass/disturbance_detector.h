@@ -1,0 +1,33 @@
+// Notices when something magnetic may have left its mark on the device, so that the compass should be cleaned: its chip has
+// a coil for that.
+#pragma once
+#include "hub/motion/compass/saturation.h"
+
+// What the host is told of it, packed.
+struct [[gnu::packed]] MagneticDisturbance {
+  u8 code = 64;
+  u64 since_event, since_last_report;  // microseconds
+  u32 events;
+  u8 saturation_ended, has_swung, is_saturated_long, is_repeated;
+  u8 unused[4]{};
+};
+static_assert(sizeof(MagneticDisturbance) == 29);
+
+class QVRMagneticDisturbanceDetector {
+ public:
+  // True when it is time to clean the compass.
+  bool update(Vector3 field, u64 time, const CompassRange& range);
+  void set_moving(bool on) { is_moving_ = on; }
+  const MagneticDisturbance& report() const { return report_; }
+  void note_cleaned(bool successfully);
+
+ private:
+  bool finds_cause(Vector3 field, u64 time, bool is_saturated);
+
+  SaturationJudge saturation_;
+  MagneticDisturbance report_{};
+  Vector3 largest_;  // since the last event
+  u64 first_time_ = 0, event_time_ = 0, report_time_ = 0, saturated_since_ = 0;
+  u32 events_ = 0;  // since the last report
+  bool is_moving_ = false, was_cleaned_ = true, may_repeat_ = true;
+};

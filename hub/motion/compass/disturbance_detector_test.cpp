@@ -1,0 +1,42 @@
+#include "hub/motion/compass/disturbance_detector.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+struct Disturbances : testing::Test {
+  // How often it would clean the compass.
+  int feel(float strength, double seconds) {
+    int count = 0;
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
+      count += detector.update({strength, 0, 0}, time, {.is_found = true, .tells_by_magnitude = true});
+    return count;
+  }
+  u64 time = 10'000;
+  QVRMagneticDisturbanceDetector detector;
+};
+
+TEST_F(Disturbances, CleanTheCompassOnceTheDeviceMoves) {
+  EXPECT_EQ(feel(50, 10), 0);
+  detector.set_moving(true);
+  EXPECT_EQ(feel(50, 10), 1);  // a first look
+  EXPECT_EQ(feel(2390, 10), 0);
+  EXPECT_EQ(feel(50, 10), 1);
+  EXPECT_TRUE(detector.report().saturation_ended);
+  EXPECT_GT(detector.report().since_event, 500'000u);
+  EXPECT_EQ(detector.report().events, 1u);
+
+  detector.note_cleaned(false);
+  EXPECT_EQ(feel(50, 10), 1);
+  EXPECT_TRUE(detector.report().is_repeated);
+  detector.note_cleaned(false);  // once is enough
+  EXPECT_EQ(feel(50, 10), 0);
+}
+
+TEST_F(Disturbances, AreToldAgainWhileTheyLast) {
+  detector.set_moving(true);
+  feel(50, 10);
+  EXPECT_EQ(feel(2390, 1790), 0);
+  EXPECT_EQ(feel(2390, 20), 1);
+  EXPECT_TRUE(detector.report().is_saturated_long);
+}
+}  // namespace

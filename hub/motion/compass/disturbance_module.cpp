@@ -1,0 +1,53 @@
+// Has the compass cleaned when that may be necessary, where its chip can do that.
+#include "hub/motion/activity/records.h"
+#include "hub/motion/compass/disturbance_detector.h"
+#include "hub/motion/core/modules.h"
+
+namespace {
+class MagneticDisturbanceModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    using Self = MagneticDisturbanceModule;
+    if (!compass_range().tells_by_magnitude) return;
+    motion_ = &motion;
+    service_ = &service;
+    samples_.attach<&Self::take_field>(this, motion);
+    samples_.enable();
+    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.signal();
+  }
+
+ private:
+  void take_field(const CompassEntry& sample) {
+    if (detector_.update(sample.field, sample.time, compass_range()))
+      HMX_main_runloop.run([this] { clean(); });
+  }
+  void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
+
+  // On the main run loop: the compass takes its time.
+  void clean() {
+    constexpr u32 kClean = 32;
+    u8 none[8];
+    Writer answer(none);
+    const IoStatus status =
+        HMX_service_call(HMX_service_find(kSensorPage, kCompassUsage), kClean, {}, answer, this);
+    QVR_LOG("onRemag, sending command to remag compass, result, %d", status);
+    motion_->run([this, status] { tell(status == IoStatus::ok); });
+  }
+  void tell(bool is_clean) {
+    detector_.note_cleaned(is_clean);
+    topics::magnetic_disturbance.post(HMX_get_time());
+    service_->publish(detector_.report());
+  }
+
+  RunLoop* motion_ = nullptr;
+  QVRHMXService* service_ = nullptr;
+  QVRMagneticDisturbanceDetector detector_;
+  ChannelReader<CompassEntry> samples_{channels::compass};
+  Subscription<ActivityResult> activity_{topics::stateGroup};
+};
+
+constinit MagneticDisturbanceModule magnetic_disturbance;
+}  // namespace
+
+MOTION_MODULE(magnetic_disturbance, magnetic_disturbance);

@@ -1,0 +1,120 @@
+#include "hub/motion/compass/history.h"
+
+#include <algorithm>
+
+namespace {
+constexpr u64 kSecond = 1'000'000, kTwoHours = 7200 * kSecond;
+constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
+constexpr u32 kEnough = 3;                                 // who agree
+
+float distance(const CompassCalibration& a, const CompassCalibration& b) {  // squared
+  const Vector3 d = offset_of(a) - offset_of(b);
+  return dot(d, d);
+}
+
+bool agree(const CompassCalibration& a, const CompassCalibration& b) {
+  const float radius = radius_of(a);
+  return distance(a, b) < kNear && std::fabs(radius_of(b) - radius) < 0.2f * radius;
+}
+
+bool is_good(const CompassCalibration& fit) {
+  return fit.radius_error < 0 ? fit.probability >= 0.8f : fit.probability >= 0.52f && fit.radius_error <= 0.2f;
+}
+}  // namespace
+
+void CalibrationHistory::clear(bool keeps_current) {
+  entries_.clear();
+  if (keeps_current && current_.source) entries_.push(current_);
+  score_ = entries_.count() ? std::min(score_, 1.0f / kSize) : 0;
+}
+
+void CalibrationHistory::put_in_force(const CompassCalibration& fit) {
+  current_ = fit;
+  current_.source = kConfirmed;
+  current_.agrees_with_history = score_ >= 0.2f;
+}
+
+bool CalibrationHistory::offer(const CompassCalibration& fit, u64 time) {
+  if (!fit.source) return false;
+  if (!is_good(fit)) {
+    const bool is_better = fit.probability > std::max(current_.probability, 0.05f) && score_ <= 1.0f / kSize;
+    if (is_better) put_in_force(fit);
+    return is_better;
+  }
+  if (!remember(fit, time)) return false;
+
+  const Candidate newest = judge(entries_.newest());
+  const bool is_better = this->is_better(newest);
+  if (entries_.count() < kEnough) return is_better && score_ <= 0.2f && adopt(newest, newest.best->time);
+  const Candidate best = find_best(time, newest);
+  if (best.support < kEnough) return is_better && adopt(newest, newest.best->time);
+  const u64 seen = std::max(best.best->time, best.entry->time);
+  return is_fresher(best, seen) && adopt(best, seen);
+}
+
+// A minute apart, or sooner if they are very good; a better one takes the newest one's place.
+bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
+  CompassCalibration entry = fit;
+  entry.time = time;
+  if (!entries_.count() || time >= next_at_) {
+    next_at_ = time + 60 * kSecond;
+    entries_.push(entry);
+    return true;
+  }
+  const float p = fit.probability, error = fit.radius_error;
+  const u64 passed = time - entries_.newest().time;
+  const bool is_excellent = p >= 0.95f || (p > 0.8f && error >= 0 && error <= 0.102f);
+  if ((is_excellent && passed >= kSecond) || (p > 0.8f && error >= 0 && passed >= 5 * kSecond)) {
+    entries_.push(entry);
+    return true;
+  }
+  if (p <= entries_.newest().probability) return false;
+  entries_.at(entries_.count() - 1) = entry;
+  return true;
+}
+
+CalibrationHistory::Candidate CalibrationHistory::judge(const CompassCalibration& entry) const {
+  Candidate result{.support = 0, .entry = &entry, .best = nullptr};
+  for (u32 i = 0; i < entries_.count(); ++i) {
+    const CompassCalibration& other = entries_.at(i);
+    if (&other != &entry && !agree(entry, other)) continue;
+    ++result.support;
+    if (!result.best || other.probability > result.best->probability) result.best = &other;
+  }
+  return result;
+}
+
+bool CalibrationHistory::is_better(const Candidate& candidate) const {
+  return candidate.score() > score_ ||
+         (candidate.score() == score_ && candidate.best->probability >= current_.probability);
+}
+
+// From the newest one back, until one is good enough.
+CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
+  Candidate best = newest;
+  for (u32 i = entries_.count() - 1; i-- > 0;) {
+    if (best.support >= kEnough && time - best.entry->time < kTwoHours && best.best->probability > 0.8f) break;
+    const Candidate next = judge(entries_.at(i));
+    const bool is_less_probable = next.best->probability <= 0.95f * best.best->probability;
+    if (next.support > best.support + is_less_probable) best = next;
+  }
+  return best;
+}
+
+// The farther it is from the one in force, the more its age decides.
+bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
+  const float gained_score = candidate.score() - score_;
+  const float gained = candidate.best->probability - current_.probability;
+  const float apart = distance(*candidate.best, current_);
+  if (apart < kNear) return (gained_score > 0 && gained > -0.04f) || (gained_score == 0 && gained > 0);
+  if (apart < kNotFar && time <= current_.time + kTwoHours)
+    return time > current_.time && (gained_score > 0 || gained > -0.1f);
+  return time > current_.time;
+}
+
+bool CalibrationHistory::adopt(const Candidate& candidate, u64 time) {
+  score_ = candidate.score();
+  put_in_force(*candidate.best);
+  current_.time = time;
+  return true;
+}

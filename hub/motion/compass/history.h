@@ -1,0 +1,38 @@
+// Good fits of the last time. One that many others agree with is better than its own figures tell.
+#pragma once
+#include "hub/motion/compass/calibration.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+class CalibrationHistory {
+ public:
+  // Whether the calibration in force was replaced, by this fit or by one that it speaks for.
+  bool offer(const CompassCalibration& fit, u64 time);
+  // Only the one in force may stay, as one among many.
+  void clear(bool keeps_current);
+
+  const CompassCalibration& current() const { return current_; }
+  void forget_current() { current_ = no_calibration(); }
+
+ private:
+  static constexpr u32 kSize = 15;
+  struct Candidate {
+    u32 support = 0;  // how many agree with it, itself included
+    const CompassCalibration* entry = nullptr;
+    const CompassCalibration* best = nullptr;  // the most probable of them
+
+    float score() const { return static_cast<float>(support) / kSize; }
+  };
+
+  bool remember(const CompassCalibration& fit, u64 time);
+  Candidate judge(const CompassCalibration& entry) const;
+  Candidate find_best(u64 time, const Candidate& newest) const;
+  bool is_better(const Candidate& candidate) const;
+  bool is_fresher(const Candidate& candidate, u64 time) const;
+  bool adopt(const Candidate& candidate, u64 time);
+  void put_in_force(const CompassCalibration& fit);
+
+  QVRRingBuffer<CompassCalibration, kSize> entries_;
+  CompassCalibration current_ = no_calibration();
+  float score_ = 0;
+  u64 next_at_ = 0;
+};

@@ -1,0 +1,100 @@
+#include "hub/motion/compass/quality.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "hub/motion/maths/statistics.h"
+
+namespace {
+constexpr float kTurn = 2 * std::numbers::pi_v<float>;
+
+// How far the device was turned about gravity, in turns.
+float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {
+  constexpr float kOff = 0.3f, kLeastLevel = 0.342f;
+  Vector3 last;
+  float sum = 0;
+  for (u32 i = 0; i < points.count(); ++i) {
+    const Vector3 field = calibrate(fit, points.at(i));
+    const Vector3 level = field - dot(fit.gravity, field) * fit.gravity;
+    const float size = vec3Norm(level);
+    if (std::fabs(vec3Norm(field) - 1) > kOff || size <= kLeastLevel) continue;
+    const Vector3 direction = level / size;
+    if (last != Vector3()) sum += angle_between(last, direction);
+    last = direction;
+  }
+  return std::min(sum / kTurn, 1.0f);
+}
+
+struct Range {
+  float lowest = 1e9f, highest = -1e9f;
+
+  void add(float value) {
+    lowest = std::min(lowest, value);
+    highest = std::max(highest, value);
+  }
+  float size() const { return highest - lowest; }
+};
+
+// The part of the sphere between the outermost points, seen from its centre: about and along the axis of gravity.
+float measure_spread(const CompassCalibration& fit, const CompassPoints& points) {
+  const Vector3 axis = fit.gravity == Vector3() ? Vector3{0, 0, -1} : fit.gravity;
+  const Vector3 across = vec3Normalize(vec3Cross(axis, std::fabs(axis.x) < 0.7f ? Vector3{1, 0, 0} : Vector3{0, 1, 0}));
+  const Vector3 third = vec3Cross(axis, across);
+  Range about, along;
+  float last = 0;
+  for (u32 i = 0; i < points.count(); ++i) {
+    const Vector3 field = calibrate(fit, points.at(i));
+    const float x = dot(field, across), y = dot(field, third), angle = std::atan2(y, x);
+    if (i) last += std::remainder(angle - last, kTurn);
+    else last = angle;
+    about.add(last);
+    along.add(std::atan2(dot(field, axis), std::sqrt(x * x + y * y)));
+  }
+  return about.size() * std::min(along.size(), 1.0f) / (2 * kTurn);
+}
+}  // namespace
+
+float mean_deviation(const CompassCalibration& calibration, const CompassPoints& points, u32 newest) {
+  const u32 count = std::min(newest, points.count());
+  float sum = 0;
+  for (u32 i = points.count() - count; i < points.count(); ++i)
+    sum += std::fabs(vec3Norm(calibrate(calibration, points.at(i))) - 1);
+  return count ? sum / static_cast<float>(count) : 0;
+}
+
+CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& points, Vector3 gravity) {
+  CompassCalibration fit = no_calibration();
+  const Vector3 shift = -sphere.centre / sphere.radius;
+  for (u32 i = 0; i < 3; ++i) {
+    fit.matrix[i][i] = 1 / sphere.radius;
+    fit.matrix[3][i] = shift[i];
+  }
+  fit.source = kFreshFit;
+  fit.gravity = gravity;
+  fit.residual = std::sqrt(sphere.squared_errors / static_cast<float>(points.count()));
+  fit.deviation = mean_deviation(fit, points, points.count());
+  fit.coverage = measure_coverage(fit, points);
+  fit.spread = measure_spread(fit, points);
+  Welford lengths;
+  for (u32 i = 0; i < points.count(); ++i) welfordUpdate(lengths, vec3Norm(calibrate(fit, points.at(i))));
+  fit.variance = lengths.m2 / static_cast<float>(lengths.n);
+  return fit;
+}
+
+void score(CompassCalibration& fit, float reference) {
+  constexpr float kFarOff = 0.2f;
+  fit.reference_radius = reference;
+  if (reference > 0) {
+    fit.radius_error = std::min(std::fabs(radius_of(fit) - reference) / reference, 1.0f);
+    const float z = 0.6325f - 6.7581f * fit.variance + 4.9363f * fit.spread - 0.9593f * fit.residual;
+    fit.probability = 1 / (1 + std::exp(-z));
+    if (fit.radius_error >= kFarOff) fit.probability *= 0.52f;
+  } else {
+    fit.radius_error = -1;
+    fit.probability = (fit.spread + 1 - std::min(fit.residual / 4, 1.0f)) / 2;
+  }
+  fit.confidence = fit.probability;
+  if (fit.source != kAroundOneAxis) return;
+  const float error = std::min(fit.residual / 10, 1.0f);
+  fit.confidence = error <= 0.5f && fit.coverage >= 0.15f ? (fit.coverage + 1 - error) / 2 : 0;
+}

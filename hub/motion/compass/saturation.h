@@ -1,0 +1,34 @@
+// Whether the field is more than the compass can tell.
+#pragma once
+#include "hub/motion/compass/sensor_range.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+enum class Saturation : u8 { none, slight, full };
+
+class SaturationJudge {
+ public:
+  Saturation update(Vector3 field, const CompassRange& range) {
+    state_ = range.tells_by_magnitude ? by_magnitude(vec3Norm(field), range.limit) : by_axes(field, range.limit);
+    return state_;
+  }
+  bool is_saturated() const { return state_ != Saturation::none; }
+
+ private:
+  Saturation by_magnitude(float strength, float limit) const {
+    constexpr float kHysteresis = 70;
+    const float least = 0.95f * limit + (is_saturated() ? -kHysteresis : kHysteresis);
+    return strength >= least ? Saturation::full : Saturation::none;
+  }
+  // The last three samples vote, with each of their axes.
+  Saturation by_axes(Vector3 field, float limit) {
+    u8 axes = 0;
+    for (u32 i = 0; i < 3; ++i) axes += std::fabs(field[i]) >= limit;
+    votes_.push(axes);
+    if (!votes_.is_full()) return state_;
+    const u32 sum = votes_.total();
+    return sum == 0 ? Saturation::none : sum <= 3 ? Saturation::slight : Saturation::full;
+  }
+
+  Saturation state_ = Saturation::none;
+  QVRRingBuffer<u8, 3> votes_;
+};

@@ -1,0 +1,73 @@
+#include "hub/motion/compass/sphere_fit.h"
+
+#include "hub/motion/maths/covariance.h"
+#include "hub/motion/maths/eigen.h"
+
+namespace {
+constexpr u32 kUnknowns = 4;
+
+Sphere judged(const CompassPoints& points, Sphere sphere) {
+  sphere.squared_errors = 0;
+  for (u32 i = 0; i < points.count(); ++i) {
+    const float error = vec3Norm(points.at(i) - sphere.centre) - sphere.radius;
+    sphere.squared_errors += error * error;
+  }
+  return sphere;
+}
+
+// The solution of a |d|^2 + b d + e = 0 that all points miss the least.
+Sphere fit_algebraically(const CompassPoints& points) {
+  constexpr u32 n = 5;
+  const Vector3 mean = points.mean();
+  float scatter[n * n]{};
+  for (u32 i = 0; i < points.count(); ++i) {
+    const Vector3 d = points.at(i) - mean;
+    const float v[n] = {dot(d, d), d.x, d.y, d.z, 1};
+    for (u32 row = 0; row < n; ++row)
+      for (u32 column = row; column < n; ++column) scatter[row + n * column] += v[row] * v[column];
+  }
+  const Eigen<n> found = eigenSym<n>(scatter);
+  u32 least = 0;
+  for (u32 i = 1; i < n; ++i)
+    if (found.values[i] < found.values[least]) least = i;
+  const auto& [a, b, c, d, e] = found.vectors[least];
+  const Vector3 shift = 1 / (2 * a) * Vector3{b, c, d};
+  const float radius = std::sqrt(dot(shift, shift) - e / a);
+  const Sphere one = judged(points, {mean - shift, radius}), other = judged(points, {mean + shift, radius});
+  return other.squared_errors < one.squared_errors ? other : one;
+}
+
+// One step of Gauss and Newton. False if there is none.
+bool improve(const CompassPoints& points, Sphere& sphere) {
+  float normal[kUnknowns * kUnknowns]{}, step[kUnknowns]{};
+  for (u32 i = 0; i < points.count(); ++i) {
+    const Vector3 from_centre = points.at(i) - sphere.centre;
+    const float distance = vec3Norm(from_centre), error = distance - sphere.radius;
+    if (distance == 0) return false;
+    const Vector3 direction = from_centre / distance;
+    const float v[kUnknowns] = {direction.x, direction.y, direction.z, 1};
+    for (u32 row = 0; row < kUnknowns; ++row) {
+      step[row] += v[row] * error;
+      for (u32 column = 0; column < kUnknowns; ++column) normal[row + kUnknowns * column] += v[row] * v[column];
+    }
+  }
+  QVRUDCovariance<kUnknowns> factors;
+  if (!udFactorize<kUnknowns>(normal, factors) || !udSolve4(factors, step)) return false;
+  sphere = judged(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
+  return true;
+}
+}  // namespace
+
+Sphere fit_sphere(const CompassPoints& points) {
+  constexpr u32 kMostSteps = 99;
+  constexpr float kEnough = 0.01f;
+  Sphere best = fit_algebraically(points);
+  for (u32 i = 0; i < kMostSteps; ++i) {
+    Sphere next = best;
+    if (!improve(points, next) || !(next.squared_errors < best.squared_errors)) break;
+    const float gained = best.squared_errors - next.squared_errors;
+    best = next;
+    if (gained >= kEnough * next.squared_errors) break;
+  }
+  return best;
+}
