@@ -6,30 +6,10 @@
 #include "display/av/base/messages.h"
 #include "display/av/base/register_set.h"
 #include "display/av/host/ep_client.h"
+#include "display/av/link/compression.h"
+#include "display/av/link/info_frame.h"
 
 class PYXAVDevice;
-
-// What a transmitter can do with compressed pictures; all zeros: nothing.
-struct CompressionCapabilities {
-  u8 version;
-  u8 unused1;
-  u16 flags;
-  u8 unused2[2];
-  u8 line_buffer_depth, smallest_step;  // bits; sixteenths of a bit a pixel
-  u16 widest_slice, slices;             // a mask
-  u32 rate_buffer, peak_throughput[2];  // bits; by mode
-  u32 unused3[2];
-};
-static_assert(sizeof(CompressionCapabilities) == 32);
-
-struct [[gnu::packed]] InfoFrame {  // a packet between the pictures
-  static constexpr u32 kFirstType = 0x80, kTypes = 8;
-
-  u32 type;
-  u8 version, length, checksum;
-  u8 payload[28];
-};
-static_assert(sizeof(InfoFrame) == 35);
 
 // Carries the sound of a link, where there is some.
 class AudioLinkDelegate {

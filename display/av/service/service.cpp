@@ -98,7 +98,7 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
   constexpr u32 kLeavesOutSink = 1;
   const auto judge = [&] {
     if (link.kind == kAvVideo && !(options & kLeavesOutSink)) {
-      const auto [status, format, rate, limit] = limits_.judge(link.video, [] { return false; });
+      const auto [status, format, rate, limit] = limits_.judge(link.video, [] { return true; });
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
       if (status != IoStatus::ok) return AV_DETAIL(kAvElements, "validateLink", format, rate, limit), status;

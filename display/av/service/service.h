@@ -5,7 +5,7 @@
 #pragma once
 #include "display/av/device.h"
 #include "display/av/interface/interface.h"
-#include "display/av/service/limits.h"
+#include "display/av/sink/limits.h"
 
 class PYXAVService : public HeldService, public PYXAVDelegate {
   KIT_CLASS(PYXAVService, ZLKService);

@@ -1,12 +1,11 @@
-#include "display/av/service/limits.h"
+#include "display/av/sink/limits.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 TEST(SinkLimits, SayWhatADisplayCannotTake) {
   constexpr u32 kNoBandwidth = 0xE00002EC, kUnsupported = 0xE00002E6;
-  const SinkLimits uhd{
-      .character_rate = 600'000'000, .tmds_clock = 600'000'000, .tmds_clock_divisor = 4, .is_hdmi = true};
+  const SinkLimits uhd{.character_rate = 600'000'000, .tmds_clock = 600'000'000, .tmds_clock_divisor = 4};
   SinkLimits slow = uhd, small = uhd;
   slow.tmds_clock = 340'000'000;
   slow.tmds_clock_divisor = 1;
@@ -23,7 +22,7 @@ TEST(SinkLimits, SayWhatADisplayCannotTake) {
       {"just slow enough for that", uhd, 340'000'000, false, 0},
       {"no slower clock for fast links", slow, 594'000'000, true, kNoBandwidth},
       {"too many pixels", small, 594'000'000, true, kNoBandwidth},
-      {"no limits", {}, 594'000'000, false, 0},
+      {"no limits", {}, 594'000'000, true, 0},
   };
   for (const auto& each : cases) {
     const VideoLinkData link{.colour = {.depth = 8}, .timing = {.pixel_clock = each.clock}};

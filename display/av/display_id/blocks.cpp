@@ -1,0 +1,165 @@
+#include <algorithm>
+
+#include "display/av/display_id/display_id.h"
+#include "display/av/display_id/parser.h"
+
+namespace DisplayID {
+namespace {
+
+// The three bytes by which this system's own displays are known.
+constexpr std::array<u8, 3> kOwnVendor = {0x56, 0x4C, 0x4B};
+
+struct Context {
+  const Section& section;
+  const Block& block;
+  Delegate& delegate;
+};
+
+IoStatus parse_product(const Context& context) {
+  constexpr u8 kIsModelYear = 0xFF;
+  const Block& block = context.block;
+  const bool is_model_year = block.bytes[12] == kIsModelYear;
+  Product product{.vendor = block.vendor(),
+                  .code = block.word(6),
+                  .serial = block.number(8),
+                  .week = is_model_year ? u8{0} : block.bytes[12],
+                  .year = is_model_year ? u8{0} : block.bytes[13],
+                  .model_year = is_model_year ? block.bytes[13] : u8{0},
+                  .name = {}};
+  const u32 length = std::min({u32{block.bytes[14]}, block.length() - 12, u32{std::size(product.name)}});
+  if (length)
+    std::copy_n(block.bytes.begin() + 15, length - 1, product.name.begin());  // its end is counted, too
+  context.delegate.parserDidParseProductIdentificationDataBlock(context.section, product);
+  return IoStatus::ok;
+}
+
+IoStatus parse_parameters(const Context& context) {
+  context.delegate.parserDidParseDisplayParametersDataBlock(context.block.word(7), context.block.word(9));
+  return IoStatus::ok;
+}
+
+TimingAxis read_axis(const Block& block, u32 at) {  // each one less than it is
+  constexpr u32 kPositive = 0x8000;
+  const u32 offset = block.word(at + 4);
+  return {.active = block.word(at) + 1,
+          .blank = block.word(at + 2) + 1,
+          .sync_offset = (offset & ~kPositive) + 1,
+          .sync_width = block.word(at + 6) + 1,
+          .is_positive = (offset & kPositive) != 0};
+}
+
+template <u32 kClockUnit>
+IoStatus parse_timings(const Context& context) {
+  constexpr u32 kSize = 20;
+  constexpr u8 kAspectRatios[16] = {1, 2, 3, 5, 6, 4, 8, 7};
+  for (auto left = context.block.bytes.subspan(3); left.size() >= kSize; left = left.subspan(kSize)) {
+    const Block descriptor{left.first(kSize)};
+    const u8 flags = left[3];
+    context.delegate.parserDidParseTiming(
+        context.section, {.pixel_clock = ((descriptor.number(0) & 0xFF'FFFF) + 1) * kClockUnit,
+                          .is_preferred = (flags & 0x80) != 0,
+                          .is_interlaced = (flags & 0x10) != 0,
+                          .aspect_ratio = kAspectRatios[flags & 0x0F],
+                          .across = read_axis(descriptor, 4),
+                          .down = read_axis(descriptor, 12)});
+  }
+  return IoStatus::ok;
+}
+
+template <CodeType kType>
+IoStatus parse_codes(const Context& context) {
+  constexpr u32 kLength = kType == CodeType::dmt ? 10 : 8;
+  if (context.block.length() != kLength) return kInvalidDisplayId;
+  const auto bits = context.block.bytes.subspan(3);
+  for (u32 i = 0; i < bits.size() * 8; ++i)
+    if (bits[i / 8] >> i % 8 & 1) context.delegate.parserDidParseTimingCode(context.section, i + 1, kType);
+  return IoStatus::ok;
+}
+
+IoStatus parse_tile(const Context& context) {
+  const Block& block = context.block;
+  const auto& b = block.bytes;
+  const auto bezel = [&](u32 at) { return static_cast<u16>(b[11] * b[at]); };
+  context.delegate.parserDidParseTiledDisplayTopologyDataBlock(
+      block, {.has_single_enclosure = (b[3] & 0x80) != 0,
+              .has_bezels = (b[3] & 0x40) != 0,
+              .behaviour_of_several = b[3] >> 3 & 3u,
+              .behaviour_of_one = b[3] & 7u,
+              .tiles = {((b[6] >> 2 & 0x30u) | b[4] >> 4) + 1, ((b[6] & 0x30u) | (b[4] & 0x0F)) + 1},
+              .location = {b[5] >> 4 | (b[6] >> 2 & 3u) << 4, (b[5] & 0x0Fu) | (b[6] & 3u) << 4},
+              .size = {block.word(7) + 1, block.word(9) + 1},
+              .bezels = {bezel(12), bezel(13), bezel(14), bezel(15)},
+              .vendor = block.vendor(16),
+              .product = block.word(19),
+              .serial = block.number(21)});
+  return IoStatus::ok;
+}
+
+IoStatus parse_container(const Context& context) {
+  context.delegate.parserDidParseContainerIDDataBlock(context.block.bytes.subspan<3, 16>());
+  return IoStatus::ok;
+}
+
+IoStatus parse_cta(const Context& context) {
+  context.delegate.parserDidParseCTADataBlock(context.block);
+  return IoStatus::ok;
+}
+
+// Nits in 16 bits, four of which are an exponent.
+u32 read_luminance(u32 value) {
+  const u32 exponent = value >> 12, mantissa = value & 0xFFF;
+  if (exponent == 0) return mantissa * 2;
+  const u32 whole = mantissa << 4 | 0x10000;
+  return exponent < 4 ? whole >> (4 - exponent) : whole << (exponent - 4);
+}
+
+IoStatus parse_vendor(const Context& context) {
+  constexpr u32 kNothing = 4, kBacklight = 16;
+  constexpr u8 kDisplay = 5, kFirstVersion = 1;
+  const Block& block = context.block;
+  const auto& b = block.bytes;
+  if (block.vendor() != kOwnVendor) {
+    context.delegate.parserDidParseVendorSpecificDataBlock(block);
+    return IoStatus::ok;
+  }
+  if (block.length() == kNothing) return kInvalidDisplayId;
+  if (b[6] != kDisplay || block.length() < 6 || b[8] != kFirstVersion) return IoStatus::ok;
+  if (block.length() < kBacklight) return kInvalidDisplayId;
+  context.delegate.parserDidParseBacklight({.least_luminance = read_luminance(block.word(9)),
+                                            .most_luminance = read_luminance(block.word(11)),
+                                            .least_dimming = b[14] * 256u + 256,
+                                            .most_dimming = b[13] * 256u + 256,
+                                            .least_contrast = block.word(15) * 16,
+                                            .most_contrast = block.word(17) * 16});
+  return IoStatus::ok;
+}
+
+}  // namespace
+
+void parse_block(const Section& section, const Block& block, Delegate& delegate, IoStatus& status) {
+  constexpr struct {
+    u8 tag;
+    u8 least;  // bytes without the header
+    IoStatus (*parse)(const Context& context);
+    IoStatus too_short = kInvalidDisplayId;
+  } kParsers[] = {{0, 12, parse_product},
+                  {32, 12, parse_product},
+                  {1, 8, parse_parameters},
+                  {33, 8, parse_parameters},
+                  {3, 20, parse_timings<10'000>},
+                  {34, 20, parse_timings<1000>},
+                  {7, 0, parse_codes<CodeType::dmt>},
+                  {8, 0, parse_codes<CodeType::cea>},
+                  {18, 22, parse_tile},
+                  {40, 22, parse_tile},
+                  {41, 16, parse_container},
+                  {126, 4, parse_vendor, kShortVendorBlock},
+                  {127, 4, parse_vendor, kShortVendorBlock},
+                  {129, 0, parse_cta}};
+  const auto* const parser =
+      std::ranges::find(kParsers, block.tag(), [](const auto& row) { return row.tag; });
+  if (parser == std::end(kParsers)) return;
+  status = block.length() < parser->least ? parser->too_short : parser->parse({section, block, delegate});
+}
+
+}  // namespace DisplayID

@@ -1,0 +1,106 @@
+// needs: display/av/edid display/av/edid/cea display/av/display_id display/av/sink display/av/elements
+#include "display/av/display_id/display_id.h"
+
+#include <gtest/gtest.h>
+
+#include "display/av/native/display.h"
+
+namespace {
+using Bytes = std::vector<u8>;
+
+Bytes section(const std::vector<Bytes>& blocks, u8 product_type = 3, u8 extensions = 0) {
+  Bytes bytes = {0x12, 0, product_type, extensions};
+  for (const Bytes& block : blocks) bytes.insert(bytes.end(), block.begin(), block.end());
+  bytes[1] = static_cast<u8>(bytes.size() - 4);
+  bytes.push_back(0);
+  correct_checksum(bytes);
+  return bytes;
+}
+
+const Bytes kTiming = {3,    0,    20,  // 1920 x 1200 at 60 hertz
+                       0x27, 0x3C, 0x00, 0x84, 0x7F, 0x07, 0x9F, 0x00, 0x2F, 0x80,
+                       0x1F, 0x00, 0xAF, 0x04, 0x22, 0x00, 0x02, 0x00, 0x05, 0x00};
+
+struct DisplayId : testing::Test, NativeDisplay {
+  DisplayId() : NativeDisplay(kAvDisplayPort) { sink.resetSinkData(); }
+  Bytes& memory = memories[0x52];
+  IoStatus read() { return readDisplayID(sink, DisplayIdPlace::own); }
+};
+
+TEST_F(DisplayId, DescribesTimingsAndTheProduct) {
+  memory = section({kTiming,
+                    {0, 0, 17, 'V', 'L', 'K', 0x34, 0x12, 1, 0, 0, 0, 0xFF, 26, 5, 'W', 'a', 'l', 'l', 0},
+                    {1, 0, 8, 0, 0, 0, 0, 0x80, 0x07, 0xB0, 0x04},
+                    {8, 0, 8, 0, 0x80, 0, 0, 0, 0, 0, 0}},
+                   3, 1);
+  const Bytes extension = section({{126, 0, 6, 1, 2, 3, 9, 8, 7}, {129, 0, 3, 0x42, 0x1F, 0x61}}, 0);
+  memory.insert(memory.end(), extension.begin(), extension.end());
+  ASSERT_EQ(read(), IoStatus::ok);
+  const auto* const first = timing(1920, 1200, 60);
+  ASSERT_TRUE(first);
+  EXPECT_EQ(first->pixelClock(), 154'000'000u);
+  EXPECT_EQ(first->preferredPriority(), 3999u);
+  EXPECT_EQ(first->timingData().aspect_ratio, 15u);
+  EXPECT_TRUE(timing(1920, 1080, 60));  // by its code
+  EXPECT_TRUE(timing(3840, 2160, 60));  // of a television's block
+  EXPECT_EQ(sink.data.native_height, 1200u);
+  const ZLKDictionary& product = *sink.attributes.product_display_id;
+  EXPECT_EQ(text(product, "ManufacturerID"), "VLK");
+  EXPECT_EQ(text(product, "ProductName"), "Wall");
+  EXPECT_EQ(NativeDisplay::number(product, "ModelYear"), 26u);
+  sink.visitElements();
+  ASSERT_EQ(sink.vendor_blocks.size(), 1u);
+  EXPECT_EQ(sink.vendor_blocks[0]->getVendorID(), 0x03'0201u);
+}
+
+TEST_F(DisplayId, IsReadAgainIfItsSumIsWrong) {
+  memory = section({kTiming});
+  ++memory[9];
+  EXPECT_EQ(read(), kInvalidDisplayId);
+  EXPECT_EQ(reads, 2 * 3u);
+  memories[0x50] = memory;
+  reads = 0;
+  EXPECT_EQ(readDisplayID(sink, DisplayIdPlace::beside_edid), kInvalidDisplayId);
+  EXPECT_EQ(reads, 2 * 10u);
+  memories[0x50] = Bytes(built_in_edid(true).begin(), built_in_edid(true).end());
+  EXPECT_EQ(readDisplayID(sink, DisplayIdPlace::beside_edid), kEdidInstead);
+  EXPECT_TRUE(sink.all.empty());
+}
+
+TEST_F(DisplayId, ShortBlocksAreInvalidButNotTheirNeighbours) {
+  memory = section({kTiming, {7, 0, 8, 0xFF, 0, 0, 0, 0, 0, 0, 0}});
+  EXPECT_EQ(read(), kInvalidDisplayId);
+  EXPECT_EQ(sink.all.size(), 1u);
+  memory = section({{7, 0, 8, 0xFF, 0, 0, 0, 0, 0, 0, 0}, kTiming});
+  EXPECT_EQ(read(), IoStatus::ok);
+}
+
+TEST_F(DisplayId, TellsHowPicturesAreTiled) {
+  memory = section({{18, 0, 22, 0xC2, 0x10, 0x10, 0x00, 0xFF, 0x09, 0xFF, 0x0B, 2, 1,
+                     2,  3, 4,  1,    2,    3,    4,    5,    6,    7,    8,    9}});
+  ASSERT_EQ(read(), IoStatus::ok);
+  EXPECT_TRUE(sink.topology.is_tiled());
+  EXPECT_EQ(sink.topology.size.across, 5120u);
+  EXPECT_EQ(sink.topology.location.across, 1u);
+  EXPECT_EQ(sink.topology.bezels[3], 8u);
+  EXPECT_EQ(sink.data.native_width, 5120u);
+}
+
+TEST_F(DisplayId, NoDamageReachesFurther) {
+  u32 random = 1;
+  const auto next = [&] { return random = random * 1'664'525 + 1'013'904'223, random >> 16; };
+  for (u32 i = 0; i < 20'000; ++i) {
+    memory.resize(next() % 260);
+    for (u8& byte : memory) byte = static_cast<u8>(next());
+    if (memory.size() > 8) {
+      constexpr u8 kTags[] = {0, 1, 3, 7, 8, 18, 33, 34, 40, 41, 126, 129};
+      memory[1] = static_cast<u8>(memory.size() - 5);
+      memory[4] = kTags[next() % std::size(kTags)];
+      memory[6] %= 32;
+      correct_checksum(memory);
+    }
+    ignore(read());
+    sink.resetElements();
+  }
+}
+}  // namespace

@@ -1,0 +1,127 @@
+// Reads sections from wherever they are, checks them, and tells a delegate what their blocks say.
+#pragma once
+#include <array>
+#include <span>
+
+#include "common/io_status.h"
+#include "common/types.h"
+
+namespace DisplayID {
+
+class Source {
+ public:
+  virtual IoStatus read(u32 offset, std::span<u8> to) = 0;
+  virtual bool isDirect() const = 0;  // the display's own place for it: errors there are rare
+
+ protected:
+  ~Source() = default;
+};
+
+struct Section {
+  static constexpr u32 kHeader = 4, kLongest = 251;
+
+  std::array<u8, kHeader + kLongest + 1> bytes{};
+
+  u8 version() const { return bytes[0]; }
+  u32 length() const { return bytes[1]; }  // of the blocks
+  u8 product_type() const { return bytes[2]; }
+  u8 extensions() const { return bytes[3]; }
+  u8 checksum() const { return bytes[kHeader + length()]; }
+  u8 expected_checksum() const;
+};
+
+// With its header of three bytes.
+struct Block {
+  std::span<const u8> bytes;
+
+  u8 tag() const { return bytes[0]; }
+  u8 revision() const { return bytes[1]; }
+  u32 length() const { return static_cast<u32>(bytes.size()) - 3; }
+  u32 word(u32 at) const { return bytes[at] | bytes[at + 1] << 8; }
+  u32 number(u32 at) const { return word(at) | word(at + 2) << 16; }
+  std::array<u8, 3> vendor(u32 at = 3) const { return {bytes[at], bytes[at + 1], bytes[at + 2]}; }
+};
+const char* block_name(u8 tag);
+
+struct TimingAxis {
+  u32 active, blank, sync_offset, sync_width;
+  bool is_positive;
+  bool operator==(const TimingAxis&) const = default;
+};
+struct Timing {
+  u32 pixel_clock;  // hertz
+  bool is_preferred;
+  bool is_interlaced;
+  u32 aspect_ratio;  // 1 to 8; 0: unknown
+  TimingAxis across, down;
+};
+
+struct Product {
+  std::array<u8, 3> vendor;
+  u32 code, serial;
+  u8 week, year, model_year;  // the last one instead of both others
+  std::array<char, 237> name;
+};
+
+struct Tile {
+  struct Pair {
+    u32 across, down;
+  };
+  bool has_single_enclosure, has_bezels;
+  u32 behaviour_of_several, behaviour_of_one;
+  Pair tiles, location, size;
+  std::array<u16, 4> bezels;
+  std::array<u8, 3> vendor;
+  u32 product, serial;
+};
+
+struct Backlight {                      // 16 bits behind the point
+  u32 least_luminance, most_luminance;  // nits
+  u32 least_dimming, most_dimming, least_contrast, most_contrast;
+};
+
+enum class CodeType : u32 { dmt = 0, cea = 1, hdmi = 2 };
+
+class Delegate {
+ public:
+  virtual void parserWillFixSectionLength(const Section& section, u32 length) = 0;
+  virtual bool parserDidReadSection(const Section& section, u8 expected_checksum, bool is_valid) = 0;
+  virtual bool parserShouldRereadSection(u32 offset, u32 errors, bool is_direct) = 0;
+  virtual void parserWillFixBlockLength(const Section&, const Block& block, u32 length) = 0;
+  virtual bool parserDidReadBlock(const Section&, const Block& block) = 0;  // false: it is left out
+
+  virtual void parserDidParseTiming(const Section&, const Timing& timing) = 0;
+  virtual void parserDidParseTimingCode(const Section&, u32 code, CodeType type) = 0;
+  virtual void parserDidParseTimingFormula(const Section&, u32 width, u32 height, u32 rate, bool is_preferred,
+                                           bool is_fractional, u32 formula) = 0;
+  virtual void parserDidParseProductIdentificationDataBlock(const Section&, const Product& product) = 0;
+  virtual void parserDidParseDisplayParametersDataBlock(u32 width, u32 height) = 0;
+  virtual void parserDidParseContainerIDDataBlock(std::span<const u8, 16> uuid) = 0;
+  virtual void parserDidParseTiledDisplayTopologyDataBlock(const Block& block, const Tile& tile) = 0;
+  virtual void parserDidParseCTADataBlock(const Block& block) = 0;
+  virtual void parserDidParseVendorSpecificDataBlock(const Block& block) = 0;
+  virtual void parserDidParseBacklight(const Backlight& backlight) = 0;
+
+ protected:
+  ~Delegate() = default;
+};
+
+class Parser {
+ public:
+  Parser(Source& source, Delegate& delegate) : source_(source), delegate_(delegate) {}
+  IoStatus readDisplayID();
+
+ private:
+  IoStatus read_section(Section& section);
+  IoStatus read_once(Section& section);
+  IoStatus parse(const Section& section);
+
+  Source& source_;
+  Delegate& delegate_;
+  u32 offset_ = 0;  // of the next section
+};
+
+// What a block says, given to the delegate. A short one is invalid; one of a kind that nobody reads changes no status.
+void parse_block(const Section& section, const Block& block, Delegate& delegate, IoStatus& status);
+
+}  // namespace DisplayID

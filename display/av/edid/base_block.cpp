@@ -1,0 +1,150 @@
+// The first block: who the display is, how large, its colours, and its timings.
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/edid/edid.h"
+
+namespace {
+constexpr u32 kFirstYear = 1990;
+
+u32 big_endian(u8 high, u8 low) { return high << 8 | low; }
+u32 little_endian(u8 low, u8 high) { return big_endian(high, low); }
+
+void read_identity(PYXAVSink& sink, EdidBlock block) {
+  constexpr u8 kIsModelYear = 0xFF;
+  std::array<u8, 16> uuid{};
+  std::copy_n(block.begin() + 8, 4, uuid.begin());
+  std::copy_n(block.begin() + 16, 8, uuid.begin() + 8);
+  sink.attributes.publishObject("EDID UUID", uuid_string(uuid));
+
+  ZLKDictionary* const to = sink.attributes.product_edid.get();
+  const u32 maker = big_endian(block[8], block[9]);
+  const auto letter = [&](u32 shift) { return static_cast<u8>(0x40 + (maker >> shift & 0x1F)); };
+  setManufacturerID(*to, {letter(10), letter(5), letter(0)}, true);
+  PYXAV::setDictionaryNumber(to, "LegacyManufacturerID", maker);
+  PYXAV::setDictionaryNumber(to, "ProductID", little_endian(block[10], block[11]));
+  PYXAV::setDictionaryNumber(to, "SerialNumber",
+                             little_endian(block[12], block[13]) | little_endian(block[14], block[15]) << 16);
+  if (block[16] == kIsModelYear) return PYXAV::setDictionaryNumber(to, "ModelYear", block[17] + kFirstYear);
+  PYXAV::setDictionaryNumber(to, "WeekOfManufacture", block[16]);
+  PYXAV::setDictionaryNumber(to, "YearOfManufacture", block[17] + kFirstYear);
+}
+
+// In centimetres; one of them alone means a ratio.
+void read_size(PYXAVSink& sink, u32 width, u32 height) {
+  constexpr u32 kOne = 1 << 16, kHundred = 100, kLeast = 99;
+  if (!width && !height) return;
+  const u32 ratio = width && height ? (width * kOne + height / 2) / height
+                    : width         ? ((width + kLeast) * kOne + kHundred / 2) / kHundred
+                                    : (kHundred * kOne + (height + kLeast) / 2) / (height + kLeast);
+  ZLKDictionary* const to = sink.attributes.display.get();
+  PYXAV::setDictionaryNumber(to, "AspectRatio", aspect_ratio_code(ratio));
+  PYXAV::setDictionaryNumber(to, "PreciseAspectRatio", ratio);
+  if (!width || !height) return;
+  PYXAV::setDictionaryNumber(to, "MaxHorizontalImageSize", width);
+  PYXAV::setDictionaryNumber(to, "MaxVerticalImageSize", height);
+}
+
+u32 read_gamma(u8 value) {  // with 16 bits behind the point; 0: it has none
+  constexpr u8 kNone = 0xFF;
+  return value == kNone ? 0 : ((value + 100u) << 16) / 100;
+}
+
+void read_primaries(PYXAVSink& sink, EdidBlock block) {
+  const auto point = [&](u32 high, u32 low, u32 shift) {  // of 10 bits, the lower two elsewhere
+    const auto part = [&](u32 at, u32 two) { return (u32{block[at]} << 2 | (block[low] >> two & 3)) << 6; };
+    return Chromaticity{part(high, shift + 2), part(high + 1, shift)};
+  };
+  sink.attributes.setChromaticity("Chromaticity", point(27, 25, 4), point(29, 25, 0), point(31, 26, 4));
+  sink.attributes.addWhitePoint(point(33, 26, 0), read_gamma(block[23]), true);
+}
+
+void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
+  constexpr u8 kDepthOf[] = {8, 6, 8, 10, 12, 14, 16, 0};
+  SinkData& data = sink.data;
+  ColourAbilities& base = data.base;
+  const u32 depth = kDepthOf[input >> 4 & 7];
+  base.encodings |= bits_of({kEncodingRgb});
+  base.ranges |= bits_of({kRangeFull});
+  const bool names_encodings = data.edid_version == 1 && data.edid_revision > 3 && feature & 0x18;
+  if (names_encodings && (data.sink_type == kAvHdmi || data.sink_type == kAvDisplayPort)) {
+    base.colorimetries |= bits_of({kBt601, kBt709});
+    if (feature & 0x08) base.encodings |= bits_of({kEncoding444});
+    if (feature & 0x10) {
+      base.encodings |= bits_of({kEncoding422, kEncoding422DisplayPort});
+      if (sink.port.supportsHDMITunneling()) base.encodings |= bits_of({kEncoding422Hdmi});
+    }
+  }
+  for (u32 i = 0; i < kDepths; ++i)
+    if (kDepthBits[i] >= std::min<u32>(depth, 8) && kDepthBits[i] <= depth) base.depths |= 1u << i;
+}
+
+void read_interface(SinkData& data, u8 type) {
+  constexpr u8 kLastOfHdmi = 3, kOfDisplayPort = 5;
+  constexpr u32 kOther = 5;
+  if (data.edid_version <= 1 && data.edid_revision <= 3) return;
+  data.is_display_port = type == kOfDisplayPort;
+  data.sink_type = type <= kLastOfHdmi ? u32{kAvDvi} : data.is_display_port ? u32{kAvDisplayPort} : kOther;
+}
+
+void read_colours(PYXAVSink& sink, u8 input, u8 feature) {
+  SinkData& data = sink.data;
+  const bool is_digital = input & 0x80, is_srgb = feature & 0x04;
+  SINK_DETAIL(sink, kAvElements, "processEDIDBase",
+              "videoInputDef=0x%02x feature=0x%02x digitalVideoInterface=%s", input, feature,
+              is_digital ? "YES" : "NO");
+  for (ColourAbilities* const each : {&data.base, &data.cea})
+    each->colorimetries = (each->colorimetries & ~bits_of({kSRgb, kDefaultRgb})) |
+                          bits_of({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
+  PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
+  if (is_digital && data.sink_type != kAvVga) {
+    read_digital_colours(sink, input, feature);
+    return read_interface(data, input & 0x0F);
+  }
+  constexpr u32 kRgbDisplay = 1;
+  const u32 type = feature >> 3 & 3;
+  if (!is_digital && type != kRgbDisplay)
+    SINK_LOG(sink, kAvNotices, "processEDIDBase",
+             "unexpected displayType=%u for analog connection: assuming RGB capable\n", type);
+  data.sink_type = kAvVga;
+  data.base.encodings |= bits_of({kEncodingRgb});
+  data.base.ranges |= bits_of({kRangeFull});
+  data.base.depths |= bits_of({kDepth8});
+}
+
+void read_features(PYXAVSink& sink, u8 feature) {
+  constexpr const char* kFormulas[] = {"None", "DMT", "GTF", "CVT", "CEA"};
+  SinkData& data = sink.data;
+  const bool is_new = data.edid_version >= 2 || data.edid_revision > 3;
+  if (feature & 0x01)
+    data.continuous_frequencies = static_cast<u32>(is_new ? TimingTable::cvt : TimingTable::gtf);
+  data.prefers_native = feature & 0x02;
+  ZLKDictionary* const to = sink.attributes.display.get();
+  PYXAV::setDictionaryString(to, "ContinuousFrequencySupport", kFormulas[data.continuous_frequencies]);
+  PYXAV::setDictionaryBoolean(to, "SupportsStandby", feature & 0x20);
+  PYXAV::setDictionaryBoolean(to, "SupportsSuspend", feature & 0x40);
+  PYXAV::setDictionaryBoolean(to, "SupportsActiveOff", feature & 0x80);
+}
+}  // namespace
+
+void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
+
+void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
+  constexpr u32 kShowsBorders = 2, kStandardCodes = 16, kDescriptors = 4, kMonitor = 1;
+  SinkData& data = sink.data;
+  SINK_DETAIL(sink, kAvElements, "processEDIDBase", "Processing base EDID");
+  data.edid_version = block[18];
+  data.edid_revision = block[19];
+  data.base.scan = data.cea.scan = kShowsBorders;
+  read_identity(sink, block);
+  read_size(sink, block[21], block[22]);
+  read_primaries(sink, block);
+  read_colours(sink, block[20], block[24]);
+  read_features(sink, block[24]);
+  add_established_timings(sink, block.subspan<35, 3>());
+  add_standard_timings(sink, block.subspan<38, kStandardCodes>());
+  for (u32 i = 0; i < kDescriptors; ++i)
+    processEDIDDetailed(
+        sink, EdidDescriptor(block.data() + 54 + i * EdidDescriptor::extent, EdidDescriptor::extent),
+        kMonitor, i == 0);
+}

@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <array>
+
+#include "display/av/edid/edid.h"
+
+namespace {
+using Block = std::array<u8, EdidBlock::extent>;
+using Descriptor = std::array<u8, EdidDescriptor::extent>;
+
+constexpr void complete(Block& block) {
+  u8 sum = 0;
+  for (const u8 byte : block) sum = static_cast<u8>(sum + byte);
+  block.back() = static_cast<u8>(-sum);
+}
+
+constexpr Descriptor text(u8 tag, const char* words) {
+  Descriptor descriptor{0, 0, 0, tag};
+  u32 at = 5;
+  while (*words) descriptor[at++] = static_cast<u8>(*words++);
+  if (at < descriptor.size()) descriptor[at++] = '\n';
+  while (at < descriptor.size()) descriptor[at++] = ' ';
+  return descriptor;
+}
+
+struct Identity {
+  u8 product, revision, input, feature;
+  u8 width, height;  // centimetres
+  std::array<u8, 10> primaries;
+};
+
+constexpr Block base(const Identity& its, const std::array<Descriptor, 4>& descriptors) {
+  constexpr u8 kMaker[] = {0x1E, 0x6D}, kYear = 29, kGamma = 120;
+  Block block{0,         0xFF,         0xFF,      0xFF,      0xFF,       0xFF,   0xFF,       0, kMaker[0],
+              kMaker[1], its.product,  0x77,      0,         0,          0,      0,          1, kYear,
+              1,         its.revision, its.input, its.width, its.height, kGamma, its.feature};
+  std::ranges::copy(its.primaries, block.begin() + 25);
+  std::fill_n(block.begin() + 38, 16, u8{1});  // no standard timings
+  for (u32 i = 0; i < descriptors.size(); ++i)
+    std::ranges::copy(descriptors[i], block.begin() + 54 + i * Descriptor().size());
+  block[126] = 1;
+  complete(block);
+  return block;
+}
+
+template <std::size_t kCount>
+constexpr Block extension(u8 flags, const u8 (&blocks)[kCount]) {
+  Block block{0x02, 0x03, 4 + kCount, flags};
+  std::ranges::copy(blocks, block.begin() + 4);
+  complete(block);
+  return block;
+}
+
+constexpr std::array<u8, 2 * EdidBlock::extent> join(const Block& first, const Block& second) {
+  std::array<u8, 2 * EdidBlock::extent> both{};
+  std::ranges::copy(first, both.begin());
+  std::ranges::copy(second, both.begin() + first.size());
+  return both;
+}
+
+constexpr std::array<u8, 10> kWidePrimaries = {0x0F, 0xC5, 0xAE, 0x51, 0x43, 0xB0, 0x26, 0x0C, 0x50, 0x54},
+                             kUsualPrimaries = {0xEE, 0x91, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
+constexpr Descriptor kUhd = {0x08, 0xE8, 0x00, 0x30, 0xF2, 0x70, 0x5A, 0x80, 0xB0,
+                             0x58, 0x8A, 0x00, 0x58, 0x54, 0x21, 0x00, 0x00, 0x1E};
+constexpr Descriptor kFullHd = {0x02, 0x3A, 0x80, 0x18, 0x71, 0x38, 0x2D, 0x40, 0x58,
+                                0x2C, 0x45, 0x00, 0x58, 0x54, 0x21, 0x00, 0x00, 0x1E};
+constexpr Descriptor kRates = {0, 0, 0, 0xFD, 0, 40, 61, 30, 135, 60, 0, '\n', ' ', ' ', ' ', ' ', ' ', ' '};
+
+// Pictures, sound and its loudspeakers, HDMI, HDMI for fast links, colours and luminances.
+constexpr u8 kMonitorBlocks[] = {0x46, 0x90, 0x04, 0x03, 0x5F, 0x60, 0x61, 0x23, 0x09, 0x07, 0x07, 0x83,
+                                 0x01, 0x00, 0x00, 0x67, 0x03, 0x0C, 0x00, 0x10, 0x00, 0xB8, 0x3C, 0x67,
+                                 0xD8, 0x5D, 0xC4, 0x01, 0x78, 0x80, 0x03, 0xE2, 0x00, 0x6A, 0xE3, 0x05,
+                                 0xC0, 0x00, 0xE6, 0x06, 0x05, 0x01, 0x73, 0x6D, 0x07};
+constexpr u8 kTelevisionBlocks[] = {0x4A, 0x90, 0x1F, 0x04, 0x13, 0x05, 0x14, 0x02, 0x11, 0x20,
+                                    0x22, 0x23, 0x09, 0x57, 0x07, 0x83, 0x01, 0x00, 0x00, 0x67,
+                                    0x03, 0x0C, 0x00, 0x10, 0x00, 0xB8, 0x2D, 0xE2, 0x00, 0x6A};
+
+constexpr auto kMonitor = join(base({.product = 0x07,
+                                     .revision = 4,
+                                     .input = 0xB5,
+                                     .feature = 0x1A,
+                                     .width = 60,
+                                     .height = 34,
+                                     .primaries = kWidePrimaries},
+                                    {kUhd, kRates, text(0xFC, "LG HDR 4K"), text(0xFF, "1")}),
+                               extension(0x71, kMonitorBlocks));
+constexpr auto kTelevision = join(base({.product = 0x01,
+                                        .revision = 3,
+                                        .input = 0x80,
+                                        .feature = 0x0A,
+                                        .width = 160,
+                                        .height = 90,
+                                        .primaries = kUsualPrimaries},
+                                       {kFullHd, kRates, text(0xFC, "LG TV"), text(0xFF, "1")}),
+                                  extension(0x71, kTelevisionBlocks));
+}  // namespace
+
+std::span<const u8, 256> built_in_edid(bool is_monitor) { return is_monitor ? kMonitor : kTelevision; }

@@ -1,0 +1,152 @@
+// Three versions of one block, in which the same things stand elsewhere.
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/edid/cea/blocks.h"
+#include "display/colour/transfer_functions.h"
+
+namespace {
+using cea::Data;
+constexpr u64 kHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
+              kOwnFrame = info_frame_kind(0x81, 27, 0x46'D000);
+constexpr Chromaticity kD65{0x500D, 0x5439};
+constexpr u32 kNit = 1 << 16;
+
+u32 luminance(double signal) {  // by the curve that HDR pictures have
+  constexpr double kMost = 10'000;
+  return static_cast<u32>(pq_eotf(signal) * kMost * kNit + 0.5);
+}
+
+bool needs(PYXAVSink& sink, u64 frame) {
+  if (sink.isInfoFrameSupported(frame)) return true;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
+              frame == kHdmiFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
+  return false;
+}
+
+u32 own_encodings(const PYXAVSink& sink) {
+  u32 encodings = bits_of({kEncodingDolby422, kEncodingDolby422DisplayPort});
+  if (sink.port.supportsHDMITunneling()) encodings |= bits_of({kEncodingDolby422Hdmi});
+  return encodings;
+}
+
+// A version has the major number as it is.
+u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
+
+u32 high(u32 base, u32 bits) { return base | bits << 8; }
+
+bool read_version_0(PYXAVSink& sink, Data b) {
+  if (!needs(sink, kHdmiFrame)) return false;
+  DolbyVision& its = sink.data.dolby;
+  its.has_own_info_frame = false;
+  its.encodings |= bits_of({kEncodingDolbyHdmi});
+  its.dims_globally = b[0] & 4;
+  its.supports_2160p60 = b[0] >> 1 & 1;
+  its.has_422 = b[0] & 1;
+  const auto point = [&](u32 at) {  // 12 bits each
+    return Chromaticity{(b[at] & 0xF0u) | b[at + 1] << 8, (b[at] & 0x0Fu) << 4 | b[at + 2] << 8};
+  };
+  its.red = point(1), its.green = point(4), its.blue = point(7), its.white = point(10);
+  constexpr double kMost = 4095;
+  its.least_luminance = luminance((b[13] >> 4 | b[14] << 4) / kMost);
+  its.most_luminance = luminance(((b[13] & 0x0F) | b[15] << 4) / kMost);
+  its.version = b[16];
+  return true;
+}
+
+bool read_version_1(PYXAVSink& sink, Data b) {
+  DolbyVision& its = sink.data.dolby;
+  const bool is_plain = b.size() == 3 || !(b[3] & 3);
+  if (!needs(sink, is_plain ? kHdmiFrame : kOwnFrame)) return false;
+  its.has_own_info_frame = !is_plain;
+  its.encodings |= bits_of({kEncodingDolbyHdmi}) | (is_plain ? 0 : own_encodings(sink));
+  its.version = mapping_version(b[0]);
+  its.supports_2160p60 = b[0] >> 1 & 1;
+  its.has_422 = b[0] & 1;
+  its.dims_globally = b[1] & 1;
+  its.most_luminance = (100 + 50u * (b[1] >> 1)) * kNit;
+  const u32 least = b[2] >> 1;
+  its.least_luminance = least * least * kNit / (127 * 127);
+  if (b.size() == 7) {
+    its.red = {high(0xA000, b[6] >> 3), high(0x4000, (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2)};
+    its.green = {high(0, b[4] >> 1), high(0x8000, b[5] >> 1)};
+    its.blue = {high(0x2000, b[3] >> 5), high(0x0800, b[3] >> 2 & 7)};
+    its.white = kD65;
+  } else if (b.size() > 9) {
+    its.red = {high(0, b[4]), high(0, b[5])};
+    its.green = {high(0, b[6]), high(0, b[7])};
+    its.blue = {high(0, b[8]), high(0, b[9])};
+    its.white = kD65;
+  } else {
+    constexpr u32 kDciP3 = 14;
+    its.colorimetry = b[2] & 1 ? kDciP3 : u32{kBt709};
+  }
+  return true;
+}
+
+bool read_version_2(PYXAVSink& sink, Data b) {
+  if (!needs(sink, kOwnFrame)) return false;
+  DolbyVision& its = sink.data.dolby;
+  its.has_own_info_frame = true;
+  its.encodings |= own_encodings(sink);
+  its.version = mapping_version(b[0]);
+  its.supports_2160p60 = 2;
+  its.controls_backlight = b[0] & 2;
+  its.has_422 = b[0] & 1;
+  its.dims_globally = b[1] & 4;
+  constexpr double kMost = 4095;
+  its.least_luminance = luminance(20 * (b[1] >> 3) / kMost);
+  its.most_luminance = luminance((65 * (b[2] >> 3) + 2055) / kMost);
+  its.least_backlight = 25u * ((b[1] & 3) + 1) * kNit;
+  if (b[2] & 1) its.encodings |= bits_of({kEncodingDolby444, kEncodingDolbyRgb});
+  if (b[2] & 2) its.encodings |= bits_of({kEncodingDolbyHdmi});
+  const u32 depth = (b[3] & 1u) << 1 | (b[4] & 1u);
+  if (depth == 1) its.depths |= bits_of({kDepth10});
+  if (depth == 2) its.depths |= bits_of({kDepth12});
+  its.red = {high(0xA000, b[5] >> 3), high(0x4000, b[6] >> 3)};
+  its.green = {high(0, b[3] >> 1), high(0x8000, b[4] >> 1)};
+  its.blue = {high(0x2000, b[5] & 7), high(0x0800, b[6] & 7)};
+  its.white = kD65;
+  return true;
+}
+
+// What colour modes of this kind say of the display.
+void publish(SinkAttributes& attributes, const DolbyVision& its) {
+  if (its.white.x) {
+    attributes.setChromaticity("DolbyVisionChromaticity", its.red, its.green, its.blue);
+    attributes.display->setObject("DolbyVisionWhitePoint", whitePointDictionary(its.white, 0));
+  }
+  const auto luminances = ZLKDictionary::create();
+  PYXAV::setDictionaryNumber(luminances.get(), "Min", its.least_luminance);
+  PYXAV::setDictionaryNumber(luminances.get(), "Max", its.most_luminance);
+  attributes.display->setObject("DolbyVisionLuminance", luminances);
+}
+}  // namespace
+
+void cea::read_dolby_vision(PYXAVSink& sink, Data data) {
+  constexpr struct {
+    u32 least;
+    const char* too_short;
+    bool (*read)(PYXAVSink& sink, Data data);
+  } kVersions[] = {{17, "Ignoring short DolbyVision VSVDB (Version 0).", read_version_0},
+                   {3, "Ignoring short DolbyVision VSVDB (Version 1).", read_version_1},
+                   {7, "Ignoring short DolbyVision VSVDB (Version 2).", read_version_2}};
+  if (data.empty()) return;
+  const u32 version = data[0] >> 5;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
+              version);
+  if (version >= std::size(kVersions))
+    return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB",
+                    "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
+  if (data.size() < kVersions[version].least)
+    return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
+  if (!kVersions[version].read(sink, data)) return;
+  const DolbyVision& its = sink.data.dolby;
+  publish(sink.attributes, its);
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
+              "DolbyVision version=%d 4k60=%d yuv422=%d dimming=%d dmvers=%d.%d dolbyvsif=%d colorimetry=%s "
+              "colorDepthMask=0x%08X, colorEncodingMask=0x%08x",
+              version, its.supports_2160p60, its.has_422, its.dims_globally, its.version >> 4,
+              its.version & 0x0F, its.has_own_info_frame, PYXAV::colorimetryName(its.colorimetry), its.depths,
+              its.encodings);
+}

@@ -1,0 +1,173 @@
+// Data blocks of the newer kinds, which have their number in their first byte.
+#include <cmath>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/edid/cea/blocks.h"
+
+namespace {
+using cea::Data;
+constexpr u64 kDynamicRangeFrame = info_frame_kind(0x87, 26);
+
+void read_video_capability(PYXAVSink& sink, Data data) {
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Video Capability Data Block (VCDB)");
+  SinkData& its = sink.data;
+  its.selects_ycc_range = data[1] & 0x80;
+  its.selects_rgb_range = data[1] & 0x40;
+  its.scan_it = data[1] >> 4 & 3;
+  its.base.scan = data[1] >> 2 & 3;
+  its.cea.scan = data[1] & 3;
+}
+
+void read_vendor_video(PYXAVSink& sink, Data data) {
+  const Data vendor = data.subspan(1);
+  SINK_DETAIL(
+      sink, kAvElements, "processEDIDCEA3",
+      "Processing CEA v3 Vendor-Specific Video Data Block (VSVDB). IEEE OUI=%02X-%02X-%02X, length=%d",
+      vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
+  if (cea::vendor_of(vendor) != cea::kDolby)
+    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
+                       vendor[2], vendor[1], vendor[0]);
+  cea::read_dolby_vision(sink, vendor.subspan(3));
+  if (sink.data.dolby.encodings)
+    PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DolbyVisionSupports2160p60Hz",
+                                sink.data.dolby.supports_2160p60);
+}
+
+void read_colorimetry(PYXAVSink& sink, Data data) {
+  constexpr u32 kOfBits[] = {kXvYcc601, kXvYcc709,          kSYcc601,   kAdobeYcc601,
+                             kAdobeRgb, kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb};
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Colorimetry Data Block. length=%u",
+              static_cast<u32>(data.size()));
+  u32& colorimetries = sink.data.cea.colorimetries;
+  for (u32 i = 0; i < std::size(kOfBits); ++i) {
+    if (!(data[1] >> i & 1)) continue;
+    if (kOfBits[i] == kXvYcc601 || kOfBits[i] == kXvYcc709)
+      SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "ignoring %s capability (not supported)",
+                  PYXAV::colorimetryName(kOfBits[i]));
+    else
+      colorimetries |= 1u << kOfBits[i];
+  }
+  const struct {
+    const char* key;
+    u32 colorimetry;
+  } wide[] = {{"SupportsBT2020RGB", kBt2020Rgb},
+              {"SupportsBT2020YCC", kBt2020Ycc},
+              {"SupportsBT2020cYCC", kBt2020ConstantYcc}};
+  for (const auto& [key, colorimetry] : wide)
+    PYXAV::setDictionaryNumber(sink.attributes.display.get(), key, colorimetries & 1u << colorimetry);
+}
+
+// Steps of a thirty-second of a doubling, from 50 nits on.
+void read_luminances(PYXAVSink& sink, Data data) {
+  constexpr double kLeast = 50, kSteps = 32, kOne = 1 << 16;
+  SinkData& its = sink.data;
+  const auto luminances = ZLKDictionary::create();
+  const auto byte = [&](u32 at) { return at < data.size() ? data[at] : u8{0}; };
+  const auto read = [&](const char* key, u8 value, u32& to) {
+    if (!value) return;
+    to = static_cast<u32>(kLeast * std::exp2(value / kSteps) * kOne + 0.5);
+    PYXAV::setDictionaryNumber(luminances.get(), key, to);
+  };
+  read("Max", byte(3), its.most_luminance);
+  read("MaxFrameAverage", byte(4), its.most_average_luminance);
+  if (const u64 value = byte(5); value && its.most_luminance) {
+    constexpr u32 kHundredth = 100;
+    its.least_luminance =
+        static_cast<u32>(((its.most_luminance * ((value * value << 16) / (255 * 255))) >> 16) / kHundredth);
+    PYXAV::setDictionaryNumber(luminances.get(), "Min", its.least_luminance);
+  }
+  if (luminances->getCount()) sink.attributes.display->setObject("Luminance", luminances);
+}
+
+void read_hdr(PYXAVSink& sink, Data data) {
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+              "Processing CEA v3 HDR Static Metadata Data Block. length=%u", static_cast<u32>(data.size()));
+  if (!sink.isInfoFrameSupported(kDynamicRangeFrame))
+    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
+  ZLKDictionary* const to = sink.attributes.display.get();
+  const u32 transfer_functions = data[1] & 0x0F;
+  sink.data.cea.transfer_functions |= transfer_functions;
+  PYXAV::setDictionaryBoolean(to, "SupportsHDRGammaEOTF", has_bit(transfer_functions, kHdrGamma));
+  PYXAV::setDictionaryBoolean(to, "SupportsPQEOTF", has_bit(transfer_functions, kPq));
+  PYXAV::setDictionaryBoolean(to, "SupportsHLGEOTF", has_bit(transfer_functions, kHlg));
+  if (!transfer_functions) SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "No supported EOTF advertised");
+  if (data[2] & 1) {
+    sink.hdr_static_metadata_types->setObject(ZLKString::withCStringNoCopy("CEA-861:Type1"));
+    PYXAV::setDictionaryBoolean(to, "SupportsHDRStaticMetadataType1", true);
+  }
+  read_luminances(sink, data);
+}
+
+void allow_halved(SinkData& data) {
+  data.cea.encodings |= bits_of({kEncoding420});
+  data.cea.depths_420 |= bits_of({kDepth8});
+}
+
+void read_vendor_audio(PYXAVSink& sink, Data data) {
+  const Data vendor = data.subspan(1);
+  SINK_DETAIL(
+      sink, kAvElements, "processEDIDCEA3",
+      "Processing CEA v3 Vendor-Specific Audio Data Block (VSADB). IEEE OUI=%02X-%02X-%02X, length=%d",
+      vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
+  if (cea::vendor_of(vendor) != cea::kDolby)
+    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
+                       vendor[2], vendor[1], vendor[0]);
+  const Data its = vendor.subspan(3);
+  if (its.size() < 2)
+    return SINK_LOG(sink, kAvFailures, "processEDIDCEA3", "Invalid size %d for VSADB block",
+                    static_cast<int>(its.size()));
+  const struct {
+    const char* key;
+    u32 bit;
+  } outputs[] = {{"AudioDolbyPropertiesOutputConfigCenter", 4},
+                 {"AudioDolbyPropertiesOutputConfigSurround", 5},
+                 {"AudioDolbyPropertiesOutputConfigHeight", 6},
+                 {"AudioDolbyPropertiesHeadphone", 7}};
+  ZLKDictionary* const to = sink.attributes.audio_processing.get();
+  PYXAV::setDictionaryNumber(to, "AudioDolbyPropertiesVersion", its[0] & 7);
+  for (const auto& [key, bit] : outputs) PYXAV::setDictionaryNumber(to, key, its[0] >> bit & 1);
+  constexpr u32 kRate = 48'000, kChannels = 8;
+  if (its[1] & 1)
+    sink.addElement(PYXAVAudioElement::createCompressedAudioElement(kAvAtmosMat21, kRate, kChannels, false));
+}
+}  // namespace
+
+void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved) {
+  enum Tag : u8 {
+    kVideoCapability = 0,
+    kVendorVideo = 1,
+    kColorimetry = 5,
+    kHdrStaticMetadata = 6,
+    kHalvedVideo = 14,
+    kHalvedMap = 15,
+    kVendorAudio = 17,
+  };
+  if (data.empty()) return;
+  const u8 tag = data[0];
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Extended Tag %u. length=%u", tag,
+              static_cast<u32>(data.size()));
+  constexpr struct {
+    u8 tag;
+    u8 least;  // bytes with the tag
+    void (*read)(PYXAVSink& sink, Data data);
+  } kReaders[] = {{kVideoCapability, 2, read_video_capability},
+                  {kVendorVideo, 4, read_vendor_video},
+                  {kColorimetry, 3, read_colorimetry},
+                  {kHdrStaticMetadata, 3, read_hdr},
+                  {kVendorAudio, 4, read_vendor_audio}};
+  for (const auto& reader : kReaders)
+    if (reader.tag == tag) return data.size() >= reader.least ? reader.read(sink, data) : void();
+  if (tag == kHalvedVideo) {
+    allow_halved(sink.data);
+    return processEDIDCEA3Video(sink, data.subspan(1), true);
+  }
+  if (tag == kHalvedMap) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+                "Processing CEA v3 YCbCr 4:2:0 Capability Map Data Block (Y420CMDB)");
+    allow_halved(sink.data);
+    halved = {true, data.subspan(1)};
+    return;
+  }
+  SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "ignoring unsupported CEA data block with extended tag %u",
+           tag);
+}

@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <array>
+
+#include "display/av/edid/cea/blocks.h"
+
+namespace {
+using cea::Data;
+
+enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kExtended = 7 };
+
+// Timings wait until all that is said about them has been read.
+class Blocks {
+ public:
+  explicit Blocks(PYXAVSink& sink) : sink_(sink) {}
+
+  bool read(Data blocks) {  // false: one is longer than there is room
+    for (u32 at = 0; at < blocks.size();) {
+      const u32 length = blocks[at] & 0x1F;
+      if (length >= blocks.size() - at) return false;
+      read(blocks[at] >> 5, blocks.subspan(at + 1, length));
+      at += length + 1;
+    }
+    return true;
+  }
+  void add_timings() {
+    for (const Data codes : timings_) cea::processEDIDCEA3Video(sink_, codes, false, halved_);
+  }
+
+ private:
+  void read(u32 tag, Data data) {
+    if (sink_.log.details(kAvElements))
+      __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
+                        "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
+    switch (tag) {
+      case kAudio: return cea::read_audio(sink_, data);
+      case kVideo: return defer(data);
+      case kVendor: return cea::read_vendor_block(sink_, data);
+      case kSpeakers: return cea::read_speakers(sink_, data);
+      case kExtended: return cea::read_extended_block(sink_, data, halved_);
+      case 5:
+        return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3",
+                        "ignoring unsupported CEA data block with tag %u", tag);
+      default:
+        return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3", "ignoring CEA data block with Reserved tag %u",
+                        tag);
+    }
+  }
+  void defer(Data codes) {
+    SINK_DETAIL(sink_, kAvElements, "processEDIDCEA3", "Deferring processing of CEA v3 Video Data Block");
+    const auto free = std::ranges::find_if(timings_, [](Data its) { return its.empty(); });
+    if (free != timings_.end()) *free = codes;
+  }
+
+  PYXAVSink& sink_;
+  std::array<Data, 4> timings_;
+  cea::HalvedColours halved_;
+};
+
+// Some displays say less than they can, or more.
+void correct_display(PYXAVSink& sink) {
+  constexpr u32 kHighestOfHdmi = 340'000'000;
+  constexpr u8 kFastHdmi[] = {0x01, 0x78, 0x80, 0x03};
+  SinkData& data = sink.data;
+  const SinkAttributes& its = sink.attributes;
+  const bool is_fast = its.matchesSinkProduct("BNQ", 0x802D) || its.matchesSinkProduct("BNQ", 0x8030);
+  if (is_fast && !data.has_hdmi_forum_block) {
+    SINK_DETAIL(sink, kAvElements, "overrideEDIDCEA3VendorSpecific", "Override HF-VSDB");
+    cea::processEDIDCEA3HFVSDB(sink, kFastHdmi);
+  }
+  if (is_fast || its.matchesSinkProduct("SAM", 0x0F1C)) {
+    SINK_DETAIL(sink, kAvElements, "overrideEDIDCEA3VendorSpecific",
+                "Override max TMDS clock to 0x44 (340MHz) in H14b-VSDB");
+    data.limits.tmds_clock = kHighestOfHdmi;
+  }
+  if (!data.is_display_port || (!data.limits.tmds_clock && !data.limits.character_rate)) return;
+  SINK_LOG(sink, kAvProgress, "processEDIDCEA3", "Ignoring HDMI TMDS limits for DisplayPort sink...");
+  data.limits.tmds_clock = data.limits.character_rate = 0;
+}
+
+void read_descriptors(PYXAVSink& sink, EdidBlock block) {
+  constexpr u32 kLeast = 4, kEnd = 127, kTelevision = 2;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA1", "Processing CEA Extension v1");
+  if (block[2] < kLeast) return;
+  for (u32 at = block[2]; at + EdidDescriptor::extent <= kEnd; at += EdidDescriptor::extent)
+    processEDIDDetailed(sink, EdidDescriptor(block.data() + at, EdidDescriptor::extent), kTelevision, false);
+}
+
+void read_flags(PYXAVSink& sink, u8 flags) {
+  constexpr u32 kShowsBorders = 2;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
+              flags);
+  SinkData& data = sink.data;
+  data.native_timings = flags & 0x0F;
+  data.cea.encodings |= bits_of({kEncodingRgb});
+  if (flags & 0x10) {
+    data.cea.encodings |= bits_of({kEncoding422, kEncoding422DisplayPort});
+    if (sink.port.supportsHDMITunneling()) data.cea.encodings |= bits_of({kEncoding422Hdmi});
+  }
+  if (flags & 0x20) data.cea.encodings |= bits_of({kEncoding444});
+  if (flags & 0x40) sink.addElements(*PYXAVAudioElement::createBasicAudioElements(false));
+  if (flags & 0x80) data.base.scan = kShowsBorders;
+  data.cea.depths |= bits_of({kDepth8});
+  data.cea.ranges |= bits_of({kRangeFull, kRangeLimited});
+  data.cea.colorimetries |= bits_of({kBt601, kBt709});
+}
+
+void read_blocks(PYXAVSink& sink, EdidBlock block) {
+  constexpr u32 kFirst = 4;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA Extension v3");
+  const u32 end = block[2];
+  if (end <= kFirst || end > block.size()) return;
+  Blocks blocks(sink);
+  if (blocks.read(Data(block).subspan(kFirst, end - kFirst))) correct_display(sink);
+  blocks.add_timings();
+}
+}  // namespace
+
+// Each revision has what the one before had, and more.
+void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
+  constexpr u32 kCutsBorders = 1;
+  SinkData& data = sink.data;
+  ++data.cea_extensions;
+  if (data.sink_type != kAvDisplayPort) data.base.scan = data.cea.scan = kCutsBorders;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA", "Processing CEA Extension");
+  const u8 revision = block[1];
+  if (revision == 0 || revision > 3) return;
+  if (revision == 3) read_blocks(sink, block);
+  if (revision >= 2) read_flags(sink, block[3]);
+  read_descriptors(sink, block);
+}

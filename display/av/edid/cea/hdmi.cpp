@@ -1,0 +1,129 @@
+// What displays say in HDMI's own blocks: how fast their links may be, and how late they are.
+#include <algorithm>
+
+#include "display/av/edid/cea/blocks.h"
+
+namespace {
+constexpr u64 kHdmiFrame = info_frame_kind(0x81, 5, 0x03'0C00);
+constexpr u32 kClockUnit = 5'000'000;
+
+void limit_clock(PYXAVSink& sink, u8 value) {
+  constexpr u32 kLeast = 165'000'000, kMost = 340'000'000;
+  u32 clock = value * kClockUnit;
+  if (clock && clock < kLeast) {
+    SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
+             "Probable invalid Max_TMDS_Clock of %uHz, limiting to 165Mhz", clock);
+    clock = kLeast;
+  } else if (clock > kMost && sink.data.sink_type != kAvDisplayPort) {
+    SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
+             "Limiting Max_TMDS_Clock to 340Mhz, reported as supporting %uHz", clock);
+    clock = kMost;
+  }
+  sink.data.limits.tmds_clock = clock;
+  sink.port.publish("MaxTMDSClock", ZLKNumber::withNumber(clock));
+}
+
+void read_colours(SinkData& data, u8 flags) {
+  constexpr u8 k444 = 0x08, k10Bits = 0x10, k12Bits = 0x20, k16Bits = 0x40;
+  ColourAbilities& cea = data.cea;
+  cea.encodings |= bits_of({kEncodingRgb}) | (flags & k444 ? bits_of({kEncoding444}) : 0);
+  cea.depths |= bits_of({kDepth8}) | (flags & k10Bits ? bits_of({kDepth10}) : 0) |
+                (flags & k12Bits ? bits_of({kDepth12}) : 0) | (flags & k16Bits ? bits_of({kDepth16}) : 0);
+  cea.ranges |= bits_of({kRangeFull, kRangeLimited});
+  cea.colorimetries = (cea.colorimetries & ~bits_of({kDefaultRgb})) | bits_of({kBt601, kBt709, kSRgb});
+  data.base.colorimetries = (data.base.colorimetries & ~bits_of({kDefaultRgb})) | bits_of({kSRgb});
+}
+
+void publish_latency(PYXAVSink& sink, const char* key, const char* interlaced_key, u8 value) {
+  if (!value) return;
+  const u32 milliseconds = value * 2u - 2;
+  if (key) sink.attributes.publishNumber(key, milliseconds);
+  sink.attributes.publishNumber(interlaced_key, milliseconds);
+}
+
+void add_large_timings(PYXAVSink& sink, cea::Data codes) {
+  constexpr u8 kTelevisionCodes[] = {95, 94, 93, 98};
+  for (const u8 code : codes) {
+    if (code == 0 || code > std::size(kTelevisionCodes)) {
+      SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "ignoring unknown HDMI_VIC %u", code);
+      continue;
+    }
+    const u32 own = kTelevisionCodes[code - 1];
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b-VSDB HDMI_VIC_%u=%u, CEA VIC=%u",
+                static_cast<u32>(&code - codes.data()), code, own);
+    const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(own, false);
+    sink.addElement(timing);
+    if (timing->isFractionalRate()) sink.addElement(PYXAVVideoTimingElement::initWithCEAShortID(own, true));
+  }
+}
+
+// Fields that follow each other only if they are there.
+void read_presence(PYXAVSink& sink, cea::Data data) {
+  constexpr u8 kLatency = 0x80, kInterlacedLatency = 0x40, kVideo = 0x20;
+  constexpr u32 kPresence = 7;
+  const u8 flags = data[kPresence];
+  u32 at = kPresence + 1;
+  const auto read_pair = [&](bool is_interlaced) {
+    if (data.size() < at + 2) return false;
+    publish_latency(sink, is_interlaced ? nullptr : "VideoLatencyProgressiveMS", "VideoLatencyInterlacedMS",
+                    data[at]);
+    publish_latency(sink, is_interlaced ? nullptr : "AudioLatencyProgressiveMS", "AudioLatencyInterlacedMS",
+                    data[at + 1]);
+    at += 2;
+    return true;
+  };
+  if (flags & kLatency && !read_pair(false)) return;
+  if (flags & kInterlacedLatency && !read_pair(true)) return;
+  if (!(flags & kVideo)) return;
+  if (!sink.isInfoFrameSupported(kHdmiFrame))
+    return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
+  if (data.size() < at + 2) return;
+  const u32 count = data[at + 1] >> 5;
+  if (data.size() >= at + 2 + count) add_large_timings(sink, data.subspan(at + 2, count));
+}
+
+void read_hdmi(PYXAVSink& sink, cea::Data data) {
+  SinkData& its = sink.data;
+  its.has_hdmi_block = true;
+  if (data.size() < 5) return;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing H14b-VSDB");
+  if (its.sink_type == kAvDvi) its.sink_type = its.port_type;
+  its.physical_address = static_cast<u16>(data[3] << 8 | data[4]);
+  its.has_physical_address = true;
+  if (data.size() >= 6) read_colours(its, data[5]);
+  if (data.size() >= 7) limit_clock(sink, data[6]);
+  if (data.size() >= 8) read_presence(sink, data);
+}
+}  // namespace
+
+void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
+  constexpr u32 kFastDivisor = 4;
+  SinkData& its = sink.data;
+  its.has_hdmi_forum_block = true;
+  if (data.size() < 4) return;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3HFVSDB", "Processing HF-VSDB");
+  its.limits.character_rate = data[1] * kClockUnit;
+  its.limits.tmds_clock_divisor = kFastDivisor;
+  sink.port.publish("MaxTMDSCharacterRate", ZLKNumber::withNumber(its.limits.character_rate));
+  sink.port.publish("MaxTMDSClockDivisor", ZLKNumber::withNumber(kFastDivisor));
+  its.scrambles_slow_links = data[2] & 0x08;
+  its.can_request_reads = data[2] & 0x40;
+  its.has_scdc = data[2] & 0x80;
+  constexpr u32 kDepthOf[] = {kDepth10, kDepth12, kDepth16};
+  for (u32 i = 0; i < std::size(kDepthOf); ++i)
+    if (data[3] >> i & 1) its.cea.depths_420 |= 1u << kDepthOf[i];
+}
+
+void cea::read_vendor_block(PYXAVSink& sink, Data data) {
+  if (data.size() < 3) return;
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+              "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
+              data[2], data[1], data[0], static_cast<int>(data.size()));
+  switch (vendor_of(data)) {
+    case kHdmi: return read_hdmi(sink, data);
+    case kHdmiForum: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
+    default:
+      SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",
+                  data[2], data[1], data[0]);
+  }
+}

@@ -1,0 +1,51 @@
+#include "display/av/edid/cea/blocks.h"
+
+namespace {
+struct VideoCode {  // with a mark for the display's own timings, for which only the first codes have room
+  explicit VideoCode(u8 byte)
+      : code((byte & 0x7F) < 65 ? byte & 0x7F : byte), is_native(code < 65 && byte & 0x80) {}
+  static bool is_none(u8 byte) { return byte == 0 || byte == 128 || byte >= 254; }
+
+  u32 code;
+  bool is_native;
+};
+}  // namespace
+
+void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved) {
+  constexpr u32 kMostPreferred = 2000;
+  const SinkData& data = sink.data;
+  const char* const halved_mark = only_halved ? " (420 only)" : halved.is_known ? " (420 capable)" : "";
+  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
+              only_halved ? "YCbCr 4:2:0 " : "", only_halved ? "Y420" : "");
+  u32 priority = kMostPreferred;
+  for (u32 i = 0; i < codes.size(); ++i) {
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA Short Video Descriptor %d", i);
+    if (VideoCode::is_none(codes[i])) continue;
+    const auto [code, is_native] = VideoCode(codes[i]);
+    const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(code, false);
+    if (!timing) continue;
+    if (only_halved) {
+      timing->setValidPixelEncodings(bits_of({kEncoding420}));
+    } else {
+      if (is_native || i < data.native_timings || (data.cea_extensions == 1 && i == 0))
+        timing->setPreferred(true, priority--);
+      if (halved.is_known && (halved.map.empty() || i / 8 < halved.map.size()))
+        timing->setValidPixelEncoding(kEncoding420, halved.map.empty() || halved.map[i / 8] >> i % 8 & 1);
+    }
+    sink.addElement(timing);
+    const bool is_slowed = timing->isFractionalRate();
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Added(%llu) %sCEA VIC %d timing for %dx%d@%d%s%s",
+                static_cast<unsigned long long>(timing->id()), is_native ? "native " : "", code,
+                timing->axis(0).active, timing->axis(1).active, timing->axis(1).rate >> 16,
+                is_slowed ? " opt" : "", halved_mark);
+    if (!is_slowed) continue;
+    const auto twin = PYXAVVideoTimingElement::initWithCEAShortID(code, true);
+    twin->setValidPixelEncodings(timing->validPixelEncodings());
+    twin->setPreferred(timing->isPreferred(), 0);
+    sink.addElement(twin);
+    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video",
+                "Added(%llu) %sCEA VIC %d timing for %dx%d@%d nom%s",
+                static_cast<unsigned long long>(twin->id()), is_native ? "native " : "", code,
+                twin->axis(0).active, twin->axis(1).active, twin->axis(1).rate >> 16, halved_mark);
+  }
+}

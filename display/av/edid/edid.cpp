@@ -1,0 +1,191 @@
+#include "display/av/edid/edid.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/display_id/display_id.h"
+
+namespace {
+constexpr u32 kBlock = EdidBlock::extent, kCountAt = 126;
+constexpr u32 kAddress = 0x50;  // on the bus to the display
+using Block = std::array<u8, kBlock>;
+
+enum class BlockState { good, all_zeros, wrong_sum };
+BlockState judge(const Block& block) {
+  if (std::ranges::all_of(block, [](u8 byte) { return byte == 0; })) return BlockState::all_zeros;
+  return std::accumulate(block.begin(), block.end(), 0u) & 0xFF ? BlockState::wrong_sum : BlockState::good;
+}
+
+// In the end there is a block in any case, but a bad one has lost its meaning.
+IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
+  constexpr u32 kAttempts = 3;
+  for (u32 attempt = 0; attempt < kAttempts; ++attempt) {
+    const IoStatus status =
+        sink.port.readI2C(kAddress, index * kBlock, std::as_writable_bytes(std::span(block)));
+    if (status != IoStatus::ok) {
+      SINK_LOG(sink, kAvFailures, "copyEDID", "Failed to read EDID blockID=%d ret=0x%08x, %s", index,
+               static_cast<u32>(status), index ? "skipping" : "aborting");
+      return status;
+    }
+    switch (judge(block)) {
+      case BlockState::good: return IoStatus::ok;
+      case BlockState::all_zeros:
+        SINK_LOG(sink, kAvFailures, "copyEDID", "EDID read all zeros blockID=%d retry_count=%u", index,
+                 attempt);
+        break;
+      case BlockState::wrong_sum:
+        SINK_LOG(sink, kAvFailures, "copyEDID",
+                 "EDID had bad checksum blockID=%d checksum=0x%02x retry_count=%u", index,
+                 std::accumulate(block.begin(), block.end(), 0u) & 0xFF, attempt);
+        if (sink.log.details(kAvElements))
+          __PYXAVLogMessage(sink.port.object(), "copyEDID", block.data(), kBlock, "EDID block %d:", index);
+        block[0] = 0;
+    }
+  }
+  return index ? IoStatus::ok : IoStatus::unknown;
+}
+}  // namespace
+
+IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid) {
+  constexpr u8 kNothing = 0x77;
+  edid = nullptr;
+  const auto blocks = ZLKMutableData::create();
+  for (u32 index = 0, count = 1; index < count; ++index) {
+    Block block{};
+    const IoStatus status = read_block(sink, index, block);
+    if (index == 0) {
+      if (status != IoStatus::ok) return status;
+      count += block[kCountAt];
+    } else if (status != IoStatus::ok) {
+      block.fill(kNothing);
+      block[0] = 0;
+    }
+    if (!blocks->appendBytes(std::as_bytes(std::span(block)))) return IoStatus::no_memory;
+  }
+  edid = blocks;
+  return IoStatus::ok;
+}
+
+namespace {
+bool is_base(EdidBlock block) {
+  constexpr u8 kHeader[] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
+  return std::ranges::equal(block.first<std::size(kHeader)>(), kHeader);
+}
+
+void process_block(PYXAVSink& sink, EdidBlock block) {
+  constexpr u8 kCea = 0x02, kTimings = 0x10, kInterface = 0x40, kDisplayId = 0x70;
+  if (is_base(block)) return processEDIDBase(sink, block);
+  switch (block[0]) {
+    case kCea: return processEDIDCEA(sink, block);
+    case kTimings: return processTimingExtension(sink, block);
+    case kInterface: return processInterfaceExtension(sink, block);
+    case kDisplayId:
+      if (const IoStatus status = readDisplayIDBlock(sink, block); status != IoStatus::ok)
+        SINK_LOG(sink, kAvFailures, "processEDID", "err=0x%08x", static_cast<u32>(status));
+      return;
+    default: SINK_LOG(sink, kAvNotices, "processEDID", "Unknown EDID extension type %u", block[0]);
+  }
+}
+
+// Without a block that says otherwise, a display behind HDMI may be an old one.
+void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
+  for (std::size_t at = kBlock; at < blocks.size(); at += kBlock)
+    if (blocks[at] == 0) return;
+  if (sink.data.port_type == kAvHdmi) sink.data.sink_type = kAvDvi;
+}
+
+void process_blocks(PYXAVSink& sink) {
+  SinkData& data = sink.data;
+  const std::span blocks(reinterpret_cast<const u8*>(sink.edid->getBytesNoCopy()), sink.edid->getLength());
+  sink.port.publish("EDID", sink.edid);
+  sink.enumerateBasicColorElements(data.sink_type, true);
+  sink.enumerateBasicTimingElements(data.sink_type, true);
+  assume_old_display(sink, blocks);
+  for (std::size_t at = 0; at + kBlock <= blocks.size(); at += kBlock) {
+    const EdidBlock block(blocks.data() + at, kBlock);
+    if (sink.log.details(kAvElements))
+      __PYXAVLogMessage(sink.port.object(), "processEDID", block.data(), kBlock, "Processing EDID:");
+    process_block(sink, block);
+    SINK_DETAIL(sink, kAvElements, "processEDID", "Processed EDID offset %d", static_cast<int>(at));
+  }
+
+  const bool is_legacy =
+      data.edid_version == 1 && data.edid_revision == 3 && data.has_hdmi_block && !data.has_hdmi_forum_block;
+  PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "HasHDMILegacyEDID", is_legacy);
+  if (data.limits.pixel_clock)
+    PYXAV::setDictionaryNumber(sink.attributes.video.get(), "MaxPixelClock", data.limits.pixel_clock);
+  if (!data.selects_rgb_range) data.dolby.encodings &= ~bits_of({kEncodingDolbyHdmi});
+  if (!data.selects_ycc_range) data.dolby.encodings &= ~bits_of({kEncodingDolby});
+  sink.enumerateBasicAudioElements(data.sink_type, true);
+  if (data.has_physical_address) sink.port.setPhysicalAddress(data.physical_address);
+}
+
+// What the display names, or the size of its most preferred timing.
+void find_native_size(PYXAVSink& sink) {
+  SinkData& data = sink.data;
+  if (!data.native_width || !data.native_height) {
+    SINK_DETAIL(sink, kAvElements, "processEDID",
+                "%s%snative format dimensions not available, using preferred mode",
+                data.native_width ? "" : "H ", data.native_height ? "" : "V ");
+    u32 best = 0;
+    for (const auto& object : *sink.preferred_timings) {
+      const auto& timing = static_cast<const PYXAVVideoTimingElement&>(*object);
+      if (timing.preferredPriority() <= best) continue;
+      best = timing.preferredPriority();
+      data.native_width = timing.axis(0).active;
+      data.native_height = timing.axis(1).active;
+    }
+  }
+  if (!data.native_width || !data.native_height)
+    return SINK_LOG(sink, kAvNotices, "processEDID", "Native format pixel dimensions not found");
+  ZLKDictionary* const to = sink.attributes.display.get();
+  PYXAV::setDictionaryNumber(to, "NativeFormatHorizontalPixels", data.native_width);
+  PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);
+}
+
+bool describes_itself_once(const SinkAttributes& attributes) {  // some get lost when they are asked again
+  return attributes.matchesSinkProduct("VLV", 0x91A8) || attributes.matchesSinkProduct("HLR", 0xAA02);
+}
+}  // namespace
+
+IoStatus processEDID(PYXAVSink& sink) {
+  constexpr u32 kUnknownMaker = 0x756E'6B6E, kUnknownProduct = 0x717;
+  sink.resetSinkData();
+  SinkData& data = sink.data;
+  ZLKDictionary* const product = sink.attributes.product_edid.get();
+  sink.attributes.publishObject("EDID UUID", uuid_string(std::array<u8, 16>{}));
+  PYXAV::setDictionaryNumber(product, "LegacyManufacturerID", kUnknownMaker);
+  PYXAV::setDictionaryNumber(product, "ProductID", kUnknownProduct);
+  SINK_DETAIL(sink, kAvLifecycle, "processEDID",
+              "Downstream port type is %s; initial downstream sink type is %s",
+              PYXAV::linkTypeName(data.port_type), PYXAV::linkTypeName(data.sink_type));
+  data.base.colorimetries = bits_of({kSRgb});
+  data.cea.colorimetries = bits_of({kSRgb, kBt601});
+  data.limits.tmds_clock_divisor = 1;
+  sink.port.publish("MaxTMDSClockDivisor", ZLKNumber::withNumber(1));
+
+  const bool is_display_port = data.port_type == kAvDisplayPort;
+  data.is_dual_link = data.port_type == kAvDvi && sink.port.is_dual_link();
+  const IoStatus first = is_display_port ? readDisplayID(sink, DisplayIdPlace::beside_edid) : kEdidInstead;
+  if (first != kEdidInstead)
+    SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(0) err 0x%08x",
+                static_cast<u32>(first));
+  IoStatus status = IoStatus::ok;
+  if (first == kEdidInstead) {
+    status = copyEDID(sink, sink.edid);
+    if (status == IoStatus::ok)
+      process_blocks(sink);
+    else
+      SINK_LOG(sink, kAvFailures, "processEDID", "copyEDID failure, ret=0x%08x", static_cast<u32>(status));
+  }
+  if (is_display_port && describes_itself_once(sink.attributes)) {
+    SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID readout skipped");
+  } else if (is_display_port) {
+    const IoStatus second = readDisplayID(sink, DisplayIdPlace::own);
+    SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(1) err 0x%08x",
+                static_cast<u32>(second));
+  }
+  find_native_size(sink);
+  return status;
+}

@@ -1,0 +1,54 @@
+// The numbers by which records tell how colours travel, and sets of them: a bit for each number.
+#pragma once
+#include <initializer_list>
+
+#include "common/types.h"
+
+enum AVEncoding : u32 {
+  kEncodingRgb = 0,
+  kEncoding420 = 1,
+  kEncoding422 = 2,
+  kEncoding444 = 3,
+  kEncodingDolby = 4,
+  kEncodingDolbyHdmi = 5,  // through a link for other pixels, as all that end so
+  kEncoding422DisplayPort = 6,
+  kEncoding422Hdmi = 7,
+  kEncodingDolby422 = 8,
+  kEncodingDolby422DisplayPort = 9,
+  kEncodingDolby422Hdmi = 10,
+  kEncodingDolby444 = 11,
+  kEncodingDolbyRgb = 12,
+  kEncodings = 15,
+};
+
+enum AVRange : u32 { kRangeFull = 0, kRangeLimited = 1, kRanges = 2 };
+
+enum AVColorimetry : u32 {
+  kBt601 = 0,
+  kBt709 = 1,
+  kXvYcc601 = 2,
+  kXvYcc709 = 3,
+  kSYcc601 = 4,
+  kAdobeYcc601 = 5,
+  kBt2020ConstantYcc = 6,
+  kBt2020Ycc = 7,
+  kDolbyColorimetry = 8,
+  kBt2020Rgb = 9,
+  kSRgb = 10,
+  kAdobeRgb = 13,
+  kDefaultRgb = 16,
+  kColorimetries = 17,
+};
+
+enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTransferFunctions = 4 };
+
+// Depths have places in a list for their sets.
+enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepths = 5 };
+constexpr u8 kDepthBits[kDepths] = {6, 8, 10, 12, 16};
+
+constexpr u32 bits_of(std::initializer_list<u32> numbers) {
+  u32 bits = 0;
+  for (const u32 number : numbers) bits |= 1u << number;
+  return bits;
+}
+constexpr bool has_bit(u32 set, u32 number) { return set >> number & 1; }

@@ -1,0 +1,17 @@
+// A packet that goes between the pictures, and tells the display something about them.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] InfoFrame {
+  static constexpr u32 kFirstType = 0x80, kTypes = 8;
+
+  u32 type;
+  u8 version, length, checksum;
+  u8 payload[28];
+};
+static_assert(sizeof(InfoFrame) == 35);
+
+// A kind of them that somebody may not be able to carry: type, length, and the three bytes of who defined it.
+constexpr u64 info_frame_kind(u32 type, u32 length = 0, u32 vendor = 0) {
+  return type | u64{length} << 32 | u64{vendor} << 40;
+}

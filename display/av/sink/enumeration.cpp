@@ -1,0 +1,214 @@
+// Elements out of what a display has told about itself.
+#include "display/av/base/dictionary.h"
+#include "display/av/edid/edid.h"
+#include "display/av/sink/sink.h"
+#include "display/main/boot_args.h"
+
+namespace {
+constexpr u32 kMonitor = 1, kTelevision = 2;  // the standards that colours are of
+
+// One display is told at wrong rates by its own description.
+void add_timings_of_vorendal(PYXAVSink& sink) {
+  constexpr struct {
+    u32 lines, front_porch, rate, clock;
+  } kTimings[] = {{1124, 30, 0x3B'F0A0, 134'745'000},
+                  {1347, 253, 0x32'0000, 134'700'000},
+                  {1405, 311, 0x2F'F3B3, 134'745'000}};
+  for (const auto& [lines, front_porch, rate, clock] : kTimings)
+    sink.addElement(
+        PYXAVVideoTimingElement::create({.flags = 0,
+                                         .axes = {TimingAxis{2000, 1920, 32, 40, 8, 0, 1, 0},
+                                                  TimingAxis{lines, 1080, 8, 6, front_porch, rate, 0, 0}},
+                                         .pixel_clock = clock,
+                                         .aspect_ratio = 0,
+                                         .scan = 0},
+                                        {.standard_type = 0}));
+  SINK_LOG(sink, kAvSteps, "enumerateElements", "Added 1920x1080 timings for Vorendal");
+}
+}  // namespace
+
+void PYXAVSink::enumerateElements() {
+  SINK_DETAIL(*this, kAvLifecycle, "enumerateElements", "Enumerating elements");
+  compression = port.getDSCCapabilities(false);
+  ignore(processEDID(*this));
+  PYXAV::setDictionaryNumber(attributes.display.get(), "PortID", port.getPortID());
+  topology.flags |= SinkTopology::kEnumerated;
+  port.notifyRemoved(topology);
+  if (edid) {
+    if (attributes.matchesSinkProduct("VLK", 0xAE2D)) add_timings_of_vorendal(*this);
+  } else {
+    SINK_DETAIL(*this, kAvLifecycle, "enumerateElements",
+                "Enumerating basic elements due to EDID read errors.");
+    enumerateBasicAudioElements(data.sink_type, false);
+    enumerateBasicColorElements(data.sink_type, false);
+    enumerateBasicTimingElements(data.sink_type, false);
+  }
+  enumerate_colours();
+  enumerate_dolby_vision();
+  enumerate_channel_layouts();
+  SINK_DETAIL(*this, kAvLifecycle, "enumerateElements", "Final downstream type is %s",
+              PYXAV::linkTypeName(data.sink_type));
+}
+
+// Colours
+
+void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
+                           const PYXAVVideoColorElement::More& more) {
+  addElement(PYXAVVideoColorElement::createColorElement(record, standard, more));
+}
+
+void PYXAVSink::enumerate_colours() {
+  SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements");
+  ColourAbilities halved = data.cea;
+  halved.encodings &= bits_of({kEncoding420});
+  halved.depths = data.cea.depths_420;
+  ColourAbilities whole = data.cea;
+  whole.encodings &= ~bits_of({kEncoding420});
+  enumerateColorElements(kMonitor, data.base);
+  enumerateColorElements(kTelevision, whole);
+  enumerateColorElements(kTelevision, halved);
+}
+
+namespace {
+// Which combinations of what a display names make sense, and which links carry them.
+class ColourRules {
+ public:
+  explicit ColourRules(PYXAVSink& sink) : sink_(sink) {}
+
+  // The depth with which an encoding is used, or kDepths: it is not.
+  u32 depth_of(u32 encoding, u32 depth, u32 transfer_function) const {
+    const u32 link = sink_.data.sink_type;
+    const bool is_digital = link == kAvHdmi || link == kAvDisplayPort;
+    const bool is_deep_enough = depth >= (transfer_function >= kPq ? kDepth10 : kDepth6);
+    if (encoding == kEncodingRgb) return is_deep_enough ? depth : kDepths;
+    if (is_dolby(encoding)) {
+      SINK_LOG(sink_, kAvFailures, "enumerateColorElements", "Unexpected Dolby Vision encoding %s",
+               PYXAV::pixelEncodingName(encoding));
+      return kDepths;
+    }
+    if (!is_digital) return kDepths;
+    if (encoding == kEncoding422Hdmi && !sink_.port.supportsHDMITunneling()) {
+      SINK_DETAIL(sink_, kAvLifecycle, "enumerateColorElements", "Skipping YCbCr422T_HDMI");
+      return kDepths;
+    }
+    if (is_422(encoding)) {  // it has room for 12 bits in any case
+      if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
+      if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
+    }
+    return is_deep_enough ? depth : kDepths;
+  }
+
+  static bool has_range(u32 encoding, u32 range) { return !is_ycc(encoding) || range == kRangeLimited; }
+
+  bool has_colorimetry(u32 encoding, u32 depth, u32 transfer_function, u32 colorimetry) const {
+    constexpr u32 kWide = bits_of({kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb});
+    constexpr u32 kNarrow = 0x3F | bits_of({kSRgb, kAdobeRgb});
+    if (has_bit(kWide, colorimetry) && depth < kDepth10) return false;
+    if (filters_uncommon_ && transfer_function != kSdr && has_bit(kNarrow, colorimetry)) return false;
+    if (encoding == kEncodingRgb) return colorimetry > kDolbyColorimetry;
+    return is_ycc(encoding) && colorimetry < kDolbyColorimetry;
+  }
+
+  bool is_common(u32 transfer_function, u32 depth) const {
+    return !filters_uncommon_ || transfer_function != kSdr || depth < kDepth12;
+  }
+
+ private:
+  static bool is_422(u32 encoding) {
+    return has_bit(bits_of({kEncoding422, kEncoding422DisplayPort, kEncoding422Hdmi}), encoding);
+  }
+  static bool is_ycc(u32 encoding) {
+    return is_422(encoding) || encoding == kEncoding420 || encoding == kEncoding444;
+  }
+  static bool is_dolby(u32 encoding) {
+    return encoding == kEncodingDolby || (encoding >= kEncodingDolby422 && encoding <= kEncodingDolbyRgb);
+  }
+
+  PYXAVSink& sink_;
+  const bool filters_uncommon_ = boot_arg("av_filter_uncommon_modes", 1);
+};
+
+template <typename Action>
+void for_each_bit(u32 set, u32 count, Action action) {
+  for (u32 i = 0; i < count; ++i)
+    if (has_bit(set, i)) action(i);
+}
+}  // namespace
+
+void PYXAVSink::enumerateColorElements(u32 standard, const ColourAbilities& abilities) {
+  const char* const name = standard == kMonitor ? "VESA" : "CEA";
+  SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements for %s", name);
+  u32 transfer_functions = abilities.transfer_functions;
+  if (!transfer_functions) {
+    SINK_LOG(*this, kAvProgress, "enumerateColorElements",
+             "%s: No specific EOTF support indicated; assuming traditional gamma (SDR)", name);
+    transfer_functions = bits_of({kSdr});
+  }
+  const PYXAVVideoColorElement::More usual{.luminance = attributes.dictionary("Luminance"),
+                                           .hdr_static_metadata_types = hdr_static_metadata_types};
+  auto with_own_primaries = usual;
+  with_own_primaries.chromaticity = attributes.dictionary("Chromaticity");
+  with_own_primaries.white_point = attributes.dictionary("DefaultWhitePoint");
+
+  const ColourRules rules(*this);
+  for_each_bit(transfer_functions, kTransferFunctions, [&](u32 transfer) {
+    for_each_bit(abilities.depths, kDepths, [&](u32 named_depth) {
+      if (!rules.is_common(transfer, named_depth)) return;
+      for_each_bit(abilities.encodings, kEncodings, [&](u32 encoding) {
+        const u32 depth = rules.depth_of(encoding, named_depth, transfer);
+        if (depth == kDepths) return;
+        for_each_bit(abilities.ranges, kRanges, [&](u32 range) {
+          if (!rules.has_range(encoding, range)) return;
+          for_each_bit(abilities.colorimetries, kColorimetries, [&](u32 colorimetry) {
+            if (rules.has_colorimetry(encoding, depth, transfer, colorimetry))
+              add_colour({.depth = kDepthBits[depth],
+                          .encoding = encoding,
+                          .range = range,
+                          .colorimetry = colorimetry,
+                          .transfer_function = transfer,
+                          .flags = isDSCSupportedForColor(encoding, depth, kAvUpstream)},
+                         standard, colorimetry == kDefaultRgb ? with_own_primaries : usual);
+          });
+        });
+      });
+    });
+  });
+}
+
+void PYXAVSink::enumerate_dolby_vision() {
+  const DolbyVision& dolby = data.dolby;
+  const PYXAVVideoColorElement::More more{.chromaticity = attributes.dictionary("DolbyVisionChromaticity"),
+                                          .white_point = attributes.dictionary("DolbyVisionWhitePoint"),
+                                          .luminance = attributes.dictionary("DolbyVisionLuminance")};
+  const auto add = [&](u32 encoding, u32 depth, u32 range, u32 colorimetry) {
+    if (has_bit(dolby.encodings, encoding))
+      add_colour({.depth = kDepthBits[depth],
+                  .encoding = encoding,
+                  .range = range,
+                  .colorimetry = colorimetry,
+                  .transfer_function = kPq,
+                  .flags = isDSCSupportedForColor(encoding, depth, kAvUpstream)},
+                 kTelevision, more);
+  };
+  for (const u32 encoding : {kEncodingDolby, kEncodingDolbyHdmi})
+    add(encoding, kDepth12, kRangeFull, dolby.colorimetry);
+  SINK_DETAIL(*this, kAvLifecycle, "enumerateDolbyVisionColorElements",
+              "LL DolbyVision color depth mask=0x%08X, colorEncodingMask=0x%08x", dolby.depths,
+              dolby.encodings);
+  for (const u32 depth : {kDepth10, kDepth12}) {
+    if (!has_bit(dolby.depths, depth)) continue;
+    add(kEncodingDolby444, depth, kRangeLimited, kBt2020Ycc);
+    add(kEncodingDolbyRgb, depth, kRangeLimited, kBt2020Rgb);
+  }
+  for (const u32 encoding : {kEncodingDolby422, kEncodingDolby422DisplayPort, kEncodingDolby422Hdmi})
+    if (encoding != kEncodingDolby422Hdmi || port.supportsHDMITunneling())
+      add(encoding, kDepth12, kRangeLimited, kBt2020Ycc);
+}
+
+// All layouts whose loudspeakers are there; the front ones always are.
+void PYXAVSink::enumerate_channel_layouts() {
+  const u32 speakers = data.speakers | speakers_of_allocation(0);
+  for (u32 allocation = 0; allocation < kChannelAllocations; ++allocation)
+    if (!(speakers_of_allocation(allocation) & ~speakers))
+      addElement(PYXAVAudioChannelLayoutElement::createChannelLayoutElement(allocation));
+}

@@ -1,0 +1,85 @@
+// Of elements that are as good as equal, leaves the one that says more.
+#include <algorithm>
+
+#include "display/av/sink/sink.h"
+
+void PYXAVSink::copyFilteredVideoTimingElements() {
+  filter_timings();
+  const auto filter = [](auto& elements) {
+    std::remove_reference_t<decltype(elements)> kept;
+    for (const auto& element : elements) {
+      bool replaces = false;
+      const auto equivalent =
+          std::ranges::find_if(kept, [&](const auto& its) { return element->isEquivalent(*its, &replaces); });
+      if (equivalent == kept.end())
+        kept.push_back(element);
+      else if (replaces)
+        *equivalent = element;
+    }
+    elements = std::move(kept);
+  };
+  filter(colours);
+  filter(sounds);
+  for (const auto& timing : timings) {
+    List<PYXAVVideoColorElement> modes;
+    for (const auto& mode : timing->colorModes())
+      if (auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(mode.get())) modes.push_back(colour);
+    filter(modes);
+    const auto array = ZLKArray::withCapacity(modes.size());
+    for (const auto& mode : modes) array->setObject(mode);
+    timing->setColorModes(*array);
+  }
+  const auto append = [this](const auto& elements) {
+    for (const auto& element : elements) combined.push_back(element);
+  };
+  append(timings);
+  append(colours);
+  append(sounds);
+  append(channel_layouts);
+  append(vendor_blocks);
+}
+
+bool PYXAVSink::allColorModesValid(const PYXAVVideoTimingElement& timing, const ZLKArray& modes) {
+  for (const auto& mode : modes) {
+    const auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(mode.get());
+    if (colour && !validateVideoMode(timing, *colour, nullptr, kAvUpstream)) return false;
+  }
+  return true;
+}
+
+// The better one of two equivalent timings takes over the other's colours, if it can carry them; otherwise both stay.
+void PYXAVSink::filter_timings() {
+  List<PYXAVVideoTimingElement> kept;
+  const auto add = [&](const Ref<PYXAVVideoTimingElement>& timing) {
+    SINK_DETAIL(*this, kAvElements, "copyFilteredVideoTimingElements", "Added %llu",
+                static_cast<unsigned long long>(timing->id()));
+    kept.push_back(timing);
+  };
+  for (const auto& timing : timings) {
+    bool replaces = false;
+    const auto found =
+        std::ranges::find_if(kept, [&](const auto& its) { return timing->isEquivalent(*its, &replaces); });
+    if (found == kept.end()) {
+      add(timing);
+      continue;
+    }
+    PYXAVVideoTimingElement& better = replaces ? *timing : **found;
+    PYXAVVideoTimingElement& worse = replaces ? **found : *timing;
+    if (worse.removeColorModesOf(better)) {
+      if (!allColorModesValid(better, worse.colorModes())) {
+        add(timing);
+        continue;
+      }
+      better.mergeFrom(worse);
+    }
+    if (!replaces) {
+      if (timing->isPreferred()) better.setPreferred(true, 0);
+      continue;
+    }
+    SINK_DETAIL(*this, kAvElements, "copyFilteredVideoTimingElements", "Replaced %llu with %llu",
+                static_cast<unsigned long long>((*found)->id()),
+                static_cast<unsigned long long>(timing->id()));
+    *found = timing;
+  }
+  timings = std::move(kept);
+}

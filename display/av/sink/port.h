@@ -1,0 +1,43 @@
+// What the description of a display needs of the link that leads to it. The display's service has it.
+#pragma once
+#include <span>
+
+#include "display/av/elements/timing.h"
+#include "display/av/link/compression.h"
+#include "display/av/link/info_frame.h"
+#include "display/av/sink/sink_data.h"
+
+class SinkPort {
+ public:
+  virtual const ZLKObject* object() const = 0;  // whose the lines of the log are
+
+  virtual u32 getTransport() const = 0;  // AVTransport
+  virtual bool is_dual_link() const { return false; }
+  virtual u32 getPortID() const { return 0; }
+  virtual IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) = 0;
+  virtual IoStatus validateLink(LinkRecord& link, u32 direction, u32 options) = 0;
+  virtual CompressionCapabilities getDSCCapabilities(bool default_only) const = 0;
+  virtual bool supportsSource(u32 kind, u32 direction) const = 0;
+
+  // Who the service tells what has been read.
+  virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // null: no longer
+  virtual void setPhysicalAddress(u16 address) = 0;
+  virtual void notifyRemoved(const SinkTopology& topology) = 0;
+
+  // What some links can do besides.
+  virtual bool supportsHDMITunneling() const { return false; }
+  virtual bool supportsVariableRefreshRate() const { return false; }
+  virtual bool supportsYCbCr420To444Conversion() const { return false; }
+  virtual bool supportsYCbCr420To422Conversion() const { return false; }
+  virtual bool supportsDownstreamTimings() const { return false; }
+  virtual Ref<PYXAVVideoTimingElement> createDownstreamTiming(const PYXAVVideoTimingElement&) {
+    return nullptr;
+  }
+  virtual bool validateTimingConversion(const TimingRecord& /*upstream*/, const TimingRecord& /*downstream*/,
+                                        const ColourRecord&) {
+    return false;
+  }
+
+ protected:
+  ~SinkPort() = default;
+};

@@ -1,0 +1,120 @@
+// Timings that are like the preferred one come first; sounds get their loudspeakers.
+#include <algorithm>
+
+#include "display/av/base/dictionary.h"
+#include "display/av/sink/sink.h"
+
+void PYXAVSink::processElements() {
+  SINK_DETAIL(*this, kAvLifecycle, "processElements", "Processing elements");
+  if (!timings.empty()) {
+    choose_preferred_timing();
+    for (const auto& timing : timings) rank(*timing);
+  }
+  process_sounds();
+}
+
+void PYXAVSink::choose_preferred_timing() {
+  constexpr u32 kFullHd = 16;
+  if (preferred_timings->getCount()) return;
+  const auto real = std::ranges::find_if(timings, [](const auto& timing) { return timing->isReal(); });
+  if (real == timings.end()) {
+    SINK_LOG(*this, kAvNotices, "processTimingElements",
+             "No preferred timing element: using 1080p@60 (CTA VIC 16)");
+    return preferred_timings->setObject(PYXAVVideoTimingElement::initWithCEAShortID(kFullHd, false));
+  }
+  SINK_LOG(*this, kAvNotices, "processTimingElements",
+           "No preferred timing element: using first non-virtual timing element (ID %llu).",
+           static_cast<unsigned long long>((*real)->id()));
+  (*real)->setPreferred(true, 0);
+  preferred_timings->setObject(*real);
+}
+
+namespace {
+// What a timing's score is made of.
+enum ScoreFlag : u32 {
+  kFromTelevision = 0x01,
+  kFromDescriptor = 0x02,
+  kSameRate = 0x04,
+  kSameShape = 0x08,
+  kPreferred = 0x10,
+  kPromoted = 0x20,
+};
+}  // namespace
+
+void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
+  const bool is_cea = timing.isCEATiming();
+  const u32 scan = is_cea ? data.cea.scan : data.base.scan;
+  timing.setScanInformation(timing.isPreferred() && data.scan_it ? data.scan_it : scan);
+  if (timing.is_virtual() || timing.score()) return;
+
+  using Source = TimingOrigin::Source;
+  const Source source = timing.origin().source;
+  const bool is_described = source == Source::descriptor;
+  const bool is_own_cea = is_cea && (is_described || source == Source::short_code);
+  const bool is_digital = data.sink_type == kAvDisplayPort || data.sink_type == kAvHdmi;
+  const bool has_rate = preferred_timings->hasSameRefreshRate(timing),
+             has_shape = preferred_timings->hasSameAspectRatio(timing),
+             has_size = preferred_timings->hasSameActiveSize(timing),
+             has_class = preferred_timings->hasSameResolutionClass(timing),
+             is_faster = preferred_timings->hasSlowerElement(timing);
+  u32 flags = (is_own_cea && is_digital ? kFromTelevision : 0u) | (has_rate ? kSameRate : 0u) |
+              (has_shape ? kSameShape : 0u);
+
+  const auto promote = [&](u32 more = 0) {
+    timing.setPromoted(true);
+    flags |= kPromoted | kSameShape | more;
+  };
+  if (timing.isPreferred()) {
+    flags |= kPreferred;
+    if (is_described && !(is_own_cea && is_digital)) flags |= kFromDescriptor;
+  } else if (has_size) {
+    promote();
+  } else if (has_rate && is_own_cea) {
+    if (is_described || is_digital || has_shape || has_class) promote();
+  } else if (has_rate && has_class) {
+    promote();
+  } else if (has_rate && has_shape && is_faster && timing.axis(0).active == 1024 &&
+             timing.axis(1).active == 768) {
+    promote(kFromDescriptor);
+  }
+  timing.setScore(flags);
+  SINK_DETAIL(*this, kAvElements, "processTimingElement",
+              "Processing (%llu) %dx%d@%d%s score=%d matchingRate=%d matchingAspect=%d matchingDimension=%d "
+              "matchingITTimingSource=%d greaterPixelClock=%d",
+              static_cast<unsigned long long>(timing.id()), timing.axis(0).active, timing.axis(1).active,
+              timing.axis(1).rate >> 16, timing.isInterlaced() ? "i" : "p", timing.score(), has_rate,
+              has_shape, has_size, has_class, is_faster);
+}
+
+// Sounds of 20 bits are offered only beside those of 24, or alone.
+void PYXAVSink::process_sounds() {
+  constexpr u32 kOddSize = 20, kLargeSize = 24;
+  List<PYXAVAudioElement> kept, odd;
+  bool has_large = false;
+  for (const auto& sound : sounds) {
+    if (sound->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;  // it is more than that
+    const u32 size = sound->audioData().sample_size;
+    (size == kOddSize ? odd : kept).push_back(sound);
+    has_large |= size == kLargeSize;
+    if (sound->audioData().format == kAvLinearPcm) choose_channel_layouts(*sound);
+  }
+  if (has_large) kept.insert(kept.end(), odd.begin(), odd.end());
+  if (!kept.empty()) sounds = std::move(kept);
+}
+
+void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
+  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};  // allocations, from 2 channels on
+  const u32 channels = sound.audioData().channels;
+  auto layouts = ZLKArray::create();
+  for (const auto& layout : channel_layouts)
+    if (layout->layout().channels == channels) layouts->setObject(layout);
+  const u32 usual = channels - 2;
+  if (!layouts->getCount() && usual < std::size(kUsual)) {
+    const auto layout = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(kUsual[usual]);
+    layout->set_virtual(true);
+    channel_layouts.push_back(layout);
+    addElement(layout);
+    layouts->setObject(layout);
+  }
+  sound.setChannelLayouts(layouts);
+}

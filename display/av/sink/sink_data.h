@@ -1,0 +1,80 @@
+// What a display has told about itself, as numbers. The parsers fill it in; nothing here says who told what.
+#pragma once
+#include <array>
+
+#include "display/av/base/names.h"
+#include "display/av/link/colours.h"
+#include "display/av/sink/limits.h"
+
+struct ColourAbilities {  // sets of the numbers in link/colours.h
+  u32 encodings = 0, ranges = 0, colorimetries = 0;
+  u32 depths = 0, depths_420 = 0;
+  u32 transfer_functions = 0;
+  u32 scan = 0;  // how the display shows borders: 0 unknown, 1 it cuts them, 2 it shows them
+};
+
+struct Chromaticity {  // fractions with 16 bits
+  u32 x = 0, y = 0;
+};
+
+struct DolbyVision {
+  u8 version = 0;  // of its mapping: major, minor
+  bool dims_globally = false, has_422 = false, controls_backlight = false;
+  u8 supports_2160p60 = 0;
+  bool has_own_info_frame = false;  // otherwise HDMI's
+  Chromaticity red, green, blue, white;
+  u32 least_luminance = 0, most_luminance = 0, least_backlight = 0;  // nits with 16 bits behind the point
+  u32 encodings = 0, depths = 0;
+  u32 colorimetry = kDolbyColorimetry;  // that one: as its primaries say
+};
+
+// How the display's picture is made of several ones. The device above the link is told of it.
+struct SinkTopology {
+  enum Flag : u32 { kEnumerated = 1, kTiled = 2 };
+  enum TileFlag : u32 { kSingleEnclosure = 1, kHasBezels = 2, kFillsAlone = 4 };
+  struct Pair {
+    u32 across, down;
+  };
+  static constexpr u32 kNoVendor = 0xFF'FFFF;
+
+  u32 flags = 0, tile_flags = 0;
+  std::array<u16, 4> bezels{};
+  u32 vendor = kNoVendor;
+  u16 product = 0, unused = 0;
+  u32 serial = 0;
+  Pair tile_size{}, tiles{}, size{}, location{};
+  u32 unused2 = 0;
+
+  bool is_tiled() const { return flags & kTiled; }
+};
+static_assert(sizeof(SinkTopology) == 64);
+
+struct SinkData {
+  static constexpr u16 kNoPhysicalAddress = 0xFFFF;
+
+  u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // AVTransport
+  bool is_dual_link = false;
+
+  ColourAbilities base, cea;  // of monitors, of televisions
+  u32 scan_it = 0;            // for preferred timings; 0: as the others
+  DolbyVision dolby;
+  SinkLimits limits;
+
+  u32 continuous_frequencies = 0;  // a formula that the display can take: TimingTable; 0: none
+  struct Rates {
+    u32 least = 0, most = 0;
+  } refresh_rates, line_rates;  // hertz, kilohertz
+  u32 native_width = 0, native_height = 0;
+  bool prefers_native = false;
+  u32 native_timings = 0, cea_extensions = 0;
+
+  u8 edid_version = 0, edid_revision = 0;
+  bool is_display_port = false, has_hdmi_block = false, has_hdmi_forum_block = false;
+  bool selects_rgb_range = false, selects_ycc_range = false;
+  bool scrambles_slow_links = false, can_request_reads = false, has_scdc = false;
+
+  u32 speakers = 0;  // as speakers_of_allocation
+  u32 least_luminance = 0, most_luminance = 0, most_average_luminance = 0;
+  u16 physical_address = kNoPhysicalAddress;
+  bool has_physical_address = false;
+};
