@@ -58,10 +58,11 @@ struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;
   u8 alg_id;
-  u8 param = 0;  // the algorithm that runs beside it, or how it is to work
-  u32 flags = 0;
+  u8 param = 0;           // the algorithm that runs beside it, or how it is to work
+  u32 resource = 0;       // of the front end: the second generation's has two
   u16 frame_seq = 0;      // of the frames that it gets
   u32 pending_flags = 0;  // of those that it did not get
+  u32 frames_to_skip = 0, last_rate = 0;
 
   // Absent ones do nothing. The first is for the primary list, the second for the others.
   u32 (*process)(const AlgorithmInput& input) = nullptr;

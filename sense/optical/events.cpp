@@ -3,6 +3,7 @@
 #include "kernel/time/timer.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
+#include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 
 void (*optical_event_push)(const OpticalEvent* event);
@@ -26,6 +27,13 @@ static_assert(sizeof(ModeReport) == 19);
 void optical_event_hook_mode(u64 time, u32 value) { push(0, time, value >= 2 && value <= 7 ? value : 0); }
 void optical_event_hook_1(u64 time, u32 value) { push(1, time, value); }
 void optical_event_hook_2(u64 time, u32 value) { push(2, time, value); }
+
+void optical_light_has_come(std::initializer_list<u8> devices) {
+  static bool is_told;
+  if (is_told) return;
+  is_told = true;
+  for (const u8 interface : devices) comm_iface_notify_state(interface, 0);
+}
 
 void optical_mode_report() {
   static u16 number;

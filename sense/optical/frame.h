@@ -24,6 +24,8 @@ enum FrameStatus : u16 {
   kFrameIsReplayed = 0x0040,
   kFrameIsSampled = 0x0080,  // besides, an algorithm gets only those that it needs
   kFrameIsMotionSample = 0x0100,
+  kFrameSkinConfigured =
+      0x0200,  // the second generation's other resource, as the first bit says it of the one
   kFrameBeginsFerrane = 0x0400,
   kFrameEndsFerrane = 0x0800,
   kFrameBeginsVandrel = 0x1000,
@@ -76,7 +78,7 @@ struct OpticalSample {
 };
 static_assert(sizeof(OpticalSample) == 30);
 
-enum MotionStatus : u16 { kMotionValid = 0, kMotionNotWanted = 2, kMotionMissing = 4 };
+enum MotionStatus : u16 { kMotionValid = 0, kMotionNotWanted = 2, kMotionMissing = 4, kMotionIsOff = 8 };
 struct MotionSample {
   u8 present = 0;
   u16 status = 0;

@@ -119,6 +119,12 @@ void start_next(u32* flags) {
 }
 }  // namespace
 
+u32 optical_pending_endings() {
+  constexpr u32 kEnds[] = {kFrameEndsHeartRate, kFrameEndsFerrane, kFrameEndsVandrel, 0};
+  if (current.is_in_progress) return 0;
+  return kEnds[next_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);
+}
+
 u32 optical_mode_switch_start(u32* flags) {
   constexpr u32 kBusy = 5;
   if (current.is_in_progress) return 0;

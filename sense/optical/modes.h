@@ -21,6 +21,7 @@ u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
 // one is waiting, 1: there is no such mode.
 u32 optical_client_request(u32 client, u32 mode);
 
+u32 optical_pending_endings();              // FrameStatus of a frame behind which a switch can begin
 u32 optical_mode_switch_start(u32* flags);  // 5: busy. The flags are the next frame's; they may be null
 bool optical_mode_switch_waits();           // for the front end's new configuration
 void optical_mode_switch_end(u32* flags);

@@ -1,7 +1,6 @@
 #include "sense/optical/features/features.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "sense/accelerometer/motion.h"
@@ -12,18 +11,7 @@
 u8 optical_features_begin_anew;
 
 namespace {
-struct Profile {
-  u16 begins, ends;  // FrameStatus
-  std::array<u8, 8> codes;
-};
-constexpr u8 kNone = 0xFF;
-constexpr Profile kProfiles[] = {
-    {kFrameBeginsVandrel, kFrameEndsVandrel, {20, 21, 22, 23, 36, 37, 38, 39}},
-    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {4, 5, 9, 10, 14, 15, 19, 16}},
-    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {9, 10, 16, 19, kNone, kNone, kNone, kNone}},
-    {kFrameBeginsHeartRate, kFrameEndsHeartRate, {9, 10, 16, 19, kNone, kNone, kNone, kNone}},
-};
-const Profile* profile = kProfiles;
+const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
 bool is_running;
 ChannelFeature channels[8];
@@ -58,7 +46,7 @@ void report(const FeatureInput& input, ChannelFeatureRecord record) {
 }  // namespace
 
 void quolla_profile_select(u32 number) {
-  if (number && number <= std::size(kProfiles)) profile = &kProfiles[number - 1];
+  if (number && number <= std::size(kFeatureProfiles)) profile = &kFeatureProfiles[number - 1];
   selected = number;
   std::ranges::fill(channels, ChannelFeature());
 }

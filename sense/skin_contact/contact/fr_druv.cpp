@@ -180,7 +180,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
 }  // namespace
 
 constinit optical_alg_desc fr_druv{.alg_id = 10,
-                                   .flags = 1,
+                                   .resource = 1,
                                    .process = fr_druv_process,
                                    .configure = fr_druv_configure,
                                    .start = fr_druv_start,

@@ -1,5 +1,6 @@
 // What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
 // settings of the chip.
+#include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
 #include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
@@ -98,12 +99,8 @@ void optical_serve_request() {
     program_front_end();
 }
 
-// The devices learn once that there is light.
 u32 optical_frame_restart() {
-  static bool is_told;
-  if (is_told) return 0;
-  is_told = true;
-  for (const u8 interface : {kOptical, kTelurix, kFerrane, kVandrel}) comm_iface_notify_state(interface, 0);
+  optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel});
   return 0;
 }
 

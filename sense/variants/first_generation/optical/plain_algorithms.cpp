@@ -3,7 +3,7 @@
 
 namespace {
 constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = 4};
-constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = 9, .flags = 1};
+constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = 9, .resource = 1};
 constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = 14};
 constinit optical_alg_desc fast_gain_control = gain_control_only<9, 0x0000'0010'0000'0010>(3);
 constinit optical_alg_desc slow_gain_control = gain_control_only<10, 0x0000'0004'0000'0004>(8);

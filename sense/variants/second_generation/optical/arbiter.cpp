@@ -1,0 +1,142 @@
+#include "sense/variants/second_generation/optical/arbiter.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kernel/host/crashlog.h"
+#include "sense/accelerometer/accelerometer.h"
+#include "sense/optical/settings.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/optical/hal.h"
+#include "sense/variants/second_generation/optical/measurements.h"
+
+ResourceState hw_arbiter_in_force[kBexiteResources];
+
+namespace {
+constexpr u32 kDone = 0, kNotNow = 1;
+constexpr u8 kGroups[] = {kHeartRateGroup, kFerraneGroup};
+
+struct Programmed {
+  ResourceRequest request;
+  u32 pattern;
+} programmed[kBexiteResources];
+
+template <typename Function>
+void for_each_algorithm(Function function) {
+  for (const u8 group : kGroups)
+    for (u8 list = 0; list < kOpticalLists; ++list)
+      for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
+}
+
+u32 pattern_of(u32 resource, u64 key) {
+  const u32 pattern = resource ? skin_pattern_of(key) : hw_arbiter_pattern_of(key);
+  if (pattern && hal_pattern(resource, pattern).empty())
+    KSQ_abort("[Hw Arbiter] Telurix Pattern Request Failed");
+  return pattern;
+}
+
+void choose_lamps(u32 resource, u32 pattern) {
+  const auto measurements = hal_pattern(resource, pattern);
+  for (u32 slot = 0; slot < measurements.size(); ++slot)
+    hal_set_led(resource, slot, hal_lamp(measurements[slot]));
+}
+
+// The skin is lit before gain control knows it.
+void begin_with_usual_light(u32 pattern) {
+  constexpr u32 kLevel = 19, kGain = 3;
+  for (const u8 measurement : hal_pattern(1, pattern)) {
+    hal_set_level(measurement, kLevel);
+    for (u32 half = 0; half < kBexiteHalves; ++half) hal_set_gain(measurement, half, kGain);
+  }
+}
+}  // namespace
+
+u32 resource_of(const optical_alg_desc& algorithm) { return algorithm.resource; }
+
+void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource) {
+  for_each_algorithm([&](const optical_alg_desc& each) {
+    if (each.state != kAlgorithmIdle && resource_of(each) == resource) request->key |= each.requests;
+  });
+}
+
+void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list) {
+  for (const optical_alg_desc* each : optical_algs(group, list)) {
+    if (each->state == kAlgorithmIdle || resource_of(*each) != resource) continue;
+    ResourceRequest own;
+    hw_arbiter_key_decode(&own, each->requests);
+    request->frequency = std::max(request->frequency, own.frequency);
+    request->slots = std::max(request->slots, own.slots);
+  }
+}
+
+u32 hw_arbiter_apply(u32 resource) {
+  constexpr u32 kUnitsPerSecond = 32768;
+  if (optical_settings.is_suspended) return kDone;
+  ResourceRequest wanted;
+  hw_arbiter_collect_keys(&wanted, resource);
+  Programmed& now = programmed[resource];
+  if (wanted.key == now.request.key) return kDone;
+  if (!front_end_may_be_programmed()) return kNotNow;
+  for (const u8 group : kGroups)
+    for (u8 list = 0; list < kOpticalLists; ++list) hw_arbiter_collect_max(group, &wanted, resource, list);
+
+  const u32 pattern = pattern_of(resource, wanted.key);
+  bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0);
+  if (bexite_pri_set_slot_count(resource, wanted.slots)) return kNotNow;
+  choose_lamps(resource, pattern);
+  if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
+  now = {wanted, pattern};
+  return kDone;
+}
+
+void hw_arbiter_apply_all() {
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) hw_arbiter_apply(resource);
+}
+
+void hw_arbiter_take_over() {
+  for (u32 i = 0; i < kBexiteResources; ++i)
+    hw_arbiter_in_force[i] = {programmed[i].request.key, programmed[i].pattern};
+}
+
+// A chip that rests has nothing to confirm.
+bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
+  optical_alg_requirement needs;
+  if (algorithm->configure) algorithm->configure(&needs, mode_key);
+  accel_svc_request_start(algorithm->alg_id, needs.accelerometer_period, needs.accelerometer_option);
+  algorithm->requests = needs.requests;
+  const u32 resource = resource_of(*algorithm);
+  hw_arbiter_apply(resource);
+  const Programmed& now = programmed[resource];
+  if (now.request.frequency) {
+    bexite_pri_request_start(resource);
+  } else {
+    bexite_pri_request_stop(resource);
+    if (_bexite_pri_state == kBexiteIdle) hw_arbiter_take_over();
+  }
+  return now.request.key != hw_arbiter_in_force[resource].key;
+}
+
+u32 hw_arbiter_release(optical_alg_desc* algorithm) {
+  algorithm->requests = 0;
+  return hw_arbiter_apply(resource_of(*algorithm));
+}
+
+void hw_arbiter_reset(u32 mode_key) {
+  constexpr u32 kIdleModes[kBexiteResources] = {0, 9};
+  const auto found = std::ranges::find(kIdleModes, mode_key);
+  if (found == std::end(kIdleModes)) return;
+  const u32 resource = static_cast<u32>(found - kIdleModes);
+  for_each_algorithm([resource](optical_alg_desc& each) {
+    if (resource_of(each) == resource) each.requests = 0;
+  });
+}
+
+// Gain control's settings
+u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
+  hal_set_level(measurement, current);
+  return kDone;
+}
+u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
+  hal_set_gain(measurement, sub, agc_gain(code));
+  return kDone;
+}

@@ -1,0 +1,134 @@
+#include "sense/variants/second_generation/optical/data_layer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/algorithm_probe.h"
+#include "sense/optical/arbiter.h"
+#include "sense/optical/host/frame_container.h"
+#include "sense/optical/settings.h"
+#include "sense/variants/second_generation/optical/request_keys.h"
+
+namespace {
+constexpr u8 kPimbo = 7;
+constexpr u32 kResting =
+    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may ask for no frames
+
+struct GroupFlags {
+  u16 begins, ends;  // FrameStatus
+};
+constexpr GroupFlags kFlags[] = {{kFrameBeginsHeartRate, kFrameEndsHeartRate},
+                                 {kFrameBeginsFerrane, kFrameEndsFerrane}};
+
+void optical_hal_report_send(u32 wake, const SecondOpticalFrame* frame) {
+  optical_send_container(wake, common_sections(*frame));
+}
+
+constexpr bool is_of_skin(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
+
+u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
+  if (group == kFerraneGroup) return skin_frequency(key);
+  const u32 frequency = heart_rate_frequency(key);
+  return frequency || algorithm.alg_id != kPimbo ? frequency : pimbo_frequency(key);
+}
+
+// A new rate, or a new beginning, counts from here.
+bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
+  const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
+  algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
+  algorithm.last_rate = rate;
+  return algorithm.frames_to_skip == 0;
+}
+
+void begin_anew(optical_alg_desc& algorithm) {
+  algorithm.frame_seq = 0;
+  algorithm.pending_flags = algorithm.frames_to_skip = algorithm.last_rate = 0;
+}
+
+void set_status(SecondOpticalFrame& frame, u16 status) {
+  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status = status;
+}
+void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
+  for (u32 i = 0; i < frame.keys.count; ++i)
+    if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
+}
+
+void run(optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+  const AlgorithmInput input{.head = frame.sample_section,
+                             .samples = frame.sample,
+                             .codes = frame.keys.codes,
+                             .motion = frame.motion,
+                             .requests = frame.keys.requests,
+                             .context = frame.context};
+  frame.sample_section.number = frame.motion_section.number = algorithm.frame_seq++;
+  const ProbedScope probe(algorithm_probe(algorithm.alg_id));
+  const auto process = algorithm.list == kPrimaryList ? algorithm.process : algorithm.process_companion;
+  if (process) process(input);
+}
+
+// It sees its own rate, and what was special about the frames that it did not get.
+void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+  const u16 status = frame.sample[0].status,
+            own = static_cast<u16>(std::exchange(algorithm.pending_flags, 0));
+  const bool is_slower = frequency && frequency != rate;
+  if (own != status) set_status(frame, own);
+  if (is_slower) set_rate(frame, algorithm.resource, frequency);
+  run(algorithm, frame);
+  if (algorithm.list == kPrimaryList && optical_settings.enables[kAlgorithmFrames] &&
+      optical_settings.algorithm_reports >> algorithm.alg_id & 1)
+    optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  if (is_slower) set_rate(frame, algorithm.resource, rate);
+  if (own != status) set_status(frame, status);
+}
+
+void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, SecondOpticalFrame& frame) {
+  const u16 status = frame.sample[0].status;
+  const bool is_replayed = status & kFrameIsReplayed;
+  if (algorithm.state != kAlgorithmRuns) {
+    if (is_replayed) return;
+    KSQ_abort("[optical_dal]: HAL packet alg_bitfield is out of sync with alg state.");
+  }
+  if (status & kFlags[group].begins) begin_anew(algorithm);
+  algorithm.pending_flags |= status;
+  const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
+  const bool is_last = status & kFlags[group].ends;
+  const u32 frequency = rate ? frequency_for(group, algorithm, frame.keys.requests) : 0;
+  if (rate && !frequency && !is_replayed && !(kResting >> algorithm.alg_id & 1))
+    KSQ_abort("[optical_dal]: Target sampling frequency is 0 for request key %llu and client %u",
+              static_cast<unsigned long long>(frame.keys.requests), algorithm.alg_id);
+  if (is_last || (frequency && is_due(algorithm, rate, frequency))) run_at(frequency, rate, algorithm, frame);
+}
+}  // namespace
+
+u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
+  for (u32 i = 0; i < frame.keys.count; ++i)
+    if (is_of_skin(frame.sample[i]) == (resource == 1)) return frame.sample[i].rate;
+  return 0;
+}
+
+void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
+  for (optical_alg_desc* algorithm : optical_algs(group, list))
+    if (frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
+}
+
+void hw_arbiter_clear_all() {
+  for (const u8 group : {kHeartRateGroup, kFerraneGroup})
+    for (u8 list = 0; list < kOpticalLists; ++list)
+      for (optical_alg_desc* algorithm : optical_algs(group, list)) begin_anew(*algorithm);
+}
+
+void optical_dal_process(SecondOpticalFrame* frame) {
+  static u32 number;
+  enum : u8 { kWholeFrame = 2 };
+  const u32 own_number = frame->sample_section.number;
+  if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = number++;
+  frame->context.flags |= kWholeFrame;
+  if (optical_wants_frame(frame->context.running, frame->context.enabled))
+    optical_hal_report_send(optical_settings.wakes_for_frames, frame);
+  frame->context.flags &= static_cast<u8>(~kWholeFrame);
+  const ResourceRates rates{optical_dal_slot_rate(0, *frame), optical_dal_slot_rate(1, *frame)};
+  for (const u8 group : {kFerraneGroup, kHeartRateGroup})
+    for (u8 list = 0; list < kOpticalLists; ++list) optical_dal_run_list(group, list, rates, *frame);
+  frame->sample_section.number = frame->motion_section.number = own_number;
+}

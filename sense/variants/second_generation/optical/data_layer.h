@@ -1,0 +1,11 @@
+// Runs the algorithms on a frame. Each gets every so many of them that they come at its own rate.
+#pragma once
+#include "sense/optical/algorithm.h"
+
+void optical_dal_process(SecondOpticalFrame* frame);
+
+struct ResourceRates {
+  u16 heart_rate, skin;  // 0: the frame has no such samples
+};
+u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame);
+void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame);

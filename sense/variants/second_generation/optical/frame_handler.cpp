@@ -1,0 +1,148 @@
+// What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
+// settings of the chip.
+#include <algorithm>
+#include <utility>
+
+#include "sense/accelerometer/motion.h"
+#include "sense/optical/events.h"
+#include "sense/optical/frame_queue.h"
+#include "sense/optical/front_end.h"
+#include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/host/replay.h"
+#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/modes.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+#include "sense/optical/switching/algorithm_switch.h"
+#include "sense/optical/switching/between_frames.h"
+#include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/probes.h"
+#include "sense/platform/interfaces/statistics.h"
+#include "sense/platform/startup.h"
+#include "sense/skin_contact/episodes/pimbo.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/optical/arbiter.h"
+#include "sense/variants/second_generation/optical/data_layer.h"
+#include "sense/variants/second_generation/optical/frame_builder.h"
+#include "sense/variants/second_generation/optical/hal.h"
+
+namespace {
+FrameQueue<SecondOpticalFrame, 50> frames;
+bool heart_rate_runs;  // from a mode's first frame to its last one
+
+// The first record is how the wrist has moved lately, the second one how it was held at the frame's time.
+void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
+  const accel_motion latest = accel_latest_motion();
+  frame.motion[0] = {.present = 2,
+                     .status = latest.time ? kMotionValid : kMotionIsOff,
+                     .rate = static_cast<u16>(latest.time ? 100 : 0),
+                     .x = std::max({latest.axes[0], latest.axes[1], latest.axes[2]}),
+                     .y = latest.magnitude};
+  frame.motion[1] = at_frame;
+  frame.motion[1].present = 1;
+  if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
+  const u16 motion_flags = static_cast<u16>((latest.time ? kFrameIsMotionSample : 0) |
+                                            (at_frame.status != kMotionNotWanted ? kFrameHasMotion : 0));
+  for (OpticalSample& sample : frame.sample) sample.status |= motion_flags;
+}
+
+void release(SecondOpticalFrame& frame, const MotionSample& motion) {
+  static u32 number;
+  frame.motion_section.number = number++;
+  frame.motion_section.time = optical_release_time(frame.sample_section.time);
+  fill_motion(frame, motion);
+  optical_dal_process(&frame);
+}
+
+// Both halves of a measurement stand together.
+void control_gain(SecondOpticalFrame& frame) {
+  const ProbedScope probe(kGainControlProbe);
+  u16 keys[SecondOpticalFrame::kSamples];
+  const u32 count = frame.keys.count;
+  for (u32 i = 0; i < count; ++i)
+    keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
+  agc_step(std::span(frame.sample).first(count), std::span(keys).first(count));
+  frame.context.gain_state = agc_settling();
+}
+
+void note_use(const SecondOpticalFrame& frame) {
+  optical_note_use(frame.context.running, frame.context.enabled,
+                   {optical_dal_slot_rate(0, frame), optical_dal_slot_rate(1, frame)},
+                   std::span(frame.sample).first(frame.keys.count));
+}
+
+// Whoever waits for a configuration starts with the first frame that was measured so.
+void take_configuration_over(u32* flags) {
+  hw_arbiter_take_over();
+  if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
+  if (optical_switch.waits) optical_alg_switch(flags);
+}
+
+// Gain control may look after more measurements than any algorithm wants.
+void ask_for_gain_control() {
+  constexpr u32 kPimboClient = 25;
+  pimbo.requests =
+      agc_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
+}
+
+u32 pending_flags;  // of switches that began between two frames
+
+void program_front_end(bool may_switch) {
+  if (!front_end_may_be_programmed()) return;
+  if (may_switch) optical_switches_begin(&pending_flags);
+  ask_for_gain_control();
+  hw_arbiter_apply_all();
+  optical_adopt_settings();
+}
+
+u32 flags_of(const bexite_frame_record& record) {
+  return (record.flags & bexite_frame_record::kRestarted ? kFrameRestarted : 0) |
+         (record.flags & bexite_frame_record::kFirstConfigured ? kFrameConfigured : 0) |
+         (record.flags & bexite_frame_record::kSecondConfigured ? kFrameSkinConfigured : 0) |
+         (front_end_may_be_programmed() ? 0 : kFrameUnstable);
+}
+
+u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
+  if (front_end_is_direct() || optical_settings.is_suspended) return 0;
+  constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
+  hal_frame_is_stable = is_stable;
+  u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
+  if (is_stable || record->flags & kConfigured) take_configuration_over(&flags);
+  const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
+  flags |= endings;
+  if (flags & kFrameBeginsHeartRate) heart_rate_runs = true;
+  if (flags & kFrameEndsHeartRate) heart_rate_runs = false;
+
+  SecondOpticalFrame& frame = frames.next();
+  build_optical_frame(*record, flags, frame);
+  control_gain(frame);
+  note_use(frame);
+  if (optical_settings.enables[kFrameRecords])
+    optical_iface_send(record, offsetof(bexite_frame_record, channels));
+  frames.add();
+  // Before a switch, nobody waits any more.
+  frames.release(heart_rate_runs && !endings, release);
+  program_front_end(endings != 0);
+  return 0;
+}
+
+void optical_serve_request() {
+  optical_run_replay();
+  if (!front_end_is_direct() && !optical_settings.is_suspended && front_end_state() == FrontEndState::idle)
+    program_front_end(true);
+}
+
+u32 optical_restart_notify() {
+  optical_light_has_come({kOptical, kTelurix, kFerrane});
+  return 0;
+}
+
+bool start() {
+  comm_stats_add(kOptical, frames.statistics);
+  for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
+  optical_uses_clear();
+  return bexite_pri_add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});
+}
+}  // namespace
+
+START(optical_core, start);

@@ -1,0 +1,34 @@
+// The host sends back a frame that it has got, and the algorithms take it for a new one.
+#include "kernel/threads/semaphore.h"
+#include "sense/optical/host/frame_container.h"
+#include "sense/optical/host/replay.h"
+#include "sense/optical/switching/algorithm_switch.h"
+#include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/optical/data_layer.h"
+
+namespace {
+SecondOpticalFrame replayed;
+volatile bool waits;
+}  // namespace
+
+IoStatus optical_replay(std::span<const u8> container) {
+  constexpr u32 kAllKinds =
+      1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection | 1 << kSecondKeySection;
+  if (!optical_override.is_active || waits) return IoStatus::error;
+  replayed = {};
+  const auto take = [](const FrameSection& head, Reader records) {
+    return take_common_section(head, records, replayed);
+  };
+  if (read_container(container, take) != kAllKinds) return IoStatus::bad_argument;
+  for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
+  waits = true;
+  ignore(KSQ_semaphore_signal(&bexite_pri_request));
+  return IoStatus::ok;
+}
+
+// On the algorithms' thread.
+void optical_run_replay() {
+  if (!waits) return;
+  optical_dal_process(&replayed);
+  waits = false;
+}
