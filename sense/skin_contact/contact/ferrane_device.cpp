@@ -89,6 +89,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kFerraneRequests}
                              .properties = {kProperties, &property_status}};
 
 bool start() {
+  contact.first_photodiode = kContactGeneration.first_photodiode;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
   comm_iface_register(kFerrane, &kDevice);

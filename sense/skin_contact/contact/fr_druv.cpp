@@ -108,9 +108,9 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   constexpr u32 kHead = 15, kLargestBody = 1291;
   static u8 report[kHead + kLargestBody];
   static u16 sequence;
-  const auto& [requests, id, size, has_blanks, interval] = kContactGeneration;
+  const u16 size = kContactGeneration.snapshot_size;
   Writer writer(report);
-  writer.write(id);
+  writer.write(kContactGeneration.snapshot);
   writer.write(u8{0});
   writer.write(sequence++);
   writer.write(size);
@@ -133,7 +133,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   writer.write(frame.second_drive.gain);
   writer.write(static_cast<u8>(frame.is_second_clipped));
   writer.write(frame.second_quality);
-  detector.write_snapshot(writer, has_blanks);
+  detector.write_snapshot(writer, kContactGeneration.has_blanks);
   comm_iface_send(kFerrane, report, kHead + size, kSendWithWake);
 }
 

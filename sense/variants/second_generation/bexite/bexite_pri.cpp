@@ -226,6 +226,7 @@ void bexite_pri_reset() {
 }
 
 void bexite_pri_state_step(const BexiteFrame& frame) {
+  if (bexite_sample(frame, 0).is_configured) has_written = false;
   switch (_bexite_pri_state) {
     case kBexiteReset: return come_up(frame.words[kBexiteStatusWord]);
     case kBexiteFirstStep ... kBexiteLastStep: return take_step(frame.words[kBexiteStartWord]);

@@ -5,6 +5,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/hal.h"

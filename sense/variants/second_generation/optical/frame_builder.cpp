@@ -17,28 +17,29 @@ u8 type_of(const BexiteSample& sample) {
 u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   const u16 clipped = word.is_clipped ? kSampleClipped : 0;
   if (word.has_selector_error && sample.mark) return clipped | kSampleSaturated;
-  return word.is_doubtful && !clipped ? kSampleDoubtful : clipped;
+  return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
 // Each half of a slot is measured once, or with our light and then without.
 void fill(const BexiteSample& first, const BexiteSample& second, OpticalSample& sample) {
   const BexiteSampleWord word{first.word};
   constexpr u32 kOffsetBits = 10;
-  sample = {.rate = sample.rate,
-            .status = sample.status,
-            .flags = flags_of(first, word),
-            .slot = first.slot,
-            .light = static_cast<u16>(1 << first.selector),
-            .photodiodes = static_cast<u16>(1 << first.half),
-            .current = first.level,
-            .pair = static_cast<u8>(1 << first.pair),
-            .mark = first.mark,
-            .gain = static_cast<u8>(agc_gain(first.channel)),
-            .offset = static_cast<s32>(u32{word.offset} << (32 - kOffsetBits)) >> (32 - kOffsetBits),
-            .type = type_of(first),
-            .value = static_cast<s32>(first.word),
-            .second_type = type_of(second),
-            .second_value = static_cast<s32>(second.word)};
+  sample = {
+      .rate = sample.rate,
+      .status = sample.status,
+      .flags = flags_of(first, word),
+      .slot = first.slot,
+      .light = static_cast<u16>(1 << first.selector),
+      .photodiodes = static_cast<u16>(1 << first.half),
+      .current = first.level,
+      .pair = static_cast<u8>(1 << first.pair),
+      .mark = first.mark,
+      .gain = static_cast<u8>(agc_gain(first.channel)),
+      .offset = static_cast<s32>(static_cast<u32>(word.offset) << (32 - kOffsetBits)) >> (32 - kOffsetBits),
+      .type = type_of(first),
+      .value = static_cast<s32>(first.word),
+      .second_type = type_of(second),
+      .second_value = static_cast<s32>(second.word)};
 }
 
 // The samples of one resource behind those of the other. A frame has only those that were due.

@@ -19,8 +19,11 @@
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
+#include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
+#include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/supply.h"
 #include "sense/variants/second_generation/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/data_layer.h"
 #include "sense/variants/second_generation/optical/frame_builder.h"
@@ -137,8 +140,24 @@ u32 optical_restart_notify() {
   return 0;
 }
 
+void report_light(u8 is_too_much) {
+  const struct [[gnu::packed]] {
+    u8 report = 0x33;
+    u64 time;
+    u32 running, enabled;
+    u8 is_too_much;
+  } report{.time = sensing_now(),
+           .running = optical_alg_running_mask_all(),
+           .enabled = optical_alg_enabled_mask_all(),
+           .is_too_much = is_too_much};
+  static_assert(sizeof report == 18);
+  optical_iface_send_wake(&report, sizeof report);
+}
+
 bool start() {
   comm_stats_add(kOptical, frames.statistics);
+  comm_stats_add(kOptical, bexite_pri_statistics);
+  bexite_pri_event_hook = report_light;
   for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
   optical_uses_clear();
   return bexite_pri_add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});

@@ -96,7 +96,8 @@ constinit const ContactGeneration kContactGeneration{.requests = 0x4000'0000'001
                                                      .snapshot = 0x90,
                                                      .snapshot_size = 681,
                                                      .has_blanks = false,
-                                                     .summary_interval = 37'500'000};
+                                                     .summary_interval = 37'500'000,
+                                                     .first_photodiode = 1};
 
 ContactFrame contact_measure(const AlgorithmInput& input) {
   const OpticalSample* const first = find(input, kFirstHalf, false);
