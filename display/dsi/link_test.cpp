@@ -34,6 +34,17 @@ TEST_F(LinkTest, ComesUpAndGoesDown) {
   EXPECT_THROW(ignore(link.enableInterface(false)), Stopped);
 }
 
+TEST_F(LinkTest, HasAnotherTimingInItsOtherMode) {
+  constexpr u32 kColumns = 0x3C;
+  for (const bool is_low_power : {true, false}) {
+    EXPECT_EQ(link.enableLPM(is_low_power), IoStatus::ok);
+    EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
+    EXPECT_EQ(model.host.get(kColumns), is_low_power ? kLargePanel.columns : kSmallPanel.columns);
+    EXPECT_THROW(ignore(link.enableLPM(!is_low_power)), Stopped);
+    EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
+  }
+}
+
 TEST_F(LinkTest, StopsTheImageWithoutItsClock) {
   model.locks = false;
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);

@@ -17,14 +17,16 @@ struct NativeLink : private PanelLink::Owner {
     connect(soc::map::kDsiHostLine, &PanelLink::handle_interrupt);
     connect(soc::map::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
     using namespace soc::map;
-    link.start(
-        *workloop,
-        {.host = {kDsiHost, kDsiHostSize, 1},
-         .phy = {kDsiPhy, kDsiPhySize, 1},
-         .queue = {kDsiQueue, kDsiQueueSize, 1},
-         .host_address = static_cast<u32>(kDsiHost),
-         .owner = this},
-        {.modes = {{&kSmallPanel, &kPanelLink}, {}}, .phy = kPanelPhy, .version = 3, .has_queue = true});
+    link.start(*workloop,
+               {.host = {kDsiHost, kDsiHostSize, 1},
+                .phy = {kDsiPhy, kDsiPhySize, 1},
+                .queue = {kDsiQueue, kDsiQueueSize, 1},
+                .host_address = static_cast<u32>(kDsiHost),
+                .owner = this},
+               {.modes = {{&kSmallPanel, &kPanelLink}, {&kLargePanel, &kPanelLink}},
+                .phy = kPanelPhy,
+                .version = 3,
+                .has_queue = true});
   }
   ~NativeLink() {
     for (const auto& source : sources) workloop->removeEventSource(*source);

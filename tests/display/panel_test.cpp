@@ -7,7 +7,10 @@
 
 namespace {
 struct Display : host::DisplayMachine {
-  Display() { session.boot(); }
+  explicit Display(std::string_view boot_arguments = "") {
+    session.image.patches().set('bArg', boot_arguments);
+    session.boot();
+  }
   bool has_device() { return host::AvSession::find(sessions(39), "pyxav-device-zorc"); }
 };
 
@@ -159,6 +162,28 @@ TEST(Panel, WaitsForItsSupplies) {
   display.controller.set_silent(false);
   EXPECT_EQ(display.sessions(37).await(number).status, IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
+  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+}
+
+TEST(Panel, LeavesNothingBehind) {
+  Display display("av_controller_log_size=4");  // which is full soon
+  host::PanelDriver panel(display);
+  display.system.connect();
+  const auto use = [&](soc::Time patience) {
+    EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_EQ(panel.move_to(500, 0.01), IoStatus::ok);
+    display.session.run_for(patience);  // its host goes in the middle of it
+    for (const u32 endpoint : {41, 37}) display.sessions(endpoint).disconnect();
+    for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
+    EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+    display.session.run_for(100 * soc::kMillisecond);
+    return display.objects();
+  };
+  use(0);
+  const u64 objects = use(0);
+  for (soc::Time patience = 0; patience < 12 * soc::kMillisecond; patience += 1700 * soc::kMicrosecond)
+    EXPECT_EQ(use(patience), objects) << patience;
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 }  // namespace

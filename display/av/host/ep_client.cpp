@@ -113,6 +113,7 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
     is_connected_ = false;
     ignore(has_answers_->enqueue([this] {
       for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
+      close(*this);  // which a host that is gone will not do
     }));
   }
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
