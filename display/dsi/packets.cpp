@@ -16,9 +16,9 @@ IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
 }
 
 namespace {
-IoStatus report(const char* operation, IoStatus status) {
+IoStatus report(const char* operation, IoStatus status, const char* function = __builtin_FUNCTION()) {
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "%s error = 0x%x", operation,
+    AV_LOG_FOR(AVClass::controller, kAvFailures, function, "%s error = 0x%x", operation,
                static_cast<u32>(status));
   return status;
 }
@@ -89,7 +89,7 @@ template <typename Take>
 IoStatus PanelLink::receive(u8 type, const u8* parameters, Take take) {
   return workloop_->runAction([&] {
     if (!is_up_) {
-      AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Receive command while MIPI is off");
+      AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
       return IoStatus::not_running;
     }
     const Use use(*this);

@@ -25,6 +25,7 @@ bool PYXExpert::handleStart(ZLKService* provider) {
   expert = this;
   const auto tag = display_patch_timing_tag.read();
   timing_tag_ = ZLKString::withCStringLength(tag.data(), strnlen(tag.data(), tag.size()));
+  display_targets_ = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("DisplayTargets"));
   open_comms();
   publish_role(*provider);
   start_power();
@@ -55,8 +56,7 @@ void PYXExpert::log_role() const {
 }
 
 Ref<ZLKDictionary> PYXExpert::getDisplayTimingForTag(const ZLKString& tag) const {
-  const auto targets = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("DisplayTargets"));
-  const auto stored = targets ? targets->copyObject(tag) : nullptr;
+  const auto stored = display_targets_ ? display_targets_->copyObject(tag) : nullptr;
   if (!stored) return nullptr;
   const auto* const data = _ZLKDynamicCast<ZLKData>(stored.get());
   ZLK_ASSERT(data, "data", "getDisplayTimingForTag ZLKData not found");

@@ -86,6 +86,7 @@ class PYXExpert : public ZLKPlatformExpert {
 
   KSQ_dev_handle* comms_ = nullptr;
   Ref<ZLKString> timing_tag_;
+  Ref<ZLKDictionary> display_targets_;  // as they were at the start
   Panel panel_ = Panel::unknown;
   bool is_power_managed_ = false;
 

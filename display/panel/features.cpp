@@ -21,9 +21,9 @@ BrightnessBytes encode(u32 level, u32 encoding) {
   }
 }
 
-IoStatus report(IoStatus status) {
+IoStatus report(IoStatus status, const char* function = __builtin_FUNCTION()) {
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x", static_cast<u32>(status));
+    AV_LOG_FOR(AVClass::service, kAvFailures, function, "error = 0x%x", static_cast<u32>(status));
   return status;
 }
 

@@ -29,9 +29,11 @@ IoStatus Panel::readPanelID() {
   if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kUsualAnswer, 0);
       status != IoStatus::ok)
     return status;
-  if (!known(kIdentityProperty)) {
+  if (!identity_) identity_ = known(kIdentityProperty);
+  if (!identity_) {
     std::vector<u8> identity;
     if (read(kPanelIdentity, kIdentityLength, identity) != IoStatus::ok) return IoStatus::no_device;
+    identity_ = ZLKData::withBytes(std::as_bytes(std::span(identity)));
     publish(kIdentityProperty, identity);
   }
   if (settings_.needs_more_identity) read_more_identity();
@@ -41,13 +43,17 @@ IoStatus Panel::readPanelID() {
   return IoStatus::ok;
 }
 
+std::span<const u8> Panel::identity() const {
+  return identity_ ? bytes_in(*identity_) : std::span<const u8>{};
+}
+
 void Panel::read_more_identity() {
   constexpr const char* kProperty = "extended-panel-id";
   if (known(kProperty)) return;
-  const auto first = bytes_in(*known(kIdentityProperty));
-  std::vector<u8> identity(first.begin(), first.end());
-  ignore(read(kPanelMoreIdentity, kMoreIdentityLength, identity));
-  publish(kProperty, identity);
+  const auto first = identity();
+  std::vector<u8> all(first.begin(), first.end());
+  ignore(read(kPanelMoreIdentity, kMoreIdentityLength, all));
+  publish(kProperty, all);
 }
 
 IoStatus Panel::read_glass_serial() {
@@ -72,9 +78,8 @@ IoStatus Panel::read_glass_serial() {
 
 void Panel::find_colour_index() {
   constexpr const char* kProperty = "color-accuracy-index";
-  const auto identity = known(kIdentityProperty);
-  if (known(kProperty) || identity->getLength() < 2) return;
-  const auto bytes = bytes_in(*identity);
+  const auto bytes = identity();
+  if (known(kProperty) || bytes.size() < 2) return;
   u32 index;
   if (decodePanelIndex(tag_, bytes[1], bytes[0], &index) != IoStatus::ok || !index) return;
   for (const char* const key : {kProperty, "bics-param-set"})
@@ -113,7 +118,7 @@ void Panel::readDBVVP() {
                  {"dbv-vpm", "DBVVPM read fail", kPanelMiddleVoltage, 0},
                  {"dbv-vph", "DBVVPH from panel id fail", {}, 5},
                  {"dbv-vpdig", "DBVVPDIG from panel id fail", {}, 4}};
-  const auto identity = known(kIdentityProperty);
+  const auto bytes = identity();
   for (const auto& point : kPoints) {
     if (known(point.property)) continue;
     std::vector<u8> value;
@@ -121,8 +126,8 @@ void Panel::readDBVVP() {
     if (point.address) {
       is_known = read(point.address, 2, value) == IoStatus::ok && value.size() == 2;
     } else {
-      is_known = identity && identity->getLength() > point.place;
-      if (is_known) value.push_back(bytes_in(*identity)[point.place]);
+      is_known = bytes.size() > point.place;
+      if (is_known) value.push_back(bytes[point.place]);
     }
     if (is_known)
       publish(point.property, std::span(value).first(1));
@@ -133,11 +138,9 @@ void Panel::readDBVVP() {
 
 // Some builds flicker at the lowest refresh rate without it.
 void Panel::send1HzDTXWorkAround() {
-  const auto identity = known(kIdentityProperty);
+  const auto bytes = identity();
   const auto& builds = settings_.refresh_workaround_builds;
-  if (!identity || !identity->getLength() ||
-      std::ranges::find(builds, bytes_in(*identity)[0]) == builds.end())
-    return;
+  if (bytes.empty() || std::ranges::find(builds, bytes[0]) == builds.end()) return;
   const IoStatus status = with_open_registers([&] {
     return send(kPanelGenericLong, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
   });

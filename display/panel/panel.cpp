@@ -10,7 +10,8 @@
 namespace {
 IoStatus report(const char* step, IoStatus status) {
   if (status != IoStatus::ok)
-    AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "Failed %s ret=%x", step, static_cast<u32>(status));
+    AV_LOG_FOR(AVClass::service, kAvFailures, "handleStartLink", "Failed %s ret=%x", step,
+               static_cast<u32>(status));
   return status;
 }
 }  // namespace

@@ -51,6 +51,7 @@ class Panel {
   IoStatus switch_on();
 
   IoStatus readPanelID();
+  std::span<const u8> identity() const;  // empty: not known yet
   void read_more_identity();
   IoStatus read_glass_serial();
   void find_colour_index();
@@ -88,6 +89,7 @@ class Panel {
   ZLKService& expert_;
   const ZLKString& tag_;
   const PanelSettings settings_;
+  Ref<ZLKData> identity_;  // the host may change what the expert keeps
   bool is_early_ = false;
   u64 sleep_ended_ = 0;        // microseconds, as the next one
   u64 backlight_allowed_ = 0;  // 0: it is

@@ -3,6 +3,7 @@
 #include "common/reader.h"
 #include "display/av/service/service.h"
 #include "display/brightness/brightness_util.h"
+#include "display/brightness/oled_calibration.h"
 #include "kit/services/watched_service.h"
 
 namespace {
@@ -24,7 +25,8 @@ void ignix_request(std::span<const std::byte> request) {
   find_services();
   const auto shown_by = panel.get();
   const auto converter = brightness.get();
-  if (shown_by && converter) ignore(shown_by->setBrightnessLevel(converter->nitsToDBV(wanted.nits)));
+  const u32 dbv = converter ? converter->nitsToDBV(wanted.nits) : kNoDBV;
+  if (shown_by && dbv != kNoDBV) ignore(shown_by->setBrightnessLevel(dbv));
 }
 
 // Nobody measures the light of the pictures yet.
