@@ -1,17 +1,9 @@
 // The alarms as a motion module: the host arms them, and is woken by them.
 #include "hub/motion/context/motion_alarms.h"
 #include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
 
 namespace {
-struct [[gnu::packed]] AlarmReport {
-  u8 code = 5;
-  u8 is_host_awake;
-  u8 unused[2]{};
-  u32 trigger;
-  u64 held;  // for so many microseconds
-};
-static_assert(sizeof(AlarmReport) == 16);
-
 class AlarmsModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
@@ -32,7 +24,7 @@ class AlarmsModule final : public QVRMotionModule {
   void take(const TimedMotionState& record) {
     alarms_.update(record, [this](u32 trigger, u64 held) {
       QVR_LOG("Alarm Triggered,trigger,%d", trigger);
-      const AlarmReport report{.is_host_awake = service_->is_host_awake(), .trigger = trigger, .held = held};
+      const MotionAlarmReport report{.is_host_awake = service_->is_host_awake(), .trigger = trigger, .held = held};
       service_->wake(WakeReason::alarm);
       service_->publish(report);
     });

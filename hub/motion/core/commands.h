@@ -82,14 +82,14 @@ struct [[gnu::packed]] Configuration {
   u16 longest_proactive_estimation = 900;  // seconds; 0xFFFF: for ever
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
-  u8 unused3[2];
+  u8 reports_climbs, unused3;
   u8 sends_state;  // everything that was told before, once more
   u64 last_fall_answer;
   u8 fall_statistics, records_falls, simulates_fall, studies_pressure, detects_falls;
   u8 unused4[3];
   u8 uses_baseband_speed;
   u8 pressure_always_on;
-  u8 gyroscope_minds_baseband_loading, gyroscope_minds_charger, unused5;
+  u8 gyroscope_minds_baseband_loading, gyroscope_minds_charger, is_wet;
   u8 gyroscope_minds_speaker, compass_minds_baseband;
 };
 

@@ -14,10 +14,19 @@ struct [[gnu::packed]] PingReport {
 };
 
 struct [[gnu::packed]] ShortReport {
-  enum Code : u8 { kBadConfiguration = 6, kWakeRequest = 8, kFallState = 13, kQuiet = 28 };
+  enum Code : u8 { kBadConfiguration = 6, kWakeRequest = 8, kFallState = 13, kQuiet = 28, kSki = 34 };
   Code code;
   u8 value = 0, second = 0;
   u8 unused[5]{};
+};
+
+// One of the alarms that the host has armed.
+struct [[gnu::packed]] MotionAlarmReport {
+  u8 code = 5;
+  u8 is_host_awake;
+  u8 unused[2]{};
+  u32 trigger;
+  u64 held = 0;  // for so many microseconds
 };
 
 struct [[gnu::packed]] ActivityReport {
@@ -96,6 +105,6 @@ struct [[gnu::packed]] BasebandSpeedReport {
 };
 
 static_assert(sizeof(PingReport) == 8 && sizeof(ShortReport) == 8 && sizeof(BasebandSpeedReport) == 8);
-static_assert(sizeof(StepReport) == 65 && sizeof(UserReport) == 48);
+static_assert(sizeof(MotionAlarmReport) == 16 && sizeof(StepReport) == 65 && sizeof(UserReport) == 48);
 static_assert(sizeof(CalibrationReport) == 77 && sizeof(VersionReport) == 128);
 static_assert(sizeof(ActivityReport) == 105);

@@ -11,6 +11,7 @@
 enum class WakeReason : u8 {
   alarm = 1,
   sedentary_alarm = 4,
+  climb = 6,
   ski = 7,
   fall = 8,
   session = 9,

@@ -13,6 +13,7 @@ CHANNEL(gyroscope, GyroscopeEntry, 128);
 CHANNEL(raw_gyroscope, GyroscopeEntry, 256);
 CHANNEL(compass, CompassEntry, 128);
 CHANNEL(pressure, PressureEntry, 32);
+CHANNEL(barometer, PressureEntry, 32);
 CHANNEL(filteredPressureChannel, CleanPressureEntry, 3);
 CHANNEL(smoothedPressureChannel, CleanPressureEntry, 3);
 CHANNEL(light, LightEntry, 12);

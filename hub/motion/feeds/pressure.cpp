@@ -1,7 +1,6 @@
 // The pressure of the air, without what the chip's temperature does to it, while somebody wants it.
-#include <algorithm>
-
 #include "hub/motion/core/modules.h"
+#include "hub/motion/feeds/compensated_pressure.h"
 
 namespace {
 class PressureProducer final : public QVRMotionModule {
@@ -17,14 +16,9 @@ class PressureProducer final : public QVRMotionModule {
  private:
   // On the sensor's run loop.
   static void take_sample(void* producer, const HMX_report& report) {
-    constexpr float kPascals = 1000.0f / 65536;
-    const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample);
-    if (!sample) return;
-    const PressureBiasFit fit = static_cast<PressureProducer*>(producer)->fit_.latest();
-    const float temperature = from_q16(sample->temperature);
-    const float pressure = fit.offset + static_cast<float>(static_cast<s32>(sample->pressure)) * kPascals -
-                           fit.slope * std::min(temperature, float{fit.highest_temperature});
-    channels::pressure.push({pressure, temperature, report.header.time});
+    if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
+      channels::pressure.push(compensated(*sample, report.header.time,
+                                          static_cast<PressureProducer*>(producer)->fit_.latest()));
   }
 
   void switch_sensor() {

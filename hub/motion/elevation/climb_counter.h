@@ -1,0 +1,43 @@
+// How high its wearer has climbed on foot, in all. Small ups and downs don't count, neither do lifts.
+#pragma once
+#include "hub/motion/elevation/track.h"
+
+class QVRClimbCounter {
+ public:
+  constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
+
+  void update(u64 time);  // each 2.56 seconds, after the track
+  void rearm();           // the next moment is a new start
+
+  u32 climbedTotal() const { return climbed_total_; }  // centimetres
+  u32 climbRate() const { return climb_rate_; }        // centimetres a second
+
+ private:
+  struct Moment {
+    float elevation = 0, filtered = 0;
+    u32 steps = 0;
+    u64 time = 0;
+  };
+
+  bool process(u64 time);
+  void begin(const Moment& now);
+  void choose_direction(const Moment& now);
+  void follow_descent(float elevation);
+  void notice_walk(const Moment& now, u64 period_start);
+  void credit(const Moment& now);
+  void settle_pending();
+  void snap_to(float elevation) { filtered_ = elevation; }
+  void add(float metres) { climbed_total_ += static_cast<u32>(metres * 100); }
+
+  const ElevationTrack& track_;
+  QVRRingBuffer<u64, 5> times_;
+  u32 climbed_total_ = 0, climb_rate_ = 0;
+
+  float filtered_ = 0;
+  Moment previous_, start_, walk_;  // of the last one; where the climb began; the last one with steps
+  float last_climb_ = 0;            // its highest point
+  s32 direction_ = 0, fall_run_ = 0;
+  bool walks_ = true, rises_ = false, has_begun_ = false;
+  float pending_ = 0;
+  s32 pending_windows_ = 0;
+};

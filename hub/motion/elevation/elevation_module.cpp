@@ -1,0 +1,210 @@
+// The elevation as a motion module. It rests without listeners, and while its wearer does.
+#include "hub/motion/activity/aggregate.h"
+#include "hub/motion/activity/commands.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/elevation/estimator.h"
+#include "hub/motion/elevation/pressure_low_pass.h"
+
+namespace {
+struct [[gnu::packed]] FollowVerticalFilter {
+  static constexpr u8 kCode = 39;
+  u8 code = kCode;
+  u8 only_if_others_do;
+};
+
+struct [[gnu::packed]] ClimbReport {
+  u8 code = 23;
+  u64 now, same = now;
+  u32 climbed;  // centimetres
+};
+struct [[gnu::packed]] HeightReport {
+  u8 code = 52;
+  float pressure;
+  u64 time;
+  float temperature;
+  float filtered_pressure, altitude;  // of the vertical filter
+  u64 filter_time;
+  u64 now;
+};
+static_assert(sizeof(ClimbReport) == 21 && sizeof(HeightReport) == 41);
+
+class ElevationModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    using Self = ElevationModule;
+    service_ = &service;
+    pressure_.attach<&Self::take_pressure>(this, motion);
+    steps_.attach<&Self::take_steps>(this, motion);
+    vertical_.attach<&Self::take_vertical_motion>(this, motion);
+    vertical_.enable();
+    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.enable();
+    listeners_.attachWatcher<&Self::count_listeners>(this, motion);
+  }
+  void onCommand(const MotionCommand& command) override;
+
+ private:
+  void configure(const Configuration& wanted);
+  void arm(const SetAlarm& wanted);
+  void follow_vertical_filter(bool on);
+
+  void take_pressure(const PressureEntry& sample);
+  void take_vertical_motion(const VerticalMotionEntry& entry) { vertical_motion_ = entry; }
+  void report_height();
+  void take_steps(const StepRecord& steps);
+  void report_alarms();
+  void report_climbs();
+
+  void take_activity(const TimedMotionState& record);
+  void count_listeners() { setOn(listeners_.pendingCount()); }
+  void setOn(bool on);
+
+  enum Alarm : u32 { kClimbBegins = 20, kClimbEnds = 21 };
+  static constexpr u64 kNever = ~u64{0};
+  static constexpr VerticalMotionEntry kNoVerticalMotion{.altitude = 3.4028235e38f};
+
+  QVRHMXService* service_ = nullptr;
+  QVRElevationEstimator estimator_;
+  PressureLowPass low_pass_;
+  VerticalMotionEntry vertical_motion_ = kNoVerticalMotion;
+  bool is_on_ = false, is_always_on_ = false;
+  u64 still_since_ = kNever;
+
+  bool tells_beginnings_ = false, tells_ends_ = false;
+  bool reports_climbs_ = false, wants_wake_ = false;
+  u32 reported_climb_ = 0;
+  u64 last_wake_ = 0;
+
+  ChannelReader<PressureEntry> pressure_{channels::barometer};
+  Subscription<StepRecord> steps_{topics::stepGroup};
+  ChannelReader<VerticalMotionEntry> vertical_{channels::vertical_motion};
+  Subscription<TimedMotionState> activity_{topics::recordGroup};
+  QVREventGroupWatcher listeners_{topics::elevation};
+};
+
+void ElevationModule::onCommand(const MotionCommand& command) {
+  if (const auto* wanted = command.as<Configuration>()) {
+    configure(*wanted);
+  } else if (const auto* session = command.as<ActivitySession>()) {
+    const u8 kind = static_cast<u8>(session->activity);
+    estimator_.floors.set_workout(kind, session->kind);
+    estimator_.checks_noise = kind;
+  } else if (const auto* doubt = command.as<DoubtSteps>()) {
+    estimator_.floors.doubt_steps(doubt->level);
+  } else if (const auto* alarm = command.as<SetAlarm>()) {
+    arm(*alarm);
+  } else if (const auto* filter = command.as<FollowVerticalFilter>()) {
+    follow_vertical_filter(!filter->only_if_others_do);
+  }
+}
+
+void ElevationModule::configure(const Configuration& wanted) {
+  reports_climbs_ = wanted.reports_climbs;
+  is_always_on_ = wanted.pressure_always_on;
+  estimator_.is_forced_wet = wanted.is_wet;
+}
+
+void ElevationModule::arm(const SetAlarm& wanted) {
+  if (wanted.trigger == kClimbBegins) tells_beginnings_ = !wanted.clears;
+  if (wanted.trigger == kClimbEnds) tells_ends_ = !wanted.clears;
+}
+
+void ElevationModule::follow_vertical_filter(bool on) {
+  if (on == vertical_.is_active()) return;
+  if (on)
+    vertical_.signal();
+  else
+    vertical_.enable();
+}
+
+void ElevationModule::take_pressure(const PressureEntry& sample) {
+  const bool is_new = estimator_.add(sample);
+  if (const auto filtered = low_pass_.add(sample.pressure, sample.time))
+    channels::filteredPressureChannel.push(*filtered);
+  if (!is_new) return;
+  const SmoothPressure& smooth = estimator_.smooth_pressure();
+  channels::smoothedPressureChannel.push({smooth.time, smooth.pressure});
+  if (service_->is_host_awake()) report_height();
+}
+
+void ElevationModule::report_height() {
+  const SmoothPressure& smooth = estimator_.smooth_pressure();
+  const u64 now = HMX_get_time();
+  service_->publish(HeightReport{.pressure = smooth.pressure,
+                                 .time = smooth.time,
+                                 .temperature = estimator_.temperature(),
+                                 .filtered_pressure = vertical_motion_.pressure,
+                                 .altitude = vertical_motion_.altitude,
+                                 .filter_time = vertical_motion_.time,
+                                 .now = now});
+  vertical_motion_ = kNoVerticalMotion;
+}
+
+void ElevationModule::take_steps(const StepRecord& steps) {
+  ElevationRecord record;
+  if (const QVRActivityAggregate* const activity = QVRActivityAggregate::running) {
+    const QVRMotionFrontEnd& front_end = activity->front_end();
+    const QVRBarometerWetDetector::Movement movement{front_end.axes50(), 2 * activity->meanInterval(),
+                                                     front_end.time()};
+    record = estimator_.update(steps, &movement);
+  } else {
+    record = estimator_.update(steps, nullptr);
+  }
+  report_alarms();
+  if (reports_climbs_) report_climbs();
+  topics::elevation.post(record);
+}
+
+void ElevationModule::report_alarms() {
+  const auto [begun, ended] = estimator_.floors.take_climbs();
+  const auto tell = [this](u32 trigger, u32 times) {
+    for (; times; --times)
+      service_->publish(MotionAlarmReport{.is_host_awake = service_->is_host_awake(), .trigger = trigger});
+  };
+  if (tells_beginnings_) tell(kClimbBegins, begun);
+  if (tells_ends_) tell(kClimbEnds, ended);
+}
+
+void ElevationModule::report_climbs() {
+  constexpr u64 kBetweenWakes = 180'000'000;
+  const u64 now = HMX_get_time();
+  const u32 climbed = estimator_.climbs.climbedTotal();
+  if (std::exchange(reported_climb_, climbed) != climbed) {
+    service_->publish(ClimbReport{.now = now, .climbed = climbed});
+    wants_wake_ = !service_->is_host_awake();
+  }
+  if (!wants_wake_ || now - last_wake_ < kBetweenWakes) return;
+  service_->wake(WakeReason::climb);
+  last_wake_ = now;
+  wants_wake_ = false;
+}
+
+void ElevationModule::take_activity(const TimedMotionState& record) {
+  constexpr u64 kLongRest = 60'000'000;
+  const bool rests =
+      record.state.activityCode & kResting && !estimator_.floors.doubts_steps() && !is_always_on_;
+  still_since_ = rests ? std::min(still_since_, record.state.classifyTime) : kNever;
+  if (rests && record.state.classifyTime - still_since_ >= kLongRest) {
+    if (is_on_) QVR_LOG("detected 60 seconds of inactivity");
+    estimator_.forget_temperature();
+    setOn(false);
+  } else {
+    setOn(true);
+  }
+  if (!service_->is_host_awake()) follow_vertical_filter(false);
+}
+
+void ElevationModule::setOn(bool on) {
+  const bool has_listeners = listeners_.pendingCount();
+  if (on == is_on_ || (on && !has_listeners)) return;
+  is_on_ = on;
+  estimator_.restart(has_listeners ? kSwitchedWithListeners : kSwitchedAlone);
+  pressure_.setEnabled(on);
+  steps_.setEnabled(on);
+}
+
+constinit ElevationModule elevation;
+}  // namespace
+
+MOTION_MODULE(elevation, elevation);

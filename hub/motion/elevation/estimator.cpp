@@ -1,0 +1,107 @@
+#include "hub/motion/elevation/estimator.h"
+
+#include <algorithm>
+
+#include "hub/motion/maths/altitude.h"
+
+bool QVRElevationEstimator::add(const PressureEntry& sample) {
+  temperature_tenths_ = static_cast<s16>(sample.temperature * 10);
+  const bool is_new = pressure_.add(sample.pressure, sample.time) && pressure_.newest().time > last_output_;
+  largest_range_ = std::max(largest_range_, pressure_.newest().range);
+  if (is_new) take_smooth_pressure();
+  return is_new;
+}
+
+void QVRElevationEstimator::take_smooth_pressure() {
+  constexpr u64 kLongestGap = 500'000;
+  const auto [pressure, range, time] = pressure_.newest();
+  const u64 passed = time - last_output_;
+  if (passed < kLongestGap)
+    floors.rates.add(altitude_of(pressure));
+  else
+    floors.rates.clear();
+  pressure_rate_ =
+      last_pressure_ == 0 ? 0 : std::fabs(pressure - last_pressure_) * 1e6f / static_cast<float>(passed);
+  last_pressure_ = pressure;
+  last_output_ = time;
+  pressure_sum_ += pressure;
+  ++pressure_count_;
+}
+
+void QVRElevationEstimator::restart(ElevationFlag reason) {
+  pressure_.reset();
+  floors.flags |= reason;
+  largest_range_ = -1;
+}
+
+ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
+                                              const QVRBarometerWetDetector::Movement* movement) {
+  notice_water(steps, movement);
+  if (last_pressure_ > 0) {
+    add_height(altitude_of(last_pressure_));
+    if (!is_disturbed()) {
+      track_.add(steps, {ascended_ - descended_, last_output_});
+      floors.update(steps.time);
+      climbs.update(steps.time);
+    }
+  }
+  return make_record();
+}
+
+void QVRElevationEstimator::notice_water(const StepRecord& steps,
+                                         const QVRBarometerWetDetector::Movement* movement) {
+  if (!movement) return;
+  wet_.update(pressure_, *movement, steps.sum50Level > 2 && steps.ySoft50Level > 1);
+  if (!wet_.is_wet() && !is_forced_wet) return;
+  floors.flags |= kIsWet;
+  climbs.rearm();
+}
+
+void QVRElevationEstimator::add_height(float altitude) {
+  if (has_altitude_) {
+    const float rise = altitude - last_altitude_;
+    (rise > 0 ? ascended_ : descended_) += std::fabs(rise);
+  }
+  has_altitude_ = true;
+  last_altitude_ = altitude;
+}
+
+bool QVRElevationEstimator::is_disturbed() {
+  constexpr float kMostRange = 275;  // pascals within a second
+  constexpr u8 kEnough = 2;
+  if (!checks_noise)
+    noise_count_ = 0;
+  else if (largest_range_ > kMostRange)
+    noise_count_ = std::min<u8>(noise_count_ + 1, kEnough);
+  else if (noise_count_)
+    --noise_count_;
+  if (noise_count_ == kEnough) was_disturbed_ = true;
+  if (!was_disturbed_) return false;
+  if (noise_count_) return true;
+
+  was_disturbed_ = false;
+  track_.clear();
+  floors.flags = static_cast<u16>((floors.flags & 0xFF00) | kTrackRestarted);
+  floors.restart();
+  climbs.rearm();
+  return false;
+}
+
+ElevationRecord QVRElevationEstimator::make_record() {
+  const auto centimetres = [](float metres) { return static_cast<u32>(metres * 100); };
+  ElevationRecord record{
+      .pressure_range = std::exchange(largest_range_, -1),
+      .direction = floors.climbDirection(),
+      .flags = std::exchange(floors.flags, 0),
+      .temperature = temperature_tenths_,
+      .pressure = pressure_count_ ? pressure_sum_ / static_cast<float>(pressure_count_) : 0};
+  if (last_pressure_ > 0) {
+    record.floors_up = floors.floors_up();
+    record.floors_down = floors.floors_down();
+    record.ascended = centimetres(ascended_);
+    record.descended = centimetres(descended_);
+  }
+  pressure_sum_ = 0;
+  pressure_count_ = 0;
+  return record;
+}

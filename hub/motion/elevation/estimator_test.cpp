@@ -1,0 +1,97 @@
+#include "hub/motion/elevation/estimator.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "hub/motion/maths/altitude.h"
+
+namespace {
+constexpr u64 kInterval = 40'000, kWindow = 2'560'000;
+
+struct Elevation : testing::Test {
+  // Metres and steps a second.
+  void move(double seconds, double rise, double pace) {
+    std::normal_distribution<float> noise(0, 1);
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
+      height += rise * kInterval * 1e-6;
+      steps += pace * kInterval * 1e-6;
+      estimator.add({pressure_at(static_cast<float>(height)) + noise(random), 25, time});
+      if (time < next_record) continue;
+      next_record = time + kWindow;
+      const u32 total = static_cast<u32>(steps);
+      const StepRecord record{.totalSteps = total,
+                              .newSteps = total - last_steps,
+                              .periodStart = total == last_steps ? 0 : time - kWindow,
+                              .periodEnd = time,
+                              .time = time};
+      last_steps = total;
+      const ElevationRecord told = estimator.update(record, nullptr);
+      flags |= told.flags;
+      newest = told;
+    }
+  }
+
+  std::mt19937 random{1};
+  u64 time = 1'000'000, next_record = time;
+  double height = 100, steps = 0;
+  u32 last_steps = 0;
+  u16 flags = 0;
+  ElevationRecord newest{};
+  QVRElevationEstimator estimator;
+};
+
+TEST_F(Elevation, CountsFloorsThatAreClimbedOnFoot) {
+  constexpr double kStairs = 0.3, kOnStairs = 1.6, kFloor = 3.4;
+  const struct {
+    const char* what;
+    double metres, rise, pace;
+    u32 up, down;
+  } cases[] = {
+      {"three floors", 3 * kFloor, kStairs, kOnStairs, 3, 0},
+      {"six floors down", 6 * kFloor, -kStairs, 2, 0, 6},
+      {"a lift", 10, 1, 0, 0, 0},
+      {"an escalator", 10, 0.5, 0.5, 0, 0},
+      {"a hill", 10, 0.08, 1.8, 0, 0},
+      {"a step", 1, kStairs, kOnStairs, 0, 0},
+  };
+  for (const auto& [what, metres, rise, pace, up, down] : cases) {
+    std::construct_at(&estimator);
+    move(60, 0, 1.8);
+    const double height_before = height;
+    move(metres / std::fabs(rise), rise, pace);
+    move(60, 0, 1.8);
+    EXPECT_EQ(newest.floors_up, up) << what;
+    EXPECT_EQ(newest.floors_down, down) << what;
+    const double change = static_cast<double>(newest.ascended) - newest.descended;
+    EXPECT_NEAR(change / 100, height - height_before, 0.5) << what;
+  }
+}
+
+TEST_F(Elevation, CountsTheWholeClimb) {
+  move(60, 0, 1.8);
+  for (int i = 0; i < 5; ++i) {
+    move(20, 0.3, 1.6);
+    move(20, 0, 1.8);
+    move(20, -0.3, 1.8);
+    move(20, 0, 1.8);
+  }
+  EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
+  move(10, 1, 0);  // by lift
+  move(60, 0, 1.8);
+  EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
+}
+
+TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
+  constexpr u64 kSecond = 1'000'000;
+  StepTrack track;
+  EXPECT_FALSE(track.stepsAt(kSecond));
+  track.add({.totalSteps = 100, .newSteps = 9, .periodStart = 10 * kSecond, .periodEnd = 18 * kSecond, .time = 18'500'000});
+  const struct {
+    u64 time;
+    u32 steps;
+  } cases[] = {{9 * kSecond, 91}, {14 * kSecond, 96}, {18'200'000, 100}, {19 * kSecond, 100}};
+  for (const auto& [time, steps] : cases) EXPECT_EQ(track.stepsAt(time)->steps, steps) << time;
+  EXPECT_FALSE(track.stepsAt(19'000'001));
+}
+}  // namespace

@@ -1,0 +1,133 @@
+#include "hub/motion/elevation/floor_counter.h"
+
+namespace {
+constexpr u64 kWindow = 2'560'000;  // microseconds
+constexpr float kWindowSeconds = 2.56f;
+}  // namespace
+
+void QVRFloorCounter::set_workout(u8 kind, u32 details) {
+  other_activity_ = kind != 0 && kind != 15 && kind != 17 && kind != 24 && !(kind == 14 && details == 68);
+}
+
+void QVRFloorCounter::doubt_steps(bool on) {
+  doubts_ = on;
+  doubt_windows_ = 123;
+}
+
+void QVRFloorCounter::restart() {
+  up_ = {.floors = floors_up()};
+  down_ = {.floors = floors_down()};
+  direction_ = 0;
+  was_quick_ = doubts_ = false;
+  doubt_windows_ = 0;
+  start_steps_ = 0;
+  start_elevation_ = 0;
+  climb_windows_ = stalled_windows_ = level_windows_ = 0;
+  rates.clear();
+}
+
+void QVRFloorCounter::update(u64 time) {
+  if (doubt_windows_ && --doubt_windows_ == 0) doubts_ = false;
+  if (other_activity_) flags |= kOtherActivity;
+  if (doubts_) flags |= kDoubtedSteps;
+  times_.push(time);
+  while (times_.count() && process(times_.at(0))) times_.drop_oldest();
+}
+
+// False: the track does not reach that far yet.
+bool QVRFloorCounter::process(u64 time) {
+  const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindow);
+  const auto steps = track_.stepsAt(time - 2 * kWindow);
+  if (!now || !before || !steps) return false;
+  if (direction_)
+    watch_climb(*now - *before, steps->steps, *before, time);
+  else
+    watch_level(*now - *before, steps->steps, time);
+  return true;
+}
+
+void QVRFloorCounter::watch_level(float change, u32 steps, u64 time) {
+  constexpr s32 kLong = 22;
+  constexpr float kClimbs = 0.75f;
+  if (level_windows_++ >= kLong) forget_partials();
+  if (std::fabs(change) > kClimbs)
+    start(steps, track_.elevationAt(time - 4 * kWindow).value_or(0), change > 0 ? 1 : -1);
+}
+
+void QVRFloorCounter::watch_climb(float change, u32 steps, float elevation, u64 time) {
+  constexpr float kGoesOn = 0.5f, kTurns = -0.75f;
+  constexpr s32 kMayStall = 2;
+  const float progress = change * direction_;
+  ++climb_windows_;
+  if (progress > kGoesOn) {
+    was_quick_ |= rates.largest() > kQuickRate;
+    stalled_windows_ = 0;
+    const float gain = evaluate(steps, elevation);
+    if (gain > kFloor && gain > way().best) way().best = gain;
+  } else if (progress < kTurns) {
+    const float turn = direction_ > 0 ? track_.highest() : track_.lowest();
+    const s8 back = static_cast<s8>(-direction_);
+    commit(steps, turn);
+    forget_partials();
+    start(steps, turn, back);
+  } else if (stalled_windows_++ >= kMayStall) {
+    climb_windows_ -= 1 + kMayStall;
+    const auto then = track_.stepsAt(time - 3 * kWindow);
+    commit(then ? then->steps : steps, elevation);
+    direction_ = 0;
+    level_windows_ = 0;
+  }
+}
+
+void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
+  direction_ = direction;
+  start_steps_ = steps;
+  start_elevation_ = elevation;
+  stalled_windows_ = 0;
+  climb_windows_ = 2;
+  was_quick_ = rates.largest() > kQuickRate;
+  ++climbs_.begun;
+}
+
+// The metres that count: stairs have enough steps for each, and nobody stands on them for long.
+float QVRFloorCounter::evaluate(u32 steps, float elevation) {
+  constexpr float kLeastClimb = 2, kLeastRate = 0.12f;
+  constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;
+  const float change = elevation - start_elevation_, climbed = std::fabs(change);
+  const float steps_per_metre = std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
+  const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
+  const float least_steps = change >= 0 ? 2.73f : 3.3f;
+  if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;
+  if (climbed < kLeastClimb) flags |= kLowClimb;
+  if (steps_per_metre < least_steps) flags |= kFewSteps;
+  if (rate < kLeastRate) flags |= kSlowClimb;
+  const bool counts = steps_per_metre > least_steps && rate > kLeastRate && !(flags & kPreventing);
+  return counts ? climbed : 0;
+}
+
+void QVRFloorCounter::commit(u32 steps, float elevation) {
+  constexpr float kWorthTelling = 2;
+  Way& way = this->way();
+  const float gain = std::fmax(evaluate(steps, elevation), way.best);
+  if (gain > 0) add(way, gain);
+  way.best = 0;
+  climb_windows_ = 0;
+  if (std::fabs(elevation - start_elevation_) > kWorthTelling) ++climbs_.ended;
+}
+
+void QVRFloorCounter::add(Way& way, float gain) {
+  const bool is_remainder = gain >= kFloor;
+  way.floors += whole(gain);
+  gain -= static_cast<float>(whole(gain)) * kFloor;
+  if (is_remainder && gain <= kFloor / 2) {
+    way.partial += gain;
+    if (way.partial <= kFloor) return;
+    ++way.floors;
+    way.partial -= kFloor;
+  } else if (const float lent = way.partial - (kFloor - gain); lent > -kFloor) {
+    way.partial = lent;
+    ++way.floors;
+  } else {
+    way.partial += gain;
+  }
+}

@@ -1,0 +1,76 @@
+// Counts floors: climbs on foot, as steep as stairs. Climbs that were a bit too short or long are made up by the next ones.
+#pragma once
+#include <utility>
+
+#include "hub/motion/elevation/climb_rates.h"
+#include "hub/motion/elevation/track.h"
+
+enum ElevationFlag : u16 {  // why something was not counted, or may not be trusted
+  kTrackRestarted = 0x0002,
+  kSwitchedWithListeners = 0x0004,
+  kSwitchedAlone = 0x0008,
+  kQuickStart = 0x0100,
+  kLowClimb = 0x0200,
+  kFewSteps = 0x0400,
+  kSlowClimb = 0x0800,
+  kIsWet = 0x1000,
+  kDoubtedSteps = 0x2000,
+  kOtherActivity = 0x4000,
+};
+
+class QVRFloorCounter {
+ public:
+  constexpr explicit QVRFloorCounter(const ElevationTrack& track) : track_(track) {}
+
+  // Each 2.56 seconds, after the track has the time's step record. What has begun and ended since the last call is for
+  // alarms.
+  void update(u64 time);
+  struct Climbs {
+    u32 begun = 0, ended = 0;
+  };
+  Climbs take_climbs() { return std::exchange(climbs_, {}); }
+  void restart();  // what was climbed so far counts
+
+  void set_workout(u8 kind, u32 details);
+  void doubt_steps(bool on);
+  bool doubts_steps() const { return doubts_; }
+
+  u32 floors_up() const { return up_.floors + whole(up_.best); }
+  u32 floors_down() const { return down_.floors + whole(down_.best); }
+  s8 climbDirection() const { return direction_; }
+
+  ClimbRates rates;  // the pressure's
+  u16 flags = 0;     // since they were last cleared
+
+ private:
+  struct Way {
+    u32 floors = 0;
+    float best = 0;     // metres: of the climb that is going on
+    float partial = 0;  // what is left over of earlier ones, or was lent by them
+  };
+  static constexpr float kFloor = 3.4f, kQuickRate = 1.2f;
+  static u32 whole(float metres) { return static_cast<u32>(metres / kFloor); }
+
+  bool process(u64 time);
+  void watch_level(float change, u32 steps, u64 time);
+  void watch_climb(float change, u32 steps, float elevation, u64 time);
+  void start(u32 steps, float elevation, s8 direction);
+  float evaluate(u32 steps, float elevation);
+  void commit(u32 steps, float elevation);
+  void add(Way& way, float gain);
+  Way& way() { return direction_ > 0 ? up_ : down_; }
+  void forget_partials() { up_.partial = down_.partial = 0; }
+
+  const ElevationTrack& track_;
+  QVRRingBuffer<u64, 5> times_;  // not yet processed
+  Way up_, down_;
+  s8 direction_ = 0;
+  bool was_quick_ = false;
+  u32 start_steps_ = 0;
+  float start_elevation_ = 0;
+  s32 climb_windows_ = 0, stalled_windows_ = 0, level_windows_ = 0;
+  Climbs climbs_;
+
+  bool other_activity_ = false, doubts_ = false;
+  u8 doubt_windows_ = 0;
+};

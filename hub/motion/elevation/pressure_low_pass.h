@@ -1,0 +1,34 @@
+// The pressure with less noise and a short, known delay: five values a second, while at least 28 samples come in.
+#pragma once
+#include <optional>
+
+#include "hub/motion/core/samples.h"
+#include "hub/motion/maths/iir_filter.h"
+
+class PressureLowPass {
+ public:
+  std::optional<CleanPressureEntry> add(float pressure, u64 time) {
+    constexpr u64 kLongestInterval = 36'364, kDelay = 300'000, kSpacing = 200'000;
+    const u64 interval = time - last_input_;
+    if (time < last_input_) {
+      filter_.reset();
+      return {};
+    }
+    last_input_ = time;
+    if (interval >= kLongestInterval) {
+      filter_.reset();
+      return {};
+    }
+    const float filtered = filter_.filter(pressure);
+    if (time - kDelay <= last_output_ + kSpacing) return {};
+    last_output_ = time - kDelay;
+    return CleanPressureEntry{last_output_, filtered};
+  }
+
+ private:
+  static constexpr float kB[] = {0.095465966f, -0.17268863f, 0.095465966f}, kA[] = {1, -1.8089812f, 0.8272245f};
+  static constexpr QVRIIRCoefficients kCoefficients{kB, kA, 2};
+
+  QVRIIRFilter<2> filter_{kCoefficients};
+  u64 last_input_ = 0, last_output_ = 0;
+};

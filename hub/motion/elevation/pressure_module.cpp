@@ -1,0 +1,79 @@
+// The pressure for whoever computes heights, as often as they need it.
+#include <string_view>
+
+#include "hub/motion/core/modules.h"
+#include "hub/motion/elevation/pressure_rate.h"
+#include "hub/motion/feeds/compensated_pressure.h"
+
+namespace {
+class QVRPressureRateControl final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService&) override {
+    using Self = QVRPressureRateControl;
+    if (pressure_.registerDataCallback(take_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+      return;
+    rate_.set_fixed(has_fixed_chip());
+    fit_.attach();
+    fit_.signal();
+    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.enable();
+    consumers_.attachWatcher<&Self::count_consumers>(this, motion);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    const auto* wanted = command.as<Configuration>();
+    if (!wanted) return;
+    QVR_LOG("[BEVressure] - Device configuration - fAlwaysOnPressureSensor: %d", wanted->pressure_always_on);
+    rate_.set_always_on(wanted->pressure_always_on);
+  }
+
+ private:
+  bool has_fixed_chip() {
+    u8 name[64];
+    Writer out(name);
+    const IoStatus status = HMX_service_get_property(pressure_.record(), kModel, out, this);
+    if (status != IoStatus::ok)
+      QVR_LOG("HMX_service_get_property(%x, %d, ...) = %d.", pressure_.record()->id, kModel, status);
+    return std::string_view(reinterpret_cast<const char*>(name), out.used()).starts_with("ZPA35");
+  }
+
+  // On the sensor's run loop.
+  static void take_sample(void* control, const HMX_report& report) {
+    if (const auto sample = sample_of<HMX_pressure_sample>(report, kSensorData))
+      channels::barometer.push(compensated(*sample, report.header.time,
+                                           static_cast<QVRPressureRateControl*>(control)->fit_.latest()));
+  }
+
+  void count_consumers() {
+    rate_.set_wanted(consumers_.pendingCount());
+    setRate(rate_.interval());
+  }
+  void take_activity(const TimedMotionState& record) {
+    rate_.update(record.state);
+    setRate(rate_.interval());
+  }
+
+  void setRate(u32 interval) {
+    if (std::exchange(interval_, interval) == interval) return;
+    HMX_main_runloop.run([this, interval] {  // the sensor takes its time
+      ignore(pressure_.setReportInterval(interval));
+      const IoStatus status = pressure_.setBatchInterval(interval);
+      QVR_LOG(
+          "togglePressureRate,ExpectedPressureInterval,%u,ErrorSetBatchInterval,%d,"
+          "ReturnedBatchIntervalMicroseconds,%u,timestamp,%llu",
+          interval, status, pressure_.getPropertyU32(kLatency), HMX_get_time());
+    });
+  }
+
+  QVRHMXServiceInterface pressure_;
+  PressureRate rate_;
+  u32 interval_ = 0;
+  Subscription<PressureBiasFit> fit_{topics::pressure_bias_fit};
+  Subscription<TimedMotionState> activity_{topics::recordGroup};
+  QVREventGroupWatcher consumers_{channels::barometer};
+};
+
+constinit QVRPressureRateControl pressure_rate_control;
+}  // namespace
+
+MOTION_MODULE(pressure, pressure_rate_control);

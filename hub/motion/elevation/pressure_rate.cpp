@@ -1,0 +1,35 @@
+#include "hub/motion/elevation/pressure_rate.h"
+
+#include "hub/motion/core/log.h"
+
+void PressureRate::set_wanted(bool on) {
+  if (on == (interval_ != kOff)) return;
+  interval_ = on ? kFast : kOff;
+  since_ = 0;
+}
+
+void PressureRate::update(const MotionStateRecord& state) {
+  constexpr u64 kSecond = 1'000'000;
+  constexpr u32 kRests = kResting | kStill;
+  if (interval_ == kOff || (is_fixed_ && !is_always_on_)) return;
+  const u64 now = state.classifyTime, slow_after = (is_always_on_ ? 60 : 5) * kSecond;
+  if (!since_) since_ = now;
+  if (interval_ == kSlow) {
+    if (state.activityCode & kNotMoving) since_ = now;
+    if (now - since_ > 2 * kSecond) {
+      choose(kFast, now);
+      QVR_LOG("[Pressure] fast rate");
+    }
+  } else {
+    if (!(state.activityCode & kRests)) since_ = now;
+    if (now - since_ > slow_after) {
+      choose(kSlow, now);
+      QVR_LOG("[Pressure] slow rate");
+    }
+  }
+}
+
+void PressureRate::choose(Interval interval, u64 time) {
+  interval_ = interval;
+  since_ = time;
+}

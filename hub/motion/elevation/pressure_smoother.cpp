@@ -1,0 +1,87 @@
+#include "hub/motion/elevation/pressure_smoother.h"
+
+namespace {
+constexpr float kSpacing = 1.0f / 3;  // seconds between values
+constexpr float kTimeConstant = 1.5915495f;
+
+float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
+}  // namespace
+
+bool QVRPressureSmoother::add(float pressure, u64 time) {
+  constexpr float kUsual = 0.04f, kSlow = 0.08f;
+  const float interval = last_sample_ ? seconds(time - last_sample_) : kUsual;
+  bool is_new;
+  if (interval < kSlow) {
+    is_new = add_fast(pressure, time);
+  } else {
+    if (fast_ != State::idle) stop_fast();
+    is_new = add_slow(pressure, time, interval);
+  }
+  if (last_sample_) intervals_.push(time - last_sample_);
+  last_sample_ = time;
+  return is_new;
+}
+
+void QVRPressureSmoother::stop_fast() {
+  fast_ = State::idle;
+  window_.clear();
+  last_three_.clear();
+  since_output_ = 0;
+  parameters_ = {};
+}
+
+bool QVRPressureSmoother::add_fast(float pressure, u64 time) {
+  constexpr u32 kNewest = 22;
+  if (!window_.count()) {
+    first_sample_ = time;
+    fast_ = State::filling;
+  }
+  last_three_.push(pressure);
+  if (parameters_.takes_medians) {
+    QVRRingBuffer<float, 3> three = last_three_;
+    pressure = QVR_ring_median(three);
+  }
+  window_.push(pressure);
+  if (++since_output_ < kWindow || !window_.is_full()) return false;
+
+  if (fast_ == State::filling) choose_parameters(time);
+  filters_ = false;
+  since_output_ -= parameters_.step;
+  last_output_ = time;
+  newest_ = {.pressure = window_.mean(kWindow - parameters_.taps, kWindow),
+             .range = window_.maxFrom(kWindow - kNewest) - window_.minFrom(kWindow - kNewest),
+             .time = time - parameters_.delay};
+  return true;
+}
+
+void QVRPressureSmoother::choose_parameters(u64 time) {
+  const float rate = static_cast<float>(kWindow - 1) / seconds(time - first_sample_);
+  const bool is_quick = rate > 28.5f, is_usual = rate > 22.5f;
+  const u32 taps = is_quick ? kWindow : is_usual ? 128 : 104, per_second = is_quick ? 32 : is_usual ? 25 : 20;
+  parameters_ = {.taps = taps,
+                 .step = static_cast<u32>(kSpacing * static_cast<float>(per_second)),
+                 .delay = static_cast<u64>(1e6f / rate * static_cast<float>(taps) * 0.5f),
+                 .takes_medians = !is_usual};
+  fast_ = State::running;
+}
+
+bool QVRPressureSmoother::add_slow(float pressure, u64 time, float interval) {
+  constexpr u64 kDelay = 1'591'549;
+  float passed = seconds(time - last_output_);
+  if (filters_) {
+    filter_.set_time_constant(kTimeConstant, interval);
+  } else if (newest_.pressure > -1) {
+    filter_.configure(kTimeConstant, passed);
+    filter_.start_from({newest_.pressure, 0, 0});
+  } else {
+    filter_.configure(kTimeConstant, interval);
+    last_output_ = time;
+    passed = 0;
+  }
+  filters_ = true;
+  const float smooth = filter_.update({pressure, 0, 0}).x;
+  if (passed <= kSpacing) return false;
+  last_output_ = time;
+  newest_ = {.pressure = smooth, .range = -1, .time = time - kDelay};
+  return true;
+}

@@ -1,0 +1,50 @@
+// The ski tracker as a motion module: the host has it begin, and is woken by what it finds.
+#include "hub/motion/activity/records.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/elevation/ski_tracker.h"
+
+namespace {
+struct [[gnu::packed]] TrackSkier {
+  static constexpr u8 kCode = 26;
+  u8 code = kCode;
+  u8 wish;
+};
+
+class SkiModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    service_ = &service;
+    elevation_.attach();
+    steps_.attach<&SkiModule::update>(this, motion);
+  }
+  void onCommand(const MotionCommand& command) override {
+    const auto* wanted = command.as<TrackSkier>();
+    if (!wanted) return;
+    tracker_.command(wanted->wish);
+    listen(tracker_.is_on());
+  }
+
+ private:
+  void listen(bool on) {
+    elevation_.setEnabled(on);  // which keeps it being computed
+    steps_.setEnabled(on);
+  }
+  void update(const StepRecord&) {
+    const auto finding = tracker_.update(elevation_.latest(), HMX_get_time());
+    if (!finding) return;
+    listen(false);
+    service_->publish(ShortReport{ShortReport::kSki, finding});
+    service_->wake(WakeReason::ski);
+  }
+
+  QVRHMXService* service_ = nullptr;
+  QVRSkiElevationRateTracker tracker_;
+  Subscription<ElevationRecord> elevation_{topics::elevation};
+  Subscription<StepRecord> steps_{topics::steps};
+};
+
+constinit SkiModule ski_tracker;
+}  // namespace
+
+MOTION_MODULE(ski_tracker, ski_tracker);

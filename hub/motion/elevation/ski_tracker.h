@@ -1,0 +1,40 @@
+// For a wearer who skis: when a lift's ride ends, and when a descent begins, by how fast he rises or falls.
+#pragma once
+#include "hub/motion/core/state_machine.h"
+#include "hub/motion/elevation/elevation_record.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+class QVRSkiElevationRateTracker {
+ public:
+  enum Wish : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // of the host
+  enum Finding : u8 { kNothing = 0, kAscentOver = 1, kDescent = 2 };
+
+  void command(u8 wish);
+  bool is_on() const { return is_on_; }
+  // With each step record; microseconds. After a finding it is off.
+  Finding update(const ElevationRecord& elevation, u64 now);
+
+ private:
+  enum State : u8 { kStopped, kAscending, kWaiting };
+  enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentOverEvent, kDescentEvent };
+  struct None {};
+  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, None>;
+  static const Machine::Transition kTransitions[8];
+
+  void start(const None&) { is_on_ = true; }
+  void stop(const None&);
+  void end_ascent(const None&);
+  void begin_descent(const None&);
+
+  void measure(s32 net, u64 second);
+  template <typename Condition>
+  u32 count_newest(u32 count, Condition holds) const;
+
+  Machine machine_{kTransitions};
+  bool is_on_ = false, is_odd_ = false;
+  Finding finding_ = kNothing;
+  static constexpr u64 kNever = ~u64{0};
+  u64 last_second_ = kNever;
+  s32 last_net_ = 0;                // centimetres
+  QVRRingBuffer<float, 9> rates_;  // centimetres a second
+};

@@ -1,0 +1,42 @@
+#include "hub/motion/elevation/ski_tracker.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using Tracker = QVRSkiElevationRateTracker;
+
+struct Skier : testing::Test {
+  // The first finding within that time; centimetres a second.
+  Tracker::Finding ride(u32 seconds, s32 rate) {
+    for (const u64 end = now + seconds * u64{1'000'000}; now < end; now += 2'560'000) {
+      const s32 change = rate * 256 / 100;
+      (change > 0 ? elevation.ascended : elevation.descended) += static_cast<u32>(std::abs(change));
+      if (const auto finding = tracker.update(elevation, now)) return finding;
+    }
+    return Tracker::kNothing;
+  }
+  u64 now = 1'000'000;
+  ElevationRecord elevation{};
+  Tracker tracker;
+};
+
+TEST_F(Skier, TellsTheEndOfALiftAndTheDescent) {
+  tracker.command(Tracker::kAscent);
+  EXPECT_EQ(ride(120, 100), Tracker::kNothing);
+  EXPECT_EQ(ride(60, 0), Tracker::kAscentOver);
+  EXPECT_FALSE(tracker.is_on());
+
+  tracker.command(Tracker::kWait);
+  EXPECT_EQ(ride(120, 10), Tracker::kNothing);
+  EXPECT_EQ(ride(60, 100), Tracker::kNothing);  // a lift, meanwhile
+  EXPECT_EQ(ride(30, -200), Tracker::kDescent);
+  EXPECT_FALSE(tracker.is_on());
+}
+
+TEST_F(Skier, DecidesNothingInTheFirstSeconds) {
+  tracker.command(Tracker::kWait);
+  EXPECT_EQ(ride(45, -200), Tracker::kNothing);
+  tracker.command(Tracker::kStop);
+  EXPECT_EQ(ride(300, -200), Tracker::kNothing);
+}
+}  // namespace

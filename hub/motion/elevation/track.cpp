@@ -1,0 +1,78 @@
+#include "hub/motion/elevation/track.h"
+
+#include <algorithm>
+
+#include "hub/motion/core/log.h"
+
+constexpr u64 kStaysKnown = 500'000;
+
+std::optional<StepTrack::Then> StepTrack::stepsAt(u64 time) const {
+  if (!records_.count() || time > records_.newest().time + kStaysKnown) return {};
+  const StepRecord& oldest = records_.at(0);
+  if (oldest.time >= time && (!oldest.periodStart || oldest.periodStart > time))
+    return Then{oldest.totalSteps - oldest.newSteps, oldest.periodStart};
+  const StepRecord* record = &records_.newest();
+  if (record->time <= time) return Then{record->totalSteps, record->periodStart};
+
+  for (u32 i = 0; i < records_.count(); ++i)
+    if (records_.at(i).periodEnd > time) {
+      record = &records_.at(i);
+      break;
+    }
+  const u64 start = record->periodStart, end = record->periodEnd, steps = record->newSteps;
+  Then then{record->totalSteps, start};
+  if (!start || end <= start || steps <= 1) return then;
+  const u64 duration = (end - start) * steps / (steps - 1);
+  then.steps -= static_cast<u32>(time < start ? steps : end > time ? (end - time) * steps / duration : 0);
+  return then;
+}
+
+void ElevationTrack::add(const StepRecord& record, Height height) {
+  if (heights_.count()) {
+    if (height.time <= heights_.newest().time) {
+      QVR_LOG("fElevationBuffer timestamp did not move forward, timestamp, %llu", height.time);
+      clear();
+    } else if (record.time <= steps_.time()) {
+      QVR_LOG("fStepHistory timestamp did not move forward, timestamp, %llu", record.time);
+      clear();
+    }
+  }
+  steps_.add(record);
+  heights_.push(height);
+  if (heights_.is_full()) smooth();
+}
+
+// The highest and the lowest of the last four don't count.
+void ElevationTrack::smooth() {
+  const auto [e0, t0] = heights_.at(0);
+  const auto [e1, t1] = heights_.at(1);
+  const auto [e2, t2] = heights_.at(2);
+  const float e3 = heights_.at(3).metres;
+  const float middle = (e0 + e1 + e2 + e3 - highest() - lowest()) / 2;
+  const Height start = smooth_.count() ? smooth_.newest() : Height{(e0 + e1) / 2, (t0 + t1) / 2};
+  const auto since_start = [&](u64 time) { return static_cast<float>(time - start.time); };
+  smooth_.push(
+      {start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
+}
+
+float ElevationTrack::highest() const {
+  float result = heights_.at(0).metres;
+  for (u32 i = 1; i < heights_.count(); ++i) result = std::max(result, heights_.at(i).metres);
+  return result;
+}
+float ElevationTrack::lowest() const {
+  float result = heights_.at(0).metres;
+  for (u32 i = 1; i < heights_.count(); ++i) result = std::min(result, heights_.at(i).metres);
+  return result;
+}
+
+std::optional<float> ElevationTrack::elevationAt(u64 time) const {
+  if (!smooth_.count() || time > smooth_.newest().time + kStaysKnown) return {};
+  if (time >= smooth_.newest().time) return smooth_.newest().metres;
+  u32 next = 0;
+  while (smooth_.at(next).time <= time) ++next;
+  if (!next) return smooth_.at(0).metres;
+  const auto [before, from] = smooth_.at(next - 1);
+  const auto [after, to] = smooth_.at(next);
+  return before + (after - before) * static_cast<float>(time - from) / static_cast<float>(to - from);
+}

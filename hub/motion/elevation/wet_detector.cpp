@@ -1,0 +1,134 @@
+#include "hub/motion/elevation/wet_detector.h"
+
+#include <array>
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/maths/covariance.h"
+
+namespace {
+constexpr u32 kTerms = 5;  // a constant, the time, and the three axes
+constexpr u64 kDries = 720'000'000;
+using Terms = std::array<float, kTerms>;
+
+struct Pairing {
+  const QVRPressureSmoother& pressure;
+  const QVRBarometerWetDetector::Movement& movement;
+
+  // Calls `take` with each pressure, beside the first one, and what was felt at the same time.
+  template <typename Take>
+  bool for_each(Take take) const {
+    constexpr u64 kLatency = 18'000;
+    constexpr u32 kPressures = QVRPressureSmoother::kWindow, kMovements = QVRAxisWindows::kSamples;
+    if (!movement.axes.is_full() || !pressure.window().is_full() || !pressure.intervals().is_full())
+      return false;
+    const u64 step = pressure.intervals().sum(0, 3) / 3, interval = movement.interval;
+    const u64 first = pressure.last_sample_time() - (kPressures - 1) * step;
+    const u64 last_felt = movement.axes.timestamp - kLatency;
+    const u64 first_felt = last_felt - (kMovements - 1) * interval;
+    if (first > last_felt || pressure.last_sample_time() < first_felt) {
+      QVR_LOG("QVRBarometerWetDetector,Pressure and accel buffer do not overlap");
+      return false;
+    }
+    float reference = pressure.window().at(0);
+    for (u32 i = 0; i < kPressures; ++i) {
+      const u64 time = first + i * step;
+      if (time < first_felt) {
+        reference = pressure.window().at(i);
+        continue;
+      }
+      const u64 nearest = std::min<u64>((time - first_felt + interval / 2) / interval, kMovements - 1);
+      const Vector3 felt = movement.axes.sample(static_cast<u32>(nearest));
+      take(Terms{1, static_cast<float>(i), felt.x, felt.y, felt.z}, pressure.window().at(i) - reference);
+    }
+    return true;
+  }
+};
+
+// The sums from which each combination of terms is solved.
+struct Regression {
+  float products[kTerms][kTerms]{}, with_pressure[kTerms]{};
+  float count = 0, sum = 0;
+
+  void add(const Terms& terms, float y) {
+    for (u32 row = 0; row < kTerms; ++row) {
+      with_pressure[row] += terms[row] * y;
+      for (u32 column = 0; column < kTerms; ++column) products[row][column] += terms[row] * terms[column];
+    }
+    ++count;
+    sum += y;
+  }
+
+  // The weights of all terms; of those that are left out they are 0.
+  template <u32 n>
+  bool solve(const std::array<u8, n>& used, Terms& weights) const {
+    float normal[n * n], solution[n];
+    for (u32 row = 0; row < n; ++row) {
+      solution[row] = with_pressure[used[row]];
+      for (u32 column = 0; column < n; ++column) normal[row + n * column] = products[used[row]][used[column]];
+    }
+    QVRUDCovariance<n> factors;
+    if (!udFactorize<n>(normal, factors) || !udSolve<n>(factors, solution)) return false;
+    weights = {};
+    for (u32 i = 0; i < n; ++i) weights[used[i]] = solution[i];
+    return true;
+  }
+};
+
+float predict(const Terms& weights, const Terms& terms) {
+  float sum = 0;
+  for (u32 i = 0; i < kTerms; ++i) sum += weights[i] * terms[i];
+  return sum;
+}
+}  // namespace
+
+bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
+                                   bool& is_wet) const {
+  constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;  // pascals for 1 g
+  const Pairing pairs{pressure, movement};
+  Regression regression;
+  if (!pairs.for_each([&](const Terms& terms, float y) { regression.add(terms, y); })) return false;
+  const float n = regression.count, time = regression.products[0][1];
+  if (n < 1 || n * regression.products[1][1] - time * time < 0.01f) return false;
+
+  Terms all, without_y, without_z;
+  if (!regression.solve<5>({0, 1, 2, 3, 4}, all) || !regression.solve<4>({0, 1, 2, 4}, without_y) ||
+      !regression.solve<4>({0, 1, 2, 3}, without_z))
+    return false;
+  const float mean = regression.sum / n;
+  float total = 0, left = 0, left_without_y = 0, left_without_z = 0;  // squares
+  pairs.for_each([&](const Terms& terms, float y) {
+    const auto square = [](float x) { return x * x; };
+    total += square(y - mean);
+    left += square(y - predict(all, terms));
+    left_without_y += square(y - predict(without_y, terms));
+    left_without_z += square(y - predict(without_z, terms));
+  });
+  const float by_y = (left_without_y - left) / left * (n - kTerms);
+  const float by_z = (left_without_z - left) / left * (n - kTerms);
+  is_wet = 1 - left / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kLeastWeight;
+  return true;
+}
+
+void QVRBarometerWetDetector::update(const QVRPressureSmoother& pressure, const Movement& movement,
+                                     bool steps_strongly) {
+  if (is_wet_ && movement.time - last_wet_ > kDries) {
+    votes_.clear();
+    is_wet_ = false;
+  }
+  bool is_wet;
+  if (steps_strongly && vote(pressure, movement, is_wet)) decide(is_wet, movement.time);
+}
+
+void QVRBarometerWetDetector::decide(bool vote, u64 time) {
+  constexpr u32 kEnough = 3;
+  constexpr u8 kLongAgo = 140;
+  votes_.push(vote);
+  if (votes_.is_full() && votes_.total() >= kEnough) {
+    is_wet_ = true;
+    last_wet_ = time;
+    since_wet_ = 0;
+    return;
+  }
+  if (since_wet_ < kLongAgo) ++since_wet_;
+  if (since_wet_ == kLongAgo || time - last_wet_ > kDries) is_wet_ = false;
+}

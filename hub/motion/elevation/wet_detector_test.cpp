@@ -1,0 +1,40 @@
+#include "hub/motion/elevation/wet_detector.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+struct WetDetector : testing::Test {
+  // Whether it says so after that many evaluations, each after three seconds in which the pressure follows the axes.
+  bool swim(u32 evaluations, Vector3 pascals_per_g, float noise = 2) {
+    std::normal_distribution<float> error(0, noise);
+    for (; evaluations; --evaluations) {
+      for (const u64 end = time + 2'560'000; time < end; time += 20'000) {
+        const float t = static_cast<float>(time) * 1e-6f;
+        const Vector3 felt{std::sin(2 * t), std::sin(3 * t), std::cos(2.5f * t)};
+        axes.push(felt.x, felt.y, felt.z, time + 18'000);
+        if (time % 40'000 == 0) pressure.add(101'000 + dot(pascals_per_g, felt) + error(random), time);
+      }
+      detector.update(pressure, {axes, 20'000, time}, true);
+    }
+    return detector.is_wet();
+  }
+
+  std::mt19937 random{1};
+  u64 time = 1'000'000;
+  QVRAxisWindows axes{50};
+  QVRPressureSmoother pressure;
+  QVRBarometerWetDetector detector;
+};
+
+TEST_F(WetDetector, KnowsWaterByThePressureThatFollowsTheArm) {
+  EXPECT_FALSE(swim(10, {}));
+  EXPECT_FALSE(swim(10, {0, 0, 50}));   // by another axis
+  EXPECT_FALSE(swim(10, {0, -50, 0}));  // the other way round
+  EXPECT_FALSE(swim(10, {0, 50, 0}, 60));
+  EXPECT_TRUE(swim(9, {0, 50, 0}));
+  EXPECT_TRUE(swim(130, {}));
+  EXPECT_FALSE(swim(15, {}));  // it has dried
+}
+}  // namespace

@@ -1,0 +1,13 @@
+// A sample of the pressure sensor, without what the chip's temperature does to it.
+#pragma once
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/samples.h"
+#include "hub/motion/core/sensor.h"
+
+inline PressureEntry compensated(const HMX_pressure_sample& sample, u64 time, const PressureBiasFit& fit) {
+  constexpr float kPascals = 1000.0f / 65536;
+  const float temperature = from_q16(sample.temperature);
+  const float pressure = static_cast<float>(static_cast<s32>(sample.pressure)) * kPascals;
+  return {fit.offset + (pressure - fit.slope * std::fmin(temperature, fit.highest_temperature)), temperature,
+          time};
+}

@@ -1,0 +1,10 @@
+// Heights in the standard atmosphere, by the pressure there. Metres above the sea, pascals.
+#pragma once
+#include <cmath>
+
+inline float altitude_of(float pressure) {
+  return 44330.77f * (1 - std::pow(pressure / 101325, 0.19026324f));
+}
+inline float pressure_at(float altitude) {
+  return 101325 * std::pow(1 - altitude / 44330.77f, 5.255876f);
+}
