@@ -9,6 +9,8 @@ bool dram_begin();                   // the host has said where its ring is; fal
 bool dram_is_reachable();            // now
 void dram_vote(u32 client, u32 on);  // DramClient
 
+extern const u32 kManagementCountersPlace;  // among the statistics of the firmware's own device
+
 void host_was_sent_to();  // on the thread that sends
 
 extern const HidRequests kCommRequests, kSharedCommRequests;  // its own ones come first

@@ -44,8 +44,8 @@ static_assert(sizeof totals == 8 && sizeof statistics == 64);
 
 bool start() {
   if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
-  comm_counters_set(kWatchdogCounters, &totals);
-  comm_counters_set(kWatchdogExpiries, &statistics);
+  comm_counters_set(kWatchdogCounters, totals);
+  comm_counters_set(kWatchdogExpiries, statistics);
   KSQ_interrupt_attach(
       kTimerLine, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });

@@ -165,7 +165,7 @@ void wqn_comm_thread(void*) {
 bool wqn_comm_init() {
   constexpr u32 kStack = 2048, kPriority = 20, kWords = 8;
   wqn_comm_reset_endpoints();
-  comm_counters_set(kCoprocessorCounters, &totals);
+  comm_counters_set(kCoprocessorCounters, totals);
   our_ring.iop_smd_ring_init(our_memory);
   their_ring.iop_smd_ring_init(their_memory);
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;

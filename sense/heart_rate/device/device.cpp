@@ -16,6 +16,7 @@
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/timebase.h"
 
@@ -230,6 +231,8 @@ bool start() {
   optical_event_push = push_event;
   agc_table_hook = report_gain_control;
   wrist_start();
+  comm_stats_add(kTelurix, alg_arena_fault_counts);
+  comm_stats_add(kTelurix, nullptr, 20);
   comm_iface_register(kTelurix, &kDevice);
   return true;
 }

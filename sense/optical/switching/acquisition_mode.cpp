@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "common/saturating.h"
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
 OpticalAcquisition optical_acquisition{.state = 2};
+OpticalLightStatistics optical_light_statistics;
 
 namespace {
 constexpr u32 kExclusive = 0x9'0045;  // algorithms that need the lights for themselves, a bit each
@@ -15,7 +15,6 @@ u32 exclusive;
 struct {
   bool are_on = true;
   u64 off_since;
-  Saturating switched_off, switched_on, off_times[8];
 } lights;
 }  // namespace
 
@@ -49,10 +48,10 @@ void optical_sensing_enable() {
   if (on != lights.are_on) {
     lights.are_on = on;
     if (on) {
-      ++lights.switched_on;
-      ++lights.off_times[optical_off_time_class(microseconds_now() - lights.off_since)];
+      ++optical_light_statistics.switched_on;
+      ++optical_light_statistics.off_times[optical_off_time_class(microseconds_now() - lights.off_since)];
     } else {
-      ++lights.switched_off;
+      ++optical_light_statistics.switched_off;
       lights.off_since = microseconds_now();
     }
   }

@@ -1,7 +1,7 @@
 // Whether the lights are on, and how the front end reacts when there is too much of them. Algorithms, the host and the
 // sort of measurement have a say.
 #pragma once
-#include "common/types.h"
+#include "common/saturating.h"
 
 constexpr u8 kNoAcquisitionMode = 3;
 
@@ -19,7 +19,13 @@ void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
 void optical_mode_release(u8 alg_id);
-u32 optical_off_time_class(u64 duration);  // 0 to 7, by which the host is told how long lights were off
+
+// For the host.
+u32 optical_off_time_class(u64 duration);  // 0 to 7
+struct OpticalLightStatistics {
+  Saturating switched_off, switched_on, off_times[8];  // by their class
+};
+extern OpticalLightStatistics optical_light_statistics;
 
 // The front end's.
 u32 front_end_set_acquisition_mode(u8 mode);  // 1: it refuses

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/host/crashlog.h"
+#include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_message.h"
 
 namespace {
@@ -22,8 +23,15 @@ constinit List comm_stats_lists[kCommInterfaces] = {{kMostRegions,
                                                       {nullptr, 32},
                                                       {nullptr, 8},
                                                       {nullptr, 64},
-                                                      {nullptr, 12},
-                                                      {nullptr, 20}}}};
+                                                      {},
+                                                      {}}}};
+
+// The generations differ in which of these two comes first.
+u32 place_of(CommCounters counters) {
+  if (counters == kManagementCounters) return kManagementCountersPlace;
+  if (counters == kCoprocessorCounters) return kMostRegions - 1 + kManagementCounters - kManagementCountersPlace;
+  return counters;
+}
 
 std::span<const List::Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
@@ -57,12 +65,14 @@ void comm_stats_clear(u8 interface) {
     if (bytes) std::fill_n(bytes, size, u8{0});
 }
 
-void comm_counters_set(CommCounters place, void* region) {
-  comm_stats_lists[kComm].regions[place].bytes = static_cast<u8*>(region);
+void comm_counters_set(CommCounters counters, void* region, u32 length) {
+  comm_stats_lists[kComm].regions[place_of(counters)] = {static_cast<u8*>(region), length};
 }
 
 u32 comm_counters_read(std::span<u8> to) {
-  const u32 first = comm_stats_read(kComm, 0, to.first(80));
-  constexpr u32 kCoprocessorPlace = 80 + 64 + 12;
-  return first + comm_stats_read(kComm, kCoprocessorPlace, to.subspan(first, 20));
+  constexpr u32 kFirstOnes = 80;
+  const u32 first = comm_stats_read(kComm, 0, to.first(kFirstOnes));
+  const auto [bytes, length] = comm_stats_lists[kComm].regions[place_of(kCoprocessorCounters)];
+  std::copy_n(bytes, length, to.begin() + first);
+  return first + length;
 }

@@ -7,7 +7,7 @@
 
 #include "common/types.h"
 
-void comm_stats_add(u8 interface, void* region, u32 length);
+void comm_stats_add(u8 interface, void* region, u32 length);  // null: places where nobody counts
 template <typename T>
 void comm_stats_add(u8 interface, T& region) {
   comm_stats_add(interface, &region, sizeof region);
@@ -21,9 +21,13 @@ enum CommCounters : u32 {
   kWatchdogCounters,
   kWatchdogExpiries,
   kManagementCounters,
-  kCoprocessorCounters,
+  kCoprocessorCounters,  // only where there is one
 };
-void comm_counters_set(CommCounters place, void* region);
+void comm_counters_set(CommCounters counters, void* region, u32 length);
+template <typename T>
+void comm_counters_set(CommCounters counters, T& region) {
+  comm_counters_set(counters, &region, sizeof region);
+}
 u32 comm_counters_read(std::span<u8> to);                         // the first ones, as one block
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
 void comm_stats_clear(u8 interface);

@@ -93,8 +93,8 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
 
 bool mbox_tl_init() {
   static constexpr u32 kEndpoints[] = {32, 33, 34};
-  comm_counters_set(kLinkCounters, &mbox_ll_link_errors);
-  comm_counters_set(kTransportCounters, &totals);
+  comm_counters_set(kLinkCounters, mbox_ll_link_errors);
+  comm_counters_set(kTransportCounters, totals);
   return mbox_ll_init({.thread_name = "mbox_incoming_hid",
                        .priority = 20,
                        .stack_size = 2048,

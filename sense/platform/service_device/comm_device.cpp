@@ -153,6 +153,6 @@ void comm_blob_add(u8 report, const void* bytes, u16 size, void (*clear)()) {
 }
 
 bool start_comm_device() {
-  comm_counters_set(kDockCounters, &tl_scm_link_errors);
+  comm_counters_set(kDockCounters, tl_scm_link_errors);
   return comm_iface_register(kComm, &kDevice) == 0;
 }

@@ -5,6 +5,7 @@
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
@@ -92,6 +93,7 @@ bool start() {
   contact.first_photodiode = kContactGeneration.first_photodiode;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
+  comm_stats_add(kFerrane, nullptr, 8);
   comm_iface_register(kFerrane, &kDevice);
   return true;
 }

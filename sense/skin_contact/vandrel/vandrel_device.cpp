@@ -6,6 +6,7 @@
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/skin_contact/vandrel/vandrel.h"
 
@@ -98,6 +99,7 @@ bool start() {
   optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_measurement);
   optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_rest);
   optical_alg_register(kVandrelGroup, kCompanionList, &vandrel_scheduler);
+  comm_stats_add(kVandrel, nullptr, 4);
   return comm_iface_register(kVandrel, &kDevice) == 0;
 }
 }  // namespace

@@ -177,6 +177,7 @@ u32 ask(std::span<u8> message, u32 length) {
 constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop::value, kLinkSwitch, "cs"}};
 }  // namespace
 
+constinit const TouchThread kTouchThread;
 constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise = ask},
                                         .reports = kTouchReports,
                                         .more = kProperties,

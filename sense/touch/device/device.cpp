@@ -65,12 +65,12 @@ void tulvo_iface_status(void*) {
     KSQ_abort("[tulvo]: iface status err [r=%#x]", status);
 }
 bool start_touch() {
-  constexpr u32 kStack = 7168, kPriority = 15;
   comm_stats_add(kTouch, touch_statistics().data(), static_cast<u32>(touch_statistics().size_bytes()));
   comm_stats_add(kTouch, link_statistics().data(), static_cast<u32>(link_statistics().size_bytes()));
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}))
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
-  return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kStack, kPriority) &&
+  return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kTouchThread.stack_size,
+                           kTouchThread.priority) &&
          comm_iface_register(kTouch, &kTouchDevice) == 0;
 }
 }  // namespace

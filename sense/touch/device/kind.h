@@ -16,6 +16,11 @@ void has_changed_settings();
 // The touch thread has it while it works; whoever else changes what touches are computed with, too.
 extern _ksq_lock touch_state_lock;
 
+struct TouchThread {
+  u32 stack_size = 7168, priority = 15;
+};
+extern const TouchThread kTouchThread;
+
 extern const hid_device kTouchDevice;
 // For the host: what has happened to frames and on the link.
 std::span<Saturating> touch_statistics();  // the first one counts how often the controller had to be reset

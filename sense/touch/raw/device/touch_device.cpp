@@ -26,6 +26,7 @@ constexpr hid_prop kProperties[] = {
 static_assert(std::size(kProperties) == kMostProperties);
 }  // namespace
 
+constinit const TouchThread kTouchThread;
 constinit const hid_device kTouchDevice{
     .requests = {.rows = {}, .rest = &kTouchRequests, .otherwise = ask_touch_controller},
     .reports = kTouchReports,

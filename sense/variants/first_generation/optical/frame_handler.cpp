@@ -10,6 +10,7 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+#include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -121,6 +122,7 @@ void send_control_event(u64 time, u8 on) {
 bool start() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, orvane_pri_statistics);
+  comm_stats_add(kOptical, optical_light_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
   orvane_pri_event_hook = send_control_event;

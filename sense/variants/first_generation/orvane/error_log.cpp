@@ -3,7 +3,7 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 
 Saturating _orvane_pri_error_log[kOrvaneErrors];
-Saturating orvane_pri_statistics[54];
+Saturating orvane_pri_statistics[44];
 
 void orvane_pri_count(OrvaneError error) {
   constexpr u8 kNone = 0xFF;

@@ -46,7 +46,7 @@ enum OrvaneError : u32 {
   kOrvaneErrors
 };
 extern Saturating _orvane_pri_error_log[kOrvaneErrors];
-extern Saturating orvane_pri_statistics[54];
+extern Saturating orvane_pri_statistics[44];
 void orvane_pri_count(OrvaneError error);  // in both
 
 // What the host may decide for us.

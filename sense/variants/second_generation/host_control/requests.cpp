@@ -37,6 +37,7 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
+constinit const u32 kManagementCountersPlace = 7;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 
 void host_was_sent_to() {

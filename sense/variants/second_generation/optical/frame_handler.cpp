@@ -13,6 +13,7 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
+#include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -157,6 +158,7 @@ void report_light(u8 is_too_much) {
 bool start() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, bexite_pri_statistics);
+  comm_stats_add(kOptical, optical_light_statistics);
   bexite_pri_event_hook = report_light;
   for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
   optical_uses_clear();
