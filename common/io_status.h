@@ -16,6 +16,7 @@ enum class [[nodiscard]] IoStatus : u32{
     no_mapping = 0xE000'02C9,
     incomplete = no_mapping,  // of a transfer
     io_error = 0xE000'02CA,
+    not_writable = 0xE000'02CF,
     misaligned = 0xE000'02D0,
     busy = 0xE000'02D5,
     timed_out = 0xE000'02D6,

@@ -1,5 +1,6 @@
 #include "hub/framework/devices.h"
 
+#include "hub/audio/drivers/windows.h"
 #include "hub/framework/patches.h"
 #include "images/devices.h"
 #include "soc/hub/map.h"
@@ -137,3 +138,13 @@ constinit DmaShimChannel baseband_receiver(
     {.number = kBasebandShimChannel, .fifo_size = 256, .threshold = 64, .peripheral = kBasebandUart});
 constinit const std::array<PinSetting, 2> baseband_pins{
     {{kBasebandReceivePin, KSQ_PIN_FUNCTION_1}, {kBasebandTransmitPin, KSQ_PIN_FUNCTION_1}}};
+
+constinit RegisterWindow audio_windows[] = {
+    {kPowerBlock, kPowerBlockSize},
+    {kAlwaysOnBlock, kPage},
+    {kMicrophoneInterface, kMicrophoneInterfaceSize},
+    {kDecimator, kDecimatorSize},
+};
+constinit DmaShimChannel microphone_channel(
+    shim_channel(kMicrophoneShimChannel), dma_shim,
+    {.number = kMicrophoneShimChannel, .fifo_start = 256, .fifo_size = 2048, .threshold = 2048});

@@ -17,6 +17,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       baseband_uart(chip, map::kBasebandUartLine),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
+      microphone(chip, shim),
       bmi284(chip, wrist),
       bmi284tc(chip, wrist),
       bmi262(chip, wrist),

@@ -8,6 +8,7 @@
 #include "soc/hub/bmi284tc.h"
 #include "soc/hub/environment.h"
 #include "soc/hub/map.h"
+#include "soc/hub/microphone.h"
 #include "soc/hub/ranging_radio.h"
 #include "soc/pins.h"
 #include "soc/sequencer.h"
@@ -46,6 +47,7 @@ class HubBoard {
   Uart baseband_uart;
   Baseband baseband;  // these two are off until they are switched on
   RangingRadio ranging_radio;
+  Microphone microphone;
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;

@@ -4,10 +4,14 @@
 
 namespace soc::map {
 
-constexpr u64 kAlwaysOnWrapper = 0xF170'0000, kAlwaysOnControlBlock = 0x2'4E00'0000;
-constexpr u64 kAlwaysOnPowerManager = 0x2'4E80'0000, kAlwaysOnPowerManagerSize = 0x2000;
-constexpr u64 always_on_power_state(u32 device) { return 8 * device; }
-constexpr u64 always_on_power_configuration(u32 device) { return 0x1000 + 8 * device; }
+constexpr u64 kAlwaysOnWrapper = 0xF170'0000, kAlwaysOnControlBlock = 0x2'4C00'0000;
+
+// One block switches the power and the clocks of the always-on part, and drives some pins with its first page.
+constexpr u64 kPowerBlock = 0x2'3D20'0000, kPowerBlockSize = 0xF'6000, kSystemPins = kPowerBlock;
+constexpr u64 kAlwaysOnPowerManager = kPowerBlock + 0x1000,
+              kAlwaysOnPowerManagerSize = kPowerBlockSize - 0x1000;
+constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; }
+constexpr u64 always_on_power_configuration(u32 device) { return 0x9'0000 + 8 * device; }
 
 // Each link has the same number at both ends.
 constexpr Link kSensingLink{1, kSensing[0].wrapper + kMailbox, kSensing[0].wrapper + 0x4'8000, 4};
@@ -15,7 +19,7 @@ constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
-constexpr u64 kSystemPins = 0x2'3D20'0000, kControllerDoorbells = 0x2'3E44'8000;
+constexpr u64 kControllerDoorbells = 0x2'3E44'8000;
 constexpr Window kAlwaysOnWindows[] = {
     {"always-on control", kAlwaysOnBlock, 0x1000},
     {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
@@ -38,10 +42,15 @@ constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusLine = 0x1'0019;
 
 // The part of the DMA shim that belongs to this processor, and the baseband's UART, which it serves.
-constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
+constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x40'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // and the next two
 constexpr u64 kBasebandUart = serial_interface(6);
 constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
 constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandLinePin = 66;
+
+// Audio
+constexpr u64 kMicrophoneInterface = 0x2'4D11'4000, kMicrophoneInterfaceSize = 0x4000;
+constexpr u64 kDecimator = 0x2'4D06'0000, kDecimatorSize = 0x1000;
+constexpr u32 kMicrophoneShimChannel = 1;
 
 }  // namespace soc::map

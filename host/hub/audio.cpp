@@ -1,0 +1,59 @@
+#include "host/hub/audio.h"
+
+#include <cstring>
+
+#include "common/reader.h"
+
+namespace host {
+
+namespace {
+std::vector<s16> samples_of(std::span<const std::byte> bytes) {
+  std::vector<s16> samples(bytes.size() / sizeof(s16));
+  std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(s16));
+  return samples;
+}
+}  // namespace
+
+HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
+  service_.on_report = [this](const HubReport& report) { take(report); };
+}
+
+// Who has slept gets what he has missed without a packet.
+void HubAudio::take(const HubReport& report) {
+  Reader reader(report.data);
+  const auto stream = reader.read<AudioStreamPosition>();
+  const std::span<const std::byte> rest = reader.take(reader.left());
+  Reader sound(rest);
+  const auto packet = sound.read<AudioPacket>();
+  const bool is_packet = !sound.failed() && packet.length <= rest.size();
+  if (report.type == kAudioReport && is_packet && packet.kind == AudioPacketKind::samples)
+    sounds.push_back({stream, packet, samples_of(sound.take(sound.left()))});
+  else if (report.type == kAudioReport || report.type == kAudioHistoryReport)
+    history = samples_of(report.type == kAudioReport ? rest : sound.take(sound.left()));
+}
+
+IoStatus HubAudio::power(u32 chain, u32 state) {
+  const ClientPowerRequest request{.chain = chain, .sequence = ++sequence_, .state = state, .parameter = 3};
+  return service_.command(kPowerRequest, bytes_of(request)).status;
+}
+
+HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words,
+                            std::span<const std::byte> data) {
+  const AudioPacket header{
+      .kind = AudioPacketKind(kFirstNodeCommand + u32(command)),
+      .length = static_cast<u32>(sizeof(AudioPacket) + words.size_bytes() + data.size())};
+  HubBytes message;
+  for (const auto part : {bytes_of(header), std::as_bytes(words), data})
+    message.insert(message.end(), part.begin(), part.end());
+  return service_.command(kNodeCommand, message);
+}
+
+HubAnswer HubAudio::property(u32 node, u32 id) {
+  const u32 words[] = {node, id, 0};
+  HubAnswer answer = command(NodeCommand::get_property, words);
+  if (answer.status == IoStatus::ok)
+    answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
+  return answer;
+}
+
+}  // namespace host

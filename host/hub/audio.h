@@ -1,0 +1,32 @@
+// The host's side of the audio service: powers chains, asks nodes, and listens.
+#pragma once
+#include "host/hub/driver.h"
+#include "hub/audio/protocol.h"
+
+namespace host {
+
+struct HubSound {
+  AudioStreamPosition stream;
+  AudioPacket packet;
+  std::vector<s16> samples;
+};
+
+class HubAudio {
+ public:
+  explicit HubAudio(HubDriver& driver);
+
+  IoStatus power(u32 chain, u32 state);  // both are four characters
+  HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {});
+  HubAnswer property(u32 node, u32 id);  // without its size
+
+  std::vector<HubSound> sounds;
+  std::vector<s16> history;  // what was heard before the host listened
+
+ private:
+  void take(const HubReport& report);
+
+  HubService& service_;
+  u32 sequence_ = 0;
+};
+
+}  // namespace host

@@ -1,0 +1,14 @@
+// The register windows of the audio blocks, which the image places.
+#pragma once
+#include "common/io_status.h"
+#include "kernel/devices/window.h"
+
+enum class AudioWindow : u8 { power_manager, control, microphone, decimator };
+extern RegisterWindow audio_windows[4];
+inline const RegisterWindow& window_of(AudioWindow which) { return audio_windows[static_cast<u8>(which)]; }
+
+IoStatus map_audio_windows();
+
+// For blocks that are rows of a table; registers with a life of their own have types.
+void change_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);
+IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits);  // briefly: the hardware is quick

@@ -1,0 +1,69 @@
+// Levels, one in each period: when one counts, which of them wait for the host, and what he is told at once. The microphone
+// and the clock are the service's.
+#pragma once
+#include <optional>
+#include <span>
+
+#include "common/io_status.h"
+#include "hub/audio/exposure/level_meter.h"
+#include "hub/audio/exposure/protocol.h"
+#include "hub/framework/circular_buffer.h"
+
+struct MicrophoneFacts {
+  u32 turn_on_time = 0, settle_time = 0;   // ms
+  float sensitivity = 0, calibration = 0;  // dB
+  u32 rate = 16'000;
+
+  u32 delay() const { return turn_on_time + settle_time; }
+  float correction() const { return sensitivity + calibration; }
+};
+
+class ExposureMeasurement {
+ public:
+  static constexpr u32 kMostLevels = 126;
+
+  IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneFacts& microphone);
+  const ExposureConfiguration& configuration() const { return configuration_; }
+  const MicrophoneFacts& microphone() const { return microphone_; }
+  // The microphone is always on, and each period's samples make a level. Otherwise it is on for a while in each period.
+  bool is_continuous() const { return is_continuous_; }
+  u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // ms
+
+  void hear(std::span<const std::byte> samples, bool is_disturbed);
+  // The end of a level, after so many milliseconds of listening. None: it is not worth telling.
+  std::optional<ExposureEvent> finish(u64 now, u32 elapsed);
+  void miss();   // a period in which the microphone was not there
+  void reset();  // forgets what it was about to measure and to tell, but no levels
+
+  // The oldest ones, `levels_per_read` at most. The host knows then what he was told.
+  u32 read(std::span<SoundLevel> out);
+  u32 waiting() const { return levels_.count(); }
+
+  u32 levels_per_read = 1;
+  u32 many_levels = 119;              // more than these are worth telling
+  std::optional<float> played_level;  // instead of what is heard
+  float last_level = 0;               // 0 if it was not valid
+  u32 last_count = 0;                 // samples
+  u32 missed = 0, disturbed = 0, lost = 0;
+
+ private:
+  struct HoldOff {
+    u64 since = 0;
+    bool is_active = false;
+  };
+  bool may_tell(HoldOff& hold_off, bool wants, u64 now) const;
+  void begin();
+
+  ExposureConfiguration configuration_;
+  MicrophoneFacts microphone_;
+  bool is_continuous_ = false;
+  LevelMeter meter_;
+  CircularBuffer<SoundLevel, kMostLevels + 1> levels_;
+
+  u32 settling_ = 0;  // samples that only prime the filter, louder and louder
+  float gain_ = 0, step_ = 0;
+  u32 warming_up_ = 0;  // ms
+  bool is_disturbed_ = false;
+  bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;  // since the host has last read
+  HoldOff too_loud_, many_;
+};

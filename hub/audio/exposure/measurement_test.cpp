@@ -1,0 +1,119 @@
+// needs: hub/audio/exposure/level_meter.cpp
+#include "hub/audio/exposure/measurement.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+namespace {
+constexpr u32 kRate = 16'000;
+
+struct Measurement : testing::Test {
+  // So many milliseconds of a tone.
+  void hear(u32 duration, double amplitude = 0.1, bool is_disturbed = false) {
+    std::vector<s16> samples(u64{kRate} * duration / 1000);
+    for (u32 i = 0; i < samples.size(); ++i)
+      samples[i] = static_cast<s16>(32767 * amplitude * std::sin(2 * std::numbers::pi * i / 16));
+    measurement.hear(std::as_bytes(std::span(samples)), is_disturbed);
+  }
+  std::optional<ExposureEvent> measure(double amplitude = 0.1, bool is_disturbed = false) {
+    hear(microphone.settle_time, 1);  // does not count
+    hear(measurement.configuration().duration, amplitude, is_disturbed);
+    now += 1000 * u64{measurement.configuration().period};
+    return measurement.finish(now, measurement.on_time());
+  }
+
+  const MicrophoneFacts microphone{.settle_time = 50, .sensitivity = 120};
+  u64 now = 1'000'000;
+  ExposureMeasurement measurement;
+};
+
+TEST_F(Measurement, RefusesWhatDoesNotFitThePeriod) {
+  constexpr struct {
+    u32 period, duration, turn_on_time, rate;
+    bool fits, is_continuous;
+  } kCases[] = {{10'000, 2'000, 8'001, kRate, false, false},
+                {10'000, 2'000, 8'000, kRate, true, true},
+                {10'000, 2'000, 100, kRate, true, false},
+                {500, 500, 600, kRate, true, true},
+                {99, 99, 0, kRate, false, false},
+                {100, 100, 0, kRate, true, true},
+                {10'000, 2'000, 0, 44'100, false, false},
+                {10'000, 2'000, 0, 48'000, true, false},
+                {10'000, 2'000, ~0u, kRate, false, false}};
+  for (const auto& [period, duration, turn_on_time, rate, fits, is_continuous] : kCases) {
+    SCOPED_TRACE(testing::Message() << duration << " of " << period << " after " << turn_on_time);
+    const ExposureConfiguration wanted{.period = period, .duration = duration};
+    const IoStatus status = measurement.configure(wanted, {.turn_on_time = turn_on_time, .rate = rate});
+    EXPECT_EQ(status == IoStatus::ok, fits);
+    if (fits) {
+      EXPECT_EQ(measurement.is_continuous(), is_continuous);
+    }
+  }
+}
+
+TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
+  ASSERT_EQ(measurement.configure({}, microphone), IoStatus::ok);
+  const auto event = measure();
+  ASSERT_TRUE(event);
+  EXPECT_NEAR(event->level, 97, 0.1);
+  EXPECT_EQ(event->waiting, 1u);
+
+  EXPECT_FALSE(measure(0.1, true));
+  EXPECT_EQ(measurement.last_level, 0);
+  EXPECT_EQ(measurement.disturbed, 1u);
+  EXPECT_TRUE(measure());
+
+  for (const u32 duration : {1599u, 1600u}) {  // of 2000 ms
+    hear(microphone.settle_time);
+    hear(duration);
+    EXPECT_EQ(measurement.finish(now, measurement.on_time()).has_value(), duration == 1600u);
+  }
+  measurement.miss();
+  EXPECT_EQ(measurement.missed, 1u);
+  EXPECT_EQ(measurement.waiting(), 3u);
+}
+
+TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
+  ASSERT_EQ(measurement.configure({.hold_off = 25'000}, microphone), IoStatus::ok);
+  measurement.played_level = 100.0f;
+  EXPECT_EQ(measure()->type, 0u) << "exactly the limit";
+  measurement.played_level = 101.0f;
+  for (const u32 type : {1u, 0u, 0u, 1u}) EXPECT_EQ(measure()->type, type);
+  measurement.played_level = 60.0f;
+  EXPECT_EQ(measure()->too_loud, 1) << "until the host has read";
+  std::array<SoundLevel, 8> levels;
+  EXPECT_EQ(measurement.read(levels), 1u);
+  EXPECT_EQ(levels[0].level, 100.0f);
+  EXPECT_EQ(measure()->too_loud, 0);
+}
+
+TEST_F(Measurement, KeepsTheLatestLevels) {
+  ASSERT_EQ(measurement.configure({.period = 200, .duration = 100}, microphone), IoStatus::ok);
+  for (u32 i = 1; i <= 130; ++i) {
+    measurement.played_level = static_cast<float>(i) / 2;
+    const auto event = measure();
+    ASSERT_TRUE(event);
+    EXPECT_EQ(event->type, i == 120 ? 2u : 0u) << i;
+    EXPECT_EQ(event->has_lost_levels, i > ExposureMeasurement::kMostLevels);
+  }
+  EXPECT_EQ(measurement.lost, 4u);
+  measurement.levels_per_read = 1000;
+  std::array<SoundLevel, 200> levels;
+  ASSERT_EQ(measurement.read(levels), ExposureMeasurement::kMostLevels);
+  EXPECT_EQ(levels[0].level, 2.5f);
+  EXPECT_EQ(levels[125].level, 65.0f);
+}
+
+TEST_F(Measurement, OfAllTheTimeWaitsUntilTheMicrophoneIsWarm) {
+  ASSERT_EQ(measurement.configure({.period = 100, .duration = 100}, {.turn_on_time = 200, .settle_time = 50}),
+            IoStatus::ok);
+  ASSERT_TRUE(measurement.is_continuous());
+  for (const bool is_told : {false, false, true, true}) {
+    hear(100);
+    EXPECT_EQ(measurement.finish(now, 100).has_value(), is_told);
+  }
+}
+}  // namespace

@@ -1,0 +1,130 @@
+// needs: hub/native hub/framework/run_loops kernel/threads
+// needs: hub/audio/graph/node.cpp hub/audio/graph/table.cpp hub/audio/microphone/input_chains.cpp
+#include "hub/audio/graph/chain.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/audio/service.h"
+
+IoStatus register_for_wake_hints() { return IoStatus::ok; }
+
+namespace {
+// Hardware that fails from one step on, over all nodes, for a number of steps.
+u32 steps, first_failure, failures;
+std::function<void()> meanwhile;  // what others do while the hardware takes its time
+
+struct PlayedNode final : AudioNode {
+  IoStatus performStateChange(AudioState from, AudioState to) override {
+    EXPECT_EQ(next_step(from, to), to) << "more than one step at once";
+    if (meanwhile) std::exchange(meanwhile, nullptr)();
+    return steps++ - first_failure < failures ? IoStatus::io_error : IoStatus::ok;
+  }
+};
+constinit PlayedNode microphone, pump, mailbox, trigger;
+}  // namespace
+AUDIO_NODE(pdm0, microphone);
+AUDIO_NODE(in0, pump);
+AUDIO_NODE(mbx0, mailbox);
+AUDIO_NODE(vt0, trigger);
+
+namespace {
+constexpr u32 kNever = 1'000'000;
+const std::array<PlayedNode*, 4> nodes = {&microphone, &pump, &mailbox, &trigger};
+
+AudioChain& chain(const AudioNodeBase* node) {
+  return const_cast<AudioChain&>(static_cast<const AudioChain&>(*node));
+}
+
+struct Chains : testing::Test {
+  Chains() {
+    static RunLoop unused;
+    for (const AudioNodeRecord& record : all_audio_nodes())
+      if (AudioNodeBase* const node = record.node()) {
+        node->record = &record;
+        EXPECT_EQ(node->init(unused), IoStatus::ok);
+      }
+    fail(kNever, 0);
+  }
+  static void fail(u32 first, u32 count) { steps = 0, first_failure = first, failures = count; }
+
+  // A chain counts on its nodes; and after a single failure none is awake for nobody, where the hardware was asked again.
+  void expect_consistent(bool is_exact) {
+    for (const PlayedNode* node : nodes) {
+      const AudioState wanted =
+          node == &trigger ? listening.state() : std::max(host.state(), listening.state());
+      EXPECT_GE(node->state(), wanted);
+      if (is_exact && node != &trigger) {
+        EXPECT_EQ(node->state(), wanted);
+      }
+    }
+  }
+
+  AudioChain &host = chain(audio_node_lpai), &listening = chain(audio_node_lai);
+};
+
+TEST_F(Chains, ShareTheirNodes) {
+  const auto states = [] {
+    std::string text;
+    for (const PlayedNode* node : nodes) text += FourCharacters(code_of(node->state())).text;
+    return text;
+  };
+  EXPECT_EQ(host.requestState(AudioState::powered), IoStatus::ok);
+  EXPECT_EQ(states(), "pwrdpwrdpwrdidle");
+  EXPECT_EQ(listening.requestState(AudioState::running), IoStatus::ok);
+  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(states(), "runnrunnrunnrunn");
+  EXPECT_EQ(listening.requestState(AudioState::idle), IoStatus::ok);
+  EXPECT_EQ(states(), "idleidleidleidle");
+}
+
+TEST_F(Chains, RefuseWhatTheyCannotPower) {
+  EXPECT_EQ(chain(audio_node_dos0).requestState(AudioState::running), IoStatus::no_device);
+  EXPECT_EQ(host.requestState(AudioState::init), IoStatus::bad_argument);
+}
+
+TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
+  EXPECT_EQ(listening.requestState(AudioState::pre_warm0), IoStatus::ok);
+  meanwhile = [&] {
+    EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::busy);
+    EXPECT_EQ(listening.requestState(AudioState::running), IoStatus::busy);
+    EXPECT_EQ(listening.requestState(AudioState::idle), IoStatus::ok);
+  };
+  EXPECT_EQ(host.requestState(AudioState::running), IoStatus::ok);
+  EXPECT_EQ(microphone.state(), AudioState::running);
+  EXPECT_EQ(trigger.state(), AudioState::idle);
+  EXPECT_EQ(host.requestState(AudioState::idle), IoStatus::ok);
+  for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
+}
+
+// Each step of the hardware fails once, several times and for good. Whatever happens, the chains keep their word, and once
+// the hardware works again they do as well.
+TEST_F(Chains, RecoverFromEveryFailure) {
+  struct Request {
+    AudioChain& chain;
+    AudioState state;
+  };
+  const Request requests[] = {{host, AudioState::running},      {listening, AudioState::pre_warm0},
+                              {listening, AudioState::running}, {host, AudioState::idle},
+                              {host, AudioState::running},      {listening, AudioState::idle},
+                              {host, AudioState::idle}};
+  u32 all_steps = kNever;
+  for (u32 first = 0; first <= all_steps; ++first)
+    for (const u32 count : {0u, 1u, 3u, kNever}) {
+      SCOPED_TRACE(testing::Message() << count << " failures from step " << first);
+      fail(first, count);
+      for (const auto& [chain, wanted] : requests) {
+        const IoStatus status = chain.requestState(wanted);
+        expect_consistent(count < 2 && wanted != AudioState::idle);
+        if (status == IoStatus::ok || wanted == AudioState::idle) {
+          EXPECT_EQ(chain.state(), wanted);
+        }
+      }
+      if (!count) all_steps = steps;
+      fail(kNever, 0);
+      for (const AudioState wanted : {AudioState::running, AudioState::idle})
+        for (AudioChain* const one : {&host, &listening}) EXPECT_EQ(one->requestState(wanted), IoStatus::ok);
+      for (const PlayedNode* node : nodes) ASSERT_EQ(node->state(), AudioState::idle);
+    }
+  EXPECT_EQ(all_steps, 32u);  // four steps up and down for four nodes
+}
+}  // namespace

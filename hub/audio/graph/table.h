@@ -1,0 +1,88 @@
+// The audio graph: every node and chain in the order in which they are started and counted, and how samples flow. A file
+// that has one defines it for its place here:
+//
+//   constinit MicrophoneNode microphone;
+//   AUDIO_NODE(pdm0, microphone);
+//
+// A place that no file takes stays empty. Samples then flow around it, and chains that need it cannot be powered.
+#pragma once
+#include <span>
+
+#include "common/types.h"
+
+class AudioNodeBase;
+class AudioNode;
+
+#define AUDIO_NODE(place, object) constinit decltype(audio_node_##place) audio_node_##place = &(object)
+
+// place, identifier, class, whether a client may attach to it
+#define ALL_AUDIO_NODES(PLACE)       \
+  PLACE(lpfw, 'lpfw', 'FWAt', true)  \
+  PLACE(krov, 'krov', 'krov', true)  \
+  PLACE(hpdt, 'hpdt', 'lpdc', false) \
+  PLACE(hddt, 'hddt', 'lpdc', false) \
+  PLACE(dtdt, 'dtdt', 'lpdc', false) \
+  PLACE(addt, 'addt', 'lpdc', false) \
+  PLACE(hpct, 'hpct', 'lpth', false) \
+  PLACE(aph, 'aph ', 'chAn', true)   \
+  PLACE(aphd, 'aphd', 'chAn', true)  \
+  PLACE(apa, 'apa ', 'chAn', true)   \
+  PLACE(aohp, 'aohp', 'chAn', true)  \
+  PLACE(datr, 'datr', 'datr', false) \
+  PLACE(apsr, 'apsr', 'pmsr', false) \
+  PLACE(lpem, 'lpeM', 'gRMn', true)  \
+  PLACE(amfw, 'amfw', 'gRMn', true)  \
+  PLACE(l92a, 'l92a', 'l92 ', true)  \
+  PLACE(am1, 'am1 ', 'amp ', true)   \
+  PLACE(am2, 'am2 ', 'amp ', true)   \
+  PLACE(am12, 'am12', 'amp ', true)  \
+  PLACE(shim, 'shim', 'shim', true)  \
+  PLACE(grdy, 'grdy', 'grio', true)  \
+  PLACE(bhap, 'bhap', 'AatM', true)  \
+  PLACE(edtc, 'edtC', 'edt ', true)  \
+  PLACE(lpai, 'lpai', 'chAn', true)  \
+  PLACE(dos0, 'dos0', 'dosm', true)  \
+  PLACE(lai, 'lai ', 'chAn', true)   \
+  PLACE(lgai, 'lgai', 'logi', true)  \
+  PLACE(aprv, 'aprv', 'lpai', true)  \
+  PLACE(pdm0, 'pdm0', 'pdm2', true)  \
+  PLACE(in0, 'in0 ', 'io  ', true)   \
+  PLACE(mbx0, 'mbx0', 'mbox', false) \
+  PLACE(sen0, 'sen0', 'call', false) \
+  PLACE(vt0, 'vt0 ', 'call', false)  \
+  PLACE(prov, 'prov', 'call', false) \
+  PLACE(hpai, 'hpai', 'chAn', true)
+
+#define NAME_PLACE(place, ...) place,
+enum class AudioPlace : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
+#undef NAME_PLACE
+#define DECLARE_NODE(place, ...) extern AudioNodeBase* const audio_node_##place;
+ALL_AUDIO_NODES(DECLARE_NODE)
+#undef DECLARE_NODE
+
+struct AudioNodeRecord {
+  u32 identifier, kind;
+  bool attachable;
+  AudioNodeBase* const* place;  // null: no file of the image has it
+
+  AudioNodeBase* node() const { return place ? *place : nullptr; }
+};
+std::span<const AudioNodeRecord> all_audio_nodes();
+AudioNodeBase* find_audio_node(u32 identifier);  // null if there is none
+AudioNode* audio_node(AudioPlace place);         // not of a chain
+
+// The chains in the order in which nodes count their clients.
+constexpr AudioPlace kAudioChains[] = {
+    AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
+    AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,
+};
+
+struct AudioFlow {
+  AudioPlace from, to;
+};
+constexpr AudioFlow kAudioFlows[] = {
+    {AudioPlace::pdm0, AudioPlace::in0},  {AudioPlace::in0, AudioPlace::mbx0},
+    {AudioPlace::in0, AudioPlace::sen0},  {AudioPlace::in0, AudioPlace::vt0},
+    {AudioPlace::in0, AudioPlace::prov},  {AudioPlace::bhap, AudioPlace::grdy},
+    {AudioPlace::grdy, AudioPlace::shim},
+};

@@ -1,0 +1,9 @@
+// Places for those who recognise voices, and for other coprocessors.
+#include "hub/audio/microphone/listener.h"
+
+namespace {
+constinit ListenerNode voice, provider;
+}
+
+AUDIO_NODE(vt0, voice);
+AUDIO_NODE(prov, provider);

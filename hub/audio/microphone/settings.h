@@ -1,0 +1,49 @@
+// How the microphones are driven. The host may replace it as a whole.
+#pragma once
+#include <bit>
+
+#include "hub/audio/drivers/pdm_stream.h"
+
+struct [[gnu::packed]] MicrophoneFigures {  // one for each microphone
+  u32 count;
+  std::array<u32, 5> values;
+};
+
+struct [[gnu::packed]] ClockSettings {
+  u32 source = 'off ';  // four characters
+  u32 frequency = 0;    // Hz
+  bool operator==(const ClockSettings&) const = default;
+};
+
+struct [[gnu::packed]] MicrophoneSettings {
+  u32 reserved;
+  ClockSettings clock;
+  DecimatorFilter filter;
+  u8 reserved2[2];
+  MicrophoneFigures turn_on_times, settle_times;  // ms
+  MicrophoneFigures sensitivities, calibrations;  // dB, of type float
+  u8 reserved3[5];
+};
+static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);
+
+// 16 kHz out of 960 kHz. Each stage averages over what it leaves out, twice.
+constexpr MicrophoneSettings default_microphone_settings() {
+  constexpr s32 kOne = 1 << 23;
+  MicrophoneSettings settings{.clock = {'plla', 960'000},
+                              .settle_times = {1, {50}},
+                              .sensitivities = {1, {std::bit_cast<u32>(120.0f)}},
+                              .calibrations = {1, {std::bit_cast<u32>(0.0f)}}};
+  DecimatorFilter& filter = settings.filter;
+  filter.ratios = {5, 4, 3};
+  filter.sample_bits = 16;
+  filter.burst = 4;
+  for (u32 stage = 0; stage < 3; ++stage) {
+    const s32 ratio = filter.ratios[stage];
+    filter.lengths[stage] = static_cast<u8>(2 * ratio - 1);
+    for (s32 i = 1; i < 2 * ratio; ++i) {
+      const s32 weight = i < ratio ? i : 2 * ratio - i;
+      filter.coefficients[filter.coefficient_count++] = kOne / (ratio * ratio) * weight;
+    }
+  }
+  return settings;
+}

@@ -1,0 +1,16 @@
+// "bev-audio": the service through which others reach the audio graph, which lives on its run loop.
+#pragma once
+#include "hub/audio/graph/state.h"
+#include "hub/audio/protocol.h"
+#include "hub/framework/services/service.h"
+
+// From any run loop; they return when it is done. Nodes and chains are called by their four characters.
+IoStatus getDeviceProperty(u32 node, u32 property, Writer& out);
+IoStatus setDeviceProperty(u32 node, u32 property, Bytes data);
+IoStatus request_audio_state(u32 chain, AudioState state);
+
+// For the nodes.
+void publish_audio(u64 time, Bytes report);  // to the host and to who has registered
+// What was heard before, oldest first. A plain one goes to who has just woken, the other one is a packet.
+void send_audio_history(AudioStreamPosition last, bool is_plain, Bytes first, Bytes second);
+IoStatus register_for_wake_hints();  // AudioNodeBase::wakeHint

@@ -1,0 +1,50 @@
+// What the always-on processor hears: a microphone with its clock, the interface that takes its bits and the decimator
+// that makes samples of them. They wait in the DMA shim until they are fetched.
+//
+//   machine.board.microphone.sound = [](double seconds) { return 0.5 * std::sin(2 * std::numbers::pi * 440 * seconds); };
+//
+// It hears only while everything on the way is powered and clocked, and as fast as its clock says.
+#pragma once
+#include "soc/chip.h"
+#include "soc/shim.h"
+
+namespace soc {
+
+class Microphone {
+ public:
+  Microphone(Chip& chip, Shim& shim);
+  Microphone(const Microphone&) = delete;
+
+  std::function<double(double seconds)> sound = [](double) { return 0.0; };  // 1 is the loudest
+  std::vector<s16> heard;                                                    // all samples so far
+  u64 lost() const { return samples_.lost; }  // bytes that nobody fetched in time
+
+  bool is_stuck = false;  // the interface does not start any more
+
+  u64 clock() const;  // Hz; 0 while it is off
+  u64 sample_rate() const;
+  bool uses_crystal() const;  // which sleeps with the host
+
+ private:
+  class Interface : public Storage {
+   public:
+    explicit Interface(Microphone& microphone);
+    void write(u64 offset, int width, u64 value) override;
+
+   private:
+    Microphone& microphone_;
+  };
+
+  u64 power(u64 offset) const;
+  bool give_sample(std::span<u8> unit);
+
+  Chip& chip_;
+  Shim& shim_;
+  Interface interface_{*this};
+  Storage decimator_;
+  Peripheral samples_;
+  double started_ = 0;  // seconds
+  u64 given_ = 0;       // samples since then
+};
+
+}  // namespace soc

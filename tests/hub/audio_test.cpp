@@ -1,0 +1,180 @@
+// needs: images/hubfw
+// What the microphone hears, as the host receives it.
+#include "host/hub/audio.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "common/reader.h"
+#include "host/hub/machine.h"
+#include "hub/audio/exposure/protocol.h"
+
+namespace {
+struct Audio : testing::Test {
+  struct Booted : host::HubMachine {
+    Booted() {
+      session.boot();
+      driver.start();
+    }
+  };
+
+  Audio() {
+    microphone.sound = [](double seconds) { return 0.5 * std::sin(2 * std::numbers::pi * 440 * seconds); };
+  }
+
+  std::vector<s16> received() const {
+    std::vector<s16> samples;
+    for (const host::HubSound& sound : audio.sounds)
+      samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
+    return samples;
+  }
+  u32 state_of(u32 node) { return Reader(audio.property(node, 100).data).read<u32>(); }
+
+  bool was_heard(const std::vector<s16>& samples) const {
+    return std::ranges::search(microphone.heard, samples).begin() != microphone.heard.end();
+  }
+
+  Booted machine;
+  soc::Microphone& microphone = machine.board.microphone;
+  host::HubAudio audio{machine.driver};
+};
+
+TEST_F(Audio, ArrivesCompleteAndInTime) {
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+
+  const auto& sounds = audio.sounds;
+  ASSERT_NEAR(static_cast<double>(sounds.size()), 50, 1);
+  for (u64 i = 0; i < sounds.size(); ++i) {
+    EXPECT_EQ(sounds[i].packet.sequence, i + 1);
+    EXPECT_EQ(sounds[i].packet.length, sizeof(AudioPacket) + sizeof(s16) * sounds[i].samples.size());
+    if (i) {
+      EXPECT_NEAR(static_cast<double>(sounds[i].stream.time - sounds[i - 1].stream.time), 20'000, 50);
+    }
+  }
+  std::vector<s16> heard = microphone.heard;
+  const std::vector<s16> samples = received();
+  ASSERT_GE(heard.size(), samples.size());
+  EXPECT_LE(heard.size(), samples.size() + 330) << "more than a period was left behind";
+  heard.resize(samples.size());
+  EXPECT_EQ(samples, heard);
+  EXPECT_EQ(microphone.lost(), 0u);
+}
+
+TEST_F(Audio, HearsOnlyWhileItIsAsked) {
+  EXPECT_EQ(microphone.clock(), 0u);
+  ASSERT_EQ(audio.power('lpai', 'pw1 '), IoStatus::ok);
+  EXPECT_EQ(microphone.clock(), 960'000u);
+  EXPECT_EQ(state_of('pdm0'), 'pw1 ');
+  machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(microphone.heard.empty());
+
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock(), 0u);
+  const u64 sounds = audio.sounds.size();
+  EXPECT_GT(sounds, 0u);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(audio.sounds.size(), sounds);
+}
+
+TEST_F(Audio, ComesBackWhenTheHardwareDoes) {
+  microphone.is_stuck = true;
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::timed_out);
+  for (const u32 node : {'pdm0', 'in0 ', 'mbx0'}) EXPECT_EQ(state_of(node), 'pwrd');
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::timed_out);
+  microphone.is_stuck = false;
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(audio.sounds.size()), 50, 1);
+  EXPECT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock(), 0u);
+}
+
+// The crystal, from which the microphone has its clock, sleeps with the host. What was heard meanwhile can be told from
+// the positions.
+TEST_F(Audio, GoesOnWhileTheHostSleeps) {
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(microphone.uses_crystal());
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  EXPECT_FALSE(microphone.uses_crystal());
+  machine.driver.start();
+  machine.session.run_for(soc::kSecond);
+  EXPECT_TRUE(microphone.uses_crystal());
+  const host::HubSound& last = audio.sounds.back();
+  EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16) + last.samples.size()), 48'000, 330);
+  for (const host::HubSound& sound : audio.sounds)
+    EXPECT_EQ(sound.samples.at(0), microphone.heard.at(sound.stream.position / sizeof(s16)));
+  EXPECT_EQ(audio.history.size(), 16'000u);
+  EXPECT_TRUE(was_heard(audio.history));
+}
+
+// Somebody else has listened before.
+TEST_F(Audio, BeginsWithWhatWasHeardBefore) {
+  microphone.sound = [](double seconds) { return std::sin(100 * seconds * seconds); };
+  ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 2);
+  EXPECT_TRUE(audio.sounds.empty() && audio.history.empty());
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_NEAR(static_cast<double>(audio.history.size()), 8'000, 330);
+  std::vector<s16> all = audio.history;
+  for (const s16 sample : received()) all.push_back(sample);
+  EXPECT_TRUE(was_heard(all)) << "without a gap";
+}
+
+TEST_F(Audio, AnswersForItsNodes) {
+  EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
+  EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::busy);
+  EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::bad_argument);
+  EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
+  EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'mbx0', 7}).status, IoStatus::unsupported);
+  EXPECT_EQ(audio.property('none', 100).status, IoStatus::no_device);
+
+  constexpr u32 kOwn = 12'345;  // the node keeps what it does not know
+  const u32 value = 42;
+  EXPECT_EQ(
+      audio.command(NodeCommand::set_property, std::array<u32, 3>{'in0 ', kOwn, 4}, bytes_of(value)).status,
+      IoStatus::ok);
+  EXPECT_EQ(Reader(audio.property('in0 ', kOwn).data).read<u32>(), value);
+  const std::array<u32, 3> too_long{'in0 ', kOwn, 4000};
+  EXPECT_EQ(audio.command(NodeCommand::set_property, too_long, bytes_of(value)).status,
+            IoStatus::bad_argument);
+}
+
+// While the host listens too: both have the whole sound, and neither ends it for the other.
+TEST_F(Audio, TellsHowLoudItIs) {
+  host::HubService& exposure = machine.driver.service("bev-envsense");
+  EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);
+  ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 1000, .duration = 500}),
+            IoStatus::ok);
+  microphone.sound = [](double seconds) {  // 97 dB at 1 kHz, later 110
+    return (seconds < 2.8 ? 0.1 : 0.4472) * std::sin(2 * std::numbers::pi * 1000 * seconds);
+  };
+  const double start = static_cast<double>(machine.chip.core.now()) / static_cast<double>(soc::kSecond);
+  ASSERT_LT(start, 0.1);
+  ASSERT_EQ(exposure.command(kStartMeasuring).status, IoStatus::ok);
+  machine.session.run_for(1250 * soc::kMillisecond);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_EQ(exposure.command(kStopMeasuring).status, IoStatus::ok);
+
+  std::vector<std::pair<u16, int>> levels;
+  for (const host::HubReport& report : exposure.reports)
+    levels.emplace_back(report.type, std::lround(Reader(report.data).read<ExposureEvent>().level));
+  const std::vector<std::pair<u16, int>> expected = {
+      {kNewLevel, 97}, {kNewLevel, 97}, {kTooLoud, 110}, {kNewLevel, 110}};
+  EXPECT_EQ(levels, expected);
+  EXPECT_NEAR(static_cast<double>(received().size()), 16'000, 330);
+  EXPECT_EQ(microphone.clock(), 0u);
+}
+}  // namespace
