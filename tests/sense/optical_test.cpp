@@ -1,68 +1,182 @@
-// needs: images/sensefw_wx72
+// needs: images/sensefw_wx72 images/sensefw_wx74
 // The optical core: what algorithms ask for is measured, with the right light, and frames reach the host.
-#include <gtest/gtest.h>
+#include "tests/sense/optical.h"
 
 #include <algorithm>
-
-#include "common/reader.h"
-#include "host/sense/machine.h"
-#include "sense/optical/frame.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
 
-constexpr u8 kFastGainControl = 5;  // a mode of the heart-rate device
-constexpr u32 kContainerHead = 15;
+constexpr u8 kContinuous = 1, kFastGainControl = 5, kBeats = 6, kBandPass = 7, kSpot = 13;
 
-struct Frame {
-  FrameSection head;
-  std::vector<OpticalSample> samples;
+// In what the generations differ.
+struct Measured {
+  u8 mode;
+  u16 rate;
+  std::vector<u16> lights;  // a bit each, in the order of the samples
+  u32 settled_from;         // the samples before are not tuned
+};
+struct Generation {
+  const char* image;
+  u32 units_per_second;
+  std::vector<Measured> modes;
+  u8 error_log;
+  struct {
+    u8 restarts, wrong_answers, silences;
+  } errors;
+};
+void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
+
+const Generation kGenerations[] = {
+    {"sensefw_wx72",
+     24'000'000,
+     {{kFastGainControl, 256, {}, 4}},
+     0x6C,
+     {.restarts = 13, .wrong_answers = 11, .silences = 9}},
+    {"sensefw_wx74",
+     32768,
+     {{kFastGainControl, 256, {1 << 2, 1 << 4, 1 << 6}, 2},
+      {kBeats, 256, {1 << 2, 1 << 4, 1 << 5, 1 << 6, 1 << 7}, 2},
+      {kBandPass, 256, {1 << 2, 1 << 4, 1 << 6}, 2},
+      {kContinuous, 8, {1 << 2}, 0},
+      {kSpot, 256, {1 << 2, 1 << 4, 1 << 7}, 2}},
+     77,
+     {.restarts = 16, .wrong_answers = 13, .silences = 11}},
 };
 
-struct OpticalTest : testing::Test {
-  OpticalTest() {
-    machine.session.boot();
-    machine.session.run_until([&] { return host.devices.contains(kOptical); });
-    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
-    machine.session.run_for(50 * soc::kMillisecond);
-    EXPECT_EQ(host.set(kComm, 0x92, {1}).status, IoStatus::ok) << "nothing waits";
-    EXPECT_EQ(host.set(kOptical, 0x05, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok) << "all frames";
+std::size_t position_of_key_count(const Bytes& frame) {
+  std::size_t at = OpticalWatch::kContainerHead;
+  for (FrameSection head;; at += sizeof head + head.length) {
+    std::memcpy(&head, &frame.at(at), sizeof head);
+    if (head.kind == kKeySection || head.kind == kSecondKeySection)
+      return at + sizeof head + offsetof(decltype(OpticalFrame::keys), count);
   }
-  void choose(u8 mode) { EXPECT_EQ(host.set(kTelurix, 0x00, {mode}).status, IoStatus::ok) << int{mode}; }
+}
 
-  static bool is_frame(const host::SensingReport& report) {
-    return report.interface == kOptical && report.bytes[0] >= 0x50 && report.bytes[0] <= 0x58;
+struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
+  OpticalTest() : OpticalWatch(GetParam().image) {
+    start();
+    ask_for_all_frames();
   }
-  Bytes last_frame() const {
-    return std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame)->bytes;
+  double light_of(const OpticalSample& sample) const {
+    const double difference = sample.value - sample.second_value;
+    return GetParam().units_per_second == 32768 ? difference : -difference;
   }
-  static std::size_t position_of_key_count(const Bytes& frame) {
-    std::size_t at = kContainerHead;
-    for (FrameSection head;; at += sizeof head + head.length) {
-      std::memcpy(&head, &frame.at(at), sizeof head);
-      if (head.kind == kKeySection) return at + sizeof head + offsetof(decltype(OpticalFrame::keys), count);
+};
+INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
+                         [](const auto& info) { return std::string(info.param.image); });
+
+TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
+  constexpr double kRange = 6'574'794;
+  for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
+    SCOPED_TRACE(int{wanted});
+    host.reports.clear();
+    choose(wanted);
+    run_for(2 * soc::kSecond);
+    EXPECT_EQ(mode(), wanted);
+    const auto all = frames();
+    ASSERT_GT(all.size(), 1.8 * rate);
+    for (std::size_t i = all.size() - rate; i < all.size(); ++i) {
+      ASSERT_EQ(all[i].head.number, all[i - 1].head.number + 1);
+      ASSERT_EQ(all[i].head.time - all[i - 1].head.time, GetParam().units_per_second / rate);
+    }
+    const auto& samples = all.back().samples;
+    ASSERT_TRUE(lights.empty() || samples.size() == 2 * lights.size()) << "both halves see each light";
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+      EXPECT_EQ(samples[i].rate, rate);
+      EXPECT_TRUE(lights.empty() || samples[i].light == lights[i / 2]) << i;
+      const double light = light_of(samples[i]);
+      EXPECT_TRUE(i < settled_from || (light > 0.5 * kRange && light < 0.75 * kRange)) << i << ": " << light;
     }
   }
-  std::vector<Frame> frames() const {
-    std::vector<Frame> frames;
-    for (const host::SensingReport& report : host.reports) {
-      if (!is_frame(report)) continue;
-      Reader reader(std::as_bytes(std::span(report.bytes)).subspan(kContainerHead));
-      Frame& frame = frames.emplace_back(reader.read<FrameSection>());
-      for (u32 i = 0; i < frame.head.count; ++i) frame.samples.push_back(reader.read<OpticalSample>());
-    }
-    return frames;
-  }
+  choose(0);
+  run_for(100 * soc::kMillisecond);
+  const std::size_t count = host.reports.size();
+  run_for(soc::kSecond);
+  EXPECT_EQ(host.reports.size(), count) << "it rests";
+}
 
-  host::SensingMachine machine{"sensefw_wx72"};
-  host::SensingHost& host = machine.host;
+// Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
+TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
+  soc::FrontEndChip& chip = *machine.optical_front_end;
+  const auto& [restarts, wrong_answers, silences] = GetParam().errors;
+  const struct {
+    u8 error;
+    std::function<void()> fail;
+  } kFailures[] = {{restarts,
+                    [&] {
+                      chip.set_power(false);
+                      chip.set_power(true);
+                    }},
+                   {wrong_answers, [&] { chip.wrong_answers = 1; }},
+                   {silences, [&] { chip.is_silent = true; }}};
+  choose(kFastGainControl);
+  run_for(soc::kSecond);
+  for (const auto& [error, fail] : kFailures) {
+    SCOPED_TRACE(int{error});
+    fail();
+    run_for(2500 * soc::kMillisecond);
+    chip.is_silent = false;
+    run_for(500 * soc::kMillisecond);
+    EXPECT_GE(host.get(kOptical, GetParam().error_log).data.at(4 * error), 1);
+    host.reports.clear();
+    run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
+  }
+}
+
+// The host has an algorithm tested with a frame that it has got before.
+TEST_P(OpticalTest, ReplaysAFrame) {
+  constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;
+  choose(kBeats);
+  run_for(100 * soc::kMillisecond);
+  choose(0);
+  run_for(100 * soc::kMillisecond);
+  const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
+  ASSERT_NE(last, host.reports.rend());
+  const Bytes frame = last->bytes;
+  const auto replay = [&](const Bytes& bytes) { return host.set(kOptical, kReplay, bytes).status; };
+  EXPECT_EQ(replay(frame), IoStatus::error) << "nothing is tested";
+  EXPECT_EQ(host.set(kOptical, kOverride, {1, 1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {4, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1, 0, 0, 0}).status, IoStatus::ok);
+  host.reports.clear();
+  EXPECT_EQ(replay(frame), IoStatus::ok);
+  run_for(10 * soc::kMillisecond);
+  const auto replayed = frames();
+  ASSERT_FALSE(replayed.empty());
+  EXPECT_TRUE(replayed[0].samples[0].status & kFrameIsReplayed);
+  EXPECT_EQ(replay(Bytes(frame.begin(), frame.begin() + 100)), IoStatus::bad_argument);
+  Bytes endless = frame;
+  endless[position_of_key_count(frame)] = 255;
+  EXPECT_EQ(replay(endless), IoStatus::bad_argument);
+  EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
+}
+
+// Nobody has to wait for the chip before he chooses what it is for.
+TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
+  for (const Generation& generation : kGenerations) {
+    SCOPED_TRACE(generation.image);
+    OpticalWatch watch(generation.image);
+    watch.choose(kFastGainControl);
+    watch.start();
+    watch.run_for(50 * soc::kMillisecond);
+    EXPECT_EQ(watch.mode(), kFastGainControl);
+  }
+}
+
+struct FirstOpticalTest : testing::Test, OpticalWatch {
+  FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
+    start();
+    ask_for_all_frames();
+  }
 };
 
-TEST_F(OpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
+TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   constexpr u8 kBandPass = 7, kFeature = 0x47;
   constexpr std::size_t kAmplitude = 4 + 40;
   choose(kBandPass);
-  machine.session.run_for(30 * soc::kSecond);
+  run_for(30 * soc::kSecond);
   u32 count = 0;
   for (const host::SensingReport& report : host.reports) {
     if (report.interface != kOptical || report.bytes[0] != kFeature) continue;
@@ -74,7 +188,7 @@ TEST_F(OpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
 
-TEST_F(OpticalTest, MeasuresWhatTheHostDescribes) {
+TEST_F(FirstOpticalTest, MeasuresWhatTheHostDescribes) {
   constexpr u8 kHostsOwn = 12;
   const auto describe = [&](u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
     EXPECT_EQ(host.set(kTelurix, report, data).status, wanted) << int{report};
@@ -96,7 +210,7 @@ TEST_F(OpticalTest, MeasuresWhatTheHostDescribes) {
   EXPECT_EQ(host.get(kTelurix, 0x34).data, (Bytes{0, 3, 0, 1, 2, 1, 1, 1}));
   describe(0x30, {0});
   choose(kHostsOwn);
-  machine.session.run_for(soc::kSecond);
+  run_for(soc::kSecond);
   const auto all = frames();
   ASSERT_GT(all.size(), 100u);
   for (std::size_t i = all.size() - 4; i < all.size(); ++i) {
@@ -107,94 +221,8 @@ TEST_F(OpticalTest, MeasuresWhatTheHostDescribes) {
         << "the third slot has no photodiodes";
   }
   choose(0);
-  machine.session.run_for(100 * soc::kMillisecond);
+  run_for(100 * soc::kMillisecond);
   describe(0x30, {1});
 }
 
-TEST_F(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
-  choose(kFastGainControl);
-  machine.session.run_for(2 * soc::kSecond);
-  const auto all = frames();
-  ASSERT_GT(all.size(), 500u);
-  for (std::size_t i = 1; i < all.size(); ++i) {
-    ASSERT_EQ(all[i].head.number, all[i - 1].head.number + 1);
-    ASSERT_EQ(all[i].head.time - all[i - 1].head.time, 24'000'000u / 256);
-  }
-  for (const OpticalSample& sample : all.back().samples) {
-    if (sample.slot == 0) continue;  // the dark one
-    constexpr double kRange = 6'574'794;
-    const double light = sample.second_value - sample.value;
-    EXPECT_TRUE(light > 0.5 * kRange && light < 0.75 * kRange) << light;
-  }
-  choose(0);
-  machine.session.run_for(100 * soc::kMillisecond);
-  const std::size_t count = host.reports.size();
-  machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(host.reports.size(), count) << "it rests";
-}
-// Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
-TEST_F(OpticalTest, GoesOnAfterTheChipHasFailed) {
-  enum Error { kSilences = 9, kBadChecksums = 11, kUnexpectedRestarts = 13 };
-  soc::FrontEndChip& chip = *machine.optical_front_end;
-  const struct {
-    Error error;
-    std::function<void()> fail;
-  } kFailures[] = {{kUnexpectedRestarts,
-                    [&] {
-                      chip.set_power(false);
-                      chip.set_power(true);
-                    }},
-                   {kBadChecksums, [&] { chip.wrong_answers = 1; }},
-                   {kSilences, [&] { chip.is_silent = true; }}};
-  choose(kFastGainControl);
-  machine.session.run_for(soc::kSecond);
-  for (const auto& [error, fail] : kFailures) {
-    SCOPED_TRACE(int{error});
-    fail();
-    machine.session.run_for(2500 * soc::kMillisecond);
-    chip.is_silent = false;
-    machine.session.run_for(500 * soc::kMillisecond);
-    EXPECT_GE(host.get(kOptical, 0x6C).data.at(4 * error), 1);
-    host.reports.clear();
-    machine.session.run_for(soc::kSecond);
-    EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
-  }
-}
-// The host has an algorithm tested with a frame that it has got before.
-TEST_F(OpticalTest, ReplaysAFrame) {
-  constexpr u8 kBeats = 6, kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06;
-  choose(kBeats);
-  machine.session.run_for(100 * soc::kMillisecond);
-  choose(0);
-  machine.session.run_for(100 * soc::kMillisecond);
-  ASSERT_FALSE(frames().empty());
-  const Bytes frame = last_frame();
-  EXPECT_EQ(host.set(kOptical, kReplay, frame).status, IoStatus::error) << "nothing is tested";
-  EXPECT_EQ(host.set(kOptical, kOverride, {1, 1}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {4, 0, 0, 0}).status, IoStatus::ok);
-  host.reports.clear();
-  EXPECT_EQ(host.set(kOptical, kReplay, frame).status, IoStatus::ok);
-  machine.session.run_for(10 * soc::kMillisecond);
-  const auto replayed = frames();
-  ASSERT_FALSE(replayed.empty());
-  EXPECT_TRUE(replayed[0].samples[0].status & kFrameIsReplayed);
-  EXPECT_EQ(host.set(kOptical, kReplay, Bytes(frame.begin(), frame.begin() + 100)).status,
-            IoStatus::bad_argument);
-  Bytes endless = frame;
-  endless[position_of_key_count(frame)] = 255;
-  EXPECT_EQ(host.set(kOptical, kReplay, endless).status, IoStatus::bad_argument);
-  EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
-}
-// Nobody has to wait for the chip before he chooses what it is for.
-TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
-  host::SensingMachine machine("sensefw_wx72");
-  host::SensingHost& host = machine.host;
-  machine.session.boot();
-  machine.session.run_until([&] { return host.devices.contains(kOptical); });
-  EXPECT_EQ(host.set(kTelurix, 0x00, {kFastGainControl}).status, IoStatus::ok);
-  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
-  machine.session.run_for(100 * soc::kMillisecond);
-  constexpr u8 kMeasuring = 0x32;
-  EXPECT_EQ(host.get(kOptical, kMeasuring).data, Bytes{1});
-}
 }  // namespace

@@ -84,12 +84,14 @@ class SampleWriter {
 };
 }  // namespace
 
-void build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame) {
+bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame) {
   static u32 number;
   SampleWriter writer(record, status, frame);
   writer.hal_slot_fill(0);
   writer.hal_slot_fill(1);
-  const u8 count = static_cast<u8>(writer.finish()), tag = optical_settings.report_tag;
+  const u8 count = static_cast<u8>(writer.finish());
+  if (!count) return false;
+  const u8 tag = optical_settings.report_tag;
   const auto head = [&](FrameSectionKind kind, u32 length, u8 records) {
     return FrameSection{
         .kind = kind, .number = number, .time = record.time, .length = length, .tag = tag, .count = records};
@@ -102,4 +104,5 @@ void build_optical_frame(const bexite_frame_record& record, u32 status, SecondOp
   frame.keys.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;
   frame.keys.count = count;
   ++number;
+  return true;
 }

@@ -1,6 +1,6 @@
-// Makes an optical frame of what the chip has delivered.
+// Makes an optical frame of what the chip has delivered. False: it has measured nothing.
 #pragma once
 #include "sense/optical/frame.h"
 #include "sense/variants/second_generation/bexite/frame.h"
 
-void build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame);
+bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame);

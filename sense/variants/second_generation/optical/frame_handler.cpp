@@ -117,13 +117,14 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   if (flags & kFrameBeginsHeartRate) heart_rate_runs = true;
   if (flags & kFrameEndsHeartRate) heart_rate_runs = false;
 
-  SecondOpticalFrame& frame = frames.next();
-  build_optical_frame(*record, flags, frame);
-  control_gain(frame);
-  note_use(frame);
   if (optical_settings.enables[kFrameRecords])
     optical_iface_send(record, offsetof(bexite_frame_record, channels));
-  frames.add();
+  SecondOpticalFrame& frame = frames.next();
+  if (build_optical_frame(*record, flags, frame)) {
+    control_gain(frame);
+    note_use(frame);
+    frames.add();
+  }
   // Before a switch, nobody waits any more.
   frames.release(heart_rate_runs && !endings, release);
   program_front_end(endings != 0);
