@@ -82,7 +82,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
-  const Light light = this->light(level / 255.0);
+  constexpr double kInfrared = 4;  // the second resource's: skin sends more of it back than of green light
+  const Light light = this->light(level / 255.0 * (resource ? kInfrared : 1));
   for (u32 half = 0; half < halves; ++half) {
     const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? light.lit - light.dark : light.lit, light.dark};

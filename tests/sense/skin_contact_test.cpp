@@ -1,4 +1,4 @@
-// needs: images/sensefw_wx72
+// needs: images/sensefw_wx72 images/sensefw_wx74
 // The host has it watched whether the watch is worn.
 #include <gtest/gtest.h>
 
@@ -10,8 +10,8 @@
 namespace {
 using Bytes = host::SensingHost::Bytes;
 
-struct SkinContact : testing::Test {
-  SkinContact() {
+struct SkinContactOn {
+  explicit SkinContactOn(const std::string& image) : machine(image) {
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kFerrane) && host.devices.contains(kOptical); });
@@ -37,13 +37,32 @@ struct SkinContact : testing::Test {
     return results;
   }
 
-  host::SensingMachine machine{"sensefw_wx72"};
+  host::SensingMachine machine;
   host::SensingHost& host = machine.host;
 };
+
+struct SkinContact : testing::Test, SkinContactOn {
+  SkinContact() : SkinContactOn("sensefw_wx72") {}
+};
+
+// Report of everything that the detector has decided by, and its size
+struct Generation {
+  const char* image;
+  u8 snapshot;
+  std::size_t snapshot_size;
+};
+void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
+struct SkinContactOfBoth : testing::TestWithParam<Generation>, SkinContactOn {
+  SkinContactOfBoth() : SkinContactOn(GetParam().image) {}
+};
+INSTANTIATE_TEST_SUITE_P(, SkinContactOfBoth,
+                         testing::Values(Generation{"sensefw_wx72", 0x92, 1306},
+                                         Generation{"sensefw_wx74", 0x90, 696}),
+                         [](const auto& info) { return std::string(info.param.image); });
 }  // namespace
 
-TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
-  constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1, kSnapshot = 0x92, kLights = 0x91;
+TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
+  constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1, kLights = 0x91;
   set(kReportModes, {kWithResults, kAlways});
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
@@ -59,8 +78,9 @@ TEST_F(SkinContact, IsReportedWhenItBeginsAndWhenItEnds) {
   EXPECT_EQ(results()[1].is_on, 0);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get(0x00), Bytes{0}) << "nothing is watched any more";
-  const auto is_snapshot = [](const host::SensingReport& report) {
-    return report.interface == kFerrane && report.bytes[0] == kSnapshot && report.bytes.size() == 1306;
+  const auto is_snapshot = [this](const host::SensingReport& report) {
+    return report.interface == kFerrane && report.bytes[0] == GetParam().snapshot &&
+           report.bytes.size() == GetParam().snapshot_size;
   };
   EXPECT_EQ(std::ranges::count_if(host.reports, is_snapshot), 2);
   const auto is_of_lights = [](const host::SensingReport& report) {
