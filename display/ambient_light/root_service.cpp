@@ -2,23 +2,19 @@
 
 #include <cstdio>
 
-#include "common/bytes.h"
 #include "display/ambient_light/always_on_client.h"
 #include "display/ambient_light/auto_service.h"
 #include "display/brightness/brightness_util.h"
 #include "display/brightness/log.h"
 #include "display/expert/platform_expert.h"
-#include "display/service/requests.h"
 #include "kit/formats/serialize.h"
 #include "kit/services/driver.h"
-#include "kit/work/time.h"
 
 namespace {
 const char* text_of(const ZLKObject& key) {
   const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
   return text ? text->getCStringNoCopy() : "?";
 }
-int thousandths(float value) { return static_cast<int>(value * 1000); }
 }  // namespace
 
 bool LTQRootService::start(ZLKService* provider) {
@@ -164,62 +160,6 @@ void LTQRootService::start_transition(LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
   const auto seconds = read_payload<s32>(payload);
   if (service && seconds) addRamp(service->make_transition(LTQ::from_fixed(*seconds)));
-}
-
-void LTQRootService::addRamp(LTQRamp ramp) {
-  getWorkloop()->runAction([&] {
-    const float frequency = ramp.frequency;
-    ramp.step = [apply = std::move(ramp.step)](float nits, u64 left) {
-      apply(nits, left);
-      const DisplayBrightnessRequest request{.nits = nits};
-      ignix_request(bytes_of(request));
-    };
-    ramps_.add(std::move(ramp), pyx_time_now_us());
-    if (timer_frequency_ < frequency) start_timer(frequency);
-    hold_power(true);
-  });
-}
-
-void LTQRootService::start_timer(float frequency) {
-  if (timer_frequency_ > 0)
-    ltq_log(kLtqEvents, "%s: Changing timer frequency from %i/1000 to %i/1000", __func__,
-            thousandths(timer_frequency_), thousandths(frequency));
-  timer_frequency_ = frequency;
-  const u64 period = static_cast<u64>(1'000'000 / frequency);
-  ltq_log(kLtqEvents, "(re)starting ramp timer with frequency %i/1000 (period = %llu microseconds)",
-          thousandths(frequency), static_cast<unsigned long long>(period));
-  timer_->setInterval(period, true);
-}
-
-void LTQRootService::step() {
-  if (ramps_.is_empty()) {
-    ltq_log(kLtqEvents, "Stopping timer...");
-    timer_frequency_ = 0;
-    return timer_->disable();
-  }
-  ramps_.step(pyx_time_now_us());
-  if (ramps_.is_empty()) hold_power(false);
-}
-
-void LTQRootService::clearRamps() {
-  getWorkloop()->runAction([&] {
-    ramps_.clear();
-    if (auto_service_) auto_service_->forget_ramp();
-    hold_power(false);
-  });
-}
-
-// Held once, however often ramps and their timer begin.
-void LTQRootService::hold_power(bool hold) {
-  if (std::exchange(holds_power_, hold) == hold) return;
-  ltq_log(kLtqEvents, "%s: %s PYX power assertion", __func__, hold ? "Holding" : "Releasing");
-  LTQ::setPowerAssertion(class_name(), *this, hold);
-}
-
-void LTQ::setPowerAssertion(const char* owner, ZLKService& service, bool hold) {
-  const IoStatus status = PYXExpert::instance()->requestPowerAssertion(hold, service);
-  ltq_log(kLtqEvents, "%s: owner=%s hold=%d response=%s", __func__, owner, hold,
-          status == IoStatus::ok ? "success" : "failure");
 }
 
 // Every service of the family as it describes itself.

@@ -49,8 +49,8 @@ bool Controller::handleStart(ZLKService* provider) {
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-controller"));
   constexpr u64 kStack = 4096;
   setWorkloop(ZLKWorkloop::create("pyxav", kStack));
-  host_interrupt_ = connect(nub_->getInterruptLine(), &PanelLink::handle_interrupt);
   read_settings();
+  start_link();
   ZLK_ASSERT(start_power_controller(), "_powerController");
   return PYXAVEPClient::createStaticClient(*this, make_mipi_controller_client(*this),
                                            "pyxmipi-controller-zorc", "pyxav-controller-ep", 0);
@@ -58,17 +58,17 @@ bool Controller::handleStart(ZLKService* provider) {
 
 void Controller::read_settings() {
   const Variant variant(*this);
-  const auto read_mode = [&](Mode& mode, const char* timing, const char* link) {
-    return variant.read(timing, mode.timing) & variant.read(link, mode.link);
-  };
   const bool has_timing = variant.read("display-timing", modes_[0].timing);
   ZLK_ASSERT(has_timing, "_displayTiming[kPYXMIPI_DISPLAY_MODE_NORMAL]");
   const bool has_link = variant.read("mipi-config", modes_[0].link);
   ZLK_ASSERT(has_link, "_mipiConfig[kPYXMIPI_DISPLAY_MODE_NORMAL]");
-  const bool has_low_power =
-      find_flag(*this, "mipi-support-lpm") && read_mode(modes_[1], "display-timing-lpm", "mipi-config-lpm");
+  has_low_power_ = find_flag(*this, "mipi-support-lpm") &&
+                   variant.read("display-timing-lpm", modes_[1].timing) &&
+                   variant.read("mipi-config-lpm", modes_[1].link);
   phy_ = variant.find("phy-settings", find_records<PhySetting>);
+}
 
+void Controller::start_link() {
   PanelLink::Configuration configuration{
       .modes = {{&modes_[0].timing, &modes_[0].link}, {}},
       .phy = phy_,
@@ -77,11 +77,12 @@ void Controller::read_settings() {
       .has_partial_updates =
           boot_arg("partial-display", find_word(*this, "supports-partial-display", 0)) != 0,
       .panics_on_error = (boot_arg("mipi-panic-on-error", 0) & 0xFF) != 0};
-  if (has_low_power) configuration.modes[1] = {&modes_[1].timing, &modes_[1].link};
-  if (configuration.has_queue)
-    queue_interrupt_ = connect(nub_->getSWMPRInterruptLine(), &PanelLink::handle_queue_interrupt);
+  if (has_low_power_) configuration.modes[1] = {&modes_[1].timing, &modes_[1].link};
   if (configuration.panics_on_error) AV_LOG(kAvSteps, "handleStart", "panicOnError Enabled");
   setNumberProperty("VelkoSynopsysMIPIPLLMaxLockAttempts", 1);
+  host_interrupt_ = connect(nub_->getInterruptLine(), &PanelLink::handle_interrupt);
+  if (configuration.has_queue)
+    queue_interrupt_ = connect(nub_->getSWMPRInterruptLine(), &PanelLink::handle_queue_interrupt);
   link_.start(*getWorkloop(),
               {.host = nub_->getHostDevice(),
                .phy = nub_->getWrapperDevice(),

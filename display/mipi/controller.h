@@ -36,6 +36,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   struct Variant;  // of the panel: some settings exist for each
 
   void read_settings();
+  void start_link();
   Ref<ZLKInterruptEventSource> connect(u32 line, bool (PanelLink::*handle)());
   void set_link_power(bool on) override;
   void set_link_interrupts(bool on) override;
@@ -53,6 +54,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
     DisplayTiming timing;
     LinkSettings link;
   };
-  Mode modes_[2]{};
+  Mode modes_[2]{};  // the second one only if
+  bool has_low_power_ = false;
   std::vector<PhySetting> phy_;
 };
