@@ -19,6 +19,19 @@ std::optional<HeartBeat> heart_beat(const SensingReport& report) {
   return HeartBeat{time / 256.0, amplitude / double{1 << 24}, is_confirmed};
 }
 
+std::optional<HeartRate> heart_rate(const SensingReport& report) {
+  constexpr u8 kResult = 0x80;
+  if (report.interface != kTelurix) return {};
+  Reader reader(std::as_bytes(std::span(report.bytes)));
+  if (reader.read<u8>() != kResult) return {};
+  reader.take(sizeof(u16) + 1 + sizeof(u64) + 1 + sizeof(u64));  // the count, the tag, times and the kind
+  const u8 rate = reader.read<u8>();
+  reader.take(2);
+  const u8 confidence = reader.read<u8>();
+  if (reader.failed()) return {};
+  return HeartRate{rate, confidence / 255.0};
+}
+
 void HeartRateMeter::add(const HeartBeat& beat) {
   constexpr std::size_t kBeats = 6;
   if (!times_.empty() && beat.time <= times_.back()) times_.clear();  // the device has begun anew

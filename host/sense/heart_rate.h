@@ -1,4 +1,4 @@
-// What the heart-rate device reports about single beats, as the host reads it.
+// What the heart-rate device reports, as the host reads it: single beats, or the rate every five seconds.
 #pragma once
 #include <optional>
 #include <vector>
@@ -14,6 +14,12 @@ struct HeartBeat {
 };
 std::optional<HeartBeat> heart_beat(
     const SensingReport& report);  // nothing: it is another report, or cut short
+
+struct HeartRate {
+  u32 beats_per_minute;
+  double confidence;  // 0 to 1
+};
+std::optional<HeartRate> heart_rate(const SensingReport& report);
 
 // The rate of the last beats.
 class HeartRateMeter {

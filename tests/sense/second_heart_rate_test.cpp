@@ -1,0 +1,96 @@
+// needs: images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
+// The second generation knows the heart rate all the time, and looks closer when it is worth it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "host/sense/heart_rate.h"
+#include "host/sense/machine.h"
+
+namespace {
+using Bytes = host::SensingHost::Bytes;
+constexpr u8 kMode = 0x00, kContinuous = 1;
+
+struct Wearer {
+  explicit Wearer(std::string_view image) : machine(image) {
+    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
+    machine.session.boot();
+    machine.session.run_until(
+        [&] { return host.devices.contains(kTelurix) && host.devices.contains(kOptical); });
+    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+  }
+  void set(u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
+    EXPECT_EQ(host.set(kTelurix, report, data).status, wanted) << std::hex << int{report};
+  }
+
+  host::SensingMachine machine;
+  host::SensingHost& host = machine.host;
+};
+
+TEST(SecondGenerationHeartRate, FollowsTheHeartFromRestToARun) {
+  for (const char* const image : {"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}) {
+    SCOPED_TRACE(image);
+    constexpr double kStart = 30;  // of the run
+    Wearer wearer(image);
+    wearer.machine.skin.pulse = [](double seconds) { return seconds < kStart ? 62 : 141; };
+    wearer.machine.always_on.acceleration = [](double seconds) {
+      constexpr double kSteps = 2.7;  // a second
+      const double swing = seconds < kStart ? 0 : std::sin(2 * std::numbers::pi * kSteps * seconds);
+      return host::AlwaysOnProcessor::Acceleration{swing, 0.5 * swing, 1 + 0.3 * swing};
+    };
+    host::HeartRate last{};
+    wearer.host.on_report = [&](const host::SensingReport& report) {
+      if (const auto rate = host::heart_rate(report)) last = *rate;
+    };
+    wearer.set(kMode, {kContinuous});
+    wearer.machine.session.run_for(25 * soc::kSecond);
+    EXPECT_NEAR(last.beats_per_minute, 62, 2);
+    EXPECT_GT(last.confidence, 0.8);
+    wearer.machine.session.run_for(35 * soc::kSecond);
+    EXPECT_NEAR(last.beats_per_minute, 141, 3);
+    wearer.set(kMode, {0});
+    wearer.machine.session.run_for(soc::kSecond);
+    wearer.host.reports.clear();
+    wearer.machine.session.run_for(10 * soc::kSecond);
+    EXPECT_TRUE(wearer.host.reports.empty()) << "it rests";
+  }
+}
+
+// Each kind takes over for a while. The host ends the one that bridges a gap by its verdict.
+TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
+  constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kVerdict = 0x9A;
+  constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
+  const struct {
+    u8 spots, kind, report;
+    u32 code;
+  } kEpisodes[] = {{1, 1, kBeats, 1}, {2, 1, kBlocks, 64}, {0, 2, kStream, 4}};
+  Wearer wearer("sensefw_wx74");
+  std::map<u8, u32> seen;
+  u32 code = 0;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kTelurix) return;
+    ++seen[report.bytes[0]];
+    if (report.bytes[0] == kBegins) std::memcpy(&code, &report.bytes[14], sizeof code);
+  };
+  wearer.set(kTiming, {60, 0, 10, 0, 0x20, 0x1C, 0, 0});  // ten seconds each
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  for (const auto& [spots, kind, report, wanted] : kEpisodes) {
+    SCOPED_TRACE(wanted);
+    seen.clear();
+    wearer.set(kSpots, {spots});
+    wearer.set(kForce, {kind, 0});
+    wearer.machine.session.run_for(12 * soc::kSecond);
+    wearer.set(kVerdict, {1});
+    wearer.machine.session.run_for(20 * soc::kSecond);
+    EXPECT_EQ(seen[kBegins], 1u);
+    EXPECT_EQ(code, wanted);
+    EXPECT_GT(seen[report], 5u);
+    EXPECT_EQ(seen[kEnds], 1u);
+    EXPECT_GT(seen[0x80], 0u) << "then it is as before";
+  }
+}
+}  // namespace
