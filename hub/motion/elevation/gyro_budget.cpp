@@ -1,0 +1,92 @@
+#include "hub/motion/elevation/gyro_budget.h"
+
+#include <bit>
+
+#include "hub/motion/core/log.h"
+
+constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
+    {kOff, kWalks, kOn, nullptr, &GyroBudget::turn_on},
+    {kOn, kRests, kOff, nullptr, &GyroBudget::turn_off},
+    {kOn, kWalksOn, kCoasting, nullptr, &GyroBudget::coast},
+    {kCoasting, kRests, kOff, nullptr, &GyroBudget::stop_coasting},
+    {kOn, kLimit, kOff, nullptr, &GyroBudget::stop_at_limit},
+};
+
+void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
+  constexpr float kDaily = 7200;
+  constexpr u32 kFew = 5, kMany = 23, kAll = 128;  // epochs
+  now_ = now;
+  history_[1] = history_[1] << 1 | history_[0] >> 63;
+  history_[0] = history_[0] << 1 | walks;
+  begin_day(now);
+  if (state() == kOn) {
+    walked_while_on_ += walks;
+    day_seconds_ += static_cast<float>(now - last_epoch_) * 1e-6f;
+    if (day_seconds_ >= kDaily)
+      machine_.handleEvent(*this, kLimit);
+    else if (!walked(kMany))
+      machine_.handleEvent(*this, kRests);
+    else if (walked(kAll) >= 100)
+      machine_.handleEvent(*this, kWalksOn);
+  } else if (state() == kCoasting) {
+    if (!walked(kMany)) machine_.handleEvent(*this, kRests);
+  } else if (walked(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
+    machine_.handleEvent(*this, kWalks);
+  }
+  last_epoch_ = now;
+}
+
+void GyroBudget::begin_day(u64 now) {
+  constexpr u64 kDay = 86'400'000'000;
+  if (!day_start_) day_start_ = now;
+  if (now - day_start_ < kDay) return;
+  QVR_LOG("PGE, reset daily budget, total gyro time, %f, timestamp, %llu", day_seconds_, now);
+  day_start_ = now;
+  runs_ = 0;
+  day_seconds_ = 0;
+  is_exhausted_ = false;
+}
+
+u32 GyroBudget::walked(u32 epochs) const {
+  if (epochs > 64) return static_cast<u32>(std::popcount(history_[0]) + std::popcount(history_[1]));
+  return static_cast<u32>(std::popcount(history_[0] << (64 - epochs)));
+}
+
+void GyroBudget::turn_on(const None&) {
+  QVR_LOG("PGE, turn gyro on, timestamp, %llu", last_epoch_);
+  run_start_ = last_epoch_;
+}
+
+void GyroBudget::turn_off(const None&) {
+  QVR_LOG("PGE, turn gyro off, current session cost seconds, %f, total cost seconds, %f, timestamp, %llu",
+          run_seconds(), day_seconds_, last_epoch_);
+  end_run(false);
+}
+
+void GyroBudget::coast(const None&) {
+  QVR_LOG(
+      "PGE, turn gyro off, walking continuously for epochs, %u, current session cost seconds, %f, total cost "
+      "seconds, %f, timestamp, %llu",
+      walked_while_on_, run_seconds(), day_seconds_, last_epoch_);
+  end_run(false);
+}
+
+void GyroBudget::stop_coasting(const None&) {
+  QVR_LOG("PGE, turn gyro off from coasting, total cost seconds, %f, timestamp, %llu", day_seconds_,
+          last_epoch_);
+  forget_walks();
+}
+
+void GyroBudget::stop_at_limit(const None&) {
+  constexpr u64 kEpoch = 2'560'000;
+  QVR_LOG("PGE, time limit exceeded, turn gyro off, total gyro time seconds, %f, timestamp, %llu",
+          day_seconds_, last_epoch_ + kEpoch);
+  end_run(true);
+  is_exhausted_ = true;
+}
+
+void GyroBudget::end_run(bool has_exceeded_limit) {
+  ended_ = {last_epoch_, now_, day_seconds_, run_seconds(), has_exceeded_limit, ++runs_};
+  forget_walks();
+  walked_while_on_ = 0;
+}

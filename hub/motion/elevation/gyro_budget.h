@@ -1,0 +1,49 @@
+// When the gyroscope may run for those who can do without it: while the wearer begins to walk, and not for more than two
+// hours a day. Who walks on and on is known well enough.
+#pragma once
+#include <optional>
+#include <utility>
+
+#include "hub/motion/core/state_machine.h"
+
+class GyroBudget {
+ public:
+  enum State : u8 { kOff, kCoasting, kOn };
+  struct Run {  // that has ended; seconds
+    u64 end, now;
+    float total, duration;
+    bool has_exceeded_limit;
+    u32 number;  // of the day
+  };
+
+  // With each step record. Whoever else needs the gyroscope pays for it.
+  void update(bool walks, bool runs_for_others, u64 now);
+  State state() const { return static_cast<State>(machine_.state()); }
+  std::optional<Run> take_run() { return std::exchange(ended_, {}); }
+
+ private:
+  enum Event : u8 { kWalks, kRests, kWalksOn, kLimit };
+  struct None {};
+  using Machine = QVRStateMachine<GyroBudget, None>;
+  static const Machine::Transition kTransitions[5];
+
+  void turn_on(const None&);
+  void turn_off(const None&);
+  void coast(const None&);
+  void stop_coasting(const None&);
+  void stop_at_limit(const None&);
+  void end_run(bool has_exceeded_limit);
+  float run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
+
+  void begin_day(u64 now);
+  u32 walked(u32 epochs) const;  // of the last ones
+  void forget_walks() { history_[0] = history_[1] = 0; }
+
+  Machine machine_{kTransitions};
+  u64 history_[2]{};  // a bit for each epoch, the newest is the lowest of the first word
+  u64 now_ = 0, last_epoch_ = 0, run_start_ = 0, day_start_ = 0;
+  float day_seconds_ = 0;
+  bool is_exhausted_ = false;
+  u32 runs_ = 0, walked_while_on_ = 0;
+  std::optional<Run> ended_;
+};

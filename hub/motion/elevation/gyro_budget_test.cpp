@@ -1,0 +1,56 @@
+#include "hub/motion/elevation/gyro_budget.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr u64 kEpoch = 2'560'000, kHour = 3'600'000'000;
+
+struct Budget : testing::Test {
+  void live(u64 duration, bool walks, bool runs_for_others = false) {
+    for (const u64 end = now + duration; now < end; now += kEpoch) {
+      budget.update(walks, runs_for_others, now);
+      if (const auto ended = budget.take_run()) run = *ended;
+    }
+  }
+  u64 now = kEpoch;
+  GyroBudget budget;
+  GyroBudget::Run run{};
+};
+
+TEST_F(Budget, RunsForShortWalks) {
+  live(10 * kEpoch, false);
+  live(2 * kEpoch, true);
+  EXPECT_EQ(budget.state(), GyroBudget::kOff);
+  live(20 * kEpoch, true);
+  EXPECT_EQ(budget.state(), GyroBudget::kOn);
+  live(22 * kEpoch, false);
+  EXPECT_EQ(budget.state(), GyroBudget::kOn);
+  live(kEpoch, false);
+  EXPECT_EQ(budget.state(), GyroBudget::kOff);
+  EXPECT_NEAR(run.duration, 42 * 2.56, 3);
+  EXPECT_EQ(run.number, 1u);
+  live(20 * kEpoch, true, true);  // somebody else has it on
+  EXPECT_EQ(budget.state(), GyroBudget::kOff);
+}
+
+TEST_F(Budget, CoastsThroughLongWalks) {
+  live(kHour, true);
+  EXPECT_EQ(budget.state(), GyroBudget::kCoasting);
+  live(23 * kEpoch, false);
+  EXPECT_EQ(budget.state(), GyroBudget::kOff);
+}
+
+TEST_F(Budget, LastsForTwoHoursADay) {
+  const auto stroll = [this](u64 duration) {
+    for (const u64 end = now + duration; now < end;) {
+      live(10 * kEpoch, true);
+      live(15 * kEpoch, false);
+    }
+  };
+  stroll(3 * kHour);
+  EXPECT_TRUE(run.has_exceeded_limit);
+  EXPECT_EQ(budget.state(), GyroBudget::kOff);
+  stroll(22 * kHour);
+  EXPECT_EQ(budget.state(), GyroBudget::kOn);
+}
+}  // namespace

@@ -1,0 +1,75 @@
+#include "hub/motion/elevation/vertical_filter.h"
+
+#include <algorithm>
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/maths/altitude.h"
+
+void VerticalFilter::take_smooth_pressure(float pressure) { pressure_altitude_ = altitude_of(pressure); }
+
+void VerticalFilter::restart() {
+  QVR_LOG("PKF, reset");
+  state_[kAltitude] = pressure_altitude_;
+  state_[kSpeed] = state_[kBias] = 0;
+  last_accepted_ = 0;
+}
+
+void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
+  constexpr u64 kLongestGap = 25'000;
+  is_continuous_ = motion.time - last_motion_ < kLongestGap;
+  last_motion_ = motion.time;
+  if (motion.time <= last_pressure_ || motion.time <= last_accepted_) return;
+  if (!is_continuous_) restart();
+  ++acceleration_count_;
+  last_accepted_ = motion.time;
+  acceleration_sum_ += quatRotate(motion.attitude, motion.user_acceleration).z;
+}
+
+std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureEntry& sample) {
+  constexpr float kLongestStep = 1.2f, kGravity = -9.80665f;  // felt the other way round
+  constexpr u64 kFresh = 100'000;
+  const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
+  if (dt <= kLongestStep) {
+    if (!acceleration_count_) return {};
+    predict(dt);
+    correct(altitude_of(sample.pressure),
+            acceleration_sum_ / static_cast<float>(acceleration_count_) * kGravity);
+  }
+  last_pressure_ = sample.time;
+  acceleration_count_ = 0;
+  acceleration_sum_ = 0;
+  const u64 apart = std::max(last_motion_, sample.time) - std::min(last_motion_, sample.time);
+  if (!is_continuous_ || apart >= kFresh) return {};
+  return estimate(sample.time);
+}
+
+void VerticalFilter::predict(float dt) {
+  state_[kAltitude] += (state_[kSpeed] + state_[kAcceleration] * dt / 2) * dt;
+  state_[kSpeed] += state_[kAcceleration] * dt;
+  const float transition[kStates * kStates] = {1, 0, 0, 0, dt, 1, 0, 0, dt * dt / 2, dt, 1, 0, 0, 0, 0, 1};
+  udTimeUpdate<kStates>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
+}
+
+void VerticalFilter::correct(float altitude, float acceleration) {
+  const UDMeasurement<kStates> measurements[] = {
+      {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitude]},
+      {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAcceleration] + state_[kBias])},
+  };
+  const auto correction = udUpdate(covariance_, measurements, std::size(measurements));
+  for (u32 i = 0; i < kStates; ++i) state_[i] += correction[i];
+}
+
+VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
+  VerticalMotionEntry entry{.altitude = state_[kAltitude],
+                            .speed = state_[kSpeed],
+                            .acceleration = state_[kAcceleration],
+                            .bias = state_[kBias],
+                            .pressure = pressure_at(state_[kAltitude]),
+                            .time = time};
+  const auto u = [this](u32 row, u32 column) { return row == column ? 1 : covariance_.u(row, column); };
+  for (u32 row = 0; row < kStates; ++row)
+    for (u32 column = 0; column < kStates; ++column)
+      for (u32 k = std::max(row, column); k < kStates; ++k)
+        entry.covariance[row + kStates * column] += u(row, k) * covariance_.diagonal[k] * u(column, k);
+  return entry;
+}

@@ -1,0 +1,33 @@
+// How the device moves up and down: the pressure tells the height, slowly, and the accelerometer its changes, at once.
+#pragma once
+#include <optional>
+
+#include "hub/motion/core/samples.h"
+#include "hub/motion/maths/covariance.h"
+
+class VerticalFilter {
+ public:
+  void take_motion(const SlowDeviceMotionEntry& motion);
+  void take_smooth_pressure(float pressure);  // where it begins
+  std::optional<VerticalMotionEntry> take_pressure(const PressureEntry& sample);
+
+  u64 last_motion() const { return last_motion_; }
+
+ private:
+  static constexpr u32 kStates = 4;
+  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };  // upwards; metres and seconds
+
+  void restart();
+  void predict(float dt);
+  void correct(float altitude, float acceleration);
+  VerticalMotionEntry estimate(u64 time) const;
+
+  float state_[kStates]{};
+  QVRUDCovariance<kStates> covariance_{{1, 0.5f, 1, 1e-8f}};
+  float pressure_altitude_ = 0;
+
+  float acceleration_sum_ = 0;  // g, since the last pressure
+  u32 acceleration_count_ = 0;
+  u64 last_pressure_ = 0, last_motion_ = 0, last_accepted_ = 0;
+  bool is_continuous_ = false;  // the device's motion
+};

@@ -1,0 +1,52 @@
+#include "hub/motion/elevation/vertical_filter.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "hub/motion/maths/altitude.h"
+
+namespace {
+struct Vertical : testing::Test {
+  // Moves for so many seconds at that acceleration, metres a second squared, and keeps what the filter says at last.
+  void accelerate(double seconds, double acceleration) {
+    std::normal_distribution<float> noise(0, 2);
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 5000) {
+      speed += acceleration * 0.005;
+      height += speed * 0.005;
+      if (time % 10'000 == 0)
+        filter.take_motion({.attitude = quatIdentity(),
+                            .user_acceleration = {0, 0, static_cast<float>(acceleration / -9.80665)},
+                            .time = time});
+      const float pressure = pressure_at(static_cast<float>(height)) + noise(random);
+      if (const auto entry = filter.take_pressure({pressure, 25, time})) newest = *entry;
+    }
+  }
+  std::mt19937 random{1};
+  u64 time = 1'000'000;
+  double height = 100, speed = 0;
+  VerticalFilter filter;
+  VerticalMotionEntry newest{};
+};
+
+TEST_F(Vertical, FollowsALift) {
+  filter.take_smooth_pressure(pressure_at(100));
+  accelerate(5, 0);
+  EXPECT_NEAR(newest.altitude, 100, 0.1);
+  accelerate(2, 0.8);
+  EXPECT_NEAR(newest.speed, speed, 0.1);
+  accelerate(5, 0);
+  EXPECT_NEAR(newest.altitude, height, 0.1);
+  EXPECT_NEAR(newest.pressure, pressure_at(static_cast<float>(height)), 2);
+  EXPECT_GT(newest.covariance[0], 0);
+  EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
+}
+
+TEST_F(Vertical, SaysNothingWhileTheMotionIsUnknown) {
+  accelerate(1, 0);
+  newest.time = 0;
+  for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.take_pressure({101'000, 25, time += 5000}));
+  time += 1'500'000;
+  EXPECT_FALSE(filter.take_pressure({101'000, 25, time}));
+}
+}  // namespace

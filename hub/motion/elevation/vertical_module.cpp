@@ -1,0 +1,99 @@
+// The vertical filter as a motion module. It needs the gyroscope: for those who insist it runs always, for others only as
+// long as its budget allows.
+#include "hub/motion/activity/records.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/elevation/gyro_budget.h"
+#include "hub/motion/elevation/vertical_filter.h"
+
+namespace {
+struct [[gnu::packed]] GyroRunReport {
+  u8 code = '7';
+  u64 end, now;
+  float total, duration;  // seconds
+  u8 has_exceeded_limit;
+  u32 number;
+};
+static_assert(sizeof(GyroRunReport) == 30);
+
+class PKF final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    service_ = &service;
+    pressure_.attach<&PKF::take_pressure>(this, motion);
+    motion_.attach<&PKF::take_motion>(this, motion);
+    smooth_pressure_.attach<&PKF::take_smooth_pressure>(this, motion);
+    smooth_pressure_.signal();
+    steps_.attach<&PKF::take_steps>(this, motion);
+    steps_.signal();
+    clients_.attachWatcher<&PKF::count_clients>(this, motion);
+    demand(false);
+  }
+
+ private:
+  void take_motion(const SlowDeviceMotionEntry& entry) { filter_.take_motion(entry); }
+  void take_smooth_pressure(const CleanPressureEntry& entry) { filter_.take_smooth_pressure(entry.pressure); }
+  void take_pressure(const PressureEntry& sample) {
+    if (const auto entry = filter_.take_pressure(sample)) channels::vertical_motion.push(*entry);
+  }
+
+  void count_clients();
+  void take_steps(const StepRecord& record);
+  void demand(bool on) {
+    for (QVREvent* const event : std::initializer_list<QVREvent*>{&pressure_, &motion_})
+      if (on)
+        event->signal();
+      else
+        event->enable();
+  }
+
+  QVRHMXService* service_ = nullptr;
+  VerticalFilter filter_;
+  GyroBudget budget_;
+  GyroBudget::State applied_ = GyroBudget::kOff;
+  bool has_clients_ = false;
+
+  ChannelReader<PressureEntry> pressure_{channels::pressure};
+  ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
+  ChannelReader<CleanPressureEntry> smooth_pressure_{channels::smoothedPressureChannel};
+  Subscription<StepRecord> steps_{topics::stepGroup};
+  QVREventGroupWatcher clients_{channels::vertical_motion};
+};
+
+void PKF::count_clients() {
+  const bool has_clients = clients_.pendingCount();
+  if (std::exchange(has_clients_, has_clients) == has_clients) return;
+  if (has_clients) {
+    QVR_LOG("PKF, active client, on");
+    demand(true);
+  } else if (applied_ != GyroBudget::kOn) {
+    QVR_LOG(
+        "PKF, stairSpeedInProgress %d, fLastGyroState %d, no active client or stair speed controller, leech",
+        false, applied_);
+    demand(false);
+  }
+}
+
+void PKF::take_steps(const StepRecord& record) {
+  constexpr u64 kRecent = 1'000'000;
+  const u64 now = HMX_get_time();
+  budget_.update(static_cast<s32>(record.newSteps) >= 1, filter_.last_motion() + kRecent >= now, now);
+  if (const auto run = budget_.take_run())
+    service_->publish(GyroRunReport{.end = run->end,
+                                    .now = run->now,
+                                    .total = run->total,
+                                    .duration = run->duration,
+                                    .has_exceeded_limit = run->has_exceeded_limit,
+                                    .number = run->number});
+  const GyroBudget::State state = budget_.state();
+  if (has_clients_ || std::exchange(applied_, state) == state) return;
+  if (state == GyroBudget::kOn)
+    QVR_LOG("PKF, turning gyro on for passive clients, no active clients, timestamp, %llu", now);
+  else
+    QVR_LOG("PKF, turning gyro off, no active clients, timestamp, %llu", now);
+  demand(state == GyroBudget::kOn);
+}
+
+constinit PKF vertical_filter;
+}  // namespace
+
+MOTION_MODULE(vertical_filter, vertical_filter);
