@@ -1,0 +1,79 @@
+// Finds stretches in which the device rises or falls at a steady speed, and how likely each was a walk on stairs. It works
+// on the vertical filter's estimates while they come quickly; when they don't, it tells what it has and waits.
+#pragma once
+#include "hub/motion/core/samples.h"
+#include "hub/motion/elevation/elevation_record.h"
+#include "hub/motion/elevation/speed_partition.h"
+#include "hub/motion/elevation/track.h"
+
+struct VerticalSegment {
+  u64 start, end;  // microseconds
+  float slope = 0;  // m/s
+  float probability = -1;
+  float altitudeChange = 0, residual = 0;  // metres
+  bool bigMove = false;
+
+  bool qualifies() const;
+};
+
+class QVRVerticalRateSegmenter {
+ public:
+  using Report = void (*)(void* context, const VerticalSegment& segment);
+  constexpr QVRVerticalRateSegmenter(Report report, void* context) : report_(report), context_(context) {}
+
+  void onFilterSample(const VerticalMotionEntry& sample);
+  void onStepRecord(const StepRecord& record, u64 now);
+  void onElevationRecord(const ElevationRecord& record) { elevation_flags_ = record.flags; }
+
+ private:
+  struct Sample {
+    u64 time = 0;
+    float altitude = 0, speed = 0, acceleration = 0;
+  };
+  struct Epoch {
+    u64 time = 0;
+    u16 flags = 0;
+  };
+  struct Window {  // 200 milliseconds; means
+    u64 time = 0;
+    float probability = -1;  // not known
+    float altitude = 0, speed = 0;
+  };
+  struct Sums {
+    float altitude = 0, speed = 0;
+    u64 time = 0;
+    u32 count = 0;
+  };
+  struct Range {
+    u32 first, last;  // both included
+  };
+
+  void start_gathering(u64 time);
+  void forget();
+  void gather(const VerticalMotionEntry& sample);
+  void close_window(u64 time);
+  void judge_last_climb();
+  float climb_probability(u64 from, u64 to) const;
+
+  void segment(bool is_last);
+  bool close_segment(u64 end);
+  void describe(VerticalSegment& segment);
+  void fit_line(VerticalSegment& segment, Range range);
+  u32 index_of(u64 time) const;
+
+  const Report report_;
+  void* const context_;
+
+  QVRRingBuffer<Sample, 308> samples_;
+  QVRRingBuffer<Epoch, 4> epochs_;
+  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // a minute
+  StepTrack steps_;
+  u16 elevation_flags_ = 0;
+
+  Sums sums_;
+  bool is_quick_ = false;
+  bool is_fresh_ = true;  // the first segment begins with the oldest window
+  u64 window_start_ = 0, last_flush_ = 0, last_segment_end_ = 0;
+  SpeedPartition partition_;
+  std::array<float, SpeedPartition::kMostSpeeds> speeds_{};
+};

@@ -1,0 +1,74 @@
+#include "hub/motion/elevation/rate_segmenter.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+namespace {
+struct Segments : testing::Test {
+  void move(double seconds, float speed, double pace, u64 interval = 33'000) {
+    std::normal_distribution<float> noise(0, 0.15f);
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += interval) {
+      height += speed * static_cast<float>(interval) * 1e-6f;
+      steps += pace * static_cast<double>(interval) * 1e-6;
+      segmenter.onFilterSample({.altitude = height,
+                                .speed = speed + noise(random),
+                                .acceleration = 15 * noise(random),
+                                .time = time});
+      if (time < next_record) continue;
+      next_record = time + 2'560'000;
+      const u32 total = static_cast<u32>(steps), taken = total - std::exchange(last_steps, total);
+      segmenter.onStepRecord({.totalSteps = total,
+                              .newSteps = taken,
+                              .periodStart = time - 2'560'000,
+                              .periodEnd = time,
+                              .time = time},
+                             time);
+    }
+  }
+
+  std::mt19937 random{1};
+  u64 time = 1'000'000, next_record = time;
+  float height = 100;
+  double steps = 0;
+  u32 last_steps = 0;
+  std::vector<VerticalSegment> found;
+  QVRVerticalRateSegmenter segmenter{[](void* test, const VerticalSegment& segment) {
+                                       static_cast<Segments*>(test)->found.push_back(segment);
+                                     },
+                                     this};
+};
+
+TEST_F(Segments, TellAClimbOnStairs) {
+  move(70, 0, 1.8);
+  const u64 start = time;
+  move(20, 0.3f, 1.8);
+  const u64 end = time;
+  move(70, 0, 1.8);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_NEAR(static_cast<double>(found[0].start), static_cast<double>(start), 1e6);
+  EXPECT_NEAR(static_cast<double>(found[0].end), static_cast<double>(end), 1e6);
+  EXPECT_NEAR(found[0].altitudeChange, 6, 0.5);
+  EXPECT_NEAR(found[0].slope, 0.3f, 0.02);
+  EXPECT_TRUE(found[0].qualifies());
+}
+
+TEST_F(Segments, ALiftIsNone) {
+  move(70, 0, 0);
+  move(10, 1.5f, 0);
+  move(70, 0, 0);
+  ASSERT_FALSE(found.empty());
+  for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
+}
+
+TEST_F(Segments, WhatIsKnownIsToldWhenSamplesBecomeRare) {
+  move(10, 0, 1.8);
+  move(10, 0.3f, 1.8);
+  move(2, 0.3f, 1.8, 1'000'000);
+  EXPECT_FALSE(found.empty());
+  found.clear();
+  move(100, 0.3f, 1.8, 1'000'000);
+  EXPECT_TRUE(found.empty());
+}
+}  // namespace

@@ -1,0 +1,55 @@
+// Tells the host of each stretch in which its wearer went up or down. The vertical filter runs for others.
+#include "hub/motion/core/modules.h"
+#include "hub/motion/elevation/rate_segmenter.h"
+
+namespace {
+struct [[gnu::packed]] SegmentReport {
+  u8 code = 50;
+  u64 start, end, now;
+  float slope, probability, altitude_change, residual;
+  u8 qualifies, is_big;
+};
+static_assert(sizeof(SegmentReport) == 43);
+
+class SegmentsModule final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
+    using Self = SegmentsModule;
+    service_ = &service;
+    vertical_.attach<&Self::take_vertical_motion>(this, motion);
+    vertical_.enable();
+    steps_.attach<&Self::take_steps>(this, motion);
+    steps_.signal();
+    elevation_.attach<&Self::take_elevation>(this, motion);
+    elevation_.signal();
+  }
+
+ private:
+  void take_vertical_motion(const VerticalMotionEntry& entry) { segmenter_.onFilterSample(entry); }
+  void take_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }
+  void take_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
+
+  static void report(void* module, const VerticalSegment& segment) {
+    static_cast<SegmentsModule*>(module)->service_->publish(
+        SegmentReport{.start = segment.start,
+                      .end = segment.end,
+                      .now = HMX_get_time(),
+                      .slope = segment.slope,
+                      .probability = segment.probability,
+                      .altitude_change = segment.altitudeChange,
+                      .residual = segment.residual,
+                      .qualifies = segment.qualifies(),
+                      .is_big = segment.bigMove});
+  }
+
+  QVRHMXService* service_ = nullptr;
+  QVRVerticalRateSegmenter segmenter_{report, this};
+  ChannelReader<VerticalMotionEntry> vertical_{channels::vertical_motion};
+  Subscription<StepRecord> steps_{topics::stepGroup};
+  Subscription<ElevationRecord> elevation_{topics::elevation};
+};
+
+constinit SegmentsModule vertical_segments;
+}  // namespace
+
+MOTION_MODULE(vertical_segments, vertical_segments);

@@ -1,0 +1,67 @@
+#include "hub/motion/elevation/speed_partition.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+constexpr float kWorst = std::numeric_limits<float>::max();
+constexpr u16 kNone = 0xFFFF;
+constexpr u32 kShortest = 8;
+
+// The squared deviations from the mean, while speeds are added.
+struct Deviation {
+  float sum = 0, squares = 0, count = 0;
+
+  float add(float speed) {
+    sum += speed;
+    squares += speed * speed;
+    const float mean = sum / ++count;
+    return squares - count * mean * mean;
+  }
+};
+}  // namespace
+
+void SpeedPartition::measure_costs(std::span<const float> speeds, u32 first) {
+  Deviation deviation;
+  for (u64 i = speeds.size(); i-- > first;) cost_[i] = deviation.add(speeds[i]);
+}
+
+float SpeedPartition::choose_penalty(std::span<const float> speeds) const {
+  Deviation deviation;
+  float all = 0;
+  for (u64 i = speeds.size(); i-- > 0;) all = deviation.add(std::fabs(speeds[i]));
+  return std::clamp(7.5f * all / static_cast<float>(speeds.size()), 0.2f, 4.2f);
+}
+
+std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
+  const u32 n = static_cast<u32>(speeds.size());
+  if (n <= kShortest) return {};
+  const float penalty = choose_penalty(speeds);
+  best_.fill(kWorst);
+  back_.fill(kNone);
+  best_[0] = -penalty;
+  candidate_count_ = 0;
+  for (u32 end = kShortest; end < n; ++end) {
+    candidates_[candidate_count_++] = static_cast<u16>(end - kShortest);
+    measure_costs(speeds.first(end), candidates_[0]);
+    choose_best(end, penalty);
+  }
+  u32 count = 0;
+  for (u32 k = back_[n]; k != kNone && k >= 1 && count < kMostBoundaries; k = back_[k])
+    boundaries_[count++] = static_cast<u16>(k);
+  return std::span(boundaries_).first(count);
+}
+
+// A beginning that is worse already will not become better.
+void SpeedPartition::choose_best(u32 end, float penalty) {
+  float& best = best_[end + 1];
+  const auto candidates = std::span(candidates_).first(candidate_count_);
+  for (const u16 start : candidates)
+    if (const float cost = best_[start] + cost_[start] + penalty; cost < best) {
+      best = cost;
+      back_[end + 1] = start;
+    }
+  const auto worse = [&](u16 start) { return best_[start] + cost_[start] > best; };
+  candidate_count_ -= static_cast<u32>(std::ranges::remove_if(candidates, worse).size());
+}
