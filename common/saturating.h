@@ -1,6 +1,8 @@
-// A counter that stays at its largest value instead of starting again.
+// Counters that stay at their largest value instead of starting again.
 #pragma once
 #include "common/types.h"
+
+constexpr u32 saturating_add(u32 count, u32 more) { return more > ~count ? ~u32{0} : count + more; }
 
 struct Saturating {
   u32 count = 0;

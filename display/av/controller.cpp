@@ -170,6 +170,7 @@ void PYXAVController::removeDevice(PYXAVDevice& device) {
   workloop->runAction([&] {
     while (adding_) ignore(workloop->sleep(&adding_));
     if (!hasDevice(device)) return;
+    deviceRemoved(device, {});
     devices_->removeObject(device);
     device.end();
     tell_children(*this, kAvDeviceRemoved, reinterpret_cast<u64>(&device));

@@ -8,6 +8,7 @@
 #include "display/av/host/ep_client.h"
 #include "display/av/link/compression.h"
 #include "display/av/link/info_frame.h"
+#include "display/av/link/topology.h"
 
 class PYXAVDevice;
 
@@ -62,6 +63,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   virtual IoStatus writeI2C(PYXAVDevice&, u32, u32, std::span<const std::byte>) {
     return IoStatus::unsupported;
   }
+  virtual void deviceRemoved(PYXAVDevice&, const SinkTopology&) {}
   virtual void forceHotPlugDetect() { AV_DETAIL(kAvLifecycle, "forceHotPlugDetect", "Unsupported"); }
   virtual IoStatus setVirtualDeviceMode(bool) { return IoStatus::unsupported; }
   bool isCECEnabled() const { return has_control_; }

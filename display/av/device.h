@@ -46,6 +46,8 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
   IoStatus clearInfoFrame(const InfoFrame& frame);
   IoStatus getInfoFrame(InfoFrame& frame);  // of the type that it has
 
+  // The display has changed, or how its picture is made of several ones.
+  void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
   enum class Side : u32 { device = 1, controller = 2, both = 3 };
   CompressionCapabilities getDSCCapabilities(Side side) const;

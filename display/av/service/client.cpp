@@ -30,8 +30,7 @@ void refuse_metadata(PYXAVService&, AVRecord& record) {
 constexpr AVCommand kCommands[] = {
     {"SetVirtualEDIDMode", 32, command<[](PYXAVService& service, AVRecord& record) {
        const auto edid = record.data(2, record.get<u32>(1));
-       ignore(
-           service.setVirtualEDIDMode(record.get<u8>(0), edid.empty() ? nullptr : ZLKData::withBytes(edid)));
+       service.setVirtualEDIDMode(record.get<u8>(0), edid.empty() ? nullptr : ZLKData::withBytes(edid));
      }>},
     {"CopyEDID", 48, command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getEDID());

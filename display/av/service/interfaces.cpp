@@ -1,6 +1,6 @@
 // How the host's interfaces come and go.
+#include "display/av/base/tunables.h"
 #include "display/av/service/service.h"
-#include "display/main/boot_args.h"
 
 Ref<PYXAVInterface> PYXAVService::copyInterface(u32 kind) const {
   return getWorkloop()->runAction([&] { return interfaces_[kind]; });
@@ -66,6 +66,7 @@ void PYXAVService::handleRemoveInterfaces() {
   remove_interface(kAvAudio);
   remove_interface(kAvVideo);
   restart_state_ == Restart::idle ? transmitterIsIdleDueToUnplug() : transmitterIsIdle(false);
+  sink_.clearElements();
 }
 
 void PYXAVService::removeInterfaces() {
@@ -144,7 +145,7 @@ void PYXAVService::restart_step() {
     restart_state_ = Restart::removing;
     removeInterfaces();
     restart_state_ = Restart::waiting;
-    restart_->signalAfter(u64{boot_arg("av_restart_interfaces_display_off_ms", 2000)} * 1000);
+    restart_->signalAfter(u64{av_tunables().restart_dark_ms} * 1000);
   } else if (restart_state_ == Restart::waiting) {
     restart_state_ = Restart::adding;
     addInterfaces();

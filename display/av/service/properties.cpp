@@ -48,7 +48,7 @@ void describe(ZLKDictionary& to, const CompressionCapabilities& can) {
 }
 }  // namespace
 
-void PYXAVService::publish() {
+void PYXAVService::publish_all() {
   const auto sources = ZLKDictionary::create();
   for (const u32 kind : {kAvAudio, kAvVideo}) {
     const auto directions = ZLKArray::create();
@@ -77,6 +77,65 @@ void PYXAVService::publish() {
   setPropertyByName("DSCCapabilities",
                     computed([this](ZLKDictionary& to) { describe(to, getDSCCapabilities(false)); }));
   publish_links();
+  publish_display();
+  publish_hdmi();
+}
+
+void PYXAVService::publish(const char* key, Ref<ZLKObject> value) {
+  setPropertyByName(key, std::move(value));
+}
+
+// As it is when the host reads it; the display can be another one by then.
+void PYXAVService::publish_display() {
+  const SinkAttributes& attributes = sink_.attributes;
+  const struct {
+    const char* key;
+    const Ref<ZLKDictionary>& dictionary;
+  } all[] = {{"AudioProperties", attributes.audio},
+             {"VideoProperties", attributes.video},
+             {"ProductAttributesEDID", attributes.product_edid},
+             {"ProductAttributesDisplayID", attributes.product_display_id}};
+  for (const auto& [key, dictionary] : all)
+    setPropertyByName(key, ZLKSerializer::withCallback([this, dictionary](ZLKSerialize& output) {
+                        return getWorkloop()
+                            ->runAction([&] { return ZLKDictionary::withDictionary(*dictionary); })
+                            ->serialize(output);
+                      }));
+  setPropertyByName("HDRStaticMetadata", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      const auto metadata = getWorkloop()->runAction([this] { return hdr_metadata_; });
+                      return output.addObject(metadata ? *metadata : *ZLKFalse());
+                    }));
+}
+
+void PYXAVService::publish_hdmi() {
+  using Get = IoStatus (PYXAVService::*)(bool& value);
+  constexpr struct {
+    const char* key;
+    Get get;
+  } kFlags[] = {{"HDMILinkStatusMonitoringEnabled", &PYXAVService::isHDMILinkStatusMonitoringEnabled},
+                {"HDMIScramblingEnabled", &PYXAVService::isHDMIScramblingEnabled},
+                {"SCDCTransactionsEnabled", &PYXAVService::isSCDCTransactionsEnabled}};
+  for (const auto& [key, get] : kFlags)
+    setPropertyByName(key, ZLKSerializer::withCallback([this, get](ZLKSerialize& output) {
+                        bool value = false;
+                        const IoStatus status = (this->*get)(value);
+                        return status == IoStatus::ok ? PYXAV::serializeBoolean(output, value)
+                                                      : PYXAV::serializeError(output, status);
+                      }));
+  setPropertyByName("HDMICharacterErrorCounts", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      const auto counts = ZLKArray::create();
+                      for (const u32 count : getWorkloop()->runAction([this] { return errors_.counts(); }))
+                        PYXAV::appendNumber(counts.get(), count);
+                      return counts->serialize(output);
+                    }));
+  setPropertyByName("HDMILinkStatusErrorMonitorState",
+                    ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+                      return output.addObject(*text(errors_.state_name()));
+                    }));
+  setPropertyByName(
+      "LinkQuality", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
+        return getWorkloop()->runAction([this] { return errors_.copyLinkQuality(); })->serialize(output);
+      }));
 }
 
 void PYXAVService::publish_links() {

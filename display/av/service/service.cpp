@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"
+#include "display/av/base/tunables.h"
 #include "display/av/link/link_dictionary.h"
 #include "display/av/link/rates.h"
 #include "display/av/service/client.h"
+#include "kit/services/data_property.h"
 
 bool PYXAVService::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::service);
+  sink_.log = log_;
   return HeldService::init(std::move(properties));
 }
 
@@ -28,9 +31,11 @@ bool PYXAVService::start(ZLKService* provider) {
                      return readI2C(static_cast<u32>(range.device_address), static_cast<u32>(range.offset),
                                     to);
                    });
-  bool is_started = power_off_ && restart_ && handleStart(provider);
+  sink_.data.port_type = sink_.data.sink_type = getTransport();
+  sink_.assumes_no_audio = find_word(*this, "av-no-virtual-audio", av_tunables().has_no_virtual_audio);
+  bool is_started = power_off_ && restart_ && start_hdmi() && handleStart(provider);
   if (is_started) {
-    publish();
+    publish_all();
     transmitterIsIdle(false);
     is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(*this),
                                                    "pyxav-service-zorc", "pyxav-service-ep", getUnit());
@@ -45,7 +50,7 @@ bool PYXAVService::start(ZLKService* provider) {
 
 void PYXAVService::stop(ZLKService* provider) {
   handleStop();
-  for (const auto& source : {power_off_, restart_})
+  for (const auto& source : {power_off_, restart_, error_checks_, error_injection_})
     if (source) source->disable();
   restart_state_ = Restart::idle;
   interfaces_ = {};
@@ -81,7 +86,7 @@ void PYXAVService::addRegisterSet(const char* name, const PYXAVRegisterSet::Rang
 // Links
 
 u32 PYXAVService::getLinkType(u32 direction) const {
-  return direction == kAvDownstream ? sink_type_ : device_->getTransport();
+  return direction == kAvDownstream ? sink_.data.sink_type : getTransport();
 }
 bool PYXAVService::isLinkActive(u32 direction) const {
   return direction == kAvUpstream && device_->getLinkStatus(kAvVideo);
@@ -98,7 +103,10 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
   constexpr u32 kLeavesOutSink = 1;
   const auto judge = [&] {
     if (link.kind == kAvVideo && !(options & kLeavesOutSink)) {
-      const auto [status, format, rate, limit] = limits_.judge(link.video, [] { return true; });
+      const SinkData& data = sink_.data;
+      const bool is_hdmi = data.port_type == kAvHdmi || data.sink_type == kAvHdmi;
+      const auto [status, format, rate, limit] =
+          data.limits.judge(link.video, [&] { return !is_hdmi || probeSinkSupportsSCDC(); });
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
       if (status != IoStatus::ok) return AV_DETAIL(kAvElements, "validateLink", format, rate, limit), status;
@@ -118,8 +126,8 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
               static_cast<u32>(status), PYXAV::directionName(direction), timing.axes[0].active,
               timing.axes[1].active, timing.is_interlaced() ? 'i' : 'p', rate >> 16,
               ((rate & 0xFFFF) * 10'000) >> 16, PYXAV::pixelRate(timing), link.video.colour.depth,
-              PYXAV::pixelEncodingName(link.video.colour.encoding), limits_.tmds_clock,
-              limits_.character_rate);
+              PYXAV::pixelEncodingName(link.video.colour.encoding), sink_.data.limits.tmds_clock,
+              sink_.data.limits.character_rate);
   }
   return status;
 }
@@ -131,7 +139,14 @@ CompressionCapabilities PYXAVService::getDSCCapabilities(bool default_only) cons
 // Beside the pictures
 
 IoStatus PYXAVService::readI2C(u32 address, u32 offset, std::span<std::byte> to) {
-  return getWorkloop()->runAction([&] { return device_->readI2C(address, offset, to); });
+  return getWorkloop()->runAction([&] {
+    constexpr u32 kDescription = 0x50;
+    if (!virtual_edid_mode_ || address != kDescription) return device_->readI2C(address, offset, to);
+    const auto edid = virtual_edid_ ? virtual_edid_->bytes() : std::span<const std::byte>();
+    if (offset > edid.size() || to.size() > edid.size() - offset) return IoStatus::bad_argument;
+    std::ranges::copy(edid.subspan(offset, to.size()), to.begin());
+    return IoStatus::ok;
+  });
 }
 IoStatus PYXAVService::writeI2C(u32 address, u32 offset, std::span<const std::byte> from) {
   return getWorkloop()->runAction([&] { return device_->writeI2C(address, offset, from); });

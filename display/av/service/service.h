@@ -4,10 +4,14 @@
 // Its state belongs to the gate.
 #pragma once
 #include "display/av/device.h"
+#include "display/av/hdmi/error_monitor.h"
 #include "display/av/interface/interface.h"
-#include "display/av/sink/limits.h"
+#include "display/av/sink/sink.h"
 
-class PYXAVService : public HeldService, public PYXAVDelegate {
+class PYXAVService : public HeldService,
+                     public PYXAVDelegate,
+                     public SinkPort,
+                     private HDMIErrorMonitor::Owner {
   KIT_CLASS(PYXAVService, ZLKService);
 
  public:
@@ -20,7 +24,7 @@ class PYXAVService : public HeldService, public PYXAVDelegate {
   void message(u32 type, u64 argument, ZLKService& sender) override;  // and for those below it
 
   // The link, step by step.
-  IoStatus validateLink(LinkRecord& link, u32 direction, u32 options = 0);
+  IoStatus validateLink(LinkRecord& link, u32 direction, u32 options) override;
   virtual IoStatus prepareLink(LinkRecord* link, u32 direction, u32 options) = 0;
   virtual IoStatus startLink(LinkRecord* link, u32 direction, u32 options) = 0;
   virtual IoStatus didStartLink(LinkRecord* link, u32 direction, u32 options);
@@ -31,8 +35,9 @@ class PYXAVService : public HeldService, public PYXAVDelegate {
   virtual IoStatus getLinkData(u32 kind, LinkRecord& link, u32 direction) = 0;
   virtual bool isLinkEnabled(u32 kind, u32 direction) const = 0;
   bool isLinkActive(u32 direction) const;
-  virtual bool supportsSource(u32 /*kind*/, u32 direction) const { return direction == kAvUpstream; }
+  bool supportsSource(u32 /*kind*/, u32 direction) const override { return direction == kAvUpstream; }
   u32 getLinkType(u32 direction) const;
+  u32 getTransport() const override { return device_->getTransport(); }
 
   // The host's interfaces, one of each kind: they come and go with the display's sleep.
   bool addInterfaces();
@@ -45,16 +50,26 @@ class PYXAVService : public HeldService, public PYXAVDelegate {
   virtual IoStatus setPower(bool on) = 0;
   void updateIdlePowerOff(bool immediately);
 
-  IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to);
+  IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) override;
   IoStatus writeI2C(u32 address, u32 offset, std::span<const std::byte> from);
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus getInfoFrame(InfoFrame& frame, u32 direction);
-  void setPhysicalAddress(u16 address);
+  void setPhysicalAddress(u16 address) override;
   Ref<ZLKData> getPhysicalAddressData() const { return physical_address_; }
-  virtual Ref<ZLKData> getEDID() const { return nullptr; }
-  virtual IoStatus setVirtualEDIDMode(u8, Ref<ZLKData>) { return IoStatus::unsupported; }
-  CompressionCapabilities getDSCCapabilities(bool default_only) const;
+  CompressionCapabilities getDSCCapabilities(bool default_only) const override;
+
+  // What the display says of itself, or what the host has it say: in a mode that is not 0, with data of its own or null.
+  const PYXAVSink& sink() const { return sink_; }
+  Ref<ZLKData> getEDID() const { return sink_.edid; }
+  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& block) { return device_->readEDIDBlock(index, block); }
+  void setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid);
+
+  // Pictures with a high dynamic range say what they were made on; null: they no longer do.
+  IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata);
+  s32 getLinkQuality();  // in percent; below 0: nobody knows
+  bool probeSinkSupportsSCDC();
+  const SinkTopology* getTileRecord() const;  // null: it is a single picture
 
   // What only built-in panels can do.
   virtual bool supportsPSR() const { return false; }
@@ -82,15 +97,31 @@ class PYXAVService : public HeldService, public PYXAVDelegate {
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   PYXAVDevice& device() const { return *device_; }
 
+  // Of HDMI transmitters.
+  virtual IoStatus isHDMIScramblingEnabled(bool&) { return IoStatus::unsupported; }
+  virtual IoStatus isSCDCTransactionsEnabled(bool&) { return IoStatus::unsupported; }
+  virtual IoStatus isHDMILinkStatusMonitoringEnabled(bool&) { return IoStatus::unsupported; }
+
   AVLogSettings log_;
-  SinkLimits limits_;
-  u32 sink_type_ = kAvDisplayPort;  // AVTransport
+  PYXAVSink sink_{*this};
+  HDMIErrorMonitor errors_{*this, log_};
 
  private:
   enum class Restart : u32 { idle, scheduled, removing, waiting, adding };
 
-  void publish();
+  void publish_all();
   void publish_links();
+  void publish_display();
+  void publish_hdmi();
+
+  const ZLKObject* object() const override { return this; }
+  void publish(const char* key, Ref<ZLKObject> value) override;
+  void notifyRemoved(const SinkTopology& topology) override { device_->notifyRemoved(topology); }
+
+  bool start_hdmi();
+  void check_errors_after(u64 microseconds) override { error_checks_->signalAfter(microseconds); }
+  void recover_from_errors() override { ignore(restartInterfaces(kRecovery)); }
+  IoStatus replace_hdr_metadata(const Ref<ZLKObject>& metadata);
   IoStatus handle_message(u32 type);
 
   void wait_for_changes();
@@ -114,6 +145,12 @@ class PYXAVService : public HeldService, public PYXAVDelegate {
   Ref<ZLKData> physical_address_;
   std::array<Ref<PYXAVInterface>, 2> interfaces_;  // by kind
   Ref<PYXAVAsyncEventSource> power_off_, restart_;
+  Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null: the link is not of that kind
+  HDMIErrorInjector injector_;
+  Ref<ZLKObject> hdr_metadata_;
+  Ref<ZLKData> virtual_edid_;  // in use while the mode is not 0
+  u8 virtual_edid_mode_ = 0;
+  bool has_probed_scdc_ = false, has_scdc_ = false;
   bool are_changing_ = false;  // the interfaces
   Restart restart_state_ = Restart::idle;
   RestartReason restart_reason_ = kNoReason;

@@ -1,8 +1,8 @@
 // Elements out of what a display has told about itself.
 #include "display/av/base/dictionary.h"
+#include "display/av/base/tunables.h"
 #include "display/av/edid/edid.h"
 #include "display/av/sink/sink.h"
-#include "display/main/boot_args.h"
 
 namespace {
 constexpr u32 kMonitor = 1, kTelevision = 2;  // the standards that colours are of
@@ -125,7 +125,7 @@ class ColourRules {
   }
 
   PYXAVSink& sink_;
-  const bool filters_uncommon_ = boot_arg("av_filter_uncommon_modes", 1);
+  const bool filters_uncommon_ = av_tunables().filters_uncommon_modes;
 };
 
 template <typename Action>

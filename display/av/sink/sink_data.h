@@ -4,6 +4,7 @@
 
 #include "display/av/base/names.h"
 #include "display/av/link/colours.h"
+#include "display/av/link/topology.h"
 #include "display/av/sink/limits.h"
 
 struct ColourAbilities {  // sets of the numbers in link/colours.h
@@ -27,27 +28,6 @@ struct DolbyVision {
   u32 encodings = 0, depths = 0;
   u32 colorimetry = kDolbyColorimetry;  // that one: as its primaries say
 };
-
-// How the display's picture is made of several ones. The device above the link is told of it.
-struct SinkTopology {
-  enum Flag : u32 { kEnumerated = 1, kTiled = 2 };
-  enum TileFlag : u32 { kSingleEnclosure = 1, kHasBezels = 2, kFillsAlone = 4 };
-  struct Pair {
-    u32 across, down;
-  };
-  static constexpr u32 kNoVendor = 0xFF'FFFF;
-
-  u32 flags = 0, tile_flags = 0;
-  std::array<u16, 4> bezels{};
-  u32 vendor = kNoVendor;
-  u16 product = 0, unused = 0;
-  u32 serial = 0;
-  Pair tile_size{}, tiles{}, size{}, location{};
-  u32 unused2 = 0;
-
-  bool is_tiled() const { return flags & kTiled; }
-};
-static_assert(sizeof(SinkTopology) == 64);
 
 struct SinkData {
   static constexpr u16 kNoPhysicalAddress = 0xFFFF;

@@ -1,0 +1,25 @@
+// How a display's picture is made of several ones. The transmitters above are told of it.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+struct SinkTopology {
+  enum Flag : u32 { kEnumerated = 1, kTiled = 2 };
+  enum TileFlag : u32 { kSingleEnclosure = 1, kHasBezels = 2, kFillsAlone = 4 };
+  struct Pair {
+    u32 across, down;
+  };
+  static constexpr u32 kNoVendor = 0xFF'FFFF;
+
+  u32 flags = 0, tile_flags = 0;
+  std::array<u16, 4> bezels{};
+  u32 vendor = kNoVendor;
+  u16 product = 0, unused = 0;
+  u32 serial = 0;
+  Pair tile_size{}, tiles{}, size{}, location{};
+  u32 unused2 = 0;
+
+  bool is_tiled() const { return flags & kTiled; }
+};
+static_assert(sizeof(SinkTopology) == 64);

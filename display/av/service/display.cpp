@@ -1,0 +1,105 @@
+// What the service does with the display's own description, and for HDMI.
+#include "display/av/base/tunables.h"
+#include "display/av/edid/edid.h"
+#include "display/av/hdmi/hdr_metadata.h"
+#include "display/av/service/service.h"
+#include "kit/work/time.h"
+
+// Without data of the host's there is something to play with: a monitor or a television, as the link is.
+void PYXAVService::setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid) {
+  const bool has_interfaces = getWorkloop()->runAction([&] {
+    if (mode) {
+      const auto own = std::as_bytes(built_in_edid(getTransport() == kAvDisplayPort));
+      virtual_edid_ = edid ? std::move(edid) : ZLKData::withBytesNoCopy(own);
+    }
+    virtual_edid_mode_ = mode;
+    AV_DETAIL(kAvLifecycle, "setVirtualEDIDMode", "virtual EDID mode %s, _virtualEDIDData=%p",
+              mode ? "enabled" : "disabled", static_cast<void*>(virtual_edid_.get()));
+    return interfaces_[kAvVideo] || interfaces_[kAvAudio];
+  });
+  if (!has_interfaces) return;
+  AV_DETAIL(kAvLifecycle, "setVirtualEDIDMode", "re-enumerating interfaces");
+  removeInterfaces();
+  getWorkloop()->runAction([this] {
+    has_probed_scdc_ = has_scdc_ = false;
+    errors_.set_state(HDMIErrorMonitor::State::off);
+    sink_.resetElements();
+    sink_.enumerateElements();
+  });
+  addInterfaces();
+}
+
+const SinkTopology* PYXAVService::getTileRecord() const {
+  return sink_.topology.is_tiled() ? &sink_.topology : nullptr;
+}
+
+// HDMI
+
+bool PYXAVService::start_hdmi() {
+  if (getTransport() != kAvHdmi && getTransport() != kAvDisplayPort) return true;
+  error_checks_ = PYXAVAsyncEventSource::create(
+      [this] { errors_.hdmiLinkStatusErrorMonitorOccurred(pyx_time_now_us()); }, *this, "hdmiErrorMonitor");
+  error_injection_ = PYXAVAsyncEventSource::create(
+      [this] {
+        errors_.hdmiCharacterErrorDetectionUpdate(injector_.next(), pyx_time_now_us());
+        error_injection_->signalAfter(injector_.next_delay());
+      },
+      *this, "hdmiErrorInject");
+  return error_checks_ && error_injection_;
+}
+
+// Displays that do not say whether they have that channel are asked over it, once.
+bool PYXAVService::probeSinkSupportsSCDC() {
+  constexpr u32 kAddress = 0x54, kVersion = 1;
+  constexpr std::byte kNone{0}, kNobody{0xFF};
+  if (sink_.data.has_scdc || std::exchange(has_probed_scdc_, true)) return sink_.data.has_scdc || has_scdc_;
+  std::byte version{};
+  const IoStatus status = readI2C(kAddress, kVersion, {&version, 1});
+  if (status != IoStatus::ok) {
+    AV_LOG(kAvNotices, "probeSinkSupportsSCDC", "read SCDC Sink Version ret=0x%08x",
+           static_cast<u32>(status));
+    return false;
+  }
+  AV_LOG(kAvSteps, "probeSinkSupportsSCDC", "SCDC version=0x%02x", static_cast<u32>(version));
+  return has_scdc_ = version != kNone && version != kNobody;
+}
+
+s32 PYXAVService::getLinkQuality() {
+  constexpr s32 kNoLink = -1;
+  return getWorkloop()->runAction([this] {
+    return isLinkEnabled(kAvVideo, kAvUpstream) ? errors_.getLinkQuality(pyx_time_now_us()) : kNoLink;
+  });
+}
+
+IoStatus PYXAVService::setHDRStaticMetadata(Ref<ZLKObject> metadata) {
+  return getWorkloop()->runAction([&] {
+    if (metadata.get() == hdr_metadata_.get()) return IoStatus::ok;
+    if (metadata && hdr_metadata_ && metadata->isEqualTo(*hdr_metadata_)) return IoStatus::ok;
+    return replace_hdr_metadata(metadata);
+  });
+}
+
+// While there is no link, it is only remembered.
+IoStatus PYXAVService::replace_hdr_metadata(const Ref<ZLKObject>& metadata) {
+  const bool has_link = isLinkEnabled(kAvVideo, kAvUpstream);
+  IoStatus status = IoStatus::ok;
+  if (!metadata) {
+    constexpr u32 kDynamicRange = 0x87;
+    if (has_link) status = stopInfoFrame({.type = kDynamicRange}, false);
+    if (status == IoStatus::ok) hdr_metadata_ = nullptr;
+    return status;
+  }
+  const auto* const dictionary = _ZLKDynamicCast<ZLKDictionary>(metadata.get());
+  if (!dictionary || !_ZLKDynamicCast<ZLKString>(dictionary->getObject("Type")))
+    return IoStatus::bad_argument;
+  if (has_link) {
+    LinkRecord link{.video = {}};
+    InfoFrame frame{};
+    status = getLinkData(kAvVideo, link, kAvUpstream);
+    if (status == IoStatus::ok) status = make_hdr_metadata_frame(*dictionary, link.video, frame);
+    if (status == IoStatus::ok) status = startInfoFrame(frame, false);
+    if (status != IoStatus::ok) return status;
+  }
+  hdr_metadata_ = ZLKDictionary::withDictionary(*dictionary);
+  return IoStatus::ok;
+}
