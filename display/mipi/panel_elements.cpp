@@ -1,6 +1,5 @@
 // What the host learns of the panel: how large and how fast its pictures are.
 #include "display/av/base/dictionary.h"
-#include "display/av/interface/video_interface.h"
 #include "display/mipi/panel_service.h"
 #include "kit/log.h"
 
@@ -69,5 +68,5 @@ bool VelkoPYXMIPIPanel::handleAddInterfaces() {
   attributes->setObject("DisplayAttributes", ZLKDictionary::create());
   attributes->setObject("ColorElements", colours);
   attributes->setObject("TimingElements", timings);
-  return addInterface(make<PYXAVSimpleVideoInterface>(), attributes) == IoStatus::ok;
+  return addInterface(createVideoInterface(), attributes) == IoStatus::ok;
 }

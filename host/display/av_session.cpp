@@ -20,6 +20,11 @@ AvSession::Answer AvSession::ask(u32 index, u32 size, const std::function<void(A
   return send({.index = index, .size = size}, fill);
 }
 
+AvSession::Answer AvSession::ask_with_data(u32 index, u32 size, u32 more,
+                                           const std::function<void(AVRecord&)>& fill) {
+  return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
+}
+
 Property AvSession::copy(u32 index) {
   constexpr u32 kSlots = 48, kRoom = 6000;
   const auto answer = send({.flags = AVRecordHeader::kVariable, .index = index, .size = kSlots + kRoom},

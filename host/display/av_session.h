@@ -32,13 +32,15 @@ class AvSession {
     mutable std::vector<std::byte> bytes_;
   };
   Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
+  // With so many bytes behind the command's usual fields.
+  Answer ask_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
+  // Any header, also a wrong one.
+  Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
   Property copy(u32 index);  // of a command that answers with an object; throws if it does not
 
   static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name);
 
  private:
-  Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill);
-
   const DisplaySession* session_;
 };
 

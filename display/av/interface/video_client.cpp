@@ -16,10 +16,9 @@ template <auto step>
 constexpr auto plain = command<[](Interface& interface, AVRecord& record) {
   record.set(kStatus, (interface.*step)(record.get<u8>(kDirection)));
 }>;
-template <u32 step>
+template <auto step>
 constexpr auto with_data = command<[](Interface& interface, AVRecord& record) {
-  record.set(kStatus, interface.runLinkCommandWithData(step, record.get<VideoLinkData>(0),
-                                                       record.get<u8>(kDirection)));
+  record.set(kStatus, (interface.*step)(record.get<VideoLinkData>(0), record.get<u8>(kDirection)));
 }>;
 template <u32 slot>
 constexpr auto refused =
@@ -37,14 +36,11 @@ constexpr AVCommand kCommands[] = {
        record.set(kStatus, interface.prepareLinkWithData(link, record.get<u8>(kDirection)));
        record.set(0, link);
      }>},
-    {"StartLinkWithData", 0x120, command<[](Interface& interface, AVRecord& record) {
-       record.set(kStatus,
-                  interface.startLinkWithData(record.get<VideoLinkData>(0), record.get<u8>(kDirection)));
-     }>},
-    {"DidStartLinkWithData", 0x120, with_data<kAvDidStartLink>},
-    {"WillStopLinkWithData", 0x120, with_data<kAvWillStopLink>},
-    {"StopLinkWithData", 0x120, with_data<kAvStopLink>},
-    {"CompleteLinkWithData", 0x120, with_data<kAvCompleteLink>},
+    {"StartLinkWithData", 0x120, with_data<&Interface::startLinkWithData>},
+    {"DidStartLinkWithData", 0x120, with_data<&Interface::didStartLinkWithData>},
+    {"WillStopLinkWithData", 0x120, with_data<&Interface::willStopLinkWithData>},
+    {"StopLinkWithData", 0x120, with_data<&Interface::stopLinkWithData>},
+    {"CompleteLinkWithData", 0x120, with_data<&Interface::completeLinkWithData>},
     {"GetLinkData", 0x120, command<[](Interface& interface, AVRecord& record) {
        auto link = record.get<VideoLinkData>(0);
        record.set(16, interface.getLinkData(link, record.get<u8>(17)));

@@ -106,52 +106,6 @@ u64 PYXAVAbstractVideoInterface::getMatchingColorElementID() const {
   return element ? element->id() : 0;
 }
 
-// Fields
-
-IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::roleName(mode));
-  links_.record(direction).video.mode = mode;
-  return IoStatus::ok;
-}
-IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
-  links_.record(direction).video.test_mode = mode;
-  return links_.mark(kFieldTestMode, direction), IoStatus::ok;
-}
-IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setRequiresDSC", "Setting options.dsc = %s", on ? "YES" : "NO");
-  return links_.set_flag(VideoLinkData::kCompressed, on, direction), IoStatus::ok;
-}
-IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
-  return links_.set_flag(VideoLinkData::kVariableRate, on, direction), IoStatus::ok;
-}
-IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
-            (sixteenths & 15) * 1000 >> 4);
-  links_.record(direction).video.bits_per_pixel = sixteenths;
-  return links_.mark(kFieldBitsPerPixel, direction), IoStatus::ok;
-}
-IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
-  if (direction >= kAvDirections) return IoStatus::bad_argument;
-  if (log_.details(kAvSetters))
-    __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
-  links_.record(direction).video.compression = parameters;
-  return links_.mark(kFieldCompression, direction), IoStatus::ok;
-}
-void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {
-  constexpr const char* kNames[] = {"None", "Overscan", "Underscan", "Selectable"};
-  if (direction >= kAvDirections) return;
-  AV_DETAIL(kAvSetters, "setScanInformation", "Setting scan = %s",
-            code < std::size(kNames) ? kNames[code] : "Unknown");
-  links_.record(direction).video.timing.scan = code;
-}
-
 // Steps
 
 IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction) {
@@ -170,8 +124,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   const u64 start = pyx_time_now_us();
   const auto run = [&] {
     if (!isOpen()) return IoStatus{0xE000'02CD};
-    if (direction >= kAvDirections || !service_->supportsSource(kAvVideo, direction))
-      return IoStatus::bad_argument;
+    if (direction >= kAvDirections || !supportsDirection(direction)) return IoStatus::bad_argument;
     LinkRecord& record = links_.record(direction);
     if (command == kAvPrepareLink) {
       const u8 filled = links_.fill_in(direction);
@@ -183,6 +136,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
                   PYXAV::directionName(direction));
       record.time = start;
       record.kind = kAvVideo;
+      number_tile(record.video);
     }
     return run_step(command, record, direction);
   };
@@ -195,6 +149,15 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
             static_cast<unsigned long long>((now - start) / kMilli),
             static_cast<unsigned long long>((now - prepared) / kMilli));
   return status;
+}
+
+// Each part of a display that is made of several ones has a link with its number.
+void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
+  const SinkTopology* const tiles = getTileRecord();
+  const SinkTopology::Pair* const location = getTileLocation();
+  if (!tiles || !location) return;
+  const u32 number = location->across + tiles->tiles.across * location->down;
+  link.id = (link.id & ~VideoLinkData::kLinkId) | (number & VideoLinkData::kLinkId);
 }
 
 IoStatus PYXAVAbstractVideoInterface::run_step(u32 command, LinkRecord& record, u32 direction) {
@@ -210,6 +173,10 @@ IoStatus PYXAVAbstractVideoInterface::run_step(u32 command, LinkRecord& record, 
   }
 }
 
+namespace {
+u32 thousandths(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }
+}  // namespace
+
 IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   VideoLinkData& own = links_.record(direction).video;
@@ -218,6 +185,11 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
   if (status != IoStatus::ok) return status;
   constexpr u8 kFlag = VideoLinkData::kCompressed;
   link.id = (link.id & ~VideoLinkData::kLinkId) | (own.id & VideoLinkData::kLinkId);
+  AV_LOG(kAvSteps, "prepareLink", "Video attr dsc enable in link data from %d to %d", link.flags & kFlag,
+         own.flags & kFlag);
+  AV_LOG(kAvSteps, "prepareLink", "Video attr dsc bpp in link data from %u.%03u to %u.%03u",
+         link.bits_per_pixel >> 4, thousandths(link.bits_per_pixel), own.bits_per_pixel >> 4,
+         thousandths(own.bits_per_pixel));
   link.flags = static_cast<u8>((link.flags & ~kFlag) | (own.flags & kFlag));
   link.bits_per_pixel = own.bits_per_pixel;
   return IoStatus::ok;
@@ -233,8 +205,19 @@ IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& lin
   AV_LOG(kAvSteps, "startLink", "Video attr changes 0x%08llx mutable 0x%08llx",
          static_cast<unsigned long long>(changes), static_cast<unsigned long long>(allowed));
   if (changes & ~allowed) return IoStatus::bad_argument;
-  own.timing.axes[0].active = link.timing.axes[0].active;
-  own.timing.axes[0].front_porch = link.timing.axes[0].front_porch;
+  TimingAxis& across = own.timing.axes[0];
+  const TimingAxis& wanted = link.timing.axes[0];
+  if (changes & field_bit(14))
+    AV_LOG(kAvSteps, "startLink", "Video attr hActive in _linkData[%u] from %u to %u", direction,
+           across.active, wanted.active);
+  if (changes & field_bit(15))
+    AV_LOG(kAvSteps, "startLink", "Video attr hFrontPorch in _linkData[%u] from %u to %u", direction,
+           across.front_porch, wanted.front_porch);
+  if (changes & field_bit(kFieldCompression))
+    AV_LOG(kAvSteps, "startLink", "Video attr dsc pps in linkData[%u] from 0x%02x to 0x%02x", direction,
+           own.compression[0], link.compression[0]);
+  across.active = wanted.active;
+  across.front_porch = wanted.front_porch;
   own.compression = link.compression;
   return runLinkCommandInternal(kAvStartLink, direction);
 }

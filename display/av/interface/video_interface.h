@@ -3,6 +3,8 @@
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/interface/link_data.h"
+#include "display/av/link/compression.h"
+#include "display/av/link/topology.h"
 
 class PYXAVAbstractVideoInterface : public PYXAVInterface {
   KIT_CLASS(PYXAVAbstractVideoInterface, PYXAVInterface);
@@ -29,7 +31,55 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus setDSCParameters(const std::array<u8, 128>& parameters, u32 direction);
   IoStatus setRequiresVariableRefreshRate(bool on, u32 direction);
   void setScanInformation(u32 code, u32 direction);
-  LinkData& link_data() { return links_; }  // for all other fields
+  u8 getLinkMode(u32 direction) const;
+  bool requiresDSC(u32 direction) const;
+  u16 dscBitsPerPixel(u32 direction) const;
+  std::array<u8, 128> dscParameters(u32 direction) const;
+
+  // The fields one by one; axis 0 is the horizontal one. All others follow.
+  using AxisField = LinkData::AxisField;
+  using ColourField = LinkData::ColourField;
+  void setTotal(u32 axis, u32 value, u32 direction) { set(AxisField::total, axis, value, direction); }
+  void setActive(u32 axis, u32 value, u32 direction) { set(AxisField::active, axis, value, direction); }
+  void setBackPorch(u32 axis, u32 value, u32 direction) {
+    set(AxisField::back_porch, axis, value, direction);
+  }
+  void setFrontPorch(u32 axis, u32 value, u32 direction) {
+    set(AxisField::front_porch, axis, value, direction);
+  }
+  void setSyncWidth(u32 axis, u32 value, u32 direction) {
+    set(AxisField::sync_width, axis, value, direction);
+  }
+  void setSyncRate(u32 axis, u32 value, u32 direction) { set(AxisField::rate, axis, value, direction); }
+  void setSyncPolarity(u32 axis, u32 value, u32 direction) {
+    set(AxisField::polarity, axis, value, direction);
+  }
+  void setPixelRepetition(u32 axis, u32 value, u32 direction) {
+    set(AxisField::repetition, axis, value, direction);
+  }
+  void setInterlaced(bool is_interlaced, u32 direction) { links_.set_interlaced(is_interlaced, direction); }
+  void setColorDepth(u32 value, u32 direction) { set(ColourField::depth, value, direction); }
+  void setColorEncoding(u32 value, u32 direction) { set(ColourField::encoding, value, direction); }
+  void setColorDynamicRange(u32 value, u32 direction) { set(ColourField::range, value, direction); }
+  void setColorimetry(u32 value, u32 direction) { set(ColourField::colorimetry, value, direction); }
+
+  u32 total(u32 axis, u32 direction) const { return links_.get(AxisField::total, axis, direction); }
+  u32 active(u32 axis, u32 direction) const { return links_.get(AxisField::active, axis, direction); }
+  u32 backPorch(u32 axis, u32 direction) const { return links_.get(AxisField::back_porch, axis, direction); }
+  u32 frontPorch(u32 axis, u32 direction) const {
+    return links_.get(AxisField::front_porch, axis, direction);
+  }
+  u32 syncWidth(u32 axis, u32 direction) const { return links_.get(AxisField::sync_width, axis, direction); }
+  u32 syncRate(u32 axis, u32 direction) const { return links_.get(AxisField::rate, axis, direction); }
+  u32 syncPolarity(u32 axis, u32 direction) const { return links_.get(AxisField::polarity, axis, direction); }
+  u32 pixelRepetition(u32 axis, u32 direction) const {
+    return links_.get(AxisField::repetition, axis, direction);
+  }
+  bool isInterlaced(u32 direction) const;
+  u32 colorDepth(u32 direction) const { return links_.get(ColourField::depth, direction); }
+  u32 colorEncoding(u32 direction) const { return links_.get(ColourField::encoding, direction); }
+  u32 colorDynamicRange(u32 direction) const { return links_.get(ColourField::range, direction); }
+  u32 colorimetry(u32 direction) const { return links_.get(ColourField::colorimetry, direction); }
 
   IoStatus prepareLink(u32 direction) { return runLinkCommand(kAvPrepareLink, direction); }
   IoStatus startLink(u32 direction) { return runLinkCommand(kAvStartLink, direction); }
@@ -42,10 +92,30 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   // The same with a whole link of the caller's, which after its preparation may hardly change.
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
-  IoStatus runLinkCommandWithData(u32 command, const VideoLinkData& link, u32 direction);
+  IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {
+    return runLinkCommandWithData(kAvDidStartLink, link, direction);
+  }
+  IoStatus updateLinkWithData(const VideoLinkData& link, u32 direction) {
+    return runLinkCommandWithData(kAvUpdateLink, link, direction);
+  }
+  IoStatus willStopLinkWithData(const VideoLinkData& link, u32 direction) {
+    return runLinkCommandWithData(kAvWillStopLink, link, direction);
+  }
+  IoStatus stopLinkWithData(const VideoLinkData& link, u32 direction) {
+    return runLinkCommandWithData(kAvStopLink, link, direction);
+  }
+  IoStatus completeLinkWithData(const VideoLinkData& link, u32 direction) {
+    return runLinkCommandWithData(kAvCompleteLink, link, direction);
+  }
 
   IoStatus getLinkData(VideoLinkData& link, u32 direction);
   bool isLinkEnabled(u32 direction) const { return PYXAVInterface::isLinkEnabled(kAvVideo, direction); }
+  bool supportsDirection(u32 direction) const;
+  IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata);
+  s32 getLinkQuality();
+  CompressionCapabilities getDSCCapabilities(bool default_only) const;
+  const SinkTopology* getTileRecord() const;          // null: the picture is whole
+  const SinkTopology::Pair* getTileLocation() const;  // likewise
 
   const ZLKArray& copyTimingElements() const { return *timings_; }
   const ZLKArray& copyColorElements() const { return *colours_; }
@@ -61,6 +131,10 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
   IoStatus run_step(u32 command, LinkRecord& record, u32 direction);
+  IoStatus runLinkCommandWithData(u32 command, const VideoLinkData& link, u32 direction);
+  void number_tile(VideoLinkData& link) const;
+  void set(AxisField field, u32 axis, u32 value, u32 direction);
+  void set(ColourField field, u32 value, u32 direction);
 
   LinkData links_;
   Ref<ZLKArray> timings_, colours_;

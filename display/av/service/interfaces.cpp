@@ -1,6 +1,9 @@
 // How the host's interfaces come and go.
 #include "display/av/base/tunables.h"
+#include "display/av/interface/audio_interface.h"
+#include "display/av/interface/video_interface.h"
 #include "display/av/service/service.h"
+#include "kit/log.h"
 
 Ref<PYXAVInterface> PYXAVService::copyInterface(u32 kind) const {
   return getWorkloop()->runAction([&] { return interfaces_[kind]; });
@@ -20,6 +23,23 @@ IoStatus PYXAVService::change_interfaces(Change change) {
   are_changing_ = false;
   ZLKWorkloop::wakeup(&are_changing_);
   return status;
+}
+
+Ref<PYXAVInterface> PYXAVService::createVideoInterface() const {
+  Ref<PYXAVInterface> interface;
+  if (usesSliceVideoInterface())
+    interface = make<PYXAVSliceVideoInterface>();
+  else
+    interface = make<PYXAVSimpleVideoInterface>();
+  zlk_log(
+      kLogStart,
+      usesSliceVideoInterface() ? "creating SliceVideoInterface (%p)" : "creating SimpleVideoInterface (%p)",
+      static_cast<void*>(interface.get()));
+  return interface;
+}
+Ref<PYXAVInterface> PYXAVService::createAudioInterface() const {
+  if (sink_.data.sink_type == kAvVga) return nullptr;
+  return make<PYXAVAudioInterface>();
 }
 
 IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties) {

@@ -35,6 +35,7 @@ class PYXAVService : public HeldService,
   virtual IoStatus getLinkData(u32 kind, LinkRecord& link, u32 direction) = 0;
   virtual bool isLinkEnabled(u32 kind, u32 direction) const = 0;
   bool isLinkActive(u32 direction) const;
+  u32 getDataLatency(const LinkRecord& link) { return device_->getDataLatency(link); }
   bool supportsSource(u32 /*kind*/, u32 direction) const override { return direction == kAvUpstream; }
   u32 getLinkType(u32 direction) const;
   u32 getTransport() const override { return device_->getTransport(); }
@@ -94,7 +95,11 @@ class PYXAVService : public HeldService,
   virtual bool handleAddInterfaces() = 0;  // by addInterface
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
+  // What the display has told goes to them as their properties.
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
+  Ref<PYXAVInterface> createVideoInterface() const;
+  Ref<PYXAVInterface> createAudioInterface() const;  // null: the display has no sound
+  bool usesSliceVideoInterface() const { return getTileRecord() && device_->drivesSlices(); }
   PYXAVDevice& device() const { return *device_; }
 
   // Of HDMI transmitters.

@@ -1,0 +1,106 @@
+#include "display/av/interface/audio_interface.h"
+
+#include "display/av/interface/audio_client.h"
+#include "display/av/link/link_fields.h"
+#include "display/av/service/service.h"
+#include "kit/work/time.h"
+
+bool PYXAVAudioInterface::init(Ref<ZLKDictionary> properties) {
+  const auto take = [&]<typename Kind>(const char* key, Kind*) -> Ref<ZLKObject> {
+    return properties ? _ZLKDynamicCast<Kind>(properties->getObject(key)) : nullptr;
+  };
+  elements_ = take("AudioElements", static_cast<ZLKArray*>(nullptr));
+  layouts_ = take("AudioChannelLayoutElements", static_cast<ZLKArray*>(nullptr));
+  product_ = take("ProductAttributes", static_cast<ZLKDictionary*>(nullptr));
+  edid_uuid_ = take("EDID UUID", static_cast<ZLKString*>(nullptr));
+  return PYXAVInterface::init(std::move(properties)) && elements_ &&
+         static_cast<ZLKArray&>(*elements_).getCount() && layouts_ && product_ && edid_uuid_;
+}
+
+bool PYXAVAudioInterface::handleStart() {
+  log_.read(AVClass::audio_interface);
+  for (u32 direction = 0; direction < kAvDirections; ++direction)
+    ignore(loadLinkData(links_[direction].audio, direction));
+  return PYXAVEPClient::createStaticClient(*this, make<PYXAVAudioInterfaceEPClient>(*this),
+                                           "pyxav-audio-interface-zorc", "pyxav-interface-ep", getUnit());
+}
+
+u32 PYXAVAudioInterface::getPortID() const { return service_->getPortID(); }
+
+IoStatus PYXAVAudioInterface::runLinkCommand(u32 command, u32 direction) {
+  if (direction != kAvAllDirections) return run_for_one(command, direction);
+  IoStatus status = IoStatus::ok;
+  for (u32 d = kAvDirections; d-- > 0 && status == IoStatus::ok;) status = runLinkCommandInternal(command, d);
+  return status;
+}
+IoStatus PYXAVAudioInterface::run_for_one(u32 command, u32 direction) {
+  return direction < kAvDirections ? runLinkCommandInternal(command, direction) : IoStatus::bad_argument;
+}
+
+IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction) {
+  constexpr u64 kMilli = 1000;
+  const u64 start = pyx_time_now_us();
+  LinkRecord& link = links_[direction];
+  const auto run = [&] {
+    switch (command) {
+      case kAvPrepareLink:
+        link.time = start;
+        link.kind = kAvAudio;
+        return service_->prepareLink(&link, direction, 0);
+      case kAvStartLink: return service_->startLink(&link, direction, 0);
+      case kAvDidStartLink: return service_->didStartLink(&link, direction, 0);
+      case kAvWillStopLink: return service_->willStopLink(&link, direction, 0);
+      case kAvStopLink: return service_->stopLink(&link, direction, 0);
+      case kAvCompleteLink: return service_->completeLink(&link, direction, 0);
+      default: return IoStatus::bad_argument;
+    }
+  };
+  const IoStatus status = run();
+  AV_DETAIL(kAvLinks, "runLinkCommandInternal", "command=%s source=%s ret=0x%08x time=%lld ms",
+            PYXAV::linkCommandName(command), PYXAV::directionName(direction), static_cast<u32>(status),
+            static_cast<long long>((pyx_time_now_us() - start) / kMilli));
+  return status;
+}
+
+// With data
+
+IoStatus PYXAVAudioInterface::prepareLinkWithData(const AudioLinkData& link, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  links_[direction].audio = link;
+  return runLinkCommandInternal(kAvPrepareLink, direction);
+}
+IoStatus PYXAVAudioInterface::run_prepared(u32 command, const AudioLinkData& link, u32 direction) {
+  if (direction >= kAvDirections || PYXAV::compareAudioLinkData(link, links_[direction].audio))
+    return IoStatus::bad_argument;
+  return runLinkCommandInternal(command, direction);
+}
+IoStatus PYXAVAudioInterface::startLinkWithData(const AudioLinkData& link, u32 direction) {
+  return run_prepared(kAvStartLink, link, direction);
+}
+IoStatus PYXAVAudioInterface::didStartLinkWithData(const AudioLinkData& link, u32 direction) {
+  return run_prepared(kAvDidStartLink, link, direction);
+}
+IoStatus PYXAVAudioInterface::willStopLinkWithData(const AudioLinkData&, u32 direction) {
+  return run_for_one(kAvWillStopLink, direction);
+}
+IoStatus PYXAVAudioInterface::stopLinkWithData(const AudioLinkData&, u32 direction) {
+  return run_for_one(kAvStopLink, direction);
+}
+IoStatus PYXAVAudioInterface::completeLinkWithData(const AudioLinkData&, u32 direction) {
+  return run_for_one(kAvCompleteLink, direction);
+}
+
+u32 PYXAVAudioInterface::getDirectionDataLatency(u32 direction) const {
+  return direction < kAvDirections ? getDataLatency(links_[direction].audio) : 0;
+}
+u32 PYXAVAudioInterface::getDataLatency(const AudioLinkData& link) const {
+  LinkRecord record{.kind = kAvAudio, .video = {}};
+  record.audio = link;
+  return service_->getDataLatency(record);
+}
+IoStatus PYXAVAudioInterface::loadLinkData(AudioLinkData& link, u32 direction) const {
+  LinkRecord record{.kind = kAvAudio, .video = {}};
+  const IoStatus status = service_->getLinkData(kAvAudio, record, direction);
+  if (status == IoStatus::ok) link = record.audio;
+  return status;
+}

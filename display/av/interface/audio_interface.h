@@ -1,0 +1,68 @@
+// Drives the link that carries sound beside the pictures, and tells what the display can play. A link starts only with
+// what it was prepared for.
+#pragma once
+#include "display/av/interface/interface.h"
+#include "display/av/link/link_record.h"
+
+class PYXAVAudioInterface final : public PYXAVInterface {
+  KIT_CLASS(PYXAVAudioInterface, PYXAVInterface);
+
+ public:
+  bool init(Ref<ZLKDictionary> properties) override;
+  u32 kind() const override { return kAvAudio; }
+
+  // What the display has said; one of them missing, there is no interface.
+  const Ref<ZLKObject>& elements() const { return elements_; }
+  const Ref<ZLKObject>& channelLayoutElements() const { return layouts_; }
+  const Ref<ZLKObject>& productAttributes() const { return product_; }
+  const Ref<ZLKObject>& edidUUID() const { return edid_uuid_; }
+  u32 getPortID() const;
+
+  // Fields of a direction's link; others have none.
+  void setFormat(u32 value, u32 direction) { set(&AudioLinkData::format, value, direction); }
+  void setSampleRate(u32 value, u32 direction) { set(&AudioLinkData::sample_rate, value, direction); }
+  void setSampleSize(u32 value, u32 direction) { set(&AudioLinkData::sample_size, value, direction); }
+  void setChannelCount(u32 value, u32 direction) { set(&AudioLinkData::channels, value, direction); }
+  void setAudioField5(u32 value, u32 direction) { set(&AudioLinkData::fifth, value, direction); }
+  u32 getFormat(u32 direction) const { return get(&AudioLinkData::format, direction); }
+  u32 getSampleRate(u32 direction) const { return get(&AudioLinkData::sample_rate, direction); }
+  u32 getSampleSize(u32 direction) const { return get(&AudioLinkData::sample_size, direction); }
+  u32 getChannelCount(u32 direction) const { return get(&AudioLinkData::channels, direction); }
+  u32 getAudioField5(u32 direction) const { return get(&AudioLinkData::fifth, direction, ~0u); }
+
+  // For one direction, or for all of them, the far end first.
+  IoStatus prepareLink(u32 direction) { return runLinkCommand(kAvPrepareLink, direction); }
+  IoStatus startLink(u32 direction) { return runLinkCommand(kAvStartLink, direction); }
+  IoStatus didStartLink(u32 direction) { return runLinkCommand(kAvDidStartLink, direction); }
+  IoStatus willStopLink(u32 direction) { return runLinkCommand(kAvWillStopLink, direction); }
+  IoStatus stopLink(u32 direction) { return runLinkCommand(kAvStopLink, direction); }
+  IoStatus completeLink(u32 direction) { return runLinkCommand(kAvCompleteLink, direction); }
+
+  IoStatus prepareLinkWithData(const AudioLinkData& link, u32 direction);
+  IoStatus startLinkWithData(const AudioLinkData& link, u32 direction);
+  IoStatus didStartLinkWithData(const AudioLinkData& link, u32 direction);
+  IoStatus willStopLinkWithData(const AudioLinkData&, u32 direction);
+  IoStatus stopLinkWithData(const AudioLinkData&, u32 direction);
+  IoStatus completeLinkWithData(const AudioLinkData&, u32 direction);
+
+  u32 getDirectionDataLatency(u32 direction) const;
+  u32 getDataLatency(const AudioLinkData& link) const;
+  bool isLinkEnabled(u32 direction) const { return PYXAVInterface::isLinkEnabled(kAvAudio, direction); }
+  IoStatus loadLinkData(AudioLinkData& link, u32 direction) const;
+
+ private:
+  bool handleStart() override;
+  void set(u32 AudioLinkData::*field, u32 value, u32 direction) {
+    if (direction < kAvDirections) links_[direction].audio.*field = value;
+  }
+  u32 get(u32 AudioLinkData::*field, u32 direction, u32 otherwise = 0) const {
+    return direction < kAvDirections ? links_[direction].audio.*field : otherwise;
+  }
+  IoStatus runLinkCommand(u32 command, u32 direction);
+  IoStatus runLinkCommandInternal(u32 command, u32 direction);
+  IoStatus run_prepared(u32 command, const AudioLinkData& link, u32 direction);
+  IoStatus run_for_one(u32 command, u32 direction);
+
+  std::array<LinkRecord, kAvDirections> links_{};
+  Ref<ZLKObject> elements_, layouts_, product_, edid_uuid_;
+};

@@ -1,0 +1,103 @@
+// The fields of the links that an interface drives, for who puts a link together by itself.
+#include "display/av/interface/video_interface.h"
+#include "display/av/service/service.h"
+
+bool PYXAVAbstractVideoInterface::supportsDirection(u32 direction) const {
+  return service_->supportsSource(kAvVideo, direction);
+}
+IoStatus PYXAVAbstractVideoInterface::setHDRStaticMetadata(Ref<ZLKObject> metadata) {
+  return service_->setHDRStaticMetadata(std::move(metadata));
+}
+s32 PYXAVAbstractVideoInterface::getLinkQuality() { return service_->getLinkQuality(); }
+CompressionCapabilities PYXAVAbstractVideoInterface::getDSCCapabilities(bool default_only) const {
+  return service_->getDSCCapabilities(default_only);
+}
+const SinkTopology* PYXAVAbstractVideoInterface::getTileRecord() const { return service_->getTileRecord(); }
+const SinkTopology::Pair* PYXAVAbstractVideoInterface::getTileLocation() const {
+  const SinkTopology* const tiles = getTileRecord();
+  return tiles ? &tiles->location : nullptr;
+}
+
+void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 direction) {
+  constexpr const char* kFormats[] = {"Setting %s total = %u",        "Setting %s active = %u",
+                                      "Setting %s frontPorch = %u",   "Setting %s syncWidth = %u",
+                                      "Setting %s backPorch = %u",    "Setting %s syncRate = %d.%02u",
+                                      "Setting %s syncPolarity = %u", "Setting %s pixelRepetition = %u"};
+  const bool is_rate = field == AxisField::rate;
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+  AV_DETAIL(kAvSetters, "setTiming", kFormats[static_cast<u8>(field)], PYXAV::axisName(axis),
+            is_rate ? value >> 16 : value, (value & 0xFFFF) * 100 >> 16);
+#pragma GCC diagnostic pop
+  links_.set(field, axis, value, direction);
+}
+
+void PYXAVAbstractVideoInterface::set(ColourField field, u32 value, u32 direction) {
+  constexpr const char* kFormats[] = {"Setting color depth = %u", "Setting pixel encoding = %d [%s]",
+                                      "Setting color range = %d", "Setting colorimetry = %d"};
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+  AV_DETAIL(kAvSetters, "setColor", kFormats[static_cast<u8>(field)], value, PYXAV::pixelEncodingName(value));
+#pragma GCC diagnostic pop
+  links_.set(field, value, direction);
+}
+
+bool PYXAVAbstractVideoInterface::isInterlaced(u32 direction) const {
+  return direction < kAvDirections && links_.record(direction).video.timing.is_interlaced();
+}
+u8 PYXAVAbstractVideoInterface::getLinkMode(u32 direction) const {
+  return direction < kAvDirections ? links_.record(direction).video.mode : u8{0};
+}
+bool PYXAVAbstractVideoInterface::requiresDSC(u32 direction) const {
+  return direction < kAvDirections && links_.record(direction).video.flags & VideoLinkData::kCompressed;
+}
+u16 PYXAVAbstractVideoInterface::dscBitsPerPixel(u32 direction) const {
+  return direction < kAvDirections ? links_.record(direction).video.bits_per_pixel : u16{0};
+}
+std::array<u8, 128> PYXAVAbstractVideoInterface::dscParameters(u32 direction) const {
+  return direction < kAvDirections ? links_.record(direction).video.compression : std::array<u8, 128>{};
+}
+
+IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::roleName(mode));
+  links_.record(direction).video.mode = mode;
+  return IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setTestMode(u32 mode, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setTestMode", "Setting test mode = %d", mode);
+  links_.record(direction).video.test_mode = mode;
+  return links_.mark(kFieldTestMode, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setRequiresDSC", "Setting options.dsc = %s", on ? "YES" : "NO");
+  return links_.set_flag(VideoLinkData::kCompressed, on, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
+  return links_.set_flag(VideoLinkData::kVariableRate, on, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  AV_DETAIL(kAvSetters, "setDSCBitsPerPixel", "Setting dsc.bpp = %u.%03u", sixteenths >> 4,
+            (sixteenths & 15) * 1000 >> 4);
+  links_.record(direction).video.bits_per_pixel = sixteenths;
+  return links_.mark(kFieldBitsPerPixel, direction), IoStatus::ok;
+}
+IoStatus PYXAVAbstractVideoInterface::setDSCParameters(const std::array<u8, 128>& parameters, u32 direction) {
+  if (direction >= kAvDirections) return IoStatus::bad_argument;
+  if (log_.details(kAvSetters))
+    __PYXAVLogMessage(this, "setDSCParameters", parameters.data(), sizeof parameters, "Setting DSC PPS:");
+  links_.record(direction).video.compression = parameters;
+  return links_.mark(kFieldCompression, direction), IoStatus::ok;
+}
+void PYXAVAbstractVideoInterface::setScanInformation(u32 code, u32 direction) {
+  constexpr const char* kNames[] = {"None", "Overscan", "Underscan", "Selectable"};
+  if (direction >= kAvDirections) return;
+  AV_DETAIL(kAvSetters, "setScanInformation", "Setting scan = %s",
+            code < std::size(kNames) ? kNames[code] : "Unknown");
+  links_.record(direction).video.timing.scan = code;
+}

@@ -1,0 +1,113 @@
+// needs: images/dispfw
+// What all services of a display's link do for their host, on the built-in panel's.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/display/av_session.h"
+#include "host/display/panel_driver.h"
+
+namespace {
+enum Endpoint : u32 { kController = 36, kDevice = 39, kService = 40 };
+enum ServiceCommand : u32 {
+  kGetUnit = 5,
+  kSetVirtualEdidMode = 8,
+  kCopyEdid = 9,
+  kReadI2C = 11,
+  kGetLinkData = 25
+};
+
+struct Display : host::DisplayMachine {
+  Display() {
+    session.boot();
+    driver.emplace(*this);
+    for (const u32 endpoint : {kDevice, kService}) sessions(endpoint).connect();
+    EXPECT_EQ(driver->set_power(true), IoStatus::ok);
+  }
+  host::AvSession service() { return {sessions(kService), "pyxav-service-zorc"}; }
+
+  std::optional<host::PanelDriver> driver;
+};
+
+std::vector<std::string> commands_of(const host::Property& log) {
+  std::vector<std::string> names;
+  for (const auto& event : log.members)
+    if (const auto* const command = event["EventPayload"].find("Command")) names.push_back(command->text);
+  return names;
+}
+
+TEST(AVLink, ServicesRememberWhatWasDone) {
+  Display display;
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);
+  EXPECT_EQ(display.driver->stop(), IoStatus::ok);
+  const auto log = display.sessions(kDevice)["pyxav-device"].property("EventLog");
+  const auto names = commands_of(log);
+  EXPECT_EQ(names, (std::vector<std::string>{"DidStartLink", "WillStopLink"}));
+  EXPECT_EQ(log.members.back()["EventPayload"]["Link"]["LinkData"]["Timing"]["HorizontalAttributes"]["Active"]
+                .number,
+            396u);
+}
+
+TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
+  Display display;
+  auto service = display.service();
+  const AVRecordHeader good{.index = kGetUnit, .size = 32};
+  EXPECT_EQ(service.send(good).status, IoStatus::ok);
+  AVRecordHeader magic = good, index = good, size = good, empty = good;
+  magic.magic = 0;
+  index.index = 26;
+  size.size = 48;
+  empty.index = 13;
+  for (const auto& header : {magic, index, size, empty})
+    EXPECT_EQ(service.send(header).status, IoStatus::unknown);
+  // More than there is, and more than fits.
+  const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
+  EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
+  EXPECT_EQ(service.ask(kGetLinkData, 320, [](AVRecord& fields) { fields.set(19, u8{1}); }).get<IoStatus>(17),
+            IoStatus::unsupported);
+}
+
+// A display behind another kind of link says itself what it can do. The host can play one.
+TEST(AVLink, CanHaveAnotherDisplayPlayed) {
+  Display display;
+  auto service = display.service();
+  EXPECT_THROW(service.copy(kCopyEdid), std::runtime_error);
+  display.driver->wake();
+  service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) { fields.set(0, u8{1}); });
+  EXPECT_EQ(service.copy(kCopyEdid).text.size(), 256u);
+  const auto product = display.sessions(kService)["pyxav-service"].property("ProductAttributesEDID");
+  EXPECT_EQ(product["ProductName"].text, "LG TV");
+  const auto bytes = service.ask_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+    fields.set(0, u32{0x50});
+    fields.set(1, u32{128});
+    fields.set(2, u32{8});
+  });
+  EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
+  EXPECT_EQ(bytes.get<u8>(4), 2u);
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel is what it was
+}
+
+// Each is answered once, also those for which there is no room.
+TEST(AVLink, AnswersManyCommandsAtOnce) {
+  constexpr u32 kCommands = 60;
+  Display display;
+  auto& sessions = display.sessions(kController);
+  const auto& controller = *host::AvSession::find(sessions, "pyxav-controller-zorc");
+  std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 32);
+  const AVRecordHeader header{.index = kGetUnit, .size = 32};
+  std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
+  std::vector<u16> numbers;
+  for (u32 i = 0; i < kCommands; ++i)
+    numbers.push_back(
+        sessions.send(controller.interface,
+                      {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload}));
+  u32 done = 0;
+  for (const u16 number : numbers) {
+    const IoStatus status = sessions.await(number).status;
+    EXPECT_TRUE(status == IoStatus::ok || status == IoStatus::no_memory);
+    done += status == IoStatus::ok;
+  }
+  EXPECT_GE(done, 32u);
+  EXPECT_TRUE(sessions.answers.empty());
+}
+}  // namespace
