@@ -2,6 +2,7 @@
 // followed by values for the chip; what the chip answers stands at the same places of the received list.
 #pragma once
 #include <algorithm>
+#include <cstring>
 #include <span>
 
 #include "common/types.h"
@@ -38,8 +39,16 @@ inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
 
 // The chip ends each list with two of them: over all that it has received, and over all that it has sent.
 inline u16 chip_checksum(std::span<const u16> words) {
-  u32 sum = 0;
-  for (const u16 word : words) sum += word;
+  constexpr u64 kEverySecond = 0x0000'FFFF'0000'FFFF;
+  u64 sums = 0;  // of four words at once, in two halves that don't overflow
+  std::size_t i = 0;
+  for (; i + 4 <= words.size(); i += 4) {
+    u64 four;
+    std::memcpy(&four, &words[i], sizeof four);
+    sums += (four & kEverySecond) + (four >> 16 & kEverySecond);
+  }
+  u64 sum = sums + (sums >> 32);
+  for (; i < words.size(); ++i) sum += words[i];
   return static_cast<u16>(~sum);
 }
 inline bool is_answered(std::span<const u16> sent, std::span<const u16> received) {

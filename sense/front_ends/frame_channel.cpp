@@ -4,6 +4,7 @@
 
 #include "kernel/memory/cache.h"
 #include "kernel/trace/pulvo.h"
+#include "sense/front_ends/command_words.h"
 
 bool FrameChannel::start(u32 most_queued) {
   const u32 units = static_cast<u32>(commands_.size() / 2);
@@ -12,6 +13,7 @@ bool FrameChannel::start(u32 most_queued) {
   scm_serial_defaults(&config.serial);
   config.trigger[0].line = settings_.trigger;
   KSQ_cache_clean(commands_.data(), commands_.size_bytes());
+  checksum_ = chip_checksum(commands_.first(commands_.size() - 2));
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(KSQ_queue_init(&frames_, most_queued, static_cast<u32>(ring_.size_bytes()))) &&
          succeeds(_ksq_scm_configure_channel(&sequencer_, channel_, &config)) &&
@@ -41,6 +43,11 @@ bool FrameChannel::wait(_ksq_semaphore& request) {
   _ksq_semaphore* const events[] = {&request, &frames_.entries, nullptr};
   _ksq_semaphore* event;
   return KSQ_semaphore_wait_multiple(&event, events) == KSQ_ST_OK && event == &request;
+}
+
+bool FrameChannel::is_sound(std::span<const u16> frame) const {
+  const std::size_t last = frame.size() - 1;
+  return frame[last - 1] == checksum_ && frame[last] == chip_checksum(frame.first(last));
 }
 
 void FrameChannel::drain() {

@@ -44,6 +44,7 @@ class FrameChannel {
   bool take(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
+  bool is_sound(std::span<const u16> frame) const;  // the chip has understood us, and we it
   bool has_overflown() const { return has_overflown_; }
   void recover();
   u32 most_queued() const { return most_queued_; }
@@ -59,6 +60,7 @@ class FrameChannel {
   const std::span<u32> ring_;
   Saturating& overflows_;
   const Settings settings_;
+  u16 checksum_ = 0;  // of the commands
   _ksq_queue frames_ = {};
   volatile bool has_overflown_ = false;
   volatile u32 most_queued_ = 0;

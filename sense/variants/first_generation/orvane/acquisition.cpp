@@ -238,7 +238,7 @@ void start_over() {
 }
 
 void take(const Frame& received) {
-  if (!is_answered(commands, received.words)) {
+  if (!frames.is_sound(received.words)) {
     orvane_pri_count(kBadChecksums);
     return start_over();
   }

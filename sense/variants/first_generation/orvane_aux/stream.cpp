@@ -187,7 +187,7 @@ void kelsund_sample_process() {
   }
   frames.await(&frame);
   note_queue();
-  if (!is_answered(commands, frame.words)) {
+  if (!frames.is_sound(frame.words)) {
     orvane_aux_count(kAuxBadChecksums);
     return start_over();
   }

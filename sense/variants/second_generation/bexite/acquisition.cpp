@@ -77,7 +77,10 @@ bool has_bad_status(const BexiteFrame& frame) {
 
 bool has_bad_samples(const BexiteFrame& frame) {
   constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags below
-  constexpr u8 kPlaces[] = {2, 1, 0};                // of the three kinds in the log
+  u64 all = 0;
+  for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
+  if (!(all & kSuspicious)) return false;
+  constexpr u8 kPlaces[] = {2, 1, 0};  // of the three kinds in the log
   bool is_bad = false;
   for (u32 number = 0; number < kBexiteSamples; ++number) {
     const BexiteSampleWord sample = bexite_sample(frame, number);
@@ -99,7 +102,7 @@ void start_over() {
 void take(const BexiteFrame& frame) {
   static bool has_seen_one;  // the first one may be bad: the chip was in whatever state it was
   static u32 last_saturations;
-  if (!is_answered(commands, frame.words)) {
+  if (!frames.is_sound(frame.words)) {
     bexite_pri_count(kBadChecksums);
     return start_over();
   }

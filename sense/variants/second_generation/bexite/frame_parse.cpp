@@ -61,6 +61,13 @@ void parse(const BexiteSampleWord& word, BexiteSample& sample) {
   if (slot < resources[resource].slots && channel < std::size(bexite_record.channels))
     sample.channel = bexite_record.channels[channel][half];
 }
+
+// The chip leaves what it has not measured empty.
+u32 samples_in(const BexiteFrame& frame) {
+  u32 count = kBexiteSamples;
+  while (count && !bexite_sample(frame, count - 1).word) --count;
+  return count;
+}
 }  // namespace
 
 void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
@@ -78,12 +85,16 @@ void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
   }
   record.time = sensing_time(frame->ticks(), kTicksPerSecond);
   record.first_word = frame->words[0];
+  static u32 last_count;
+  const u32 count = samples_in(*frame);
   bool has[kBexiteResources] = {};
-  for (u32 i = 0; i < kBexiteSamples; ++i) {
+  for (u32 i = 0; i < count; ++i) {
     const BexiteSampleWord word = bexite_sample(*frame, i);
     parse(word, record.samples[i]);
     has[word.resource] = true;
   }
+  if (count < last_count) std::fill(record.samples + count, record.samples + last_count, BexiteSample{});
+  last_count = count;
   for (u32 i = 0; i < kBexiteResources; ++i) record.resources[i].frames += has[i];
   record.resources[1].slots = has[1] ? static_cast<u8>(bexite_regs.get(kBexiteSlotCount[1])) : u8{0};
 }
