@@ -164,4 +164,14 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   set(49, {1});
   EXPECT_EQ(get(66), window);
 }
+
+// Of what the first generation has, some is gone.
+TEST_F(BexiteTest, KnowsOnlyWhatItsChipCanDo) {
+  const struct {
+    u8 first, last;
+  } kGone[] = {{2, 2}, {8, 8}, {10, 31}, {43, 47}, {178, 191}, {200, 207}, {211, 212}};
+  for (const auto& [first, last] : kGone)
+    for (u32 report = first; report <= last; ++report)
+      EXPECT_EQ(host.get(kOptical, static_cast<u8>(report)).status, IoStatus::unsupported) << report;
+}
 }  // namespace

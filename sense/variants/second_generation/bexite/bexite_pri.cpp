@@ -66,7 +66,7 @@ bool send_batch() {
   return is_told(success);
 }
 
-bool flush() {
+bool bexite_pri_flush() {
   if (_bexite_pri_state == kBexiteReset) return false;
   bexite_pri_pending_service();
   has_written |= bexite_regs.has_changes();
@@ -74,21 +74,22 @@ bool flush() {
 }
 bool set(const ChipField& field, u32 value) {
   bexite_regs.set(field, value);
-  return flush();
+  return bexite_pri_flush();
 }
 
 // Those who are waiting for it are told when the first frame has come.
-void start() {
-  if (!flush()) return;
+void bexite_pri_start() {
+  if (!bexite_pri_flush()) return;
   for (Resource& resource : resources) resource.is_active |= std::exchange(resource.shall_start, false);
   bexite_regs.set(kBexiteRun, 1);
   _bexite_pri_state = kBexiteRunning;
   bexite_pri_burst_clear();
-  if (flush() && !bexite_manual_mode) bexite_pri_wdg_set(1);
+  if (bexite_pri_flush() && !bexite_manual_mode) bexite_pri_wdg_set(1);
 }
 
 void start_if_wanted() {
-  if (_bexite_pri_state == kBexiteIdle && std::ranges::any_of(resources, &Resource::shall_start)) start();
+  if (_bexite_pri_state == kBexiteIdle && std::ranges::any_of(resources, &Resource::shall_start))
+    bexite_pri_start();
 }
 
 // The chip runs as long as somebody measures.
@@ -115,7 +116,7 @@ void bexite_pri_dispatch() {
   if ((bexite_manual_mode && !std::exchange(apply_is_due, false)) || _bexite_pri_state < kBexiteStopping)
     return;
   stop_if_wanted();
-  if (flush()) start_if_wanted();
+  if (bexite_pri_flush()) start_if_wanted();
 }
 
 bool send_window() {
@@ -139,7 +140,7 @@ void resume() {
       resources[i].is_active |= bexite_regs.get(kBexiteSlotCount[i]) != 0;
     return bexite_pri_wdg_set(1);
   }
-  if (std::ranges::any_of(resources, &Resource::shall_start)) return start();
+  if (std::ranges::any_of(resources, &Resource::shall_start)) return bexite_pri_start();
   for (Resource& resource : resources) resource = {};
   if (bexite_manual_mode) return;
   bexite_record.flags |= bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
@@ -157,7 +158,7 @@ void bexite_pri_configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  if (!send_window() || !flush()) return;
+  if (!send_window() || !bexite_pri_flush()) return;
   _bexite_pri_state = kBexiteIdle;
   if (was_reset) return resume();
   for (const BexiteClient& client : all_clients()) client.restart();
@@ -181,7 +182,7 @@ void come_up(u16 status) {
   bexite_regs.set(kBexiteStart, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
-  if (flush() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) _bexite_pri_state = kBexiteFirstStep;
+  if (bexite_pri_flush() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) _bexite_pri_state = kBexiteFirstStep;
 }
 
 // The chip confirms each step by a bit of its own, from bit 2 on.
@@ -239,7 +240,7 @@ void bexite_pri_state_step(const BexiteFrame& frame) {
 }
 
 void bexite_pri_serve_request() {
-  if (_bexite_pri_state == kBexiteIdle && flush()) start_if_wanted();
+  if (_bexite_pri_state == kBexiteIdle && bexite_pri_flush()) start_if_wanted();
   for (const BexiteClient& client : all_clients())
     if (client.request) client.request();
 }
