@@ -160,6 +160,8 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     };
     const bool is_started = add();
     if (--adding_ == 0) ZLKWorkloop::wakeup(&adding_);
+    AV_DETAIL(kAvLifecycle, "addDeviceGated", "power=%d device=%p attached=%d started=%d", 0,
+              static_cast<void*>(device.get()), device->getProvider().get() == this, is_started);
     return is_started;
   });
 }

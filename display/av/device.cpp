@@ -130,7 +130,10 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
     const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
     if (command != kAvStartLink || !(state() & kInactive)) {
-      AV_DETAIL(subject, what, "%s link", PYXAV::elementKindName(link.kind));
+      const char* const kind = PYXAV::elementKindName(link.kind);
+      if (command == kAvStartLink) AV_DETAIL(subject, what, "starting %s link", kind);
+      if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);
+      if (command == kAvStopLink) AV_DETAIL(subject, what, "stopping %s link", kind);
       tell_children(*this, message, link.kind);
       status = step(with_clock(link));
       if (status == IoStatus::ok) tell_children(*this, message + 1, link.kind);
@@ -142,15 +145,15 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
 }
 
 IoStatus PYXAVDevice::startLink(LinkRecord& link) {
-  return run("starting", link, kAvLinkStarts, kAvStartLink,
+  return run("startLinkGated", link, kAvLinkStarts, kAvStartLink,
              [this](LinkRecord& link) { return controller_->startLink(*this, link); });
 }
 IoStatus PYXAVDevice::updateLink(LinkRecord& link) {
-  return run("updating", link, kAvLinkUpdates, kAvUpdateLink,
+  return run("updateLinkGated", link, kAvLinkUpdates, kAvUpdateLink,
              [this](LinkRecord& link) { return controller_->updateLink(*this, link); });
 }
 IoStatus PYXAVDevice::stopLink(LinkRecord& link) {
-  return run("stopping", link, kAvLinkStops, kAvStopLink,
+  return run("stopLinkGated", link, kAvLinkStops, kAvStopLink,
              [this](LinkRecord& link) { return controller_->stopLink(*this, link); });
 }
 IoStatus PYXAVDevice::didStartLink(LinkRecord& link) {

@@ -66,8 +66,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
  protected:
   virtual bool handleStart(ZLKService* provider) = 0;
 
-  AVLogSettings log_;
-
  private:
   static LinkRecord& with_clock(LinkRecord& link);
   template <typename Step>

@@ -4,7 +4,9 @@ bool HeldService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {
     const auto provider = getProvider();
     const bool is_first = !isOpen();
-    if (!provider || (is_first && !provider->open(*this))) return false;
+    const bool has_provider = provider && (!is_first || provider->open(*this));
+    if (is_first) AV_DETAIL(kAvLifecycle, "handleOpen", "open: result=%d", has_provider);
+    if (!has_provider) return false;
     if (ZLKService::open(client)) return true;
     if (is_first) provider->close(*this);
     return false;
@@ -15,6 +17,7 @@ void HeldService::close(ZLKService& client) {
   getWorkloop()->runAction([&] {
     if (!isOpen(&client)) return;
     ZLKService::close(client);
+    AV_DETAIL(kAvLinks, "closeGated", "isOpen=%d", isOpen());
     if (isOpen()) return;
     if (const auto provider = getProvider()) provider->close(*this);
     ZLKWorkloop::wakeup(this);
@@ -25,6 +28,7 @@ void HeldService::close(ZLKService& client) {
 void HeldService::end() {
   getWorkloop()->runAction([&] {
     ends_when_closed_ = isOpen();
+    AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) terminate();
   });
 }

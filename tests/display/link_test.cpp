@@ -87,6 +87,18 @@ TEST(AVLink, CanHaveAnotherDisplayPlayed) {
   EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel is what it was
 }
 
+// While a command is under way its session uses the interface, so nobody has to open it.
+TEST(AVLink, HasNotToBeOpenedForACommand) {
+  Display display;
+  display.driver->wake();
+  host::AvSession interface(display.sessions(41), "pyxav-video-interface-zorc");
+  const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
+  EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
+  const auto before = display.chip.now();
+  display.driver->sleep();  // nobody has it open any more
+  EXPECT_LT(display.chip.now() - before, soc::kSecond);
+}
+
 // Each is answered once, also those for which there is no room.
 TEST(AVLink, AnswersManyCommandsAtOnce) {
   constexpr u32 kCommands = 60;

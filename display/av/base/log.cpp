@@ -13,29 +13,47 @@
 #include "kit/work/time.h"
 
 namespace {
-struct ClassSettings {
-  const char *level, *mask;  // boot arguments
+constexpr struct {
+  const char *key, *level, *mask;  // the last two are boot arguments
   u32 usual_mask;
-};
-constexpr ClassSettings kSettings[] = {
-    {"av_controller_level", "av_controller_mask", 0x417},
-    {"av_device_level", "av_device_mask", 0x1F},
-    {"av_service_level", "av_service_mask", 0x1F},
-    {"av_interface_level", "av_interface_mask", 0xF},
-    {"av_video_interface_level", "av_video_interface_mask", 0xF},
-    {"av_audio_interface_level", "av_audio_interface_mask", 0xF},
+} kSettings[] = {
+    {"YOKAController", "av_controller_level", "av_controller_mask", 0x417},
+    {"YOKADevice", "av_device_level", "av_device_mask", 0x1F},
+    {"YOKAService", "av_service_level", "av_service_mask", 0x1F},
+    {"YOKAInterface", "av_interface_level", "av_interface_mask", 0xF},
+    {"YOKAVideoInterface", "av_video_interface_level", "av_video_interface_mask", 0xF},
+    {"YOKAAudioInterface", "av_audio_interface_level", "av_audio_interface_mask", 0xF},
+    {"YOKAAudioDriver", "av_audio_driver_level", "av_audio_driver_mask", 7},
+    {"YOKAControlInterface", "av_control_interface_level", "av_control_interface_mask", 0x1D},
+    {"YOKACECService", "av_cec_service_level", "av_cec_service_mask", 0x1D},
 };
 
 u64 last_time = 0;
 u32 lines = 0;
 }  // namespace
 
+const char* log_key(AVClass kind) { return kSettings[static_cast<u8>(kind)].key; }
 u32 getLogLevel(AVClass kind) {
   return boot_arg(kSettings[static_cast<u8>(kind)].level, boot_arg("av_log_level", 0));
 }
 u32 getLogMask(AVClass kind) {
-  const ClassSettings& settings = kSettings[static_cast<u8>(kind)];
+  const auto& settings = kSettings[static_cast<u8>(kind)];
   return getLogLevel(kind) == kAvDetails ? boot_arg(settings.mask, settings.usual_mask) : 0;
+}
+
+Ref<ZLKDictionary> getLogSettings(const char* key) {
+  constexpr u32 kLevels = 8;
+  const auto* const found =
+      std::ranges::find_if(kSettings, [key](const auto& its) { return !std::strcmp(its.key, key); });
+  if (found == std::end(kSettings)) return nullptr;
+  const u32 level = getLogLevel(static_cast<AVClass>(found - kSettings));
+  const auto masks = ZLKArray::withCapacity(kLevels);
+  for (u32 i = 0; i < kLevels; ++i)
+    masks->setObject(ZLKNumber::withNumber(i == level ? boot_arg(found->mask, found->usual_mask) : 0));
+  auto settings = ZLKDictionary::create();
+  settings->setObject("level", ZLKNumber::withNumber(level));
+  settings->setObject("masks", masks);
+  return settings;
 }
 
 void __PYXAVLogMessage(const ZLKObject* object, const char* function, const void* data, std::size_t length,
@@ -46,11 +64,13 @@ void __PYXAVLogMessage(const ZLKObject* object, const char* function, const void
   const u64 elapsed = now - __atomic_exchange_n(&last_time, now, __ATOMIC_RELAXED);
 
   char line[512];
-  int used = std::snprintf(line, sizeof line, "%06llu.%06llu PYXAV[%u] %s%s%s ",
-                           static_cast<unsigned long long>(elapsed / kSecond),
-                           static_cast<unsigned long long>(elapsed % kSecond),
-                           __atomic_add_fetch(&lines, 1, __ATOMIC_RELAXED),
-                           object ? object->class_name() : "", object ? "::" : "", function);
+  const auto seconds = static_cast<unsigned long long>(elapsed / kSecond),
+             rest_of_second = static_cast<unsigned long long>(elapsed % kSecond);
+  const int number = static_cast<int>(__atomic_add_fetch(&lines, 1, __ATOMIC_RELAXED));
+  int used = object ? std::snprintf(line, sizeof line, "%06llu.%06llu PYXAV[%d] %s::%s ", seconds,
+                                    rest_of_second, number, object->class_name(), function)
+                    : std::snprintf(line, sizeof line, "%06llu.%06llu PYXAV[%d] %s ", seconds, rest_of_second,
+                                    number, function);
   used = std::min<int>(used, sizeof line - 1);
   std::va_list arguments;
   va_start(arguments, format);

@@ -1,16 +1,27 @@
 // What the services of a link tell in the log. How much, the boot arguments say for each class, by a level and, at the
 // highest level, by a mask of subjects: "av_device_level=7 av_device_mask=0x9".
 #pragma once
-#include "common/types.h"
+#include "kit/objects/collections.h"
 
-class ZLKObject;
-
-enum class AVClass : u8 { controller, device, service, interface, video_interface, audio_interface };
+enum class AVClass : u8 {
+  controller,
+  device,
+  service,
+  interface,
+  video_interface,
+  audio_interface,
+  audio_driver,
+  control_interface,
+  control_service,
+};
 enum AVLevel : u32 { kAvFailures = 3, kAvNotices = 4, kAvProgress = 5, kAvSteps = 6, kAvDetails = 7 };
 enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvUpdates = 7 };
 
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
+const char* log_key(AVClass kind);
+// Of a class by its key: {"level": number, "masks": one for each level, of which only that of the level is not 0}.
+Ref<ZLKDictionary> getLogSettings(const char* key);  // null: there is no such class
 
 class AVLogSettings {
  public:

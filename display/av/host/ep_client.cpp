@@ -9,13 +9,23 @@
 #include "kit/log.h"
 
 namespace {
-void refuse_event_log(PYXAVEPClient&, AVRecord& record) { record.set(0, IoStatus::unsupported); }
+enum EventLogCommand { kClear, kSetCapacity, kSetCommandMask, kSetEventMask };
+
+// Boot arguments say what is kept.
+template <EventLogCommand command>
+void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
+  constexpr const char* kRefusals[] = {
+      "clearEventLog() not implemented!", "setEventLogMaxCapacity() not implemented!",
+      "setEventLogCommandMask() not implemented!", "setEventLogEventMask() not implemented!"};
+  zlk_log(kLogStart, "%s", kRefusals[command]);
+  record.set(0, IoStatus::unsupported);
+}
 
 constexpr AVCommand kCommon[] = {
-    {"ClearEventLog", 32, refuse_event_log},
-    {"SetEventLogMaxCapacity", 32, refuse_event_log},
-    {"SetEventLogCommandMask", 32, refuse_event_log},
-    {"SetEventLogEventMask", 32, refuse_event_log},
+    {"ClearEventLog", 32, refuse_event_log<kClear>},
+    {"SetEventLogMaxCapacity", 32, refuse_event_log<kSetCapacity>},
+    {"SetEventLogCommandMask", 32, refuse_event_log<kSetCommandMask>},
+    {"SetEventLogEventMask", 32, refuse_event_log<kSetEventMask>},
     {"GetLocation", 32,
      [](PYXAVEPClient& client, AVRecord& record) {
        record.set(1, u64{client.delegate().getLocation()});
@@ -139,17 +149,27 @@ void PYXAVEPClient::enqueue(Queued queued) {
   if (queued.command) queued.command->reply(IoStatus::no_memory);
 }
 
+std::optional<PYXAVEPClient::Queued> PYXAVEPClient::next() {
+  std::optional<Queued> first;
+  const LockGuard lock(queue_lock_);
+  if (queue_.empty()) return first;
+  first.emplace(std::move(queue_.front()));
+  queue_.pop_front();
+  return first;
+}
+
+// As long as it has commands here, a session has the service open, and so all above it.
 void PYXAVEPClient::serve() {
-  for (;;) {
-    std::optional<Queued> next;
-    {
-      const LockGuard lock(queue_lock_);
-      if (queue_.empty()) return;
-      next.emplace(std::move(queue_.front()));
-      queue_.pop_front();
+  Ref<ZLKEndpointInterface> user;
+  while (auto queued = next()) {
+    if (queued->session.get() != user.get()) {
+      if (user) close(*user);
+      user = queued->session;
+      open(*user);
     }
-    serve(*next);
+    serve(*queued);
   }
+  if (user) close(*user);
 }
 
 void PYXAVEPClient::serve(Queued& queued) {
@@ -169,21 +189,21 @@ const AVCommand* PYXAVEPClient::find(u32 index) const {
 
 IoStatus PYXAVEPClient::execute(std::span<std::byte> bytes) {
   const auto refuse = [](const char* what) {
-    zlk_log(kLogErrors, "%s verification failed!", what);
+    zlk_log(kLogErrors, "%s", what);
     return IoStatus::unknown;
   };
   Reader reader(bytes);
   const auto header = reader.read<AVRecordHeader>();
-  if (reader.failed() || header.magic != AVRecordHeader::kMagic) return refuse("Magic");
+  if (reader.failed() || header.magic != AVRecordHeader::kMagic) return refuse("Magic verification failed!");
   const AVCommand* const command = find(header.index);
-  if (!command) return refuse("Command range");
+  if (!command) return refuse("Command range verification failed!");
   if (header.flags & AVRecordHeader::kVariable) {
-    if (header.size < command->size) return refuse("Variable payload");
+    if (header.size < command->size) return refuse("Variable payload verification failed!");
   } else if (header.size != command->size) {
-    return refuse("Fixed payload");
+    return refuse("Fixed payload verification failed!");
   }
-  if (header.size > reader.left()) return refuse("Variable payload");
-  if (!command->execute) return refuse("Handler");
+  if (header.size > reader.left()) return refuse("Variable payload verification failed!");
+  if (!command->execute) return refuse("Handler verification failed!");
   AVRecord record(bytes.subspan(sizeof header, header.size));
   command->execute(*this, record);
   return IoStatus::ok;

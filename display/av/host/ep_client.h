@@ -84,6 +84,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
   void answer(const Question* question, IoStatus status, std::span<const std::byte> fields);
   void enqueue(Queued queued);
+  std::optional<Queued> next();
   void serve();
   void serve(Queued& queued);
   IoStatus execute(std::span<std::byte> bytes);

@@ -29,5 +29,4 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual void register_itself() { registerService(); }
 
   Ref<PYXAVService> service_;
-  AVLogSettings log_;
 };

@@ -73,9 +73,12 @@ void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
 
 IoStatus PYXAVService::handle_message(u32 type) {
   if (state() & kInactive) return IoStatus::not_ready;
-  if (type == kAvSleepDisplay) return sleepDisplay();
-  if (type == kAvWakeDisplay) return wakeDisplay();
-  return IoStatus::ok;
+  IoStatus status = IoStatus::ok;
+  if (type == kAvSleepDisplay && (status = sleepDisplay()) != IoStatus::ok)
+    AV_LOG(kAvFailures, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
+  if (type == kAvWakeDisplay && (status = wakeDisplay()) != IoStatus::ok)
+    AV_LOG(kAvFailures, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
+  return status;
 }
 
 void PYXAVService::addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
@@ -91,11 +94,11 @@ u32 PYXAVService::getLinkType(u32 direction) const {
 bool PYXAVService::isLinkActive(u32 direction) const {
   return direction == kAvUpstream && device_->getLinkStatus(kAvVideo);
 }
-IoStatus PYXAVService::didStartLink(LinkRecord* link, u32, u32) {
-  return link ? device_->didStartLink(*link) : IoStatus::ok;
+IoStatus PYXAVService::didStartLink(LinkRecord* link, u32 direction, u32) {
+  return link ? handleDidStartLink(*link, direction, false) : IoStatus::ok;
 }
-IoStatus PYXAVService::willStopLink(LinkRecord* link, u32, u32) {
-  return link ? device_->willStopLink(*link) : IoStatus::ok;
+IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
+  return link ? handleWillStopLink(*link, direction, false) : IoStatus::ok;
 }
 
 // The transmitter only judges what it sends itself.
@@ -114,7 +117,9 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
     }
     const IoStatus status = validateLinkHook(link, direction, options);
     if (status != IoStatus::ok || direction != kAvUpstream) return status;
-    return device_->validateLink(link);
+    const IoStatus answer = device_->validateLink(link);
+    if (answer != IoStatus::ok) AV_DETAIL(kAvElements, "validateLink", "device validateLink failed");
+    return answer;
   };
   const IoStatus status = judge();
   if (link.kind == kAvVideo) {

@@ -93,6 +93,19 @@ class PYXAVService : public HeldService,
   virtual bool handleStart(ZLKService* provider) = 0;
   virtual void handleStop() {}
   virtual bool handleAddInterfaces() = 0;  // by addInterface
+  // The transmitter's part of these steps, unless somebody else does it.
+  IoStatus handlePrepareLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
+    return is_done ? IoStatus::ok : device_->prepareLink(link);
+  }
+  IoStatus handleDidStartLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
+    return is_done ? IoStatus::ok : device_->didStartLink(link);
+  }
+  IoStatus handleWillStopLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
+    return is_done ? IoStatus::ok : device_->willStopLink(link);
+  }
+  IoStatus handleCompleteLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
+    return is_done ? IoStatus::ok : device_->stopLinkIfNeeded(link);
+  }
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
   // What the display has told goes to them as their properties.
@@ -107,7 +120,6 @@ class PYXAVService : public HeldService,
   virtual IoStatus isSCDCTransactionsEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isHDMILinkStatusMonitoringEnabled(bool&) { return IoStatus::unsupported; }
 
-  AVLogSettings log_;
   PYXAVSink sink_{*this};
   HDMIErrorMonitor errors_{*this, log_};
 
