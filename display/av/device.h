@@ -54,6 +54,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
   u32 getTransport() const { return controller_->getTransport(); }
   u32 getLocation() const override { return controller_->getLocation(); }
   u32 getUnit() const override { return controller_->getUnit(); }
+  virtual IoStatus enableWorkarounds(const void*) { return IoStatus::unsupported; }
   virtual bool drivesSlices() const { return false; }  // of a picture, each over a link of its own
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 

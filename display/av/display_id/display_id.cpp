@@ -109,7 +109,7 @@ class SinkDelegate final : public DisplayID::Delegate {
 
 void SinkDelegate::add(const char* kind, const Ref<PYXAVVideoTimingElement>& timing) {
   TELL("Adding %s%s timing for %d x %d @ %d%s", timing->isPreferred() ? "preferred " : "", kind,
-       timing->axis(0).active, timing->axis(1).active, timing->axis(1).rate >> 16,
+       timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
        timing->isInterlaced() ? "i" : "p");
   sink_.addElement(timing);
 }
@@ -183,8 +183,8 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code, Di
   if (!timing) return;
   const bool is_first = ++timings_ == 1 && section.product_type();
   timing->setPreferred(is_first, kOthers - timings_);
-  TELL("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code, timing->axis(0).active,
-       timing->axis(1).active, timing->axis(1).rate >> 16, timing->isInterlaced() ? "i" : "p");
+  TELL("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code, timing->active(0),
+       timing->active(1), timing->preciseSyncRate(1) >> 16, timing->isInterlaced() ? "i" : "p");
   sink_.addElement(timing);
 }
 

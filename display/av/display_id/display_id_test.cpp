@@ -40,7 +40,7 @@ TEST_F(DisplayId, DescribesTimingsAndTheProduct) {
   ASSERT_TRUE(first);
   EXPECT_EQ(first->pixelClock(), 154'000'000u);
   EXPECT_EQ(first->preferredPriority(), 3999u);
-  EXPECT_EQ(first->timingData().aspect_ratio, 15u);
+  EXPECT_EQ(first->aspectRatio(), 15u);
   EXPECT_TRUE(timing(1920, 1080, 60));  // by its code
   EXPECT_TRUE(timing(3840, 2160, 60));  // of a television's block
   EXPECT_EQ(sink.data.native_height, 1200u);

@@ -133,8 +133,8 @@ void find_native_size(PYXAVSink& sink) {
       const auto& timing = static_cast<const PYXAVVideoTimingElement&>(*object);
       if (timing.preferredPriority() <= best) continue;
       best = timing.preferredPriority();
-      data.native_width = timing.axis(0).active;
-      data.native_height = timing.axis(1).active;
+      data.native_width = timing.active(0);
+      data.native_height = timing.active(1);
     }
   }
   if (!data.native_width || !data.native_height)

@@ -15,11 +15,13 @@ struct ListedTiming {
 };
 
 template <typename Action>
-void for_each_set_bit(std::span<const u8> bytes, std::span<const ListedTiming> timings, Action action) {
-  for (u32 i = 0; i < timings.size(); ++i)
-    if (bytes[i / 8] >> i % 8 & 1 && timings[i].width) {
-      action(timings[i]);
-    }
+void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<const ListedTiming> timings,
+                      Action action) {
+  for (u32 i = 0; i < timings.size(); ++i) {
+    if (!(bytes[i / 8] >> i % 8 & 1) || !timings[i].width) continue;
+    SINK_DETAIL(sink, kAvElements, "processEDID", "index=%d", i);
+    action(timings[i]);
+  }
 }
 
 Timing::Standard formula_of(const SinkData& data) {
@@ -28,8 +30,8 @@ Timing::Standard formula_of(const SinkData& data) {
 
 void add(PYXAVSink& sink, const char* kind, const Ref<Timing>& timing) {
   if (!timing) return;
-  SINK_DETAIL(sink, kAvElements, "processEDID", "Adding %s timing for %d x %d @ %d", kind,
-              timing->axis(0).active, timing->axis(1).active, timing->axis(1).rate >> 16);
+  SINK_DETAIL(sink, kAvElements, "processEDID", "Adding %s timing for %d x %d @ %d", kind, timing->active(0),
+              timing->active(1), timing->preciseSyncRate(1) >> 16);
   sink.addElement(timing);
 }
 
@@ -73,7 +75,7 @@ void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits) {
                                                 {1152, 870, 75}};
   SINK_DETAIL(sink, kAvElements, "processEDID", "established=%02x established1=%02x established2=%02x",
               bits[0], bits[1], bits[2]);
-  for_each_set_bit(bits, kTimings, [&](const ListedTiming& timing) {
+  for_each_set_bit(sink, bits, kTimings, [&](const ListedTiming& timing) {
     add_listed_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
                       timing.rate);
   });
@@ -118,8 +120,8 @@ void add_detailed_timing(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
   if (!timing) return;
   timing->setPreferred(is_preferred, sink.data.prefers_native ? kNative : kPreferred);
   SINK_DETAIL(sink, kAvElements, "processEDIDDetailed", "Adding %sdetailed timing for %d x %d @ %d%s",
-              is_preferred ? "preferred " : "", timing->axis(0).active, timing->axis(1).active,
-              timing->axis(1).rate >> 16, timing->isInterlaced() ? "i" : "p");
+              is_preferred ? "preferred " : "", timing->active(0), timing->active(1),
+              timing->preciseSyncRate(1) >> 16, timing->isInterlaced() ? "i" : "p");
   sink.addElement(timing);
 }
 
@@ -177,14 +179,15 @@ void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits) 
               "established=%02x established1=%02x established2=%02x established3=%02x established4=%02x "
               "established5=%02x",
               bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
-  for_each_set_bit(bits, kTimings, [&](const ListedTiming& timing) {
+  for_each_set_bit(sink, bits, kTimings, [&](const ListedTiming& timing) {
     add(sink, "established",
         Timing::initWithFormula(timing.width, timing.height, timing.rate << 16, Timing::Source::established,
                                 formula_of(sink.data), timing.blanking));
   });
 }
 
-void set_text(PYXAVSink& sink, const char* key, std::span<const u8, 13> bytes) {
+// Up to its end or 13 characters, without blanks behind.
+Ref<ZLKString> descriptorString(std::span<const u8, 13> bytes) {
   constexpr char kEnd = '\n';
   char text[14]{};
   std::memcpy(text, bytes.data(), bytes.size());
@@ -192,7 +195,7 @@ void set_text(PYXAVSink& sink, const char* key, std::span<const u8, 13> bytes) {
   length = std::min<u32>(length, bytes.size());
   while (length && text[length - 1] == ' ') --length;
   text[length] = 0;
-  PYXAV::setDictionaryString(sink.attributes.product_edid.get(), key, text);
+  return ZLKString::withCString(text);
 }
 
 void read_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
@@ -238,14 +241,16 @@ void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
   if (descriptor[0] || descriptor[1])
     return add_detailed_timing(sink, descriptor, standard_type, is_preferred);
   if (descriptor[2]) return;
+  ZLKDictionary& product = *sink.attributes.product_edid;
   switch (descriptor[3]) {
     case kEstablishedTimings: return add_more_established_timings(sink, descriptor.subspan<6, 6>());
     case kCvtCodes: return add_cvt_timings(sink, descriptor.subspan<6, 12>());
     case kStandardTimings: return add_standard_timings(sink, descriptor.subspan<5, 12>());
     case kWhitePoints: return add_white_points(sink, descriptor);
-    case kName: return set_text(sink, "ProductName", descriptor.subspan<5, 13>());
+    case kName: return product.setObject("ProductName", descriptorString(descriptor.subspan<5, 13>()));
     case kRangeLimits: return read_range_limits(sink, descriptor);
-    case kSerialNumber: return set_text(sink, "AlphanumericSerialNumber", descriptor.subspan<5, 13>());
+    case kSerialNumber:
+      return product.setObject("AlphanumericSerialNumber", descriptorString(descriptor.subspan<5, 13>()));
     default: return;
   }
 }

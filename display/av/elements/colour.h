@@ -18,8 +18,17 @@ class PYXAVVideoColorElement : public PYXAVElement {
   PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more);
 
   const ColourRecord& colorData() const { return record_; }
+  u32 depth() const { return record_.depth; }
+  u32 pixelEncoding() const { return record_.encoding; }
+  u32 dynamicRange() const { return record_.range; }
+  u32 colorimetry() const { return record_.colorimetry; }
+  u32 eotf() const { return record_.transfer_function; }
   u32 standardType() const { return standard_; }
   const More& more() const { return more_; }
+  const Ref<ZLKDictionary>& chromaticity() const { return more_.chromaticity; }
+  const Ref<ZLKDictionary>& whitePoint() const { return more_.white_point; }
+  const Ref<ZLKDictionary>& displayLuminance() const { return more_.luminance; }
+  const Ref<ZLKArray>& hdrStaticMetadataTypes() const { return more_.hdr_static_metadata_types; }
   bool supportsDSC() const { return record_.flags & ColourRecord::kSupportsCompression; }
 
   // What goes over the last part of the way, if that differs.

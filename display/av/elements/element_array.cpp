@@ -16,7 +16,7 @@ constexpr struct {
 
 u32 group_of(const PYXAVVideoTimingElement& timing) {  // 0: none
   for (const auto& [width, height, group] : kResolutions)
-    if (timing.axis(0).active == width && timing.axis(1).active == height) return group;
+    if (timing.active(0) == width && timing.active(1) == height) return group;
   return 0;
 }
 }  // namespace
@@ -35,12 +35,11 @@ bool PYXAVElementArray::hasSameRefreshRate(const PYXAVVideoTimingElement& timing
   return has([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
 }
 bool PYXAVElementArray::hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const {
-  return has([&](auto& its) { return its.timingData().aspect_ratio == timing.timingData().aspect_ratio; });
+  return has([&](auto& its) { return its.aspectRatio() == timing.aspectRatio(); });
 }
 bool PYXAVElementArray::hasSameActiveSize(const PYXAVVideoTimingElement& timing) const {
-  return has([&](auto& its) {
-    return its.axis(0).active == timing.axis(0).active && its.axis(1).active == timing.axis(1).active;
-  });
+  return has(
+      [&](auto& its) { return its.active(0) == timing.active(0) && its.active(1) == timing.active(1); });
 }
 bool PYXAVElementArray::hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const {
   const u32 group = group_of(timing);

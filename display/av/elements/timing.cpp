@@ -159,9 +159,9 @@ bool PYXAVVideoTimingElement::isEquivalent(const PYXAVVideoTimingElement& that, 
   static const u32 thousandths = boot_arg("av_refresh_rate_threshold", 1000);
   const u32 threshold = ((thousandths << 13) | 62) / 125;
   const PYXAVVideoTimingElement &own = downstreamOrSelf(), &its = that.downstreamOrSelf();
-  const u32 rate = own.axis(1).rate, its_rate = its.axis(1).rate;
-  if (own.is_virtual() != its.is_virtual() || own.axis(0).active != its.axis(0).active ||
-      own.axis(1).active != its.axis(1).active || own.isInterlaced() != its.isInterlaced() ||
+  const u32 rate = own.preciseSyncRate(1), its_rate = its.preciseSyncRate(1);
+  if (own.is_virtual() != its.is_virtual() || own.active(0) != its.active(0) ||
+      own.active(1) != its.active(1) || own.isInterlaced() != its.isInterlaced() ||
       own.syncRate(1) != its.syncRate(1) ||
       (rate > its_rate ? rate - its_rate : its_rate - rate) >= threshold)
     return false;

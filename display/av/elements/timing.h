@@ -38,7 +38,18 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   const TimingRecord& timingData() const { return record_; }
   const TimingOrigin& origin() const { return origin_; }
   const TimingAxis& axis(u32 number) const { return record_.axes[number]; }
-  u32 syncRate(u32 axis) const { return PYXAV::roundedRate(record_.axes[axis].rate); }
+  u32 total(u32 number) const { return axis(number).total; }
+  u32 active(u32 number) const { return axis(number).active; }
+  u32 preciseSyncRate(u32 number) const { return axis(number).rate; }
+  u32 syncRate(u32 number) const { return PYXAV::roundedRate(axis(number).rate); }
+  u64 activeSize() const { return u64{active(1)} << 32 | active(0); }
+  u64 totalSize() const { return u64{total(1)} << 32 | total(0); }
+  u32 aspectRatio() const { return record_.aspect_ratio; }  // a code
+  u32 scanInformation() const { return record_.scan; }
+  u32 standardType() const { return origin_.standard_type; }
+  Source timingType() const { return origin_.source; }
+  Standard timingStandard() const { return origin_.standard; }
+  u32 ceaShortID() const { return origin_.short_code; }
   u32 pixelClock(u32* tolerance = nullptr) const;
   u64 activePixelRate() const;
   u32 preciseAspectRatio() const;  // 16 bits behind the point

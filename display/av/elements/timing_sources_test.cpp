@@ -21,10 +21,10 @@ TEST(TimingSources, TelevisionsPicturesComeAThousandthSlowerThanTheyAreCalled) {
   for (const auto& each : cases) {
     const auto timing = Timing::initWithCEAShortID(each.code, each.has_integer_rate);
     ASSERT_TRUE(timing) << each.code;
-    EXPECT_EQ(timing->axis(0).active, each.width) << each.code;
-    EXPECT_EQ(timing->axis(1).active, each.height) << each.code;
+    EXPECT_EQ(timing->active(0), each.width) << each.code;
+    EXPECT_EQ(timing->active(1), each.height) << each.code;
     EXPECT_EQ(timing->pixelClock(), each.clock) << each.code;
-    EXPECT_NEAR(timing->axis(1).rate / double(kHertz), each.rate, 0.001) << each.code;
+    EXPECT_NEAR(timing->preciseSyncRate(1) / double(kHertz), each.rate, 0.001) << each.code;
     EXPECT_TRUE(timing->isCEATiming());
   }
   for (const u32 code : {0, 127, 255}) EXPECT_FALSE(Timing::initWithCEAShortID(code, false)) << code;
@@ -72,7 +72,7 @@ TEST(TimingSources, DescriptorsAreReadBitByBit) {
   const auto timing = Timing::initWithDetailedTiming(kFullHd, 1);
   ASSERT_TRUE(timing);
   EXPECT_EQ(timing->pixelClock(), 148'500'000u);
-  EXPECT_EQ(timing->axis(1).rate, 60 * kHertz);
+  EXPECT_EQ(timing->preciseSyncRate(1), 60 * kHertz);
   const TimingAxis &across = timing->axis(0), &down = timing->axis(1);
   EXPECT_EQ((std::array{across.total, across.active, across.front_porch, across.sync_width, across.back_porch,
                         across.polarity}),
@@ -80,7 +80,7 @@ TEST(TimingSources, DescriptorsAreReadBitByBit) {
   EXPECT_EQ((std::array{down.total, down.active, down.front_porch, down.sync_width, down.back_porch,
                         down.polarity}),
             (std::array{1125u, 1080u, 4u, 5u, 36u, 1u}));
-  EXPECT_EQ(timing->timingData().aspect_ratio, 15u);
+  EXPECT_EQ(timing->aspectRatio(), 15u);
 
   auto broken = kFullHd;
   broken[3] = 100, broken[4] = 0x70;  // less blanking than porch and sync take
@@ -96,7 +96,7 @@ TEST(TimingSources, OtherLinesKeepTheRateOrGetTheirOwnClock) {
   narrow.total = 1100, narrow.active = 960;
   const auto same_rate = Timing::initDownstream(*source, narrow, 0);
   EXPECT_EQ(same_rate->pixelClock(), 74'250'000u);
-  EXPECT_EQ(same_rate->axis(1).rate, 60 * kHertz);
+  EXPECT_EQ(same_rate->preciseSyncRate(1), 60 * kHertz);
   EXPECT_TRUE(same_rate->isPreferred());
   EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the pixels
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);

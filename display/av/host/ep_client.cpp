@@ -187,24 +187,29 @@ const AVCommand* PYXAVEPClient::find(u32 index) const {
   return index < commands_.size() ? &commands_[index] : nullptr;
 }
 
-IoStatus PYXAVEPClient::execute(std::span<std::byte> bytes) {
-  const auto refuse = [](const char* what) {
-    zlk_log(kLogErrors, "%s", what);
-    return IoStatus::unknown;
+// Null, and the log says why: nobody can carry it out.
+const AVCommand* PYXAVEPClient::verifyCommand(std::span<const std::byte> record) const {
+  const auto refuse = [](const char* why) {
+    zlk_log(kLogErrors, "%s", why);
+    return nullptr;
   };
-  Reader reader(bytes);
+  Reader reader(record);
   const auto header = reader.read<AVRecordHeader>();
   if (reader.failed() || header.magic != AVRecordHeader::kMagic) return refuse("Magic verification failed!");
   const AVCommand* const command = find(header.index);
   if (!command) return refuse("Command range verification failed!");
-  if (header.flags & AVRecordHeader::kVariable) {
-    if (header.size < command->size) return refuse("Variable payload verification failed!");
-  } else if (header.size != command->size) {
+  const bool is_variable = header.flags & AVRecordHeader::kVariable;
+  if (is_variable && (header.size < command->size || header.size > reader.left()))
+    return refuse("Variable payload verification failed!");
+  if (!is_variable && (header.size != command->size || header.size > reader.left()))
     return refuse("Fixed payload verification failed!");
-  }
-  if (header.size > reader.left()) return refuse("Variable payload verification failed!");
-  if (!command->execute) return refuse("Handler verification failed!");
-  AVRecord record(bytes.subspan(sizeof header, header.size));
+  return command->execute ? command : refuse("Handler verification failed!");
+}
+
+IoStatus PYXAVEPClient::execute(std::span<std::byte> bytes) {
+  const AVCommand* const command = verifyCommand(bytes);
+  if (!command) return IoStatus::unknown;
+  AVRecord record(bytes.subspan(sizeof(AVRecordHeader), Reader(bytes).read<AVRecordHeader>().size));
   command->execute(*this, record);
   return IoStatus::ok;
 }

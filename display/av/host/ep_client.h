@@ -87,7 +87,8 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   std::optional<Queued> next();
   void serve();
   void serve(Queued& queued);
-  IoStatus execute(std::span<std::byte> bytes);
+  const AVCommand* verifyCommand(std::span<const std::byte> record) const;
+  IoStatus execute(std::span<std::byte> record);
   const AVCommand* find(u32 index) const;
   std::vector<std::byte> make_record(u32 index, u16 flags, std::span<const std::byte> fields) const;
 

@@ -20,6 +20,7 @@ void PYXAVVideoInterface::register_itself() {
 
 void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   const auto complain = [this](const char* what) { AV_LOG(kAvFailures, "startBist", "%s", what); };
+  if (!copyTimingElements().getCount()) return complain("No valid timing elements");
   const PYXAVVideoTimingElement* best = nullptr;
   for (const auto& object : copyTimingElements()) {
     const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(object.get());
@@ -32,10 +33,10 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   ignore(setTimingElement(best, kAvAllDirections));
   ignore(setColorElement(colour, kAvAllDirections));
 
-  const u32 rate = best->axis(1).rate;
-  AV_LOG(kAvSteps, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->axis(0).active, best->axis(1).active,
-         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixelEncodingName(colour->colorData().encoding),
-         colour->colorData().depth, best->isSplit() ? "split" : "");
+  const u32 rate = best->preciseSyncRate(1);
+  AV_LOG(kAvSteps, "startBist", "BIST: %d x %d %d.%dHz %s %d %s", best->active(0), best->active(1),
+         rate >> 16, ((rate & 0xFFFF) * 100) >> 16, PYXAV::pixelEncodingName(colour->pixelEncoding()),
+         colour->depth(), best->isSplit() ? "split" : "");
   ignore(setLinkMode(getLocation() == kAvEmbedded ? kAvSlave : kAvMaster, kAvUpstream));
   ignore(setTestMode(mode, kAvUpstream));
   const struct {

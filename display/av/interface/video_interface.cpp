@@ -77,10 +77,16 @@ IoStatus PYXAVAbstractVideoInterface::setColorElement(const PYXAVVideoColorEleme
   return links_.setColorElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setTimingElement(u64 id, u32 direction) {
-  return setTimingElement(find_by_id<PYXAVVideoTimingElement>(*timings_, id), direction);
+  const auto* const element = find_by_id<PYXAVVideoTimingElement>(*timings_, id);
+  AV_DETAIL(kAvLinks, "setTimingElement", "elementID=%lld matching=%p", static_cast<long long>(id),
+            static_cast<const void*>(element));
+  return setTimingElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setColorElement(u64 id, u32 direction) {
-  return setColorElement(find_by_id<PYXAVVideoColorElement>(*colours_, id), direction);
+  const auto* const element = find_by_id<PYXAVVideoColorElement>(*colours_, id);
+  AV_DETAIL(kAvLinks, "setColorElement", "elementID=%lld matching=%p", static_cast<long long>(id),
+            static_cast<const void*>(element));
+  return setColorElement(element, direction);
 }
 
 const PYXAVVideoTimingElement* PYXAVAbstractVideoInterface::getMatchingTimingElement() const {

@@ -64,6 +64,10 @@ bool PYXAVService::probeSinkSupportsSCDC() {
   return has_scdc_ = version != kNone && version != kNobody;
 }
 
+IoStatus PYXAVService::copyHDMICharacterErrorCounts(HDMIErrorMonitor::Counts& counts) {
+  return getWorkloop()->runAction([&] { return counts = errors_.counts(), IoStatus::ok; });
+}
+
 s32 PYXAVService::getLinkQuality() {
   constexpr s32 kNoLink = -1;
   return getWorkloop()->runAction([this] {

@@ -170,5 +170,8 @@ void PYXAVService::restart_step() {
     restart_state_ = Restart::adding;
     addInterfaces();
     restart_state_ = Restart::idle;
+  } else {
+    AV_LOG(kAvFailures, "restartInterfacesOccurred", "unexpected _restartInterfacesState=%d",
+           static_cast<int>(restart_state_));
   }
 }

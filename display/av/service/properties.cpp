@@ -124,8 +124,9 @@ void PYXAVService::publish_hdmi() {
                       }));
   setPropertyByName("HDMICharacterErrorCounts", ZLKSerializer::withCallback([this](ZLKSerialize& output) {
                       const auto counts = ZLKArray::create();
-                      for (const u32 count : getWorkloop()->runAction([this] { return errors_.counts(); }))
-                        PYXAV::appendNumber(counts.get(), count);
+                      HDMIErrorMonitor::Counts errors{};
+                      ignore(copyHDMICharacterErrorCounts(errors));
+                      for (const u32 count : errors) PYXAV::appendNumber(counts.get(), count);
                       return counts->serialize(output);
                     }));
   setPropertyByName("HDMILinkStatusErrorMonitorState",

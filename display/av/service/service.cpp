@@ -156,6 +156,11 @@ IoStatus PYXAVService::readI2C(u32 address, u32 offset, std::span<std::byte> to)
 IoStatus PYXAVService::writeI2C(u32 address, u32 offset, std::span<const std::byte> from) {
   return getWorkloop()->runAction([&] { return device_->writeI2C(address, offset, from); });
 }
+IoStatus PYXAVService::enableWorkarounds(const void* workarounds) {
+  if (workarounds) return device_->enableWorkarounds(workarounds);
+  AV_LOG(kAvFailures, "enableWorkarounds", "workArounds must not be NULL");
+  return IoStatus::ok;
+}
 IoStatus PYXAVService::startInfoFrame(const InfoFrame& frame, bool flag) {
   return flag ? IoStatus::unsupported : device_->setInfoFrame(frame);
 }

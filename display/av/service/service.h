@@ -53,6 +53,8 @@ class PYXAVService : public HeldService,
 
   IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) override;
   IoStatus writeI2C(u32 address, u32 offset, std::span<const std::byte> from);
+  // Null is refused in the log only.
+  IoStatus enableWorkarounds(const void* workarounds);
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus getInfoFrame(InfoFrame& frame, u32 direction);
@@ -69,6 +71,7 @@ class PYXAVService : public HeldService,
   // Pictures with a high dynamic range say what they were made on; null: they no longer do.
   IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata);
   s32 getLinkQuality();  // in percent; below 0: nobody knows
+  IoStatus copyHDMICharacterErrorCounts(HDMIErrorMonitor::Counts& counts);
   bool probeSinkSupportsSCDC();
   const SinkTopology* getTileRecord() const;  // null: it is a single picture
 

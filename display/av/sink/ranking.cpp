@@ -73,16 +73,15 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
     if (is_described || is_digital || has_shape || has_class) promote();
   } else if (has_rate && has_class) {
     promote();
-  } else if (has_rate && has_shape && is_faster && timing.axis(0).active == 1024 &&
-             timing.axis(1).active == 768) {
+  } else if (has_rate && has_shape && is_faster && timing.active(0) == 1024 && timing.active(1) == 768) {
     promote(kFromDescriptor);
   }
   timing.setScore(flags);
   SINK_DETAIL(*this, kAvElements, "processTimingElement",
               "Processing (%llu) %dx%d@%d%s score=%d matchingRate=%d matchingAspect=%d matchingDimension=%d "
               "matchingITTimingSource=%d greaterPixelClock=%d",
-              static_cast<unsigned long long>(timing.id()), timing.axis(0).active, timing.axis(1).active,
-              timing.axis(1).rate >> 16, timing.isInterlaced() ? "i" : "p", timing.score(), has_rate,
+              static_cast<unsigned long long>(timing.id()), timing.active(0), timing.active(1),
+              timing.preciseSyncRate(1) >> 16, timing.isInterlaced() ? "i" : "p", timing.score(), has_rate,
               has_shape, has_size, has_class, is_faster);
 }
 

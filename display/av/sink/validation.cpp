@@ -48,7 +48,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
                             Fit& fit) {
   const PYXAVVideoTimingElement& last_timing = timing.downstreamOrSelf();
   const PYXAVVideoColorElement& last_colour = colour.downstreamOrSelf();
-  const u32 encoding = last_colour.colorData().encoding;
+  const u32 encoding = last_colour.pixelEncoding();
   const bool is_hdmi = data.sink_type == kAvHdmi, is_display_port = data.sink_type == kAvDisplayPort;
   const auto takes_halved = [&] {
     constexpr u32 kCodes[] = {96, 97, 101, 102, 106, 107};  // large ones at 50 and 60 hertz
@@ -59,7 +59,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   if (encoding >= kEncodings || !has_bit(last_timing.validPixelEncodings(), encoding)) return false;
   switch (encoding) {
     case kEncodingRgb:
-      if (last_colour.colorData().range == kRangeLimited && !last_timing.isCEATiming()) return false;
+      if (last_colour.dynamicRange() == kRangeLimited && !last_timing.isCEATiming()) return false;
       break;
     case kEncoding420:
       if (!takes_halved()) return false;
@@ -91,7 +91,7 @@ bool PYXAVSink::validateColorFormatConversion(const ColourRecord& from, const Co
 void PYXAVSink::limit_dolby_vision(PYXAVVideoTimingElement& timing) {
   constexpr u32 kSlow = 297'000'000, kFast = 594'000'000, kSmall = 1280;
   const PYXAVVideoTimingElement& last = timing.downstreamOrSelf();
-  const u32 width = last.axis(0).active, height = last.axis(1).active, clock = last.pixelClock();
+  const u32 width = last.active(0), height = last.active(1), clock = last.pixelClock();
   const bool is_uhd = width <= 3840 && height <= 2160;
   const bool is_slow = is_uhd && clock <= kSlow, is_fast = is_uhd && clock <= kFast;
   const bool is_beyond = !is_slow && (!data.dolby.supports_2160p60 || !is_fast);

@@ -36,7 +36,7 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, co
     const bool is_slowed = timing->isFractionalRate();
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Added(%llu) %sCEA VIC %d timing for %dx%d@%d%s%s",
                 static_cast<unsigned long long>(timing->id()), is_native ? "native " : "", code,
-                timing->axis(0).active, timing->axis(1).active, timing->axis(1).rate >> 16,
+                timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
                 is_slowed ? " opt" : "", halved_mark);
     if (!is_slowed) continue;
     const auto twin = PYXAVVideoTimingElement::initWithCEAShortID(code, true);
@@ -46,6 +46,6 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, co
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video",
                 "Added(%llu) %sCEA VIC %d timing for %dx%d@%d nom%s",
                 static_cast<unsigned long long>(twin->id()), is_native ? "native " : "", code,
-                twin->axis(0).active, twin->axis(1).active, twin->axis(1).rate >> 16, halved_mark);
+                twin->active(0), twin->active(1), twin->preciseSyncRate(1) >> 16, halved_mark);
   }
 }
