@@ -4,15 +4,16 @@
 
 namespace host {
 
-const DisplaySession* AvSession::find(const DisplaySessions& sessions, std::string_view name) {
-  for (const auto& [interface, session] : sessions.all())
-    if (const Property* const own = session.properties.find("ZORCName"); own && own->text == name)
-      return &session;
+const DisplaySession* AvSession::find(const DisplaySessions& sessions, std::string_view name, u32 unit) {
+  for (const auto& [interface, session] : sessions.all()) {
+    const Property* const own = session.properties.find("ZORCName");
+    if (own && own->text == name && session.properties["ZORCUnit"].number == unit) return &session;
+  }
   return nullptr;
 }
 
-AvSession::AvSession(DisplaySessions& sessions, std::string_view name) {
-  if (!sessions.session.run_until([&] { return session_ = find(sessions, name); }))
+AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit) {
+  if (!sessions.session.run_until([&] { return session_ = find(sessions, name, unit); }))
     throw std::runtime_error("there is no session " + std::string(name));
 }
 
@@ -25,11 +26,17 @@ AvSession::Answer AvSession::ask_with_data(u32 index, u32 size, u32 more,
   return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
 }
 
+// Large objects go through the host's memory.
 Property AvSession::copy(u32 index) {
-  constexpr u32 kSlots = 48, kRoom = 6000;
-  const auto answer = send({.flags = AVRecordHeader::kVariable, .index = index, .size = kSlots + kRoom},
-                           [](AVRecord& fields) { fields.set(0, u32{kRoom}); });
-  if (answer.status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)
+  constexpr u32 kFields = 48, kRoom = 256 << 10;
+  std::vector<std::byte> record(sizeof(AVRecordHeader) + kFields + kRoom);
+  const AVRecordHeader header{.flags = AVRecordHeader::kVariable, .index = index, .size = kFields + kRoom};
+  std::memcpy(record.data(), &header, sizeof header);
+  AVRecord(std::span(record).subspan(sizeof header)).set(0, u32{kRoom});
+  auto [status, data] = session_->long_command(kAvRecordPacket, record, static_cast<u32>(record.size()));
+  data.erase(data.begin(), data.begin() + std::min(data.size(), sizeof header));
+  const Answer answer(status, std::move(data));
+  if (status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)
     throw std::runtime_error(print("command %u is refused: %#x", index, answer.get<u32>(1)));
   return read_property(answer.data(3, answer.get<u32>(2)));
 }

@@ -12,7 +12,7 @@ namespace host {
 class AvSession {
  public:
   // Waits until the image offers a session of that name.
-  AvSession(DisplaySessions& sessions, std::string_view name);
+  AvSession(DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 
   class Answer {
    public:
@@ -38,7 +38,9 @@ class AvSession {
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
   Property copy(u32 index);  // of a command that answers with an object; throws if it does not
 
-  static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name);
+  Property property(std::string_view name) const { return session_->property(name); }  // of the service
+
+  static const DisplaySession* find(const DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 
  private:
   const DisplaySession* session_;

@@ -1,0 +1,150 @@
+// image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
+// The display image with a second display: a television behind HDMI, which carries sound, too. Its transmitter has
+// unit 1. "ForceHotPlugDetect" makes its service take the interfaces away and bring them back.
+#include <algorithm>
+
+#include "display/av/edid/edid.h"
+#include "display/av/interface/audio_interface.h"
+#include "display/av/interface/video_interface.h"
+#include "display/av/service/service.h"
+#include "kit/services/driver.h"
+
+namespace {
+class Sound : public AudioLinkDelegate {
+ public:
+  IoStatus initialize() override { return IoStatus::ok; }
+  IoStatus validateAudioLink(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
+  IoStatus prepareAudioLink(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
+  IoStatus startAudioLink(PYXAVDevice&, const AudioLinkData& link) override {
+    return link_ = link, IoStatus::ok;
+  }
+  IoStatus stopAudioLink(PYXAVDevice&, const AudioLinkData&) override { return link_ = {}, IoStatus::ok; }
+  IoStatus stopAudioLinkIfNeeded(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
+  IoStatus delegateRequest(u64) override { return IoStatus::ok; }
+  IoStatus getAudioLinkData(PYXAVDevice&, AudioLinkData& link) override {
+    return link = link_, link.format ? IoStatus::ok : IoStatus::not_ready;
+  }
+  u32 getDataLatency(PYXAVDevice&, const AudioLinkData&) override { return 42; }
+  void close() override {}
+
+ private:
+  AudioLinkData link_{};
+};
+Sound sound;
+
+class Cable : public PYXAVDevice {
+  bool handleStart(ZLKService*) override { return true; }
+};
+
+class Transmitter : public PYXAVController {
+ public:
+  constexpr Transmitter() = default;
+
+  bool start(ZLKService* provider) override {
+    return PYXAVController::start(provider) && addDevice(make<Cable>());
+  }
+  u32 getUnit() const override { return 1; }
+  u32 getLocation() const override { return kAvExternal; }
+  u32 getTransport() const override { return kAvHdmi; }
+  IoStatus getPower(bool& on) override { return on = has_power_, IoStatus::ok; }
+  IoStatus setPower(bool on) override { return has_power_ = on, IoStatus::ok; }
+  bool getLinkStatus(const PYXAVDevice&, u32 kind) override { return kind == kAvVideo && is_running_; }
+  IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
+    if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
+    link_ = link;
+    return is_running_ = true, IoStatus::ok;
+  }
+  IoStatus stopLink(PYXAVDevice& device, LinkRecord& link) override {
+    if (link.kind != kAvVideo) return PYXAVController::stopLink(device, link);
+    return is_running_ = false, IoStatus::ok;
+  }
+  IoStatus getLinkData(PYXAVDevice& device, u32 kind, LinkRecord& link) override {
+    if (kind != kAvVideo) return PYXAVController::getLinkData(device, kind, link);
+    return is_running_ ? (link = link_, IoStatus::ok) : IoStatus::not_ready;
+  }
+  IoStatus readI2C(PYXAVDevice&, u32 address, u32 offset, std::span<std::byte> to) override {
+    const auto edid = std::as_bytes(built_in_edid(false));
+    if (address != 0x50 || offset + to.size() > edid.size()) return IoStatus::io_error;
+    std::ranges::copy(edid.subspan(offset, to.size()), to.begin());
+    return IoStatus::ok;
+  }
+  void forceHotPlugDetect() override;
+
+ private:
+  bool handleStart(ZLKService*) override { return true; }
+  AudioLinkDelegate* createAudioLinkDelegate() override { return &sound; }
+
+  bool has_power_ = true, is_running_ = false;
+  LinkRecord link_{.video = {}};
+};
+
+class Television : public PYXAVService {
+ public:
+  IoStatus prepareLink(LinkRecord* link, u32 direction, u32) override {
+    const IoStatus status = validateLink(*link, direction, 0);
+    return status == IoStatus::ok ? handlePrepareLink(*link, direction, false) : status;
+  }
+  IoStatus startLink(LinkRecord* link, u32, u32) override { return device().startLink(*link); }
+  IoStatus stopLink(LinkRecord* link, u32, u32) override { return device().stopLink(*link); }
+  IoStatus completeLink(LinkRecord* link, u32 direction, u32) override {
+    return handleCompleteLink(*link, direction, false);
+  }
+  IoStatus getLinkData(u32 kind, LinkRecord& link, u32 direction) override {
+    return direction == kAvUpstream ? device().getLinkData(kind, link) : IoStatus::unsupported;
+  }
+  bool isLinkEnabled(u32 kind, u32 direction) const override {
+    return direction == kAvUpstream && device().getLinkStatus(kind);
+  }
+  IoStatus setPower(bool on) override { return device().getController().setPower(on); }
+
+ private:
+  bool handleStart(ZLKService*) override { return true; }
+  bool handleAddInterfaces() override {
+    ignore(setPower(true));
+    sink_.resetElements();
+    sink_.enumerateElements();
+    sink_.visitElements();
+    sink_.processElements();
+    sink_.validateElements();
+    sink_.copyFilteredVideoTimingElements();
+    const auto array = [](const auto& elements) {
+      auto objects = ZLKArray::create();
+      for (const auto& element : elements) objects->setObject(element);
+      return objects;
+    };
+    const auto properties = ZLKDictionary::create();
+    properties->setObject("TimingElements", array(sink_.timings));
+    properties->setObject("ColorElements", array(sink_.colours));
+    properties->setObject("DisplayAttributes", sink_.attributes.display);
+    properties->setObject("AudioElements", array(sink_.sounds));
+    properties->setObject("AudioChannelLayoutElements", array(sink_.channel_layouts));
+    properties->setObject("ProductAttributes", sink_.attributes.product_edid);
+    properties->setObject("EDID UUID", getPropertyByName("EDID UUID"));
+    return addInterface(createVideoInterface(), properties) == IoStatus::ok &&
+           addInterface(createAudioInterface(), ZLKDictionary::withDictionary(*properties)) == IoStatus::ok;
+  }
+};
+
+void Transmitter::forceHotPlugDetect() {
+  for (const auto& device : *copyDevices())
+    for (const auto& child : *static_cast<ZLKService&>(*device).children())
+      if (auto* const display = _ZLKDynamicCast<PYXAVService>(child.get()))
+        ignore(display->restartInterfaces(PYXAVService::kRecovery));
+}
+
+constinit Transmitter transmitter;
+
+u32 match(ZLKService& service, const ZLKDriverRecord&) {
+  const auto* const device = _ZLKDynamicCast<PYXAVDevice>(&service);
+  return device && device->getTransport() == kAvHdmi;
+}
+Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
+  return ZLKService::attachAndStart(provider, make<Television>());
+}
+}  // namespace
+
+TABLE_RECORD(_zlk_sys_drv)
+ZLKDriverRecord television_drivers[] = {
+    static_service(transmitter, Node{100}, "hdmi-transmitter", Node::platform_expert),
+    {.place = Node{101}, .category = "television", .match = match, .start = start, .category_number = 101},
+};

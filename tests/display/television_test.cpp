@@ -1,0 +1,162 @@
+// A display that tells itself what it can do, and plays sound: what the host learns of it and does with it.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
+
+#include "display/av/base/messages.h"
+#include "display/av/link/info_frame.h"
+#include "display/av/link/link_record.h"
+#include "host/display/av_session.h"
+#include "host/display/machine.h"
+
+namespace {
+using host::AvSession;
+
+enum Endpoint : u32 { kController = 36, kDevice = 39, kService = 40, kInterface = 41 };
+enum ControllerCommand : u32 { kGetPower = 9, kWake = 10, kSleep = 11, kRestart = 12 };
+enum VideoCommand : u32 {
+  kPrepare = 8,
+  kStart = 9,
+  kDidStart = 10,
+  kSetTiming = 25,
+  kSetColour = 26,
+  kCopyTimings = 31
+};
+enum AudioCommand : u32 { kPrepareSound = 8, kStartSound = 9, kCopySounds = 18, kGetLatency = 22 };
+
+const host::Property* find_timing(const host::Property& timings, u64 width, u64 height) {
+  const auto found = std::ranges::find_if(timings.members, [&](const host::Property& timing) {
+    return timing["HorizontalAttributes"]["Active"].number == width &&
+           timing["VerticalAttributes"]["Active"].number == height && !timing["IsVirtual"].number;
+  });
+  return found == timings.members.end() ? nullptr : &*found;
+}
+
+struct Television : testing::Test, host::DisplayMachine {
+  explicit Television(const char* boot_arguments = "") : DisplayMachine("tests/display/television") {
+    session.image.patches().set('bArg', boot_arguments);
+    session.boot();
+    for (const u32 endpoint : {kController, kDevice, kService, kInterface}) sessions(endpoint).connect();
+  }
+  AvSession open(u32 endpoint, std::string_view name) { return {sessions(endpoint), name, 1}; }
+  AvSession controller() { return open(kController, "pyxav-controller-zorc"); }
+  AvSession video() { return open(kInterface, "pyxav-video-interface-zorc"); }
+  AvSession audio() { return open(kInterface, "pyxav-audio-interface-zorc"); }
+  // In the first colours that it has.
+  void start(u64 width, u64 height) {
+    auto its = video();
+    const host::Property timings = its.copy(kCopyTimings);
+    const host::Property* const timing = find_timing(timings, width, height);
+    ASSERT_TRUE(timing);
+    EXPECT_TRUE((*timing)["IsPreferred"].number);
+    ASSERT_FALSE((*timing)["ColorModes"].members.empty());
+    const auto choose = [&](u32 command, const host::Property& element) {
+      return its
+          .ask(command, 0x30,
+               [&](AVRecord& fields) {
+                 fields.set(0, u8{3});
+                 fields.set(1, element["ID"].number);
+               })
+          .get<IoStatus>(2);
+    };
+    EXPECT_EQ(choose(kSetTiming, *timing), IoStatus::ok);
+    EXPECT_EQ(choose(kSetColour, (*timing)["ColorModes"].members[0]), IoStatus::ok);
+    for (const u32 step : {kPrepare, kStart, kDidStart})
+      EXPECT_EQ(its.ask(step, 0x120, [](AVRecord& fields) { fields.set(16, u8{3}); }).get<IoStatus>(17),
+                IoStatus::ok);
+  }
+  bool has_interfaces() { return AvSession::find(sessions(kInterface), "pyxav-video-interface-zorc", 1); }
+};
+
+TEST_F(Television, IsDrivenByItsOwnTimings) {
+  controller().ask(kWake, 16);
+  start(1920, 1080);
+  const auto link = open(kDevice, "pyxav-device-zorc").property("Link");
+  EXPECT_EQ(link["Video"]["Timing"]["HorizontalAttributes"]["Active"].number, 1920u);
+
+  // All below the transmitter have heard of it, and tell their hosts.
+  std::set<u32> messages;
+  for (const auto& report : AvSession::find(sessions(kService), "pyxav-service-zorc", 1)->reports)
+    messages.insert(Reader(std::span(report.data).subspan(sizeof(AVRecordHeader) + 16)).read<u32>());
+  EXPECT_TRUE(messages.contains(kAvLinkStarts) && messages.contains(kAvLinkStarted));
+}
+
+TEST_F(Television, PlaysWhatItWasPreparedFor) {
+  controller().ask(kWake, 16);
+  auto its = audio();
+  EXPECT_FALSE(its.copy(kCopySounds).members.empty());
+  const auto run = [&](u32 step, u32 rate) {
+    return its
+        .ask(step, 64,
+             [&](AVRecord& fields) {
+               fields.set(0,
+                          AudioLinkData{.format = 1, .channels = 2, .sample_size = 16, .sample_rate = rate});
+             })
+        .get<IoStatus>(3);
+  };
+  EXPECT_EQ(run(kPrepareSound, 44'100), IoStatus::unsupported);  // of the transmitter
+  EXPECT_EQ(run(kPrepareSound, 48'000), IoStatus::ok);
+  EXPECT_EQ(run(kStartSound, 44'100), IoStatus::bad_argument);
+  EXPECT_EQ(run(kStartSound, 48'000), IoStatus::ok);
+  EXPECT_EQ(its.ask(kGetLatency, 64).get<u32>(1), 42u);
+  EXPECT_EQ(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"]["LinkSampleRate"].number, 48'000u);
+}
+
+TEST_F(Television, GetsPacketsBetweenThePictures) {
+  auto service = open(kService, "pyxav-service-zorc");
+  const auto run = [&](u32 command, u32 type, bool flag) {
+    return service
+        .ask(command, 80,
+             [&](AVRecord& fields) {
+               fields.set(
+                   0,
+                   InfoFrame{.type = type, .version = 2, .length = 3, .checksum = 0, .payload = {1, 2, 3}});
+               fields.set(3, u8{flag});
+             })
+        .get<IoStatus>(4);
+  };
+  const auto frames = [&] { return open(kService, "pyxav-service-zorc").property("InfoFrames")["Upstream"]; };
+  constexpr u32 kStartFrame = 20, kStopFrame = 21;
+  EXPECT_EQ(run(kStartFrame, 0x82, false), IoStatus::ok);
+  EXPECT_EQ(run(kStartFrame, 0x88, false), IoStatus::bad_argument);
+  EXPECT_EQ(frames()["AVI"].text.size(), 3u);
+  EXPECT_EQ(run(kStopFrame, 0x82, true), IoStatus::unsupported);
+  EXPECT_EQ(run(kStopFrame, 0x82, false), IoStatus::ok);
+  EXPECT_TRUE(frames().members.empty());
+}
+
+// Its interfaces go for two seconds, and then for good; nobody needs its transmitter any more.
+TEST_F(Television, HasPowerWhileItIsUsed) {
+  const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
+  controller().ask(kWake, 16);
+  ASSERT_TRUE(session.run_until([&] { return has_interfaces(); }));
+  controller().ask(kRestart, 16);
+  ASSERT_TRUE(session.run_until([&] { return !has_interfaces(); }));
+  const soc::Time gone = chip.now();
+  ASSERT_TRUE(session.run_until([&] { return has_interfaces(); }, 3 * soc::kSecond));
+  EXPECT_NEAR(static_cast<double>(chip.now() - gone) / soc::kSecond, 2, 0.1);
+  start(1920, 1080);
+  session.run_for(15 * soc::kSecond);
+  EXPECT_TRUE(has_power());
+
+  controller().ask(kSleep, 16);
+  session.run_for(soc::kSecond);
+  EXPECT_FALSE(has_interfaces());
+  EXPECT_FALSE(has_power());
+  const auto log = open(kService, "pyxav-service-zorc").property("EventLog");
+  EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
+}
+
+struct TestPattern : Television {
+  TestPattern() : Television("pyxav_bist_mode=1") {}
+};
+
+TEST_F(TestPattern, NeedsNoHost) {
+  controller().ask(kWake, 16);
+  session.run_for(100 * soc::kMillisecond);
+  const auto link = open(kDevice, "pyxav-device-zorc").property("Link")["Video"];
+  EXPECT_EQ(link["Mode"].text, "Master");
+  EXPECT_EQ(link["Timing"]["VerticalAttributes"]["Active"].number, 1080u);
+}
+}  // namespace
