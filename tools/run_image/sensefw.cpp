@@ -1,6 +1,7 @@
-// The devices that the image has, a finger on the glass, and the heart of its wearer: at rest, on a run, and with
-// daylight shining past a loose band.
+// The devices that the image has, a finger on the glass or a turn of the crown, whether the watch is worn, and the heart of
+// its wearer: at rest, on a run, and with daylight shining past a loose band.
 #include <iostream>
+#include <utility>
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
@@ -34,12 +35,43 @@ constexpr Scene kScenes[] = {
     {"at rest again", 75, 0.02},
 };
 
-void follow_heart(host::SensingMachine& machine) {
-  constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kMode = 0x00, kBeats = 6;
-  host::SensingHost& driver = machine.host;
-  ignore(driver.set(kComm, kWakeMode, {kByNotice}).status);
-  ignore(driver.trigger(kOptical));
+constexpr u8 kMode = 0x00;  // a request of every device that measures light
+
+void start_light(host::SensingMachine& machine) {
+  constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
+  ignore(machine.host.set(kComm, kWakeMode, {kByNotice}).status);
+  ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * soc::kMillisecond);
+}
+
+// How long it takes until the device says so.
+double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
+  constexpr u8 kResult = 0x80;
+  constexpr soc::Time kPatience = 20 * soc::kSecond;
+  bool is_told = false;
+  machine.host.on_report = [&](const host::SensingReport& report) {
+    is_told |= report.interface == kFerrane && report.bytes[0] == kResult && report.bytes[12] == is_worn;
+  };
+  const soc::Time start = machine.chip.now();
+  machine.session.run_until([&] { return is_told; }, kPatience);
+  machine.host.on_report = {};
+  return static_cast<double>(machine.chip.now() - start) / soc::kSecond;
+}
+
+void show_skin_contact(host::SensingMachine& machine) {
+  ignore(machine.host.set(kFerrane, kMode, {1}).status);
+  const double until_on = seconds_until_worn(machine, true);
+  const double worn = std::exchange(machine.skin.reflectance, 0);
+  const double until_off = seconds_until_worn(machine, false);
+  machine.skin.reflectance = worn;
+  std::cout << print(
+      "The host hears after %.1f seconds that the watch is worn, and %.1f seconds after it was taken off.\n",
+      until_on, until_off);
+}
+
+void follow_heart(host::SensingMachine& machine) {
+  constexpr u8 kBeats = 6;
+  host::SensingHost& driver = machine.host;
 
   host::HeartRateMeter meter;
   u32 confirmed = 0, beats = 0;
@@ -77,6 +109,8 @@ void show(host::Machine& machine) {
   auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
   show_devices(sensing.host);
   show_touches(sensing);
+  start_light(sensing);
+  show_skin_contact(sensing);
   follow_heart(sensing);
 }
 const Demonstration kRawTouch("sensefw_wx72", show), kCleanTouch("sensefw_wx73", show);
@@ -85,6 +119,9 @@ void show_second_generation(host::Machine& machine) {
   auto& sensing = dynamic_cast<host::SensingMachine&>(machine);
   show_devices(sensing.host);
   show_crown(sensing);
+  start_light(sensing);
+  show_skin_contact(sensing);
+  follow_heart(sensing);
 }
 const Demonstration kWithCoprocessor("sensefw_wx74", show_second_generation),
     kWithoutCoprocessor("sensefw_wx75", show_second_generation),
