@@ -1,5 +1,7 @@
 #include "sense/optical/events.h"
 
+#include <utility>
+
 #include "kernel/time/timer.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/reports.h"
@@ -22,6 +24,15 @@ struct [[gnu::packed]] ModeReport {
   u32 enabled, running;
 };
 static_assert(sizeof(ModeReport) == 19);
+
+// A device hears of its own modes and algorithms.
+struct Listener {
+  CommInterface interface;
+  u32 enabled, running;
+  u16 number = 0;
+};
+Listener listeners[] = {
+    {kTelurix, 0x91FF, 0x8'A17F}, {kFerrane, 0x600, 0x1E00}, {kVandrel, 0x6800, 0x7'4000}};
 }  // namespace
 
 void optical_event_hook_mode(u64 time, u32 value) { push(0, time, value >= 2 && value <= 7 ? value : 0); }
@@ -37,9 +48,17 @@ void optical_light_has_come(std::initializer_list<u8> devices) {
 
 void optical_mode_report() {
   static u16 number;
-  const ModeReport report{.number = number++,
-                          .time = sensing_now(),
-                          .enabled = optical_alg_enabled_mask_all(),
-                          .running = optical_alg_running_mask_all()};
+  static u32 last_enabled, last_running;
+  ModeReport report{.number = number++,
+                    .time = sensing_now(),
+                    .enabled = optical_alg_enabled_mask_all(),
+                    .running = optical_alg_running_mask_all()};
   optical_iface_send_wake(&report, sizeof report);
+  const u32 enabled = report.enabled ^ std::exchange(last_enabled, u32{report.enabled}),
+            running = report.running ^ std::exchange(last_running, u32{report.running});
+  for (Listener& listener : listeners) {
+    if (!(enabled & listener.enabled) && !(running & listener.running)) continue;
+    report.number = listener.number++;
+    comm_iface_send(listener.interface, &report, sizeof report, kSendWithWake);
+  }
 }

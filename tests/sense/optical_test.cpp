@@ -165,6 +165,34 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   }
 }
 
+// Darker skin, for example after the watch has slipped: half a minute later there is enough light again.
+TEST(SecondOpticalCore, TunesAgainWhenTheSkinHasChanged) {
+  constexpr u8 kTunedAgain = 0x49;
+  OpticalWatch watch("sensefw_wx74");
+  watch.machine.skin.reflectance = 0.9;
+  watch.start();
+  watch.choose(kFastGainControl);
+  watch.run_for(3 * soc::kSecond);
+  const auto light = [&] {
+    watch.ask_for_all_frames();
+    watch.run_for(100 * soc::kMillisecond);
+    const OpticalSample sample = watch.frames().back().samples.back();
+    EXPECT_EQ(watch.host.set(kOptical, 0x05, {0, 0, 0, 0}).status, IoStatus::ok);
+    return sample.value - sample.second_value;
+  };
+  const s32 before = light();
+  watch.machine.skin.reflectance = 0.3;
+  watch.run_for(soc::kSecond);
+  EXPECT_LT(light(), before / 2);
+  watch.run_for(40 * soc::kSecond);
+  EXPECT_GT(light(), before * 0.9);
+  EXPECT_EQ(std::ranges::count_if(watch.host.reports,
+                                  [](const host::SensingReport& report) {
+                                    return report.interface == kOptical && report.bytes[0] == kTunedAgain;
+                                  }),
+            1);
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

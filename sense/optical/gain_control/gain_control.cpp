@@ -75,6 +75,7 @@ void agc_client_enable(u32 client, u32 on) {
 
 u32 agc_clients() { return active_clients; }
 u16 optical_shared_rate() { return agreement.rate(); }
+std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() {
   u32 settling = 0;
   for (u32 i = 0; i < 32; ++i)

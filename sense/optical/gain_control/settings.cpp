@@ -36,6 +36,13 @@ const AgcSettings* agc_client_settings(u32 client, u32 key) {
   return found && std::ranges::find(found->keys, key) != found->keys.end() ? &found->settings : nullptr;
 }
 
+bool agc_uses(u32 client, u32 measurement) {
+  constexpr u32 kPhotodiodes = 4;
+  for (u32 sub = 0; sub < kPhotodiodes; ++sub)
+    if (agc_client_settings(client, kPhotodiodes * measurement + sub)) return true;
+  return false;
+}
+
 void agc_test_config(u8 state, u8 gain, u8 value, u8 rate_class, AgcSettings* settings) {
   *settings = {.state = state,
                .current = value,

@@ -48,6 +48,8 @@ u32 agc_client_priority(u32 client);                          // lower ones win
 u64 agc_client_key(u32 client, u32 shared_rate);              // what it asks of the arbiter
 const AgcSettings* agc_client_settings(u32 client, u32 key);  // null: it does not use that measurement
 
+bool agc_uses(u32 client, u32 measurement);
+
 // The host's own client: settings, and which of them each measurement has.
 struct AgcHostSlot {
   u16 key;

@@ -5,6 +5,7 @@
 
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/events.h"
+#include "sense/optical/features/features.h"
 #include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
@@ -28,6 +29,7 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/data_layer.h"
 #include "sense/variants/second_generation/optical/frame_builder.h"
+#include "sense/variants/second_generation/optical/gain_watch.h"
 #include "sense/variants/second_generation/optical/hal.h"
 
 namespace {
@@ -55,6 +57,11 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   frame.motion_section.number = number++;
   frame.motion_section.time = optical_release_time(frame.sample_section.time);
   fill_motion(frame, motion);
+  optical_features_step({.time = frame.sample_section.time,
+                         .samples = frame.sample,
+                         .codes = std::span(frame.keys.codes).first(frame.keys.count),
+                         .context = frame.context,
+                         .temperature = 0});
   optical_dal_process(&frame);
 }
 
@@ -66,6 +73,7 @@ void control_gain(SecondOpticalFrame& frame) {
   for (u32 i = 0; i < count; ++i)
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count));
+  watch_gains(frame.keys.requests);
   frame.context.gain_state = agc_settling();
 }
 

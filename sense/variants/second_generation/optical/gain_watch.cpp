@@ -1,0 +1,107 @@
+#include "sense/variants/second_generation/optical/gain_watch.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "kernel/host/crashlog.h"
+#include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/gain_control/generation.h"
+#include "sense/optical/reports.h"
+#include "sense/optical/settings.h"
+#include "sense/variants/second_generation/heart_rate/faults.h"
+#include "sense/variants/second_generation/optical/request_keys.h"
+
+bool GainWatch::is_due(u32 frequency) {
+  constexpr u32 kUnitsPerSecond = 256;
+  is_on = 1;
+  elapsed += kUnitsPerSecond / frequency;
+  if (elapsed < kUnitsPerSecond) return false;
+  elapsed = 0;
+  return true;
+}
+
+bool GainWatch::judge(const GainJudgement& judgement) {
+  constexpr u16 kPowerPatience = 47, kPatience = 32;
+  const auto count = [](u16& checks, bool hit) { checks = hit ? static_cast<u16>(checks + 1) : u16{0}; };
+  count(power_checks, judgement.power > 1.15f);
+  count(changed_checks, judgement.differs);
+  count(light_checks, judgement.light > 1.1f);
+  if (power_checks <= kPowerPatience && changed_checks < kPatience && light_checks < kPatience) return false;
+  if (tuned_again != 0xFFFF) ++tuned_again;
+  clear();
+  return true;
+}
+
+u32 beat_frequency(u64 key) {
+  constexpr u64 kRests = u64{1} << 32 | u64{1} << 38;
+  for (const u32 frequency : {heart_rate_frequency(key), pimbo_frequency(key), skin_frequency(key)})
+    if (frequency) return frequency;
+  if (key && !(key & kRests)) KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
+  return 0;
+}
+
+namespace {
+constexpr u32 kHeartRateClients = 1 << 0 | 1 << 1 | 1 << 3 | 1 << 4 | 1 << 9 | 1 << 10,
+              kPimboClient = 1 << 25;
+GainWatch watches[2];
+
+// In milliamperes, with what the measurement itself takes.
+float power_of(u32 measurement, u32 current, u32 rate_class) {
+  constexpr float kMilliamperes = 0.7f, kForEach = 0.013875f, kGreen = 0.0005795f, kOther = 0.000366f;
+  const float share = te_quolla_get_optical_led_wl(measurement) == kGreenLight ? kGreen : kOther;
+  return (kForEach + share * static_cast<float>(current) * kMilliamperes) *
+         static_cast<float>(agc_rate(rate_class));
+}
+
+GainJudgement judge(u32 client) {
+  GainJudgement judgement;
+  float wanted_power = 0, power = 0;
+  for (AgcChannel& channel : agc_channels()) {
+    if (channel.state != kAgcSettled || !channel.ready || !agc_uses(client, channel.measurement)) continue;
+    agc_led_currents(channel);
+    const AgcChannel::Found& wanted = channel.found;
+    const u32 rate_class = std::min<u32>(wanted.rate_class, AgcChannel::kNoRateClass - 1);
+    wanted_power += power_of(channel.measurement, wanted.current, rate_class);
+    power += power_of(channel.measurement, channel.current, channel.rate_class);
+    judgement.light =
+        std::max(judgement.light, static_cast<float>(wanted.current) / std::max<float>(channel.current, 1));
+    judgement.differs |= wanted.rate_class != channel.rate_class;
+    for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
+      judgement.differs |= channel.tunes(sub) && wanted.gains[sub] != channel.gains[sub];
+  }
+  if (power > 0) judgement.power = wanted_power / power;
+  return judgement;
+}
+
+void report(const GainWatch& watch) {
+  static u16 number;
+  struct [[gnu::packed]] {
+    u8 report = 0x49;
+    u16 number;
+    u8 tag;
+    u8 watch[sizeof(GainWatch)];
+  } report{.number = number++, .tag = optical_settings.report_tag, .watch = {}};
+  static_assert(sizeof report == 34);
+  std::memcpy(report.watch, &watch, sizeof watch);
+  optical_report_send(&report, sizeof report);
+}
+}  // namespace
+
+void watch_gains(u64 key) {
+  const u32 frequency = beat_frequency(key);
+  if (!frequency) return;
+  constexpr u32 kClients[] = {kHeartRateClients, kPimboClient};
+  for (u32 i = 0; i < std::size(kClients); ++i) {
+    GainWatch& watch = watches[i];
+    const u32 active = agc_clients() & kClients[i];
+    if (!active) continue;
+    const u32 client = static_cast<u32>(std::countr_zero(active));
+    if (!optical_mode_fault_free(agc_settling(), client)) {
+      watch.clear();
+    } else if (watch.is_due(frequency) && watch.judge(judge(client))) {
+      agc_client_enable(client, 1);
+      report(watch);
+    }
+  }
+}
