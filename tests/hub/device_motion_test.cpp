@@ -7,6 +7,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
 #include "hub/sensors/properties.h"
@@ -21,10 +22,7 @@ struct DeviceMotion : testing::Test {
   DeviceMotion() {
     machine.session.boot();
     machine.driver.start();
-    struct [[gnu::packed]] {
-      u8 code = 10, hours = 1, unused[2]{};
-      float slope[3]{}, intercept[3]{};
-    } const gyroscope_is_exact;
+    const GyroBiasFit gyroscope_is_exact;
     EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(gyroscope_is_exact)).status,
               IoStatus::ok);
   }
@@ -66,7 +64,8 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   auto& service = machine.driver.service("devmotion");
   std::vector<Wrist::Phase> phases;
   for (int i = 0; i < 8; ++i)
-    phases.insert(phases.end(), {{Wrist::still, 0.5}, {Wrist::lowered, 1}, {Wrist::walking, 2}, {Wrist::raised, 1}});
+    phases.insert(phases.end(),
+                  {{Wrist::still, 0.5}, {Wrist::lowered, 1}, {Wrist::walking, 2}, {Wrist::raised, 1}});
   machine.board.wear(phases);
   machine.board.environment.compass.disturbance = {120, -50, 0};
   EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);

@@ -2,8 +2,8 @@
 // What a host learns of the floors that the wearer climbs.
 #include <gtest/gtest.h>
 
-#include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/hub/motion_reports.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
 
@@ -17,15 +17,14 @@ TEST(Elevation, FloorsAreTold) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, IoStatus::ok);
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing, 40}, {Wrist::walking, 30}});
+  machine.board.wear(
+      {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing, 40}, {Wrist::walking, 30}});
   const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
   const double start = height();
   machine.session.run_for(80 * kSecond);
-  std::erase_if(motion.reports, [](const host::HubReport& report) {
-    return std::to_integer<u8>(report.data.at(0)) != StepReport{}.code;
-  });
-  ASSERT_FALSE(motion.reports.empty());
-  const auto told = Reader(motion.reports.back().data).read<StepReport>();
+  const auto reports = host::reports_of<StepReport>(motion);
+  ASSERT_FALSE(reports.empty());
+  const StepReport& told = reports.back();
   EXPECT_EQ(told.floors_up, 3u);
   EXPECT_EQ(told.floors_down, 0u);
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);

@@ -7,8 +7,8 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
-#include "hub/sensors/inertial/time_base.h"
 #include "hub/motion/core/commands.h"
+#include "hub/sensors/inertial/time_base.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 

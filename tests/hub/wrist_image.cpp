@@ -28,7 +28,8 @@ class PlayedAccelerometer final : public HMXService {
     const u32 value = reader.read<u32>();
     if (key == kKeepSamples) return flags_ = value ? u32{kKeepForHost} : 0, IoStatus::ok;
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
-    if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;  // the first one's will do
+    if (client != endpoint && std::exchange(serves_others_, true))
+      return IoStatus::ok;  // the first one's will do
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }

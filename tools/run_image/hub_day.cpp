@@ -1,10 +1,16 @@
 #include "tools/run_image/hub_day.h"
 
+#include <algorithm>
+#include <cmath>
 #include <iostream>
+#include <numbers>
 
-#include "common/reader.h"
+#include "host/hub/motion_log.h"
+#include "host/hub/motion_reports.h"
 #include "host/text.h"
 #include "hub/motion/activity/activity_code.h"
+#include "hub/motion/attitude/gyro_protocol.h"
+#include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/gesture/protocol.h"
@@ -12,6 +18,8 @@
 namespace {
 using host::print;
 using soc::Wrist;
+
+constexpr u32 kReportInterval = 0;
 
 constexpr struct {
   const char* name;
@@ -43,16 +51,29 @@ std::string name_of(u32 activity) {
   return print("%#x", activity);
 }
 
+// How far the watch's face is turned away from the sky.
+double tilt(const soc::Turn& orientation) {
+  return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
+}
+
 // The last report of a kind since the ones before were looked at.
 struct Told {
-  std::string activity, steps, gestures;
+  std::string activity, steps, floors, tilt, gestures;
+  std::vector<std::string> log;
 
-  void take(host::HubService& motion, host::HubService& wrist) {
-    for (const auto& report : std::exchange(motion.reports, {})) {
-      const u8 code = std::to_integer<u8>(report.data.at(0));
-      if (code == ActivityReport{}.code)
-        activity = name_of(Reader(report.data).read<ActivityReport>().activity);
-      if (code == StepReport{}.code) steps = print("%u", Reader(report.data).read<StepReport>().steps);
+  void take(host::HubService& motion, host::HubService& attitude, host::HubService& wrist,
+            host::MotionLogReader& reader) {
+    for (const auto& report : host::reports_of<ActivityReport>(motion)) activity = name_of(report.activity);
+    for (const auto& report : host::reports_of<StepReport>(motion)) {
+      steps = print("%u", report.steps);
+      floors = print("%u", report.floors_up);
+    }
+    for (const auto& report : std::exchange(motion.reports, {}))
+      if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
+        std::ranges::copy(reader.read(report.data), std::back_inserter(log));
+    for (const auto& report : std::exchange(attitude.reports, {})) {
+      const auto [x, y, z, w] = Reader(report.data).read<DeviceMotionReport>().attitude;
+      tilt = print("%.0f", ::tilt({x, y, z, w}));
     }
     gestures.clear();
     for (const auto& report : std::exchange(wrist.reports, {})) {
@@ -68,9 +89,15 @@ struct Told {
 void show_day(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
   auto& gestures = machine.driver.service("gesture");
+  auto& attitude = machine.driver.service("devmotion6");
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
-  ignore(motion.command(kMotionCommand, bytes_of(Configuration{.activity_reports = 1, .step_reports = 1}))
+  ignore(motion
+             .command(kMotionCommand,
+                      bytes_of(Configuration{.activity_reports = 1, .step_reports = 1, .log_level = 1}))
              .status);
+  ignore(motion.command(kMotionCommand, bytes_of(GyroBiasFit{}))
+             .status);  // it errs by nothing at any temperature
+  ignore(attitude.set(kReportInterval, u32{100'000}));
   ignore(gestures.command(kGestureCommand, bytes_of(may_wake)).status);
 
   std::vector<Wrist::Phase> phases;
@@ -78,13 +105,19 @@ void show_day(host::HubMachine& machine) {
   machine.board.wear(phases);
 
   std::cout << "\nits wearer's day, and what the watch says about it at the end of each part:\n";
-  host::Rows rows{{"seconds", "the wearer", "activity", "gestures", "steps", "taken"}};
+  host::Rows rows{
+      {"seconds", "the wearer", "activity", "gestures", "steps", "taken", "floors", "tilt", "really"}};
   Told told;
+  host::MotionLogReader reader(machine.session.image);
   for (const auto& [name, phase] : kDay) {
     machine.session.run_for(static_cast<soc::Time>(phase.seconds * soc::kSecond));
-    told.take(motion, gestures);
+    told.take(motion, attitude, gestures, reader);
+    const double now = 1e-9 * static_cast<double>(machine.chip.now());
     rows.push_back({host::seconds(machine.chip.now()), name, told.activity, told.gestures, told.steps,
-                    print("%u", machine.board.wrist.steps(1e-9 * static_cast<double>(machine.chip.now())))});
+                    print("%u", machine.board.wrist.steps(now)), told.floors, told.tilt,
+                    print("%.0f", tilt(machine.board.wrist.pose(now).orientation))});
   }
-  std::cout << host::table(rows);
+  std::cout << host::table(rows) << "the motion algorithms' log ends like this:\n";
+  for (const std::string& line : std::span(told.log).last(std::min<u64>(told.log.size(), 10)))
+    std::cout << "  " << line.substr(0, line.find('\n')) << '\n';
 }

@@ -7,14 +7,6 @@
 #include "hub/motion/core/modules.h"
 
 namespace {
-struct [[gnu::packed]] ActivityDiagnostics {
-  u8 code = 56;
-  u8 could_cycle;
-  u16 unused = 0;
-  float forearm, vertical90, cycles_now, high_energy, cycles, vertical;
-};
-static_assert(sizeof(ActivityDiagnostics) == 28);
-
 constinit std::optional<QVRActivityAggregate> algorithms;  // apart, so that the image doesn't carry its zeros
 
 class ActivityModule final : public QVRMotionModule, public ActivityListener {

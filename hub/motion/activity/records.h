@@ -63,3 +63,12 @@ struct StepRecord {
   u32 unused3 = 0;
 };
 static_assert(sizeof(StepRecord) == 72);
+
+// For the host, if it asks.
+struct [[gnu::packed]] ActivityDiagnostics {
+  u8 code = 56;
+  u8 could_cycle;
+  u16 unused = 0;
+  float forearm, vertical90, cycles_now, high_energy, cycles, vertical;
+};
+static_assert(sizeof(ActivityDiagnostics) == 28);

@@ -53,8 +53,7 @@ void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
 void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
   constexpr float kNoise = 5e-9f;
   if (step_to(time) <= 0) return;
-  if (state == Quiescence::in_motion)
-    return QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
+  if (state == Quiescence::in_motion) return QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
   update_time({}, {kNoise, kNoise, kNoise});
 }
 

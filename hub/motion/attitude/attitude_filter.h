@@ -20,9 +20,9 @@ class QVRAttitudeFilter {
   constexpr explicit QVRAttitudeFilter(const QVRHMXDMInputs& inputs) : inputs_(inputs) {}
   virtual void reset();
 
-  void predict(Vector3 gyro, u64 time);                      // for each sample, before the inputs have it
-  void predictQuiescent(Quiescence state, u64 time);         // instead, while the gyroscope is off
-  bool updateGravity();                                      // after each sample of the accelerometer
+  void predict(Vector3 gyro, u64 time);               // for each sample, before the inputs have it
+  void predictQuiescent(Quiescence state, u64 time);  // instead, while the gyroscope is off
+  bool updateGravity();                               // after each sample of the accelerometer
 
   bool isReady() const { return inputs_.biasValid && inputs_.lastGyroTime && is_initialized_; }
   const QVRQuaternion& attitude() const { return attitude_; }
@@ -45,9 +45,7 @@ class QVRAttitudeFilter {
   virtual void initialize();
   // From gravity and a horizontal direction, as the device sees it and in the reference frame.
   bool initializeState(Vector3 north_body, Vector3 north_reference, float north_variance);
-  void turn(Vector3 correction) {
-    attitude_ = quatCompose(quatFromRotationVector(correction), attitude_);
-  }
+  void turn(Vector3 correction) { attitude_ = quatCompose(quatFromRotationVector(correction), attitude_); }
   float uncertainty() const;  // radians
 
   QVRQuaternion attitude_;

@@ -74,10 +74,10 @@ void QVRHMXDMContainer::onCompassCalibration(const CompassCalibration& next) {
 }
 
 void QVRHMXDMContainer::onVisualLocalization(const VisualLocalization& seen) {
-  if (!client)
-    return QVR_LOG("[QVRHMXDMContainer] Ignoring visual localization received while inactive");
+  if (!client) return QVR_LOG("[QVRHMXDMContainer] Ignoring visual localization received while inactive");
   const auto [x, y, z, w] = seen.attitude;
-  note_event(kSawPlace, filter_.updateVisualLocalization(seen.variance, seen.time, quatNormalize({x, y, z, w})));
+  note_event(kSawPlace,
+             filter_.updateVisualLocalization(seen.variance, seen.time, quatNormalize({x, y, z, w})));
 }
 
 void QVRHMXDMContainer::onVehicleState(const MotionStateRecord& state) {

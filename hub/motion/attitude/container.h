@@ -1,5 +1,5 @@
-// One estimate of the device's motion for one client: an attitude filter of its own, and what has happened to it since the
-// client was last told.
+// One estimate of the device's motion for one client: an attitude filter of its own, and what has happened to it since
+// the client was last told.
 #pragma once
 #include "common/bytes.h"
 #include "hub/motion/attitude/heading_filter.h"

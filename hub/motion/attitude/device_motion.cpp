@@ -1,5 +1,5 @@
-// "devmotion": device motion with a heading for the host, as reports at the interval that it asks for, and in memory that it
-// shares with processes of its own. It lives on the motion run loop, as what it gives on.
+// "devmotion": device motion with a heading for the host, as reports at the interval that it asks for, and in memory
+// that it shares with processes of its own. It lives on the motion run loop, as what it gives on.
 #include <algorithm>
 
 #include "hub/framework/services/client.h"
@@ -50,8 +50,8 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
 
 void QVRHMXDMService::systemReady(RunLoop&) {
   if (!HMX_service_find_by_name("qvra")) return QVR_LOG("HMX_service_find_by_name() failed.");
-  has_sensors_ = HMX_service_find(kSensorPage, kAccelerometerUsage) &&
-                 HMX_service_find(kSensorPage, kGyroscopeUsage);
+  has_sensors_ =
+      HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage);
 }
 
 void QVRHMXDMService::announce() {

@@ -1,5 +1,5 @@
-// Whether the magnetic field around the device is the earth's. It is while its strength fits the calibration and stays the
-// same however the device turns.
+// Whether the magnetic field around the device is the earth's. It is while its strength fits the calibration and stays
+// the same however the device turns.
 #pragma once
 #include "hub/motion/attitude/heading_inputs.h"
 #include "hub/motion/maths/iir_filter.h"

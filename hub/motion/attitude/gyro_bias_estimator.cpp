@@ -8,7 +8,8 @@ void QVRGyroBiasEstimator::reset(u64 elapsed) {
   rates_.clear();
   accelerations_.clear();
   if (elapsed < kForgets) {
-    QVR_LOG("QVRGyroBiasEstimator::reset: warm start [%f < %f]", static_cast<float>(elapsed) * 1e-6f, 1800.0f);
+    QVR_LOG("QVRGyroBiasEstimator::reset: warm start [%f < %f]", static_cast<float>(elapsed) * 1e-6f,
+            1800.0f);
   } else {
     QVR_LOG("QVRGyroBiasEstimator::reset: cold start");
     forget();
@@ -83,8 +84,8 @@ bool QVRGyroBiasEstimator::update_axis(u32 axis, const Axis& seen, bool all_stil
   QVR_LOG_DETAIL(
       "SENSOR,GyroBiasEstimator,zupt,axis,%d,mean,%.10f,variance,%.10f,tbias,%.10f,dbias,%.10f,meancheck,%d,"
       "varcheck,%d,allowRelaxedMean,%d,allStill,%d,accelVariance,%.10f",
-      axis, seen.mean, seen.variance, temperature_bias_[axis], dynamic_[axis], is_far, seen.variance >= kStill,
-      relaxed_mean_, all_still, seen.acceleration_variance);
+      axis, seen.mean, seen.variance, temperature_bias_[axis], dynamic_[axis], is_far,
+      seen.variance >= kStill, relaxed_mean_, all_still, seen.acceleration_variance);
   if (!all_still && (is_far || seen.variance >= kQuiteStill)) return false;
 
   float& p = variance_[axis];
@@ -105,7 +106,8 @@ void QVRGyroBiasEstimator::feedGyro(u64 time) {
   }
   is_worst_case_ = may_be_worst_ && !has_converged_;
   QVR_LOG_DETAIL(
-      "SENSOR,GyroBiasEstimator,dbias.x,%.2e,.y,%.2e,.z,%.2e,tbias.x,%.2e,.y,%.2e,.z,%.2e,P.x,%.2e,.y,%.2e,.z,"
+      "SENSOR,GyroBiasEstimator,dbias.x,%.2e,.y,%.2e,.z,%.2e,tbias.x,%.2e,.y,%.2e,.z,%.2e,P.x,%.2e,.y,%.2e,."
+      "z,"
       "%.2e,converged,%u,ready,%u,worstcase,%u,timestamp,%lld",
       dynamic_.x, dynamic_.y, dynamic_.z, temperature_bias_.x, temperature_bias_.y, temperature_bias_.z,
       variance_.x, variance_.y, variance_.z, has_converged_, is_ready_, is_worst_case_, time);

@@ -7,7 +7,8 @@
 
 class QVRGyroBiasEstimator {
  public:
-  void reset(u64 elapsed);  // microseconds since the last sample: after a long break all that was measured is forgotten
+  void reset(
+      u64 elapsed);  // microseconds since the last sample: after a long break all that was measured is forgotten
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
   void fix(bool on);  // it measures nothing

@@ -5,41 +5,13 @@
 #include "hub/motion/attitude/gyro_bias_estimator.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/attitude/gyro_disturbances.h"
+#include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/proactive_estimation.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/maths/low_pass.h"
 
 namespace {
-struct [[gnu::packed]] GyroBiasFit {
-  static constexpr u8 kCode = 10;
-  u8 code = kCode;
-  u8 age;  // hours
-  u8 unused[2];
-  ReportedVector slope, intercept;  // degrees a second, for a degree Celsius and at 0
-};
-struct [[gnu::packed]] HoldGyroBias {
-  static constexpr u8 kCode = 45;
-  u8 code = kCode;
-  u8 is_on;
-};
-
-struct [[gnu::packed]] GyroTemperatureReport {
-  u8 code = 54;
-  u8 unused[3]{};
-  float lowest = std::numeric_limits<float>::max(), highest = -std::numeric_limits<float>::max();
-};
-struct [[gnu::packed]] GyroEstimationReport {
-  u8 code = 17;
-  u8 unused1 = 1;
-  u8 has_stopped, event;
-  u16 interval;  // microseconds
-  u16 unused2 = 0;
-  ReportedVector dynamic, variance;
-  float temperature;
-};
-static_assert(sizeof(GyroTemperatureReport) == 12 && sizeof(GyroEstimationReport) == 36);
-
 class QVREmbeddedBiasEstimation final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
@@ -298,7 +270,8 @@ void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
 // What it tells.
 
 void QVREmbeddedBiasEstimation::post() {
-  if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples) return;
+  if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
+    return;
   const GyroBiasRecord record = make_record();
   if (!(record.coexistence & GyroDisturbances::kCharging)) fallback_ = record;
   is_updated_ = false;
@@ -331,15 +304,15 @@ void QVREmbeddedBiasEstimation::report_temperature() {
 void QVREmbeddedBiasEstimation::report_estimation() {
   if (const u32 interval = interval_.latest()) gyro_interval_ = interval;
   const auto event = proactive_.take_event();
-  service_->publish(GyroEstimationReport{
-      .has_stopped = event != ProactiveEstimation::kNone,
-      .event = event != ProactiveEstimation::kNone ? event
-               : estimator_.has_converged()        ? ProactiveEstimation::kConverged
-                                                   : ProactiveEstimation::kLearns,
-      .interval = static_cast<u16>(gyro_interval_),
-      .dynamic = reported(estimator_.dynamic_bias()),
-      .variance = reported(estimator_.variance()),
-      .temperature = temperature_});
+  service_->publish(GyroEstimationReport{.has_stopped = event != ProactiveEstimation::kNone,
+                                         .event = event != ProactiveEstimation::kNone ? event
+                                                  : estimator_.has_converged()
+                                                      ? ProactiveEstimation::kConverged
+                                                      : ProactiveEstimation::kLearns,
+                                         .interval = static_cast<u16>(gyro_interval_),
+                                         .dynamic = reported(estimator_.dynamic_bias()),
+                                         .variance = reported(estimator_.variance()),
+                                         .temperature = temperature_});
 }
 
 constinit QVREmbeddedBiasEstimation gyro_bias_estimation;

@@ -23,7 +23,8 @@ bool GyroDisturbances::take(const ChargePath& path) {
 
 bool GyroDisturbances::judge_charge() {
   constexpr u32 kCharges = 2;
-  QVR_LOG_DETAIL("SENSOR,[GBE],charge status %u,%u,%u", status_.is_connected, status_.is_charging, level_ > 0);
+  QVR_LOG_DETAIL("SENSOR,[GBE],charge status %u,%u,%u", status_.is_connected, status_.is_charging,
+                 level_ > 0);
   const bool is_cloaked = !status_.is_connected || status_.is_charging != kCharges || level_ < 1;
   if (std::exchange(is_cloaked_, is_cloaked) == is_cloaked) return false;
   QVR_LOG("[GBE] coex cloaked %d", is_cloaked);

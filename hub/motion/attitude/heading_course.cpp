@@ -78,8 +78,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
   }
   const Vector3 down = quatDownAxis(attitude_), forward = quatRotate(attitude_, axis);
   const float turning = dot(inputs_.rotationRate, down), angle = angle_between(forward, ahead);
-  if (turning > kSlowTurn)
-    variance *= std::clamp((turning - kSlowTurn) / kTurnRange * 400, 1.0f, 400.0f);
+  if (turning > kSlowTurn) variance *= std::clamp((turning - kSlowTurn) / kTurnRange * 400, 1.0f, 400.0f);
 
   TwoVectors solution;
   if (may_start_anew_ && angle > kFarOff &&
@@ -89,8 +88,8 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
     QVR_LOG("CourseCorrection, large correction, deltaH, %.3f", angle * kDegrees);
     return true;
   }
-  applyHeadingCorrection(
-      {quatToMatrix(attitude_, -1) * mat3Skew(-axis), variance, ahead - forward, angle}, false);
+  applyHeadingCorrection({quatToMatrix(attitude_, -1) * mat3Skew(-axis), variance, ahead - forward, angle},
+                         false);
   return true;
 }
 
@@ -102,7 +101,8 @@ void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   const bool is_mounted = inputs_.vehicularMounted;
   const bool walks = !is_mounted && vehicle.activityCode & kOnFoot && vehicle.valid > 1;
   const bool has_left = inputs_.lastGyroTime > inputs_.vehicleMountTime + kRideEnded;
-  const bool has_compass = calibration_changed_ && compass.source == kConfirmed && compass.confidence >= 0.95f;
+  const bool has_compass =
+      calibration_changed_ && compass.source == kConfirmed && compass.confidence >= 0.95f;
   const bool is_lost = inputs_.lastGyroTime > course_time_ + kCourseLost;
   const bool still_rides = is_mounted || (vehicle.unused[0] && vehicle.unused[1]);
   const bool has_ended = !still_rides && (has_left || has_compass);

@@ -15,7 +15,8 @@ constexpr float kSmallest = std::numeric_limits<float>::epsilon();
 
 void QVRHeadingFilter::reset() {
   QVRAttitudeFilter::reset();
-  knows_north_ = was_localized_ = follows_course_ = may_start_anew_ = is_stopped_ = calibration_changed_ = false;
+  knows_north_ = was_localized_ = follows_course_ = may_start_anew_ = is_stopped_ = calibration_changed_ =
+      false;
   localization_time_ = course_time_ = 0;
   allowance_ = kMostAllowance;
   course_ = course_accuracy_ = -1;
@@ -92,8 +93,7 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
 void QVRHeadingFilter::initialize() {
   if (inputs_.magRing.is_full() && inputs_.accelRing.is_full() && is_compass_usable()) {
     const Vector3 field = inputs_.calibrated(inputs_.magRing.mean());
-    knows_north_ =
-        initializeState(field, {1, 0, 0}, magneticVariance(std::fabs(vec3Norm(field) - 1)));
+    knows_north_ = initializeState(field, {1, 0, 0}, magneticVariance(std::fabs(vec3Norm(field) - 1)));
     is_initialized_ |= knows_north_;
     QVR_LOG("initialize north,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", knows_north_, attitude_.x, attitude_.y,
             attitude_.z, attitude_.w);

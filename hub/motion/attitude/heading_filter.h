@@ -1,5 +1,5 @@
-// The attitude with its heading: x of the reference frame points to magnetic north, y west, z up. The compass tells, or the
-// host, which has recognised a place, or in a vehicle the way it goes.
+// The attitude with its heading: x of the reference frame points to magnetic north, y west, z up. The compass tells, or
+// the host, which has recognised a place, or in a vehicle the way it goes.
 #pragma once
 #include "hub/motion/attitude/attitude_filter.h"
 #include "hub/motion/attitude/heading_inputs.h"
@@ -51,8 +51,8 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
 
   const HeadingInputs& inputs_;
   bool knows_north_ = false;
-  bool was_localized_ = false;         // since the last correction by the compass
-  bool was_corrected_ = false;         // by the compass's last sample
+  bool was_localized_ = false;  // since the last correction by the compass
+  bool was_corrected_ = false;  // by the compass's last sample
   bool has_restarted_ = false;
   float allowance_ = kMostAllowance;  // for a heading that has just begun, radians
   u8 calibration_source_ = 0;

@@ -49,7 +49,8 @@ struct HeadingTest : testing::Test {
 };
 
 TEST_F(HeadingTest, FindsNorthAndKeepsIt) {
-  turned.wear({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::raised, 1}, {Wrist::still, 3}});
+  turned.wear(
+      {{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::raised, 1}, {Wrist::still, 3}});
   follow(1);
   EXPECT_NEAR(error(), 0, 1);
   EXPECT_TRUE(was_corrected);
@@ -66,7 +67,7 @@ TEST_F(HeadingTest, TrustsTheCompassOnlyWhenItIsCalibrated) {
     float confidence;
     bool is_trusted;
   } cases[] = {
-      {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false},  // gravity has never been seen still
+      {kUncalibrated, 1, false},     {kAroundOneAxis, 0.9f, false},  // gravity has never been seen still
       {kFirstEstimate, 0.2f, false}, {kFirstEstimate, 0.3f, true},
       {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
   };

@@ -6,7 +6,7 @@
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-constexpr float kFastestRotation = 27.92f;     // that the gyroscope can tell, radians a second
+constexpr float kFastestRotation = 27.92f;      // that the gyroscope can tell, radians a second
 constexpr float kStrongestAcceleration = 6.4f;  // that counts as undisturbed
 
 // How the device rests while its gyroscope is off.
@@ -37,7 +37,7 @@ class QVRHMXDMInputs {
   Vector3 alignedAccel;  // the last but one, as it would be at the gyroscope's newest sample
   bool alignedAccelValid = false;
 
-  QVRRingBuffer<float, 32> rateWindow;      // how fast the device turns, at most 200 times a second
+  QVRRingBuffer<float, 32> rateWindow;     // how fast the device turns, at most 200 times a second
   u32 numSamplesForPartialGyroStats = 32;  // the newest of them
   u64 lastGyroTime = 0;
   Vector3 rotationRate, previousGyro;  // without and with the bias

@@ -28,7 +28,9 @@ Placement::Kind Placement::after(Vector3 down) const {
 Vector3 Placement::forward_axis(Vector3 down) const {
   Vector3 axis{0, 0, -1};
   if (kind_ == kOnItsBack || kind_ == kOnItsFace)
-    axis = previous_ == kRightUp ? Vector3{1, 0, 0} : previous_ == kLeftUp ? Vector3{-1, 0, 0} : Vector3{0, 1, 0};
+    axis = previous_ == kRightUp  ? Vector3{1, 0, 0}
+           : previous_ == kLeftUp ? Vector3{-1, 0, 0}
+                                  : Vector3{0, 1, 0};
   const Vector3 level = axis - dot(down, axis) * down;
   return vec3Norm(level) > 0 ? vec3Normalize(level) : Vector3{};
 }

@@ -4,7 +4,7 @@
 
 class Placement {
  public:
-  void update(Vector3 down);                // as the device sees it
+  void update(Vector3 down);  // as the device sees it
   void reset() { *this = {}; }
   Vector3 forward_axis(Vector3 down) const;  // of the device, level; nothing if none is
 

@@ -1,5 +1,5 @@
-// While a wearer rests for long and nobody uses the gyroscope, it is switched on now and then for some seconds, to learn how
-// it errs before somebody needs to know.
+// While a wearer rests for long and nobody uses the gyroscope, it is switched on now and then for some seconds, to
+// learn how it errs before somebody needs to know.
 #pragma once
 #include "common/types.h"
 

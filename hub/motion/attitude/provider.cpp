@@ -20,8 +20,8 @@ void QVRHMXDMProvider::onSystemReady(RunLoop& motion, QVRHMXService&) {
   course_.attach<&Self::onCourse>(this, motion);
   wrist_.attach<&Self::onDeviceOrientation>(this, motion);
   gyro_bias_.enable();
-  for (QVREvent* const event : std::initializer_list<QVREvent*>{&calibration_, &localization_, &activity_,
-                                                                &course_, &wrist_})
+  for (QVREvent* const event :
+       std::initializer_list<QVREvent*>{&calibration_, &localization_, &activity_, &course_, &wrist_})
     event->signal();
 }
 

@@ -27,8 +27,8 @@ struct DeviceMotionReport {
   Vector3 rotation_rate;      // radians a second
   Vector3 user_acceleration;  // g, without gravity
 };
-constexpr DeviceMotionReport device_motion_report(u16 flags, const QVRQuaternion& attitude, Vector3 rotation_rate,
-                                                  Vector3 user_acceleration) {
+constexpr DeviceMotionReport device_motion_report(u16 flags, const QVRQuaternion& attitude,
+                                                  Vector3 rotation_rate, Vector3 user_acceleration) {
   return {.flags = {static_cast<u8>(flags), static_cast<u8>(flags >> 8)},
           .attitude = attitude,
           .rotation_rate = rotation_rate,

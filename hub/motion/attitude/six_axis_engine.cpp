@@ -1,5 +1,5 @@
-// Device motion from accelerometer and gyroscope alone, for whoever listens to its channels. For those who hear the slow one
-// the gyroscope only runs while the device moves.
+// Device motion from accelerometer and gyroscope alone, for whoever listens to its channels. For those who hear the
+// slow one the gyroscope only runs while the device moves.
 #include "hub/motion/attitude/attitude_filter.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/modules.h"

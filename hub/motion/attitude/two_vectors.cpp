@@ -50,10 +50,9 @@ bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVe
   const QVRMatrix3 m1 = mat3Outer(level_north, n_reference);
   const QVRMatrix3 m2 = mat3Outer(g, gravity.reference), m3 = mat3Outer(c, c_reference);
   const float weight = north.weight + gravity.weight;
-  const QVRMatrix3 a =
-      m3 +
-      north.weight / weight * (m1 - mat3Skew(level_north) * m3 * mat3Skew(n_reference)) +
-      gravity.weight / weight * (m2 - mat3Skew(g) * m3 * mat3Skew(gravity.reference));
+  const QVRMatrix3 a = m3 +
+                       north.weight / weight * (m1 - mat3Skew(level_north) * m3 * mat3Skew(n_reference)) +
+                       gravity.weight / weight * (m2 - mat3Skew(g) * m3 * mat3Skew(gravity.reference));
   solution.attitude = quatNormalize(quaternion_of(a));
 
   const QVRMatrix3 b = north.weight * m1 + gravity.weight * m2;

@@ -16,6 +16,7 @@ constexpr CompassCalibration no_calibration() {
   constexpr float kWorst = std::numeric_limits<float>::max();
   return {.residual = kWorst, .deviation = kWorst, .matrix = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 }
-Vector3 calibrate(const CompassCalibration& calibration, Vector3 sample);  // of length 1 in the earth's field alone
-Vector3 offset_of(const CompassCalibration& calibration);                  // the device's own field, microtesla
-float radius_of(const CompassCalibration& calibration);                    // the earth's; 0: unknown
+Vector3 calibrate(const CompassCalibration& calibration,
+                  Vector3 sample);                         // of length 1 in the earth's field alone
+Vector3 offset_of(const CompassCalibration& calibration);  // the device's own field, microtesla
+float radius_of(const CompassCalibration& calibration);    // the earth's; 0: unknown

@@ -9,24 +9,24 @@ class CompassCalibrationModule final : public QVRMotionModule {
     using Self = CompassCalibrationModule;
     service_ = &service;
     if (!compass_range().is_found) return;
-    calibrator_.start(compass_range(), publish, this);
-    compass_.attach<&Self::take_field>(this, motion);
+    calibrator_.start(compass_range(), publishCalibration, this);
+    compass_.attach<&Self::onCompassSamples>(this, motion);
     compass_.enable();
-    acceleration_.attach<&Self::take_acceleration>(this, motion);
+    acceleration_.attach<&Self::onAccelSamples>(this, motion);
     acceleration_.signal();
-    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.attach<&Self::onMotionState>(this, motion);
     activity_.signal();
-    disturbance_.attach<&Self::take_disturbance>(this, motion);
+    disturbance_.attach<&Self::onDisturbance>(this, motion);
     disturbance_.signal();
   }
 
  private:
-  void take_field(const CompassEntry& sample) { calibrator_.onCompassSample(sample); }
-  void take_acceleration(const AccelerometerEntry& sample) { calibrator_.onAccelSample(sample); }
-  void take_activity(const ActivityResult& result) { calibrator_.onMotionState(result.state); }
-  void take_disturbance(const u64& time) { calibrator_.onDisturbance(time); }
+  void onCompassSamples(const CompassEntry& sample) { calibrator_.onCompassSample(sample); }
+  void onAccelSamples(const AccelerometerEntry& sample) { calibrator_.onAccelSample(sample); }
+  void onMotionState(const ActivityResult& result) { calibrator_.onMotionState(result.state); }
+  void onDisturbance(const u64& time) { calibrator_.onDisturbance(time); }
 
-  static void publish(void* module, const CompassCalibration& calibration) {
+  static void publishCalibration(void* module, const CompassCalibration& calibration) {
     CompassCalibration told = calibration;
     told.is_host_awake = static_cast<CompassCalibrationModule*>(module)->service_->is_host_awake();
     topics::compass_calibration.post(told);

@@ -78,9 +78,8 @@ void QVRCompassCalibrator::fit(u64 time) {
       !(residual < limits_.residual))
     return forget_points();
 
-  Occasion occasion{.fit = describe_fit(sphere, points_, gravity_.direction()),
-                    .time = time,
-                    .is_one_axis = is_one_axis_};
+  Occasion occasion{
+      .fit = describe_fit(sphere, points_, gravity_.direction()), .time = time, .is_one_axis = is_one_axis_};
   if (motion_kind_) fit_in_motion_at_ = time;
   score(occasion.fit, kExpectedField);
   if (maxAbsComponent(sphere.centre) > range_.limit - kMargin || sphere.radius < kWeakest ||

@@ -1,5 +1,5 @@
-// Finds the device's own magnetic field, by which its compass errs, from samples in many directions, and decides which of
-// the calibrations that follow is in force. It starts anew when the field was too strong or a disturbance is told.
+// Finds the device's own magnetic field, by which its compass errs, from samples in many directions, and decides which
+// of the calibrations that follow is in force. It starts anew when the field was too strong or a disturbance is told.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/history.h"
@@ -20,7 +20,9 @@ class QVRCompassCalibrator {
   void onCompassSample(const CompassEntry& sample);
   void onAccelSample(const AccelerometerEntry& sample) { gravity_.update(sample.acceleration, sample.time); }
   void onMotionState(const MotionStateRecord& state);
-  void onDisturbance(u64 time) { machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full}); }
+  void onDisturbance(u64 time) {
+    machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full});
+  }
   void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kKnown, {.fit = known}); }
 
   const CompassCalibration& published() const { return published_; }
@@ -68,6 +70,7 @@ class QVRCompassCalibrator {
   void reset(const Occasion&);
   void reset_and_publish(const Occasion&);
   void apply(const CompassCalibration& calibration);
+  void countReset() { ++resets_; }
   bool is_disturbed() const { return motion_kind_ && is_on_foot_; }
 
   struct Limits {

@@ -11,18 +11,21 @@ constexpr float kEarth = 48;
 
 struct CalibratorTest : testing::Test {
   CalibratorTest() {
-    calibrator.start({.is_found = true}, [](void* test, const CompassCalibration& calibration) {
-      static_cast<CalibratorTest*>(test)->published.push_back(calibration);
-    }, this);
+    calibrator.start(
+        {.is_found = true},
+        [](void* test, const CompassCalibration& calibration) {
+          static_cast<CalibratorTest*>(test)->published.push_back(calibration);
+        },
+        this);
   }
 
   void feel(Vector3 direction, float device = 1) {
     std::normal_distribution<float> error(0, 0.3f);
     time += 10'000;
     calibrator.onAccelSample({{0.05f * error(random), 0, -1}, time});
-    calibrator.onCompassSample(
-        {.field = kEarth * direction + device * kDevice + Vector3{error(random), error(random), error(random)},
-         .time = time});
+    calibrator.onCompassSample({.field = kEarth * direction + device * kDevice +
+                                         Vector3{error(random), error(random), error(random)},
+                                .time = time});
   }
   // Slowly, all around.
   void turn(double seconds, float device = 1) {

@@ -65,7 +65,8 @@ bool Self::is_better_estimate(const Occasion& occasion) const {
 }
 
 bool Self::current_fits_points(const Occasion& occasion) const {
-  return !is_disturbed() && !occasion.is_one_axis && mean_deviation(history_.current(), points_, kRecent) < kFits;
+  return !is_disturbed() && !occasion.is_one_axis &&
+         mean_deviation(history_.current(), points_, kRecent) < kFits;
 }
 
 bool Self::is_stale(const Occasion& occasion) const {
@@ -143,6 +144,6 @@ void Self::reset(const Occasion& occasion) {
 
 void Self::reset_and_publish(const Occasion& occasion) {
   reset(occasion);
-  ++resets_;
+  countReset();
   apply(no_calibration());
 }

@@ -1,17 +1,8 @@
-// Notices when something magnetic may have left its mark on the device, so that the compass should be cleaned: its chip has
-// a coil for that.
+// Notices when something magnetic may have left its mark on the device, so that the compass should be cleaned: its chip
+// has a coil for that.
 #pragma once
+#include "hub/motion/compass/protocol.h"
 #include "hub/motion/compass/saturation.h"
-
-// What the host is told of it, packed.
-struct [[gnu::packed]] MagneticDisturbance {
-  u8 code = 64;
-  u64 since_event, since_last_report;  // microseconds
-  u32 events;
-  u8 saturation_ended, has_swung, is_saturated_long, is_repeated;
-  u8 unused[4]{};
-};
-static_assert(sizeof(MagneticDisturbance) == 29);
 
 class QVRMagneticDisturbanceDetector {
  public:

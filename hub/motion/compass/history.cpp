@@ -18,7 +18,8 @@ bool agree(const CompassCalibration& a, const CompassCalibration& b) {
 }
 
 bool is_good(const CompassCalibration& fit) {
-  return fit.radius_error < 0 ? fit.probability >= 0.8f : fit.probability >= 0.52f && fit.radius_error <= 0.2f;
+  return fit.radius_error < 0 ? fit.probability >= 0.8f
+                              : fit.probability >= 0.52f && fit.radius_error <= 0.2f;
 }
 }  // namespace
 
@@ -93,7 +94,8 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
 CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
-    if (best.support >= kEnough && time - best.entry->time < kTwoHours && best.best->probability > 0.8f) break;
+    if (best.support >= kEnough && time - best.entry->time < kTwoHours && best.best->probability > 0.8f)
+      break;
     const Candidate next = judge(entries_.at(i));
     const bool is_less_probable = next.best->probability <= 0.95f * best.best->probability;
     if (next.support > best.support + is_less_probable) best = next;

@@ -38,15 +38,18 @@ struct Range {
 // The part of the sphere between the outermost points, seen from its centre: about and along the axis of gravity.
 float measure_spread(const CompassCalibration& fit, const CompassPoints& points) {
   const Vector3 axis = fit.gravity == Vector3() ? Vector3{0, 0, -1} : fit.gravity;
-  const Vector3 across = vec3Normalize(vec3Cross(axis, std::fabs(axis.x) < 0.7f ? Vector3{1, 0, 0} : Vector3{0, 1, 0}));
+  const Vector3 across =
+      vec3Normalize(vec3Cross(axis, std::fabs(axis.x) < 0.7f ? Vector3{1, 0, 0} : Vector3{0, 1, 0}));
   const Vector3 third = vec3Cross(axis, across);
   Range about, along;
   float last = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 field = calibrate(fit, points.at(i));
     const float x = dot(field, across), y = dot(field, third), angle = std::atan2(y, x);
-    if (i) last += std::remainder(angle - last, kTurn);
-    else last = angle;
+    if (i)
+      last += std::remainder(angle - last, kTurn);
+    else
+      last = angle;
     about.add(last);
     along.add(std::atan2(dot(field, axis), std::sqrt(x * x + y * y)));
   }

@@ -1,4 +1,5 @@
-// How good a fit is: how much of the sphere its points cover, how well they lie on it, and what follows for its confidence.
+// How good a fit is: how much of the sphere its points cover, how well they lie on it, and what follows for its
+// confidence.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/compass/sphere_fit.h"

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct CompassRange {
-  float limit = 2400;               // microtesla, on each axis
+  float limit = 2400;  // microtesla, on each axis
   bool is_found = false;
   bool tells_by_magnitude = false;  // when it has had too much; else by axes
 };

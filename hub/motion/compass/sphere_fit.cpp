@@ -48,7 +48,8 @@ bool improve(const CompassPoints& points, Sphere& sphere) {
     const float v[kUnknowns] = {direction.x, direction.y, direction.z, 1};
     for (u32 row = 0; row < kUnknowns; ++row) {
       step[row] += v[row] * error;
-      for (u32 column = 0; column < kUnknowns; ++column) normal[row + kUnknowns * column] += v[row] * v[column];
+      for (u32 column = 0; column < kUnknowns; ++column)
+        normal[row + kUnknowns * column] += v[row] * v[column];
     }
   }
   QVRUDCovariance<kUnknowns> factors;

@@ -1,5 +1,5 @@
-// The sphere on whose surface points lie. For a compass that was turned in all directions its radius is the earth's field,
-// and its centre the device's own.
+// The sphere on whose surface points lie. For a compass that was turned in all directions its radius is the earth's
+// field, and its centre the device's own.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 

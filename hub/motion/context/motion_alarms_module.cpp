@@ -24,7 +24,8 @@ class AlarmsModule final : public QVRMotionModule {
   void take(const TimedMotionState& record) {
     alarms_.update(record, [this](u32 trigger, u64 held) {
       QVR_LOG("Alarm Triggered,trigger,%d", trigger);
-      const MotionAlarmReport report{.is_host_awake = service_->is_host_awake(), .trigger = trigger, .held = held};
+      const MotionAlarmReport report{
+          .is_host_awake = service_->is_host_awake(), .trigger = trigger, .held = held};
       service_->wake(WakeReason::alarm);
       service_->publish(report);
     });

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-
 namespace {
 using Alarm = QVRSedentaryAlarmRecord;
 using Told = std::vector<std::pair<u64, Alarm::Type>>;  // minutes since the start

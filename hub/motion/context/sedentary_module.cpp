@@ -2,17 +2,9 @@
 #include "hub/motion/activity/records.h"
 #include "hub/motion/context/sedentary_alarm.h"
 #include "hub/motion/core/modules.h"
+#include "hub/motion/core/reports.h"
 
 namespace {
-struct [[gnu::packed]] AlarmReport {
-  u8 code = 20;
-  s16 time_to_period_start;
-  u8 type;
-  u8 wakes;
-  u8 unused[3]{};
-};
-static_assert(sizeof(AlarmReport) == 8);
-
 constexpr u64 kSecond = 1'000'000;
 
 class SedentaryModule final : public QVRMotionModule {
@@ -47,9 +39,9 @@ class SedentaryModule final : public QVRMotionModule {
   }
 
   void report(const QVRSedentaryAlarmRecord& alarm) {
-    const AlarmReport report{.time_to_period_start = static_cast<s16>(alarm.time_to_period_start),
-                             .type = static_cast<u8>(alarm.type),
-                             .wakes = alarm.wakes};
+    const SedentaryReport report{.time_to_period_start = static_cast<s16>(alarm.time_to_period_start),
+                                 .type = static_cast<u8>(alarm.type),
+                                 .wakes = alarm.wakes};
     service_->publish(report, kKeepForHost, alarm.now * kSecond);
     if (alarm.wakes) service_->wake(WakeReason::sedentary_alarm);
     QVR_LOG("sedentaryAlarm %u %u %u", static_cast<u16>(report.time_to_period_start), report.type,

@@ -28,6 +28,7 @@ void QVREvent::post(const void* payload) {
 
 void QVREvent::set(bool active, bool enabled) {
   const LockGuard guard(group_.lock);
+  if (active == active_ && enabled == enabled_) return;
   active_ = active;
   enabled_ = enabled;
   for (QVREventGroupWatcher* watcher = group_.watchers; watcher; watcher = watcher->next_)

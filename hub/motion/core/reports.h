@@ -29,6 +29,15 @@ struct [[gnu::packed]] MotionAlarmReport {
   u64 held = 0;  // for so many microseconds
 };
 
+// To stand up, or for having done so.
+struct [[gnu::packed]] SedentaryReport {
+  u8 code = 20;
+  s16 time_to_period_start;
+  u8 type;
+  u8 wakes;
+  u8 unused[3]{};
+};
+
 struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
   u8 is_valid;
@@ -105,6 +114,7 @@ struct [[gnu::packed]] BasebandSpeedReport {
 };
 
 static_assert(sizeof(PingReport) == 8 && sizeof(ShortReport) == 8 && sizeof(BasebandSpeedReport) == 8);
-static_assert(sizeof(MotionAlarmReport) == 16 && sizeof(StepReport) == 65 && sizeof(UserReport) == 48);
+static_assert(sizeof(SedentaryReport) == 8 && sizeof(MotionAlarmReport) == 16 && sizeof(StepReport) == 65 &&
+              sizeof(UserReport) == 48);
 static_assert(sizeof(CalibrationReport) == 77 && sizeof(VersionReport) == 128);
 static_assert(sizeof(ActivityReport) == 105);

@@ -5,30 +5,9 @@
 #include "hub/motion/core/reports.h"
 #include "hub/motion/elevation/estimator.h"
 #include "hub/motion/elevation/pressure_low_pass.h"
+#include "hub/motion/elevation/protocol.h"
 
 namespace {
-struct [[gnu::packed]] FollowVerticalFilter {
-  static constexpr u8 kCode = 39;
-  u8 code = kCode;
-  u8 only_if_others_do;
-};
-
-struct [[gnu::packed]] ClimbReport {
-  u8 code = 23;
-  u64 now, same = now;
-  u32 climbed;  // centimetres
-};
-struct [[gnu::packed]] HeightReport {
-  u8 code = 52;
-  float pressure;
-  u64 time;
-  float temperature;
-  float filtered_pressure, altitude;  // of the vertical filter
-  u64 filter_time;
-  u64 now;
-};
-static_assert(sizeof(ClimbReport) == 21 && sizeof(HeightReport) == 41);
-
 class ElevationModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {

@@ -86,7 +86,11 @@ TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
   constexpr u64 kSecond = 1'000'000;
   StepTrack track;
   EXPECT_FALSE(track.stepsAt(kSecond));
-  track.add({.totalSteps = 100, .newSteps = 9, .periodStart = 10 * kSecond, .periodEnd = 18 * kSecond, .time = 18'500'000});
+  track.add({.totalSteps = 100,
+             .newSteps = 9,
+             .periodStart = 10 * kSecond,
+             .periodEnd = 18 * kSecond,
+             .time = 18'500'000});
   const struct {
     u64 time;
     u32 steps;

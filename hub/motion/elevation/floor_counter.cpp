@@ -94,7 +94,8 @@ float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kLeastClimb = 2, kLeastRate = 0.12f;
   constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
-  const float steps_per_metre = std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
+  const float steps_per_metre =
+      std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
   const float least_steps = change >= 0 ? 2.73f : 3.3f;
   if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;

@@ -1,4 +1,5 @@
-// Counts floors: climbs on foot, as steep as stairs. Climbs that were a bit too short or long are made up by the next ones.
+// Counts floors: climbs on foot, as steep as stairs. Climbs that were a bit too short or long are made up by the next
+// ones.
 #pragma once
 #include <utility>
 

@@ -1,5 +1,5 @@
-// When the gyroscope may run for those who can do without it: while the wearer begins to walk, and not for more than two
-// hours a day. Who walks on and on is known well enough.
+// When the gyroscope may run for those who can do without it: while the wearer begins to walk, and not for more than
+// two hours a day. Who walks on and on is known well enough.
 #pragma once
 #include <optional>
 #include <utility>

@@ -1,5 +1,5 @@
-// The pressure without noise, some three times a second. From 25 samples a second on it is the mean of the last seconds; of
-// fewer ones it is low-pass filtered. Each follows when the other's samples no longer come.
+// The pressure without noise, some three times a second. From 25 samples a second on it is the mean of the last
+// seconds; of fewer ones it is low-pass filtered. Each follows when the other's samples no longer come.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"

@@ -82,9 +82,8 @@ void QVRVerticalRateSegmenter::gather(const VerticalMotionEntry& sample) {
 void QVRVerticalRateSegmenter::close_window(u64 time) {
   if (samples_.is_full()) judge_last_climb();
   const float count = static_cast<float>(sums_.count);
-  windows_.push({.time = sums_.time / sums_.count,
-                 .altitude = sums_.altitude / count,
-                 .speed = sums_.speed / count});
+  windows_.push(
+      {.time = sums_.time / sums_.count, .altitude = sums_.altitude / count, .speed = sums_.speed / count});
   sums_ = {};
   window_start_ = time;
 }
@@ -135,10 +134,11 @@ float QVRVerticalRateSegmenter::climb_probability(u64 from, u64 to) const {
     for (u32 i = start; i < stop; ++i) sum += samples_.at(i).altitude;
     return sum / static_cast<float>(stop - start);
   };
-  const ClimbFeatures climb{.steps = n1 - n0,
-                            .rise = mean_altitude(end - 1 - kEdge, end - 1) - mean_altitude(first, first + kEdge),
-                            .acceleration = deviation(acceleration, acceleration2),
-                            .speed = deviation(speed, speed2)};
+  const ClimbFeatures climb{
+      .steps = n1 - n0,
+      .rise = mean_altitude(end - 1 - kEdge, end - 1) - mean_altitude(first, first + kEdge),
+      .acceleration = deviation(acceleration, acceleration2),
+      .speed = deviation(speed, speed2)};
   return climb.rise != 0 && climb.acceleration > 0 && climb.speed > 0 ? stair_probability(climb) : 0;
 }
 
@@ -189,7 +189,8 @@ void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
   constexpr float kMove = 1, kBigMove = 2;  // metres
   const u32 start = index_of(segment.start), end = index_of(segment.end);
   const auto altitude = [this](u32 i) { return windows_.at(i).altitude; };
-  const float at_first = std::fabs(altitude(std::min(start + kTenSeconds, windows_.count() - 1)) - altitude(start));
+  const float at_first =
+      std::fabs(altitude(std::min(start + kTenSeconds, windows_.count() - 1)) - altitude(start));
   const float at_last = std::fabs(altitude(end) - altitude(std::max(end, kTenSeconds) - kTenSeconds));
   if (std::max(at_first, at_last) < kMove) return;
   segment.altitudeChange = altitude(end) - altitude(start);

@@ -1,5 +1,5 @@
-// Finds stretches in which the device rises or falls at a steady speed, and how likely each was a walk on stairs. It works
-// on the vertical filter's estimates while they come quickly; when they don't, it tells what it has and waits.
+// Finds stretches in which the device rises or falls at a steady speed, and how likely each was a walk on stairs. It
+// works on the vertical filter's estimates while they come quickly; when they don't, it tells what it has and waits.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/elevation_record.h"
@@ -7,7 +7,7 @@
 #include "hub/motion/elevation/track.h"
 
 struct VerticalSegment {
-  u64 start, end;  // microseconds
+  u64 start, end;   // microseconds
   float slope = 0;  // m/s
   float probability = -1;
   float altitudeChange = 0, residual = 0;  // metres

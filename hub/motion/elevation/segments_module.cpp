@@ -1,15 +1,9 @@
 // Tells the host of each stretch in which its wearer went up or down. The vertical filter runs for others.
 #include "hub/motion/core/modules.h"
+#include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/rate_segmenter.h"
 
 namespace {
-struct [[gnu::packed]] SegmentReport {
-  u8 code = 50;
-  u64 start, end, now;
-  float slope, probability, altitude_change, residual;
-  u8 qualifies, is_big;
-};
-static_assert(sizeof(SegmentReport) == 43);
 
 class SegmentsModule final : public QVRMotionModule {
  public:

@@ -2,15 +2,10 @@
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
+#include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/ski_tracker.h"
 
 namespace {
-struct [[gnu::packed]] TrackSkier {
-  static constexpr u8 kCode = 26;
-  u8 code = kCode;
-  u8 wish;
-};
-
 class SkiModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {

@@ -35,6 +35,6 @@ class QVRSkiElevationRateTracker {
   Finding finding_ = kNothing;
   static constexpr u64 kNever = ~u64{0};
   u64 last_second_ = kNever;
-  s32 last_net_ = 0;                // centimetres
+  s32 last_net_ = 0;               // centimetres
   QVRRingBuffer<float, 9> rates_;  // centimetres a second
 };

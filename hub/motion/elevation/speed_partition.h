@@ -20,7 +20,7 @@ class SpeedPartition {
   // Of the speeds up to each one: the least cost, and where the last stretch of it begins.
   std::array<float, kMostSpeeds + 1> best_{};
   std::array<u16, kMostSpeeds + 1> back_{};
-  std::array<float, kMostSpeeds> cost_{};  // of the stretch from each place to the end in question
+  std::array<float, kMostSpeeds> cost_{};      // of the stretch from each place to the end in question
   std::array<u16, kMostSpeeds> candidates_{};  // for beginnings
   u32 candidate_count_ = 0;
   std::array<u16, kMostBoundaries> boundaries_{};

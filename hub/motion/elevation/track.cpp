@@ -51,8 +51,7 @@ void ElevationTrack::smooth() {
   const float middle = (e0 + e1 + e2 + e3 - highest() - lowest()) / 2;
   const Height start = smooth_.count() ? smooth_.newest() : Height{(e0 + e1) / 2, (t0 + t1) / 2};
   const auto since_start = [&](u64 time) { return static_cast<float>(time - start.time); };
-  smooth_.push(
-      {start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
+  smooth_.push({start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
 }
 
 float ElevationTrack::highest() const {

@@ -1,19 +1,12 @@
-// The vertical filter as a motion module. It needs the gyroscope: for those who insist it runs always, for others only as
-// long as its budget allows.
+// The vertical filter as a motion module. It needs the gyroscope: for those who insist it runs always, for others only
+// as long as its budget allows.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/gyro_budget.h"
+#include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/vertical_filter.h"
 
 namespace {
-struct [[gnu::packed]] GyroRunReport {
-  u8 code = '7';
-  u64 end, now;
-  float total, duration;  // seconds
-  u8 has_exceeded_limit;
-  u32 number;
-};
-static_assert(sizeof(GyroRunReport) == 30);
 
 class PKF final : public QVRMotionModule {
  public:

@@ -1,5 +1,5 @@
-// Under water the pressure follows the height of the wrist, and that follows from how the arm is held. So the device is wet
-// if the pressure of the last seconds is explained by the accelerometer's y axis.
+// Under water the pressure follows the height of the wrist, and that follows from how the arm is held. So the device is
+// wet if the pressure of the last seconds is explained by the accelerometer's y axis.
 #pragma once
 #include "hub/motion/elevation/pressure_smoother.h"
 #include "hub/motion/maths/sample_window.h"

@@ -1,18 +1,8 @@
 // The compass's samples, while somebody wants them.
+#include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/modules.h"
 
 namespace {
-struct [[gnu::packed]] RestartCompassCount {
-  static constexpr u8 kCode = 23;
-  u8 code = kCode;
-};
-struct [[gnu::packed]] CompassReport {
-  u8 code = 31;
-  u8 unused[3]{};
-  u64 samples;  // since the host has had them counted anew
-};
-static_assert(sizeof(CompassReport) == 12);
-
 class CompassFeed final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService& service) override {

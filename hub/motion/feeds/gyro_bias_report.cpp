@@ -1,23 +1,10 @@
 // Tells the host by how much the gyroscope errs, once a second at most. It wants it estimated only if the host says so.
 #include "hub/motion/attitude/gyro_bias_record.h"
+#include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
 
 namespace {
-struct [[gnu::packed]] WantGyroBias {
-  static constexpr u8 kCode = 21;
-  u8 code = kCode;
-  u8 is_on;
-};
-struct [[gnu::packed]] GyroBiasReport {
-  u8 code = 29;
-  u8 is_ready, coexistence;
-  u8 unused = 0;
-  ReportedVector bias, variance;  // radians a second
-  float temperature;
-};
-static_assert(sizeof(GyroBiasReport) == 32);
-
 class GyroBiasReporter final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {

@@ -1,20 +1,9 @@
 // The gyroscope's samples without noise, some 50 a second, while somebody wants them; and for how long it has run.
+#include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/feeds/gyroscope_filter.h"
 
 namespace {
-struct [[gnu::packed]] ClearGyroscopeStatistics {
-  static constexpr u8 kCode = 24;
-  u8 code = kCode;
-};
-struct [[gnu::packed]] GyroscopeReport {
-  u8 code = 38;
-  u64 active_time;  // microseconds
-  u8 unused[3]{};
-  float peak_rate;  // degrees a second
-};
-static_assert(sizeof(GyroscopeReport) == 16);
-
 class QVRGyroFeed final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService& service) override {

@@ -17,8 +17,8 @@ class PressureProducer final : public QVRMotionModule {
   // On the sensor's run loop.
   static void take_sample(void* producer, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
-      channels::pressure.push(compensated(*sample, report.header.time,
-                                          static_cast<PressureProducer*>(producer)->fit_.latest()));
+      channels::pressure.push(
+          compensated(*sample, report.header.time, static_cast<PressureProducer*>(producer)->fit_.latest()));
   }
 
   void switch_sensor() {

@@ -27,8 +27,8 @@ class Turned {
     for (const u64 end = time_ + static_cast<u64>(seconds * 1e6); time_ < end;) {
       time_ += kInterval;
       const auto feeling = wrist_.feel(static_cast<double>(time_) * 1e-6);
-      take(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field), time_,
-                  time_ % (2 * kInterval) == 0});
+      take(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field),
+                  time_, time_ % (2 * kInterval) == 0});
     }
   }
 

@@ -1,0 +1,115 @@
+#include "host/hub/motion_reports.h"
+
+#include "host/text.h"
+#include "hub/motion/activity/records.h"
+#include "hub/motion/attitude/gyro_protocol.h"
+#include "hub/motion/compass/protocol.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/elevation/protocol.h"
+
+namespace host {
+namespace {
+double seconds(u64 microseconds) { return static_cast<double>(microseconds) * 1e-6; }
+double seconds(u64 start, u64 end) { return seconds(end) - seconds(start); }
+
+std::string describe(const PingReport& report) { return print("answers %u", report.value); }
+std::string describe(const ActivityReport& report) {
+  return print("activity %#x%s", report.activity, report.is_moving ? ", moving" : "");
+}
+std::string describe(const StepReport& report) {
+  return print("%u steps, %u floors up and %u down, %.2f m up and %.2f m down", report.steps,
+               report.floors_up, report.floors_down, report.ascended / 100.0, report.descended / 100.0);
+}
+std::string describe(const MotionAlarmReport& report) {
+  return print("alarm %u after %.1f s", report.trigger, seconds(report.held));
+}
+std::string describe(const SedentaryReport& report) {
+  return print("stand reminder, kind %u, %d s before its period", report.type, report.time_to_period_start);
+}
+std::string describe(const UserReport& report) { return print("knows user record %u", report.first); }
+std::string describe(const CalibrationReport& report) {
+  return print("compass calibrated by %u with confidence %.2f: the device adds %.1f %.1f %.1f uT",
+               report.source, report.confidence, report.offset.x, report.offset.y, report.offset.z);
+}
+std::string describe(const VersionReport& report) { return "version " + text_of(report.version); }
+std::string describe(const BasebandSpeedReport& report) { return print("baseband speed %u", report.speed); }
+std::string describe(const ActivityDiagnostics& report) {
+  return print("cycling %.2f, forearm %.2f", report.cycles_now, report.forearm);
+}
+
+std::string describe(const GyroTemperatureReport& report) {
+  return print("gyroscope between %.1f and %.1f C", report.lowest, report.highest);
+}
+std::string describe(const GyroEstimationReport& report) {
+  return print("gyroscope's bias %.2e %.2e %.2e rad/s at %.1f C, event %u", report.dynamic.x,
+               report.dynamic.y, report.dynamic.z, report.temperature, report.event);
+}
+std::string describe(const GyroBiasReport& report) {
+  return print("gyroscope's whole bias %.2e %.2e %.2e rad/s%s", report.bias.x, report.bias.y, report.bias.z,
+               report.is_ready ? "" : ", not ready");
+}
+std::string describe(const GyroscopeReport& report) {
+  return print("gyroscope ran for %.1f s, at most %.0f degrees/s", seconds(report.active_time),
+               report.peak_rate);
+}
+std::string describe(const GyroRunReport& report) {
+  return print("gyroscope's run %u of the day took %.1f of %.1f s", report.number, report.duration,
+               report.total);
+}
+
+std::string describe(const CompassReport& report) {
+  return print("%llu samples of the compass", static_cast<unsigned long long>(report.samples));
+}
+std::string describe(const MagneticDisturbance& report) {
+  return print("compass cleaned %.1f s after one of %u disturbances", seconds(report.since_event),
+               report.events);
+}
+
+std::string describe(const ClimbReport& report) {
+  return print("climbed %.2f m in all", report.climbed / 100.0);
+}
+std::string describe(const HeightReport& report) {
+  return print("pressure %.1f Pa at %.1f C", report.pressure, report.temperature);
+}
+std::string describe(const SegmentReport& report) {
+  return print("%.1f m within %.1f s, by stairs with probability %.2f", report.altitude_change,
+               seconds(report.start, report.end), report.probability);
+}
+
+std::string describe(const ShortReport& report) {
+  switch (report.code) {
+    case ShortReport::kBadConfiguration: return "bad configuration";
+    case ShortReport::kWakeRequest: return print("wakes its host, reason %u", report.value);
+    case ShortReport::kFallState: return print("fall state %u %u", report.value, report.second);
+    case ShortReport::kQuiet: return print("quiet state %u", report.value);
+    case ShortReport::kSki: return report.value == 1 ? "the lift has arrived" : "the descent begins";
+  }
+  return {};
+}
+
+template <typename... Reports>
+std::string describe_one_of(std::span<const std::byte> report) {
+  std::string line;
+  const auto try_as = [&]<typename Report>(const Report& empty) {
+    if (report.size() != sizeof(Report) || std::to_integer<u8>(report[0]) != empty.code) return false;
+    line = describe(Reader(report).read<Report>());
+    return true;
+  };
+  (try_as(Reports{}) || ...);
+  return line;
+}
+}  // namespace
+
+std::string describe_motion_report(std::span<const std::byte> report) {
+  const std::string line =
+      describe_one_of<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserReport,
+                      CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics,
+                      GyroTemperatureReport, GyroEstimationReport, GyroBiasReport, GyroscopeReport,
+                      GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport, HeightReport,
+                      SegmentReport>(report);
+  if (line.empty() && report.size() == sizeof(ShortReport))
+    return describe(Reader(report).read<ShortReport>());
+  return line;
+}
+
+}  // namespace host

@@ -1,0 +1,63 @@
+// What the host says of the gyroscope, and what it learns, each with its code first.
+#pragma once
+#include <limits>
+
+#include "hub/motion/core/reports.h"
+
+struct [[gnu::packed]] GyroBiasFit {
+  static constexpr u8 kCode = 10;
+  u8 code = kCode;
+  u8 age = 0;  // hours
+  u8 unused[2]{};
+  ReportedVector slope{}, intercept{};  // degrees a second, for a degree Celsius and at 0
+};
+
+struct [[gnu::packed]] HoldGyroBias {
+  static constexpr u8 kCode = 45;
+  u8 code = kCode;
+  u8 is_on;
+};
+
+struct [[gnu::packed]] WantGyroBias {
+  static constexpr u8 kCode = 21;
+  u8 code = kCode;
+  u8 is_on;
+};
+
+struct [[gnu::packed]] ClearGyroscopeStatistics {
+  static constexpr u8 kCode = 24;
+  u8 code = kCode;
+};
+
+struct [[gnu::packed]] GyroTemperatureReport {
+  u8 code = 54;
+  u8 unused[3]{};
+  float lowest = std::numeric_limits<float>::max(), highest = -std::numeric_limits<float>::max();
+};
+
+struct [[gnu::packed]] GyroEstimationReport {
+  u8 code = 17;
+  u8 unused1 = 1;
+  u8 has_stopped, event;
+  u16 interval;  // microseconds
+  u16 unused2 = 0;
+  ReportedVector dynamic, variance;
+  float temperature;
+};
+
+struct [[gnu::packed]] GyroBiasReport {
+  u8 code = 29;
+  u8 is_ready, coexistence;
+  u8 unused = 0;
+  ReportedVector bias, variance;  // radians a second
+  float temperature;
+};
+
+struct [[gnu::packed]] GyroscopeReport {
+  u8 code = 38;
+  u64 active_time;  // microseconds
+  u8 unused[3]{};
+  float peak_rate;  // degrees a second
+};
+static_assert(sizeof(GyroTemperatureReport) == 12 && sizeof(GyroEstimationReport) == 36);
+static_assert(sizeof(GyroBiasReport) == 32 && sizeof(GyroscopeReport) == 16);

@@ -1,0 +1,24 @@
+// What the host says of the compass, and what it learns, each with its code first.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] RestartCompassCount {
+  static constexpr u8 kCode = 23;
+  u8 code = kCode;
+};
+
+struct [[gnu::packed]] CompassReport {
+  u8 code = 31;
+  u8 unused[3]{};
+  u64 samples;  // since the host has had them counted anew
+};
+
+// Something may have left its mark; the compass was cleaned.
+struct [[gnu::packed]] MagneticDisturbance {
+  u8 code = 64;
+  u64 since_event, since_last_report;  // microseconds
+  u32 events;
+  u8 saturation_ended, has_swung, is_saturated_long, is_repeated;
+  u8 unused[4]{};
+};
+static_assert(sizeof(CompassReport) == 12 && sizeof(MagneticDisturbance) == 29);

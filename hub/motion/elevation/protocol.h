@@ -1,0 +1,48 @@
+// What the host says of heights, and what it learns, each with its code first. Times are microseconds.
+#pragma once
+#include "common/types.h"
+
+struct [[gnu::packed]] FollowVerticalFilter {
+  static constexpr u8 kCode = 39;
+  u8 code = kCode;
+  u8 only_if_others_do;
+};
+
+struct [[gnu::packed]] TrackSkier {
+  static constexpr u8 kCode = 26;
+  u8 code = kCode;
+  u8 wish;
+};
+
+struct [[gnu::packed]] ClimbReport {
+  u8 code = 23;
+  u64 now, same = now;
+  u32 climbed;  // centimetres
+};
+
+struct [[gnu::packed]] HeightReport {
+  u8 code = 52;
+  float pressure;
+  u64 time;
+  float temperature;
+  float filtered_pressure, altitude;  // of the vertical filter
+  u64 filter_time;
+  u64 now;
+};
+
+struct [[gnu::packed]] SegmentReport {
+  u8 code = 50;
+  u64 start, end, now;
+  float slope, probability, altitude_change, residual;
+  u8 qualifies, is_big;
+};
+
+struct [[gnu::packed]] GyroRunReport {
+  u8 code = '7';
+  u64 end, now;
+  float total, duration;  // seconds
+  u8 has_exceeded_limit;
+  u32 number;
+};
+static_assert(sizeof(ClimbReport) == 21 && sizeof(HeightReport) == 41);
+static_assert(sizeof(SegmentReport) == 43 && sizeof(GyroRunReport) == 30);
