@@ -65,15 +65,7 @@ bool PYXAVController::start(ZLKService* provider) {
   register_sets_ = ZLKArray::create();
   has_control_ = boot_arg("hdmi_cec_enabled", word_property(provider, "hdmi_cec_enabled", 0));
   publish();
-  if (!handleStart(provider)) return false;
-  audio_ = createAudioLinkDelegate();
-  if (!audio_) {
-    AV_LOG(kAvSteps, "start", "No audio link delegate configured.");
-  } else if (const IoStatus status = audio_->initialize(); status != IoStatus::ok) {
-    AV_LOG(kAvFailures, "start", "failed to initialize audio link delegate: ret=0x%08x",
-           static_cast<u32>(status));
-    return false;
-  }
+  if (!handleStart(provider) || !openAuxiliaryProviders()) return false;
   read_audio_limits(provider);
   setPropertyByName("Location", ZLKString::withCStringNoCopy(PYXAV::locationName(getLocation())));
   setPropertyByName("Transport", ZLKString::withCStringNoCopy(PYXAV::linkTypeName(getTransport())));
@@ -123,6 +115,15 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
             channels_.least);
 }
 
+bool PYXAVController::openAuxiliaryProviders() {
+  audio_ = createAudioLinkDelegate();
+  if (!audio_) return AV_LOG(kAvSteps, "start", "No audio link delegate configured."), true;
+  const IoStatus status = audio_->initialize();
+  if (status != IoStatus::ok)
+    AV_LOG(kAvFailures, "start", "failed to initialize audio link delegate: ret=0x%08x",
+           static_cast<u32>(status));
+  return status == IoStatus::ok;
+}
 void PYXAVController::closeAuxiliaryProviders() {
   if (AudioLinkDelegate* const audio = std::exchange(audio_, nullptr)) audio->close();
 }
@@ -132,7 +133,16 @@ void PYXAVController::addRegisterSet(const char* name, const PYXAVRegisterSet::R
   PYXAV::appendObject(register_sets_.get(), PYXAVRegisterSet::create(name, range, std::move(reader)));
 }
 
+bool PYXAVController::synchronize() {
+  return getWorkloop()->runAction([] { return true; });
+}
+
 // Devices
+
+// The argument is a device's name, too.
+void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
+  tell_children(*this, message, reinterpret_cast<u64>(&device));
+}
 
 Ref<ZLKArray> PYXAVController::copyDevices() {
   return getWorkloop()->runAction([this] { return ZLKArray::withArray(*devices_); });
@@ -151,11 +161,11 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
       AV_DETAIL(kAvLifecycle, "addDevice", "starting device");
       if (!attachAndStart(*this, device)) {
         AV_LOG(kAvFailures, "addDevice", "not started");
-        tell_children(*this, kAvDeviceStartFailed, reinterpret_cast<u64>(device.get()));
+        notifyDeviceStartFailed(*device);
         return false;
       }
       devices_->setObject(device);
-      tell_children(*this, kAvDeviceAdded, reinterpret_cast<u64>(device.get()));
+      notify(kAvDeviceAdded, *device);
       return true;
     };
     const bool is_started = add();
@@ -175,7 +185,7 @@ void PYXAVController::removeDevice(PYXAVDevice& device) {
     deviceRemoved(device, {});
     devices_->removeObject(device);
     device.end();
-    tell_children(*this, kAvDeviceRemoved, reinterpret_cast<u64>(&device));
+    notify(kAvDeviceRemoved, device);
   });
 }
 

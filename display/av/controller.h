@@ -67,6 +67,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   virtual void forceHotPlugDetect() { AV_DETAIL(kAvLifecycle, "forceHotPlugDetect", "Unsupported"); }
   virtual IoStatus setVirtualDeviceMode(bool) { return IoStatus::unsupported; }
   bool isCECEnabled() const { return has_control_; }
+  bool synchronize();  // returns when all that was under way in the gate is done
 
   // Whatever shows the picture is told in three steps each.
   IoStatus wakeDisplay();
@@ -80,6 +81,11 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   bool hasDevice(const PYXAVDevice& device) const;
   Ref<ZLKArray> copyDevices();
 
+  // What their hosts hear of devices.
+  void notifyDeviceEventA(PYXAVDevice& device) { notify(kAvDeviceEventA, device); }
+  void notifyDeviceEventB(PYXAVDevice& device) { notify(kAvDeviceEventB, device); }
+  void notifyDeviceStartFailed(PYXAVDevice& device) { notify(kAvDeviceStartFailed, device); }
+
   void addRegisterSet(const char* name, const PYXAVRegisterSet::Range& range,
                       PYXAVRegisterSet::Reader reader);
   u32 getUnit() const override { return 0; }
@@ -87,7 +93,9 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
  protected:
   virtual bool handleStart(ZLKService* provider) = 0;                       // of the hardware
   virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it outlives the controller
+  virtual bool openAuxiliaryProviders();
   void closeAuxiliaryProviders();
+  AudioLinkDelegate* getLinkDelegate(u32 kind) const { return kind == kAvAudio ? audio_ : nullptr; }
 
   AVLogSettings log_;
 
@@ -95,6 +103,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate {
   void read_audio_limits(const ZLKService* provider);
   const char* judge(const AudioLinkData& link) const;  // null: it is within the limits
   void publish();
+  void notify(AVMessage message, PYXAVDevice& device);
   void change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
 
   struct {

@@ -58,6 +58,13 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
   virtual bool drivesSlices() const { return false; }  // of a picture, each over a link of its own
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 
+  // For whoever wants to hear of what the device's class tells.
+  using Callback = std::function<void(PYXAVDevice& device)>;
+  void setCallback(Callback callback) { callback_ = std::move(callback); }
+  void invokeCallback() {
+    if (callback_) callback_(*this);
+  }
+
   PYXAVController& getController() const { return *controller_; }
   Ref<ZLKString> getName() const { return name_; }
   void setName(const char* name) { name_ = ZLKString::withCString(name); }
@@ -78,5 +85,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate {
   Ref<ZLKString> name_;
   Ref<ZLKArray> register_sets_;
   Ref<PYXAVEventLog> event_log_;
+  Callback callback_;
   std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // belong to the gate
 };

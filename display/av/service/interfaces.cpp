@@ -131,9 +131,9 @@ IoStatus PYXAVService::wakeDisplay() {
 }
 IoStatus PYXAVService::sleepDisplay() {
   return getWorkloop()->runAction([this] {
-    removeInterfaces();
-    event_log_->logCommand(IoStatus::ok, kAvSleepDisplayCommand);
-    return IoStatus::ok;
+    const IoStatus status = handleSleepDisplay();
+    event_log_->logCommand(status, kAvSleepDisplayCommand);
+    return status;
   });
 }
 

@@ -150,6 +150,7 @@ class PYXAVService : public HeldService,
   void remove_interface(u32 kind);
   void handleRemoveInterfaces();
   IoStatus handleWakeDisplay();
+  IoStatus handleSleepDisplay() { return removeInterfaces(), IoStatus::ok; }
   void restart_step();
 
   bool isTransmitterIdle() const;
