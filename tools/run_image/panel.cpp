@@ -7,6 +7,7 @@
 
 #include "host/display/panel_driver.h"
 #include "host/text.h"
+#include "tools/run_image/link_events.h"
 
 namespace {
 using host::print;
@@ -74,6 +75,7 @@ void show_panel(host::DisplayMachine& machine) {
                        seconds, way.c_str(), panel.packets.size(), static_cast<unsigned long long>(cost));
     panel.packets.clear();
   }
+  show_link_events(machine);
   run("and switches it off", [&] {
     const IoStatus status = driver.stop();
     return status == IoStatus::ok ? driver.set_power(false) : status;
