@@ -7,6 +7,7 @@
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
+#include "host/hub/motion_log.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
@@ -57,6 +58,30 @@ TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
   service.reports.clear();
   machine.session.run_for(kSecond);
   EXPECT_TRUE(service.reports.empty());
+}
+
+// The host wants to know at any time, and has said that the gyroscope may be spared.
+TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
+  constexpr u8 kSettings[] = {2, 1, 1, 0};
+  host::HubService& motion = machine.driver.service("qvra");
+  EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  machine.board.wear({{Wrist::still, 5}, {Wrist::lowered, 1}, {Wrist::still, 5}});
+  EXPECT_EQ(machine.driver.service("devmotion").command(kMotionCommand, bytes_of(kSettings)).status,
+            IoStatus::ok);
+  host::MotionLogReader reader(machine.session.image);
+  const auto changes = [&](u32 seconds) {
+    machine.session.run_for(seconds * kSecond);
+    std::string found;
+    for (const auto& report : std::exchange(motion.reports, {}))
+      if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
+        for (const std::string& line : reader.read(report.data))
+          if (line.find("gyroController,gyroEnabled,") != std::string::npos) found += line.back();
+    return found;
+  };
+  changes(2);  // it is put on
+  EXPECT_EQ(changes(2), "");
+  EXPECT_EQ(changes(4), "10");
+  EXPECT_EQ(changes(2), "");
 }
 
 // First the compass has to be turned in many directions.

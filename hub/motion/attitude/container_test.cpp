@@ -1,0 +1,71 @@
+// needs: soc/hub/wrist.cpp hub/motion/attitude/heading_course.cpp
+#include "hub/motion/attitude/container.h"
+
+#include <gtest/gtest.h>
+
+#include "common/reader.h"
+#include "hub/motion/attitude/native/turned.h"
+
+namespace {
+struct ContainerTest : testing::Test, DeviceMotionClient {
+  ContainerTest() {
+    inputs.start();
+    inputs.setGyroInterval(Turned::kInterval);
+    inputs.magCalibration = no_calibration();
+    container.client = this;
+    turned.wear({{soc::Wrist::still, 100}});
+    container.activate();
+  }
+  void publishReport(std::span<const std::byte> report, u64) override {
+    reports.emplace_back(report.begin(), report.end());
+  }
+
+  void live(double seconds) {
+    turned.live(seconds, [this](const Turned::Sample& sample) {
+      container.onGyro(sample.rate + shake, sample.time);
+      inputs.onGyro(sample.rate + shake, sample.time);
+      container.report(sample.time);
+      if (!sample.is_slow) return;
+      inputs.onAccel(sample.acceleration, sample.time);
+      container.onAccel({sample.acceleration, sample.time}, false);
+    });
+  }
+  template <typename Report>
+  Report last() const {
+    return Reader(reports.back()).read<Report>();
+  }
+
+  HeadingInputs inputs;
+  QVRHMXDMContainer container{inputs};
+  Turned turned{inputs};
+  Vector3 shake;
+  std::vector<std::vector<std::byte>> reports;
+};
+
+TEST_F(ContainerTest, TellsNothingOfAHeadingWithoutACompass) {
+  live(1);
+  EXPECT_TRUE(reports.empty());
+  inputs.magRing.push({50, 0, 0});
+  live(0.1);
+  ASSERT_EQ(reports.size(), 20u);
+  const auto report = last<HeadingReport>();
+  EXPECT_EQ(report.kind, 2);
+  EXPECT_TRUE(report.flags & kAttitudeReady);
+  EXPECT_EQ(report.field, (Vector3{50, 0, 0}));
+  EXPECT_NEAR(report.attitude.w, 1, 0.001);
+}
+
+TEST_F(ContainerTest, WithoutAHeadingTheReportIsShorter) {
+  container.has_heading = false;
+  live(1);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(reports.back().size(), sizeof(DeviceMotionReport));
+  EXPECT_EQ(last<DeviceMotionReport>().flags[0] & kFastRotation, 0);
+  shake = {30, 0, 0};
+  live(0.005);
+  EXPECT_TRUE(last<DeviceMotionReport>().flags[0] & kFastRotation);
+  shake = {};
+  live(0.005);
+  EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // what happened is told once
+}
+}  // namespace

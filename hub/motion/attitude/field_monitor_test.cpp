@@ -1,0 +1,40 @@
+#include "hub/motion/attitude/field_monitor.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+struct Field : testing::Test {
+  Field() {
+    inputs.magCalibration = no_calibration();
+    for (u32 i = 0; i < 3; ++i) inputs.magCalibration.matrix[i][i] = 1 / 50.0f;
+    inputs.magCalibration.source = kConfirmed;
+    inputs.magCalibration.confidence = 0.9f;
+    monitor.restart();
+  }
+  // Whether the compass may be used at the end.
+  bool feel(double seconds, float strength, bool turns) {
+    inputs.minHistoryW = turns ? 0.9f : 1;
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
+      monitor.update({strength, 0, 0}, time, 2400);
+    return inputs.magnetometerValid;
+  }
+  u64 time = 10'000;
+  HeadingInputs inputs;
+  FieldMonitor monitor{inputs};
+};
+
+TEST_F(Field, IsTrustedOnceItStaysTheSameWhileTheDeviceTurns) {
+  EXPECT_FALSE(feel(3, 50, false));
+  EXPECT_TRUE(feel(3, 50, true));
+  EXPECT_TRUE(feel(3, 51, false));
+  EXPECT_FALSE(feel(3, 65, false));  // something magnetic is near
+  EXPECT_TRUE(feel(5, 51, false));   // and gone
+  EXPECT_FALSE(feel(3, 65, true));
+  EXPECT_FALSE(feel(5, 51, false));  // now the device has to turn again
+}
+
+TEST_F(Field, IsTakenAsItIsWhileNobodyCanTell) {
+  inputs.magCalibration.source = kFirstEstimate;
+  EXPECT_TRUE(feel(3, 80, false));
+}
+}  // namespace

@@ -1,0 +1,42 @@
+#include "hub/motion/attitude/proactive_estimation.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/motion/activity/activity_code.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000;
+
+struct Proactive : testing::Test {
+  // For how many seconds the gyroscope runs, looked at each second.
+  u32 live(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {
+    u32 on = 0;
+    for (; seconds; --seconds) {
+      estimation.update(activity, is_used, now += kSecond);
+      if (estimation.is_on() && finds_rest) estimation.note_still();
+      on += estimation.is_on();
+    }
+    return on;
+  }
+  u64 now = 3600 * kSecond;
+  ProactiveEstimation estimation;
+};
+
+TEST_F(Proactive, LooksNowAndThenWhileTheWearerRests) {
+  EXPECT_EQ(live(100, kWalking), 0u);
+  EXPECT_EQ(live(100, kResting, true), 0u);  // somebody else has it on
+  EXPECT_EQ(live(850, kResting), 1u);
+  EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kWasStill);
+  EXPECT_EQ(live(900, kResting), 1u);
+  EXPECT_TRUE(estimation.rests_long());
+}
+
+TEST_F(Proactive, GivesUpAfterTenSecondsOrWithTheFirstMovement) {
+  EXPECT_EQ(live(100, kResting, false, false), 11u);
+  EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kTookTooLong);
+  live(900, kResting, false, false);
+  EXPECT_EQ(live(1, kWalking), 0u);
+  estimation.set_pause(0xFFFF);
+  EXPECT_EQ(live(2000, kResting), 0u);
+}
+}  // namespace
