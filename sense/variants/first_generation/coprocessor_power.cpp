@@ -1,5 +1,6 @@
 // The power of the second sensing coprocessor and of the processor beside it, which only has to have been on once.
 #include "kernel/devices/device.h"
+#include "kernel/host/crashlog.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/startup.h"
@@ -35,8 +36,8 @@ void power_up(const RegisterWindow& processor) {
 }
 
 bool pwr_wqn_init() {
-  if (KSQ_dev_map_registers(&neighbour) != KSQ_ST_OK || KSQ_dev_map_registers(&coprocessor) != KSQ_ST_OK)
-    return false;
+  if (KSQ_dev_map_registers(&neighbour) != KSQ_ST_OK) return false;
+  if (KSQ_dev_map_registers(&coprocessor) != KSQ_ST_OK) KSQ_abort("pwr_wqn1_init failed");
   power_up(neighbour);
   modify<Isolation>(KSQ_dev_pmgr, [](Isolation& isolation) { isolation.lifted = 3; });
   set_power(neighbour, kOff);

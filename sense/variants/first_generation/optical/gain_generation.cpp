@@ -2,6 +2,7 @@
 
 #include "sense/optical/gain_control/generation.h"
 #include "sense/optical/gain_control/lamps.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
 constexpr AgcMeasurement green(u8 position) {
@@ -18,7 +19,7 @@ constexpr AgcMeasurement slow(u8 light, u8 current, u8 position = AgcMeasurement
   return {.light = light, .first_current = current, .position = position, .is_slow = true};
 }
 
-constexpr AgcMeasurement kMeasurements[] = {other(kDark),
+constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
                                             green(0),
                                             green(1),
                                             green(2),
@@ -59,7 +60,19 @@ constexpr AgcClient kClients[] = {
     {24, 240, kGreen, kAt256}, {25, 240, kGreen, kAt256}, {27, 240, kColours, kAt256}};
 }  // namespace
 
-constinit const AgcGeneration kAgcGeneration{kMeasurements, kClients, quolla_get_hw_cal_led_idx};
+constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
+
+void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched) {
+  constexpr u32 kFirst = 28, kNone = 15;
+  AgcMeasurement& measurement = measurements[kFirst + number];
+  const u8 position = static_cast<u8>(sort % 4);
+  if (sort == kNone)
+    measurement = other(kDark);
+  else if (is_watched)
+    measurement = sort < 4 ? red(position) : green(position);
+  else
+    measurement = sort < 4 ? infrared(position) : other(sort == 4 ? u8{3} : u8{kOtherLight});
+}
 
 u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr struct {

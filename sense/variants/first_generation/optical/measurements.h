@@ -9,3 +9,7 @@ bool optical_measurement_exists(u32 number);
 // The sub-measurements that are made, a bit for each.
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_other_photodiodes;  // another set of them
+
+// What gain control has to know of one of the host's. The sort says where its lamp is, and with watched slots apart, which
+// colour it has.
+void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched);

@@ -9,6 +9,7 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/plain_algorithm.h"
 #include "sense/platform/startup.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 
 u8 quolla_state;
 QuollaSetUp quolla_set_up;
@@ -94,6 +95,7 @@ void prepare() {
     measuring.measurement[i] = {
         slot.slot, first.light, first.is_watched, {first.choice, second.choice, third.choice, fourth.choice}};
     host_lamps[i] = lamp_of(first);
+    agc_describe_host_measurement(i, first.light, first.is_watched);
     measuring.selections[i] = selection_of(slot);
   }
 }
