@@ -1,5 +1,7 @@
 #include "kernel/devices/mailbox.h"
 
+#include <utility>
+
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
@@ -39,7 +41,7 @@ KSQ_status Mailbox::start() {
     if (const KSQ_status status = map()) return status;
   if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
   if (!remote) registers().mask(layout_.both_bits());
-  attach_lines();
+  if (!std::exchange(has_lines_, true)) attach_lines();  // a stop leaves them as they are
   touched_ = false;
   ignore(_ksq_thread_wakeup_all(this));
   return KSQ_ST_OK;

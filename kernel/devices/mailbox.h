@@ -61,7 +61,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void power_changed(const KSQ_power_change& change);
 
   MailboxLayout layout_{};
-  bool touched_ = false;  // by a send or a receive since the start
+  bool has_lines_ = false;  // handlers of all but the main one
+  bool touched_ = false;    // by a send or a receive since the start
   bool suspended_ = false;
   u32 saved_host_control_ = 0, saved_host_mask_ = 0;  // over low-power states
 };

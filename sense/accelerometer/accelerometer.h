@@ -37,7 +37,12 @@ void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // clients of this are algorithms, by their numbers
 void accel_svc_request_stop(u8 client);
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest; 1: there are fewer
-u8 accel_svc_option();                                 // of the last start
+// The samples on both sides of this time; what is missing has no flags. One of just this time is `before`.
+struct accel_neighbours {
+  accel_sample before{}, after{};
+};
+accel_neighbours accel_svc_samples_around(u64 time);
+u8 accel_svc_option();           // of the last start
 void accel_svc_post(u32 value);  // to the processor that measures: algorithms begin or end
 
 struct accel_running_stats {

@@ -43,6 +43,22 @@ u32 accel_svc_sample_at(u32 n, accel_sample* sample) {
   return 0;
 }
 
+accel_neighbours accel_svc_samples_around(u64 time) {
+  const LockGuard guard(lock);
+  accel_neighbours found;
+  const accel_sample* after = nullptr;
+  for (u32 n = 1; n <= std::min(stored, kAccelSamples); ++n) {
+    const accel_sample& sample = ring[(stored - n) % kAccelSamples];
+    if (sample.time <= time) {
+      found.before = sample;
+      break;
+    }
+    after = &sample;
+  }
+  if (after) found.after = *after;
+  return found;
+}
+
 u32 accel_svc_register_client(accel_callback callback, accel_client client) {
   if (client_count == std::size(clients)) return 1;
   clients[client_count++] = {callback, client};

@@ -76,7 +76,15 @@ struct optical_alg_desc {
 
 // The table. A group without the list has none of its algorithms.
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // how many there are
-std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list);
+struct OpticalAlgorithmList {
+  u32 count;
+  optical_alg_desc* algorithms[8];
+};
+extern OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
+inline std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list) {
+  if (group >= kOpticalGroups || list >= kOpticalLists) return {};
+  return std::span(optical_lists[group][list].algorithms).first(optical_lists[group][list].count);
+}
 u32 optical_alg_count(u8 group, u8 list);
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: none
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none

@@ -2,13 +2,10 @@
 
 #include "sense/optical/algorithm.h"
 
+OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
+
 namespace {
 constexpr u32 kCapacities[kOpticalGroups][kOpticalLists] = {{8, 1, 1}, {3, 1, 0}, {3, 1, 0}};
-struct List {
-  u32 count;
-  optical_alg_desc* algorithms[8];
-} lists[kOpticalGroups][kOpticalLists];
-
 constinit optical_alg_mode heart_rate_modes[] = {{1, 0, 1, 5}, {3, 0, 0}, {5, 0, 3},   {6, 0, 2},  {7, 0, 6},
                                                  {0, 1, 4},    {8, 0, 8}, {12, 0, 15}, {15, 0, 19}};
 constinit optical_alg_mode ferrane_modes[] = {{9, 1, 9}, {10, 0, 10}};
@@ -22,14 +19,9 @@ bool exists(u8 group, u8 list) {
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
   if (!exists(group, list)) return 0;
   algorithm->list = list;
-  List& to = lists[group][list];
+  OpticalAlgorithmList& to = optical_lists[group][list];
   if (to.count < kCapacities[group][list]) to.algorithms[to.count++] = algorithm;
   return to.count;
-}
-
-std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list) {
-  if (!exists(group, list)) return {};
-  return std::span(lists[group][list].algorithms).first(lists[group][list].count);
 }
 
 u32 optical_alg_count(u8 group, u8 list) { return static_cast<u32>(optical_algs(group, list).size()); }

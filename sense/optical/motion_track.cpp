@@ -15,20 +15,14 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 }  // namespace
 
 MotionAt motion_at(u64 time, MotionSample* motion) {
-  accel_sample after{}, before;
-  for (u32 n = 0; accel_svc_sample_at(n, &before) == 0; ++n) {
-    if (before.time > time) {
-      after = before;
-      continue;
-    }
-    if (before.time == time) return fill(motion, before), MotionAt::known;
-    if (!after.flags) return MotionAt::not_yet;
-    const s64 distance = static_cast<s64>(after.time - before.time),
-              passed = static_cast<s64>(time - before.time);
-    motion->x = between(before.x, after.x, passed, distance);
-    motion->y = between(before.y, after.y, passed, distance);
-    motion->z = between(before.z, after.z, passed, distance);
-    return MotionAt::known;
-  }
-  return MotionAt::unknown;
+  const auto [before, after] = accel_svc_samples_around(time);
+  if (!before.flags) return MotionAt::unknown;
+  if (before.time == time) return fill(motion, before), MotionAt::known;
+  if (!after.flags) return MotionAt::not_yet;
+  const s64 distance = static_cast<s64>(after.time - before.time),
+            passed = static_cast<s64>(time - before.time);
+  motion->x = between(before.x, after.x, passed, distance);
+  motion->y = between(before.y, after.y, passed, distance);
+  motion->z = between(before.z, after.z, passed, distance);
+  return MotionAt::known;
 }

@@ -9,9 +9,15 @@ constexpr float kCount = 2.5123e-5f;
 float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kCount / gain : 0; }
 }  // namespace
 
+// Where a code was found last is where it stands in the next frames, too.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code) {
+  static u8 places[256];
+  u8& place = places[code % std::size(places)];
+  if (place < input.codes.size() && input.codes[place] == code) return &input.samples[place];
   const auto found = std::ranges::find(input.codes, code);
-  return found == input.codes.end() ? nullptr : &input.samples[static_cast<u32>(found - input.codes.begin())];
+  if (found == input.codes.end()) return nullptr;
+  place = static_cast<u8>(found - input.codes.begin());
+  return &input.samples[place];
 }
 
 u16 optical_slot_value(const AlgorithmInput& input, u16 code) {

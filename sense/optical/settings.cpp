@@ -17,7 +17,7 @@ u64 optical_release_time(u64 frame_time) {
 
 bool optical_wants_frame(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
-  if (wanted == kEverything) return true;
+  if (!wanted || wanted == kEverything) return wanted;
   // By the bits of the setting: one of these modes, and this algorithm in it.
   constexpr struct {
     u32 bits, modes, algorithms;

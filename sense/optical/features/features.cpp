@@ -15,6 +15,7 @@ const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
 bool is_running;
 ChannelFeature channels[8];
+u8 channel_of[kNoFeature];  // of each sample's code, counted from 1
 
 // Modes and algorithms have a bit for each of their numbers.
 u32 profile_for(const FrameContext& context) {
@@ -49,6 +50,10 @@ void quolla_profile_select(u32 number) {
   if (number && number <= std::size(kFeatureProfiles)) profile = &kFeatureProfiles[number - 1];
   selected = number;
   std::ranges::fill(channels, ChannelFeature());
+  std::ranges::fill(channel_of, u8{0});
+  for (u8 channel = 0; channel < std::size(channels); ++channel)
+    if (profile->codes[channel] != kNoFeature)
+      channel_of[profile->codes[channel]] = static_cast<u8>(channel + 1);
 }
 
 void optical_features_step(const FeatureInput& input) {
@@ -59,9 +64,8 @@ void optical_features_step(const FeatureInput& input) {
   if (status & profile->ends) is_running = false;
   if (!is_running) return;
   for (u32 i = 0; i < input.codes.size(); ++i) {
-    const auto channel = std::ranges::find(profile->codes, input.codes[i]);
-    if (channel == profile->codes.end()) continue;
-    if (const auto record = channels[channel - profile->codes.begin()].add(input.samples[i]))
-      report(input, *record);
+    const u32 channel = input.codes[i] < std::size(channel_of) ? channel_of[input.codes[i]] : 0;
+    if (!channel) continue;
+    if (const auto record = channels[channel - 1].add(input.samples[i])) report(input, *record);
   }
 }

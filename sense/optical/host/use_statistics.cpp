@@ -33,12 +33,27 @@ void count(u8& last, u8 use) {
   ++counted.frames;
 }
 
-void note_light(const OpticalSample& sample) {
+u32& counter_for(const OpticalSample& sample) {
   constexpr std::array<u16, 4> kModulated = {28, 57, 114, 171}, kPlain = {28, 42, 57, 85};
-  if (sample.flags != kSampleValid || sample.mark > 7) return;
   const auto& limits = sample.mark == 1 ? kModulated : kPlain;
   const auto bin = std::ranges::upper_bound(limits, u16{sample.current}) - limits.begin();
-  ++optical_light_use[sample.mark][agc_gain_code(sample.gain)][bin];
+  return optical_light_use[sample.mark][agc_gain_code(sample.gain)][bin];
+}
+
+// Most frames are measured like the ones before them, so each sample's counter is remembered.
+void note_light(std::span<const OpticalSample> samples) {
+  static struct Known {
+    u32 settings;
+    u32* counter;
+  } known[36];
+  Known* at = known;
+  for (const OpticalSample& sample : samples.first(std::min(samples.size(), std::size(known)))) {
+    Known& last = *at++;
+    if (sample.flags != kSampleValid || sample.mark > 7) continue;
+    const u32 settings = u32{sample.current} << 16 | u32{sample.mark} << 8 | sample.gain;
+    if (!last.counter || last.settings != settings) last = {settings, &counter_for(sample)};
+    ++*last.counter;
+  }
 }
 }  // namespace
 
@@ -61,5 +76,5 @@ void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
     count(last_heart_rate, heart_rate_use(running, enabled, rates.heart_rate));
   const bool is_skin_measured = rates.skin == 8 && enabled & running & 1 << 10;
   if (!(enabled & kSkinRests) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
-  for (const OpticalSample& sample : samples) note_light(sample);
+  note_light(samples);
 }

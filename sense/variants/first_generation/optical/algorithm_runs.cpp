@@ -57,14 +57,23 @@ void set_rate(OpticalFrame& frame, u32 rate) {
 }
 
 void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
+  const bool is_primary = algorithm.list == kPrimaryList;
+  const auto process = is_primary ? algorithm.process : algorithm.process_companion;
+  const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
+                           optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = frame.sample[0].status;
   if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
   const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true);
-  const bool is_primary = algorithm.list == kPrimaryList;
   const bool is_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) == 0
                                : !is_primary && (algorithm.list == kAuxiliaryList || primary_ran[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
+    return;
+  }
+  primary_ran[group] |= is_primary;
+  if (!process && !is_reported) {  // one that rests, or only wants the gains right
+    ++algorithm.frame_seq;
+    algorithm.pending_flags = 0;
     return;
   }
   const u32 rate = own_rate ? own_rate : sequence_rate;
@@ -76,20 +85,16 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   frame.motion_section.count =
       static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
-                             .samples = frame.sample,
-                             .codes = frame.keys.codes,
+                             .samples = std::span(frame.sample).first(frame.keys.count),
+                             .codes = std::span(frame.keys.codes).first(frame.keys.count),
                              .motion = std::span(frame.motion).first(frame.motion_section.count),
                              .requests = frame.keys.requests,
                              .context = frame.context};
   {
     const ProbedScope probe(algorithm_probe(algorithm.alg_id));
-    const auto process = is_primary ? algorithm.process : algorithm.process_companion;
     if (process) process(input);
   }
-  primary_ran[group] |= is_primary;
-  if (optical_settings.enables[kAlgorithmFrames] &&
-      optical_settings.algorithm_reports >> algorithm.alg_id & 1)
-    optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   frame.sample[0].status = status;
   algorithm.pending_flags = 0;
 }

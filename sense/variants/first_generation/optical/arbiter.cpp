@@ -23,6 +23,12 @@ struct Deferred {
   u8 value;
 };
 Deferred currents[kSlots], gains[kSlots][kSubMeasurements], bits[kSlots];
+bool has_deferred;
+
+void defer(Deferred& setting, u32 value) {
+  setting = {true, static_cast<u8>(value)};
+  has_deferred = true;
+}
 
 template <typename Function>
 void for_each_algorithm(u8 group, Function function) {
@@ -209,21 +215,21 @@ u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
   if (front_end_may_be_programmed()) return orvane_pri_slot_bit_set(record->slot, on);
-  bits[record->slot] = {true, static_cast<u8>(on)};
+  defer(bits[record->slot], on);
   return kDone;
 }
 
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
-  currents[record->slot] = {true, static_cast<u8>(current)};
+  defer(currents[record->slot], current);
   return kDone;
 }
 
 u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = measurement_with_slot(measurement);
   if (!record) return kFailed;
-  gains[record->slot][sub] = {true, static_cast<u8>(code)};
+  defer(gains[record->slot][sub], code);
   return kDone;
 }
 
@@ -240,6 +246,7 @@ u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
 }
 
 void hw_arbiter_write_deferred() {
+  if (!std::exchange(has_deferred, false)) return;
   const auto write = [](Deferred& setting, auto set) {
     if (!setting.is_pending) return;
     set(setting.value);

@@ -1,6 +1,7 @@
 #include "sense/variants/first_generation/optical/frame_builder.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "kernel/host/crashlog.h"
 #include "sense/optical/algorithm.h"
@@ -63,26 +64,42 @@ void head(FrameSection& section, FrameSectionKind kind, const FrameSection& firs
              .count = static_cast<u8>(count)};
 }
 
-u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
-  const OpticalConfiguration& configuration = scan_configuration(hw_arbiter_in_force.pattern);
-  if (measured.pattern >= OpticalConfiguration::kMostPatterns) return 0;
-  const auto& pattern = configuration.patterns[measured.pattern];
-  u32 count = 0;
+// Which samples make up the frames of each pattern.
+struct PatternPlan {
+  u8 count;
+  u8 entries[OpticalFrame::kSamples];
+  u16 codes[OpticalFrame::kSamples];
+};
+PatternPlan plans[OpticalConfiguration::kMostPatterns];
+u16 rate;
+
+PatternPlan plan_for(const OpticalConfiguration& configuration,
+                     const OpticalConfiguration::Pattern& pattern) {
+  PatternPlan plan{};
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
     const u32 measurement = static_cast<u8>(pattern[entry]),
               selection = used_photodiodes(configuration, measurement);
-    for (u32 sub = 0; sub < 4 && count < OpticalFrame::kSamples; ++sub) {
+    for (u32 sub = 0; sub < 4 && plan.count < OpticalFrame::kSamples; ++sub) {
       if (!(selection >> sub & 1)) continue;
-      const OrvaneMeasuredSample& sample = measured.samples[count];
-      const OrvaneTag tag{sample.tag};
-      if (!tag.valid) KSQ_abort("[optical]: orvane_pri frame mismatch, entry invalid");
-      if (tag.entry != entry)
-        KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, entry);
-      fill(sample, status, configuration.rate, frame.sample[count]);
-      frame.keys.codes[count++] = sample_code(measurement, sub);
+      plan.entries[plan.count] = static_cast<u8>(entry);
+      plan.codes[plan.count++] = sample_code(measurement, sub);
     }
   }
-  return count;
+  return plan;
+}
+
+u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
+  if (measured.pattern >= std::size(plans)) return 0;
+  const PatternPlan& plan = plans[measured.pattern];
+  for (u32 i = 0; i < plan.count; ++i) {
+    const OrvaneTag tag{measured.samples[i].tag};
+    if (!tag.valid) KSQ_abort("[optical]: orvane_pri frame mismatch, entry invalid");
+    if (tag.entry != plan.entries[i])
+      KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, plan.entries[i]);
+    fill(measured.samples[i], status, rate, frame.sample[i]);
+  }
+  std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
+  return plan.count;
 }
 // Whether a running algorithm lacks something that it has asked for, which the pattern in force does not measure.
 bool is_missing_something(u8 group) {
@@ -91,15 +108,33 @@ bool is_missing_something(u8 group) {
   });
 }
 
+// They change with the requests, not with each frame.
+std::span<const u16, kOpticalGroups> rates_in_force() {
+  static u64 requests;
+  static u16 rates[kOpticalGroups];
+  if (requests != hw_arbiter_in_force.requests) {
+    requests = hw_arbiter_in_force.requests;
+    for (u32 group = 0; group < kOpticalGroups; ++group)
+      rates[group] = static_cast<u16>(hw_arbiter_rate(group, requests, true));
+  }
+  return rates;
+}
+
 FrameContext context() {
   FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   for (u8 group = 0; group < kOpticalGroups; ++group) {
     context.missing[group] = is_missing_something(group);
-    context.rates[group] = static_cast<u16>(hw_arbiter_rate(group, hw_arbiter_in_force.requests, true));
+    context.rates[group] = rates_in_force()[group];
   }
   return context;
 }
 }  // namespace
+
+void expect_optical_frames(u32 pattern) {
+  const OpticalConfiguration& configuration = scan_configuration(pattern);
+  rate = configuration.rate;
+  for (u32 i = 0; i < std::size(plans); ++i) plans[i] = plan_for(configuration, configuration.patterns[i]);
+}
 
 void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
   static u32 number;
@@ -109,12 +144,9 @@ void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
                           .length = sizeof frame.sample,
                           .tag = optical_settings.report_tag,
                           .count = 0};
+  frame.sample[0] = {.status = static_cast<u16>(status)};
   const u32 count = build_samples(measured, status, frame);
   frame.sample_section.count = static_cast<u8>(count);
-  for (u32 i = count; i < OpticalFrame::kSamples; ++i) {
-    frame.sample[i] = {.status = static_cast<u16>(status)};
-    frame.keys.codes[i] = kNoSampleCode;
-  }
   const FrameSection& first = frame.sample_section;
   head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();

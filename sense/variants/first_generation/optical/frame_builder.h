@@ -4,3 +4,4 @@
 #include "sense/variants/first_generation/orvane/frame.h"
 
 void build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame);
+void expect_optical_frames(u32 pattern);  // from now on, of this scan pattern

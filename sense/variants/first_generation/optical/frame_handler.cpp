@@ -42,6 +42,7 @@ void run_algorithms() {
 // The front end measures what was asked for last: whoever waits for it starts.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
+  expect_optical_frames(hw_arbiter_in_force.pattern);
   restart_algorithm_rates();
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);

@@ -26,7 +26,8 @@ float power_of(const PowerCalibration::Light& light, u32 current, float temperat
 }
 }  // namespace
 
-s32 temperature_of(u32 voltage) {
+namespace {
+s32 convert(u32 voltage) {
   constexpr float kResistor = 8000, kZero = 273.15f;
   constexpr u32 kFullScale = 4096;
   if (!voltage || voltage >= kFullScale) return 0;
@@ -36,6 +37,18 @@ s32 temperature_of(u32 voltage) {
       std::log(kResistor * static_cast<float>(voltage) / static_cast<float>(kFullScale - voltage));
   const float kelvin = 1 / (a + b * logarithm + c * logarithm * logarithm * logarithm);
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
+}
+
+}  // namespace
+
+// It hardly changes.
+s32 temperature_of(u32 voltage) {
+  static struct {
+    u32 voltage;
+    s32 temperature;
+  } last;
+  if (voltage != last.voltage) last = {voltage, convert(voltage)};
+  return last.temperature;
 }
 
 // For the first sample of each measurement whose light has a calibration.

@@ -226,9 +226,13 @@ void build_record(Taken& frame) {
   record.slots = pattern_of(frame).length;
   record.temperature = frame.monitors[0];
   record.monitor = frame.monitors[1] >> 2 & 1;
-  const auto described = std::ranges::transform(
-      samples_of(frame), record.samples, [&](const OrvaneSample& sample) { return describe(frame, sample); });
-  std::fill(described.out, record.samples + kOrvaneSamples, OrvaneMeasuredSample{});
+  static OrvaneMeasuredSample* last_end = record.samples;
+  OrvaneMeasuredSample* const end =
+      std::ranges::transform(samples_of(frame), record.samples, [&](const OrvaneSample& sample) {
+        return describe(frame, sample);
+      }).out;
+  if (end < last_end) std::fill(end, last_end, OrvaneMeasuredSample{});
+  last_end = end;
   frames_flow = true;
 }
 
