@@ -3,7 +3,7 @@
 #pragma once
 #include <array>
 
-#include "hub/motion/maths/ring_buffer.h"
+#include "hub/motion/maths/vector_window.h"
 
 class QVRGyroBiasEstimator {
  public:
@@ -42,7 +42,7 @@ class QVRGyroBiasEstimator {
   bool update_axis(u32 axis, const Axis& seen, bool all_still);
   void feedGyro(u64 time);
 
-  QVRRingBuffer<Vector3, kWindow> rates_, accelerations_;
+  VectorWindow<kWindow> rates_, accelerations_;
   Vector3 dynamic_, variance_{kUnknown, kUnknown, kUnknown};
   Vector3 temperature_bias_;
   float worst_uncertainty_ = 0;

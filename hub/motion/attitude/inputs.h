@@ -4,7 +4,7 @@
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/quaternion.h"
-#include "hub/motion/maths/ring_buffer.h"
+#include "hub/motion/maths/vector_window.h"
 
 constexpr float kFastestRotation = 27.92f;      // that the gyroscope can tell, radians a second
 constexpr float kStrongestAcceleration = 6.4f;  // that counts as undisturbed
@@ -32,7 +32,7 @@ class QVRHMXDMInputs {
   bool isStaticByAccel() const;
   float jerk() const;  // over the last four samples
 
-  QVRRingBuffer<Vector3, 16> accelRing;
+  VectorWindow<16> accelRing;
   QVRLowPassFilter3 gravityLowPass;
   Vector3 alignedAccel;  // the last but one, as it would be at the gyroscope's newest sample
   bool alignedAccelValid = false;

@@ -1,7 +1,7 @@
 // Where gravity points while the device is still for a moment.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
-#include "hub/motion/maths/ring_buffer.h"
+#include "hub/motion/maths/vector_window.h"
 
 class StillGravity {
  public:
@@ -14,7 +14,7 @@ class StillGravity {
 
  private:
   QVRLowPassFilter3 filter_;
-  QVRRingBuffer<Vector3, 16> window_;
+  VectorWindow<16> window_;
   Vector3 direction_;
   u64 time_ = 0;
   bool is_perfectly_still_ = false;
