@@ -99,6 +99,36 @@ TEST(AVLink, HasNotToBeOpenedForACommand) {
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 
+// Whenever a host goes, the next one finds everything as the first did.
+TEST(AVLink, OutlivesItsHosts) {
+  Display display;
+  const auto use = [&](soc::Time stay) {
+    display.driver->sleep();
+    display.driver->wake();
+    host::AvSession(display.sessions(41), "pyxav-video-interface-zorc").ask(6, 32);
+    auto& sessions = display.sessions(41);
+    const auto& interface = *host::AvSession::find(sessions, "pyxav-video-interface-zorc");
+    std::vector<std::byte> payload(sizeof(u32) + sizeof(AVRecordHeader) + 0x120);
+    const AVRecordHeader header{.index = 8, .size = 0x120};
+    std::memcpy(&payload[sizeof(u32)], &header, sizeof header);
+    for (int i = 0; i < 5; ++i)
+      sessions.send(interface.interface,
+                    {.category = PacketCategory::command, .type = kAvRecordPacket, .payload = payload});
+    display.session.run_for(stay);
+    sessions.disconnect();
+    display.session.run_for(soc::kMillisecond);
+    sessions.connect();
+  };
+  display.system.connect();
+  u64 before = 0;
+  for (u32 i = 0; i < 80; ++i) {
+    use(i % 40 * 5 * soc::kMicrosecond);
+    if (i == 39) before = display.objects();  // with as many remembered events as there can be
+  }
+  EXPECT_EQ(display.objects(), before);
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);
+}
+
 // Each is answered once, also those for which there is no room.
 TEST(AVLink, AnswersManyCommandsAtOnce) {
   constexpr u32 kCommands = 60;

@@ -101,8 +101,7 @@ class Television : public PYXAVService {
   bool handleStart(ZLKService*) override { return true; }
   bool handleAddInterfaces() override {
     ignore(setPower(true));
-    sink_.resetElements();
-    sink_.enumerateElements();
+    enumerateElements();
     sink_.visitElements();
     sink_.processElements();
     sink_.validateElements();

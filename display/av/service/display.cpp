@@ -20,13 +20,17 @@ void PYXAVService::setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid) {
   if (!has_interfaces) return;
   AV_DETAIL(kAvLifecycle, "setVirtualEDIDMode", "re-enumerating interfaces");
   removeInterfaces();
+  enumerateElements();
+  addInterfaces();
+}
+
+void PYXAVService::enumerateElements() {
   getWorkloop()->runAction([this] {
     has_probed_scdc_ = has_scdc_ = false;
     errors_.set_state(HDMIErrorMonitor::State::off);
     sink_.resetElements();
     sink_.enumerateElements();
   });
-  addInterfaces();
 }
 
 const SinkTopology* PYXAVService::getTileRecord() const {

@@ -111,6 +111,7 @@ class PYXAVService : public HeldService,
   }
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
+  void enumerateElements();  // of what the display says now
   // What the display has told goes to them as their properties.
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
