@@ -127,8 +127,6 @@ void read_features(PYXAVSink& sink, u8 feature) {
 }
 }  // namespace
 
-void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
-
 void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kShowsBorders = 2, kStandardCodes = 16, kDescriptors = 4, kMonitor = 1;
   SinkData& data = sink.data;

@@ -19,6 +19,8 @@ void processInterfaceExtension(PYXAVSink& sink, EdidBlock block);
 
 // A timing, or up to 13 bytes of something else.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);
+void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
+void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
 void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // of two bytes
 void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // of three bytes
 

@@ -6,49 +6,8 @@
 #include "display/av/base/dictionary.h"
 #include "display/av/base/messages.h"
 #include "display/av/base/names.h"
+#include "display/av/host/common_commands.h"
 #include "kit/log.h"
-
-namespace {
-enum EventLogCommand { kClear, kSetCapacity, kSetCommandMask, kSetEventMask };
-
-// Boot arguments say what is kept.
-template <EventLogCommand command>
-void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
-  constexpr const char* kRefusals[] = {
-      "clearEventLog() not implemented!", "setEventLogMaxCapacity() not implemented!",
-      "setEventLogCommandMask() not implemented!", "setEventLogEventMask() not implemented!"};
-  zlk_log(kLogStart, "%s", kRefusals[command]);
-  record.set(0, IoStatus::unsupported);
-}
-
-constexpr AVCommand kCommon[] = {
-    {"ClearEventLog", 32, refuse_event_log<kClear>},
-    {"SetEventLogMaxCapacity", 32, refuse_event_log<kSetCapacity>},
-    {"SetEventLogCommandMask", 32, refuse_event_log<kSetCommandMask>},
-    {"SetEventLogEventMask", 32, refuse_event_log<kSetEventMask>},
-    {"GetLocation", 32,
-     [](PYXAVEPClient& client, AVRecord& record) {
-       record.set(1, u64{client.delegate().getLocation()});
-       record.set(0, IoStatus::ok);
-     }},
-    {"GetUnit", 32,
-     [](PYXAVEPClient& client, AVRecord& record) {
-       record.set(1, u64{client.delegate().getUnit()});
-       record.set(0, IoStatus::ok);
-     }},
-    {"Open", 32,
-     [](PYXAVEPClient& client, AVRecord& record) {
-       record.set(1, u64{client.open(client)});
-       record.set(0, IoStatus::ok);
-     }},
-    {"Close", 16,
-     [](PYXAVEPClient& client, AVRecord& record) {
-       client.close(client);
-       record.set(0, IoStatus::ok);
-     }},
-};
-static_assert(std::size(kCommon) == PYXAVEPClient::kCommonCommands);
-}  // namespace
 
 bool PYXAVEPClient::createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
                                        const char* endpoint, u32 unit) {
@@ -181,7 +140,7 @@ void PYXAVEPClient::serve(Queued& queued) {
 
 const AVCommand* PYXAVEPClient::find(u32 index) const {
   if (has_common_commands_) {
-    if (index < kCommonCommands) return &kCommon[index];
+    if (index < kCommonCommands) return &common_commands()[index];
     index -= kCommonCommands;
   }
   return index < commands_.size() ? &commands_[index] : nullptr;

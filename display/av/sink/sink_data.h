@@ -46,7 +46,7 @@ struct SinkData {
   } refresh_rates, line_rates;  // hertz, kilohertz
   u32 native_width = 0, native_height = 0;
   bool prefers_native = false;
-  u32 native_timings = 0, cea_extensions = 0;
+  u32 native_timings = 0, cea_extensions = 0, display_id_timings = 0;
 
   u8 edid_version = 0, edid_revision = 0;
   bool is_display_port = false, has_hdmi_block = false, has_hdmi_forum_block = false;

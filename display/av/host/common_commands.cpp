@@ -1,0 +1,48 @@
+#include "display/av/host/common_commands.h"
+
+#include "kit/log.h"
+
+namespace {
+enum EventLogCommand { kClear, kSetCapacity, kSetCommandMask, kSetEventMask };
+
+// Boot arguments say what is kept.
+template <EventLogCommand command>
+void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
+  constexpr const char* kRefusals[] = {
+      "clearEventLog() not implemented!", "setEventLogMaxCapacity() not implemented!",
+      "setEventLogCommandMask() not implemented!", "setEventLogEventMask() not implemented!"};
+  zlk_log(kLogStart, "%s", kRefusals[command]);
+  record.set(0, IoStatus::unsupported);
+}
+
+}  // namespace
+
+std::span<const AVCommand, PYXAVEPClient::kCommonCommands> common_commands() {
+  static constexpr AVCommand kCommands[PYXAVEPClient::kCommonCommands] = {
+      {"ClearEventLog", 32, refuse_event_log<kClear>},
+      {"SetEventLogMaxCapacity", 32, refuse_event_log<kSetCapacity>},
+      {"SetEventLogCommandMask", 32, refuse_event_log<kSetCommandMask>},
+      {"SetEventLogEventMask", 32, refuse_event_log<kSetEventMask>},
+      {"GetLocation", 32,
+       [](PYXAVEPClient& client, AVRecord& record) {
+         record.set(1, u64{client.delegate().getLocation()});
+         record.set(0, IoStatus::ok);
+       }},
+      {"GetUnit", 32,
+       [](PYXAVEPClient& client, AVRecord& record) {
+         record.set(1, u64{client.delegate().getUnit()});
+         record.set(0, IoStatus::ok);
+       }},
+      {"Open", 32,
+       [](PYXAVEPClient& client, AVRecord& record) {
+         record.set(1, u64{client.open(client)});
+         record.set(0, IoStatus::ok);
+       }},
+      {"Close", 16,
+       [](PYXAVEPClient& client, AVRecord& record) {
+         client.close(client);
+         record.set(0, IoStatus::ok);
+       }},
+  };
+  return kCommands;
+}
