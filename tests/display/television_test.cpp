@@ -148,6 +148,22 @@ TEST_F(Television, HasPowerWhileItIsUsed) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
+struct TalkativeTelevision : Television {
+  TalkativeTelevision() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
+};
+
+TEST_F(TalkativeTelevision, TellsWhatItReads) {
+  controller().ask(kWake, 16);
+  start(1920, 1080);
+  const auto tells = [&](std::string_view text) {
+    return std::ranges::any_of(session.syslog.lines, [&](const host::LogLine& line) {
+      return line.text.find(text) != std::string::npos;
+    });
+  };
+  EXPECT_TRUE(tells("Processing CEA Extension v3"));
+  EXPECT_TRUE(tells("command=StartLink source=Upstream ret=0x00000000"));
+}
+
 struct TestPattern : Television {
   TestPattern() : Television("pyxav_bist_mode=1") {}
 };

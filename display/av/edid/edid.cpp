@@ -98,7 +98,7 @@ void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
 void process_blocks(PYXAVSink& sink) {
   SinkData& data = sink.data;
   const std::span blocks(reinterpret_cast<const u8*>(sink.edid->getBytesNoCopy()), sink.edid->getLength());
-  sink.port.publish("EDID", sink.edid);
+  sink.attributes.publishObject("EDID", sink.edid);
   sink.enumerateBasicColorElements(data.sink_type, true);
   sink.enumerateBasicTimingElements(data.sink_type, true);
   assume_old_display(sink, blocks);

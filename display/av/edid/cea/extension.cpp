@@ -23,7 +23,8 @@ class Blocks {
     return true;
   }
   void add_timings() {
-    for (const Data codes : timings_) cea::processEDIDCEA3Video(sink_, codes, false, halved_);
+    for (const Data codes : timings_)
+      if (!codes.empty()) cea::processEDIDCEA3Video(sink_, codes, false, halved_);
   }
 
  private:
