@@ -15,7 +15,13 @@ void (*agc_table_hook)(const AgcTableRecord& record);
 namespace {
 AgcChannel channels[kAgcMeasurements];
 u32 active_clients;
+u32 settling;
 RateAgreement agreement;
+
+void note_state(const AgcChannel& channel) {
+  const u32 bit = channel.measurement < 32 ? 1u << channel.measurement : 0;
+  settling = channel.state == kAgcSettled ? settling & ~bit : settling | bit;
+}
 
 // The settings of the table, by measurements.
 void load_channels() {
@@ -32,6 +38,7 @@ void load_channels() {
       channel.uses |= static_cast<u8>(1 << entry.key % 4);
     }
     channel.load();
+    note_state(channel);
   }
 }
 
@@ -76,12 +83,7 @@ void agc_client_enable(u32 client, u32 on) {
 u32 agc_clients() { return active_clients; }
 u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
-u32 agc_settling() {
-  u32 settling = 0;
-  for (u32 i = 0; i < 32; ++i)
-    if (channels[i].uses && channels[i].state != kAgcSettled) settling |= 1u << i;
-  return settling;
-}
+u32 agc_settling() { return settling; }
 
 // The samples of a measurement stand together.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes) {
@@ -94,8 +96,10 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
                                samples[first].rate});
     if (channel.is_settled && !channel.is_reported) report_settled(channel, ticks);
+    note_state(channel);
   }
-  agreement.step(channels);
+  if (agreement.step(channels))
+    for (const AgcChannel& channel : channels) note_state(channel);
 }
 
 void agc_channels_hold(bool hold) {

@@ -21,8 +21,8 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
   if (std::has_single_bit(classes)) searching_ = 0;
 }
 
-void RateAgreement::step(std::span<AgcChannel> channels) {
-  if (!searching_) return;
+bool RateAgreement::step(std::span<AgcChannel> channels) {
+  if (!searching_) return false;
   const auto for_each = [&](auto visit) {
     for (u64 left = searching_; left; left &= left - 1)
       visit(channels[static_cast<u32>(std::countr_zero(left))]);
@@ -45,4 +45,5 @@ void RateAgreement::step(std::span<AgcChannel> channels) {
     for_each([](AgcChannel& channel) { channel.state = kAgcSettled; });
     searching_ = 0;
   }
+  return have_searched || are_checked;
 }

@@ -6,7 +6,7 @@
 class RateAgreement {
  public:
   void begin(std::span<AgcChannel> channels);  // whenever their settings have changed
-  void step(std::span<AgcChannel> channels);   // after each frame
+  bool step(std::span<AgcChannel> channels);   // after each frame; true: some have another state
   u16 rate() const { return rate_; }
 
  private:

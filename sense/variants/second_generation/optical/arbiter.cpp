@@ -91,7 +91,12 @@ u32 hw_arbiter_apply(u32 resource) {
 }
 
 void hw_arbiter_apply_all() {
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) hw_arbiter_apply(resource);
+  u64 keys[kBexiteResources] = {};
+  for_each_algorithm([&](const optical_alg_desc& each) {
+    if (each.state != kAlgorithmIdle) keys[resource_of(each)] |= each.requests;
+  });
+  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+    if (keys[resource] != programmed[resource].request.key) hw_arbiter_apply(resource);
 }
 
 void hw_arbiter_take_over() {
@@ -99,8 +104,12 @@ void hw_arbiter_take_over() {
     hw_arbiter_in_force[i] = {programmed[i].request.key, programmed[i].pattern};
 }
 
-// A chip that rests has nothing to confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
+  return hw_arbiter_request_apply(algorithm, mode_key);
+}
+
+// A chip that rests has nothing to confirm.
+bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   optical_alg_requirement needs;
   if (algorithm->configure) algorithm->configure(&needs, mode_key);
   accel_svc_request_start(algorithm->alg_id, needs.accelerometer_period, needs.accelerometer_option);
@@ -117,7 +126,8 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   return now.request.key != hw_arbiter_in_force[resource].key;
 }
 
-u32 hw_arbiter_release(optical_alg_desc* algorithm) {
+u32 hw_arbiter_release(optical_alg_desc* algorithm) { return hw_arbiter_entry_clear(algorithm); }
+u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm) {
   algorithm->requests = 0;
   return hw_arbiter_apply(resource_of(*algorithm));
 }

@@ -4,6 +4,10 @@
 #include "sense/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
+// What the algorithm needs in this mode. True: a frame will confirm it.
+bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key);
+u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm);
+
 void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource);
 // Raises frequency and slots to the largest of the list's.
 void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list);

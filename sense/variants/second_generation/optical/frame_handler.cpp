@@ -150,7 +150,7 @@ u32 optical_restart_notify() {
   return 0;
 }
 
-void report_light(u8 is_too_much) {
+void optical_mask_report(u8 is_too_much) {
   const struct [[gnu::packed]] {
     u8 report = 0x33;
     u64 time;
@@ -168,7 +168,7 @@ bool start() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, bexite_pri_statistics);
   comm_stats_add(kOptical, optical_light_statistics);
-  bexite_pri_event_hook = report_light;
+  bexite_pri_event_hook = optical_mask_report;
   for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
   optical_uses_clear();
   return bexite_pri_add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "kernel/host/crashlog.h"
@@ -54,12 +55,28 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
          static_cast<float>(agc_rate(rate_class));
 }
 
+// What was found when a measurement saw this light. As long as it sees the same, the search would find the same.
+struct Seen {
+  float dark, light;
+  u8 current;
+} seen[kAgcMeasurements];
+
+bool sees_the_same(const AgcChannel& channel) {
+  constexpr float kTolerance = 0.02f;
+  const auto& [dark, light] = channel.averages[std::countr_zero(channel.uses)];
+  Seen& last = seen[channel.measurement];
+  const auto is_near = [](float a, float b) { return std::abs(a - b) <= kTolerance * std::abs(b); };
+  if (is_near(dark, last.dark) && is_near(light, last.light) && channel.current == last.current) return true;
+  last = {dark, light, channel.current};
+  return false;
+}
+
 GainJudgement judge(u32 client) {
   GainJudgement judgement;
   float wanted_power = 0, power = 0;
   for (AgcChannel& channel : agc_channels()) {
     if (channel.state != kAgcSettled || !channel.ready || !agc_uses(client, channel.measurement)) continue;
-    agc_led_currents(channel);
+    if (!sees_the_same(channel)) agc_led_currents(channel);
     const AgcChannel::Found& wanted = channel.found;
     const u32 rate_class = std::min<u32>(wanted.rate_class, AgcChannel::kNoRateClass - 1);
     wanted_power += power_of(channel.measurement, wanted.current, rate_class);
