@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
 #include "sense/skin_contact/contact/contact_checks.h"
 
@@ -87,6 +88,30 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
     return report.interface == kFerrane && report.bytes[0] == kLights && report.bytes.size() == 199;
   };
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
+}
+
+// The front end measures for both, each at its own rate.
+TEST_P(SkinContactOfBoth, IsWatchedWhileTheHeartIsFollowed) {
+  constexpr u8 kBeats = 6;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
+  machine.session.run_for(3 * soc::kSecond);
+  set(0x00, {1});
+  host::HeartRateMeter meter;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto beat = host::heart_beat(report)) meter.add(*beat);
+  };
+  machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+  EXPECT_NEAR(meter.beats_per_minute(), 60, 1);
+
+  EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(get(0x00), Bytes{1}) << "the skin is still watched";
+  EXPECT_EQ(results().size(), 1u);
+  machine.skin.reflectance = 0;
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(results().size(), 2u);
 }
 
 TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {

@@ -100,8 +100,6 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
 }
 }  // namespace
 
-void restart_algorithm_rates() { frames_since_start = 0; }
-
 bool algorithms_want_motion() {
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for (const optical_alg_desc* algorithm : optical_algs(group, kPrimaryList))
@@ -111,6 +109,7 @@ bool algorithms_want_motion() {
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
+  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence begins again
   if (optical_wants_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;

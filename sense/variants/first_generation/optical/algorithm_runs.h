@@ -4,4 +4,3 @@
 
 void hw_arbiter_run_lists(OpticalFrame* frame);
 bool algorithms_want_motion();
-void restart_algorithm_rates();  // the front end's sequence begins again

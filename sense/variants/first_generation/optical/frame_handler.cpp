@@ -43,7 +43,6 @@ void run_algorithms() {
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   expect_optical_frames(hw_arbiter_in_force.pattern);
-  restart_algorithm_rates();
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
 }
