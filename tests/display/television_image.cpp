@@ -106,6 +106,7 @@ class Television : public PYXAVService {
     sink_.processElements();
     sink_.validateElements();
     sink_.copyFilteredVideoTimingElements();
+    sink_.attributes.updateProductAttributes(sink_.topology);
     const auto array = [](const auto& elements) {
       auto objects = ZLKArray::create();
       for (const auto& element : elements) objects->setObject(element);

@@ -72,6 +72,8 @@ struct Television : testing::Test, host::DisplayMachine {
 TEST_F(Television, IsDrivenByItsOwnTimings) {
   controller().ask(kWake, 16);
   start(1920, 1080);
+  constexpr u32 kCopyAttributes = 33;
+  EXPECT_EQ(video().copy(kCopyAttributes)["ProductAttributes"]["ProductName"].text, "LG TV");
   const auto description = open(kService, "pyxav-service-zorc").property("RegisterSets").members[0];
   EXPECT_EQ(description["RegisterSetData"].text.size(), 128u);
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link");

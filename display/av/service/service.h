@@ -53,8 +53,7 @@ class PYXAVService : public HeldService,
 
   IoStatus readI2C(u32 address, u32 offset, std::span<std::byte> to) override;
   IoStatus writeI2C(u32 address, u32 offset, std::span<const std::byte> from);
-  // Null is refused in the log only.
-  IoStatus enableWorkarounds(const void* workarounds);
+  IoStatus enableWorkarounds(const void* workarounds);  // of its own kind; null is only complained about
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus getInfoFrame(InfoFrame& frame, u32 direction);

@@ -1,4 +1,4 @@
-// What the description of a display needs of the link that leads to it. The display's service has it.
+// What a sink needs of the link that leads to the display, and of the service that it belongs to.
 #pragma once
 #include <span>
 
@@ -19,7 +19,7 @@ class SinkPort {
   virtual CompressionCapabilities getDSCCapabilities(bool default_only) const = 0;
   virtual bool supportsSource(u32 kind, u32 direction) const = 0;
 
-  // Who the service tells what has been read.
+  // For others, what has been read.
   virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // null: no longer
   virtual void setPhysicalAddress(u16 address) = 0;
   virtual void notifyRemoved(const SinkTopology& topology) = 0;

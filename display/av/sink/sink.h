@@ -96,7 +96,6 @@ class PYXAVSink {
   bool fits_display(const VideoLinkData& link) const;
 
   void filter_timings();
-  void filter_sounds();
 };
 
 // Lines of the log about a sink, as AV_LOG and AV_DETAIL.

@@ -1,4 +1,4 @@
-// What a display has told about itself, as numbers. The parsers fill it in; nothing here says who told what.
+// What a display has told about itself, as numbers. All parsers fill it in, whatever form its description has.
 #pragma once
 #include <array>
 
