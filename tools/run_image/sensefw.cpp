@@ -69,6 +69,20 @@ void show_skin_contact(host::SensingMachine& machine) {
       until_on, until_off);
 }
 
+// How busy the core has been since then.
+class BusyTime {
+ public:
+  explicit BusyTime(const soc::Core& core) : core_(core), start_(core.now()), busy_(core.busy()) {}
+  std::string share() const {
+    return print("%.2f %%",
+                 100 * static_cast<double>(core_.busy() - busy_) / static_cast<double>(core_.now() - start_));
+  }
+
+ private:
+  const soc::Core& core_;
+  const soc::Time start_, busy_;
+};
+
 void follow_heart(host::SensingMachine& machine) {
   constexpr u8 kBeats = 6;
   host::SensingHost& driver = machine.host;
@@ -84,8 +98,7 @@ void follow_heart(host::SensingMachine& machine) {
     confirmed += beat->is_confirmed;
     ++beats;
   };
-  const soc::Core& core = machine.chip.core;
-  const soc::Time start = core.now(), busy = core.busy();
+  const BusyTime busy(machine.chip.core);
   ignore(driver.set(kTelurix, kMode, {kBeats}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
@@ -101,8 +114,29 @@ void follow_heart(host::SensingMachine& machine) {
                     print("%.2f %%", amplitude), print("%u of %u", confirmed, beats)});
   }
   std::cout << host::table(rows);
-  std::cout << print("The core was busy for %.2f %% of the time.\n",
-                     100 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start));
+  std::cout << "The core was busy for " << busy.share() << " of the time.\n";
+}
+
+// All day long there is a result every five seconds, for a fraction of the light.
+void follow_heart_all_day(host::SensingMachine& machine) {
+  constexpr u8 kContinuous = 1;
+  constexpr soc::Time kLongScene = 25 * soc::kSecond;
+  host::HeartRate last{};
+  machine.host.on_report = [&](const host::SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) last = *rate;
+  };
+  const BusyTime busy(machine.chip.core);
+  ignore(machine.host.set(kTelurix, kMode, {kContinuous}).status);
+  std::cout << "So does the continuous algorithm:\n";
+  host::Rows rows{{"", "the heart", "measured", "confidence"}};
+  for (const Scene& scene : kScenes) {
+    machine.skin.pulse = [&](double) { return scene.pulse; };
+    machine.skin.daylight = scene.daylight;
+    machine.session.run_for(kLongScene);
+    rows.push_back({scene.name, print("%.0f/min", scene.pulse), print("%u/min", last.beats_per_minute),
+                    print("%.0f %%", 100 * last.confidence)});
+  }
+  std::cout << host::table(rows) << "The core was busy for " << busy.share() << " of the time.\n";
 }
 
 void show(host::Machine& machine) {
@@ -122,6 +156,7 @@ void show_second_generation(host::Machine& machine) {
   start_light(sensing);
   show_skin_contact(sensing);
   follow_heart(sensing);
+  follow_heart_all_day(sensing);
 }
 const Demonstration kWithCoprocessor("sensefw_wx74", show_second_generation),
     kWithoutCoprocessor("sensefw_wx75", show_second_generation),
