@@ -1,7 +1,6 @@
 #include "display/av/interface/video_client.h"
 
 #include "display/av/interface/video_interface.h"
-#include "display/av/service/service.h"
 
 namespace {
 using Interface = PYXAVVideoInterface;
@@ -71,7 +70,7 @@ constexpr AVCommand kCommands[] = {
     {"SetBounds", 0x20, refused<1>},
     {"SetColorDitherRemoval", 0x20, refused<0>},
     {"SetScreenVirtualTemperature", 0x20, command<[](Interface& interface, AVRecord& record) {
-       record.set(0, interface.service().setScreenVirtualTemperature(record.get<u32>(1)));
+       record.set(0, interface.setScreenVirtualTemperature(record.get<u32>(1)));
      }>},
     {"CopyTimingElements", 0x30, command<[](Interface& interface, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, ZLKArray::withArray(interface.copyTimingElements()));

@@ -1,22 +1,5 @@
 // The fields of the links that an interface drives, for who puts a link together by itself.
 #include "display/av/interface/video_interface.h"
-#include "display/av/service/service.h"
-
-bool PYXAVAbstractVideoInterface::supportsDirection(u32 direction) const {
-  return service_->supportsSource(kAvVideo, direction);
-}
-IoStatus PYXAVAbstractVideoInterface::setHDRStaticMetadata(Ref<ZLKObject> metadata) {
-  return service_->setHDRStaticMetadata(std::move(metadata));
-}
-s32 PYXAVAbstractVideoInterface::getLinkQuality() { return service_->getLinkQuality(); }
-CompressionCapabilities PYXAVAbstractVideoInterface::getDSCCapabilities(bool default_only) const {
-  return service_->getDSCCapabilities(default_only);
-}
-const SinkTopology* PYXAVAbstractVideoInterface::getTileRecord() const { return service_->getTileRecord(); }
-const SinkTopology::Pair* PYXAVAbstractVideoInterface::getTileLocation() const {
-  const SinkTopology* const tiles = getTileRecord();
-  return tiles ? &tiles->location : nullptr;
-}
 
 void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 direction) {
   constexpr const char* kFormats[] = {"Setting %s total = %u",        "Setting %s active = %u",

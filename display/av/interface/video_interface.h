@@ -3,8 +3,7 @@
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/interface/link_data.h"
-#include "display/av/link/compression.h"
-#include "display/av/link/topology.h"
+#include "display/av/service/service.h"
 
 class PYXAVAbstractVideoInterface : public PYXAVInterface {
   KIT_CLASS(PYXAVAbstractVideoInterface, PYXAVInterface);
@@ -110,12 +109,21 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
 
   IoStatus getLinkData(VideoLinkData& link, u32 direction);
   bool isLinkEnabled(u32 direction) const { return PYXAVInterface::isLinkEnabled(kAvVideo, direction); }
-  bool supportsDirection(u32 direction) const;
-  IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata);
-  s32 getLinkQuality();
-  CompressionCapabilities getDSCCapabilities(bool default_only) const;
-  const SinkTopology* getTileRecord() const;          // null: the picture is whole
-  const SinkTopology::Pair* getTileLocation() const;  // likewise
+  bool supportsDirection(u32 direction) const { return service_->supportsSource(kAvVideo, direction); }
+  IoStatus setScreenVirtualTemperature(u32 value) { return service_->setScreenVirtualTemperature(value); }
+  IoStatus setHDRStaticMetadata(Ref<ZLKObject> metadata) {
+    return service_->setHDRStaticMetadata(std::move(metadata));
+  }
+  s32 getLinkQuality() { return service_->getLinkQuality(); }
+  CompressionCapabilities getDSCCapabilities(bool default_only) const {
+    return service_->getDSCCapabilities(default_only);
+  }
+  // Null: the picture is whole.
+  const SinkTopology* getTileRecord() const { return service_->getTileRecord(); }
+  const SinkTopology::Pair* getTileLocation() const {
+    const SinkTopology* const tiles = getTileRecord();
+    return tiles ? &tiles->location : nullptr;
+  }
 
   const ZLKArray& copyTimingElements() const { return *timings_; }
   const ZLKArray& copyColorElements() const { return *colours_; }
@@ -157,7 +165,16 @@ class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVVideoInterface, PYXAVAbstractVideoInterface);
 
  public:
-  PYXAVService& service() const { return *service_; }
+  // What only built-in panels can do.
+  bool supportsPSR() const { return service_->supportsPSR(); }
+  IoStatus enterPSR() { return service_->enterPSR(); }
+  IoStatus exitPSR() { return service_->exitPSR(); }
+  IoStatus setHIFAEnabled(bool enable) { return service_->setHIFAEnabled(enable); }
+  IoStatus setVSHValue(u32 value) { return service_->setVSHValue(value); }
+  IoStatus sramUpdate(const void* window) { return service_->sramUpdate(window); }
+  IoStatus enableBrightnessControl(bool enable) { return service_->enableBrightnessControl(enable); }
+  IoStatus setBrightnessLevel(u32 level) { return service_->setBrightnessLevel(level); }
+  IoStatus enableSWMPR(bool enable) { return service_->enableSWMPR(enable); }
 
  private:
   bool handleStart() override;
