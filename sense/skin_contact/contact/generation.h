@@ -23,6 +23,9 @@ void contact_modulate(bool on);  // measure with modulated light
 
 // Another look at the same frame. The result is why the contact ends, whatever the detector says, or kNoReason.
 u8 contact_look_again(const AlgorithmInput& input);
+// The host's wishes for that: look for its light again, or never do so by itself.
+void contact_check_light();
+void contact_hold_light_check(bool on);
 void contact_describe(ContactSummary& summary);  // what that has seen
 
 // The device's own requests, in front of those of both generations, and the description of its reports.

@@ -69,9 +69,19 @@ struct PatternPlan {
   u8 count;
   u8 entries[OpticalFrame::kSamples];
   u16 codes[OpticalFrame::kSamples];
+  u16 rates[OpticalFrame::kSamples];
 };
 PatternPlan plans[OpticalConfiguration::kMostPatterns];
-u16 rate;
+
+// Not every pattern of the sequence has each measurement.
+u16 rate_of(const OpticalConfiguration& configuration, char measurement) {
+  const u32 length = static_cast<u32>(configuration.sequence.size());
+  u32 count = 0;
+  for (u32 position = 0; position < length; ++position)
+    count += configuration.patterns[configuration.pattern_at(position)].find(measurement) !=
+             std::string_view::npos;
+  return static_cast<u16>(configuration.rate * count / std::max(length, 1u));
+}
 
 PatternPlan plan_for(const OpticalConfiguration& configuration,
                      const OpticalConfiguration::Pattern& pattern) {
@@ -82,6 +92,7 @@ PatternPlan plan_for(const OpticalConfiguration& configuration,
     for (u32 sub = 0; sub < 4 && plan.count < OpticalFrame::kSamples; ++sub) {
       if (!(selection >> sub & 1)) continue;
       plan.entries[plan.count] = static_cast<u8>(entry);
+      plan.rates[plan.count] = rate_of(configuration, pattern[entry]);
       plan.codes[plan.count++] = sample_code(measurement, sub);
     }
   }
@@ -96,7 +107,7 @@ u32 build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) 
     if (!tag.valid) KSQ_abort("[optical]: orvane_pri frame mismatch, entry invalid");
     if (tag.entry != plan.entries[i])
       KSQ_abort("[optical]: orvane_pri frame mismatch, wrong slot %d %d", u32{tag.entry}, plan.entries[i]);
-    fill(measured.samples[i], status, rate, frame.sample[i]);
+    fill(measured.samples[i], status, plan.rates[i], frame.sample[i]);
   }
   std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
   return plan.count;
@@ -132,7 +143,6 @@ FrameContext context() {
 
 void expect_optical_frames(u32 pattern) {
   const OpticalConfiguration& configuration = scan_configuration(pattern);
-  rate = configuration.rate;
   for (u32 i = 0; i < std::size(plans); ++i) plans[i] = plan_for(configuration, configuration.patterns[i]);
 }
 

@@ -85,6 +85,7 @@ u32 optical_frame_handler(const OrvaneFrame* measured) {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),
                std::span(frame.keys.codes).first(frame.keys.count));
+      frame.context.gain_state = agc_settling();
     }
     note_use(frame);
     frames.add();

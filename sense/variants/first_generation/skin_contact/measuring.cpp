@@ -108,6 +108,9 @@ void contact_switch_gain_control(bool on) {
 
 u8 contact_look_again(const AlgorithmInput& input) { return light_check.step(input); }
 
+void contact_check_light() { light_check.is_wanted = true; }
+void contact_hold_light_check(bool on) { light_check.holds = on; }
+
 void contact_describe(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSets; ++i)
     summary.lights[i] = summary_of(light_check.lights().set(i));

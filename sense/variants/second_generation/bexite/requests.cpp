@@ -11,6 +11,7 @@
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/supply.h"
+#include "sense/variants/second_generation/optical/requests.h"
 
 namespace {
 constexpr u32 kWindowPort = 0xFC, kWindowWords = 256;
@@ -316,7 +317,7 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kFrontEndRequests{kRows, &kCommonRequests};
+constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
 
 FrontEndState front_end_state() {
   if (_bexite_pri_state <= kBexiteLastStep) return FrontEndState::off;

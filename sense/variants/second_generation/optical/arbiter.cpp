@@ -6,12 +6,12 @@
 #include "kernel/host/crashlog.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/gain_control/model.h"
-#include "sense/optical/settings.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/hal.h"
 #include "sense/variants/second_generation/optical/measurements.h"
 
 ResourceState hw_arbiter_in_force[kBexiteResources];
+bool hw_arbiter_is_suspended;
 
 namespace {
 constexpr u32 kDone = 0, kNotNow = 1;
@@ -72,7 +72,7 @@ void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8
 
 u32 hw_arbiter_apply(u32 resource) {
   constexpr u32 kUnitsPerSecond = 32768;
-  if (optical_settings.is_suspended) return kDone;
+  if (hw_arbiter_is_suspended) return kDone;
   ResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
   Programmed& now = programmed[resource];

@@ -19,6 +19,7 @@ struct ResourceState {
   u32 pattern;
 };
 extern ResourceState hw_arbiter_in_force[2];
-void hw_arbiter_take_over();  // a frame was measured as it was programmed last
+extern bool hw_arbiter_is_suspended;  // by the host
+void hw_arbiter_take_over();          // a frame was measured as it was programmed last
 
 u32 resource_of(const optical_alg_desc& algorithm);

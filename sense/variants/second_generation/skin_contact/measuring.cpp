@@ -143,6 +143,9 @@ u8 contact_look_again(const AlgorithmInput& input) {
   return reason;
 }
 
+void contact_check_light() { quick_check.is_wanted = true; }
+void contact_hold_light_check(bool on) { quick_check.holds = on; }
+
 void contact_describe(ContactSummary& summary) {
   constexpr float kNone = 1e8f;
   summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.gain, last_light.current};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 #include "sense/skin_contact/contact/contact_limits.h"
 
@@ -32,6 +33,12 @@ void QuickCheck::restart() {
 u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   reason_ = kNothing;
   has_record_ = false;
+  if (std::exchange(is_wanted, false)) {
+    tune_();
+    restart();
+    has_record_ = true;
+    return reason_;
+  }
   if (moves) countdown_ = 0;
   switch (light.source) {
     case QuickLight::kNone: restart(); break;
@@ -59,7 +66,7 @@ u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
   is_first_look_ = false;
   if (light.is_flagged) return kNothing;
   without_good_ = is_good(light) ? u16{0} : static_cast<u16>(without_good_ + 1);
-  if (without_good_ < kPatience) return accumulate(light.difference(), ratio);
+  if (without_good_ < kPatience || holds) return accumulate(light.difference(), ratio);
   has_record_ = false;
   has_tuned_ = !has_tuned_;
   if (has_tuned_) tune_();

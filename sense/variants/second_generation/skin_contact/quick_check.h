@@ -23,6 +23,9 @@ class QuickCheck {
   void restart();
   u8 step(const QuickLight& light, bool moves, u8 ratio);  // Reason; the ratio is in 1/256
 
+  bool is_wanted = false;  // the host's: have the light tuned with the next frame
+  bool holds = false;      // and not for strange light
+
   bool has_record() const { return has_record_; }  // the last frame is worth telling
 
   struct [[gnu::packed]] Record {

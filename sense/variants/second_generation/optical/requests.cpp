@@ -1,0 +1,30 @@
+#include "sense/variants/second_generation/optical/requests.h"
+
+#include "sense/optical/host/gain_requests.h"
+#include "sense/variants/second_generation/optical/arbiter.h"
+
+namespace {
+// Whether the front end is still told what to measure. There is no other choice of photodiodes, as the first generation
+// has it.
+struct [[gnu::packed]] ArbiterState {
+  u16 pattern;
+  u8 choices;
+};
+ArbiterState arbiter_state() {
+  return {static_cast<u16>(hw_arbiter_in_force[0].pattern), static_cast<u8>(hw_arbiter_is_suspended << 1)};
+}
+struct Choice {
+  u8 which, value;
+};
+IoStatus choose(const Choice& wanted) {
+  constexpr u8 kSuspension = 1, kOff = 1, kOn = 2;
+  if (wanted.which > kSuspension || wanted.value > kOn) return IoStatus::bad_argument;
+  if (wanted.which != kSuspension || !wanted.value || hw_arbiter_in_force[0].pattern) return IoStatus::error;
+  hw_arbiter_is_suspended = wanted.value != kOff;
+  return IoStatus::ok;
+}
+
+constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()}};
+}  // namespace
+
+constinit const HidRequests kOpticalCoreRequests{kRows, &kGainRequests};

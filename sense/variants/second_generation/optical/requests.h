@@ -1,0 +1,5 @@
+// What the host asks the optical device about the second generation's arbiter.
+#pragma once
+#include "sense/platform/interfaces/hid_requests.h"
+
+extern const HidRequests kOpticalCoreRequests;
