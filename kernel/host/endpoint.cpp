@@ -38,9 +38,12 @@ KSQ_status set_started(_ksq_endpoint_handle handle, bool started) {
 }
 
 // Takes the time that it waits off the time-out.
-[[gnu::noinline]] KSQ_status wait_for_start(const Route& route, const Endpoint& endpoint, u32& timeout) {
+[[gnu::noinline]] KSQ_status wait_for_start(const Route& route, Endpoint& endpoint, u32& timeout) {
   const u64 start = _ksq_timebase_now();
-  if (!wait_until(&endpoint, timeout, [&] { return endpoint.started; }) || !route.up) return KSQ_ST_NOT_READY;
+  ++endpoint.senders;
+  const bool has_started = wait_until(&endpoint, timeout, [&] { return endpoint.started; });
+  --endpoint.senders;
+  if (!has_started || !route.up) return KSQ_ST_NOT_READY;
   if (timeout != KSQ_WAIT_FOREVER) {
     const u64 waited = _ksq_timer_ticks_to_us(_ksq_timebase_now() - start);
     timeout -= std::min<u64>(waited, timeout);

@@ -1,5 +1,7 @@
 // A route: a pair of mailboxes with numbered endpoints behind them.
 #pragma once
+#include <atomic>
+
 #include "kernel/host/endpoint.h"
 #include "kernel/host/message_log.h"
 #include "kernel/threads/queue.h"
@@ -7,14 +9,15 @@
 
 struct Endpoint {
   const char* name;
-  bool started;  // senders wait for it, with the endpoint's address as wait object
+  bool started;              // senders wait for it, with the endpoint's address as wait object
+  std::atomic<u32> senders;  // that do
   _ksq_queue queue;
   KSQ_endpoint_callback callback;
   void* context;
 
   void set_started(bool on) {
     started = on;
-    ignore(_ksq_thread_wakeup_all(this));
+    if (on && senders.load(std::memory_order_relaxed)) ignore(_ksq_thread_wakeup_all(this));
   }
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <span>
 
 #include "kernel/host/crashlog.h"
 
@@ -58,8 +59,9 @@ KSQ_status _ksq_mbi_route_set_started(u32 index, bool started) {
   Route* route;
   const KSQ_status status = _ksq_mbi_find_route(index, route);
   if (status != KSQ_ST_OK) return status;
-  for (u32 number = 1; number <= route->highest; ++number)
-    if (Endpoint* const endpoint = route->find(number)) endpoint->set_started(started);
+  const Endpoint* const first = route->find(0);
+  for (Endpoint& endpoint : std::span(route->endpoints, route->endpoint_count))
+    if (&endpoint != first) endpoint.set_started(started);
   return KSQ_ST_OK;
 }
 
