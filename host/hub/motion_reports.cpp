@@ -6,6 +6,7 @@
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/elevation/protocol.h"
+#include "hub/motion/impact/protocol.h"
 
 namespace host {
 namespace {
@@ -76,6 +77,11 @@ std::string describe(const SegmentReport& report) {
                seconds(report.start, report.end), report.probability);
 }
 
+std::string describe(const TesselRecord& report) {
+  return print("impact collection in state %u: %u entries of stream %u", report.state, report.count,
+               report.stream);
+}
+
 std::string describe(const ShortReport& report) {
   switch (report.code) {
     case ShortReport::kBadConfiguration: return "bad configuration";
@@ -106,7 +112,7 @@ std::string describe_motion_report(std::span<const std::byte> report) {
                       CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics,
                       GyroTemperatureReport, GyroEstimationReport, GyroBiasReport, GyroscopeReport,
                       GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport, HeightReport,
-                      SegmentReport>(report);
+                      SegmentReport, TesselRecord>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

@@ -63,7 +63,8 @@ void QVRHMXDMContainer::onMagneticField(Vector3 field, u64 time) {
   note(reason, filter_.updateMagneticField(field, time));
 }
 
-void QVRHMXDMContainer::onGyroBias(const GyroBiasRecord& record) {
+void QVRHMXDMContainer::onGyroBias(const GyroBiasRecord& record, bool is_first) {
+  if (is_first) filter_.reset();
   note_event(kHasGyroBias, true);
   note_event(kBiasWasUpdated, record.is_updated);
 }

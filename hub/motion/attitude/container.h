@@ -31,7 +31,7 @@ class QVRHMXDMContainer {
   void report(u64 time);                // and after
   void onQuiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
   void onMagneticField(Vector3 field, u64 time);
-  void onGyroBias(const GyroBiasRecord& record);
+  void onGyroBias(const GyroBiasRecord& record, bool is_first);
   void onCompassCalibration(const CompassCalibration& next);  // before it is in force
   void onVisualLocalization(const VisualLocalization& seen);
   void onVehicleState(const MotionStateRecord& state);

@@ -1,5 +1,7 @@
 #include "hub/motion/attitude/inputs.h"
 
+#include <utility>
+
 #include "hub/motion/core/log.h"
 
 namespace {
@@ -26,11 +28,11 @@ void QVRHMXDMInputs::reset() {
   gyroOffMode = Quiescence::in_motion;
 }
 
-void QVRHMXDMInputs::onGyroBias(const GyroBiasRecord& record) {
-  if (!record.is_ready) return;
+bool QVRHMXDMInputs::onGyroBias(const GyroBiasRecord& record) {
+  if (!record.is_ready) return false;
   bias = record.bias;
   biasVariance = record.variance;
-  biasValid = true;
+  return !std::exchange(biasValid, true);
 }
 
 void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {

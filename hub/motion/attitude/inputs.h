@@ -21,7 +21,8 @@ class QVRHMXDMInputs {
 
   void onAccel(Vector3 acceleration, u64 time);
   void onGyro(Vector3 rate, u64 time);
-  void onGyroBias(const GyroBiasRecord& record);
+  // Whether it has become known: no filter has followed the device until now.
+  bool onGyroBias(const GyroBiasRecord& record);
   void applyVehicleState(const MotionStateRecord& state) { inVehicle = state.sessionStart; }
   void setGyroInterval(u32 microseconds);
 

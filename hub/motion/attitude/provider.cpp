@@ -110,8 +110,8 @@ void QVRHMXDMProvider::onCompass(const CompassEntry& sample) {
 }
 
 void QVRHMXDMProvider::onGyroBias(const GyroBiasRecord& record) {
-  inputs_.onGyroBias(record);
-  if (container.client && record.is_ready) container.onGyroBias(record);
+  const bool is_first = inputs_.onGyroBias(record);
+  if (container.client && record.is_ready) container.onGyroBias(record, is_first);
 }
 
 void QVRHMXDMProvider::onCompassCalibration(const CompassCalibration& calibration) {

@@ -98,7 +98,7 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
 }
 
 void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {
-  inputs_.onGyroBias(record);
+  if (inputs_.onGyroBias(record)) filter_.reset();
   note(kHasGyroBias, record.is_ready);
   note(kBiasWasUpdated, record.is_ready && record.is_updated);
 }

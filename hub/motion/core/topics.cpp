@@ -1,5 +1,7 @@
 #include "hub/motion/core/topics.h"
 
+#include "hub/motion/impact/protocol.h"
+
 // The rings are apart from their channels, which begin with something and would have them stored in the image.
 #define CHANNEL(name, Entry, size)   \
   namespace {                        \
@@ -20,6 +22,7 @@ CHANNEL(light, LightEntry, 12);
 CHANNEL(device_motion, DeviceMotionEntry, 216);
 CHANNEL(slow_device_motion, SlowDeviceMotionEntry, 64);
 CHANNEL(vertical_motion, VerticalMotionEntry, 32);
+CHANNEL(impact_axes, TesselAxisRecord, 22);
 
 namespace topics {
 constinit Topic<TimedMotionState> recordGroup, epochGroup;
@@ -39,7 +42,6 @@ constinit Topic<ActivitySession> activity_session;
 constinit Topic<PressureBiasFit> pressure_bias_fit;
 constinit Topic<OnBodyDetection> on_body_detection;
 constinit Topic<VisualLocalization> visual_localization;
-constinit Topic<ImpactCommand> impact_command;
 constinit Topic<ChargeStatus> charge_status;
 constinit Topic<ChargePath> charge_path;
 constinit Topic<BasebandSpeed> baseband_speed;

@@ -11,7 +11,8 @@ struct GyroBiasRecord;       // attitude/gyro_bias_record.h
 struct CourseOverGround;     // attitude/attitude_filter.h
 struct CompassCalibration;   // compass/calibration_record.h
 struct ElevationRecord;      // elevation/elevation_record.h
-struct TesselTriggerResult;  // impact/trigger.h
+struct TesselTriggerResult;  // impact/protocol.h
+struct TesselAxisRecord;
 struct ChargeStatus;         // host_settings.h
 struct ChargePath;
 struct BasebandSpeed;  // sideband.h
@@ -20,7 +21,6 @@ struct ActivitySession;
 struct PressureBiasFit;
 struct OnBodyDetection;
 struct VisualLocalization;
-struct ImpactCommand;
 
 namespace channels {  // of samples; beside each how many a second, and how many are kept
 extern QVREventChannel<AccelerometerEntry> accelerometer;            // 100, 128
@@ -36,6 +36,7 @@ extern QVREventChannel<LightEntry> light;                            // 5, 12
 extern QVREventChannel<DeviceMotionEntry> device_motion;             // 200, 216
 extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;    // 100, 64
 extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // 32
+extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20, 22
 }  // namespace channels
 
 namespace topics {
@@ -65,7 +66,6 @@ extern Topic<ActivitySession> activity_session;
 extern Topic<PressureBiasFit> pressure_bias_fit;
 extern Topic<OnBodyDetection> on_body_detection;
 extern Topic<VisualLocalization> visual_localization;
-extern Topic<ImpactCommand> impact_command;
 extern Topic<ChargeStatus> charge_status;
 extern Topic<ChargePath> charge_path;
 extern Topic<u32> baseband_loads, speaker_plays;  // whether: both disturb the gyroscope

@@ -1,0 +1,158 @@
+#include "hub/motion/impact/axis_estimator.h"
+
+#include <algorithm>
+
+#include "hub/motion/maths/eigen.h"
+
+namespace {
+constexpr u32 kStepSamples = 10;
+
+float level_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
+
+template <u32 n>
+void store(const float (&from)[n], float (&to)[n]) {
+  std::ranges::copy(from, to);
+}
+void store(Vector3 v, float (&to)[3]) { to[0] = v.x, to[1] = v.y, to[2] = v.z; }
+}  // namespace
+
+void TesselAxisEstimator::start() {
+  constexpr float kTimeConstant = 0.31830987f, kInterval = 0.005f;
+  for (auto* const filter : {&own_acceleration_, &acceleration_, &rotation_, &turning_, &down_})
+    filter->configure(kTimeConstant, kInterval);
+}
+
+// Sums of v v', of which the first eigenvector is the main direction. What is older than six seconds counts a bit less.
+void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now, bool is_new) {
+  constexpr u64 kForgets = 6'000'000;
+  constexpr float kKept = 0.9994f;
+  const QVRMatrix3 outer = mat3Outer(direction, direction);
+  if (!count) {
+    matrix = outer;
+    time = now;
+  } else if (is_new) {
+    if (now - time >= kForgets) {
+      time = now;
+      matrix = kKept * matrix;
+    }
+    matrix = matrix + outer;
+  }
+  ++count;
+}
+
+void TesselAxisEstimator::Estimate::reset() {
+  const u64 since = time;
+  *this = {};
+  time = since;
+}
+
+std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionEntry& motion) {
+  if (std::isnan(motion.user_acceleration.x)) return {};
+  const Vector3 rate = kDegrees * motion.rotation_rate;
+  if (last_time_) filter(motion, rate, static_cast<float>(motion.time - last_time_) * 1e-6f);
+  last_time_ = motion.time;
+  last_rate_ = rate;
+  if (samples_ < kStepSamples) return {};
+  samples_ = 0;
+  step(motion.time);
+  return make_record(motion.time);
+}
+
+void TesselAxisEstimator::filter(const DeviceMotionEntry& motion, Vector3 rate, float seconds) {
+  const QVRMatrix3 to_reference = quatToMatrix(motion.attitude, -1);
+  own_acceleration_.update(motion.user_acceleration);
+  acceleration_.update(to_reference * motion.user_acceleration);
+  rotation_.update(to_reference * rate);
+  turning_.update(to_reference * ((rate - last_rate_) / seconds));
+  down_.update(quatDownAxis(motion.attitude));
+  ++samples_;
+}
+
+void TesselAxisEstimator::step(u64 time) {
+  if (yaw_.is_full()) estimate(time);
+  yaw_.push(rotation_.state().z);
+  remember();
+}
+
+void TesselAxisEstimator::estimate(u64 time) {
+  constexpr float kFarOff = 0.01f, kUnsteady = 300, kLeastTurning = 0.0004f;
+  constexpr u32 kSteady = 20;
+  const Moment& oldest = moments_.at(0);
+  const float deviation = std::fabs(dot(principal_, oldest.down)) - 1;
+  float squared = deviation * deviation;
+  if (squared > kFarOff || yaw_.variance() > kUnsteady || oldest.is_vigorous) {
+    reset();
+    squared = 0;
+  }
+  const bool is_steady = steady_run_ >= kSteady;
+  if (is_steady && yaw_.variance() >= kLeastTurning) estimate_turns(oldest.down, time, squared);
+  if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time, squared);
+  if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
+  combine();
+}
+
+void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation) {
+  constexpr float kSame = 1e-6f;
+  constexpr u32 kMany = 600;
+  turns_.add(down, time, deviation >= kSame);
+  const Eigen3 found = eigenSym3(turns_.matrix);
+  principal_ = found.vectors[0];
+  if (turns_.count >= 2) turns_.axis = found.vectors[1];
+  turns_.weight = turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
+}
+
+void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time, float deviation) {
+  constexpr float kSame = 1e-6f;
+  constexpr u32 kMany = 99;
+  pushes_.add(acceleration, time, deviation >= kSame);
+  const Eigen3 found = eigenSym3(pushes_.matrix);
+  pushes_.axis = found.vectors[0];
+  pushes_.weight = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;
+}
+
+void TesselAxisEstimator::combine() {
+  const float a = turns_.weight, b = pushes_.weight;
+  combined_ = {};
+  combined_weight_ = 1;
+  if (a != 1 && b != 1) {
+    combined_ = (a * pushes_.axis + b * turns_.axis) / (a + b);
+    combined_weight_ = 2 * a * b / (a + b);
+  } else if (a != 1 || b != 1) {
+    combined_ = a != 1 ? turns_.axis : pushes_.axis;
+    combined_weight_ = a != 1 ? a : b;
+  }
+}
+
+void TesselAxisEstimator::reset() {
+  turns_.reset();
+  pushes_.reset();
+  principal_ = combined_ = {};
+  combined_weight_ = 1;
+}
+
+void TesselAxisEstimator::remember() {
+  const Vector3 pushed = acceleration_.state(), turned = rotation_.state();
+  const float yaw = turned.z, turning = turning_.state().z;
+  const bool is_vigorous = yaw * yaw >= 3600 || level_squared(turned) >= 625 ||
+                           pushed.z * pushed.z >= 0.0625f || level_squared(pushed) >= 1.44f;
+  moments_.push({down_.state(), own_acceleration_.state(), level_squared(pushed) >= 0.01f, is_vigorous});
+  steady_run_ = yaw * yaw <= 1 && turning * turning <= 100 ? steady_run_ + 1 : 0;
+}
+
+TesselAxisRecord TesselAxisEstimator::make_record(u64 time) const {
+  TesselAxisRecord record{.time = time,
+                          .combined_weight = combined_weight_,
+                          .weight_b = pushes_.weight,
+                          .count_b = pushes_.count,
+                          .weight_a = turns_.weight,
+                          .count_a = turns_.count,
+                          .last_time = last_time_,
+                          .time_b = pushes_.time,
+                          .time_a = turns_.time};
+  store(combined_, record.combined);
+  store(pushes_.axis, record.axis_b);
+  store(turns_.axis, record.axis_a);
+  store(turns_.matrix.at, record.matrix_a);
+  store(pushes_.matrix.at, record.matrix_b);
+  return record;
+}

@@ -1,0 +1,39 @@
+#include "hub/motion/impact/axis_estimator.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+TEST(AxisEstimator, FindsWhereTheWearerPushes) {
+  TesselAxisEstimator estimator;
+  estimator.start();
+  TesselAxisRecord record{};
+  u32 count = 0;
+  const Vector3 forward = vec3Normalize({1, 2, 0});
+  for (u64 time = 5000; time < 60'000'000; time += 5000) {
+    const float t = static_cast<float>(time) * 1e-6f;
+    // Slow waves: the device rolls a bit, and its yaw wavers by less than a degree a second.
+    const QVRQuaternion attitude = quatFromRotationVector({0.15f * std::sin(0.5f * t), 0, 0});
+    const Vector3 rate{0.075f * std::cos(0.5f * t), 0, 0.012f * std::sin(0.7f * t)};
+    const DeviceMotionEntry motion{.attitude = attitude,
+                                   .rotation_rate = rate,
+                                   .user_acceleration = 0.3f * std::sin(1.5f * t) * forward,
+                                   .time = time};
+    if (const auto next = estimator.add(motion)) {
+      record = *next;
+      ++count;
+    }
+  }
+  EXPECT_NEAR(count, 1200, 2);
+  const auto along = [](const float(&axis)[3], Vector3 direction) {
+    return std::fabs(dot({axis[0], axis[1], axis[2]}, direction));
+  };
+  EXPECT_GT(along(record.axis_b, forward), 0.98f);
+  EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // across the axis about which it rolls
+  EXPECT_LT(record.weight_b, 0.1f);
+
+  DeviceMotionEntry shaken{.rotation_rate = {10, 10, 10}, .time = 60'000'000};
+  for (u32 i = 0; i < 400; ++i, shaken.time += 5000) record = estimator.add(shaken).value_or(record);
+  EXPECT_EQ(record.count_a, 0u);
+  EXPECT_EQ(record.combined_weight, 1);
+}
+}  // namespace

@@ -1,0 +1,219 @@
+#include "hub/motion/impact/collection.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "hub/motion/core/log.h"
+
+void ImpactCollection::command(const ImpactCommand& command, u64 now) {
+  QVR_LOG("[Tessel] onCommand = %d", command.kind);
+  switch (command.kind) {
+    case ImpactCommand::kReset: return reset(now);
+    case ImpactCommand::kSendState:
+      QVR_LOG("[Tessel]::doCommandSendState");
+      return send_alone(TesselRecord::kState, now, false);
+    case ImpactCommand::kEnable: return enable(now);
+    case ImpactCommand::kConfigure: return configure(command.as<ImpactCounts>());
+    case ImpactCommand::kArm: return arm(now);
+    default: return;  // for the trigger
+  }
+}
+
+void ImpactCollection::changeState(State state, u64 now) {
+  QVR_LOG("[Tessel] changeState from %d to %d", state_, state);
+  state_ = state;
+  send_alone(TesselRecord::kState, now, false);
+}
+
+void ImpactCollection::send_alone(TesselRecord::Stream stream, u64 now, bool wakes_host) {
+  TesselRecord record{.stream = stream, .state = state_};
+  if (stream == TesselRecord::kFinished) std::memcpy(record.data, &now, sizeof now);
+  listener_.send(record, now, wakes_host);
+}
+
+void ImpactCollection::stop() {
+  is_sending_ = false;
+  listener_.switch_streams(false);
+}
+
+void ImpactCollection::reset(u64 now) {
+  QVR_LOG("[Tessel]::doCommandReset");
+  changeState(kIdle, now);
+  stop();
+  restarts_ = true;
+  QVR_LOG("[Tessel] resetting collection counters");
+  remaining_ = config_;
+}
+
+void ImpactCollection::enable(u64 now) {
+  if (state_ != kIdle) return QVR_LOG("[Tessel]::doCommandEnable invalid state to enable service");
+  changeState(kEnabled, now);
+  restarts_ = true;
+  for (Stream* const stream : {&pressure_, &acceleration_, &motion_, &field_}) stream->held = 0;
+  listener_.switch_streams(true);
+}
+
+void ImpactCollection::configure(const Counts& wanted) {
+  if (state_ != kEnabled)
+    return QVR_LOG("[Tessel]::doCommandConfig invalid state to alter the tessel configuration");
+  if (wanted.timeout < wanted.fast_acceleration)
+    QVR_LOG("Invalid tessel configuration- system is guaranteed to timeout");
+  config_ = wanted;
+  QVR_LOG(
+      "[Tessel] set new configuration, fast accel (%d), accel (%d), pressure (%d), DM (%d), mag (%d), "
+      "timeout %d",
+      wanted.fast_acceleration, wanted.acceleration, wanted.pressure, wanted.device_motion, wanted.field,
+      wanted.timeout);
+}
+
+void ImpactCollection::arm(u64 now) {
+  if (state_ != kEnabled) return QVR_LOG("[Tessel]::doCommandArmTrigger invalid state to arm the trigger");
+  QVR_LOG("[Tessel] armed");
+  for (Stream* const stream : {&fast_, &acceleration_, &field_, &motion_, &pressure_})
+    stream->since_record = 0;
+  changeState(kArmed, now);
+  config_ = {.fast_acceleration = 49600,
+             .acceleration = 8500,
+             .pressure = 16800,
+             .device_motion = 17000,
+             .field = 8500,
+             .audio = config_.audio,
+             .timeout = config_.timeout};
+}
+
+void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
+  constexpr s32 kMinuteAt100 = 6000, kMinuteAt200 = 12000, kMinute = 60, kBefore = 10;  // seconds
+  const auto limit = [](s32& count, u32 held, s32 after) {
+    count = std::min(static_cast<s32>(held) + after, count);
+  };
+  const s32 rate = static_cast<s32>(pressure_rate_);
+  limit(config_.acceleration, acceleration_.held, kMinuteAt100);
+  limit(config_.device_motion, motion_.held, kMinuteAt200);
+  limit(config_.field, field_.held, kMinuteAt100);
+  config_.pressure = std::min(static_cast<s32>(pressure_.held), rate * kBefore) + rate * kMinute;
+  remaining_ = config_;
+  QVR_LOG(
+      "[Tessel] triggered fast accel (%d), accel (%d), pressure (%d), DM6 (%d), audio (%u), mag (%d), "
+      "timeout %d",
+      remaining_.fast_acceleration, remaining_.acceleration, remaining_.pressure, remaining_.device_motion,
+      remaining_.audio, remaining_.field, remaining_.timeout);
+  changeState(kTriggered, now);
+  is_sending_ = true;
+  TesselRecord record{.stream = TesselRecord::kTrigger, .state = state_};
+  std::memcpy(record.data, &result, sizeof result);
+  listener_.send(record, result.time, true);
+}
+
+// Streams.
+
+template <typename Ring, typename Entry>
+void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 now) {
+  if (is_sending_ && ++stream.since_record >= stream.batch) {
+    stream.since_record = 0;
+    if (remaining_.*stream.count >= 1) send_batch(stream, ring, now);
+    end_if_complete(now);
+  }
+  ring.push(entry);
+}
+
+template <typename Ring>
+void ImpactCollection::send_batch(const Stream& stream, Ring& ring, u64 now) {
+  s32& left = remaining_.*stream.count;
+  const u32 count = std::min({static_cast<u32>(left), stream.batch, ring.count()});
+  TesselRecord record{.stream = stream.name, .count = count};
+  u8* to = record.data;
+  for (u32 i = 0; i < count; ++i) {
+    const auto& entry = ring.at(0);
+    std::memcpy(to, &entry, sizeof entry);
+    to += sizeof entry;
+    ring.drop_oldest();
+  }
+  left -= static_cast<s32>(count);
+  if (stream.count == &Counts::fast_acceleration) spend_time(static_cast<s32>(count), now);
+  record.state = state_;
+  listener_.send(record, now, true);
+}
+
+void ImpactCollection::spend_time(s32 entries, u64 now) {
+  if (remaining_.timeout >= entries) {
+    remaining_.timeout -= entries;
+    return;
+  }
+  remaining_.timeout = 0;
+  QVR_LOG("[Tessel] timed out!- must be reset for future use");
+  changeState(kTimedOut, now);
+  stop();
+  QVR_LOG("Tessel hmx job timed out- aborting the collection");
+  send_alone(TesselRecord::kTimedOut, now, true);
+}
+
+void ImpactCollection::end_if_complete(u64 now) {
+  const auto& [fast, acceleration, pressure, motion, field, audio, timeout] = remaining_;
+  const s32 most = std::max({fast, acceleration, pressure, motion, field, audio});
+  if (!is_sending_ || state_ != kTriggered || most >= 1) return;
+  QVR_LOG("[Tessel] sent streaming finished");
+  send_alone(TesselRecord::kFinished, now, true);
+  is_sending_ = false;
+}
+
+void ImpactCollection::begin_round() {
+  if (!std::exchange(restarts_, false)) return;
+  rings_.fast_acceleration.clear();
+  rings_.acceleration.clear();
+  rings_.field.clear();
+  rings_.pressure.clear();
+  rings_.motion.clear();
+  rings_.axis.clear();
+}
+
+void ImpactCollection::take_fast_acceleration(const AccelerometerEntry& entry, u64 now) {
+  const auto [x, y, z] = entry.acceleration;
+  take(fast_, rings_.fast_acceleration, CollectedVector{x, y, z, entry.time}, now);
+}
+void ImpactCollection::take_acceleration(const AccelerometerEntry& entry, u64 now) {
+  const auto [x, y, z] = entry.acceleration;
+  take(acceleration_, rings_.acceleration, CollectedVector{x, y, z, entry.time}, now);
+}
+void ImpactCollection::take_field(const CompassEntry& entry, u64 now) {
+  const auto [x, y, z] = entry.field;
+  take(field_, rings_.field, CollectedVector{x, y, z, entry.time}, now);
+}
+void ImpactCollection::take_motion(const DeviceMotionEntry& entry, u64 now) {
+  const auto [x, y, z, w] = entry.attitude;
+  const auto [rx, ry, rz] = entry.rotation_rate;
+  take(motion_, rings_.motion, CollectedMotion{{x, y, z, w}, {rx, ry, rz}, entry.time}, now);
+}
+
+void ImpactCollection::take_pressure(const PressureEntry& entry, u64 now) {
+  if (!pressure_rate_) measure_pressure_rate(entry.time);
+  take(pressure_, rings_.pressure, entry, now);
+}
+
+void ImpactCollection::measure_pressure_rate(u64 time) {
+  constexpr u32 kIntervals = 4, kBetween = 51;
+  if (!pressures_) first_pressure_ = time;
+  if (pressures_++ < kIntervals) return;
+  const u64 rate = kIntervals * u64{1'000'000} / std::max<u64>(time - first_pressure_, 1);
+  pressure_rate_ = rate < kBetween ? 25 : 240;
+  QVR_LOG("[Tessel] determined pressure rate,%u", pressure_rate_);
+}
+
+void ImpactCollection::take_axis(const TesselAxisRecord& record, u64 now) {
+  rings_.axis.push(record);
+  if (!is_sending_) return;
+  TesselRecord sent{.stream = TesselRecord::kAxis, .state = state_, .count = 1};
+  std::memcpy(sent.data, &rings_.axis.at(0), sizeof record);
+  rings_.axis.drop_oldest();
+  listener_.send(sent, now, false);
+}
+
+void ImpactCollection::end_round() {
+  acceleration_.held = rings_.acceleration.count();
+  field_.held = rings_.field.count();
+  motion_.held = rings_.motion.count();
+  pressure_.held = rings_.pressure.count();
+  if (is_sending_ || !pressure_rate_) return;
+  constexpr u32 kBefore = 10;  // seconds
+  while (rings_.pressure.count() > pressure_rate_ * kBefore + 1) rings_.pressure.drop_oldest();
+}

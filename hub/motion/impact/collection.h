@@ -1,0 +1,87 @@
+// Keeps the last seconds of six streams, and after an impact sends them to the host together with the minute that follows.
+#pragma once
+#include "hub/motion/core/samples.h"
+#include "hub/motion/impact/protocol.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+// The streams' memory lies in DRAM, which is there only while entries are taken.
+struct ImpactRings {
+  QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
+  QVRRingBuffer<CollectedVector, 2500> acceleration, field;
+  QVRRingBuffer<PressureEntry, 2400> pressure;
+  QVRRingBuffer<CollectedMotion, 5000> motion;
+  QVRRingBuffer<TesselAxisRecord, 500> axis;
+};
+
+class ImpactListener {
+ public:
+  virtual void send(const TesselRecord& record, u64 time, bool wakes_host) = 0;
+  virtual void switch_streams(bool on) = 0;  // they begin with what is new
+
+ protected:
+  ~ImpactListener() = default;
+};
+
+class ImpactCollection {
+ public:
+  constexpr ImpactCollection(ImpactRings& rings, ImpactListener& listener)
+      : rings_(rings), listener_(listener) {}
+
+  void command(const ImpactCommand& command, u64 now);
+  void trigger(const TesselTriggerResult& result, u64 now);
+
+  // New entries, in rounds, while the rings' memory is there.
+  void begin_round();
+  void take_fast_acceleration(const AccelerometerEntry& entry, u64 now);
+  void take_acceleration(const AccelerometerEntry& entry, u64 now);
+  void take_field(const CompassEntry& entry, u64 now);
+  void take_pressure(const PressureEntry& entry, u64 now);
+  void take_motion(const DeviceMotionEntry& entry, u64 now);
+  void take_axis(const TesselAxisRecord& record, u64 now);
+  void end_round();
+
+  enum State : u32 { kIdle, kEnabled, kArmed, kTriggered, kTimedOut };
+  State state() const { return state_; }
+
+ private:
+  using Counts = ImpactCounts;
+  struct Stream {
+    TesselRecord::Stream name;
+    u32 batch;  // entries in a record
+    s32 Counts::*count;
+    u32 since_record = 0;  // that came while it sends
+    u32 held = 0;          // in the ring, at the end of the last round
+  };
+
+  void reset(u64 now);
+  void enable(u64 now);
+  void configure(const Counts& wanted);
+  void arm(u64 now);
+  void changeState(State state, u64 now);
+  void send_alone(TesselRecord::Stream stream, u64 now, bool wakes_host);
+  void stop();
+
+  template <typename Ring, typename Entry>
+  void take(Stream& stream, Ring& ring, const Entry& entry, u64 now);
+  template <typename Ring>
+  void send_batch(const Stream& stream, Ring& ring, u64 now);
+  void spend_time(s32 entries, u64 now);
+  void end_if_complete(u64 now);
+  void measure_pressure_rate(u64 time);
+
+  ImpactRings& rings_;
+  ImpactListener& listener_;
+  State state_ = kIdle;
+  Counts config_{.timeout = 96000}, remaining_ = config_;
+  bool is_sending_ = false, restarts_ = false;
+
+  Stream fast_{TesselRecord::kFastAcceleration, 10, &Counts::fast_acceleration};
+  Stream acceleration_{TesselRecord::kAcceleration, 10, &Counts::acceleration};
+  Stream field_{TesselRecord::kField, 10, &Counts::field};
+  Stream motion_{TesselRecord::kDeviceMotion, 5, &Counts::device_motion};
+  Stream pressure_{TesselRecord::kPressure, 12, &Counts::pressure};
+
+  u64 first_pressure_ = 0;
+  u32 pressures_ = 0;      // until the rate is known
+  u32 pressure_rate_ = 0;  // a second; 0: unknown
+};

@@ -1,0 +1,85 @@
+// The collection of impacts as a motion module. It takes what the streams have brought once a second, all at once, since its
+// memory lies in the system's DRAM; everything else happens on the main run loop, too.
+#include "hub/framework/dram/client.h"
+#include "hub/framework/dram/scratch.h"
+#include "hub/framework/log.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/impact/collection.h"
+
+namespace {
+DRAM_SCRATCH constinit ImpactRings rings;
+
+class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListener {
+ public:
+  void onSystemReady(RunLoop&, QVRHMXService& service) override {
+    using Self = QVRHMXTesselCollector;
+    service_ = &service;
+    fast_acceleration_.attach<&Self::take_fast_acceleration>(this);
+    acceleration_.attach<&Self::take_acceleration>(this);
+    field_.attach<&Self::take_field>(this);
+    pressure_.attach<&Self::take_pressure>(this);
+    motion_.attach<&Self::take_motion>(this);
+    axes_.attach<&Self::take_axis>(this);
+    const auto serve = [](void* self) -> u32 { return static_cast<Self*>(self)->take_all(), 0; };
+    if (HMX_dram_client_init(&dram_, serve, this) != IoStatus::ok) HMX_assert_fail("HMX_dram_client_init");
+    trigger_.attach<&Self::take_trigger>(this, HMX_main_runloop);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    if (const auto* wanted = command.as<ImpactCommand>())
+      HMX_main_runloop.run([this, wanted = *wanted] { collection_.command(wanted, HMX_get_time()); });
+  }
+
+  void send(const TesselRecord& record, u64 time, bool wakes_host) override {
+    if (wakes_host && !service_->is_host_awake()) service_->wake(WakeReason::impact);
+    service_->publish(record, kKeepForHost, time);
+  }
+
+  void switch_streams(bool on) override {
+    ignore(on ? HMX_dram_client_run(&dram_) : HMX_dram_client_stop(&dram_));
+    const auto change = [on](auto&... streams) {
+      if (on) (streams.skipToNewest(), ...);
+      (streams.setEnabled(on), ...);
+    };
+    change(axes_, field_, fast_acceleration_, motion_, acceleration_, pressure_);
+    trigger_.setEnabled(on);
+  }
+
+ private:
+  void take_trigger(const TesselTriggerResult& result) { collection_.trigger(result, HMX_get_time()); }
+
+  void take_all() {
+    const DRAMScratch mapped;
+    now_ = HMX_get_time();
+    collection_.begin_round();
+    for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &fast_acceleration_,
+                                                                   &motion_, &acceleration_, &pressure_})
+      stream->handle();
+    collection_.end_round();
+  }
+  void take_fast_acceleration(const AccelerometerEntry& entry) {
+    collection_.take_fast_acceleration(entry, now_);
+  }
+  void take_acceleration(const AccelerometerEntry& entry) { collection_.take_acceleration(entry, now_); }
+  void take_field(const CompassEntry& entry) { collection_.take_field(entry, now_); }
+  void take_pressure(const PressureEntry& entry) { collection_.take_pressure(entry, now_); }
+  void take_motion(const DeviceMotionEntry& entry) { collection_.take_motion(entry, now_); }
+  void take_axis(const TesselAxisRecord& record) { collection_.take_axis(record, now_); }
+
+  QVRHMXService* service_ = nullptr;
+  ImpactCollection collection_{rings, *this};
+  HMX_dram_client dram_;
+  u64 now_ = 0;
+  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
+  ChannelReader<CompassEntry> field_{channels::compass};
+  ChannelReader<PressureEntry> pressure_{channels::pressure};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+  ChannelReader<TesselAxisRecord> axes_{channels::impact_axes};
+  Subscription<TesselTriggerResult> trigger_{topics::impact};
+};
+
+constinit QVRHMXTesselCollector impact_collection;
+}  // namespace
+
+MOTION_MODULE(impact_collection, impact_collection);

@@ -1,0 +1,111 @@
+#include "hub/motion/impact/collection.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <vector>
+
+namespace {
+constexpr u64 kSecond = 1'000'000;
+
+struct CollectionTest : testing::Test, ImpactListener {
+  void send(const TesselRecord& record, u64, bool wakes_host) override {
+    records.push_back(record);
+    wakes += wakes_host;
+  }
+  void switch_streams(bool on) override { is_on = on; }
+
+  void command(ImpactCommand::Kind kind) { collection.command({.kind = kind}, now); }
+  void live(u32 seconds) {
+    for (; seconds; --seconds) {
+      collection.begin_round();
+      for (u32 i = 0; i < 800; ++i, now += kSecond / 800) {
+        collection.take_fast_acceleration({{}, now}, now);
+        if (i % 8 == 0) {
+          collection.take_acceleration({{}, now}, now);
+          collection.take_field({{}, 0, now}, now);
+        }
+        if (i % 4 == 0) collection.take_motion({.time = now}, now);
+        if (i % 32 == 0) collection.take_pressure({101'000, 25, now}, now);
+      }
+      collection.end_round();
+    }
+  }
+  u32 entries(TesselRecord::Stream stream) const {
+    u32 count = 0;
+    for (const TesselRecord& record : records)
+      if (record.stream == stream) count += record.count;
+    return count;
+  }
+  u32 sent(TesselRecord::Stream stream) const {
+    return static_cast<u32>(
+        std::ranges::count_if(records, [=](const TesselRecord& record) { return record.stream == stream; }));
+  }
+
+  const std::unique_ptr<ImpactRings> rings = std::make_unique<ImpactRings>();
+  ImpactCollection collection{*rings, *this};
+  u64 now = kSecond;
+  std::vector<TesselRecord> records;
+  u32 wakes = 0;
+  bool is_on = false;
+};
+
+TEST_F(CollectionTest, SendsWhatWasBeforeAndTheMinuteAfter) {
+  command(ImpactCommand::kEnable);
+  EXPECT_TRUE(is_on);
+  live(20);
+  command(ImpactCommand::kArm);
+  EXPECT_EQ(wakes, 0u);
+  live(1);
+  records.clear();
+  const u64 impact = now;
+  collection.trigger({.path = 2, .time = impact}, now);
+  ASSERT_EQ(records.back().stream, TesselRecord::kTrigger);
+  EXPECT_EQ(records.back().data[0], 2);
+  live(90);
+  EXPECT_EQ(entries(TesselRecord::kAcceleration), 2100u + 6000);
+  EXPECT_EQ(entries(TesselRecord::kField), 2100u + 6000);
+  EXPECT_EQ(entries(TesselRecord::kDeviceMotion), 4200u + 12000);
+  EXPECT_EQ(entries(TesselRecord::kPressure), 250u + 1500);
+  EXPECT_EQ(entries(TesselRecord::kFastAcceleration), 49600u);
+  EXPECT_EQ(sent(TesselRecord::kFinished), 1u);
+  CollectedVector first;
+  for (const TesselRecord& record : records)
+    if (record.stream == TesselRecord::kFastAcceleration) {
+      std::memcpy(&first, record.data, sizeof first);
+      break;
+    }
+  EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
+}
+
+TEST_F(CollectionTest, GivesUpWhenItTakesTooLong) {
+  command(ImpactCommand::kEnable);
+  collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
+                     now);
+  live(1);
+  collection.trigger({}, now);
+  live(1);
+  EXPECT_EQ(collection.state(), ImpactCollection::kTimedOut);
+  EXPECT_EQ(sent(TesselRecord::kTimedOut), 1u);
+  EXPECT_FALSE(is_on);
+  command(ImpactCommand::kEnable);
+  EXPECT_EQ(collection.state(), ImpactCollection::kTimedOut);
+  command(ImpactCommand::kReset);
+  command(ImpactCommand::kEnable);
+  EXPECT_EQ(collection.state(), ImpactCollection::kEnabled);
+}
+
+TEST_F(CollectionTest, EachCommandHasItsTime) {
+  command(ImpactCommand::kArm);
+  EXPECT_EQ(collection.state(), ImpactCollection::kIdle);
+  command(ImpactCommand::kEnable);
+  command(ImpactCommand::kArm);
+  EXPECT_EQ(collection.state(), ImpactCollection::kArmed);
+  command(ImpactCommand::kEnable);
+  EXPECT_EQ(collection.state(), ImpactCollection::kArmed);
+  records.clear();
+  command(ImpactCommand::kSendState);
+  ASSERT_EQ(records.size(), 1u);
+  EXPECT_EQ(records[0].state, ImpactCollection::kArmed);
+}
+}  // namespace

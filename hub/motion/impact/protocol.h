@@ -1,0 +1,102 @@
+// What the host says to those who collect and look for impacts, and what they tell it.
+#pragma once
+#include <cstring>
+
+#include "common/types.h"
+
+struct ImpactCounts {  // entries of each stream that are to be sent
+  s32 fast_acceleration, acceleration, pressure, device_motion, field, audio;
+  s32 timeout;  // entries of the fast one, at most
+};
+struct ImpactThresholds {
+  float coupled, uncoupled;  // g
+};
+
+struct [[gnu::packed]] ImpactCommand {
+  enum Kind : u32 {
+    kReset = 0,
+    kSendState = 1,
+    kEnable = 2,
+    kConfigure = 3,  // ImpactCounts
+    kArm = 4,
+    kForce = 5,       // u8: the path that the next impact will have
+    kThresholds = 7,  // ImpactThresholds
+  };
+  static constexpr u8 kCode = 65;
+  u8 code = kCode;
+  Kind kind;
+  u8 argument[195]{};
+
+  template <typename T>
+  T as() const {
+    T value;
+    std::memcpy(&value, argument, sizeof value);
+    return value;
+  }
+  template <typename T>
+  static ImpactCommand with(Kind kind, const T& value) {
+    ImpactCommand command{.kind = kind};
+    std::memcpy(command.argument, &value, sizeof value);
+    return command;
+  }
+};
+static_assert(sizeof(ImpactCommand) == 200);
+
+struct [[gnu::packed]] TesselRecord {
+  enum Stream : u8 {
+    kState = 0,
+    kFastAcceleration = 1,
+    kAcceleration = 2,
+    kPressure = 3,
+    kDeviceMotion = 4,
+    kFinished = 5,
+    kTimedOut = 6,
+    kTrigger = 7,  // TesselTriggerResult
+    kField = 9,
+    kAxis = 10,  // TesselAxisRecord
+  };
+  u8 code = 51;
+  Stream stream;
+  u32 state;
+  u32 count = 0;  // of entries
+  u8 data[200]{};
+};
+static_assert(sizeof(TesselRecord) == 210);
+
+// Entries of streams; those of the pressure are PressureEntry.
+struct [[gnu::packed]] CollectedVector {
+  float x, y, z;
+  u64 time;
+};
+struct [[gnu::packed]] CollectedMotion {
+  float attitude[4];       // x, y, z, w
+  float rotation_rate[3];  // radians a second
+  u64 time;
+};
+
+struct TesselTriggerResult {
+  u8 path;  // bit 0: the speed has changed at once, bit 1: less, but with a blow; or what the host has forced
+  u8 forced;
+  u8 unused1[6];
+  u64 time;
+  u8 unused2[16];
+  float coupledThreshold, uncoupledThreshold;
+  float coupled_peak, coupled_change;  // g; the change as its mean acceleration
+  float uncoupled_peak, uncoupled_change;
+  u8 unused3[48];
+};
+static_assert(sizeof(TesselTriggerResult) == 104);
+
+// Around which axis of the device its wearer's arm turns, by two estimates.
+struct TesselAxisRecord {
+  u64 time;
+  float combined[3], combined_weight;
+  float axis_b[3], weight_b;
+  u32 count_b;
+  float axis_a[3], weight_a;
+  u32 count_a;
+  u64 last_time, time_b, time_a;
+  float matrix_a[9], matrix_b[9];
+};
+static_assert(sizeof(TesselAxisRecord) == 160 && sizeof(CollectedVector) == 20 &&
+              sizeof(CollectedMotion) == 36);

@@ -1,0 +1,61 @@
+// The impact trigger and the axis estimator as a motion module, while somebody collects.
+#include "hub/motion/attitude/reports.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/impact/axis_estimator.h"
+#include "hub/motion/impact/trigger.h"
+
+namespace {
+class QVRHMXTesselTrigger final : public QVRMotionModule {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService&) override {
+    using Self = QVRHMXTesselTrigger;
+    axes_.start();
+    acceleration_.attach<&Self::take_acceleration>(this, motion);
+    motion_.attach<&Self::take_motion>(this, motion);
+  }
+
+  void onCommand(const MotionCommand& command) override {
+    const auto* wanted = command.as<ImpactCommand>();
+    if (!wanted) return;
+    switch (wanted->kind) {
+      case ImpactCommand::kReset: has_triggered_ = false; return listen(false);
+      case ImpactCommand::kEnable: acceleration_.skipToNewest(); return listen(true);
+      case ImpactCommand::kForce: return trigger_.force(wanted->as<u8>());
+      case ImpactCommand::kThresholds: return trigger_.set_thresholds(wanted->as<ImpactThresholds>());
+      default: return;
+    }
+  }
+
+ private:
+  void listen(bool on) {
+    knows_attitude_ = false;
+    acceleration_.setEnabled(on);
+    motion_.setEnabled(on);
+  }
+
+  void take_acceleration(const AccelerometerEntry& entry) {
+    if (!knows_attitude_) return;  // gravity would look like a push
+    const auto result = trigger_.take_acceleration(entry);
+    if (!result || std::exchange(has_triggered_, true)) return;
+    QVR_LOG("[Tessel] got a trigger with path 0x%x", result->path);
+    topics::impact.post(*result);
+  }
+  void take_motion(const DeviceMotionEntry& entry) {
+    knows_attitude_ |= (entry.flags & kAttitudeReady) != 0;
+    if (!knows_attitude_) return;
+    trigger_.take_motion(entry);
+    if (const auto record = axes_.add(entry)) channels::impact_axes.push(*record);
+  }
+
+  bool knows_attitude_ = false;
+  bool has_triggered_ = false;  // once is enough until the host has looked at it
+  ImpactTrigger trigger_;
+  TesselAxisEstimator axes_;
+  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
+};
+
+constinit QVRHMXTesselTrigger impact_trigger;
+}  // namespace
+
+MOTION_MODULE(impact_trigger, impact_trigger);

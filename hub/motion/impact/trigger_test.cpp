@@ -1,0 +1,65 @@
+#include "hub/motion/impact/trigger.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+struct Crash : testing::Test {
+  // Level acceleration in g, in the reference frame; the device is turned against it. How often it fires.
+  u32 push(double seconds, Vector3 acceleration) {
+    const Vector3 felt = quatRotate(quatConjugate(kAttitude), acceleration + Vector3{0, 0, -1});
+    u32 count = 0;
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end;) {
+      time += 1250;
+      if (time % 5000 == 0) trigger.take_motion({.attitude = kAttitude, .time = time});
+      if (const auto fired = trigger.take_acceleration({felt, time})) {
+        result = *fired;
+        ++count;
+      }
+    }
+    return count;
+  }
+
+  const QVRQuaternion kAttitude = quatFromRotationVector({0.4f, -0.3f, 0.8f});
+  u64 time = 1'000'000;
+  ImpactTrigger trigger;
+  TesselTriggerResult result{};
+};
+
+TEST_F(Crash, IsAChangeOfSpeed) {
+  const struct {
+    const char* what;
+    double seconds;
+    Vector3 acceleration;
+    u8 path;  // 0: none
+  } cases[] = {
+      {"braking", 2, {0.9f, 0, 0}, 0},
+      {"a fall", 1, {0, 0, 1}, 0},
+      {"a long push", 0.4, {0, 1.1f, 0}, 1},
+      {"a hard blow", 0.0125, {17, 0, 0}, 2},
+      {"a blow that hardly moves it", 0.00125, {17, 0, 0}, 0},
+      {"a blow against something solid", 0.05, {0, -30, 0}, 1},
+  };
+  for (const auto& [what, seconds, acceleration, path] : cases) {
+    push(2, {});
+    result = {};
+    EXPECT_EQ(push(seconds, acceleration) + push(0.7, {}), path ? 1u : 0u) << what;
+    EXPECT_EQ(result.path, path) << what;
+  }
+}
+
+TEST_F(Crash, NeedsSamplesWithoutGaps) {
+  push(0.8, {});
+  time += 10'000;
+  EXPECT_EQ(push(0.8, {2, 0, 0}), 0u);
+  EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
+}
+
+TEST_F(Crash, TheHostCanForceOne) {
+  push(2, {});
+  trigger.force(8);
+  EXPECT_EQ(push(0.1, {}), 1u);
+  EXPECT_EQ(result.path, 8);
+  EXPECT_EQ(result.forced, 1);
+  EXPECT_EQ(push(2, {}), 0u);
+}
+}  // namespace

@@ -1,0 +1,48 @@
+// needs: images/hubfw
+// What a host learns of a crash.
+#include <gtest/gtest.h>
+
+#include "host/hub/machine.h"
+#include "host/hub/motion_reports.h"
+#include "hub/motion/attitude/gyro_protocol.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/impact/protocol.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+
+TEST(Impact, IsCollectedWithWhatWasBefore) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+    machine.session.run_for(soc::kMillisecond);
+  };
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  tell(GyroBiasFit{});  // without which nobody knows how the device is turned
+  tell(ImpactCommand{.kind = ImpactCommand::kEnable});
+  machine.session.run_for(4 * kSecond);
+  tell(ImpactCommand{.kind = ImpactCommand::kArm});
+  const u64 impact = static_cast<u64>(machine.chip.now() / 1000);
+  tell(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+  machine.session.run_for(3 * kSecond);
+
+  u32 counts[TesselRecord::kAxis + 1]{};
+  u64 first = impact;
+  for (const TesselRecord& record : host::reports_of<TesselRecord>(motion)) {
+    counts[record.stream] += record.count;
+    if (record.stream != TesselRecord::kAcceleration) continue;
+    CollectedVector entry;
+    std::memcpy(&entry, record.data, sizeof entry);
+    first = std::min(first, u64{entry.time});
+  }
+  EXPECT_EQ(counts[TesselRecord::kFastAcceleration], 2400u);
+  EXPECT_EQ(counts[TesselRecord::kAcceleration], 300u);
+  EXPECT_EQ(counts[TesselRecord::kDeviceMotion], 600u);
+  EXPECT_EQ(counts[TesselRecord::kField], 300u);
+  EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
+}
+}  // namespace
