@@ -1,6 +1,7 @@
 #include "sense/optical/motion_track.h"
 
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/motion.h"
 
 namespace {
 s32 between(s32 before, s32 after, s64 passed, s64 distance) {
@@ -25,4 +26,9 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
   motion->y = between(before.y, after.y, passed, distance);
   motion->z = between(before.z, after.z, passed, distance);
   return MotionAt::known;
+}
+
+void motion_follow(const FrameContext& context) {
+  if (context.outcome & kOutcomeReset) accel_request_snapshot();
+  if (context.outcome & kOutcomeForgets) accel_clear_magnitude();
 }

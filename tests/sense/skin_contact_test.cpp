@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
@@ -153,4 +154,26 @@ TEST_F(SkinContact, GainControlLooksAfterOtherLightsForAWhile) {
       episodes.push_back(report.bytes[0]);
   EXPECT_GE(episodes.size(), 4u);
   for (std::size_t i = 0; i < episodes.size(); ++i) EXPECT_EQ(episodes[i], i % 2 ? kEnds : kBegins);
+}
+
+TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
+  constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kBegins = 0x99, kContinuous = 1;
+  constexpr double kRest = 15;  // seconds
+  machine.always_on.acceleration = [](double seconds) {
+    const double swing = seconds < kRest ? 0.5 * std::sin(10 * seconds) : 0;
+    return host::AlwaysOnProcessor::Acceleration{swing, 0, 1};
+  };
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kContinuous}).status, IoStatus::ok);
+  const Bytes three_windows{0, 4, 0, 0, 3, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0};
+  EXPECT_EQ(host.set(kOptical, kStillness, three_windows).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kMode, {kWhenStill}).status, IoStatus::ok);
+  const auto begins = [this] {
+    return std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kOptical && report.bytes[0] == kBegins;
+    });
+  };
+  machine.session.run_for(static_cast<soc::Time>(kRest * soc::kSecond));
+  EXPECT_FALSE(begins());
+  machine.session.run_for(15 * soc::kSecond);
+  EXPECT_TRUE(begins());
 }

@@ -36,6 +36,7 @@ void run_algorithms() {
                            .context = frame.context,
                            .temperature = frame.temperature});
     hw_arbiter_run_lists(&frame);
+    motion_follow(frame.context);
   });
 }
 

@@ -63,6 +63,7 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
                          .context = frame.context,
                          .temperature = 0});
   optical_dal_process(&frame);
+  motion_follow(frame.context);
 }
 
 // Both halves of a measurement stand together.
