@@ -84,6 +84,35 @@ TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
   EXPECT_EQ(changes(2), "");
 }
 
+// A process of the host reads the newest record from memory that it shares with the hub.
+TEST_F(DeviceMotion, IsThereInSharedMemory) {
+  constexpr u32 kClientOpen = 25, kClientClose = 26;
+  constexpr u64 kProcess = 7;
+  const host::Buffer memory = machine.session.memory.allocate(4096);
+  struct [[gnu::packed]] {
+    u64 id = kProcess;
+    u32 transport = 0;
+    u64 address;
+    u32 memory_size = 4096, longest_record = sizeof(HeadingReport);
+  } const request{.address = memory.address};
+  auto& service = machine.driver.service("devmotion");
+  const auto newest = [&] {  // of the two halves
+    u64 time = 0;
+    for (const u64 half : {64, 192}) time = std::max(time, Reader(memory.bytes.subspan(half)).read<u64>());
+    return time;
+  };
+  machine.board.wear({{Wrist::still, 10}});
+  EXPECT_EQ(service.command(kClientOpen, bytes_of(request)).status, IoStatus::ok);
+  machine.session.run_for(3 * kSecond);
+  const u64 time = newest();
+  EXPECT_NEAR(static_cast<double>(time), static_cast<double>(machine.chip.now()) / 1000, 2e4);
+  EXPECT_TRUE(service.reports.empty());
+  EXPECT_EQ(service.command(kClientClose, bytes_of(kProcess)).status, IoStatus::ok);
+  const u64 last = newest();
+  machine.session.run_for(kSecond);
+  EXPECT_EQ(newest(), last);
+}
+
 // First the compass has to be turned in many directions.
 TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   auto& service = machine.driver.service("devmotion");

@@ -1,5 +1,5 @@
-// Large memory in the system's DRAM, all zeros at first. Mapping it takes some time, so it is there only for those who say so,
-// while the DRAM is powered:
+// Large memory in the system's DRAM, all zeros at first. Mapping it takes some time, so it is there only for those who
+// say so, while the DRAM is powered:
 //
 //   DRAM_SCRATCH constinit Rings rings;
 //   ...

@@ -1,5 +1,6 @@
-// Around which axes the device is turned and pushed while its wearer moves steadily: by where "down" is while the heading
-// stays, and by the accelerations meanwhile. Each estimate gets better with the time, and is dropped when he moves otherwise.
+// Around which axes the device is turned and pushed while its wearer moves steadily: by where "down" is while the
+// heading stays, and by the accelerations meanwhile. Each estimate gets better with the time, and is dropped when he
+// moves otherwise.
 #pragma once
 #include <optional>
 

@@ -1,4 +1,5 @@
-// Keeps the last seconds of six streams, and after an impact sends them to the host together with the minute that follows.
+// Keeps the last seconds of six streams, and after an impact sends them to the host together with the minute that
+// follows.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/impact/protocol.h"

@@ -1,5 +1,5 @@
-// The collection of impacts as a motion module. It takes what the streams have brought once a second, all at once, since its
-// memory lies in the system's DRAM; everything else happens on the main run loop, too.
+// The collection of impacts as a motion module. It takes what the streams have brought once a second, all at once,
+// since its memory lies in the system's DRAM; everything else happens on the main run loop, too.
 #include "hub/framework/dram/client.h"
 #include "hub/framework/dram/scratch.h"
 #include "hub/framework/log.h"

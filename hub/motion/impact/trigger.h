@@ -1,5 +1,5 @@
-// Notices a crash: the device's horizontal speed changes by much within 0.3 seconds. Acceleration, 800 samples a second, is
-// turned into the reference frame by the attitude of the time, so both are brought together first.
+// Notices a crash: the device's horizontal speed changes by much within 0.3 seconds. Acceleration, 800 samples a
+// second, is turned into the reference frame by the attitude of the time, so both are brought together first.
 #pragma once
 #include <optional>
 
