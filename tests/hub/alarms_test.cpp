@@ -1,0 +1,50 @@
+// needs: images/hubfw
+// How the motion algorithms wake a host that sleeps.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/hub/machine.h"
+#include "host/hub/motion_reports.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/core/reports.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+
+struct Booted : host::HubMachine {
+  Booted() {
+    session.boot();
+    driver.start();
+  }
+};
+
+struct Alarms : testing::Test {
+  IoStatus tell(const auto& command) { return motion.command(kMotionCommand, bytes_of(command)).status; }
+
+  Booted machine;
+  host::HubService& motion = machine.driver.service("qvra");
+};
+
+TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
+  constexpr u32 kWalks = 3;
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
+  EXPECT_EQ(tell(SetAlarm{.trigger = kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);
+  machine.session.run_for(kSecond);
+  machine.driver.stop();
+  motion.reports.clear();
+  machine.session.run_for(30 * kSecond);
+  machine.driver.start();  // it reads what was kept for it
+  machine.session.run_for(kSecond);
+  EXPECT_EQ(std::ranges::count_if(motion.reports, &host::HubReport::has_woken_host), 1);
+  ASSERT_FALSE(motion.reports.empty());
+  const auto first = Reader(motion.reports[0].data).read<ShortReport>();
+  EXPECT_EQ(first.code, ShortReport::kWakeRequest);
+  EXPECT_EQ(first.value, 1);
+  const auto alarms = host::reports_of<MotionAlarmReport>(motion);
+  ASSERT_EQ(alarms.size(), 1u);
+  EXPECT_EQ(alarms[0].trigger, kWalks);
+  EXPECT_FALSE(alarms[0].is_host_awake);
+}
+}  // namespace
