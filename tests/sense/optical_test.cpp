@@ -167,12 +167,18 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
 
 // Darker skin, for example after the watch has slipped: half a minute later there is enough light again.
 TEST(SecondOpticalCore, TunesAgainWhenTheSkinHasChanged) {
-  constexpr u8 kTunedAgain = 0x49;
+  constexpr u8 kTunedAgain = 0x49, kDiagnostics = 0x60, kRecord = 0x90, kSteps = 32, kJudgements = 36;
   OpticalWatch watch("sensefw_wx74");
   watch.machine.skin.reflectance = 0.9;
   watch.start();
+  EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, {1, 0, 0, 0, 0, 0, 0, 0, 1}).status, IoStatus::ok);
   watch.choose(kFastGainControl);
   watch.run_for(3 * soc::kSecond);
+  for (const u8 type : {kSteps, kJudgements})
+    EXPECT_TRUE(std::ranges::any_of(watch.host.reports, [=](const host::SensingReport& report) {
+      return report.interface == kTelurix && report.bytes[0] == kRecord && report.bytes[1] == type;
+    })) << int{type};
+  EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, Bytes(9)).status, IoStatus::ok);
   const auto light = [&] {
     watch.ask_for_all_frames();
     watch.run_for(100 * soc::kMillisecond);

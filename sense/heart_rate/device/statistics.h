@@ -13,12 +13,14 @@ extern HeartRateStatistics heart_rate_statistics;
 
 // What the host wants to see of them, a flag for each.
 enum HeartRateDiagnostic : u8 {
-  kGainControlTable = 1,
+  kGainSteps = 0,  // this and the last one only of the second generation
+  kGainControlTable,
   kBandPassBins = 4,
   kArbiterEstimates,
   kChannelRecords,
   kSkipReasons,
-  kHeartRateDiagnostics = 9
+  kGainWatches,
+  kHeartRateDiagnostics
 };
 extern u8 heart_rate_diagnostics[kHeartRateDiagnostics];
 enum TachogramDiagnostic : u8 { kBeatLog, kTachogramChannelRecords, kTachogramSkips };

@@ -5,6 +5,7 @@
 #include "kernel/host/crashlog.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
+#include "sense/optical/gain_control/generation.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/rate_agreement.h"
 #include "sense/optical/reports.h"
@@ -71,13 +72,16 @@ void report_settled(AgcChannel& channel, u64 settled_after) {
 void agc_client_enable(u32 client, u32 on) {
   if (client >= kAgcClients) KSQ_abort("[AGC] Invalid client params");
   const u32 bit = 1u << client;
+  const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
   agc_arbitrate(client, on ? kClientJoins : kClientLeaves, active_clients);
   load_channels();
   agreement.begin(channels);
-  if (!agc_table_hook) return;
-  for (const AgcEntry& entry : agc_entries())
-    agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.key, entry.settings});
+  if (agc_table_hook)
+    for (const AgcEntry& entry : agc_entries())
+      agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.key, entry.settings});
+  const auto [measurements, clients, brightness, follower, followed] = kAgcGeneration;
+  if (on && !was_on && followed & bit && active_clients >> follower & 1) agc_client_enable(follower, 1);
 }
 
 u32 agc_clients() { return active_clients; }

@@ -24,6 +24,9 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // of a lamp
+  // A client that looks after the measurements of others, and joins again behind each of these.
+  u32 follower = kAgcClients;
+  u32 followed = 0;  // a bit each
 };
 extern const AgcGeneration kAgcGeneration;
 

@@ -84,8 +84,10 @@ class SampleWriter {
 };
 }  // namespace
 
+static u32 number;
+void restart_frame_numbers() { number = 0; }
+
 bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame) {
-  static u32 number;
   SampleWriter writer(record, status, frame);
   writer.hal_slot_fill(0);
   writer.hal_slot_fill(1);

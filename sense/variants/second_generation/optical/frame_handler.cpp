@@ -29,12 +29,26 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/data_layer.h"
 #include "sense/variants/second_generation/optical/frame_builder.h"
-#include "sense/variants/second_generation/optical/gain_watch.h"
+#include "sense/variants/second_generation/optical/gain_records.h"
 #include "sense/variants/second_generation/optical/hal.h"
 
 namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
-bool heart_rate_runs;  // from a mode's first frame to its last one
+bool heart_rate_runs, skin_runs;  // from a mode's first frame to its last one
+
+// Frames are counted from the first mode on.
+void note_modes(u32 flags) {
+  const bool begins = flags & (kFrameBeginsHeartRate | kFrameBeginsFerrane);
+  if (begins && !heart_rate_runs && !skin_runs) {
+    hw_arbiter_clear_all();
+    restart_frame_numbers();
+  }
+  const auto follow = [flags](bool& runs, u32 begin, u32 end) {
+    runs = (runs || flags & begin) && !(flags & end);
+  };
+  follow(heart_rate_runs, kFrameBeginsHeartRate, kFrameEndsHeartRate);
+  follow(skin_runs, kFrameBeginsFerrane, kFrameEndsFerrane);
+}
 
 // The first record is how the wrist has moved lately, the second one how it was held at the frame's time.
 void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
@@ -75,6 +89,7 @@ void control_gain(SecondOpticalFrame& frame) {
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count));
   watch_gains(frame.keys.requests);
+  record_gain_steps(frame.sample_section.time);
   frame.context.gain_state = agc_settling();
 }
 
@@ -123,8 +138,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   if (is_stable || record->flags & kConfigured) take_configuration_over(&flags);
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
   flags |= endings;
-  if (flags & kFrameBeginsHeartRate) heart_rate_runs = true;
-  if (flags & kFrameEndsHeartRate) heart_rate_runs = false;
+  note_modes(flags);
 
   if (optical_settings.enables[kFrameRecords])
     optical_iface_send(record, offsetof(bexite_frame_record, channels));

@@ -28,7 +28,12 @@ constexpr AgcClient kClients[] = {
     {9, 10, kBandPass, kAt256}, {10, 250, kBandPass, kAt64}, {25, 240, kPimbo, kAt256}};
 }  // namespace
 
-constinit const AgcGeneration kAgcGeneration{kMeasurements, kClients, hal_led_power};
+constinit const AgcGeneration kAgcGeneration{
+    .measurements = kMeasurements,
+    .clients = kClients,
+    .brightness = hal_led_power,
+    .follower = 25,
+    .followed = 1 << 0 | 1 << 1 | 1 << 3 | 1 << 4 | 1 << 9 | 1 << 10};
 
 // The keys by which the measurements are asked for.
 u64 agc_client_key(u32 client, u32 shared_rate) {

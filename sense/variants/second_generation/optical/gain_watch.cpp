@@ -11,6 +11,7 @@
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/second_generation/heart_rate/faults.h"
+#include "sense/variants/second_generation/optical/gain_records.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 bool GainWatch::is_due(u32 frequency) {
@@ -116,9 +117,13 @@ void watch_gains(u64 key) {
     const u32 client = static_cast<u32>(std::countr_zero(active));
     if (!optical_mode_fault_free(agc_settling(), client)) {
       watch.clear();
-    } else if (watch.is_due(frequency) && watch.judge(judge(client))) {
-      agc_client_enable(client, 1);
-      report(watch);
+      continue;
     }
+    if (!watch.is_due(frequency)) continue;
+    const GainJudgement judgement = judge(client);
+    record_gain_watch(watch, judgement);
+    if (!watch.judge(judgement)) continue;
+    agc_client_enable(client, 1);
+    report(watch);
   }
 }

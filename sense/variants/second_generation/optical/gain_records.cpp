@@ -1,0 +1,68 @@
+#include "sense/variants/second_generation/optical/gain_records.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "sense/heart_rate/device/reports.h"
+#include "sense/heart_rate/device/statistics.h"
+#include "sense/optical/gain_control/gain_control.h"
+#include "sense/platform/timebase.h"
+
+namespace {
+#pragma pack(push, 1)
+struct StepRecord {
+  u8 measurement, state;
+  u32 ticks;  // since it began
+  u16 frames;
+  u8 current, rate_class, gains[AgcChannel::kSubs];
+  AgcChannel::Averages averages[AgcChannel::kSubs];
+  u8 zeros[17];
+};
+static_assert(sizeof(StepRecord) == 63);
+
+struct WatchRecord {
+  u8 watch[sizeof(GainWatch)];
+  float power, light;
+  u8 differs;
+  struct {
+    u8 measurement, current, wanted_current, gains[2], wanted_gains[2];
+  } channels[28];
+};
+static_assert(sizeof(WatchRecord) == 235);
+#pragma pack(pop)
+}  // namespace
+
+void record_gain_steps(u64 time) {
+  if (!heart_rate_diagnostics[kGainSteps] || !agc_settling()) return;
+  for (const AgcChannel& channel : agc_channels()) {
+    if (!channel.uses || channel.state == kAgcSettled) continue;
+    StepRecord record{.measurement = channel.measurement,
+                      .state = channel.state,
+                      .ticks = channel.ticks,
+                      .frames = channel.frames,
+                      .current = channel.current,
+                      .rate_class = channel.rate_class};
+    std::ranges::copy(channel.gains, record.gains);
+    std::memcpy(record.averages, channel.averages, sizeof record.averages);
+    telurix_bulk_send(kGainStepRecord, time, record);
+  }
+}
+
+void record_gain_watch(const GainWatch& watch, const GainJudgement& judgement) {
+  if (!heart_rate_diagnostics[kGainWatches]) return;
+  WatchRecord record{.watch = {},
+                     .power = judgement.power,
+                     .light = judgement.light,
+                     .differs = judgement.differs,
+                     .channels = {}};
+  std::memcpy(record.watch, &watch, sizeof watch);
+  u32 count = 0;
+  for (const AgcChannel& channel : agc_channels())
+    if (channel.uses && count < std::size(record.channels))
+      record.channels[count++] = {channel.measurement,
+                                  channel.current,
+                                  channel.found.current,
+                                  {channel.gains[0], channel.gains[1]},
+                                  {channel.found.gains[0], channel.found.gains[1]}};
+  telurix_bulk_send(kGainWatchRecord, sensing_now(), record);
+}
