@@ -58,10 +58,11 @@ void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
 }
 
 void QVRAttitudeFilter::update_time(Vector3 rotation, Vector3 noise) {
-  const QVRMatrix3 transition = rotationMatrixFromVector(-rotation);
+  const QVRQuaternion turn = quatFromRotationVector(rotation);
+  const QVRMatrix3 transition = quatToMatrix(turn, 1);
   average_gravity_ = transition * average_gravity_;
   udTimeUpdate(covariance_, transition, noise);
-  turn(rotation);
+  attitude_ = quatCompose(turn, attitude_);
 }
 
 bool QVRAttitudeFilter::updateGravity() {

@@ -2,6 +2,16 @@
 
 #include "hub/motion/core/log.h"
 
+void HeadingInputs::onGyro(Vector3 rate, u64 time) {
+  const u64 before = lastGyroTime;
+  const bool has_rested = gyroOffMode != Quiescence::in_motion;
+  QVRHMXDMInputs::onGyro(rate, time);
+  if (!biasValid) return;
+  if (has_rested) turns_.clear();
+  if (before && before < time) turns_.add(static_cast<float>(time - before) * 1e-6f * rotationRate, time);
+  minHistoryW = turns_.cosine();
+}
+
 void HeadingInputs::applyVehicleState(const MotionStateRecord& state) {
   QVRHMXDMInputs::applyVehicleState(state);
   const bool is_mounted = state.fastTravel && state.valid >= 2 && state.unused[0] && state.unused[1];

@@ -36,7 +36,6 @@ bool QVRHMXDMInputs::onGyroBias(const GyroBiasRecord& record) {
 }
 
 void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
-  gyro_interval_ = microseconds;
   if (!microseconds) return;
   const bool is_fast = microseconds <= kUsualInterval;
   rotation_decimation_ = rotations_until_window_ = is_fast ? kUsualInterval / microseconds : 1;
@@ -75,7 +74,6 @@ void QVRHMXDMInputs::onGyro(Vector3 rate, u64 time) {
   if (gyroOffMode != Quiescence::in_motion) {
     rateWindow.clear();
     previousGyro = rate;
-    resetGyroAttitude();
     gyroOffMode = Quiescence::in_motion;
   }
   rotations_.push({time, 0.5f * (previousGyro + rate) - bias});
@@ -85,30 +83,7 @@ void QVRHMXDMInputs::onGyro(Vector3 rate, u64 time) {
     rotations_until_window_ = rotation_decimation_;
     rateWindow.push(vec3Norm(rotationRate));
   }
-  remember_attitude(time);
   lastGyroTime = time;
-}
-
-void QVRHMXDMInputs::resetGyroAttitude() {
-  gyro_attitude_ = quatIdentity();
-  attitudes_.clear();
-  rotations_since_attitude_ = 0;
-  minHistoryW = 1;
-}
-
-void QVRHMXDMInputs::remember_attitude(u64 time) {
-  constexpr u32 kBetweenAttitudes = 30'000;
-  if (lastGyroTime && lastGyroTime < time)
-    gyro_attitude_ =
-        quatCompose(quatFromRotationVector(seconds_from(lastGyroTime, time) * rotationRate), gyro_attitude_);
-  if (gyro_interval_ * ++rotations_since_attitude_ < kBetweenAttitudes) return;
-  rotations_since_attitude_ = 0;
-  attitudes_.push(gyro_attitude_);
-  if (!attitudes_.is_full()) return;
-  const QVRQuaternion back = quatConjugate(gyro_attitude_);
-  minHistoryW = 1;
-  for (u32 i = 0; i < attitudes_.count(); ++i)
-    minHistoryW = std::min(minHistoryW, quatCompose(attitudes_.at(i), back).w);
 }
 
 void QVRHMXDMInputs::enterGyroOff(Quiescence state) {

@@ -47,9 +47,6 @@ class QVRHMXDMInputs {
   Quiescence gyroOffMode = Quiescence::in_motion;  // this one: the gyroscope runs
   bool inVehicle = false;                          // or something else that shakes it for long
 
-  // How little the device was turned the same way within the last 0.3 seconds: 1 if not at all.
-  float minHistoryW = 1;
-
  private:
   struct Rotation {
     u64 time = 0;
@@ -58,15 +55,9 @@ class QVRHMXDMInputs {
   static constexpr Vector3 kUnknownBias{0.0005f, 0.0005f, 0.0005f};
 
   void align();
-  void resetGyroAttitude();
-  void remember_attitude(u64 time);
 
   QVRRingBuffer<Rotation, 5> rotations_;
   Vector3 previous_acceleration_;
   u64 previous_acceleration_time_ = 0;
-  u32 gyro_interval_ = 0, rotation_decimation_ = 1, rotations_until_window_ = 1;
-
-  QVRQuaternion gyro_attitude_;  // by the gyroscope alone
-  QVRRingBuffer<QVRQuaternion, 10> attitudes_;
-  u8 rotations_since_attitude_ = 0;
+  u32 rotation_decimation_ = 1, rotations_until_window_ = 1;
 };
