@@ -60,6 +60,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                 {map_for(image).sequencer_line, map_for(image).sequencer_line + 2,
                  map_for(image).sequencer_line + 4},
                 &serial_interface),
+      watchdog(chip, map_for(image).watchdog_line),
       optical_front_end(front_end(chip, skin, image)),
       touch(touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),

@@ -29,7 +29,7 @@ class SensingMachine : public Machine {
   soc::Pins pins{chip, soc::map::kSensingPinLine};
   soc::Storage serial_interface;
   soc::Sequencer sequencer;
-  soc::WatchdogTimer watchdog{chip, soc::map::kWatchdogLine};
+  soc::WatchdogTimer watchdog;
   soc::Skin skin;
   const std::unique_ptr<soc::FrontEndChip> optical_front_end;
   soc::OrvaneAuxiliary auxiliary_front_end{chip, skin};  // only the first generation has it on the board

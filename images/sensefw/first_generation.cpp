@@ -34,10 +34,10 @@ constinit DockChannel dock_channel({kMap.dock, soc::map::kDockSize}, soc::map::k
 constinit DockFifo dock_fifo({kMap.dock + soc::map::kDockFifo, soc::map::kDockFifoSize}, 0);
 constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
 constinit Mailbox32 coprocessor_inbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
-constinit Mailbox32 coprocessor_outbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::outbox,
-                                       kMap.coprocessor_line);
+constinit Mailbox32 coprocessor_outbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
 constinit PinController always_on_pins({soc::map::kSensingPins, 0x1000}, {});
 constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
 constinit Sequencer sequencer({kMap.sequencer, 0x1000},
                               sequencer_settings(serial_interface, kMap.sequencer_line, 13, 0x0124'9F00));
 constinit RegisterWindow watchdog_timer{soc::map::watchdog_timer(kMap), 8};
+constinit const u32 watchdog_timer_line = kMap.watchdog_line;

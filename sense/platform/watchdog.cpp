@@ -9,8 +9,6 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constexpr u32 kTimerLine = 0x1'002A;
-
 union TimerControl {
   static constexpr u64 offset = 0;
   u32 word = 0;
@@ -47,9 +45,9 @@ bool start() {
   comm_counters_set(kWatchdogCounters, totals);
   comm_counters_set(kWatchdogExpiries, statistics);
   KSQ_interrupt_attach(
-      kTimerLine, [](void*) { wdg_check_timer(); }, nullptr);
+      watchdog_timer_line, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
-  ignore(KSQ_interrupt_enable(kTimerLine));
+  ignore(KSQ_interrupt_enable(watchdog_timer_line));
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.runs = 1; });
   is_ready = true;
   return true;

@@ -17,3 +17,4 @@ void wdg_check_timer();
 [[noreturn]] void wdg_timeout_default(u32 id);
 
 extern RegisterWindow watchdog_timer;  // the image's
+extern const u32 watchdog_timer_line;

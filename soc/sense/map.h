@@ -18,6 +18,7 @@ struct Sensing {
   u64 coprocessor,
       coprocessor_power;  // of the second sensing coprocessor: its block, and the register of its power
   u32 coprocessor_line;
+  u32 watchdog_line;
   Window settings;  // registers of another block that the firmware sets when it starts
 };
 constexpr Sensing kSensing[] = {
@@ -37,6 +38,7 @@ constexpr Sensing kSensing[] = {
      0x2'4681'0000,
      0x2'3D28'C028,
      0x1'002B,
+     0x1'002A,
      {"always-on block", 0x2'4500'0000, 0x1'1000}},
     {0x2'4C40'0000,
      0x2'4C00'0000,
@@ -53,7 +55,8 @@ constexpr Sensing kSensing[] = {
      0x1'0009,
      0x2'4D33'0000,
      0x2'3D28'01A0,
-     0x1'003F,
+     0x1'002C,
+     0x1'0015,
      {"always-on block", 0x2'4D00'0000, 0x1000}},
 };
 // The second generation's crown has a sequencer of its own. The display's frames pace what is reported of its turns.
@@ -70,7 +73,6 @@ constexpr u64 kSensingPins = 0x2'4D00'8000;  // of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
 // Of the watchdog's timer only its registers are known. The second generation's lies where its other blocks do.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
-constexpr u32 kWatchdogLine = 0x1'002A;
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that shows which of them are on
 // In the system management controller's block, next to the display's link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};

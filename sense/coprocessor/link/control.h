@@ -7,3 +7,4 @@ void coprocessor_release();  // the last one switches it off
 
 // What each generation's chip has for it.
 void power_coprocessor(bool on);
+u32 coprocessor_line();  // interrupts while it has words for us

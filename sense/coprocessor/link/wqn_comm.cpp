@@ -12,6 +12,7 @@
 #include "kernel/threads/lock.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/thread.h"
+#include "sense/coprocessor/link/control.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
@@ -171,6 +172,7 @@ bool wqn_comm_init() {
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
     KSQ_abort("Unable to create wqn_comm thread");
+  coprocessor_outbox.line = coprocessor_line();
   return coprocessor_inbox.start() == KSQ_ST_OK && coprocessor_outbox.start() == KSQ_ST_OK &&
          coprocessor_outbox.set_callback(wqn_comm_mbox_irq, nullptr) == KSQ_ST_OK;
 }

@@ -52,3 +52,5 @@ void power_coprocessor(bool on) {
   power_up(coprocessor);
   modify<PowerState>(coprocessor, [](PowerState& power) { power.request = 1; });
 }
+
+u32 coprocessor_line() { return 0x1'002B; }

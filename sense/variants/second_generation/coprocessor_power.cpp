@@ -34,3 +34,9 @@ void power_coprocessor(bool on) {
   while (on && read<PowerState>(coprocessor).actual != kOn) {
   }
 }
+
+// Early chips have it elsewhere.
+u32 coprocessor_line() {
+  constexpr u32 kFirstRevision = 0x10;
+  return __ksq_patch_KSQ_soc_revision.read() >= kFirstRevision ? 0x1'002C : 0x1'003F;
+}

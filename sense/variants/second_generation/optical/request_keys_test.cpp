@@ -1,0 +1,52 @@
+#include "sense/variants/second_generation/optical/request_keys.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/stopped.h"
+#include "sense/variants/second_generation/optical/measurements.h"
+
+namespace {
+constexpr u64 scan(u32 bit) { return u64{1} << bit; }
+
+TEST(RequestKeys, SayHowOftenAndWhatToMeasure) {
+  const struct {
+    u64 key;
+    u32 frequency, slots, pattern;
+  } kCases[] = {
+      {scan(32) | scan(38), 0, 0, 0},        // both rest
+      {scan(33) | 1, 8, 1, 5},               // the heart rate, continuously
+      {scan(37) | 4, 64, 5, 4},              //
+      {scan(37) | 8, 256, 5, 4},             //
+      {scan(44) | 8, 256, 3, 2},             // the two sides of the wrist
+      {scan(45) | 8, 256, 3, 3},             //
+      {scan(42) | 1 << 8, 256, 7, 4},        // gain control's, alone
+      {scan(42) | scan(44) | 8, 256, 3, 8},  // and with an algorithm, whose slots are the first ones
+      {scan(46) | 1 << 4, 8, 2, 0},          // the skin
+  };
+  for (const auto& [key, frequency, slots, pattern] : kCases) {
+    SCOPED_TRACE(key);
+    ResourceRequest request;
+    hw_arbiter_key_decode(&request, key);
+    EXPECT_EQ(request.frequency, frequency);
+    EXPECT_EQ(request.slots, slots);
+    EXPECT_EQ(hw_arbiter_pattern_of(key), pattern);
+  }
+  ResourceRequest request;
+  EXPECT_THROW(hw_arbiter_key_decode(&request, 1 << 5), Stopped);
+  EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
+}
+
+// A slot measures one thing at a time, so each measurement of a pattern has its own.
+TEST(RequestKeys, NamePatternsThatTheChipCanMeasure) {
+  for (u32 resource = 0; resource < 2; ++resource)
+    for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
+      const auto measurements = hal_pattern(resource, pattern);
+      for (u32 slot = 0; slot < measurements.size(); ++slot) {
+        EXPECT_EQ(hal_res(measurements[slot]), resource) << pattern;
+        EXPECT_EQ(hal_tslot(measurements[slot]), slot) << pattern;
+      }
+    }
+  EXPECT_THROW(hal_tslot(21), Stopped);
+  EXPECT_THROW(hal_res(24), Stopped);
+}
+}  // namespace
