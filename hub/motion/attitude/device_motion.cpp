@@ -165,7 +165,7 @@ IoStatus QVRHMXDMService::clientClose(HMXServiceClient&) {
 void QVRHMXDMService::recompute(bool restarts) {
   constexpr u64 kKept = 10'000'000;
   if (!is_ready_) return;
-  release_.cancel();
+  release_.stop();
   if (restarts) release();
 
   const bool reports = interval_ || process_count_ || takes_fast_motion;

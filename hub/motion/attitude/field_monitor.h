@@ -22,6 +22,7 @@ class FieldMonitor {
   bool is_consistent(const Swing& swing, float tolerance) const;
 
   static constexpr float kLeastTolerance = 0.1f;
+  static constexpr u32 kEach = 10;  // sample is a slow one
   static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
 
@@ -30,7 +31,6 @@ class FieldMonitor {
   QVRIIRFilter<2> disturbance_{kSmooth};
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;  // each, and each tenth
   u32 until_slow_ = kEach;
-  static constexpr u32 kEach = 10;
 
   float tolerance_ = kLeastTolerance;
   u64 time_ = 0, quiet_time_ = 0;

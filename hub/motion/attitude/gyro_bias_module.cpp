@@ -233,7 +233,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
   constexpr u64 kLongestLoad = 15 * kSecond;
-  is_loading ? hold_limit_.after(kLongestLoad) : hold_limit_.cancel();
+  is_loading ? hold_limit_.after(kLongestLoad) : hold_limit_.stop();
   reset_if(disturbances_.set_baseband_loading(is_loading));
 }
 
@@ -245,7 +245,7 @@ void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
 void QVREmbeddedBiasEstimation::hold(bool on) {
   constexpr u64 kLongestHold = 15 * kSecond;
   if (!on)
-    hold_limit_.cancel();
+    hold_limit_.stop();
   else if (!(disturbances_.word() & GyroDisturbances::kBasebandLoads))
     hold_limit_.after(kLongestHold);
   reset_if(disturbances_.set_hold(on));
