@@ -3,8 +3,10 @@
 //
 // A block knows no more of the pipe than PipeServices, and what it is given when it is made. So its test needs no pipe.
 #pragma once
+#include "display/colour/screen_space.h"
 #include "display/framebuffer/swap_request.h"
 #include "display/pipeline/register_stream.h"
+#include "display/registry/block_data.h"
 #include "display/registry/runtime_properties.h"
 
 namespace GXV {
@@ -19,9 +21,16 @@ struct PipeServices {
     return otherwise;
   }
 
+  // What the factory has measured of this display. Empty if there is nothing.
+  virtual std::vector<u8> read_product_data(const char* name) = 0;
+  virtual void publish(const char* name, u32 value) = 0;  // in the host's registry
+
   VelkoRegisterStream stream;
   PropMgr properties;
+  GXVBlockManager block_data;
   u32 width = 0, height = 0;      // of the panel
+  ScreenSpace screen_space = kDisplayP3Space;  // of its picture
+  bool is_lcd = false;            // it has a light behind it
   bool is_headless = false;       // there is none
   bool is_external_link = false;  // it can be unplugged
   bool is_bypassed = false;       // the picture goes through unchanged

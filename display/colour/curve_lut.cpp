@@ -29,14 +29,16 @@ CurveLut sample_curve_to_lut(const TransferCurve& curve, const LutLayout& layout
   return words;
 }
 
-bool program_lut(VelkoRegisterStream& stream, const TransferCurve& curve, const LutLayout& layout) {
-  if (!curve) return false;
-  const CurveLut lut = sample_curve_to_lut(curve, layout);
-  const std::span words(lut);
+void write_lut(VelkoRegisterStream& stream, std::span<const u32> words, const LutLayout& layout) {
   const std::span table = layout.last_entry_register ? words.first(words.size() - 1) : words;
   for (u32 channel = 0; channel < 3; ++channel) {
     stream.write(layout.table_register + channel * static_cast<u32>(table.size_bytes()), table);
     if (layout.last_entry_register) stream.write(layout.last_entry_register + 4 * channel, words.last(1));
   }
+}
+
+bool program_lut(VelkoRegisterStream& stream, const TransferCurve& curve, const LutLayout& layout) {
+  if (!curve) return false;
+  write_lut(stream, sample_curve_to_lut(curve, layout), layout);
   return true;
 }

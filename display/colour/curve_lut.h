@@ -25,5 +25,8 @@ struct LutLayout {
 using CurveLut = std::vector<u32>;
 CurveLut sample_curve_to_lut(const TransferCurve& curve, const LutLayout& layout);
 
+// The same table for each channel.
+void write_lut(VelkoRegisterStream& stream, std::span<const u32> words, const LutLayout& layout);
+
 // The three tables of a stage. False, and nothing is written, if there is no curve.
 bool program_lut(VelkoRegisterStream& stream, const TransferCurve& curve, const LutLayout& layout);

@@ -58,6 +58,12 @@ void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
   apply(figures);
 }
 
+void ColourMatrix::apply(const std::array<s32, 15>& conversion) {
+  MatrixRecord figures;
+  std::ranges::transform(conversion, figures.begin(), [](s32 value) { return s64{value} << 4; });
+  apply(figures);
+}
+
 bool ColourMatrix::invert() {
   FixedMatrix inverse;
   for (u32 i = 0; i < 9; ++i) inverse[i] = to_32_32(rows_[i / 3][i % 3]);
@@ -90,4 +96,17 @@ MatrixRecord ColourMatrix::record() const {
     for (u32 column = 0; column < 3; ++column) record[3 + 3 * i + column] = to_32_32(rows_[i][column]);
   }
   return record;
+}
+
+ColourMatrix::Words ColourMatrix::words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
+  const auto to = [](FixedFormat format, s32 value) {
+    return static_cast<u32>(convert_fixed_point(format, static_cast<u32>(value), kMatrixFormat));
+  };
+  Words words;
+  for (u32 i = 0; i < 3; ++i) {
+    words[i] = to(pre, pre_[i]);
+    words[12 + i] = to(post, rows_[i][3]);
+    for (u32 column = 0; column < 3; ++column) words[3 + 3 * i + column] = to(coefficients, rows_[i][column]);
+  }
+  return words;
 }

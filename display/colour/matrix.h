@@ -24,10 +24,14 @@ class ColourMatrix {
   void apply(const MatrixRecord& record);
   void apply(const std::array<float, 15>& record);
   void apply(const std::array<double, 9>& coefficients);
-  bool invert();  // false: it has no inverse
+  void apply(const std::array<s32, 15>& conversion);  // with 28 bits behind the point
+  bool invert();                                      // false: it has no inverse
   void normalize();
 
   MatrixRecord record() const;
+  // In the hardware's own formats, in the same order.
+  using Words = std::array<u32, 15>;
+  Words words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const;
 
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};

@@ -16,10 +16,16 @@ constexpr s64 weaken(s64 value, u32 strength) {  // to the nearest, halves away 
 }
 }  // namespace
 
-void MatrixHandler::listen(Listener& listener) { listener.next_ = std::exchange(listeners_, &listener); }
-
 void MatrixHandler::notify() {
-  for (Listener* each = listeners_; each; each = each->next_) each->matrix_changed(index_);
+  for (Listener* const each : listeners_) each->matrix_changed(index_);
+}
+
+bool MatrixHandler::is_active() const {
+  return is_held_ || (is_enabled_ && (is_set_ || strength_ != kFullStrength));
+}
+
+void MatrixHandler::set_enabled(bool on) {
+  if (std::exchange(is_enabled_, on) != on) notify();
 }
 
 void MatrixHandler::set(const MatrixRecord& matrix) {

@@ -1,5 +1,7 @@
 // A colour matrix that the host sets and can also switch off for a while. Whoever uses it is told when it changes.
 #pragma once
+#include <vector>
+
 #include "display/colour/matrix.h"
 
 namespace GXV {
@@ -12,19 +14,18 @@ class MatrixHandler {
 
    protected:
     ~Listener() = default;
-
-   private:
-    friend class MatrixHandler;
-    Listener* next_ = nullptr;
   };
 
   explicit MatrixHandler(u32 index) : index_(index) {}
 
-  void listen(Listener& listener);
+  u32 index() const { return index_; }
+  bool is_active() const;  // otherwise colours stay as they are
+  void listen(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
   MatrixRecord get() const;         // as it works: as strong as it is wanted
   void set_strength(u32 strength);  // 16.16, up to 1.0
-  void hold(bool on);               // what is set meanwhile is forgotten
+  void set_enabled(bool on);
+  void hold(bool on);  // what is set meanwhile is forgotten
 
   // What the factory has measured: 40 bytes, the first word is a version. False: the default matrix is used.
   bool load_calibration(std::span<const u8> data);
@@ -34,9 +35,9 @@ class MatrixHandler {
 
   const u32 index_;
   MatrixRecord matrix_{}, saved_{};
-  bool is_set_ = false, was_set_ = false, is_held_ = false;
+  bool is_enabled_ = true, is_set_ = false, was_set_ = false, is_held_ = false;
   u32 strength_ = 0x1'0000;
-  Listener* listeners_ = nullptr;
+  std::vector<Listener*> listeners_;
 };
 
 }  // namespace GXV

@@ -19,9 +19,13 @@ struct NativePipe : GXV::PipeServices {
     std::ranges::copy_n(found->second.begin(), std::min(values.size(), found->second.size()), values.begin());
     return true;
   }
+  std::vector<u8> read_product_data(const char* name) override { return product[name]; }
+  void publish(const char* name, u32 value) override { published[name] = value; }
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   std::map<std::string, std::vector<u32>> node;  // the display's properties
+  std::map<std::string, std::vector<u8>> product;    // what the factory has measured
+  std::map<std::string, u32> published;
   int requested_frames = 0;
 };

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "display/library/log.h"
+#include "display/link/link.h"
 #include "display/main/devices.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/protocol/driver_calls.h"
 #include "kernel/threads/wait.h"
 
 namespace GXV {
@@ -60,6 +62,9 @@ bool UPPipe::did_boot(std::string_view panel) {
   tunables_.write_tunables();  // from here on the registers tell how large the panel is
   get_active_size(&width, &height);
   timing_.select(tunables_.panel());
+  block_data.in_gate = [](const GXVBlockManager::Action& action) {
+    return UnifiedPipeline::instance().workloop.runAction(action);
+  };
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!blocks_[i]->did_boot()) {
       log_error("GXV %s: Block %d did_boot() failed\n", __func__, i);
@@ -124,6 +129,12 @@ void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }
+
+void UPPipe::learn_screen_space() {
+  screen_space = is_headless ? kHeadlessSpace : ScreenSpace{call_host(driver_calls::screen_space)};
+}
+std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
+void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 
 UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const {
   Crossbar crossbar{};

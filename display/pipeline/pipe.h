@@ -32,6 +32,7 @@ class UPPipe final : public PipeServices {
   bool takes_frames() const { return !is_stopped_; }
   bool is_idle() const;
   u32 hardware_frame() const;  // that it works on, or has worked on last
+  void learn_screen_space();   // from the host's driver
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
 
   // For the host
@@ -41,6 +42,8 @@ class UPPipe final : public PipeServices {
 
   void request_kpe() override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
+  std::vector<u8> read_product_data(const char* name) override;
+  void publish(const char* name, u32 value) override;
 
  private:
   static constexpr u32 kPlanes = UPBlock_Blend_v1::kInputs;

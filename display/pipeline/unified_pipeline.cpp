@@ -6,6 +6,7 @@
 #include "display/main/patches.h"
 #include "display/protocol/driver_calls.h"
 #include "display/service/config.h"
+#include "kernel/host/crashlog.h"
 
 UnifiedPipeline& UnifiedPipeline::instance() {
   static UnifiedPipeline pipeline;
@@ -36,6 +37,8 @@ bool UnifiedPipeline::start_tarmac_gated() {
   link_calls_allowed = true;
   if (!Gexpo::start_tarmac_gated()) return false;
   properties().flush();
+  figures_.flush();
+  pipe_.learn_screen_space();
   call_host(driver_calls::services_known);
   if (!call_host(driver_calls::may_start)) {
     log_error("%s: start_hardware_boot failed.\n", __func__);
@@ -58,4 +61,15 @@ GXVStatus UnifiedPipeline::mode_chosen(u32, u32) { return GXV_OK; }
 // From the image's own configuration, until the host's driver is there to be asked.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
   return read_config_u32_array(name, values) > 0;
+}
+
+std::vector<u8> UnifiedPipeline::read_product_data(const char* name) {
+  std::vector<u8> data = read_config_data(name);
+  if (!data.empty() || !link_calls_allowed || !call_host(driver_calls::has_product_service)) return data;
+  const auto found = std::make_unique<HostData>();
+  const u32 size = call_host(driver_calls::read_data, kProductService, name, sizeof(HostData), 0, *found);
+  if (size > found->size())
+    KSQ_abort("%s: data: out_args.data_size (%u) > out_args.data[] count (%zu)", "get_property", size,
+              found->size());
+  return {found->begin(), found->begin() + size};
 }

@@ -5,6 +5,7 @@
 #include "display/library/event_monitor.h"
 #include "display/pipeline/frame_ring.h"
 #include "display/pipeline/pipe.h"
+#include "display/registry/published_figures.h"
 #include "display/video/video_interface.h"
 
 class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
@@ -23,6 +24,9 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void request_kpe();                   // a frame is to follow soon, if the host has none
   void swap_begin_gated() override;
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
+
+  std::vector<u8> read_product_data(const char* name);                             // empty: there is none
+  void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }  // in the host's registry
 
   GXV::UPPipe& pipe() { return pipe_; }
   GXV::PropMgr& properties() { return pipe_.properties; }
@@ -73,6 +77,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXV::UPPipe pipe_{*this};
   Ref<VideoInterface> video_;
 
+  PublishedFigures figures_;
   GXV::FrameRing frames_programmed_;
   u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event
   u32 not_ready_checks_ = 0;

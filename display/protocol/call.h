@@ -13,12 +13,15 @@
 //   T          a value, in
 //   const T&   a record, in; used where it lies
 //   const T*   the same, or null
+//   T&         a large record, out
 //   T*         in and out, or null
 //   Out<T>     out only, or null
 #pragma once
 #include <array>
+#include <cstring>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "common/reader.h"
 #include "common/writer.h"
@@ -69,6 +72,24 @@ struct Carried<const T&> : CarriedIn {
 };
 
 template <typename T>
+struct Carried<T&> {
+  static_assert(alignof(T) == 1, "records lie anywhere");
+  static constexpr std::size_t kInput = 0, kOutput = sizeof(T);
+  static void put(Writer&, const T&) {}
+  static void put_flag(Writer&, const T&) {}
+  static void get(Reader& output, T& record) {
+    if (const auto bytes = output.take(sizeof(T)); bytes.size() == sizeof(T))
+      std::memcpy(&record, bytes.data(), sizeof(T));
+  }
+
+  explicit Carried(Reader&) {}
+  T& argument() { return record[0]; }
+  void take_flag(Reader&) {}
+  void give(Writer& output) const { output.write(record[0]); }
+  std::vector<T> record = std::vector<T>(1);  // stacks are small
+};
+
+template <typename T>
 struct Carried<const T*> : Carried<const T&> {
   static constexpr std::size_t kInput = sizeof(T) + 1;
   static void put(Writer& input, const T* record) {
@@ -115,6 +136,14 @@ struct Carried<Out<T>> : Carried<T*> {
   Out<T> argument() { return {Carried<T*>::argument()}; }
 };
 
+// Zeros, on the heap if they are many: stacks are small.
+template <std::size_t length>
+struct LargeRecord : std::vector<u8> {
+  LargeRecord() : vector(length) {}
+};
+template <std::size_t length>
+using RecordBuffer = std::conditional_t<(length > 512), LargeRecord<length>, std::array<u8, length>>;
+
 template <typename Result>
 constexpr std::size_t kResultSize = sizeof(Result);
 template <>
@@ -160,7 +189,7 @@ struct Call<code, Result(Arguments...)> {
   // `transmit` brings the input to the other end and fills the output.
   template <typename Transmit>
   static Result make(Transmit&& transmit, Arguments... arguments) {
-    std::array<u8, kOutput> output{};
+    RecordBuffer<kOutput> output{};
     if constexpr (sizeof...(Arguments) == 1 && std::conjunction_v<std::is_reference<Arguments>...>) {
       static_assert(kInput == kFields, "a record that is all of the input needs no copy, but its full size");
       (transmit(std::span(reinterpret_cast<const u8*>(&arguments), kInput), std::span<u8>(output)), ...);

@@ -1,5 +1,7 @@
 // What this firmware calls at the host's display driver.
 #pragma once
+#include <cstring>
+
 #include "display/protocol/call.h"
 #include "display/protocol/swap.h"
 
@@ -12,11 +14,28 @@ struct [[gnu::packed]] HostBuffer {
   HostMemory memory;
 };
 
+// A name in the host's registry, and the services there that have names.
+struct HostKey : std::array<char, 64> {
+  HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
+  HostKey() = default;
+};
+constexpr u32 kProductService = 'PROD';
+using HostData = std::array<u8, 3072>;
+
 namespace driver_calls {
 // Start
 inline constexpr Call<'D598', void()> connected;
 inline constexpr Call<'D100', void()> services_known;
 inline constexpr Call<'D117', bool()> may_start;
+
+// Properties of services: how many bytes there are, and the bytes.
+inline constexpr Call<'D108', bool()> has_product_service;
+inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
+
+// What the display's own service shows in the registry
+inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
+
+inline constexpr Call<'D204', u32()> screen_space;  // ScreenSpace, of the picture
 
 // A runtime property has another value now.
 inline constexpr Call<'D300', void(u32 id, u32 value)> property_changed;

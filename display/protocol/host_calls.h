@@ -1,5 +1,6 @@
 // What the host's display driver may call, as host_calls::swap_signal.
 #pragma once
+#include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
 #include "display/protocol/status.h"
 #include "display/protocol/surface.h"

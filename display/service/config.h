@@ -1,8 +1,10 @@
 // The display's part of the built-in configuration.
 #pragma once
 #include <span>
+#include <vector>
 
 #include "common/types.h"
 
 u32 read_config_u32_array(const char* key,
                           std::span<u32> values);  // gives how many there are; 0: no such key
+std::vector<u8> read_config_data(const char* key);  // empty: no such key

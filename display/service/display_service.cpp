@@ -27,11 +27,17 @@ namespace {
 constinit VelkoPYXDisplayService service;
 }
 
-u32 read_config_u32_array(const char* key, std::span<u32> values) {
+std::vector<u8> read_config_data(const char* key) {
   const auto data = _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));
-  if (!data) return 0;
-  const std::size_t size = std::min<std::size_t>(values.size_bytes(), data->getLength());
-  std::memcpy(values.data(), data->getBytesNoCopy(), size);
+  if (!data) return {};
+  const auto* const bytes = reinterpret_cast<const u8*>(data->getBytesNoCopy());
+  return {bytes, bytes + data->getLength()};
+}
+
+u32 read_config_u32_array(const char* key, std::span<u32> values) {
+  const std::vector<u8> data = read_config_data(key);
+  const std::size_t size = std::min(values.size_bytes(), data.size());
+  std::ranges::copy_n(data.data(), size, reinterpret_cast<u8*>(values.data()));
   return static_cast<u32>(size / sizeof(u32));
 }
 

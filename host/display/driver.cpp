@@ -1,5 +1,7 @@
 #include "host/display/driver.h"
 
+#include <algorithm>
+
 #include "host/text.h"
 
 namespace host {
@@ -9,6 +11,16 @@ DisplayDriver::DisplayDriver(Session& session) : session(session) {
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
+  link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
+  link.answer(driver_calls::has_product_service, [] { return true; });
+  link.answer(driver_calls::read_data, [this](u32, const HostKey& key, u32, u32, HostData& data) {
+    const auto found = product.find(key.data());
+    if (found == product.end()) return u32{0};
+    std::ranges::copy(found->second, data.begin());
+    return static_cast<u32>(found->second.size());
+  });
+  link.answer(driver_calls::set_figure,
+              [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
 
   // Swaps

@@ -49,7 +49,9 @@ class DisplayDriver {
   u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
-  bool is_on = true, is_visible = true;   // the display, as the firmware says
+  std::map<std::string, std::vector<u8>> product;  // what the factory has stored for the display
+  std::map<std::string, u32> figures;              // what the firmware shows in the registry
+  bool is_on = true, is_visible = true;            // the display, as the firmware says
 
  private:
   u32 surfaces_ = 0;

@@ -1,0 +1,197 @@
+#include "display/blocks/colour/colour_manager.h"
+
+#include "display/colour/conversions.h"
+#include "display/colour/screen_space.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using Matrix = FigureRegister<0x64008>;  // and 14 more
+using SignalMatrix = FigureRegister<0x6542C>;
+using Restart = FigureRegister<0x65420>;
+using Hold = FigureRegister<0x65424>;
+using Status = FigureRegister<0x65428>;
+
+constexpr u32 kOne = 0x10'0000;
+constexpr LutKnot kGammaKnots[] = {{0, 0},          {256, kOne / 16}, {384, kOne / 8},
+                                   {512, kOne / 4}, {640, kOne / 2},  {768, kOne}};
+constexpr LutLayout kGamma{.samples = 769,
+                           .knots = kGammaKnots,
+                           .full_scale = 0x20'0000,
+                           .output_bits = 22,
+                           .table_register = 0x70000};
+constexpr LutKnot kDegammaKnots[] = {{0, 0}, {512, kOne}};
+constexpr LutLayout kDegamma{.samples = 513,
+                             .knots = kDegammaKnots,
+                             .full_scale = 0x3'FFFF,
+                             .output_bits = 18,
+                             .table_register = 0x7240C};
+constexpr LutLayout kReferenceDegamma{.samples = 513,
+                                      .knots = kDegammaKnots,
+                                      .full_scale = 0x40'0000,
+                                      .output_bits = 22,
+                                      .table_register = 0x7240C};
+constexpr u32 kFromCalibration = 1;  // of CMDegammaMethod
+constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
+}  // namespace
+
+bool UPBlock_ColorManager::did_boot() {
+  auto control = stream.read<Control>();
+  if (!control.converts) control.enabled = 0;
+  last_control_ = control.enabled ? control.word : 0;
+  pipe.block_data.add<&UPBlock_ColorManager::get_output_scale_record>(27, *this);
+  return true;
+}
+
+bool UPBlock_ColorManager::did_power_on() {
+  last_control_ = 0;
+  is_bypassed_ = false;
+  matrix_changed_ = signal_matrix_changed_ = gamma_changed_ = degamma_changed_ = true;
+  return UPBlock::did_power_on();
+}
+
+void UPBlock_ColorManager::will_power_off() {
+  gamma_changed_ = degamma_changed_ = was_off_ = true;
+  reference_changed_ |= has_reference();
+}
+
+UPBlock_ColorManager::Control UPBlock_ColorManager::compute_control() const {
+  Control control;
+  if (pipe.is_bypassed) return control;
+  if (signal_conversion_) control.encodes = control.converts_signal = control.decodes = 1;
+  control.enabled = control.converts = control.word || needs_matrix();
+  return control;
+}
+
+bool UPBlock_ColorManager::needs_matrix() const {
+  return pipe.screen_space != kWorkingSpace || (matrix_handler_ && matrix_handler_->is_active());
+}
+
+GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passthrough) {
+  if (is_passthrough) {
+    if (!std::exchange(is_bypassed_, true)) stream.write(Control{0});
+    return GXV_OK;
+  }
+  const Control control = compute_control();
+  if (std::exchange(is_bypassed_, false) || control.word != last_control_) stream.write(control);
+  last_control_ = control.word;
+  if (!control.enabled) return GXV_OK;
+  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  program_matrix(control);
+  if (std::exchange(was_off_, false)) stream.write(Restart{2});
+  program_tables(control);
+  return GXV_OK;
+}
+
+void UPBlock_ColorManager::program_matrix(Control control) {
+  const bool follows_reference = has_reference() && reference_changed_;
+  if (!control.converts || !(std::exchange(matrix_changed_, false) || follows_reference)) return;
+  stream.write(Matrix::offset, compute_matrix().words({2, 24}, {4, 12}, {2, 30}));
+}
+
+ColourMatrix UPBlock_ColorManager::compute_matrix() const {
+  ColourMatrix matrix;
+  ISS_to_sRGB(kWorkingSpace, matrix);
+  if (matrix_handler_ && matrix_handler_->is_active()) matrix.apply(matrix_handler_->get());
+  sRGB_to_ideal(pipe.screen_space, matrix);
+  return matrix;
+}
+
+void UPBlock_ColorManager::program_tables(Control control) {
+  if (std::exchange(showed_reference_, has_reference()) && !has_reference())
+    gamma_changed_ = degamma_changed_ = true;
+  if (has_reference()) {
+    if (std::exchange(reference_changed_, false)) {
+      if (control.encodes) program_curve_lut(*reference_, stream, StageCurve::encoding, kGamma, 1);
+      if (control.decodes) {
+        program_curve_lut(*reference_, stream, StageCurve::decoding, kReferenceDegamma, 1);
+        degamma_changed_ = false;
+      }
+    }
+  } else if (control.encodes && gamma_changed_ && encodes_by_itself()) {
+    write_gamma();
+  }
+  if (control.converts_signal && std::exchange(signal_matrix_changed_, false)) program_signal_matrix();
+  if (control.decodes && std::exchange(degamma_changed_, false)) program_lut(stream, decoding(), kDegamma);
+}
+
+void UPBlock_ColorManager::program_signal_matrix() {
+  ColourMatrix matrix;
+  matrix.apply(get_CSC(signal_conversion_));
+  stream.write(SignalMatrix::offset, matrix.words({2, 21}, {4, 12}, {2, 21}));
+}
+
+void UPBlock_ColorManager::write_gamma() {
+  program_lut(stream, encoding(), kGamma);
+  gamma_changed_ = false;
+}
+
+TransferCurve UPBlock_ColorManager::decoding() const {
+  if (degamma_method_ == kFromCalibration) {
+    if (TransferCurve curve = calibration_curve(calibration_)) return curve;
+    log_error("%s: Failed to get the cprov lut\n", "compute_degamma");
+  }
+  return srgb_decode;
+}
+
+bool UPBlock_ColorManager::is_ready(ActiveRegion&) {
+  const Control control = compute_control();
+  return control.word == last_control_ && !(control.converts && matrix_changed_) &&
+         !(control.encodes && gamma_changed_) && !(control.converts_signal && signal_matrix_changed_) &&
+         !(control.decodes && degamma_changed_);
+}
+
+u32 UPBlock_ColorManager::read_status() { return stream.read<Status>().word; }
+
+GXVStatus UPBlock_ColorManager::property_changed(RuntimeProperty id, bool is_new) {
+  if (!is_new) return GXV_OK;
+  (id == RuntimeProperty::cmDegammaMethod ? degamma_changed_ : signal_matrix_changed_) = true;
+  return UPBlock::property_changed(id, is_new);
+}
+
+void UPBlock_ColorManager::register_matrix_handler(MatrixHandler& handler) {
+  if (handler.index() != 1 && handler.index() != 2) {
+    log_error("GXV::%s: Config error: unsupported mat ilk (%d).\n", __func__, handler.index());
+    return;
+  }
+  if (handler.index() == 2) matrix_handler_ = &handler;
+  handler.listen(*this);
+  matrix_changed(handler.index());
+}
+
+void UPBlock_ColorManager::matrix_changed(u32 index) {
+  matrix_changed_ |= index == 2;
+  pipe.request_kpe();
+}
+
+void UPBlock_ColorManager::set_output_scale(u32 scale) {
+  output_scale_ = scale;
+  pipe.request_kpe();
+}
+
+GXVStatus UPBlock_ColorManager::get_output_scale_record(OutputScale& record) {
+  record.version = 1;
+  record.reserved2 = 0;
+  record.scale = output_scale_;
+  return GXV_OK;
+}
+
+void UPBlock_ColorManager::set_reference(DisplayColorState* state) {
+  reference_ = state;
+  reference_changed_ = false;
+}
+
+void UPBlock_ColorManager::gamma_source_changed() {
+  if (has_reference()) {
+    reference_changed_ = true;
+    return;
+  }
+  gamma_changed_ = true;
+  pipe.request_kpe();
+}
+
+void UPBlock_ColorManager::flush_gamma() {
+  if (gamma_changed_) write_gamma();
+}
+
+}  // namespace GXV

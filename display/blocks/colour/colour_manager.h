@@ -1,0 +1,77 @@
+// The colour manager takes the blender's light to the colours of the panel. It can also encode it, send it through a matrix
+// for signals, and decode it again: BlendOutputCSCMethod chooses that one.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/blocks/colour/curves.h"
+#include "display/colour/calibration_curve.h"
+#include "display/colour/colour_state.h"
+#include "display/colour/matrix_handler.h"
+
+namespace GXV {
+
+class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, public CurveClient {
+ public:
+  UPBlock_ColorManager(PipeServices& pipe, const CalibrationProvider& calibration)
+      : UPBlock(pipe), calibration_(calibration) {}
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion&) override;
+  u32 read_status() override;
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+
+  void register_matrix_handler(MatrixHandler& handler);  // of index 1 or 2
+  ColourMatrix compute_matrix() const;                   // from the blender's colours to the panel's
+  void set_output_scale(u32 scale);                      // 16.16
+  void set_reference(DisplayColorState* state);          // instead of the usual curves, while it is active
+  void reference_changed() { reference_changed_ = true; }
+
+  void gamma_source_changed() override;
+  void flush_gamma() override;
+
+  struct OutputScale {
+    u32 version, reserved;
+    u64 reserved2;
+    u32 scale, reserved3;
+  };
+  GXVStatus get_output_scale_record(OutputScale& record);
+
+ private:
+  union Control {
+    static constexpr u32 offset = 0x64004;
+    u32 word = 0;
+    Bit32<0> enabled;
+    Bit32<3> converts;
+    Bit32<9> encodes;
+    Bit32<10> converts_signal;
+    Bit32<11> decodes;
+  };
+
+  Control compute_control() const;
+  bool needs_matrix() const;
+  bool has_reference() const { return reference_ && reference_->is_active; }
+  void matrix_changed(u32 index) override;
+  void program_matrix(Control control);
+  void program_tables(Control control);
+  void program_signal_matrix();
+  void write_gamma();
+  TransferCurve decoding() const;
+
+  const CalibrationProvider& calibration_;
+  const MatrixHandler* matrix_handler_ = nullptr;
+  DisplayColorState* reference_ = nullptr;
+  u32 output_scale_ = 100 << 16;
+  Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};
+  Property<RuntimeProperty::cmDegammaMethod> degamma_method_{pipe.properties, *this, 0};
+
+  u32 last_control_ = 0;
+  bool is_bypassed_ = false;  // and the hardware knows it
+  bool matrix_changed_ = true, signal_matrix_changed_ = true;
+  bool gamma_changed_ = true, degamma_changed_ = true;
+  bool reference_changed_ = false, showed_reference_ = false;
+  bool was_off_ = false;
+};
+
+}  // namespace GXV

@@ -1,0 +1,93 @@
+// Records of the pipe's blocks that the host reads and writes by the number of their kind: calibrations, configurations,
+// states. Whoever has one says so when it starts; one of get and set may be missing.
+//
+//   pipe.block_data.add<&UPBlock_PRC_v2::get_config, &UPBlock_PRC_v2::set_config>(3, *this);
+#pragma once
+#include <array>
+#include <functional>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+#include "display/protocol/block_record.h"
+#include "display/protocol/status.h"
+
+namespace GXV {
+
+using BlockParameters = std::span<const u64>;  // what the host adds to say which record it means
+
+class GXVBlockManager {
+ public:
+  struct ParameterCount {
+    u32 least = 0, most = 0;
+  };
+  enum Place : bool { kInGate, kDirect };  // where the owner runs: kDirect is for who needs no gate
+  using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters);
+  struct Handler {
+    u32 type;
+    std::size_t size;  // of the record
+    ParameterCount parameters;
+    void* owner;
+    Transfer get, set;  // or null
+    Place place;
+  };
+
+  void add(const Handler& handler);  // whoever comes first serves a kind
+
+  template <auto get, auto set = nullptr, typename Owner>
+  void add(u32 type, Owner& owner, ParameterCount parameters = {}, Place place = kInGate) {
+    using Record = RecordOf<std::conditional_t<is_missing<get>, decltype(set), decltype(get)>>::Type;
+    add({type, sizeof(Record), parameters, &owner, transfer<Owner, Record, get>(),
+         transfer<Owner, Record, set>(), place});
+  }
+
+  // GXV_UNSUPPORTED: nobody has it. GXV_INVALID: the record has another size.
+  GXVStatus get(u32 type, BlockParameters parameters, std::span<u8> record) const;
+  GXVStatus set(u32 type, BlockParameters parameters, std::span<const u8> record) const;
+
+  // Runs an action inside the framebuffer's gate.
+  using Action = std::function<GXVStatus()>;
+  GXVStatus (*in_gate)(const Action& action) = [](const Action& action) { return action(); };
+
+  // For the host. What comes before the type and after the length has no meaning here, and `reserved` is 0.
+  HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
+                     const BlockRecord& record, u64 length, bool) const;
+  HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,
+                     BlockRecord& record) const;
+
+ private:
+  template <auto operation>
+  static constexpr bool is_missing = std::is_null_pointer_v<decltype(operation)>;
+
+  template <typename Function>
+  struct RecordOf;
+  template <typename Owner, typename Record, typename... Rest>
+  struct RecordOf<GXVStatus (Owner::*)(Record&, Rest...)> {
+    using Type = std::remove_const_t<Record>;
+  };
+  template <typename Owner, typename Record, typename... Rest>
+  struct RecordOf<GXVStatus (Owner::*)(Record&, Rest...) const> : RecordOf<GXVStatus (Owner::*)(Record&)> {};
+
+  template <typename Owner, typename Record, auto operation>
+  static constexpr Transfer transfer() {
+    if constexpr (is_missing<operation>)
+      return nullptr;
+    else
+      return [](void* owner, void* bytes, BlockParameters parameters) -> GXVStatus {
+        Owner& target = *static_cast<Owner*>(owner);
+        Record& record = *static_cast<Record*>(bytes);
+        if constexpr (std::is_invocable_v<decltype(operation), Owner&, Record&, BlockParameters>)
+          return (target.*operation)(record, parameters);
+        else
+          return (target.*operation)(record);
+      };
+  }
+
+  const Handler* find(u32 type, Transfer Handler::*direction) const;
+  GXVStatus run(Transfer Handler::*direction, u32 type, BlockParameters parameters, std::span<const u8> in,
+                std::span<u8> out) const;
+
+  std::vector<Handler> handlers_;
+};
+
+}  // namespace GXV
