@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "display/protocol/call.h"
+#include "display/protocol/status.h"
 #include "display/protocol/swap.h"
 
 struct [[gnu::packed]] HostMemory {
@@ -46,6 +47,10 @@ inline constexpr Call<'D452', HostMemory(u64 address, u64 length, u32 options, u
 inline constexpr Call<'D453', HostMemory(u64 address, u64 length, u32 access, u32 options, u64)>
     with_address_range;
 inline constexpr Call<'D456', u32(u32 handle)> release_memory;
+inline constexpr Call<'D201', HostCode(u32 handle, u32, u8 flags, bool has_no_handle, Out<u64> mapping,
+                                       Out<u64> address)>
+    map_for_device;
+inline constexpr Call<'D202', void(u64 handle, u64 mapping, u64 address, u32)> unmap_for_device;
 
 // Swaps
 inline constexpr Call<'D581', void(u32 low, bool, u32 high, bool is_given)> completion_value;

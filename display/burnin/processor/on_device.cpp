@@ -1,0 +1,143 @@
+#include "display/burnin/processor/on_device.h"
+
+#include <new>
+
+#include "display/burnin/processor/map_encoder.h"
+
+namespace {
+constexpr u32 kChannels = 3, kGreen = 1;
+
+// A sum stays where it is rather than beginning again.
+template <typename Increment>
+void accumulate(std::span<u32> history, const u8* bytes) {
+  const auto* const increments = reinterpret_cast<const Increment*>(bytes);
+  for (std::size_t i = 0; i < history.size(); ++i)
+    if (const u32 sum = history[i] + increments[i]; sum >= history[i]) history[i] = sum;
+}
+}  // namespace
+
+OnDeviceBicProcessor::Blocks OnDeviceBicProcessor::blocks(u32 channel, BicScale scale) const {
+  return {(config_.widths[channel] + scale.x - 1) / scale.x,
+          (config_.heights[channel] + scale.y - 1) / scale.y};
+}
+
+u32 OnDeviceBicProcessor::history_bytes(BicScale scale) const {
+  u32 count = 0;
+  for (u32 channel = 0; channel < kChannels; ++channel) count += blocks(channel, scale).count();
+  return count * sizeof(u32);
+}
+
+BicSamples OnDeviceBicProcessor::samples(u32 channel) const {
+  const u32 width = config_.widths[channel];
+  return {history_[channel].get(), width, config_.heights[channel], width};
+}
+
+BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) const {
+  const u32 width = config_.widths[channel], half = width < config_.widths[kGreen] ? 2 : 1;
+  const u32 left = region.left / half, right = region.right / half;
+  return {&history_[channel][region.top * width + left], right - left + 1, region.bottom - region.top + 1,
+          width};
+}
+
+GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
+  const bool has_history = command.memory && *command.memory;
+  auto saved = has_history ? std::span<const u32>(command.memory->as<u32>()) : std::span<const u32>();
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    const u64 count = u64{config_.widths[channel]} * config_.heights[channel];
+    if (!count || count * sizeof(u32) > ~0u) return GXV_NO_MEMORY;
+    if (!history_[channel]) history_[channel].reset(new (std::nothrow) u32[count]());
+    if (!history_[channel]) return GXV_NO_MEMORY;
+    if (!has_history) continue;
+    import_channel(channel, command.scale, saved);
+    saved = saved.subspan(blocks(channel, command.scale).count());
+  }
+  return GXV_OK;
+}
+
+void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span<const u32> saved) {
+  const u32 width = config_.widths[channel], across = blocks(channel, scale).width;
+  u32* sample = history_[channel].get();
+  for (u32 y = 0; y < config_.heights[channel]; ++y)
+    for (u32 x = 0; x < width; ++x) *sample++ = saved[y / scale.y * across + x / scale.x];
+}
+
+void OnDeviceBicProcessor::export_channel(u32 channel, BicScale scale, std::span<u32> saved) const {
+  const auto [width, height, stride] =
+      std::array{config_.widths[channel], config_.heights[channel], config_.widths[channel]};
+  const u32* const history = history_[channel].get();
+  const Blocks count = blocks(channel, scale);
+  for (u32 by = 0; by < count.height; ++by)
+    for (u32 bx = 0; bx < count.width; ++bx) {
+      const u32 x = bx * scale.x, y = by * scale.y;
+      const BicSamples block{history + y * stride + x, std::min<u32>(scale.x, width - x),
+                             std::min<u32>(scale.y, height - y), stride};
+      u64 sum = 0;
+      block.for_each([&](u32 value) { sum += value; });
+      saved[by * count.width + bx] = static_cast<u32>(sum / block.size());
+    }
+}
+
+GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
+  const auto& [memory, offsets] = *command.usage;
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    const std::span history(history_[channel].get(), samples(channel).size());
+    const auto increments =
+        memory.bytes().subspan(offsets[channel], history.size() * command.sample_bits / 8);
+    command.sample_bits == 32 ? accumulate<u32>(history, increments.data())
+                              : accumulate<u16>(history, increments.data());
+  }
+  return GXV_OK;
+}
+
+BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
+  auto saved = command.memory->as<u32>();
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    export_channel(channel, command.scale, saved);
+    saved = saved.subspan(blocks(channel, command.scale).count());
+  }
+  return {.size = history_bytes(command.scale)};
+}
+
+// Neighbours often have the same history, and powers take long.
+BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
+  BicResult result;
+  for (u32 channel = 0; channel < kChannels; ++channel) {
+    const auto [history, width, height, stride] = samples(channel);
+    u32 known = 0, sample = 0;
+    float highest = 0;
+    const auto sample_at = [&](u32 x, u32 y) {
+      const u32 value = history[y * width + x];
+      if (value == known) return sample;
+      const float gain = bic_gain(*params_, known = value, channel);
+      highest = std::max(highest, gain);
+      return sample = bic_gain_sample(*params_, gain);
+    };
+    const auto& [table, data] = command.maps[channel];
+    if (!bic_map_encode_channel(map_format({}), width, height, table, data, sample_at,
+                                result.map_sizes[channel]))
+      return {GXV_NO_MEMORY};
+    result.highest_gains[channel] = highest;
+  }
+  return result;
+}
+
+GXVStatus OnDeviceBicProcessor::bim_worker(BimRecord& output) {
+  const std::unique_ptr<u32[]> row(new (std::nothrow) u32[config_.widths[kGreen]]);
+  if (!row) return GXV_NO_MEMORY;
+  output.is_valid = 1;
+  for (u32 channel = 0; channel < kChannels; ++channel)
+    bim_statistics(*params_, samples(channel), channel, {row.get(), config_.widths[kGreen]},
+                   output.statistics);
+  return GXV_OK;
+}
+
+GXVStatus OnDeviceBicProcessor::tbim_worker(TbimRecord& output) {
+  if (regions_.empty()) return GXV_UNSUPPORTED;
+  output = {
+      .version = TbimRecord::kVersion,
+      .region_count = static_cast<u32>(std::min<std::size_t>(regions_.size(), TbimRecord::kMostRegions))};
+  for (u32 channel = 0; channel < kChannels; ++channel)
+    for (u32 i = 0; i < output.region_count; ++i)
+      output.losses[channel][i] = tbim_losses(*params_, samples(channel, regions_[i]));
+  return GXV_OK;
+}

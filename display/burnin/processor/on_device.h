@@ -1,0 +1,32 @@
+// The variant that has the history in its own memory and computes all by itself. Saved, it is one word for every sample or
+// block of them, colour after colour and row by row.
+#pragma once
+#include <vector>
+
+#include "display/burnin/processor/processor.h"
+
+class OnDeviceBicProcessor final : public BICProcessor {
+ public:
+  bool supports_scale(BicScale scale) override { return scale.is_known(); }
+  u32 history_bytes(BicScale scale) const override;
+
+ private:
+  GXVStatus init_worker(const Command& command) override;
+  GXVStatus update_worker(const Command& command) override;
+  BicResult gain_worker(const Command& command) override;
+  BicResult export_worker(const Command& command) override;
+  GXVStatus bim_worker(BimRecord& output) override;
+  GXVStatus tbim_worker(TbimRecord& output) override;
+
+  struct Blocks {
+    u32 width, height;
+    u32 count() const { return width * height; }
+  };
+  Blocks blocks(u32 channel, BicScale scale) const;
+  void import_channel(u32 channel, BicScale scale, std::span<const u32> saved);
+  void export_channel(u32 channel, BicScale scale, std::span<u32> saved) const;
+  BicSamples samples(u32 channel) const;
+  BicSamples samples(u32 channel, const BicRegion& region) const;
+
+  std::array<std::unique_ptr<u32[]>, 3> history_;
+};

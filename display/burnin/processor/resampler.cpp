@@ -1,0 +1,44 @@
+#include "display/burnin/processor/resampler.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "display/burnin/processor/map_decoder.h"
+#include "display/burnin/processor/map_encoder.h"
+
+namespace {
+// Adds a row of the source to the sums of its blocks.
+bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, std::vector<u32>& sums) {
+  const u32 runs = BicMapFormat::runs(request.source_width), blocks = BicMapFormat::kRun / request.scale.x;
+  for (u32 i = 0; i < runs; ++i) {
+    BicRun run;
+    if (!bic_map_decode_run(format, request.source.table[row * runs + i], request.source.data, run))
+      return false;
+    for (u32 column = 0; column < run.size(); ++column)
+      sums[i * blocks + column / request.scale.x] += run[column];
+  }
+  return true;
+}
+}  // namespace
+
+bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampling& request,
+                    u32& data_size) {
+  const u32 runs = BicMapFormat::runs(request.source_width);
+  if (request.source.table.size() < u64{runs} * request.source_height) return false;
+  BicMapEncoder encoder(result, request.width, request.result.table, request.result.data);
+  std::vector<u32> sums(runs * BicMapFormat::kRun / request.scale.x);
+  u32 rows = 0;
+  for (u32 y = 0; y < request.height; ++y) {
+    const u32 first = y * request.scale.y;
+    if (first < request.source_height) {
+      rows = std::min<u32>(request.scale.y, request.source_height - first);
+      std::ranges::fill(sums, 0);
+      for (u32 row = first; row < first + rows; ++row)
+        if (!add_row(source, request, row, sums)) return false;
+    }
+    for (u32 x = 0; x < request.width; ++x)
+      encoder.add(sums[std::min<std::size_t>(x, sums.size() - 1)] / (rows * request.scale.x));
+  }
+  data_size = encoder.align();
+  return encoder.fits();
+}

@@ -1,0 +1,37 @@
+// Compensation maps with fewer samples, for a host that wants less: each is the mean of a block.
+#pragma once
+#include <span>
+
+#include "display/burnin/processor/map_format.h"
+
+struct BicMap {
+  std::span<u32> table;
+  std::span<u8> data;
+};
+struct BicScale {
+  u16 x = 1, y = 1;
+
+  static constexpr BicScale from_word(u32 word) {
+    return {static_cast<u16>(word), static_cast<u16>(word >> 16)};
+  }
+  constexpr u32 word() const { return u32{x} | u32{y} << 16; }
+  constexpr bool is_native() const { return x * y == 1; }
+  constexpr bool is_known() const { return is_known(x) && is_known(y); }
+  bool operator==(const BicScale&) const = default;
+
+ private:
+  static constexpr bool is_known(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
+};
+
+// The result has `width` by `height` samples; where that is more than there are blocks, the last ones are repeated.
+struct BicResampling {
+  BicMap source;
+  u32 source_width, source_height;
+  BicScale scale;
+  BicMap result;
+  u32 width, height;
+};
+
+// False: the source is damaged, or there is no room for the result.
+bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampling& request,
+                    u32& data_size);

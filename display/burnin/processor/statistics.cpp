@@ -1,0 +1,45 @@
+#include "display/burnin/processor/statistics.h"
+
+#include <functional>
+
+namespace {
+u16 loss(const BicParams& params, u32 history, u32 channel) {
+  return static_cast<u16>(bic_loss(params, history, channel));
+}
+
+// Of each column the one value that `better` prefers.
+template <typename Better>
+void fill_profile(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> columns,
+                  Better better, BimStatistics::Profile& profile) {
+  std::copy_n(samples.first, samples.width, columns.begin());
+  for (u32 y = 1; y < samples.height; ++y) {
+    const u32* const row = samples.first + u64{y} * samples.stride;
+    for (u32 x = 0; x < samples.width; ++x)
+      if (better(row[x], columns[x])) columns[x] = row[x];
+  }
+  std::ranges::sort(columns);
+  for (u32 i = 0; i < profile.size(); ++i)
+    profile[i][channel] = loss(params, columns[u64{bim_percentile(i)} * samples.width / 1000], channel);
+}
+}  // namespace
+
+void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
+                    BimStatistics& statistics) {
+  const auto range = samples.range();
+  const u32 median = bic_median_search(samples, range, (samples.size() + 1) / 2);
+  statistics.lowest[channel] = loss(params, range.lowest, channel);
+  statistics.median[channel] = loss(params, median, channel);
+  statistics.highest[channel] = loss(params, range.highest, channel);
+  const auto columns = scratch.first(samples.width);
+  fill_profile(params, samples, channel, columns, std::less(), statistics.column_minima);
+  fill_profile(params, samples, channel, columns, std::greater(), statistics.column_maxima);
+}
+
+BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples) {
+  const auto range = samples.range();
+  const u32 median = bic_median_search(samples, range, samples.size() / 2);
+  const auto common = [&](u32 history) {
+    return static_cast<u16>(bic_loss(params, history, 0, BicLossModel::common));
+  };
+  return {common(range.lowest), common(median), common(range.highest)};
+}

@@ -1,0 +1,48 @@
+// What the host is told of a panel's wear. Losses are in hundredths of a per cent.
+#pragma once
+#include <span>
+
+#include "display/burnin/processor/loss.h"
+#include "display/burnin/processor/samples.h"
+
+using BicLosses = std::array<u16, 3>;  // by colour
+
+struct BimStatistics {
+  static constexpr u32 kPercentiles = 52;
+  using Profile = std::array<BicLosses, kPercentiles>;
+
+  BicLosses lowest, median, highest;
+  Profile column_maxima, column_minima;  // sorted, and some of them taken
+};
+struct BimRecord {
+  u32 is_valid;
+  BimStatistics statistics;
+};
+static_assert(sizeof(BimRecord) == 648);
+
+struct BicRegionLosses {
+  u16 lowest, median, highest;
+};
+struct TbimRecord {
+  static constexpr u32 kVersion = 2, kMostRegions = 200;
+
+  u32 version;
+  u32 region_count;
+  std::array<std::array<BicRegionLosses, kMostRegions>, 3> losses;
+};
+static_assert(sizeof(TbimRecord) == 3608);
+
+// Columns and rows of green, both included. The other colours of a panel that has fewer of them have half as many columns.
+struct BicRegion {
+  u32 left, top, right, bottom;
+};
+
+// Per mille: 5, then 10 to 990 in steps of 20, and 995.
+constexpr u32 bim_percentile(u32 index) {
+  return index == 0 ? 5 : index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
+}
+
+// `scratch` has room for a row.
+void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
+                    BimStatistics& statistics);
+BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples);
