@@ -54,30 +54,34 @@ void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
     if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-void run(optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+using Process = decltype(optical_alg_desc::process);
+
+void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame) {
   const AlgorithmInput input{.head = frame.sample_section,
-                             .samples = frame.sample,
-                             .codes = frame.keys.codes,
+                             .samples = std::span(frame.sample).first(frame.keys.count),
+                             .codes = std::span(frame.keys.codes).first(frame.keys.count),
                              .motion = frame.motion,
                              .requests = frame.keys.requests,
                              .context = frame.context};
-  frame.sample_section.number = frame.motion_section.number = algorithm.frame_seq++;
   const ProbedScope probe(algorithm_probe(algorithm.alg_id));
-  const auto process = algorithm.list == kPrimaryList ? algorithm.process : algorithm.process_companion;
-  if (process) process(input);
+  process(input);
 }
 
 // It sees its own rate, and what was special about the frames that it did not get.
 void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+  const bool is_primary = algorithm.list == kPrimaryList;
+  const Process process = is_primary ? algorithm.process : algorithm.process_companion;
+  const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
+                           optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = frame.sample[0].status,
             own = static_cast<u16>(std::exchange(algorithm.pending_flags, 0));
+  frame.sample_section.number = frame.motion_section.number = algorithm.frame_seq++;
+  if (!process && !is_reported) return;  // one that rests, or only wants the gains right
   const bool is_slower = frequency && frequency != rate;
   if (own != status) set_status(frame, own);
   if (is_slower) set_rate(frame, algorithm.resource, frequency);
-  run(algorithm, frame);
-  if (algorithm.list == kPrimaryList && optical_settings.enables[kAlgorithmFrames] &&
-      optical_settings.algorithm_reports >> algorithm.alg_id & 1)
-    optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  if (process) run(algorithm, process, frame);
+  if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   if (is_slower) set_rate(frame, algorithm.resource, rate);
   if (own != status) set_status(frame, status);
 }

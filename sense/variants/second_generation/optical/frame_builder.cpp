@@ -20,78 +20,103 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
-// Each half of a slot is measured once, or with our light and then without.
-void fill(const BexiteSample& first, const BexiteSample& second, OpticalSample& sample) {
-  const BexiteSampleWord word{first.word};
+// What stays as it is from frame to frame, as long as the chip measures in the same way. Each half of a slot is measured
+// once, or with our light and then without.
+struct SamplePlan {
+  OpticalSample sample;
+  u16 code;
+  u8 first, second;  // of the chip's samples, from the resource's first one on
+};
+struct ResourcePlan {
+  bool is_known;
+  u8 pattern;
+  u8 count;
+  u8 measured;  // samples of the chip
+  SamplePlan samples[SecondOpticalFrame::kSamples];
+};
+ResourcePlan plans[kBexiteResources];
+
+OpticalSample constant_part(const BexiteSample& first, const BexiteSample& second, u32 rate) {
+  return {.rate = static_cast<u16>(rate),
+          .slot = first.slot,
+          .light = static_cast<u16>(1 << first.selector),
+          .photodiodes = static_cast<u16>(1 << first.half),
+          .pair = static_cast<u8>(1 << first.pair),
+          .mark = first.mark,
+          .gain = static_cast<u8>(agc_gain(first.channel)),
+          .type = type_of(first),
+          .second_type = type_of(second)};
+}
+
+void learn(const bexite_frame_record& record, u32 resource, u32 start, ResourcePlan& plan) {
+  constexpr u32 kUnitsPerSecond = 32768, kBothHalves = 2;
+  const auto& measured = record.resources[resource];
+  const auto pattern = hal_pattern(resource, hw_arbiter_in_force[resource].pattern);
+  const u32 halves = measured.sample_mode == kBothHalves ? 2 : 1, step = std::max<u32>(measured.side_mode, 1);
+  const u32 rate = measured.period ? kUnitsPerSecond / measured.period : 0;
+  const u32 slots = std::min<u32>(measured.slots, static_cast<u32>(pattern.size()));
+  plan = {.is_known = true,
+          .pattern = static_cast<u8>(hw_arbiter_in_force[resource].pattern),
+          .count = 0,
+          .measured = static_cast<u8>(measured.slots * halves * step),
+          .samples = {}};
+  for (u32 slot = 0, at = 0; slot < slots; ++slot)
+    for (u32 half = 0; half < halves && start + at + step <= kBexiteSamples; ++half, at += step) {
+      const BexiteSample* const samples = &record.samples[start + at];
+      plan.samples[plan.count++] = {.sample = constant_part(samples[0], samples[step - 1], rate),
+                                    .code = half_code(pattern[slot], half),
+                                    .first = static_cast<u8>(at),
+                                    .second = static_cast<u8>(at + step - 1)};
+    }
+}
+
+void fill(const BexiteSample& first, const BexiteSample& second, u16 status, OpticalSample& sample) {
   constexpr u32 kOffsetBits = 10;
-  sample = {
-      .rate = sample.rate,
-      .status = sample.status,
-      .flags = flags_of(first, word),
-      .slot = first.slot,
-      .light = static_cast<u16>(1 << first.selector),
-      .photodiodes = static_cast<u16>(1 << first.half),
-      .current = first.level,
-      .pair = static_cast<u8>(1 << first.pair),
-      .mark = first.mark,
-      .gain = static_cast<u8>(agc_gain(first.channel)),
-      .offset = static_cast<s32>(static_cast<u32>(word.offset) << (32 - kOffsetBits)) >> (32 - kOffsetBits),
-      .type = type_of(first),
-      .value = static_cast<s32>(first.word),
-      .second_type = type_of(second),
-      .second_value = static_cast<s32>(second.word)};
+  const BexiteSampleWord word{first.word};
+  sample.status = status;
+  sample.flags = flags_of(first, word);
+  sample.current = first.level;
+  sample.offset = static_cast<s32>(static_cast<u32>(word.offset) << (32 - kOffsetBits)) >> (32 - kOffsetBits);
+  sample.value = static_cast<s32>(first.word);
+  sample.second_value = static_cast<s32>(second.word);
 }
 
 // The samples of one resource behind those of the other. A frame has only those that were due.
-class SampleWriter {
- public:
-  SampleWriter(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame)
-      : record_(record), status_(static_cast<u16>(status)), frame_(frame) {}
-
-  void hal_slot_fill(u32 resource) {
-    constexpr u32 kUnitsPerSecond = 32768, kBothHalves = 2;
-    const auto& measured = record_.resources[resource];
-    const auto pattern = hal_pattern(resource, hw_arbiter_in_force[resource].pattern);
-    const u32 halves = measured.sample_mode == kBothHalves ? 2 : 1,
-              step = std::max<u32>(measured.side_mode, 1);
-    const u32 rate = measured.period ? kUnitsPerSecond / measured.period : 0;
-    for (u32 slot = 0; slot < measured.slots; ++slot)
-      for (u32 half = 0; half < halves; ++half, entry_ += step) {
-        if (count_ == SecondOpticalFrame::kSamples || entry_ + step > kBexiteSamples) return;
-        if (record_.samples[entry_].resource != resource) return;
-        if (slot >= pattern.size()) continue;  // the host's own
-        OpticalSample& sample = frame_.sample[count_];
-        sample.rate = static_cast<u16>(rate);
-        sample.status = status_;
-        fill(record_.samples[entry_], record_.samples[entry_ + step - 1], sample);
-        frame_.keys.codes[count_++] = half_code(pattern[slot], half);
-      }
-  }
-
-  u32 finish() {
-    for (u32 i = count_; i < SecondOpticalFrame::kSamples; ++i) {
-      frame_.sample[i] = {.status = status_};
-      frame_.keys.codes[i] = kNoSampleCode;
+u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFrame& frame) {
+  u32 count = 0, start = 0;
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+    if (!record.resources[resource].slots || start == kBexiteSamples ||
+        record.samples[start].resource != resource)
+      continue;
+    ResourcePlan& plan = plans[resource];
+    if (!plan.is_known || plan.pattern != hw_arbiter_in_force[resource].pattern)
+      learn(record, resource, start, plan);
+    for (u32 i = 0; i < plan.count && count < SecondOpticalFrame::kSamples; ++i, ++count) {
+      const SamplePlan& each = plan.samples[i];
+      frame.sample[count] = each.sample;
+      fill(record.samples[start + each.first], record.samples[start + each.second], status,
+           frame.sample[count]);
+      frame.keys.codes[count] = each.code;
     }
-    return count_;
+    start = std::min<u32>(start + plan.measured, kBexiteSamples);
   }
-
- private:
-  const bexite_frame_record& record_;
-  const u16 status_;
-  SecondOpticalFrame& frame_;
-  u32 entry_ = 0, count_ = 0;
-};
+  for (u32 i = count; i < SecondOpticalFrame::kSamples; ++i) {
+    frame.sample[i] = {.status = status};
+    frame.keys.codes[i] = kNoSampleCode;
+  }
+  return count;
+}
 }  // namespace
 
 static u32 number;
 void restart_frame_numbers() { number = 0; }
 
 bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame) {
-  SampleWriter writer(record, status, frame);
-  writer.hal_slot_fill(0);
-  writer.hal_slot_fill(1);
-  const u8 count = static_cast<u8>(writer.finish());
+  constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstConfigured |
+                       bexite_frame_record::kSecondConfigured;
+  if (record.flags & kNew)
+    for (ResourcePlan& plan : plans) plan.is_known = false;
+  const u8 count = static_cast<u8>(hal_slot_fill(record, static_cast<u16>(status), frame));
   if (!count) return false;
   const u8 tag = optical_settings.report_tag;
   const auto head = [&](FrameSectionKind kind, u32 length, u8 records) {

@@ -63,7 +63,7 @@ void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
   if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
   const u16 motion_flags = static_cast<u16>((latest.time ? kFrameIsMotionSample : 0) |
                                             (at_frame.status != kMotionNotWanted ? kFrameHasMotion : 0));
-  for (OpticalSample& sample : frame.sample) sample.status |= motion_flags;
+  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
 }
 
 void release(SecondOpticalFrame& frame, const MotionSample& motion) {
