@@ -1,7 +1,8 @@
 #include "display/blocks/blend.h"
 
-#include "display/colour/curve_lut.h"
 #include "display/colour/transfer_functions.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/pipeline/pixel_format.h"
 
 namespace GXV {
@@ -12,25 +13,30 @@ using BlendInput = FigureRegister<0x60014>;  // the others follow
 using Hold = FigureRegister<0x63034>;
 using Counter = FigureRegister<0x63038>;
 
-constexpr u32 kBypassed = 1, kBlends = 16;
+constexpr u32 kBypassed = 1, kDecodes = 16;
 constexpr u32 kNoInput = 0x3FFF'FC00;
-enum InputMode : u32 { kOff = 0, kOpaque = 0x10, kAlpha = 0x20, kNoAlpha = 0x30 };
+enum InputMode : u32 {
+  kOff = 0,
+  kWeighted = 0x10,  // its colours have been multiplied by alpha already
+  kPlain = 0x20,
+  kNoAlpha = 0x30
+};
 
 constexpr LutKnot kKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
 constexpr LutLayout kCurve{
     .samples = 1026, .knots = kKnots, .full_scale = 0x100'0000, .output_bits = 24, .table_register = 0x6001C};
 
-InputMode mode_of(const Layer* layer, bool is_bypassed) {
-  if (!layer) return kOff;
-  if (is_bypassed) return kOpaque;
-  const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer->surface->format);
-  if (!format || !format->is_rgb()) return kOpaque;
-  if (!hasAlpha(format)) return kNoAlpha;
-  return layer->surface->alpha_mode ? kAlpha : kOpaque;
+InputMode mode_of(const PlaneInput& input, bool is_bypassed) {
+  if (!input.layer) return kOff;
+  if (is_bypassed || !input.is_rgb) return kWeighted;
+  const HostSurface& surface = *input.layer->surface;
+  if (!hasAlpha(getPixelFormatDescriptor(surface.format))) return kNoAlpha;
+  return surface.alpha_mode ? kPlain : kWeighted;
 }
 }  // namespace
 
 bool UPBlock_Blend_v1::did_boot() {
+  keep_blending = false;
   set_default_colour(pipe.read_node("display-default-color", 0));
   return true;
 }
@@ -40,10 +46,15 @@ bool UPBlock_Blend_v1::did_power_on() {
   return UPBlock::did_power_on();
 }
 
+void UPBlock_Blend_v1::will_power_off() {
+  needs_curve_ = true;
+  curve_changed_ |= has_curve();
+}
+
 void UPBlock_Blend_v1::did_stop() {
   for (u32 i = 0; i < 3; ++i) stream.write(Colour{0}, 4 * i);
   stream.write(BlendControl{0});
-  for (u32 i = 0; i < kInputs; ++i) stream.write(BlendInput{kNoInput | i}, 4 * i);
+  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i) stream.write(BlendInput{kNoInput | i}, 4 * i);
 }
 
 bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
@@ -66,18 +77,44 @@ void UPBlock_Blend_v1::set_default_colour(u32 colour) {
   colour_ = colour;
 }
 
-void UPBlock_Blend_v1::program_degamma(const SwapRequest& request,
-                                       const std::array<const Layer*, kInputs>& inputs, bool is_passthrough) {
-  if (std::exchange(needs_curve_, false)) program_lut(stream, srgb_decode, kCurve);
+void UPBlock_Blend_v1::set_curve_object(DestinationCurve* curve) {
+  curve_ = curve;
+  curve_changed_ = false;
+}
+
+void UPBlock_Blend_v1::set_curve_scale(float scale) {
+  curve_scale_ = scale;
+  curve_changed_ = true;
+}
+
+bool UPBlock_Blend_v1::program_curve() {
+  if (!has_curve()) {
+    if (std::exchange(needs_curve_, false)) program_lut(stream, srgb_decode, kCurve);
+    return false;
+  }
+  const bool is_new = std::exchange(curve_changed_, false);
+  if (is_new && !curve_->program_curve_lut(stream, kCurve, curve_scale_))
+    log_error("%s: failed to set dst curve\n", "program_degamma");
+  return is_new;
+}
+
+void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar) {
+  const TracedScope traced(0x3180'01D5, 3, +request.swap.swap_id);
+  const bool has_new_curve = program_curve();
   if (request.has_colour()) set_default_colour(request.swap.colour);
   if (std::exchange(colour_changed_, false))
     for (u32 i = 0; i < 3; ++i) stream.write(Colour{(colour_ >> 8 * i & 0xFF) * 0x1'0101}, 4 * i);
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
-  const bool is_single = !inputs[0] != !inputs[1];
-  const bool is_bypassed = is_passthrough || is_single;
-  for (u32 i = 0; i < kInputs; ++i)
-    stream.write(BlendInput{kNoInput | i | mode_of(inputs[i], is_bypassed)}, 4 * i);
-  stream.write(BlendControl{(is_bypassed ? kBypassed : 0) | (is_passthrough ? 0 : kBlends)});
+
+  const bool is_passthrough = crossbar.is_passthrough();
+  const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {
+                          return plane.covers_panel;
+                        });
+  const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
+  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
+    stream.write(BlendInput{kNoInput | i | mode_of(crossbar.planes[i], is_bypassed)}, 4 * i);
+  stream.write(
+      BlendControl{(is_bypassed ? kBypassed : 0) | (!is_passthrough || has_new_curve ? kDecodes : 0)});
 }
 
 }  // namespace GXV

@@ -1,29 +1,48 @@
 // The blender lays the layers over each other and over a background colour, in linear light.
 #pragma once
 #include "display/blocks/block.h"
+#include "display/colour/curve_lut.h"
 
 namespace GXV {
 
+// Leads the layers' colours into linear light, in the place of sRGB's curve.
+class DestinationCurve {
+ public:
+  virtual bool is_active() const = 0;
+  virtual bool program_curve_lut(VelkoRegisterStream& stream, const LutLayout& layout, float scale) = 0;
+
+ protected:
+  ~DestinationCurve() = default;
+};
+
 class UPBlock_Blend_v1 final : public UPBlock {
  public:
-  static constexpr u32 kInputs = 2;  // layer pipes
-
   using UPBlock::UPBlock;
 
   bool did_boot() override;
   bool did_power_on() override;
   void did_stop() override;
-  void will_power_off() override { needs_curve_ = true; }
+  void will_power_off() override;
   bool is_ready(ActiveRegion& region) override;
   u32 read_status() override;
 
   void set_default_colour(u32 colour);  // 0x00RRGGBB
-  void program_degamma(const SwapRequest& request, const std::array<const Layer*, kInputs>& inputs,
-                       bool is_passthrough);
+  void program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar);
+
+  void set_curve_object(DestinationCurve* curve);
+  void mark_curve_changed() { curve_changed_ = true; }
+  void set_curve_scale(float scale);
+
+  bool keep_blending = false;  // even a single layer
 
  private:
+  bool has_curve() const { return curve_ && curve_->is_active(); }
+  bool program_curve();  // whether another one than sRGB's has changed
+
   u32 colour_ = 0;
-  bool colour_changed_ = false, needs_curve_ = true;
+  DestinationCurve* curve_ = nullptr;
+  float curve_scale_ = 1;
+  bool colour_changed_ = false, needs_curve_ = true, curve_changed_ = false;
 };
 
 }  // namespace GXV

@@ -4,7 +4,7 @@
 // A block knows no more of the pipe than PipeServices, and what it is given when it is made. So its test needs no pipe.
 #pragma once
 #include "display/colour/screen_space.h"
-#include "display/framebuffer/swap_request.h"
+#include "display/pipeline/layer_crossbar.h"
 #include "display/pipeline/register_stream.h"
 #include "display/registry/block_data.h"
 #include "display/registry/runtime_properties.h"
@@ -41,13 +41,21 @@ struct PipeServices {
 
 // The part of the panel that a frame updates, as it becomes more exact from station to station.
 struct ActiveRegion {
+  struct Plane {
+    Rectangle source{}, destination{};
+    u32 step_across = 0, step_down = 0;  // in the source, 20 fraction bits
+    bool is_unscaled = false, is_shown = false;
+  };
+
   const SwapRequest& request;
-  Rectangle wanted;   // in the source of the layer
-  Rectangle mapped;   // on the panel
-  Rectangle aligned;  // with its edges moved out to what the blocks can do
-  Rectangle margin;   // and with what the filters need around it
+  Rectangle wanted;     // in the source of the selected plane
+  Rectangle mapped{};   // on the panel
+  Rectangle aligned{};  // with its edges moved out to what the blocks can do
+  Rectangle margin{};   // and with what the filters need around it
   bool has_filter_margin = false, is_aligned_to_four = false;
   u32 alignment_shift = 0;
+  u32 selected = 0;
+  std::array<Plane, LayerCrossbar::kPlanes> planes{};
 };
 
 class UPBlock : public PropertyOwner {

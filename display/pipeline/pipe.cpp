@@ -136,24 +136,14 @@ void UPPipe::learn_screen_space() {
 std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 
-UPPipe::Crossbar UPPipe::layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const {
-  Crossbar crossbar{};
-  std::ranges::fill(planes, kPlanes);
-  u32 used = 0;
-  for (const u32 index : {2, 0, 1}) {
-    const Layer& layer = framebuffer_.layer_after(request, index);
-    if (!layer.is_shown() || used == kPlanes) continue;
-    planes[index] = static_cast<u8>(used);
-    crossbar[used++] = &layer;
-  }
-  return crossbar;
-}
-
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
-  const Crossbar crossbar = layer_crossbar(request, planes);
-  for (u32 i = 0; i < kPlanes; ++i) planes_[i].program_layer(crossbar[i]);
-  const bool is_passthrough = crossbar[0] && crossbar[0]->kind() == Layer::kPassthrough;
-  blend_.program_degamma(request, crossbar, is_passthrough);
+  LayerCrossbar crossbar(request, framebuffer_.displayed());
+  crossbar.tell_planes(planes);
+  for (u32 i = 0; i < kPlanes; ++i)
+    if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)
+      return status;
+  const bool is_passthrough = crossbar.is_passthrough();
+  blend_.program_degamma(request, crossbar);
   for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
       return status;

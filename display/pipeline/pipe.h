@@ -4,7 +4,7 @@
 #include "display/blocks/blend.h"
 #include "display/blocks/config.h"
 #include "display/blocks/dither.h"
-#include "display/blocks/layer_pipe.h"
+#include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/library/event_source.h"
@@ -46,10 +46,8 @@ class UPPipe final : public PipeServices {
   void publish(const char* name, u32 value) override;
 
  private:
-  static constexpr u32 kPlanes = UPBlock_Blend_v1::kInputs;
-  using Crossbar = std::array<const Layer*, kPlanes>;  // what each plane shows
+  static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
-  Crossbar layer_crossbar(const SwapRequest& request, u8 (&planes)[4]) const;
   void swap_flush_stream(u32 frame_index);
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context

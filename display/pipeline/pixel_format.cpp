@@ -159,6 +159,11 @@ const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
   return found != std::end(kFormats) ? found : nullptr;
 }
 
+bool can_be_brighter(const PixelFormatDescriptor& format) {
+  return format.layout == PixelFormatDescriptor::rgb10 || format.layout == PixelFormatDescriptor::rgba16 ||
+         format.layout == PixelFormatDescriptor::rgb_and_alpha;
+}
+
 bool hasAlpha(const PixelFormatDescriptor* format) {
   if (!format) return false;
   switch (format->layout) {
@@ -174,10 +179,10 @@ bool hasAlpha(const PixelFormatDescriptor* format) {
 }
 
 bool isSurfaceFormatSupported(const HostSurface* surface) {
-  constexpr u8 kLinear = 13;
+  constexpr u8 kSrgb = 13;
   const PixelFormatDescriptor* const format = surface ? getPixelFormatDescriptor(surface->format) : nullptr;
   return format &&
-         (format->layout != PixelFormatDescriptor::half_float || surface->transfer_function == kLinear);
+         (format->layout != PixelFormatDescriptor::half_float || surface->transfer_function == kSrgb);
 }
 
 }  // namespace GXV

@@ -31,6 +31,8 @@ struct PixelFormatDescriptor {
 };
 
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null: there is no such format
+bool can_be_brighter(
+    const PixelFormatDescriptor& format);  // than white, unless the surface has the panel's gamut
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
 

@@ -26,7 +26,9 @@ struct [[gnu::packed]] SurfaceCompression {
   u32 tile_width, tile_height;
   u32 header_offset, data_offset;  // from the surface's address
   u16 header_bytes;                // of a tile
-  u8 reserved[14];
+  u16 reserved;
+  u32 tiles_across, tiles_down;
+  u32 header_row;  // bytes
   u8 kind;
   u8 flags, shift;
   u8 reserved2[4];
@@ -61,8 +63,10 @@ struct [[gnu::packed]] HostSurface {
   u64 has_planes;
   SurfaceCompression compression[3];
   u64 has_compression;
-  u8 reserved6[15];
+  u32 brightest, reference;  // of the contents: how much brighter than white they get
+  u8 reserved6[7];
 
+  bool has_panel_gamut() const { return colour_space == 12; }  // its colours are shown as they are
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
   SurfacePlane plane(u32 index) const {  // as if each were described
     if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];

@@ -69,9 +69,11 @@ void DisplayDriver::connect() {
 
 Surface DisplayDriver::allocate(u32 width, u32 height) {
   constexpr u32 kRowAlignment = 64, kPixel = 4;
+  constexpr u8 kPanelColours = 12;
   const u32 row = (width * kPixel + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
   return {.memory = session.memory.allocate(u64{row} * height),
           .description = {.format = 'BGRA',
+                          .colour_space = kPanelColours,
                           .bytes_per_row = row,
                           .bytes_per_element = kPixel,
                           .width = width,
@@ -93,12 +95,14 @@ HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u3
   const HostSurface* surfaces[kSwapLayers]{};
   std::array<u64, kSwapLayers> addresses{};
   for (u32 i = 0; i < layers.size(); ++i) {
-    const auto& [surface, source, destination] = layers[i];
+    const auto& [surface, source, destination, rotation] = layers[i];
+    if (!surface.description.format) continue;
     const Rectangle whole{0, 0, surface.description.width, surface.description.height};
     swap.enabled |= 1 << i;
     swap.surface_ids[i] = surface.description.id;
     swap.source[i] = source.is_empty() ? whole : source;
     swap.destination[i] = destination.is_empty() ? whole : destination;
+    swap.rotation[i] = rotation;
     surfaces[i] = &surface.description;
     addresses[i] = surface.memory.address;
   }

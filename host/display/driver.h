@@ -23,8 +23,9 @@ struct Surface {
 class DisplayDriver {
  public:
   struct Layer {
-    Surface surface;
+    Surface surface;                    // none: what is there stays
     Rectangle source{}, destination{};  // empty: all of the surface, in the upper left corner
+    u32 rotation = 0;                   // quarters, clockwise; 4: mirrored, 5: upside down
   };
   struct Completion {
     bool is_shown;

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "kernel/exceptions/interrupts.h"
+#include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
 
 u8 _ksq_pulvo_active = 0;
@@ -17,3 +18,4 @@ AccountingBlock* _ksq_pulvo_thread_init() {
 void _ksq_pulvo_start_up_adopted() {}
 void _ksq_pulvo_thread_ended(const AccountingBlock*) {}
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8>) {}
+const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }

@@ -1,7 +1,7 @@
 #include "soc/display/pipe.h"
 
-#include <cstring>
-#include <stdexcept>
+#include <algorithm>
+#include <cmath>
 
 namespace soc {
 namespace {
@@ -11,20 +11,21 @@ constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
 constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kFrameStarted = 1 << 20;
-constexpr u32 kLayers = 2, kEnabled = 1u << 31;
-constexpr u32 kBlends = 0x20;  // of a layer's mode at the blender
 
 constexpr u32 high(u32 pair) { return pair >> 16; }
 constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
 
-u32 blend(u32 over, u32 under) {
-  const u32 alpha = over >> 24;
-  u32 mixed = 0;
-  for (const u32 shift : {0, 8, 16}) {
-    const u32 sum = (over >> shift & 0xFF) * alpha + (under >> shift & 0xFF) * (255 - alpha);
-    mixed |= (sum + 127) / 255 << shift;
+// As the panel wants it.
+u32 encode(const Light& light, bool is_encoded) {
+  u32 pixel = 0;
+  for (const float value : light) {
+    const float x = std::clamp(value, 0.0f, 1.0f);
+    const float signal = is_encoded       ? x
+                         : x < 0.0031308f ? 12.92f * x
+                                          : 1.055f * std::pow(x, 1 / 2.4f) - 0.055f;
+    pixel = pixel << 8 | static_cast<u32>(signal * 255 + 0.5f);
   }
-  return mixed;
+  return pixel;
 }
 
 }  // namespace
@@ -49,54 +50,30 @@ void DisplayPipe::start_frame() {
   if (!(word(kFrameOutput) & 1)) return;
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   const u32 size = word(kPanelSize);
-  Picture next{low(size), high(size)};
-  const u32 background = word(0x60008) >> 16 | word(0x6000C) >> 16 << 8 | word(0x60010) >> 16 << 16;
-  next.pixels.assign(next.width * next.height, background);
-  const Layer layers[kLayers] = {layer(0), layer(1)};
+  const Frame frame{low(size), high(size), Blender(*this), {{*this, 0x5'0000}, {*this, 0x5'8000}}};
   raise(kFrameStarted);
   // Memory is read until the last line is out: a surface that is given back too early is seen.
-  chip_.core.after(kFrame * 9 / 10, [this, next, layers]() mutable {
-    for (u32 i = kLayers; i-- > 0;) draw(layers[i], next);
-    picture = std::move(next);
+  chip_.core.after(kFrame * 9 / 10, [this, frame] {
+    picture = show(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone);
   });
 }
 
-DisplayPipe::Layer DisplayPipe::layer(u32 index) const {
-  const u64 place = 0x5'0000 + index * 0x8000;
-  return {word(place + 4) & kEnabled ? word(0x60014 + 4 * index) & 0x30 : 0,
-          word(place + 0x1C),
-          word(place + 0x30),
-          word(place + 0x60),
-          word(place + 0x68),
-          word(place + 0x70),
-          word(place + 0x7C),
-          word(place + 0x80)};
-}
-
-void DisplayPipe::draw(const Layer& layer, Picture& onto) const {
-  constexpr u32 kFourBytes = 1 << 24 | 1 << 26 | 3 << 21 | 0xE4 << 13;
-  if (!layer.mode) return;
-  if (layer.format != kFourBytes)
-    throw std::runtime_error("the display pipe's model does not know this format");
-  const u32 width = high(layer.destination_size), height = low(layer.destination_size);
-  const u32 left = high(layer.destination), top = low(layer.destination);
-  if (left + width > onto.width || top + height > onto.height)
-    throw std::runtime_error("the display pipe shows more than the panel has");
-  for (u32 y = 0; y < height; ++y) {
-    const u32 from_y = low(layer.source) + y * low(layer.source_size) / height;
-    const auto row =
-        chip_.core.memory(layer.address + u64{from_y} * layer.bytes_per_row, layer.bytes_per_row);
-    for (u32 x = 0; x < width; ++x) {
-      const u32 from = 4 * (high(layer.source) + x * high(layer.source_size) / width);
-      if (from + 4 > row.size()) throw std::runtime_error("the display pipe reads what is not there");
-      u32 pixel;
-      std::memcpy(&pixel, &row[from], sizeof pixel);
-      u32& shown = onto.pixels[(top + y) * onto.width + left + x];
-      shown = layer.mode == kBlends ? blend(pixel, shown) : pixel & 0xFF'FFFF;
-    }
+Picture DisplayPipe::show(const Frame& frame) const {
+  PlacedLayer layers[Blender::kInputs];
+  for (u32 i = 0; i < Blender::kInputs; ++i)
+    if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
+      layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
+  const Image<Light> blended = frame.blender.blend(frame.width, frame.height, layers);
+  Picture next(frame.width, frame.height);
+  Light before = blended.pixels.at(0);
+  u32 pixel = encode(before, !frame.blender.gives_light());
+  for (std::size_t i = 0; i < blended.pixels.size(); ++i) {
+    if (blended.pixels[i] != before) pixel = encode(before = blended.pixels[i], !frame.blender.gives_light());
+    next.pixels[i] = pixel;
   }
+  return next;
 }
 
 void DisplayPipe::raise(u32 interrupts) {

@@ -1,24 +1,20 @@
 // The display pipe as its registers make it: when a frame has been triggered, the next tick of the panel takes over the
-// registers, fetches the layers from memory, lays them over each other and gives the picture to the panel.
+// registers, fetches the layers from memory (layer_pipe.h), lays them over each other (blender.h) and gives the picture to
+// the panel.
 //
 //   soc::DisplayPipe pipe(chip);
 //   pipe.on_picture = [&](const soc::Picture& picture) { ... picture.at(x, y) ... };
 #pragma once
 #include <functional>
-#include <vector>
 
 #include "soc/chip.h"
+#include "soc/display/blender.h"
+#include "soc/display/layer_pipe.h"
 #include "soc/display/map.h"
 
 namespace soc {
 
-struct Picture {
-  u32 width = 0, height = 0;
-  std::vector<u32> pixels{};  // 0x00RRGGBB, row by row
-
-  u32 at(u32 x, u32 y) const { return pixels.at(y * width + x); }
-  bool operator==(const Picture&) const = default;
-};
+using Picture = Image<u32>;  // 0x00RRGGBB
 
 class DisplayPipe : public Storage {
  public:
@@ -35,15 +31,15 @@ class DisplayPipe : public Storage {
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
 
-  struct Layer {
-    u32 mode, format, address, bytes_per_row;
-    u32 source, source_size, destination, destination_size;  // pairs: the first one on top
+  struct Frame {
+    u32 width, height;
+    Blender blender;
+    LayerPipe layers[Blender::kInputs];
   };
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }
   void start_frame();
-  Layer layer(u32 index) const;
-  void draw(const Layer& layer, Picture& onto) const;
+  Picture show(const Frame& frame) const;
   void raise(u32 interrupts);
   void update_line();
 

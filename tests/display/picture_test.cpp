@@ -36,33 +36,6 @@ struct Showing : testing::Test {
   std::mt19937 random{1};
 };
 
-TEST_F(Showing, PixelsOnThePanelAreThoseOfTheSurface) {
-  EXPECT_EQ(driver.link.call(host_calls::display_width), kWidth);
-  EXPECT_EQ(driver.link.call(host_calls::display_height), kHeight);
-  const host::Surface surface = noise(kWidth, kHeight);
-  constexpr u32 kBackground = 0x12'3456;
-  const struct {
-    const char* name;
-    Rectangle source, destination;
-  } cases[] = {
-      {"whole", {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}},
-      {"cropped and moved", {10, 20, 100, 50}, {296, 434, 100, 50}},
-      {"doubled", {7, 9, 60, 70}, {100, 3, 120, 140}},
-      {"a quarter", {0, 0, 392, 484}, {5, 6, 98, 121}},
-  };
-  for (const auto& [name, source, destination] : cases) {
-    SCOPED_TRACE(name);
-    EXPECT_TRUE(driver.wait(driver.show({{surface, source, destination}}, kBackground)).is_shown);
-    soc::Picture expected{kWidth, kHeight, std::vector<u32>(kWidth * kHeight, kBackground)};
-    for (u32 y = 0; y < destination.height; ++y)
-      for (u32 x = 0; x < destination.width; ++x)
-        expected.pixels[(destination.y + y) * kWidth + destination.x + x] =
-            0xFF'FFFF & surface.pixel(source.x + x * source.width / destination.width,
-                                      source.y + y * source.height / destination.height);
-    EXPECT_TRUE(machine.pipe.picture == expected);
-  }
-}
-
 TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
   std::vector<u32> colours;
   machine.pipe.on_picture = [&](const soc::Picture& picture) { colours.push_back(picture.at(0, 0)); };

@@ -1,0 +1,137 @@
+#include "display/blocks/layer/colours.h"
+
+#include <algorithm>
+
+#include "display/colour/conversions.h"
+#include "display/colour/curve_lut.h"
+#include "display/colour/matrix.h"
+#include "display/colour/transfer_functions.h"
+
+namespace GXV {
+namespace {
+using Format = PixelFormatDescriptor;
+
+union ColourControl {
+  static constexpr u32 offset = 0x500E0;
+  u32 word = 0;
+  Bit32<0> is_bypassed;  // all of it
+  Bit32<4> no_conversion;
+  Bit32<8> not_decoded;
+  Bit32<12> same_gamut;
+  Bit32<16> not_encoded;
+};
+
+constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;  // 3 offsets and 9 coefficients; 3 offsets
+constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
+constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kConversionFormat{4, 28}, kScaleFormat{16, 16};
+constexpr u32 kFullLight = 1 << 16;
+
+constexpr LutKnot kDecodingKnots[] = {{0, 0}, {0x200, 0x10'0000}, {0x201, 0x12'0000}};
+constexpr LutLayout kDecoding{.samples = 514,
+                              .knots = kDecodingKnots,
+                              .full_scale = 0x100'0000,
+                              .output_bits = 24,
+                              .table_register = 0x52000};
+// An octave after the other, far beyond white.
+constexpr auto kEncodingKnots = [] {
+  std::array<LutKnot, 24> knots{{{0, 0}, {0x40, 0x40}}};
+  for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, 1u << (k + 4)};
+  knots[21] = {0x2E0, 0x400'0000};
+  knots[22] = {0x360, 0x800'0000};
+  knots[23] = {0x367, 0xF00'0000};
+  return knots;
+}();
+constexpr LutLayout kEncoding{.samples = 872,
+                              .knots = kEncodingKnots,
+                              .full_scale = 0x100'0000,
+                              .output_bits = 28,
+                              .table_register = 0x54118};
+
+void program_curve(const LayerRegisters& registers, double (*curve)(double), LutLayout layout) {
+  layout.table_register += registers.place;
+  program_lut(registers.stream, curve, layout);
+}
+
+void apply(ColourMatrix& matrix, const ConversionSet& set) {
+  MatrixRecord record;
+  std::ranges::transform(set, record.begin(), [](s32 figure) { return s64{figure} << 4; });
+  matrix.apply(record);
+}
+
+void write_matrix(const LayerRegisters& registers, const ColourMatrix& matrix, u32 first, u32 after) {
+  const auto words = matrix.words(kOffsets, kCoefficients, kOffsets);
+  registers.write(first, std::span(words).first<12>());
+  registers.write(after, std::span(words).last<3>());
+}
+}  // namespace
+
+u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) {
+  if (!format) return kYcc601FullToRgb;
+  if (can_be_brighter(*format) && !surface.has_panel_gamut()) return kExpandedRange;
+  if (format->is_rgb()) return kNoConversion;
+  if (format->colour_class == 2) return kDoubledYccToRgb;
+  if (format->packing == Format::passthrough) return kNoConversion;
+  const bool is_limited = format->colour_class == 1 || format->colour_class == 5 || format->colour_class == 7;
+  switch (surface.matrix_code) {
+    case 9: return !is_limited ? kYcc2020FullToRgb : format->size == 12 ? kYcc2020ToRgbToo : kYcc2020ToRgb;
+    case 1:
+    case 7: return !is_limited ? kYcc709FullToRgb : format->size == 10 ? kYcc709ToRgbToo : kYcc709ToRgb;
+    default: return is_limited ? kYcc601ToRgb : kYcc601FullToRgb;
+  }
+}
+
+void LayerColours::forget() {
+  conversion_ = gamut_ = kNothing;
+  has_decoding_ = has_encoding_ = false;
+}
+
+bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conversion) {
+  if (conversion == kNoConversion) return false;
+  if (std::exchange(conversion_, conversion) == conversion) return true;
+  ColourMatrix matrix;
+  apply(matrix, get_CSC(conversion));
+  write_matrix(registers, matrix, kConversion, kConversionAfter);
+  return true;
+}
+
+// 16.16
+u32 LayerColours::output_scale(const HostSurface& surface) const {
+  float scale = source_ && source_->is_enabled ? source_->factor : 1;
+  if (surface.brightest != surface.reference && surface.brightest && surface.reference)
+    scale *= static_cast<float>(surface.reference) / static_cast<float>(surface.brightest);
+  return static_cast<u32>(std::max(scale, 0.0f) * kFullLight + 0.5f);
+}
+
+bool LayerColours::program_output_matrix(const LayerRegisters& registers, const HostSurface& surface) {
+  const u32 scale = output_scale(surface);
+  if (surface.has_panel_gamut() && scale == kFullLight) return false;
+  const u32 gamut = surface.has_panel_gamut() ? kNoConversion : k709ToP3;
+  if (gamut == gamut_ && scale == scale_) return true;
+  ColourMatrix matrix;
+  apply(matrix, get_CSC(gamut));
+  if (scale != kFullLight) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
+  write_matrix(registers, matrix, kGamut, kGamutAfter);
+  gamut_ = gamut;
+  scale_ = scale;
+  return true;
+}
+
+void LayerColours::program(const LayerRegisters& registers, const HostSurface& surface,
+                           const PixelFormatDescriptor& format) {
+  if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
+  const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);  // and needs no decoding
+  ColourControl control;
+  control.no_conversion = !program_conversion(registers, select_csc(surface, &format));
+  control.not_decoded = surface.has_panel_gamut() || is_light;
+  if (!control.not_decoded && !std::exchange(has_decoding_, true))
+    program_curve(registers, srgb_decode, kDecoding);
+  control.same_gamut = !program_output_matrix(registers, surface);
+  control.not_encoded = surface.has_panel_gamut() && !is_light;
+  if (!control.not_encoded && !std::exchange(has_encoding_, true))
+    program_curve(registers, srgb_encode, kEncoding);
+  control.is_bypassed =
+      control.no_conversion && control.not_decoded && control.same_gamut && control.not_encoded;
+  registers.write(control);
+}
+
+}  // namespace GXV

@@ -1,0 +1,29 @@
+// Filters that scale a layer. One is a table of weights: how much each of the nine elements around a place counts, for each
+// of the 32 phases that the place has between two elements.
+#pragma once
+#include <array>
+
+#include "common/types.h"
+
+namespace GXV {
+
+struct ScalerFilter {
+  static constexpr u32 kTaps = 9, kPhases = 32;
+  static constexpr s32 kOne = 4096;
+
+  u32 threshold;  // of the scale, 20 fraction bits: it serves from there to the one before
+  std::array<std::array<s16, kPhases>, kTaps> weights;
+};
+
+struct FilterBank {
+  static constexpr u32 kLarger = 0, kSame = 1, kSmallest = 8, kFilters = 9;
+  static constexpr u32 kFraction = 20;
+
+  u32 choose(u32 source, u32 destination) const;
+
+  std::array<ScalerFilter, kFilters> filters;
+};
+
+extern const FilterBank scaler_filters, compressed_filters;
+
+}  // namespace GXV

@@ -1,0 +1,67 @@
+#include "display/blocks/layer/format.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using Format = PixelFormatDescriptor;
+
+struct RgbElement {
+  u32 size, layout;
+  u8 element_size, definition;
+};
+constexpr RgbElement kRgbElements[] = {
+    {2, Format::rgb565, 0, 2},        {4, Format::rgba8, 1, 1},  {4, Format::rgb10, 1, 0},
+    {5, Format::rgb_and_alpha, 3, 0}, {8, Format::rgba16, 2, 0}, {8, Format::half_float, 2, 2},
+};
+constexpr const char* kLayoutNames[] = {"RGB565", "RGB10",  "RGBA8",  "RGBA16",    "RGB+A",
+                                        "YCC444", "YCC422", "YCC420", "half float"};
+constexpr u32 kOwnOrder = 0xE4;  // components 0, 1, 2, 3
+
+u32 selectors_of(const Format& format) {
+  if (!format.selectors) return kOwnOrder;
+  u32 packed = 0;
+  for (u32 i = 0; i < 4; ++i) packed |= (format.selectors >> 8 * i & 3) << 2 * i;
+  return packed;
+}
+
+void figure_rgb(LayerFormat& word, const Format& format) {
+  word.is_rgb = 3;
+  const auto* const found = std::ranges::find_if(kRgbElements, [&](const RgbElement& element) {
+    return element.size == format.size && element.layout == format.layout;
+  });
+  if (found == std::end(kRgbElements)) {
+    log_error("GXV %s: Unexpected pix def (RGB/%d/%s).\n", "figure_pix_fmt", format.size,
+              kLayoutNames[format.layout]);
+    return;
+  }
+  word.element_size = found->element_size;
+  word.definition = found->definition;
+}
+
+void figure_ycc(LayerFormat& word, const Format& format) {
+  word.element_size = format.size == 8 ? 0 : format.size == 10 ? 1 : 3;
+  word.definition = format.layout - Format::ycc444;
+  word.is_tight = format.packing == Format::tight;
+  word.is_passthrough = format.packing == Format::passthrough;
+}
+}  // namespace
+
+LayerFormat figure_pix_fmt(const Layer& layer, const PixelFormatDescriptor& format) {
+  const Surface& surface = *layer.surface;
+  const u32 rotation = layer.rotation;
+  LayerFormat word;
+  word.tiling = surface.plane(0).tiling;
+  word.is_turned = is_turned(rotation);
+  word.is_mirrored = rotation == kQuarter || rotation == kHalf || rotation == kMirrored;
+  word.is_upside_down = rotation == kQuarter || rotation == kHalf || rotation == kUpsideDown;
+  word.selectors = selectors_of(format);
+  word.has_two_planes = surface.planes_in_use() > 1;
+  word.is_compressed = surface.compression_kind(0) != SurfaceCompression::kNone;
+  format.is_rgb() ? figure_rgb(word, format) : figure_ycc(word, format);
+  return word;
+}
+
+}  // namespace GXV

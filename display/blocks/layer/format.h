@@ -1,0 +1,33 @@
+// The word by which a layer pipe knows what lies in memory, and how it is turned on the way.
+#pragma once
+#include "common/fields.h"
+#include "display/framebuffer/swap_request.h"
+#include "display/pipeline/pixel_format.h"
+
+namespace GXV {
+
+// How a layer is turned, clockwise.
+enum Rotation : u32 { kUpright, kQuarter, kHalf, kThreeQuarters, kMirrored, kUpsideDown };
+
+constexpr bool is_turned(u32 rotation) { return rotation == kQuarter || rotation == kThreeQuarters; }
+
+union LayerFormat {
+  static constexpr u32 offset = 0x5001C;
+  u32 word = 0;
+  Field32<0, 1> tiling;
+  Bit32<2> is_turned;  // counter-clockwise; then it is mirrored
+  Bit32<3> is_mirrored;
+  Bit32<4> is_upside_down;
+  Field32<13, 20> selectors;  // two bits for each component
+  Field32<21, 22> is_rgb;
+  Bit32<23> has_two_planes;
+  Field32<24, 25> element_size;
+  Field32<26, 27> definition;
+  Bit32<28> is_tight;
+  Bit32<29> is_passthrough;
+  Bit32<30> is_compressed;
+};
+
+LayerFormat figure_pix_fmt(const Layer& layer, const PixelFormatDescriptor& format);
+
+}  // namespace GXV

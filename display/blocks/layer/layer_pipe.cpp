@@ -1,0 +1,273 @@
+#include "display/blocks/layer/layer_pipe.h"
+
+#include "display/blocks/layer/planes.h"
+#include "display/library/trace.h"
+#include "display/pipeline/scaling.h"
+
+namespace GXV {
+namespace {
+using Format = PixelFormatDescriptor;
+
+union LayerControl {
+  static constexpr u32 offset = 0x50004;
+  u32 word = 0;
+  Bit32<0> is_unscaled;
+  Bit32<4> is_unscaled_too;
+  Bit32<8> keeps_rows;  // of a video with coarser colours
+  Bit32<12> keeps_planes;
+  Field32<16, 17> is_encoded;
+  Bit32<30> is_expanded;
+  Bit32<31> enabled;
+};
+
+using FetchMode = FigureRegister<0x5000C>;  // the next one is for half floats
+using FetchOptions = FigureRegister<0x50020>;
+using TwiddledSides = FigureRegister<0x50024>;
+using HeaderControl = FigureRegister<0x50028>;
+using PlaneStart = FigureRegister<0x50030>;
+using PlaneEnd = FigureRegister<0x50040>;
+using HeaderStart = FigureRegister<0x50048>;
+using HeaderEnd = FigureRegister<0x50058>;
+using BytesPerRow = FigureRegister<0x50060>;
+
+using SourceOrigin = PairRegister<0x50068>;  // x, y; also below
+using SourceSize = PairRegister<0x50070>;
+using SourceSpan = PairRegister<0x50078>;  // width, x
+using DestinationOrigin = PairRegister<0x5007C>;
+using DestinationSize = PairRegister<0x50080>;
+using Edges = PairRegister<0x50084>;  // the others follow
+using RegionMask = FigureRegister<0x50094>;
+using RegionOrigin = PairRegister<0x50098>;
+using RegionSize = PairRegister<0x500A8>;
+
+using Hold = FigureRegister<0x5015C>;
+using Counter = FigureRegister<0x50160>;
+using DecompressionStatus = FigureRegister<0x50184>;
+
+// Second copies of some registers
+using ControlMirror = FigureRegister<0x51004>;
+using FormatMirror = FigureRegister<0x51008>;
+using StartMirror = FigureRegister<0x5100C>;
+using EndMirror = FigureRegister<0x51014>;
+using HeaderStartMirror = FigureRegister<0x5101C>;
+using HeaderEndMirror = FigureRegister<0x51024>;
+
+constexpr u32 kCapturedRegisters[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
+
+// Of a plane whose colours may be coarser than its luma.
+Rectangle plane_source(const Rectangle& source, const Format& format, u32 plane) {
+  const u32 across = plane ? std::max(format.horizontal_subsampling, 1u) : 1;
+  const u32 down = plane ? std::max(format.vertical_subsampling, 1u) : 1;
+  return {source.x / static_cast<s32>(across), source.y / static_cast<s32>(down), source.width / across,
+          source.height / down};
+}
+
+Rectangle turned_source(const Layer& layer) {
+  const auto& [x, y, width, height] = layer.source;
+  return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
+}
+
+// Its alpha is stored like colours that can be brighter than white.
+bool expands_alpha(const HostSurface& surface, const Format& format) {
+  return format.layout == Format::rgba16 && !surface.has_panel_gamut();
+}
+}  // namespace
+
+bool UPBlock_GenPipe_v2::did_boot() {
+  for (u32 i = 0; i < kCaptured; ++i)
+    stream.read(kCapturedRegisters[i] + registers_.place, {&captured_[i], 1});
+  return true;
+}
+
+bool UPBlock_GenPipe_v2::did_power_on() {
+  scaler_.forget();
+  colours_.forget();
+  needs_surface_ = true;
+  return UPBlock::did_power_on();
+}
+
+void UPBlock_GenPipe_v2::did_stop() { registers_.write_twice<ControlMirror>(LayerControl{}); }
+
+u32 UPBlock_GenPipe_v2::read_status() { return registers_.read<Counter>().word; }
+
+bool UPBlock_GenPipe_v2::is_enabled() const { return registers_.read<LayerControl>().enabled; }
+
+bool UPBlock_GenPipe_v2::get_programmed_size(u32* width, u32* height) const {
+  const DestinationSize size = is_enabled() ? registers_.read<DestinationSize>() : DestinationSize();
+  *width = size.high;
+  *height = size.low;
+  return size.word != 0;
+}
+
+bool UPBlock_GenPipe_v2::check_decompression_failure(bool clear) {
+  const auto status = registers_.read<DecompressionStatus>();
+  const bool has_failed = status.word & 1;
+  if (has_failed && clear) registers_.write(status);
+  return has_failed;
+}
+
+bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
+  if (planes) *planes = 2;
+  return planes;
+}
+
+void UPBlock_GenPipe_v2::get_limits(u32* first, u32* second) {
+  *first = 15;
+  *second = 3;
+}
+
+bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
+  constexpr struct {
+    u32 element_size, definition;
+    bool is_reordered, has_two_planes;
+    u32 format;
+  } kFormats[] = {{1, 1, false, false, 'BGRA'},
+                  {1, 0, false, false, 'w30r'},
+                  {2, 0, false, false, 'k62c'},
+                  {3, 0, false, true, 'b3a8'},
+                  {1, 1, true, false, 'ARGB'}};
+  constexpr u32 kFirstSelector = 3;
+  if (!is_enabled()) return false;
+  const auto word = registers_.read<LayerFormat>();
+  for (const auto& [element_size, definition, is_reordered, has_two_planes, format] : kFormats) {
+    if (word.element_size != element_size || word.definition != definition ||
+        ((word.selectors & kFirstSelector) != 0) != is_reordered || word.has_two_planes != has_two_planes)
+      continue;
+    surface->format = format;
+    stream.read(PlaneStart::offset + registers_.place, surface->addresses);
+    stream.read(BytesPerRow::offset + registers_.place, surface->bytes_per_row);
+    return true;
+  }
+  return false;
+}
+
+GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
+  const TracedScope traced(0x3180'01D5, registers_.place ? 2 : 1, +request.swap.swap_id);
+  if (!input.layer) {
+    did_stop();
+    layer_ = kSwapLayers;
+    return GXV_OK;
+  }
+  const Layer& layer = *input.layer;
+  const Format& format = *getPixelFormatDescriptor(layer.surface->format);
+  input.covers_panel = layer.destination == Rectangle{0, 0, pipe.width, pipe.height};
+  input.is_passthrough = format.packing == Format::passthrough;
+  input.is_rgb = format.is_rgb();
+
+  if (input.is_new) edges_ = std::to_array(request.swap.edges);
+  if (input.is_new || needs_surface_ || layer_ != input.index) {
+    if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
+    layer_ = input.index;
+    needs_surface_ = false;
+  }
+  program_place(layer, format);
+  colours_.program(registers_, *layer.surface, format);
+  if (std::exchange(needs_full_program, false)) registers_.write(Hold{held});
+  if (std::exchange(needs_captured_, false))
+    for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
+  program_edges();
+  registers_.write_twice<ControlMirror>(LayerControl{control_of(layer, format)});
+  return GXV_OK;
+}
+
+u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) const {
+  constexpr u8 kPerceptualQuantizer = 16;
+  const HostSurface& surface = *layer.surface;
+  const bool has_light = expands_alpha(surface, format);
+  const ScaleOptimizer scaling = can_optimize_scaling(surface, turned_source(layer), layer.destination,
+                                                      std::span(layer.regions).first(layer.region_count));
+  const bool is_encoded = isSurfaceFormatSupported(&surface) &&
+                          (format.is_rgb() || surface.transfer_function == kPerceptualQuantizer);
+  LayerControl control;
+  control.enabled = 1;
+  control.is_encoded = is_encoded ? 3 : 0;
+  control.is_unscaled = scaling.is_unscaled && !has_light;
+  control.is_unscaled_too = scaling.is_unscaled_too && !has_light;
+  control.keeps_planes = scaling.keeps_planes;
+  control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
+                       surface.planes_in_use() == 2 && !is_turned(layer.rotation);
+  control.is_expanded = format.colour_class == 2 || (can_be_brighter(format) && surface.has_panel_gamut());
+  return control.word;
+}
+
+GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
+  const HostSurface& surface = *layer.surface;
+  const u32 planes = std::min(surface.planes_in_use(), 2u);
+  const LayerFormat word = figure_pix_fmt(layer, format);
+  registers_.write(FetchMode{0});
+  registers_.write(FetchMode{0}, 1);
+  registers_.write_twice<FormatMirror>(word);
+  registers_.write(FetchOptions{0});
+  PlanePlace places[2];
+  for (u32 i = 0; i < planes && figure_pix_size(surface, i, places[i]); ++i)
+    if (const GXVStatus status = program_plane(surface, i, places[i], layer.address); status != GXV_OK)
+      return status;
+  for (u32 i = 0; i < 2; ++i) {
+    const Rectangle source = plane_source(layer.source, format, i);
+    registers_.write(SourceOrigin(source.x, source.y), i);
+    registers_.write(SourceSize(source.width, source.height), i);
+  }
+  registers_.write(SourceSpan(layer.source.width, layer.source.x));
+  if (format.is_rgb()) program_regions(layer, word);
+  return GXV_OK;
+}
+
+GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 index, const PlanePlace& place,
+                                            u64 address) {
+  const u32 start = static_cast<u32>(address);
+  const u8 tiling = surface.plane(index).tiling;
+  registers_.write(BytesPerRow{place.bytes_per_row}, index);
+  registers_.write_twice<StartMirror>(PlaneStart{(start + place.start) & ~0x3Fu}, index);
+  registers_.write_twice<EndMirror>(PlaneEnd{(start + place.end) & ~0x3Fu}, index);
+  registers_.write_twice<HeaderStartMirror>(HeaderStart{(start + place.header_start) & ~0x7Fu}, index);
+  registers_.write_twice<HeaderEndMirror>(HeaderEnd{(start + place.header_end) & ~0x7Fu}, index);
+  if (surface.compression_kind(index) == SurfaceCompression::kLinear)
+    registers_.write(HeaderControl{header_control(*surface.compression_of(index))}, index);
+  if (tiling != SurfacePlane::kTwiddled && tiling != SurfacePlane::kTiled) return GXV_OK;
+  if (index) return GXV_ERROR;
+  registers_.write(TwiddledSides{twiddled_sides(surface, index)});
+  return GXV_OK;
+}
+
+// Outside its active regions the layer is transparent, and needs not be fetched.
+void UPBlock_GenPipe_v2::program_regions(const Layer& layer, LayerFormat word) {
+  constexpr u32 kUsesRegions = 0x100;
+  const Rectangle& source = layer.source;
+  const std::span regions =
+      layer.region_count ? std::span(layer.regions).first(layer.region_count) : std::span(&source, 1);
+  u32 mask = 0;
+  for (u32 i = 0; i < regions.size(); ++i) {
+    Rectangle region = regions[i];
+    if (region.is_empty()) continue;
+    if (word.is_mirrored) region.x = static_cast<s32>(2 * source.x + source.width - region.x - region.width);
+    if (word.is_upside_down)
+      region.y = static_cast<s32>(2 * source.y + source.height - region.y - region.height);
+    registers_.write(RegionOrigin(region.x, region.y), i);
+    registers_.write(RegionSize(region.width, region.height), i);
+    mask |= 1 << i;
+  }
+  registers_.write(RegionMask{mask | kUsesRegions});
+}
+
+void UPBlock_GenPipe_v2::program_place(const Layer& layer, const Format& format) {
+  const Rectangle& destination = layer.destination;
+  registers_.write(DestinationOrigin(destination.x, destination.y));
+  registers_.write(DestinationSize(destination.width, destination.height));
+  LayerScaler::Work work{.destination = {destination.width, destination.height},
+                         .is_compressed = layer.surface->compression_kind(0) != SurfaceCompression::kNone,
+                         .expands_alpha = expands_alpha(*layer.surface, format)};
+  const Rectangle turned = turned_source(layer);
+  for (u32 i = 0; i < 2; ++i) {
+    const Rectangle source = plane_source(turned, format, i);
+    work.planes[i] = {source.width, source.height};
+  }
+  scaler_.program(registers_, work);
+}
+
+void UPBlock_GenPipe_v2::program_edges() {
+  constexpr u8 kOrder[] = {1, 0, 3, 2, 4, 5, 6, 7};
+  for (u32 i = 0; i < 4; ++i)
+    registers_.write(Edges(edges_[kOrder[2 * i]] & 0x3FF, edges_[kOrder[2 * i + 1]] & 0x3FF), i);
+}
+
+}  // namespace GXV

@@ -1,0 +1,62 @@
+// A layer pipe fetches one layer from memory, crops and turns it, scales it to its place on the panel, and converts its
+// colours for the blender.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/blocks/layer/colours.h"
+#include "display/blocks/layer/format.h"
+#include "display/blocks/layer/planes.h"
+#include "display/blocks/layer/scaler.h"
+
+namespace GXV {
+
+class UPBlock_GenPipe_v2 final : public UPBlock {
+ public:
+  UPBlock_GenPipe_v2(PipeServices& pipe, u32 index) : UPBlock(pipe), registers_{stream, index * 0x8000} {}
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  void did_stop() override;
+  void will_power_off() override { needs_captured_ = true; }
+  u32 read_status() override;
+  bool is_ready(ActiveRegion&) override { return false; }
+
+  // What comes with the request is programmed completely, what is on the glass already only as far as it may have moved.
+  GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
+  GXVStatus program_active_region(const ActiveRegion& region) override;
+  void program_output_matrix(const HostSurface& surface) {
+    colours_.program_output_matrix(registers_, surface);
+  }
+  void set_scale_source(const ScaleSource* source) { colours_.set_scale_source(source); }
+
+  bool is_enabled() const;
+  bool get_programmed_size(u32* width, u32* height) const;  // false: it shows nothing
+  bool check_decompression_failure(bool clear);
+  static bool max_planes(u32* planes);
+  static void get_limits(u32* first, u32* second);
+
+  struct BootSurface {
+    u32 format;
+    u32 addresses[2], bytes_per_row[2];
+  };
+  bool read_boot_surface(BootSurface* surface) const;  // what the boot loader shows; false: nothing known
+
+ private:
+  u32 control_of(const Layer& layer, const PixelFormatDescriptor& format) const;
+  GXVStatus program_surface(const Layer& layer, const PixelFormatDescriptor& format);
+  GXVStatus program_plane(const HostSurface& surface, u32 index, const PlanePlace& place, u64 address);
+  void program_regions(const Layer& layer, LayerFormat word);
+  void program_place(const Layer& layer, const PixelFormatDescriptor& format);
+  void program_edges();
+
+  static constexpr u32 kCaptured = 5;
+
+  const LayerRegisters registers_;
+  LayerScaler scaler_;
+  LayerColours colours_;
+  std::array<u32, kCaptured> captured_{};
+  std::array<u16, 8> edges_{};
+  u32 layer_ = kSwapLayers;  // programmed last
+  bool needs_captured_ = true, needs_surface_ = true;
+};
+
+}  // namespace GXV

@@ -1,0 +1,105 @@
+// needs: display/blocks/layer/active_region.cpp display/pipeline/register_stream.cpp display/pipeline/pixel_format.cpp soc/storage.cpp
+#include "display/blocks/layer/layer_pipe.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+struct LayerPipe : testing::Test {
+  LayerPipe() {
+    for (auto* block : {&first, &second}) {
+      block->did_boot();
+      block->did_power_on();
+    }
+  }
+  GXVStatus program(GXV::UPBlock_GenPipe_v2& block, const GXV::Layer& layer, u32 index = 0,
+                    bool is_new = true) {
+    GXV::PlaneInput input{&layer, index, is_new};
+    return block.program_layer(*request, input);
+  }
+  u32 at(u64 offset) const { return static_cast<u32>(pipe.registers.get(offset)); }
+
+  NativePipe pipe;
+  GXV::UPBlock_GenPipe_v2 first{pipe, 0}, second{pipe, 1};
+  const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
+};
+
+GXV::Layer layer(u32 format, u32 bytes_per_pixel) {
+  const u32 row = 512 * bytes_per_pixel;
+  return {.surface = make<GXV::Surface>(HostSurface{.format = format,
+                                                    .bytes_per_row = row,
+                                                    .offset = 64,
+                                                    .width = 512,
+                                                    .height = 100,
+                                                    .size = row * 100}),
+          .address = 0x4000'0000,
+          .source = {1, 2, 300, 40},
+          .destination = {5, 6, 100, 80}};
+}
+
+TEST_F(LayerPipe, SaysWhereTheLayerIsAndWhereItGoes) {
+  EXPECT_EQ(program(second, layer('BGRA', 4)), GXV_OK);
+  const struct {
+    u64 offset;
+    u32 value;
+  } expected[] = {
+      {0x58004, 0x8003'0000}, {0x59004, 0x8003'0000},  // on
+      {0x58030, 0x4000'0040}, {0x5900C, 0x4000'0040},  // start
+      {0x58040, 0x4003'2040}, {0x59014, 0x4003'2040},  // end
+      {0x58060, 2048},        {0x58068, 0x0001'0002}, {0x58070, 0x012C'0028},
+      {0x5807C, 0x0005'0006}, {0x58080, 0x0064'0050}, {0x580C0, 3 << 20},
+      {0x580D8, 1 << 19},     {0x50004, 0},  // the first pipe is left alone
+  };
+  for (const auto& [offset, value] : expected) EXPECT_EQ(at(offset), value) << std::hex << offset;
+
+  GXV::PlaneInput nothing;
+  EXPECT_EQ(second.program_layer(*request, nothing), GXV_OK);
+  EXPECT_EQ(at(0x58004), 0u);
+  EXPECT_EQ(at(0x59004), 0u);
+}
+
+TEST_F(LayerPipe, TellsTheFormatsApart) {
+  const struct {
+    u32 format, bytes_per_pixel, word, boot_format;
+  } cases[] = {{'BGRA', 4, 0x057C'8000, 'BGRA'}, {'RGBA', 4, 0x0578'C000, 'ARGB'},
+               {'L565', 2, 0x087C'8000, 0},      {'w30r', 4, 0x017C'8000, 'w30r'},
+               {'RGhA', 8, 0x0A78'C000, 0},      {'k62c', 8, 0x027C'8000, 'k62c'}};
+  for (const auto& [format, bytes_per_pixel, word, boot_format] : cases) {
+    EXPECT_EQ(program(first, layer(format, bytes_per_pixel)), GXV_OK);
+    EXPECT_EQ(at(0x5001C), word) << std::hex << format;
+    EXPECT_EQ(at(0x51008), word);
+    GXV::UPBlock_GenPipe_v2::BootSurface surface{};
+    EXPECT_EQ(first.read_boot_surface(&surface), boot_format != 0);
+    EXPECT_EQ(surface.format, boot_format);
+  }
+}
+
+// What is on the glass already is only moved, unless the hardware has lost it or another layer was here.
+TEST_F(LayerPipe, ReadsASurfaceAnewOnlyIfItHasTo) {
+  constexpr u64 kStart = 0x50030;
+  GXV::Layer shown = layer('BGRA', 4);
+  EXPECT_EQ(program(first, shown), GXV_OK);
+  const auto is_written = [&](u32 index, bool is_new) {
+    pipe.registers.set(kStart, 0);
+    EXPECT_EQ(program(first, shown, index, is_new), GXV_OK);
+    return at(kStart) != 0;
+  };
+  EXPECT_FALSE(is_written(0, false));
+  EXPECT_TRUE(is_written(0, true));
+  EXPECT_TRUE(is_written(1, false));
+  first.did_power_on();
+  EXPECT_TRUE(is_written(1, false));
+}
+
+TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {
+  GXV::Layer shown = layer('420v', 1);
+  HostSurface& surface = *shown.surface;
+  surface.has_planes = 1;
+  surface.plane_count = 2;
+  for (SurfacePlane& plane : surface.planes) plane = {.width = 64, .height = 64, .bytes_per_element = 1};
+  EXPECT_EQ(program(first, shown), GXV_OK);
+  surface.planes[1].tiling = SurfacePlane::kTwiddled;
+  EXPECT_EQ(program(first, shown), GXV_ERROR);
+}
+}  // namespace

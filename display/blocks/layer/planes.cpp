@@ -1,0 +1,81 @@
+#include "display/blocks/layer/planes.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+constexpr u32 power_of(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
+
+struct Blocks {  // that the GPU compresses
+  u32 across, down;
+};
+Blocks blocks_of(const SurfacePlane& plane) {
+  const u32 height = plane.bytes_per_element == 16 ? 8 : 16, width = plane.bytes_per_element >= 8 ? 8 : 16;
+  return {(plane.width + width - 1) / width, (plane.height + height - 1) / height};
+}
+
+void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePlace& place) {
+  place = {
+      .bytes_per_row = record.header_row, .start = record.data_offset, .header_start = record.header_offset};
+  place.end = place.start +
+              record.tile_width * element * record.tile_height * record.tiles_across * record.tiles_down - 1;
+  place.header_end = place.header_start + (record.tiles_down >> record.shift) * record.header_row - 1;
+}
+
+void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePlace& place) {
+  constexpr u32 kTileBytes = 16384;
+  const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
+  const u32 tile_rows = (power_of(kTileBytes / std::max<u32>(plane.bytes_per_element, 1)) + 1) / 2;
+  if (is_tiled) place.bytes_per_row <<= tile_rows;  // a row of tiles
+  if (!record || record->kind == SurfaceCompression::kNone) return;
+  u32 data = 0, headers = 0;
+  if (record->kind == SurfaceCompression::kGpu) {
+    const u32 height = is_tiled ? (plane.height + (1u << tile_rows) - 1) >> tile_rows << tile_rows
+                                : std::bit_ceil(+plane.height);
+    const auto [across, down] = blocks_of(plane);
+    data = height * plane.bytes_per_row;
+    headers = 2 * std::bit_ceil(across) * std::bit_ceil(down);
+  }
+  place.start = record->data_offset;
+  place.end = place.start + data - 1;
+  place.header_start = record->header_offset;
+  place.header_end = place.header_start + headers - 1;
+}
+}  // namespace
+
+bool figure_pix_size(const HostSurface& surface, u32 index, PlanePlace& place) {
+  const SurfacePlane plane = surface.plane(index);
+  const SurfaceCompression* const record = surface.compression_of(index);
+  if (plane.tiling == SurfacePlane::kCompressed) {
+    if (!record || record->kind != SurfaceCompression::kLinear) {
+      log_error("KWTC Compressed surface not okay!\n");
+      return false;
+    }
+    place_compressed_rows(*record, plane.bytes_per_element, place);
+    return true;
+  }
+  place = {.bytes_per_row = plane.bytes_per_row, .start = plane.offset, .end = plane.offset + plane.size};
+  if (plane.tiling == SurfacePlane::kTwiddled || plane.tiling == SurfacePlane::kTiled)
+    place_twiddled(plane, record, place);
+  return true;
+}
+
+u32 header_control(const SurfaceCompression& record) {
+  constexpr u32 kEightBytes = 2;
+  return (record.flags & 1) | (record.header_bytes == 8 ? kEightBytes : 0) | (record.shift & 3u) << 3;
+}
+
+u32 twiddled_sides(const HostSurface& surface, u32 index) {
+  const SurfacePlane plane = surface.plane(index);
+  u32 sides = (power_of(plane.width) & 15) | (power_of(plane.height) & 15) << 4;
+  if (surface.compression_kind(index) == SurfaceCompression::kGpu) {
+    const auto [across, down] = blocks_of(plane);
+    sides |= (power_of(across) & 15) << 8 | (power_of(down) & 15) << 12;
+  }
+  return sides;
+}
+
+}  // namespace GXV

@@ -1,0 +1,28 @@
+// A layer pipe's way to its registers, which are named by those of the first pipe.
+#pragma once
+#include "display/pipeline/register_stream.h"
+
+namespace GXV {
+
+struct LayerRegisters {
+  void write(u32 offset, std::span<const u32> words) const { stream.write(offset + place, words); }
+  template <typename Register>
+  void write(Register value, u32 plane = 0) const {
+    stream.write(value, place + 4 * plane);
+  }
+  // Some have a second copy.
+  template <typename Mirror, typename Register>
+  void write_twice(Register value, u32 plane = 0) const {
+    write(value, plane);
+    write(Mirror{value.word}, plane);
+  }
+  template <typename Register>
+  Register read() const {
+    return stream.read<Register>(place);
+  }
+
+  VelkoRegisterStream& stream;
+  const u32 place;
+};
+
+}  // namespace GXV

@@ -1,0 +1,68 @@
+#include "display/blocks/layer/scaler.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace GXV {
+namespace {
+// Steps in the source for each element of the result, and back. 20 fraction bits.
+using AcrossStart = FigureRegister<0x500B8>;
+using AcrossStep = FigureRegister<0x500C0>;
+using AcrossBack = FigureRegister<0x500C8>;
+using DownStart = FigureRegister<0x500D0>;
+using DownStep = FigureRegister<0x500D8>;
+using ExpandsAlpha = FigureRegister<0x501B8>;
+constexpr u32 kAcrossTable = 0x53818, kDownTable = 0x53C98;
+
+constexpr u32 ratio(u32 from, u32 to) {
+  return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
+}
+
+// By 341 / 170, from a constant that stands in for the first element.
+constexpr s32 kExpansion = 8216;
+constexpr u16 expanded(s32 weight, u32 tap) {
+  if (tap == 0) return static_cast<u16>(-kExpansion);
+  const s32 size = std::min((weight < 0 ? -weight : weight) * kExpansion / ScalerFilter::kOne, 32767);
+  return static_cast<u16>(weight < 0 ? -size : size);
+}
+}  // namespace
+
+void LayerScaler::write_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
+                              const ScalerFilter* alpha) {
+  for (u32 tap = 0; tap < ScalerFilter::kTaps; ++tap) {
+    std::array<u32, ScalerFilter::kPhases> words;
+    for (u32 phase = 0; phase < words.size(); ++phase) {
+      const u16 weight = static_cast<u16>(filter.weights[tap][phase]);
+      words[phase] = weight | u32{alpha ? expanded(alpha->weights[tap][phase], tap) : weight} << 16;
+    }
+    registers.write(table, words);
+    table += sizeof words;
+  }
+}
+
+void LayerScaler::program(const LayerRegisters& registers, const Work& work) {
+  const auto& [planes, destination, is_compressed, expands_alpha] = work;
+  const FilterBank& bank = is_compressed ? compressed_filters : scaler_filters;
+  registers.write(ExpandsAlpha{expands_alpha});
+  for (u32 i = 0; i < planes.size(); ++i) {
+    const auto [width, height] = planes[i];
+    registers.write(AcrossStart{0}, i);
+    registers.write(AcrossStep{ratio(width, destination.width) & ~15u}, i);
+    registers.write(AcrossBack{ratio(destination.width, width)}, i);
+    registers.write(DownStart{0}, i);
+    registers.write(DownStep{ratio(height, destination.height) & ~15u}, i);
+  }
+  const Choice choice{
+      bank.choose(planes[0].width, destination.width), bank.choose(planes[0].height, destination.height),
+      bank.choose(planes[1].width, destination.width), bank.choose(planes[1].height, destination.height)};
+  const bool is_new = std::exchange(expands_alpha_, expands_alpha) != expands_alpha ||
+                      std::exchange(is_compressed_, is_compressed) != is_compressed;
+  if (is_new || choice.across != loaded_.across || choice.second_across != loaded_.second_across)
+    write_table(registers, kAcrossTable, bank.filters[choice.across], nullptr);
+  if (is_new || choice.down != loaded_.down || choice.second_down != loaded_.second_down)
+    write_table(registers, kDownTable, bank.filters[choice.down],
+                expands_alpha ? &bank.filters[choice.second_down] : nullptr);
+  loaded_ = choice;
+}
+
+}  // namespace GXV

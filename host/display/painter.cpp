@@ -1,0 +1,174 @@
+#include "host/display/painter.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <stdexcept>
+
+namespace host {
+namespace {
+enum What : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDifference };
+struct Component {
+  What what;
+  u8 shift, bits;
+  u8 right = 0;  // of the element's first pixel
+};
+struct Element {  // of one plane
+  u8 plane, bits;
+  u8 across = 1, down = 1;  // pixels
+  std::vector<Component> components;
+};
+enum Range : u8 { kWhole, kStudio, kHalfFloats };
+struct Format {
+  u32 code;
+  Range range;
+  std::vector<Element> elements;
+};
+
+constexpr What Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
+
+Format video(u32 code, Range range, u8 bits, u8 container, u8 across, u8 down) {
+  const u8 unused = container - bits;
+  return {code,
+          range,
+          {{0, container, 1, 1, {{Y, unused, bits}}},
+           {1, u8(2 * container), across, down, {{Cb, unused, bits}, {Cr, u8(container + unused), bits}}}}};
+}
+
+const std::vector<Format> kFormats = {
+    {'BGRA', kWhole, {{0, 32, 1, 1, {{kBlue, 0, 8}, {kGreen, 8, 8}, {kRed, 16, 8}, {kAlpha, 24, 8}}}}},
+    {'RGBA', kWhole, {{0, 32, 1, 1, {{kRed, 0, 8}, {kGreen, 8, 8}, {kBlue, 16, 8}, {kAlpha, 24, 8}}}}},
+    {'L565', kWhole, {{0, 16, 1, 1, {{kBlue, 0, 5}, {kGreen, 5, 6}, {kRed, 11, 5}}}}},
+    {'w30r', kWhole, {{0, 32, 1, 1, {{kBlue, 0, 10}, {kGreen, 10, 10}, {kRed, 20, 10}}}}},
+    {'b3a8',
+     kWhole,
+     {{0, 32, 1, 1, {{kBlue, 0, 10}, {kGreen, 10, 10}, {kRed, 20, 10}}}, {1, 8, 1, 1, {{kAlpha, 0, 8}}}}},
+    {'k62c', kWhole, {{0, 64, 1, 1, {{kBlue, 0, 16}, {kGreen, 16, 16}, {kRed, 32, 16}, {kAlpha, 48, 16}}}}},
+    {'RGhA',
+     kHalfFloats,
+     {{0, 64, 1, 1, {{kRed, 0, 16}, {kGreen, 16, 16}, {kBlue, 32, 16}, {kAlpha, 48, 16}}}}},
+    {'yuvs', kStudio, {{0, 32, 2, 1, {{Y, 0, 8}, {Cb, 8, 8}, {Y, 16, 8, 1}, {Cr, 24, 8}}}}},
+    video('420v', kStudio, 8, 8, 2, 2),
+    video('420f', kWhole, 8, 8, 2, 2),
+    video('422v', kStudio, 8, 8, 2, 1),
+    video('444v', kStudio, 8, 8, 1, 1),
+    video('444f', kWhole, 8, 8, 1, 1),
+    video('x420', kStudio, 10, 16, 2, 2),
+    video('xf44', kWhole, 10, 16, 1, 1),
+    video('tv22', kStudio, 12, 16, 2, 1),
+    video('p420', kStudio, 10, 10, 2, 2),
+    video('ypv4', kStudio, 12, 12, 1, 1),
+};
+
+const Format& format_of(u32 code) {
+  const auto found = std::ranges::find(kFormats, code, &Format::code);
+  if (found == kFormats.end()) throw std::runtime_error("nobody here can paint this format");
+  return *found;
+}
+
+// Between 0 and 1, differences between -0.5 and 0.5.
+float value_of(What what, const Colour& colour, u8 matrix) {
+  const auto& [red, green, blue, alpha] = colour;
+  if (what < kLuma) return std::array{red, green, blue, alpha}[what];
+  const auto [of_red, of_blue] = matrix == Canvas::kRec709    ? std::pair(0.2126f, 0.0722f)
+                                 : matrix == Canvas::kRec2020 ? std::pair(0.2627f, 0.0593f)
+                                                              : std::pair(0.299f, 0.114f);
+  const float luma = of_red * red + (1 - of_red - of_blue) * green + of_blue * blue;
+  if (what == Y) return luma;
+  return what == Cb ? (blue - luma) / 2 / (1 - of_blue) : (red - luma) / 2 / (1 - of_red);
+}
+
+// Formats with more than 8 bits leave room for more than white, unless the colours are the panel's.
+bool has_headroom(const Canvas& canvas) {
+  return canvas.colour_space != Canvas::kPanelColours &&
+         (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
+}
+
+u64 code_of(const Component& component, Range range, float value, bool has_headroom) {
+  const auto& [what, shift, bits, right] = component;
+  if (range == kHalfFloats) return std::bit_cast<u16>(static_cast<_Float16>(value));
+  const float most = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
+  float code = value * most;
+  if (range == kStudio) code = (what == Y ? 16 + 219 * value : 128 + 224 * value) * step;
+  if (range == kWhole && what > Y) code += 128 * step;
+  if (has_headroom && (what < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * most;
+  return static_cast<u64>(std::clamp(code + 0.5f, 0.0f, most));
+}
+
+u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
+  u64 place = 0;
+  for (u32 bit = 0, to = 0; bit < 32; ++bit) {
+    if (bit < width_bits) place |= u64{x >> bit & 1} << to++;
+    if (bit < height_bits) place |= u64{y >> bit & 1} << to++;
+  }
+  return place;
+}
+
+// In bits
+u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
+  if (plane.tiling == SurfacePlane::kLinear) return 8 * u64{y} * plane.bytes_per_row + u64{x} * element_bits;
+  const auto power = [](u32 size) { return static_cast<u32>(std::bit_width(size - 1)); };
+  if (plane.tiling == SurfacePlane::kTwiddled)
+    return twiddled(x, y, power(plane.width), power(plane.height)) * element_bits;
+  constexpr u32 kTileBits = 16384 * 8;
+  const u32 elements = power(kTileBits / element_bits), across = elements / 2, down = elements - across;
+  const u64 row_of_tiles = 8 * u64{plane.bytes_per_row} << down;
+  return (y >> down) * row_of_tiles + u64{x >> across} * kTileBits +
+         twiddled(x, y, across, down) * element_bits;
+}
+
+SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
+  constexpr u32 kAlignment = 128;
+  const u32 width = canvas.width / element.across, height = canvas.height / element.down;
+  const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
+  const u32 row = (width * element.bits + 7) / 8, rows = is_linear ? height : std::bit_ceil(height);
+  const u32 bytes_per_row = is_linear ? (row + kAlignment - 1) / kAlignment * kAlignment : std::bit_ceil(row);
+  return {.width = element.across == 2 && element.components.size() == 4 ? canvas.width : width,
+          .height = height,
+          .bytes_per_row = bytes_per_row,
+          .size = bytes_per_row * rows,
+          .bytes_per_element = static_cast<u16>((element.bits + 7) / 8),
+          .tiling = canvas.tiling};
+}
+}  // namespace
+
+Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& painting) {
+  const Format& format = format_of(canvas.format);
+  Surface surface = driver.allocate(canvas.width, canvas.height);
+  HostSurface& description = surface.description;
+  description.format = canvas.format;
+  description.colour_space = canvas.colour_space;
+  description.transfer_function = canvas.transfer_function;
+  description.matrix_code = canvas.matrix;
+  description.plane_count = static_cast<u32>(format.elements.size());
+  description.has_planes = 1;
+  u32 size = 0;
+  for (u32 i = 0; i < format.elements.size(); ++i) {
+    description.planes[i] = plane_of(canvas, format.elements[i]);
+    description.planes[i].offset = size;
+    size += description.planes[i].size;
+  }
+  description.bytes_per_row = description.planes[0].bytes_per_row;
+  description.size = size;
+  surface.memory = driver.session.memory.allocate(size);
+  for (const Element& element : format.elements) {
+    const SurfacePlane& plane = description.planes[element.plane];
+    for (u32 y = 0; y < canvas.height; y += element.down)
+      for (u32 x = 0; x < canvas.width; x += element.across) {
+        u64 word = 0;
+        for (const Component& component : element.components)
+          word |= code_of(component, format.range,
+                          value_of(component.what, painting(x + component.right, y), canvas.matrix),
+                          has_headroom(canvas))
+                  << component.shift;
+        const u64 place = place_of(plane, element.bits, x / element.across, y / element.down);
+        for (u64 bit = 0; bit < element.bits; bit += 8 - (place + bit) % 8) {
+          const u64 at = place + bit;
+          surface.memory.at<u8>(plane.offset + at / 8) |= static_cast<u8>(word >> bit << at % 8);
+        }
+      }
+  }
+  return surface;
+}
+
+}  // namespace host

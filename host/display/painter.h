@@ -1,0 +1,31 @@
+// Paints surfaces in all formats that the display pipe knows, as a camera, a video decoder or the GPU leaves them.
+//
+//   const Surface video = paint(driver, {.format = '420v', .width = 320, .height = 240}, [](u32 x, u32 y) { ... });
+#pragma once
+#include <functional>
+
+#include "host/display/driver.h"
+
+namespace host {
+
+struct Colour {
+  float red, green, blue;  // as an sRGB signal
+  float alpha = 1;
+};
+using Painting = std::function<Colour(u32 x, u32 y)>;
+
+struct Canvas {
+  u32 format = 'BGRA';
+  u32 width, height;
+  u8 tiling = SurfacePlane::kLinear;  // of formats with one plane
+  u8 colour_space = kPanelColours;    // 0: that of sRGB
+  u8 transfer_function = kSrgbSignal;
+  u8 matrix = kRec709;  // of video
+
+  static constexpr u8 kPanelColours = 12, kSrgbSignal = 13;
+  static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;
+};
+
+Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& painting);
+
+}  // namespace host

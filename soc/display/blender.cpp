@@ -1,0 +1,48 @@
+#include "soc/display/blender.h"
+
+#include <stdexcept>
+
+namespace soc {
+namespace {
+constexpr u64 kControl = 0x60004, kBlue = 0x60008, kFirstInput = 0x60014, kCurves = 0x6001C;
+constexpr u32 kBypassed = 1, kDecodes = 16;
+constexpr CurveKnot kKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
+}  // namespace
+
+Blender::Blender(const Storage& registers) {
+  const auto at = [&](u64 offset) { return static_cast<u32>(registers.get(offset)); };
+  is_bypassed_ = at(kControl) & kBypassed;
+  decodes_ = at(kControl) & kDecodes;
+  for (u32 i = 0; i < kInputs; ++i) modes_[i] = static_cast<Mode>(at(kFirstInput + 4 * i) >> 4 & 3);
+  for (u32 i = 0; i < 3; ++i) background_[2 - i] = static_cast<float>(at(kBlue + 4 * i)) / 0xFF'FFFF;
+  if (decodes_) decoding_ = {registers, kCurves, kKnots, 0x1p24};
+}
+
+Image<Light> Blender::blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const {
+  Image<Light> blended(width, height, decode(background_));
+  for (u32 i = kInputs; i-- > 0;)
+    if (has(i) && !layers[i].image.pixels.empty())
+      lay(layers[i], is_bypassed_ ? kOpaque : modes_[i], blended);
+  return blended;
+}
+
+void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const {
+  const Image<Pixel>& image = layer.image;
+  if (layer.left + image.width > onto.width || layer.top + image.height > onto.height)
+    throw std::runtime_error("the display pipe shows more than the panel has");
+  Light colour = image.pixels[0].colour, light = decode(colour);
+  for (u32 y = 0; y < image.height; ++y)
+    for (u32 x = 0; x < image.width; ++x) {
+      const Pixel& pixel = image.at(x, y);
+      if (pixel.colour != colour) light = decode(colour = pixel.colour);  // neighbours are often the same
+      Light& under = onto.at(layer.left + x, layer.top + y);
+      if (mode == kOpaque) {
+        under = light;
+        continue;
+      }
+      const float strength = mode == kPlain ? pixel.alpha : 1;
+      for (u32 i = 0; i < 3; ++i) under[i] = strength * light[i] + (1 - pixel.alpha) * under[i];
+    }
+}
+
+}  // namespace soc

@@ -1,0 +1,37 @@
+// The blender lays the layers over a background colour, the first one on top, and gives linear light.
+#pragma once
+#include <span>
+
+#include "soc/display/colour_registers.h"
+
+namespace soc {
+
+struct PlacedLayer {
+  u32 left, top;
+  Image<Pixel> image;
+};
+
+class Blender {
+ public:
+  static constexpr u32 kInputs = 2;
+
+  explicit Blender(const Storage& registers);
+
+  bool has(u32 input) const { return modes_[input] != kOff; }
+  bool gives_light() const { return decodes_; }  // otherwise colours stay as they are
+  // Layers without an image are left out.
+  Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
+
+ private:
+  enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };  // colours times alpha; not; no alpha
+
+  Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
+  void lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const;
+
+  bool is_bypassed_, decodes_;
+  Mode modes_[kInputs];
+  Light background_;
+  CurveTables decoding_;
+};
+
+}  // namespace soc

@@ -1,0 +1,47 @@
+// What the pipe's colour stages hold: curves, and matrices with their offsets.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "soc/display/light.h"
+#include "soc/storage.h"
+
+namespace soc {
+
+// A curve's entries lie evenly between its knots.
+struct CurveKnot {
+  u32 entry;
+  float input;
+};
+
+class CurveTables {  // one for each colour, behind each other
+ public:
+  CurveTables() = default;
+  CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one);
+
+  Light operator()(const Light& colour) const;
+
+ private:
+  float look_up(const float* table, float input) const;
+
+  std::span<const CurveKnot> knots_;
+  std::vector<float> entries_;
+};
+
+struct MatrixPlaces {
+  u64 before, coefficients, after;  // the offsets' and the matrix's
+};
+
+class MatrixStage {
+ public:
+  MatrixStage() = default;
+  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 offset_fraction);
+
+  Light operator()(const Light& colour) const;
+
+ private:
+  Light before_{}, after_{};
+  std::array<float, 9> rows_{};
+};
+
+}  // namespace soc

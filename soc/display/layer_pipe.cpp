@@ -1,0 +1,175 @@
+#include "soc/display/layer_pipe.h"
+
+#include <algorithm>
+
+namespace soc {
+namespace {
+constexpr u32 kSteps = 20, kPhases = 32, kTaps = 9, kMiddle = kTaps / 2;
+constexpr float kAlphaOffset = 0.375f;
+
+// Of a layer's conversion control
+constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSameGamut = 1 << 12,
+              kNotEncoded = 1 << 16;
+
+constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
+// An octave after the other; 1.0 is in the middle, as there may be more light than white has.
+constexpr auto kEncodingKnots = [] {
+  std::array<CurveKnot, 24> knots{{{0, 0}, {0x40, 0x1p-14}}};
+  for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, static_cast<float>(1u << (k + 4)) * 0x1p-20f};
+  knots[21] = {0x2E0, 64};
+  knots[22] = {0x360, 128};
+  knots[23] = {0x367, 240};
+  return knots;
+}();
+
+u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
+}  // namespace
+
+LayerPipe::Area LayerPipe::area(const Storage& registers, u64 origin, u64 size) {
+  const u32 first = word(registers, origin), second = word(registers, size);
+  return {first >> 16, first & 0xFFFF, second >> 16, second & 0xFFFF};
+}
+
+LayerPipe::Weights LayerPipe::weights(const Storage& registers, u64 table, u32 plane) {
+  constexpr float kOne = 4096;
+  Weights weights;
+  for (float& weight : weights) {
+    weight = static_cast<float>(static_cast<s16>(word(registers, table) >> 16 * plane)) / kOne;
+    table += 4;
+  }
+  return weights;
+}
+
+LayerPipe::LayerPipe(const Storage& registers, u64 place) {
+  const auto at = [&](u64 offset) { return word(registers, place + offset); };
+  const u32 control = at(0x04);
+  is_on_ = control >> 31;
+  if (!is_on_) return;
+  is_unscaled_ = control & 1;
+  format_.word = at(0x1C);
+  destination_ = area(registers, place + 0x7C, place + 0x80);
+  const bool expands_alpha = at(0x1B8) & 1;
+  const auto axis = [&](u32 plane, u64 step, u64 table, bool expands) {
+    return Axis{at(step + 4 * plane), weights(registers, place + table, plane),
+                weights(registers, place + table, expands_alpha ? 1 : plane), expands};
+  };
+  for (u32 i = 0; i < 2; ++i) {
+    const u64 plane = place + 4 * i;
+    planes_[i] = {.start = at(0x30 + 4 * i),
+                  .end = at(0x40 + 4 * i),
+                  .layout = {at(0x60 + 4 * i), at(0x24) & 15, at(0x24) >> 4 & 15},
+                  .source = area(registers, plane + 0x68, plane + 0x70),
+                  .across = axis(i, 0xC0, 0x3818, false),
+                  .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
+  }
+  const u32 colours = at(0xE0);
+  if (colours & kBypassed) return;
+  constexpr u32 kOffsetFraction = 24;
+  constexpr float kOne = 0x1p24;
+  colours_.converts = !(colours & kNoConversion);
+  colours_.decodes = !(colours & kNotDecoded);
+  colours_.changes_gamut = !(colours & kSameGamut);
+  colours_.encodes = !(colours & kNotEncoded);
+  if (colours_.converts)
+    colours_.conversion = {registers, {place + 0xE4, place + 0xF0, place + 0x114}, kOffsetFraction};
+  if (colours_.decodes) colours_.decoding = {registers, place + 0x2000, kDecodingKnots, kOne};
+  if (colours_.changes_gamut)
+    colours_.gamut = {registers, {place + 0x120, place + 0x12C, place + 0x150}, kOffsetFraction};
+  if (colours_.encodes) colours_.encoding = {registers, place + 0x4118, kEncodingKnots, kOne};
+}
+
+// The source as it is turned.
+Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
+  const Plane& plane = planes_[index];
+  const bool shares = index && !format_.has_two_planes;
+  const Plane& where = planes_[shares ? 0 : index];
+  const SurfacePlaneReader reader(format_, index, where.layout,
+                                  core.memory(where.start, where.end - where.start));
+  const auto& [x, y, width, height] = plane.source;
+  const bool is_turned = format_.is_turned;
+  Image<Pixel> image(is_turned ? height : width, is_turned ? width : height);
+  auto pixel = image.pixels.begin();
+  for (u32 down = 0; down < image.height; ++down)
+    for (u32 across = 0; across < image.width; ++across) {
+      const u32 right = format_.is_mirrored ? image.width - 1 - across : across;
+      const u32 below = format_.is_upside_down ? image.height - 1 - down : down;
+      *pixel++ =
+          is_turned ? reader.read(x + width - 1 - below, y + right) : reader.read(x + right, y + below);
+    }
+  return image;
+}
+
+bool LayerPipe::Axis::keeps() const {
+  if (step != 1 << kSteps || expands_alpha) return false;
+  for (u32 tap = 0; tap < kTaps; ++tap)
+    if (weights[tap * kPhases + kPhases / 2] != (tap == kMiddle)) return false;
+  return true;
+}
+
+Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) const {
+  // Along one axis: the nearest element is in the middle, and the phase says how far it is away.
+  const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
+    if (axis.keeps() && length == (is_down ? from.height : from.width)) return from;
+    Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
+    const s64 last = s64{is_down ? from.height : from.width} - 1;
+    for (u32 i = 0; i < length; ++i) {
+      constexpr u32 kRounding = (1 << (kSteps - 1)) + (1 << (kSteps - 6));
+      const u64 position = u64{axis.step} * i + kRounding;
+      const u32 phase = position >> (kSteps - 5) & (kPhases - 1);
+      for (u32 j = 0; j < (is_down ? to.width : to.height); ++j) {
+        Pixel sum{};
+        for (u32 tap = 0; tap < kTaps; ++tap) {
+          const float weight = axis.weights[tap * kPhases + phase],
+                      of_alpha = axis.alpha[tap * kPhases + phase];
+          if (weight == 0 && of_alpha == 0) continue;
+          const u32 k = static_cast<u32>(
+              std::clamp<s64>(static_cast<s64>(position >> kSteps) + tap - kMiddle, 0, last));
+          const Pixel& pixel = is_down ? from.at(j, k) : from.at(k, j);
+          for (u32 c = 0; c < 3; ++c) sum.colour[c] += weight * pixel.colour[c];
+          sum.alpha += of_alpha * (axis.expands_alpha && tap == 0 ? kAlphaOffset : pixel.alpha);
+        }
+        (is_down ? to.at(j, i) : to.at(i, j)) = sum;
+      }
+    }
+    return to;
+  };
+  return resample(resample(source, destination_.width, plane.across, false), destination_.height, plane.down,
+                  true);
+}
+
+Light LayerPipe::convert(const Light& colour) const {
+  Light converted = colours_.converts ? colours_.conversion(colour) : colour;
+  if (colours_.decodes) converted = colours_.decoding(converted);
+  if (colours_.changes_gamut) converted = colours_.gamut(converted);
+  return colours_.encodes ? colours_.encoding(converted) : converted;
+}
+
+Image<Pixel> LayerPipe::fetch(const Core& core) const {
+  const auto plane = [&](u32 index) {
+    Image<Pixel> image = read(core, index);
+    if (!is_unscaled_) return scale(image, planes_[index]);
+    if (image.width != destination_.width || image.height != destination_.height)
+      throw std::runtime_error("the display pipe shows an unscaled layer that does not fit its place");
+    return image;
+  };
+  Image<Pixel> image = plane(0);
+  if (format_.has_two_planes || !format_.is_rgb) {
+    const Image<Pixel> second = plane(1);
+    for (std::size_t i = 0; i < image.pixels.size(); ++i) {
+      Pixel& pixel = image.pixels[i];
+      if (format_.is_rgb)
+        pixel.alpha = second.pixels[i].alpha;
+      else
+        pixel.colour = {pixel.colour[0], second.pixels[i].colour[1], second.pixels[i].colour[2]};
+    }
+  }
+  if (!colours_.converts && !colours_.decodes && !colours_.changes_gamut && !colours_.encodes) return image;
+  Light before = image.pixels.at(0).colour, after = convert(before);
+  for (Pixel& pixel : image.pixels) {  // neighbours are often the same
+    if (pixel.colour != before) after = convert(before = pixel.colour);
+    pixel.colour = after;
+  }
+  return image;
+}
+
+}  // namespace soc

@@ -1,0 +1,32 @@
+// Pixels on their way through the display pipe.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "common/types.h"
+
+namespace soc {
+
+using Light = std::array<float, 3>;  // red, green, blue; 1.0 is full
+
+struct Pixel {
+  Light colour;  // luma and its differences, until the colours have been converted
+  float alpha;
+  bool operator==(const Pixel&) const = default;
+};
+
+template <typename Value>
+struct Image {
+  Image() = default;
+  Image(u32 width, u32 height, Value value = {})
+      : width(width), height(height), pixels(u64{width} * height, value) {}
+
+  Value& at(u32 x, u32 y) { return pixels.at(u64{y} * width + x); }
+  const Value& at(u32 x, u32 y) const { return pixels.at(u64{y} * width + x); }
+  bool operator==(const Image&) const = default;
+
+  u32 width = 0, height = 0;
+  std::vector<Value> pixels{};  // row by row
+};
+
+}  // namespace soc

@@ -1,0 +1,118 @@
+#include "soc/display/surface_reader.h"
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+namespace soc {
+namespace {
+enum Rgb : u32 {  // element size and definition
+  k565 = 0 << 2 | 2,
+  k10Bits = 1 << 2 | 0,
+  k8Bits = 1 << 2 | 1,
+  k16Bits = 2 << 2 | 0,
+  kHalfFloats = 2 << 2 | 2,
+  k10BitsAndAlpha = 3 << 2 | 0,
+};
+enum YccDefinition : u32 { k444, k422, k420 };
+constexpr u32 kTwiddled = 2, kTiled = 3, kTileBytes = 16384;
+
+float half_float(u32 bits) {
+  const int exponent = static_cast<int>(bits >> 10 & 31);
+  const float fraction = static_cast<float>(bits & 0x3FF);
+  const float value = exponent ? std::ldexp(1024 + fraction, exponent - 25) : std::ldexp(fraction, -24);
+  return bits >> 15 ? -value : value;
+}
+
+// The bits of both in turn, x first; what the longer side has more comes on top.
+u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
+  u64 index = 0;
+  u32 to = 0;
+  for (u32 bit = 0; bit < width_bits || bit < height_bits; ++bit) {
+    if (bit < width_bits) index |= u64{x >> bit & 1} << to++;
+    if (bit < height_bits) index |= u64{y >> bit & 1} << to++;
+  }
+  return index;
+}
+}  // namespace
+
+SurfacePlaneReader::SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout,
+                                       std::span<const std::byte> memory)
+    : format_(format), is_second_(is_second), layout_(layout), memory_(memory) {
+  constexpr u32 kRgbBytes[] = {2, 4, 8, 4};
+  if (format.is_compressed || format.tiling == 1)
+    throw std::runtime_error("the display pipe's model cannot expand compressed surfaces");
+  if (!format.is_rgb) return;
+  element_bytes_ = is_second ? 1 : kRgbBytes[format.element_size];
+  for (u32 i = 0; i < 4; ++i) sources_[i] = format.selectors >> 2 * i & 3;
+}
+
+std::span<const std::byte> SurfacePlaneReader::bytes(u64 place, u64 size) const {
+  if (place + size > memory_.size()) throw std::runtime_error("the display pipe reads what is not there");
+  return memory_.subspan(place, size);
+}
+
+u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
+  if (format_.tiling < kTwiddled) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
+  if (format_.tiling == kTwiddled)
+    return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
+  const u32 bits = static_cast<u32>(std::bit_width(kTileBytes / element_bytes_ - 1)), width_bits = bits / 2,
+            height_bits = bits - width_bits;  // of a tile; the layout has a whole row of them
+  const u64 tile = u64{y >> height_bits} * layout_.bytes_per_row + u64{x >> width_bits} * kTileBytes;
+  return tile + twiddled(x, y, width_bits, height_bits) * element_bytes_;
+}
+
+Pixel SurfacePlaneReader::read(u32 x, u32 y) const {
+  if (format_.is_rgb) return read_rgb(place_of(x, y));
+  const u64 row = u64{y} * layout_.bytes_per_row;
+  const bool is_mixed =
+      format_.definition == k422 && !format_.has_two_planes;  // luma and differences in turn
+  const u32 x2 = 2 * x;
+  if (!is_second_) return {{component(row, is_mixed ? x2 : x), 0, 0}, 1};
+  if (is_mixed) return {{0, component(row, 2 * x2 + 1), component(row, 2 * x2 + 3)}, 1};
+  return {{0, component(row, x2), component(row, x2 + 1)}, 1};
+}
+
+Pixel SurfacePlaneReader::read_rgb(u64 place) const {
+  const auto element = bytes(place, element_bytes_);
+  u64 word = 0;
+  std::memcpy(&word, element.data(), element.size());
+  if (is_second_) return {{}, static_cast<float>(word) / 255};
+  std::array<float, 4> parts{};
+  const auto part = [&](u32 shift, u32 bits) {
+    const u32 most = (1u << bits) - 1;
+    return static_cast<float>(word >> shift & most) / static_cast<float>(most);
+  };
+  switch (format_.element_size << 2 | format_.definition) {
+    case k565: parts = {part(0, 5), part(5, 6), part(11, 5), 1}; break;
+    case k10Bits:
+    case k10BitsAndAlpha: parts = {part(0, 10), part(10, 10), part(20, 10), 1}; break;
+    case k8Bits:
+      for (u32 i = 0; i < 4; ++i) parts[i] = part(8 * i, 8);
+      break;
+    case k16Bits:
+      for (u32 i = 0; i < 4; ++i) parts[i] = part(16 * i, 16);
+      break;
+    case kHalfFloats:
+      for (u32 i = 0; i < 4; ++i) parts[i] = half_float(word >> 16 * i & 0xFFFF);
+      break;
+    default: throw std::runtime_error("the display pipe does not know this format");
+  }
+  return {{parts[sources_[2]], parts[sources_[1]], parts[sources_[0]]}, parts[sources_[3]]};
+}
+
+// A component of its own container fills it from above.
+float SurfacePlaneReader::component(u64 row, u64 index) const {
+  constexpr u32 kBits[] = {8, 10, 0, 12};
+  const u32 size = kBits[format_.element_size];
+  const u32 container = size == 8 ? 8 : format_.is_tight ? size : 16;
+  const u64 bit = index * container;
+  u32 word = 0;
+  const auto found = bytes(row + bit / 8, (bit % 8 + container + 7) / 8);
+  std::memcpy(&word, found.data(), found.size());
+  const u32 value = word >> bit % 8 & ((1u << container) - 1);
+  return static_cast<float>(value) / static_cast<float>(1u << container);
+}
+
+}  // namespace soc

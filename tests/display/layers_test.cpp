@@ -1,0 +1,226 @@
+// needs: images/dispfw
+// What the panel shows of surfaces in all formats, turned, scaled and laid over each other.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "host/display/machine.h"
+#include "host/display/painter.h"
+#include "host/text.h"
+
+namespace {
+using host::Canvas, host::Colour;
+constexpr u32 kWidth = 396, kHeight = 484, kBackground = 0x12'3456;
+
+u32 pixel_of(const Colour& colour) {
+  u32 pixel = 0;
+  for (const float value : {colour.red, colour.green, colour.blue})
+    pixel = pixel << 8 | static_cast<u32>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
+  return pixel;
+}
+int distance(u32 a, u32 b) {
+  int most = 0;
+  for (const u32 shift : {0, 8, 16})
+    most =
+        std::max(most, std::abs(static_cast<int>(a >> shift & 0xFF) - static_cast<int>(b >> shift & 0xFF)));
+  return most;
+}
+
+struct Layers : testing::Test {
+  Layers() {
+    machine.session.boot();
+    driver.connect();
+  }
+
+  const soc::Picture& show(const std::vector<host::DisplayDriver::Layer>& layers) {
+    EXPECT_TRUE(driver.wait(driver.show(layers, kBackground)).is_shown);
+    return machine.pipe.picture;
+  }
+  // The largest difference of a colour between the panel and what is expected there; the background is around it.
+  template <typename Expected>
+  int difference(const soc::Picture& picture, const Rectangle& place, Expected expected) {
+    int most = 0;
+    for (u32 y = 0; y < picture.height; ++y)
+      for (u32 x = 0; x < picture.width; ++x) {
+        const u32 right = x - static_cast<u32>(place.x), below = y - static_cast<u32>(place.y);
+        const bool is_inside = right < place.width && below < place.height;
+        most = std::max(most, distance(picture.at(x, y), is_inside ? expected(right, below) : kBackground));
+      }
+    return most;
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  std::mt19937 random{1};
+};
+
+// All colours change slowly, as those of a video may be coarser than its luma.
+Colour slope(u32 x, u32 y) {
+  return {0.1f + static_cast<float>(x) / 160, 0.9f - static_cast<float>(y) / 160,
+          0.2f + static_cast<float>(x + y) / 320};
+}
+
+TEST_F(Layers, EveryFormatIsShownInItsColours) {
+  constexpr u32 kSize = 128;
+  const struct {
+    Canvas canvas;
+    int tolerance;  // of 255
+  } cases[] = {
+      {{.format = 'BGRA'}, 0},
+      {{.format = 'RGBA'}, 0},
+      {{.format = 'L565'}, 4},
+      {{.format = 'w30r'}, 1},
+      {{.format = 'b3a8'}, 1},
+      {{.format = 'k62c'}, 0},
+      {{.format = 'RGhA'}, 1},
+      {{.format = 'yuvs'}, 3},
+      {{.format = '420v'}, 4},
+      {{.format = '420v', .matrix = Canvas::kRec601}, 4},
+      {{.format = '420v', .matrix = Canvas::kRec2020}, 4},
+      {{.format = '420f'}, 4},
+      {{.format = '422v'}, 3},
+      {{.format = '444v'}, 2},
+      {{.format = '444f', .matrix = Canvas::kRec601}, 3},
+      {{.format = 'x420'}, 3},
+      {{.format = 'xf44'}, 2},
+      {{.format = 'tv22'}, 3},
+      {{.format = 'p420'}, 3},
+      {{.format = 'ypv4'}, 2},
+  };
+  const Rectangle place{40, 60, kSize, kSize};
+  for (auto [canvas, tolerance] : cases) {
+    const u32 text = __builtin_bswap32(canvas.format);
+    SCOPED_TRACE(host::print("%.4s, matrix %u", reinterpret_cast<const char*>(&text), canvas.matrix));
+    canvas.width = canvas.height = kSize;
+    const auto& picture = show({{paint(driver, canvas, slope), {}, place}});
+    EXPECT_LE(difference(picture, place, [](u32 x, u32 y) { return pixel_of(slope(x, y)); }), tolerance);
+  }
+}
+
+TEST_F(Layers, AreCroppedAndTurned) {
+  std::map<std::pair<u32, u32>, u32> noise;
+  const host::Painting painting = [&](u32 x, u32 y) {
+    const u32 pixel = noise.try_emplace({x, y}, random() & 0xFF'FFFF).first->second;
+    return Colour{static_cast<float>(pixel >> 16) / 255, static_cast<float>(pixel >> 8 & 0xFF) / 255,
+                  static_cast<float>(pixel & 0xFF) / 255};
+  };
+  constexpr u32 kSize = 128;
+  const auto surface = [&](u8 tiling) {
+    return paint(driver, {.width = kSize, .height = kSize, .tiling = tiling}, painting);
+  };
+  const host::Surface rows = surface(SurfacePlane::kLinear), twiddled = surface(SurfacePlane::kTwiddled),
+                      tiled = surface(SurfacePlane::kTiled);
+  constexpr u32 x0 = 10, y0 = 20, w = 100, h = 50;
+  using Place = std::pair<u32, u32>;
+  const struct {
+    const char* name;
+    const host::Surface& surface;
+    u32 rotation;
+    Place (*source)(u32 x, u32 y);
+  } cases[] = {
+      {"upright", rows, 0, [](u32 x, u32 y) { return Place(x, y); }},
+      {"half a turn", rows, 2, [](u32 x, u32 y) { return Place(w - 1 - x, h - 1 - y); }},
+      {"mirrored", rows, 4, [](u32 x, u32 y) { return Place(w - 1 - x, y); }},
+      {"upside down", rows, 5, [](u32 x, u32 y) { return Place(x, h - 1 - y); }},
+      {"twiddled", twiddled, 0, [](u32 x, u32 y) { return Place(x, y); }},
+      {"a quarter clockwise", twiddled, 1, [](u32 x, u32 y) { return Place(y, h - 1 - x); }},
+      {"a quarter back", tiled, 3, [](u32 x, u32 y) { return Place(w - 1 - y, x); }},
+  };
+  for (const auto& [name, from, rotation, source] : cases) {
+    SCOPED_TRACE(name);
+    const bool is_turned = rotation % 2 && rotation < 4;
+    const Rectangle place{33, 44, is_turned ? h : w, is_turned ? w : h};
+    const auto& picture = show({{from, {x0, y0, w, h}, place, rotation}});
+    EXPECT_EQ(difference(picture, place,
+                         [&](u32 x, u32 y) {
+                           const auto [right, down] = source(x, y);
+                           return noise.at({x0 + right, y0 + down});
+                         }),
+              0);
+  }
+}
+
+// A slope stays one when it is scaled, whatever the filter is. At its edges the filter finds nothing beyond.
+TEST_F(Layers, AreScaled) {
+  constexpr u32 kSize = 192, kEdge = 8;
+  const auto value = [](float x, float y) { return Colour{x / 200, y / 200, 1 - (x + y) / 400}; };
+  const auto painting = [&](u32 x, u32 y) { return value(static_cast<float>(x), static_cast<float>(y)); };
+  const host::Surface plain = paint(driver, {.width = kSize, .height = kSize}, painting),
+                      video = paint(driver, {.format = '420v', .width = kSize, .height = kSize}, painting),
+                      twiddled =
+                          paint(driver, {.width = kSize, .height = kSize, .tiling = SurfacePlane::kTwiddled},
+                                painting);
+  const struct {
+    const char* name;
+    const host::Surface& surface;
+    u32 width, height, rotation = 0;
+  } cases[] = {{"doubled", plain, 384, 384},        {"a bit larger", plain, 200, 300},
+               {"a bit smaller", plain, 180, 170},  {"a third", plain, 64, 64},
+               {"a quarter", plain, 48, 48},        {"in one direction", plain, 192, 96},
+               {"video, doubled", video, 384, 384}, {"video, halved", video, 96, 96},
+               {"turned", twiddled, 96, 300, 1}};
+  for (const auto& [name, from, width, height, rotation] : cases) {
+    SCOPED_TRACE(name);
+    const Rectangle place{6, 7, width, height};
+    const auto& picture = show({{from, {}, place, rotation}});
+    int most = 0;
+    for (u32 y = kEdge; y < height - kEdge; ++y)
+      for (u32 x = kEdge; x < width - kEdge; ++x) {
+        const float across = static_cast<float>(x * kSize) / static_cast<float>(width),
+                    down = static_cast<float>(y * kSize) / static_cast<float>(height);
+        const Colour expected = rotation ? value(down, kSize - 1 - across) : value(across, down);
+        most = std::max(most, distance(picture.at(place.x + x, place.y + y), pixel_of(expected)));
+      }
+    EXPECT_LE(most, 4);
+  }
+}
+
+TEST_F(Layers, ColoursOfSrgbAreThoseOfThePanelsGamut) {
+  const struct {
+    u32 format;
+    Colour shown;
+    u32 expected;
+    u8 transfer_function = Canvas::kSrgbSignal;
+  } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},  // as everybody's converter has it
+               {'BGRA', {0, 1, 0}, 0x75FB4C},
+               {'BGRA', {0, 0, 1}, 0x0000F5},
+               {'BGRA', {0.5, 0.5, 0.5}, 0x808080},
+               {'w30r', {1, 0, 0}, 0xEA3323},
+               {'k62c', {0, 1, 0}, 0x75FB4C},
+               {'444v', {0.5, 0.5, 0.5}, 0x808080},
+               {'RGhA', {0.21404, 0.21404, 0.21404}, 0x808080, 0}};  // linear light
+  for (const auto& [format, shown, expected, transfer_function] : cases) {
+    SCOPED_TRACE(host::print("%08x -> %06x", format, expected));
+    const Canvas canvas{.format = format,
+                        .width = 64,
+                        .height = 64,
+                        .colour_space = 0,
+                        .transfer_function = transfer_function};
+    const host::Surface surface = paint(driver, canvas, [&](u32, u32) { return shown; });
+    EXPECT_LE(distance(show({{surface}}).at(10, 10), expected), 1);
+  }
+}
+
+// In linear light: half of white over black is 188, not 128.
+TEST_F(Layers, AreLaidOverEachOther) {
+  const Canvas canvas{.width = 64, .height = 64};
+  const auto filled = [&](Colour colour, u8 alpha_mode) {
+    host::Surface surface = paint(driver, canvas, [&](u32, u32) { return colour; });
+    surface.description.alpha_mode = alpha_mode;
+    return surface;
+  };
+  const host::Surface below = filled({0, 0, 0}, 0), clear = filled({0, 0, 0, 0}, 0);
+  const Rectangle whole{0, 0, 64, 64}, part{20, 20, 32, 32};
+  const auto over = [&](const host::Surface& top) {
+    return show({{below, {}, whole}, {}, {top, {0, 0, 32, 32}, part}});
+  };
+  const soc::Picture half = over(filled({1, 1, 1, 0.5}, 1));
+  EXPECT_LE(distance(half.at(30, 30), 0xBCBCBC), 1);
+  EXPECT_EQ(half.at(19, 30), 0u);
+  EXPECT_EQ(half.at(64, 10), kBackground);
+  EXPECT_EQ(over(filled({1, 1, 1}, 0)).at(30, 30), 0xFF'FFFFu);
+  EXPECT_EQ(over(clear).at(30, 30), 0u);
+  EXPECT_EQ(over(filled({1, 1, 1, 0}, 1)).at(30, 30), 0u);
+}
+}  // namespace
