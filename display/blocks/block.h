@@ -28,12 +28,12 @@ struct PipeServices {
   VelkoRegisterStream stream;
   PropMgr properties;
   GXVBlockManager block_data;
-  u32 width = 0, height = 0;      // of the panel
+  u32 width = 0, height = 0;                   // of the panel
   ScreenSpace screen_space = kDisplayP3Space;  // of its picture
-  bool is_lcd = false;            // it has a light behind it
-  bool is_headless = false;       // there is none
-  bool is_external_link = false;  // it can be unplugged
-  bool is_bypassed = false;       // the picture goes through unchanged
+  bool is_lcd = false;                         // it has a light behind it
+  bool is_headless = false;                    // there is none
+  bool is_external_link = false;               // it can be unplugged
+  bool is_bypassed = false;                    // the picture goes through unchanged
 
  protected:
   ~PipeServices() = default;
