@@ -63,7 +63,8 @@ class BICProcessor {
   bool is_initialised() const { return state_ != kNone; }
   virtual bool supports_scale(BicScale scale) = 0;
   static bool supports_depth(u32 bits) { return bits == 16 || bits == 32; }
-  virtual u32 history_bytes(BicScale scale) const = 0;  // of what is saved
+  virtual u32 history_bytes(BicScale scale) const = 0;       // of what is saved
+  virtual bool is_history_corrupt() const { return false; }  // the last one that was brought
   virtual void host_ready(bool) {}
 
   // Commands. GXV_NOT_READY: another one is under way.

@@ -1,0 +1,43 @@
+// Adds up statistics frames, each with a weight, until the processor takes them into the history.
+#pragma once
+#include "display/burnin/processor/processor.h"
+
+// What the hardware writes of a frame: a byte for each subpixel.
+struct BicCapture {
+  IoMemory memory;
+  u32 stride = 0;  // bytes of a row
+};
+using BicCaptures = std::array<BicCapture, 3>;
+
+struct BicRows {  // of the panel that are in use
+  u32 first = 0, count = 0;
+};
+
+class BicAccumulator {
+ public:
+  enum Kind : u8 { kMain, kSbim };  // SBIM frames count half
+
+  // GXV_NO_MEMORY: it has no room for frames.
+  GXVStatus accum_alloc(Kind kind, u32 sample_bits, const std::array<u32, 3>& widths, u32 height);
+  void free() { usage.memory.iomem_free(); }
+  bool is_allocated() const { return static_cast<bool>(usage.memory); }
+
+  void add(const BicCaptures& captures, std::array<float, 3> weights, BicRows rows);
+  void reset() { count = 0; }
+  u64 capacity(double max_frame_increment) const;  // frames
+  u32 highest(u32 channel) const;                  // sample
+
+  BicUsage usage;
+  u32 count = 0;  // of frames
+  u32 sample_bits = 16;
+
+ private:
+  template <typename Sample>
+  std::span<Sample> samples(u32 channel) const;
+  template <typename Sample>
+  void add_channel(u32 channel, const BicCapture& capture, u32 weight, BicRows rows);
+
+  Kind kind_ = kMain;
+  std::array<u32, 3> widths_{};
+  u32 height_ = 0;
+};

@@ -1,0 +1,166 @@
+// Keeps the panel's picture even as it ages. The hardware captures how hard each subpixel works; the processor adds it to
+// their history and makes compensation maps of it, which the hardware multiplies every frame with.
+//
+// The host keeps the history: until it has brought it, nothing is compensated. Afterwards one job at a time is done, and
+// each ends in `kRunning`, where the next one begins.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/burnin/exposure.h"
+#include "display/burnin/screen_time.h"
+#include "display/burnin/table_set.h"
+#include "display/burnin/temperature_grid.h"
+#include "display/burnin/transfers/transfers.h"
+
+namespace GXV {
+
+// The processor tells the end of its work on its own thread.
+template <auto function, typename Owner>
+BicCompletion in_gate(Owner& owner) {
+  return {&owner, [](void* object, const BicResult& result) {
+            Owner& self = *static_cast<Owner*>(object);
+            static_cast<void>(self.gate().in_gate([&] { return (self.*function)(result), GXV_OK; }));
+          }};
+}
+
+// How many samples a map has that is coarser by that factor.
+u16 bic_samples_across(u32 width, u32 factor);
+u16 bic_samples_down(u32 height, u32 factor);
+
+class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
+ public:
+  enum State : u32 {
+    kAwaitHistory,
+    kHistoryImport,
+    kRunning,
+    kHistoryUpdate,
+    kBicCompute,
+    kHistoryExport,
+    kBimCompute,
+    kTbimCompute,
+    kBicResample,
+  };
+
+  explicit UPBlock_BICS_v4(PipeServices& pipe);
+
+  // Start (start.cpp)
+  bool did_boot() override;
+  bool alloc_early_buffers();
+  bool alloc_late_buffers();
+  bool set_processor(std::unique_ptr<BICProcessor> processor, std::span<const BicRegion> regions);
+  void set_config(const BicParams& params);
+
+  // Power
+  bool did_power_on() override;
+  void did_stop() override;
+  void will_power_off() override;
+  bool can_access_hw() const { return is_powered_; }
+
+  // Frames (program.cpp)
+  GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
+  bool is_ready(ActiveRegion& region) override;
+  GXVStatus program_active_region(const ActiveRegion& region) override;
+  void frame_done(u32 frame) override;
+  void release_parked(u32 swap_id);  // that swap is on the glass
+
+  // What the panel lives with
+  void set_level(u32 level);                                     // nits in 16.16
+  void set_temperatures(const PanelTemperatures* temperatures);  // null: nobody knows them
+  void request_gains_update();                                   // they have changed
+  void set_statistics_allowed(bool allowed);
+  bool statistics_enabled() const;
+
+  // State (state.cpp)
+  State state() const { return state_; }
+  const GXVBlockManager& gate() const { return pipe.block_data; }
+  void set_state(State state);
+  GXVStatus request_update();  // of the compensation
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+
+ private:
+  friend class BicTransfers;
+
+  // --- Start --------------------------------------------------------------------------------------------------------
+  bool has_tunables() const;
+  bool adopt_tables();
+  void adopt_levels();
+
+  // --- Exposure -----------------------------------------------------------------------------------------------------
+  void account_exposure();
+  void frame_added() override;
+  bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
+  BicRows active_rows() const override { return {0, pipe.height}; }
+  u32 trace_state() const override { return state_; }
+
+  // --- State --------------------------------------------------------------------------------------------------------
+  void begin_next_job();
+  void update_history();
+  void update_tables();
+  void history_updated(const BicResult& result);
+  void tables_made(const BicResult& result);
+  void replace_tables(Ref<BicData> tables);
+
+  // --- Levels and gains ---------------------------------------------------------------------------------------------
+  void update_gains();
+
+  static constexpr BicData::RunLimits kRunLimits{11, 3};
+
+  // --- Registers ----------------------------------------------------------------------------------------------------
+  enum Dirty : u32 {
+    kAny = 1 << 0,
+    kGains = 1 << 1,
+    kTables = 1 << 2,
+    kFormat = 1 << 3,
+    kTunables = 1 << 4,
+    kCaptures = 1 << 5,  // with them statistics begin
+    kTemperature = 1 << 6,
+    kStatistics = 1 << 8,
+    kLevel = 1 << 9,
+    kLight = 1 << 10,
+    kControl = 1 << 11,
+  };
+  bool take(u32 dirty);  // whether something of it has changed, and forgets it
+  void program_tables();
+  void program_compensation();
+  void program_statistics();
+  void write_control(bool compensates, bool counts);
+  void write_tunables();
+  void write_format();
+  void write_table_addresses();
+  void write_gains();
+  void write_captures();
+  void write_temperatures();
+
+  const BicParams* params_ = &bics_params(30);
+  std::unique_ptr<BICProcessor> processor_;
+  State state_ = kAwaitHistory;
+  BicExposure exposure_{*this};
+  u64 accounted_until_ = 0;  // ticks; 0: no frame has been captured since
+
+  BicDataPool pool_;
+  Ref<BicData> current_, next_, parked_;
+  u32 parked_until_ = 0;        // the swap with which the hardware leaves the parked tables
+  bool keeps_current_ = false;  // the hardware may read them
+
+  ScreenTime screen_time_;
+  BicTransfers transfers_{*this};
+
+  u32 level_ = 100 << 16;
+  BicLevels levels_;
+  std::array<double, 3> ageing_{};           // the highest gain of each colour
+  std::array<u32, 3> gains_{}, headroom_{};  // 8.24
+  const PanelTemperatures* temperatures_ = nullptr;
+
+  u32 dirty_ = 0;
+  u32 control_ = 0;  // as written last
+  std::array<std::array<u32, 3>, 3> tunables_{};
+  bool is_powered_ = false, allows_statistics_ = true;
+  bool is_adopting_ = false;  // new tables wait for a whole frame
+  bool was_passthrough_ = false;
+  bool wants_update_ = false;
+
+  Property<RuntimeProperty::enableBIC> is_enabled_{pipe.properties, *this, true};
+  Property<RuntimeProperty::enableBICUpdates> takes_updates_{pipe.properties, true};
+  Property<RuntimeProperty::enableSBIM> has_sbim_{pipe.properties, *this, false};
+};
+
+}  // namespace GXV

@@ -1,0 +1,271 @@
+// needs: kernel/threads display/burnin display/burnin/transfers display/native/io_memory.cpp display/pipeline/register_stream.cpp display/registry/runtime_properties.cpp soc/storage.cpp
+#include "display/burnin/block.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+#include "display/burnin/processor/map_decoder.h"
+#include "display/native/io_memory.h"
+#include "display/native/pipe.h"
+#include "host/display/burnin_host.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+#include "kernel/threads/wait.h"
+#include "kernel/time/timer.h"
+#include "kernel/trace/kdebug.h"
+
+const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }
+
+namespace {
+using GXV::RuntimeProperty;
+using Block = GXV::UPBlock_BICS_v4;
+constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
+
+struct BurnInBlockTest : testing::Test {
+  BurnInBlockTest() {
+    native_start_threads();
+    pipe.width = kWidth;
+    pipe.height = kHeight;
+    pipe.product["coverglass-serial-number"] = {'g', 'l', 'a', 's', 's'};
+    block.did_boot();
+    block.did_power_on();
+    block.set_level(650 << 16);
+    EXPECT_TRUE(block.set_processor(BICProcessor::create(BICProcessor::kOnDevice), {}));
+    EXPECT_TRUE(block.alloc_early_buffers() && block.alloc_late_buffers());
+  }
+
+  void frame(bool is_passthrough = false) {
+    EXPECT_EQ(block.program_frame(*request, is_passthrough), GXV_OK);
+    block.frame_done(0);
+    block.release_parked(request->swap.swap_id);
+  }
+  void settle() {
+    for (int i = 0; i < 100; ++i) KSQ_thread_yield();
+  }
+  u32 reg(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
+
+  // What the panel shows, as the hardware's statistics have it.
+  static u8 worn(u32 x, u32 y, u32 channel) { return static_cast<u8>(x * (channel + 1) + 3 * y); }
+  void show() {
+    for (u32 c = 0; c < 3; ++c) {
+      const auto bytes = native_io_memory(reg(0x90830 + 4 * c));
+      for (u32 i = 0; i < kSamples; ++i) bytes[i] = worn(i % kWidth, i / kWidth, c);
+    }
+  }
+  // Until the processor has taken it.
+  void show_for(u32 seconds, u32 frames = 30) {
+    frame();
+    show();
+    for (u32 i = 0; i < frames; ++i) {
+      sleep_for(seconds * 1'000'000);
+      frame();
+      settle();
+    }
+  }
+  void make_tables() {
+    EXPECT_EQ(block.request_update(), GXV_OK);
+    settle();
+    EXPECT_EQ(block.state(), Block::kRunning);
+    frame();
+  }
+
+  NativeChip chip;
+  NativePipe pipe;
+  Block block{pipe};
+  const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
+  host::BurnInHost burn_in{{[this](u32 type, auto parameters, auto record) {
+                              return HostCode(pipe.block_data.get(type, parameters, record));
+                            },
+                            [this](u32 type, auto parameters, auto record) {
+                              return HostCode(pipe.block_data.set(type, parameters, record));
+                            },
+                            [] { KSQ_thread_yield(); }}};
+};
+
+TEST_F(BurnInBlockTest, TakesItsHistoryOnce) {
+  EXPECT_EQ(block.state(), Block::kAwaitHistory);
+  EXPECT_EQ(burn_in.bring_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
+  EXPECT_EQ(burn_in.bring_history({}), HostCode());
+  EXPECT_EQ(block.state(), Block::kRunning);
+  EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
+}
+
+TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
+  burn_in.bring_history({});
+  show_for(100);
+  const auto [code, words] = burn_in.history();
+  ASSERT_EQ(code, HostCode());
+  ASSERT_EQ(words.size(), 3 * kSamples + 2);
+  const double weight = std::pow(1000.0 / 1000, 1.5) * 100;  // 650 nits lie in the highest band
+  for (u32 c = 0; c < 3; ++c)
+    for (u32 i = 0; i < kSamples; i += 71)
+      EXPECT_NEAR(words[c * kSamples + i], 30 * weight * worn(i % kWidth, i / kWidth, c), 1);
+  EXPECT_EQ(words[3 * kSamples], 3000u);  // the panel's seconds
+}
+
+TEST_F(BurnInBlockTest, TheMapsInTheRegistersMakeUpForTheHistory) {
+  burn_in.bring_history({});
+  show_for(120);
+  EXPECT_EQ(reg(kControl), 2u);
+  make_tables();
+  EXPECT_EQ(reg(kControl), 3u);
+  const auto words = burn_in.history().words;
+  double highest = 0;
+  for (u32 c = 0; c < 3; ++c) {
+    const auto entries = native_io_memory(reg(0x90140 + 4 * c)),
+               data = native_io_memory(reg(0x90170 + 4 * c));
+    const u32* const table = reinterpret_cast<const u32*>(entries.data());
+    BicRun run;
+    for (u32 i = 0; i < kSamples; i += 53) {
+      const u32 x = i % kWidth, y = i / kWidth;
+      ASSERT_TRUE(bic_map_decode_run({}, table[2 * y + x / 128], data.first(reg(0x9017C + 4 * c)), run));
+      const double time = bics_params(30).ageing_time[c];
+      EXPECT_NEAR(run[x % 128], 2048 * (std::exp(std::pow(words[c * kSamples + i] / 32.0 / time, 0.6)) - 1),
+                  0.51);
+    }
+    for (u32 i = 0; i < kSamples; ++i)
+      highest = std::max(
+          highest,
+          std::exp(std::pow(words[c * kSamples + i] / 32.0 / bics_params(30).ageing_time[c], 0.6)) - 1);
+  }
+  EXPECT_NEAR(reg(0x9010C), 0x1p24 / (1 + highest), 100);
+  EXPECT_EQ(reg(0x91000), 1u << 18);
+  frame(true);
+  EXPECT_EQ(reg(kControl), 2u);  // a picture that goes through as it is
+}
+
+TEST_F(BurnInBlockTest, AFrameThatChangesNothingWritesNothing) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  frame();
+  for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) pipe.registers.set(offset, 0x1234);
+  frame();
+  for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) EXPECT_EQ(reg(offset), 0x1234u);
+}
+
+TEST_F(BurnInBlockTest, PowerBringsEverythingBack) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  const u32 address = reg(0x90140), headroom = reg(0x9010C);
+  block.did_stop();
+  EXPECT_EQ(reg(kControl), 0u);
+  block.will_power_off();
+  EXPECT_EQ(burn_in.history().code, HostCode(GXV_UNSUPPORTED));
+  for (const u32 offset : {0x90140u, 0x9010Cu, 0x90830u}) pipe.registers.set(offset, 0);
+  block.did_power_on();
+  frame();
+  EXPECT_EQ(reg(kControl) & 3, 3u);
+  EXPECT_EQ(reg(0x90140), address);
+  EXPECT_EQ(reg(0x9010C), headroom);
+  EXPECT_NE(reg(0x90830), 0u);
+}
+
+TEST_F(BurnInBlockTest, TablesAreNotOverwrittenWhileTheHardwareReadsThem) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  block.did_power_on();
+  std::vector<u32> seen;
+  for (u32 i = 1; i <= 5; ++i) {
+    request->swap.swap_id = i;
+    const u32 before = reg(0x90140);
+    EXPECT_EQ(block.request_update(), GXV_OK);
+    EXPECT_EQ(block.request_update(), GXV_OK);  // has to wait: both sets are in use
+    settle();
+    EXPECT_EQ(reg(0x90140), before);
+    frame();
+    EXPECT_NE(reg(0x90140), before);
+    settle();
+    frame();
+  }
+}
+
+TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
+  burn_in.bring_history({});
+  EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there is none yet
+  show_for(120);
+  make_tables();
+  const u32 headroom = reg(0x9010C);
+  const auto [code, words] = burn_in.compensation();
+  ASSERT_EQ(code, HostCode());
+  const auto damaged = [&](std::size_t word, u32 change) {
+    auto other = words;
+    other[word] ^= change;
+    return burn_in.bring_compensation(other);
+  };
+  const u32 before = reg(0x90140);
+  EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));        // another panel
+  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // the size of the data
+  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7
+  frame();
+  EXPECT_EQ(reg(0x90140), before);
+  EXPECT_EQ(burn_in.bring_compensation(words), HostCode());
+  frame();
+  EXPECT_NE(reg(0x90140), before);
+  EXPECT_EQ(reg(0x9010C), headroom);
+  EXPECT_EQ(burn_in.compensation().words, words);
+}
+
+// Damage that no sum shows: the host made it itself.
+TEST_F(BurnInBlockTest, EntriesThatLeadElsewhereAreRefused) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  auto words = burn_in.compensation().words;
+  words[1 + 34 + 2 + 1] = 0x0FFF'FF00;
+  u32 sum = 0;
+  for (std::size_t i = 0; i + 1 < words.size(); ++i) sum = bic_protocol::checksum(sum, words[i]);
+  words.back() = sum;
+  EXPECT_EQ(burn_in.bring_compensation(words), HostCode(GXV_INVALID));
+}
+
+TEST_F(BurnInBlockTest, TheHostGetsCoarserCompensation) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  const auto fine = burn_in.compensation().words;
+  const auto [code, coarse] = burn_in.compensation(2);
+  ASSERT_EQ(code, HostCode());
+  EXPECT_LT(coarse.size(), fine.size());
+  bic_protocol::CompensationHeader header;
+  std::memcpy(&header, &coarse[1], sizeof header);
+  EXPECT_EQ(header.samples[0].across, 71);
+  EXPECT_EQ(burn_in.compensation(3).code, HostCode(GXV_INVALID));
+  EXPECT_EQ(burn_in.compensation().words, fine);  // and nothing is left of the transfer
+}
+
+TEST_F(BurnInBlockTest, ReportsTellItsStateAndTheWear) {
+  burn_in.bring_history({});
+  show_for(120, 10);
+  bic_protocol::StatusReport status;
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
+  EXPECT_EQ(status.state, u32{Block::kRunning});
+  EXPECT_EQ(status.frames, 10u);
+  show_for(120, 20);
+  BimRecord wear;
+  EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostCode());
+  EXPECT_EQ(wear.statistics.lowest[0], 0u);
+  EXPECT_GT(wear.statistics.highest[2], wear.statistics.highest[0]);
+  bic_protocol::PanelIdReport id;
+  EXPECT_EQ(burn_in.report(bic_protocol::kPanelId, id), HostCode());
+  EXPECT_EQ(id.length, 8u);
+  EXPECT_STREQ(reinterpret_cast<const char*>(id.id.data()), "glass");
+}
+
+TEST_F(BurnInBlockTest, ASecondSumIsTheHosts) {
+  burn_in.bring_history({});
+  BicExposure::SbimRecord sum;
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode(GXV_TOO_LATE));
+  EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
+  show_for(10, 4);
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
+  EXPECT_EQ(sum.highest[0], 4 * 5 * 226u);  // half of the weight, and the lower right corner
+  EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
+  EXPECT_EQ(sum.highest[0], 0u);
+}
+}  // namespace

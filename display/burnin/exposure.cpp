@@ -1,0 +1,98 @@
+#include "display/burnin/exposure.h"
+
+#include "display/burnin/trace_ring.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+#include "kernel/time/timer.h"
+
+void BicExposure::init() { worker_ = UPAsynchronousScheduler::create("gxv_bics", 4096, 10); }
+
+bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height) {
+  constexpr u32 kAlignment = 128;
+  widths_ = widths;
+  height_ = height;
+  for (u32 channel = 0; channel < captures.size(); ++channel) {
+    const u32 size = (widths[channel] * height + kAlignment - 1) / kAlignment * kAlignment;
+    captures[channel].stride = widths[channel];
+    if (iomem_alloc(captures[channel].memory, size, kCached, kForDevice) != GXV_OK) return false;
+  }
+  return true;
+}
+
+GXVStatus BicExposure::alloc_main(bool is_wide) {
+  return main.accum_alloc(BicAccumulator::kMain, is_wide ? 32 : 16, widths_, height_);
+}
+
+GXVStatus BicExposure::start_bis_accum(u32 seconds) {
+  constexpr u32 kLongest = 120;
+  if (__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQ_REL)) {
+    if (owner_.trace_state())
+      log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
+    return GXV_NOT_READY;
+  }
+  seconds = std::min(seconds, kLongest);
+  const GXVStatus status = worker_->startThreadWithAction([this, seconds] { add_frame(seconds); });
+  if (status != GXV_OK) is_busy_ = false;
+  return status;
+}
+
+void BicExposure::add_frame(u32 seconds) {
+  std::array<float, 3> weights = weights_;
+  for (float& weight : weights) weight *= static_cast<float>(std::max(seconds, 1u));
+  const bool is_free = owner_.takes_main_frames();
+  if (is_free && main.count < main.capacity(max_frame_increment_)) {
+    const TracedScope traced(0x3180'0140, main.count, seconds);
+    main.add(captures, weights, owner_.active_rows());
+  } else if (owner_.trace_state()) {
+    log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
+  }
+  add_to_sbim(weights);
+  __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
+  owner_.frame_added();
+}
+
+void BicExposure::add_to_sbim(const std::array<float, 3>& weights) {
+  const LockGuard guard(sbim_lock_);
+  const u64 capacity = sbim_.capacity(max_frame_increment_);
+  if (!sbim_.is_allocated() || sbim_.count >= capacity) return;
+  last_sbim_time_ = _ksq_timebase_now();
+  sbim_.add(captures, weights, owner_.active_rows());
+  if (sbim_.count == capacity) log_error("GXV BICS accumulate: sbim buffer full.\n");
+}
+
+// The processor is given the sums when four fifths of the room are used, or after half a minute of frames.
+bool BicExposure::is_due_for_update() const {
+  constexpr u64 kMost = 30;
+  return main.count && main.count >= std::min(kMost, 8 * main.capacity(max_frame_increment_) / 10);
+}
+
+GXVStatus BicExposure::set_sbim_enabled(bool on) {
+  const LockGuard guard(sbim_lock_);
+  if (on == sbim_.is_allocated()) return GXV_OK;
+  if (!on) return sbim_.free(), GXV_OK;
+  if (sbim_.accum_alloc(BicAccumulator::kSbim, 16, widths_, height_) != GXV_OK) {
+    log_error("GXV %s: Could not allocate SBIM accum\n", __func__);
+    return GXV_NO_MEMORY;
+  }
+  first_sbim_time_ = last_sbim_time_ = _ksq_timebase_now();
+  return GXV_OK;
+}
+
+GXVStatus BicExposure::get_sbim_ungated(SbimRecord& record, bool resets) {
+  bic_trace(BicTrace::kSbimRequest, owner_.trace_state(), sbim_.is_allocated(), sbim_.count);
+  const LockGuard guard(sbim_lock_);
+  if (!sbim_.is_allocated()) {
+    log_error("GXV %s: SBIM not enabled\n", __func__);
+    return GXV_TOO_LATE;
+  }
+  record = {};
+  for (u32 channel = 0; channel < record.highest.size(); ++channel)
+    record.highest[channel] = sbim_.highest(channel);
+  record.duration = _ksq_timer_ticks_to_us(last_sbim_time_ - first_sbim_time_);
+  if (resets) {
+    sbim_.reset();
+    first_sbim_time_ = last_sbim_time_ = _ksq_timebase_now();
+  }
+  bic_trace(BicTrace::kSbimDone, owner_.trace_state());
+  return GXV_OK;
+}

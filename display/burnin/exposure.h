@@ -1,0 +1,62 @@
+// Turns what the hardware captures of frames into how much each subpixel has worked. A captured frame stands for the time
+// until the next one; a worker of low priority adds it up, beside the frames' way.
+#pragma once
+#include "display/burnin/accumulator.h"
+#include "display/burnin/levels.h"
+#include "display/library/scheduler.h"
+
+class BicExposure {
+ public:
+  struct Owner {
+    virtual void frame_added() = 0;              // on the worker's thread
+    virtual bool takes_main_frames() const = 0;  // the processor does not read the sums
+    virtual BicRows active_rows() const = 0;
+    virtual u32 trace_state() const = 0;
+
+   protected:
+    ~Owner() = default;
+  };
+
+  explicit BicExposure(Owner& owner) : owner_(owner) {}
+  void init();  // the worker
+
+  bool alloc_captures(const std::array<u32, 3>& widths, u32 height);
+  GXVStatus alloc_main(bool is_wide);
+
+  // For as many seconds. GXV_NOT_READY: the last frame is still being added.
+  GXVStatus start_bis_accum(u32 seconds);
+  void set_weights(const std::array<float, 3>& weights) { weights_ = weights; }
+  void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
+
+  bool is_due_for_update() const;  // there is enough for the processor
+  bool is_busy() const { return is_busy_; }
+
+  // A second sum, for the host: as it likes, from one reading to the next.
+  struct SbimRecord {
+    u32 version = 1, reserved0 = 0;
+    std::array<u32, 3> highest{};
+    u32 reserved1 = 0;
+    u64 duration = 0;  // microseconds from the first frame to the last one
+  };
+  GXVStatus set_sbim_enabled(bool on);
+  GXVStatus get_sbim_ungated(SbimRecord& record, bool resets);
+
+  BicAccumulator main;
+  BicCaptures captures;
+
+ private:
+  void add_frame(u32 seconds);
+  void add_to_sbim(const std::array<float, 3>& weights);
+
+  Owner& owner_;
+  Ref<UPAsynchronousScheduler> worker_;
+  std::array<u32, 3> widths_{};
+  u32 height_ = 0;
+  std::array<float, 3> weights_{};
+  double max_frame_increment_ = 0;
+  bool is_busy_ = false;  // a frame is being added, or is going to be
+
+  _ksq_lock sbim_lock_;
+  BicAccumulator sbim_;                           // the lock's
+  u64 first_sbim_time_ = 0, last_sbim_time_ = 0;  // the lock's; ticks
+};

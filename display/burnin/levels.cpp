@@ -1,0 +1,96 @@
+#include "display/burnin/levels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace {
+float value_at(const BicParams::Curve& curve, double level) {
+  const double place = level * 65536;
+  u32 i = 0;
+  while (i < curve.levels.size() - 1 && curve.levels[i + 1] <= place) ++i;
+  if (i == curve.levels.size() - 1 || place <= curve.levels[i]) return curve.values[i];
+  const double way = (place - curve.levels[i]) / (curve.levels[i + 1] - curve.levels[i]);
+  return static_cast<float>(curve.values[i] + way * (curve.values[i + 1] - curve.values[i]));
+}
+
+float dimming_factor(const BicParams& params, double level) {
+  const auto [constant, slope] = params.level_factors;
+  if (!constant) return value_at(params.level_factor, level);
+  return constant + slope * static_cast<float>(level);
+}
+float level_coefficient(const BicParams& params, double level) {
+  return params.level_coefficient ? params.level_coefficient : value_at(params.level_coefficients, level);
+}
+
+u32 shift_for(double value, u32 most) {  // so that the value fits below 1
+  if (value <= 1) return 0;
+  return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
+}
+}  // namespace
+
+BicLevels BicLevels::at(const BicParams& params, double level, double offset) {
+  if (params.highest_level <= 0 || !params.band_count) return {};
+  BicLevels levels;
+  const double factor = dimming_factor(params, level), coefficient = level_coefficient(params, level);
+  levels.dimming = factor == 0 || factor > 1 ? 1 : std::max(factor, 0.02);
+  const double light = level / levels.dimming;
+  levels.relative_level = static_cast<float>(light / params.highest_level);
+  if (levels.relative_level > 0)
+    levels.light_shift =
+        static_cast<u32>(std::clamp(std::floor(std::log2(levels.relative_level) + 1), 0.0f, 2.0f));
+  const auto bands = std::span(params.bands).first(params.band_count);
+  const auto band = std::ranges::find_if(bands, [&](const auto& each) { return each.below > light; });
+  levels.band_value = (band == bands.end() ? bands.back() : *band).value;
+  levels.band_level = light / levels.band_value;
+  levels.reference = coefficient * light;
+  levels.statistics_shift =
+      shift_for(levels.band_level * ((params.slope - offset) * coefficient * level + 1), 3);
+  return levels;
+}
+
+float bis_weight(const BicParams& params, const BicLevels& levels, u32 channel) {
+  if (params.highest_level <= 0) return 0;
+  return std::pow(static_cast<float>(levels.band_value) / params.highest_level,
+                  params.level_exponent[channel]);
+}
+
+float exposure_factor(const BicParams::Polynomial& coefficients, float level) {
+  float sum = 0;
+  for (auto each = coefficients.rbegin(); each != coefficients.rend(); ++each) sum = sum * level + *each;
+  return sum;
+}
+
+BicLightTable bic_light_table(const BicParams& params, double range) {
+  constexpr u32 kMost = 63;
+  BicLightTable table;
+  for (u32 channel = 0; channel < table.size(); ++channel)
+    for (u32 k = 0; k < table[channel].size(); ++k) {
+      const double wear = std::pow(range / 64 * k, params.level_exponent[channel]);
+      table[channel][k] = static_cast<u32>(std::min<double>(std::floor(wear / params.unit + 0.5), kMost));
+    }
+  return table;
+}
+
+BicTemperatureTable bic_temperature_table(const BicParams& params) {
+  constexpr u32 kMost = 127, kOne = 32;
+  BicTemperatureTable table;
+  for (u32 channel = 0; channel < table.size(); ++channel)
+    for (u32 k = 0; k < table[channel].size(); ++k) {
+      const float tens = (params.reference_temperature - 2 * static_cast<float>(k)) / 10;
+      const float factor = std::pow(params.temperature_base[channel], tens);
+      table[channel][k] = static_cast<u32>(std::min<float>(std::floor(factor * kOne + 0.5f), kMost));
+    }
+  return table;
+}
+
+double bic_max_frame_increment(const BicParams& params, double highest_nits) {
+  if (params.highest_level <= 0) return 0;
+  u32 light = 0, heat = 0;
+  constexpr double kOne = 262'144.0 / 262'143;  // the hardware's, of 18 bits
+  for (const auto& each : bic_light_table(params, highest_nits / params.highest_level * kOne))
+    light = std::max(light, each.back());
+  for (const auto& each : bic_temperature_table(params)) heat = std::max(heat, each.back());
+  const double steeper = params.slope * level_coefficient(params, highest_nits) * highest_nits + 1;
+  return light * heat * std::pow(steeper, *std::ranges::max_element(params.level_exponent)) / 32;
+}

@@ -1,0 +1,56 @@
+// needs: display/burnin/parameters.cpp
+#include "display/burnin/levels.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+const BicParams& kPanel = bics_params(30);
+
+// What the hardware counts for a pixel, and the weight of its frame, have to give its wear at any brightness.
+TEST(BicLevels, StatisticsTellTheWearWhateverTheBrightness) {
+  for (const double nits : {5.0, 60.0, 199.0, 200.0, 480.0, 650.0, 999.0}) {
+    const BicLevels levels = BicLevels::at(kPanel, nits);
+    const double range = 1u << levels.statistics_shift;
+    const BicLightTable table = bic_light_table(kPanel, range);
+    for (const double pixel : {0.5, 1.0}) {
+      const double counted = table[0][static_cast<u32>(pixel * levels.band_level / range * 64 + 0.5)];
+      const double wear = std::pow(pixel * nits / 1000, 1.5);
+      EXPECT_LE(pixel * levels.band_level, range);
+      const double weight = bis_weight(kPanel, levels, 0);
+      EXPECT_NEAR(counted / 32 * weight, wear, weight * 0.06) << nits;  // of 64 steps
+    }
+  }
+}
+
+TEST(BicLevels, DimsNoFurtherThanTheHardwareCan) {
+  BicParams params = kPanel;
+  params.level_factors = {0, 0};
+  for (u32 i = 0; i < 16; ++i)
+    params.level_factor.levels[i] = (i + 1) * 10 << 16, params.level_factor.values[i] = i / 15.0f;
+  const struct {
+    double nits, dimming;
+  } cases[] = {{5, 1}, {10, 1}, {11, 0.02}, {85, 0.5}, {160, 1}, {500, 1}};
+  for (const auto& [nits, dimming] : cases) {
+    const BicLevels levels = BicLevels::at(params, nits);
+    EXPECT_NEAR(levels.dimming, dimming, 1e-6) << nits;
+    EXPECT_NEAR(levels.relative_level, nits / dimming / 1000, 1e-5);
+  }
+}
+
+TEST(BicLevels, TheHottestAndBrightestFrameSetsTheCapacity) {
+  const BicTemperatureTable heat = bic_temperature_table(kPanel);
+  EXPECT_EQ(heat[1][15], 32u);  // 30 degrees
+  EXPECT_EQ(heat[1][20], 53u);  // ten more
+  EXPECT_EQ(heat[1][32], 127u);
+  EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 32 * 127 / 32, 1e-9);
+  EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 32 + 0.5) * 127 / 32,
+              1e-9);
+}
+
+TEST(BicLevels, APanelWithoutParametersCountsNothing) {
+  EXPECT_EQ(bis_weight({}, BicLevels::at({}, 100), 0), 0);
+  EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
+}
+}  // namespace

@@ -1,0 +1,64 @@
+// The burn-in unit of the display pipe. Where there are several registers of a kind, the first one is told; those of the
+// next colour follow it.
+#pragma once
+#include "display/pipeline/register_stream.h"
+
+namespace bic_registers {
+
+union Control {
+  static constexpr u32 offset = 0x90004;
+  u32 word = 0;
+  Bit32<0> compensates;
+  Bit32<1> counts;  // writes statistics of each frame
+};
+
+// Compensation
+union ChannelFormat {
+  static constexpr u32 offset = 0x9011C;
+  u32 word = 0;
+  Field32<0, 1> x_code;  // 0, 1, 2: a sample for each subpixel, for two or four of them
+  Field32<2, 3> y_code;
+  Field32<6, 7> row_phase;
+  Bit32<8> has_no_half_row;
+  Field32<9, 12> sample_bits;
+  Field32<13, 15> fraction_bits;
+};
+using Format = FigureRegister<0x90100>;
+using Dimensions = PairRegister<0x90104>;  // height, width
+using RelativeLevel = FigureRegister<0x90108>;
+using Headroom = FigureRegister<0x9010C>;  // what is left of each colour for the gains, 8.24
+using LightShift = FigureRegister<0x90118>;
+using TableGeometry = PairRegister<0x90128>;  // samples down, across
+using ChannelScale = FigureRegister<0x90134>;
+using EntriesAddress = FigureRegister<0x90140>;
+using EntriesSize = FigureRegister<0x9014C>;
+using TunablesA = FigureRegister<0x90158>;
+using DataAddress = FigureRegister<0x90170>;
+using DataSize = FigureRegister<0x9017C>;
+using TunablesB = FigureRegister<0x90188>;
+using TunablesC = FigureRegister<0x90F18>;
+using Dimming = FigureRegister<0x90828>;
+constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
+
+// A part of the rows
+using FirstEntries = FigureRegister<0x90ED0>;
+using EntriesOfRows = FigureRegister<0x90EDC>;
+using GeometryOfRows = PairRegister<0x90EE8>;  // rows, samples across
+
+// Statistics
+using Statistics = FigureRegister<0x90700>;
+using StatisticsDimensions = PairRegister<0x90704>;
+constexpr u32 kColumnBounds = 0x90708, kRowBounds = 0x9074C, kColumnSlopes = 0x90790, kRowSlopes = 0x907D4;
+using BandLevel = FigureRegister<0x90818>;
+using Reference = FigureRegister<0x9081C>;
+using Slope = FigureRegister<0x90820>;
+using SlopeOffset = FigureRegister<0x90824>;
+using StatisticsShift = FigureRegister<0x9082C>;
+using CaptureAddress = FigureRegister<0x90830>;
+using CaptureSize = FigureRegister<0x9083C>;
+using StatisticsMode = FigureRegister<0x90848>;
+constexpr u32 kTemperatureGrid = 0x92000, kGridRow = 0x48;
+constexpr u32 kTemperatureTables = 0x92510, kTemperatureTable = 0x84;
+constexpr u32 kLightTables = 0x9269C;
+
+}  // namespace bic_registers

@@ -1,0 +1,158 @@
+// Start, and power.
+#include <cmath>
+
+#include "display/burnin/block.h"
+#include "display/burnin/registers.h"
+#include "display/library/log.h"
+
+namespace GXV {
+
+using namespace bic_registers;
+
+UPBlock_BICS_v4::UPBlock_BICS_v4(PipeServices& pipe) : UPBlock(pipe) {}
+
+bool UPBlock_BICS_v4::did_boot() {
+  is_powered_ = !pipe.is_headless;
+  is_enabled_.reset(is_powered_);
+  takes_updates_.reset(is_powered_);
+  transfers_.register_handlers();
+  exposure_.init();
+  control_ = stream.read<Control>().word;
+  Control control{control_};
+  control.counts = 0;
+  if (!has_tunables() || (control.compensates && !adopt_tables())) control.compensates = 0;
+  if (control.compensates) adopt_levels();
+  control_ = control.word;
+  set_config(*params_);
+  dirty_ |= kTemperature | kStatistics | kLevel | kLight | kTunables;
+  return true;
+}
+
+bool UPBlock_BICS_v4::has_tunables() const {
+  constexpr u32 kNone = 0x20'0020, kNeutral = 0x20;
+  auto& tunables = const_cast<UPBlock_BICS_v4*>(this)->tunables_;
+  stream.read(TunablesC::offset, tunables[2]);
+  if (stream.read<Dimensions>().word != kNone) {
+    stream.read(TunablesA::offset, tunables[0]);
+    stream.read(TunablesB::offset, tunables[1]);
+    return true;
+  }
+  tunables[0].fill(kNeutral);
+  tunables[1].fill(kNeutral);
+  log_error("GXV %s - disable BIC (no tunables)\n", "read_bic");
+  return false;
+}
+
+// The boot loader may have shown its picture with tables in our memory.
+bool UPBlock_BICS_v4::adopt_tables() {
+  const auto fits = [&](const IoMemory& memory, u32 address, u32 size) {
+    return memory && size <= memory.size() && address == static_cast<u32>(memory.device_address());
+  };
+  bool is_ours = current_ && !current_->is_initialised;
+  std::array<BicScale, 3> scales;
+  for (u32 i = 0; is_ours && i < 3; ++i) {
+    BicData::Channel& channel = current_->channels[i];
+    const u32 entries_size = stream.read<EntriesSize>(4 * i).word,
+              data_size = stream.read<DataSize>(4 * i).word;
+    is_ours = fits(channel.entries[0], stream.read<EntriesAddress>(4 * i).word, entries_size) &&
+              fits(channel.data, stream.read<DataAddress>(4 * i).word, data_size);
+    channel.entries_size[0] = entries_size;
+    channel.data_size = data_size;
+    const auto format = stream.read<ChannelFormat>(4 * i);
+    scales[i] = {static_cast<u16>(1 << format.x_code), static_cast<u16>(1 << format.y_code)};
+  }
+  if (!is_ours) {
+    log_error("GXV %s - disable BIC (config init failed)\n", "read_bic");
+    return false;
+  }
+  current_->set_scales(scales);
+  current_->validate(kRunLimits);
+  dirty_ |= kTables;
+  return true;
+}
+
+void UPBlock_BICS_v4::adopt_levels() {
+  const float level = static_cast<float>(std::ldexp(stream.read<RelativeLevel>().word & 0xF'FFFF, -18));
+  const float factor = exposure_factor(params_->gains, level);
+  for (u32 i = 0; i < 3; ++i) {
+    headroom_[i] = stream.read<Headroom>(4 * i).word & 0x1FF'FFFF;
+    ageing_[i] = headroom_[i] && factor ? (0x1p24 / headroom_[i] - 1) / factor : 0;
+  }
+}
+
+bool UPBlock_BICS_v4::alloc_early_buffers() {
+  if (current_) return true;
+  const std::array<u32, 3> widths{pipe.width, pipe.width, pipe.width};
+  if (!exposure_.alloc_captures(widths, pipe.height)) return false;
+  dirty_ |= kCaptures;
+  if (!pool_.init(widths, pipe.height, params_->sample_bits, 1)) return false;
+  current_ = pool_.take();
+  return static_cast<bool>(current_);
+}
+
+bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor,
+                                    std::span<const BicRegion> regions) {
+  processor_ = std::move(processor);
+  if (processor_) processor_->set_regions(regions);
+  return static_cast<bool>(processor_);
+}
+
+bool UPBlock_BICS_v4::alloc_late_buffers() {
+  if (!processor_) return true;
+  const u32 width = pipe.width, height = pipe.height;
+  const BicConfig config{.width = width,
+                         .height = height,
+                         .widths = {width, width, width},
+                         .heights = {height, height, height},
+                         .raw_intervals = {kRunLimits.native, kRunLimits.coarse}};
+  const char* failure = nullptr;
+  if (!processor_->setup(*params_, config))
+    failure = "bgp->setup failed";
+  else if (exposure_.alloc_main(BICProcessor::supports_depth(32)) != GXV_OK)
+    failure = "accum_alloc failed";
+  if (!failure) return true;
+  log_error("%s", failure);
+  log_error("GXV BICS %s: bgp_setup failed\n", __func__);
+  return false;
+}
+
+void UPBlock_BICS_v4::set_config(const BicParams& params) {
+  params_ = &params;
+  if (processor_) processor_->set_params(params);
+  exposure_.set_max_frame_increment(bic_max_frame_increment(params, pipe.highest_brightness / 65536.0));
+  update_gains();
+  dirty_ |= kTemperature | kStatistics | kLevel;
+}
+
+// --- Power ------------------------------------------------------------------------------------------------------------
+
+bool UPBlock_BICS_v4::did_power_on() {
+  is_powered_ = !pipe.is_headless;
+  keeps_current_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
+  if (is_powered_) screen_time_.start();
+  return UPBlock::did_power_on();
+}
+
+void UPBlock_BICS_v4::did_stop() {
+  account_exposure();
+  accounted_until_ = 0;
+  Control control{control_};
+  control.compensates = control.counts = 0;
+  stream.write(control);
+}
+
+void UPBlock_BICS_v4::will_power_off() {
+  constexpr u32 kOff = 0xC;
+  screen_time_.stop();
+  pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
+  control_ = kOff;
+  dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight;
+  if (current_) dirty_ |= kCaptures;
+  is_adopting_ = keeps_current_ = false;
+  is_powered_ = false;
+  // Nothing is read any more.
+  parked_ = nullptr;
+  parked_until_ = 0;
+}
+
+}  // namespace GXV

@@ -1,0 +1,123 @@
+// What the block does one after the other.
+#include "display/burnin/block.h"
+#include "display/burnin/trace_ring.h"
+#include "display/library/log.h"
+
+namespace GXV {
+
+void UPBlock_BICS_v4::set_state(State state) {
+  if (state != state_) bic_trace(BicTrace::kState, state_, state);
+  state_ = state;
+  if (state == kRunning && !transfers_.is_active()) begin_next_job();
+}
+
+void UPBlock_BICS_v4::begin_next_job() {
+  if (exposure_.is_due_for_update() && !exposure_.is_busy())
+    update_history();
+  else if (wants_update_)
+    update_tables();
+}
+
+void UPBlock_BICS_v4::update_history() {
+  set_state(kHistoryUpdate);
+  const GXVStatus status = processor_->request_update(in_gate<&UPBlock_BICS_v4::history_updated>(*this),
+                                                      exposure_.main.usage, exposure_.main.sample_bits);
+  if (status != GXV_OK) history_updated({status});
+}
+
+void UPBlock_BICS_v4::history_updated(const BicResult& result) {
+  if (result.status != GXV_OK) log_error("GXV update_history failed [%X]\n", result.status);
+  bic_trace(BicTrace::kCompletion, state_, result.status);
+  exposure_.main.reset();
+  set_state(kRunning);
+}
+
+// While the hardware still reads the tables before the present ones, there is no room for others.
+void UPBlock_BICS_v4::update_tables() {
+  next_ = parked_ ? nullptr : pool_.take();
+  if (!next_) return;
+  set_state(kBicCompute);
+  wants_update_ = false;
+  next_->invalidate();
+  const GXVStatus status =
+      processor_->request_gain_full(in_gate<&UPBlock_BICS_v4::tables_made>(*this), next_->maps());
+  if (status != GXV_OK) tables_made({status});
+}
+
+void UPBlock_BICS_v4::tables_made(const BicResult& result) {
+  bic_trace(BicTrace::kCompletion, state_, result.status);
+  const Ref<BicData> made = std::exchange(next_, nullptr);
+  if (result.status == GXV_OK) {
+    made->clean();
+    for (u32 i = 0; i < made->channels.size(); ++i) made->channels[i].data_size = result.map_sizes[i];
+    made->set_scales({});
+    ageing_ = result.highest_gains;
+    replace_tables(made);
+  }
+  set_state(kRunning);
+}
+
+void UPBlock_BICS_v4::replace_tables(Ref<BicData> tables) {
+  if (keeps_current_) parked_ = current_;
+  current_ = std::move(tables);
+  program_tables();
+}
+
+void UPBlock_BICS_v4::release_parked(u32 swap_id) {
+  if (!parked_until_ || parked_until_ != swap_id) return;
+  parked_ = nullptr;
+  parked_until_ = 0;
+  if (state_ == kRunning) set_state(kRunning);  // an update may have waited for the room
+}
+
+GXVStatus UPBlock_BICS_v4::request_update() {
+  if (!can_access_hw()) return GXV_UNSUPPORTED;
+  const bool is_possible = takes_updates_ && processor_ && state_ >= kRunning;
+  const GXVStatus status = is_possible ? GXV_OK : GXV_NOT_READY;
+  bic_trace(BicTrace::kUpdateRequest, state_, status);
+  if (!is_possible) return status;
+  wants_update_ = true;
+  if (state_ == kRunning) set_state(kRunning);
+  return GXV_OK;
+}
+
+// --- Exposure ---------------------------------------------------------------------------------------------------------
+
+// What has been captured last was on the glass until now.
+void UPBlock_BICS_v4::account_exposure() {
+  if (!accounted_until_) return;
+  const u64 second = _ksq_timer_us_to_ticks(1'000'000), now = _ksq_timebase_now();
+  if (now - accounted_until_ < second) return;
+  const u64 seconds = (now - accounted_until_) / second;
+  if (exposure_.start_bis_accum(static_cast<u32>(seconds)) == GXV_OK) accounted_until_ += seconds * second;
+}
+
+void UPBlock_BICS_v4::frame_done(u32) {
+  if (!accounted_until_ && statistics_enabled()) accounted_until_ = _ksq_timebase_now();
+}
+
+void UPBlock_BICS_v4::frame_added() {
+  static_cast<void>(pipe.block_data.in_gate([this] {
+    if (state_ == kRunning) set_state(kRunning);
+    return GXV_OK;
+  }));
+}
+
+GXVStatus UPBlock_BICS_v4::property_changed(RuntimeProperty id, bool is_new) {
+  if (!is_new) return GXV_OK;
+  const bool turns_on = pipe.properties.get(id);
+  if (id == RuntimeProperty::enableBIC) {
+    if (turns_on && !can_access_hw()) return GXV_UNSUPPORTED;
+    pipe.request_kpe();
+    return GXV_OK;
+  }
+  GXVStatus status = GXV_UNSUPPORTED;
+  if (turns_on && !can_access_hw())
+    log_error("GXV: SBIM not supported\n");
+  else
+    status = exposure_.set_sbim_enabled(turns_on);
+  if (status != GXV_OK) log_error("GXV: Failed to %sable SBIM\n", turns_on ? "en" : "dis");
+  return status;
+}
+
+}  // namespace GXV

@@ -1,0 +1,78 @@
+// One set of compensation maps in memory that the hardware reads, and the two sets that there are: one is prepared while
+// the other is in use. A set goes back when nobody holds it any more.
+//
+//   if (const Ref<BicData> next = pool.take()) processor.request_gain_full(completion, next->maps());
+#pragma once
+#include "display/burnin/processor/processor.h"
+
+enum class BicTable { data, entries };  // samples, and where each run of them begins
+
+// The room that a map of so many samples needs, in bytes.
+constexpr u32 buf_size(u32 width, u32 height, BicTable table, u32 sample_bits) {
+  constexpr u32 kAlignment = 128;
+  const auto round_up = [](u32 size) { return (size + kAlignment - 1) / kAlignment * kAlignment; };
+  if (table == BicTable::entries) return round_up(height * BicMapFormat::runs(width) * sizeof(u32));
+  return round_up((sample_bits * width + 7) / 8) * height;
+}
+
+class BicDataPool;
+
+class BicData {
+ public:
+  struct Channel {
+    std::array<IoMemory, 2> entries;  // the second copy is for a part of the rows
+    IoMemory data;
+    std::array<u32, 2> entries_size{};  // in use
+    u32 data_size = 0;
+
+    // For a part of the rows (rows.h)
+    u32 skipped = 0;     // bytes before the first row that is shown
+    u32 whole_size = 0;  // of the data; 0: they are not split
+  };
+
+  explicit BicData(BicDataPool& pool) : pool_(pool) {}
+  BicData(const BicData&) = delete;
+
+  void retain() { ++holders_; }
+  void release();  // at last back to the pool
+
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies);
+  void reset();  // to the sizes of maps as fine as the panel
+  void set_scales(const std::array<BicScale, 3>& to) {
+    scales = to;
+    is_initialised = true;
+  }
+  BicMaps maps() const;
+  void invalidate() const;
+  void clean() const;
+
+  // The hardware can only start at runs that are as they were, so of others only so many may follow each other.
+  struct RunLimits {
+    u32 native, coarse;
+  };
+  void validate(RunLimits limits);
+
+  bool is_native() const { return std::ranges::all_of(scales, &BicScale::is_native); }
+
+  std::array<Channel, 3> channels;
+  std::array<BicScale, 3> scales;
+  bool is_valid = false, is_initialised = false;
+
+ private:
+  BicDataPool& pool_;
+  u32 holders_ = 0;
+};
+
+// Belongs to the framebuffer's gate.
+class BicDataPool {
+ public:
+  static constexpr u32 kSets = 2;
+
+  bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, u32 copies);
+  Ref<BicData> take();  // null if all are in use
+
+ private:
+  friend class BicData;
+  std::array<std::unique_ptr<BicData>, kSets> sets_;
+  std::array<BicData*, kSets> free_{};
+};

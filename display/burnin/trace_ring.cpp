@@ -1,0 +1,14 @@
+#include "display/burnin/trace_ring.h"
+
+#include "kernel/time/timer.h"
+
+namespace {
+constexpr u32 kEntries = 256;
+[[gnu::used]] BicTrace ring[kEntries];
+u32 next;
+}  // namespace
+
+void bic_trace(BicTrace::Kind kind, u32 state, u32 a, u32 b, u32 c) {
+  const u32 place = __atomic_fetch_add(&next, 1, __ATOMIC_RELAXED) % kEntries;
+  ring[place] = {_ksq_timebase_now(), kind, state, {a, b, c}};
+}

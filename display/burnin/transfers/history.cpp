@@ -1,0 +1,159 @@
+// The history, which the host keeps while this firmware does not run. With it travels how long the panel has been on.
+#include <cstring>
+
+#include "display/burnin/block.h"
+#include "display/burnin/trace_ring.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using State = UPBlock_BICS_v4::State;
+constexpr u32 kChunkWords = bic_protocol::Chunk::kWords;
+
+struct Request {
+  explicit Request(BlockParameters parameters)
+      : chunk(static_cast<u32>(parameters[0]) & ~bic_protocol::kMigration),
+        is_migration(parameters[0] & bic_protocol::kMigration),
+        scale{static_cast<u16>(parameters[1]), static_cast<u16>(parameters[2])},
+        transfer(parameters.size() > 3 ? static_cast<u32>(parameters[3]) : 0) {}
+  u32 chunk;
+  bool is_migration;
+  BicScale scale;
+  u32 transfer;
+};
+
+u32 words_for(u32 bytes) { return (bytes + 3) / 4; }
+}  // namespace
+
+u32 BicTransfers::history_words(BicScale scale) const {
+  return words_for(block_.processor_->history_bytes(scale)) + kSavedWords;
+}
+
+GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) {
+  const Request request(parameters);
+  const bool is_running = block_.state_ == State::kRunning;
+  if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
+    return GXV_UNSUPPORTED;
+  if (request.chunk == 0 && !history_) {
+    bic_trace(BicTrace::kExportRequest, block_.state_, request.transfer, static_cast<u32>(sequence_.kind));
+    if (!is_running) return GXV_BUSY;
+  }
+  const auto [status, retry] = sequence_.validate_xfer({.kind = BicTransferKind::history_export,
+                                                        .chunk = request.chunk,
+                                                        .scale = request.scale,
+                                                        .id = request.transfer,
+                                                        .is_possible = is_running});
+  record.retry = retry;
+  record.transfer = sequence_.id;
+  if (status != GXV_OK || retry) return status;
+  if (!history_) {
+    record.retry = 1;
+    const GXVStatus begun = begin_export();
+    return begun == GXV_OK ? begun : fail(begun);
+  }
+  record.total = sequence_.total;
+  const u32 offset = request.chunk * kChunkWords;
+  std::ranges::copy(history_.as<u32>().subspan(offset, std::min(kChunkWords, sequence_.total - offset)),
+                    record.words.begin());
+  if (sequence_.is_last(request.chunk)) end();
+  return GXV_OK;
+}
+
+GXVStatus BicTransfers::begin_export() {
+  sequence_.repeat(0);
+  sequence_.total = history_words(sequence_.scale);
+  if (const GXVStatus status = iomem_alloc(history_, 4 * sequence_.total); status != GXV_OK) {
+    log_error("GXV BICS %s: buf alloc fail\n", "get_bis_data");
+    return status;
+  }
+  history_.invalidate();
+  block_.set_state(State::kHistoryExport);
+  const GXVStatus status = block_.processor_->export_saved_history(in_gate<&BicTransfers::exported>(*this),
+                                                                   history_, sequence_.scale, false);
+  if (status != GXV_OK) block_.set_state(State::kRunning);
+  return status;
+}
+
+void BicTransfers::exported(const BicResult& result) {
+  bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
+  if (result.status == GXV_OK) {
+    const u64 seconds = block_.screen_time_.seconds();
+    std::memcpy(&history_.as<u32>()[words_for(result.size)], &seconds, sizeof seconds);
+  }
+  block_.set_state(State::kRunning);
+  if (result.status == GXV_OK) return;
+  log_error("GXV BICS: history export failed [%X]\n", result.status);
+  end();
+}
+
+// --- From the host ----------------------------------------------------------------------------------------------------
+
+GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parameters) {
+  const Request request(parameters);
+  if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
+    return GXV_UNSUPPORTED;
+  if (request.chunk == 0) {
+    bic_trace(BicTrace::kImportRequest, block_.state_, request.scale.word(), record.total,
+              request.is_migration);
+    if (!request.is_migration && block_.state_ != State::kAwaitHistory) return GXV_TOO_LATE;
+  }
+  const auto kind = request.is_migration ? BicTransferKind::migration : BicTransferKind::history_import;
+  const State required = request.is_migration ? State::kRunning : State::kAwaitHistory;
+  const auto [status, retry] = sequence_.validate_xfer({.kind = kind,
+                                                        .chunk = request.chunk,
+                                                        .scale = request.scale,
+                                                        .total = record.total,
+                                                        .most_bytes = 4 * history_words(request.scale),
+                                                        .is_possible = block_.state_ == required});
+  if (status != GXV_OK || retry) return status;
+  if (request.chunk == 0 && record.total)
+    if (const GXVStatus allocated = iomem_alloc(history_, 4 * record.total); allocated != GXV_OK) {
+      log_error("GXV BICS %s: buf alloc fail\n", "validate_xfer");
+      return fail(allocated);
+    }
+  const u32 offset = request.chunk * kChunkWords;
+  const auto words = std::span(record.words).first(std::min(kChunkWords, sequence_.total - offset));
+  std::ranges::copy(words, history_.as<u32>().begin() + offset);
+  if (!sequence_.is_last(request.chunk)) return GXV_OK;
+  const GXVStatus available = on_history_data_available();
+  return available == GXV_OK ? available : fail(available);
+}
+
+// A host that has no history yet sends none.
+GXVStatus BicTransfers::on_history_data_available() {
+  const u32 expected = words_for(block_.processor_->history_bytes(sequence_.scale));
+  u32 count = sequence_.total;
+  const bool has_saved = sequence_.kind == BicTransferKind::history_import && count == expected + kSavedWords;
+  if (has_saved) count = expected;
+  if (count && count != expected) {
+    log_error("%s: History is the wrong size. Got %d words, expected %d\n", __func__, count, expected);
+    return GXV_INVALID;
+  }
+  if (has_saved) {
+    u64 seconds;
+    std::memcpy(&seconds, &history_.as<u32>()[expected], sizeof seconds);
+    block_.screen_time_.add(seconds);
+  }
+  bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
+  const auto completion = in_gate<&BicTransfers::imported>(*this);
+  const State before = block_.state_;
+  block_.set_state(State::kHistoryImport);
+  const GXVStatus status =
+      sequence_.kind == BicTransferKind::migration ? block_.processor_->rewrite_history(completion, history_)
+      : block_.processor_->init(completion, count ? &history_ : nullptr, sequence_.scale) ? GXV_OK
+                                                                                          : GXV_ERROR;
+  if (status != GXV_OK) block_.set_state(before);
+  return status;
+}
+
+void BicTransfers::imported(const BicResult& result) {
+  bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
+  block_.set_state(State::kRunning);
+  if (result.status != GXV_OK) log_error("GXV BICS init failed - LTH reset\n");
+  if (sequence_.kind == BicTransferKind::migration)
+    block_.pipe.publish("migrate_status", result.status == GXV_OK);
+  end();
+  if (block_.processor_->is_history_corrupt()) block_.pipe.publish("BICS_history_corrupt", 1);
+}
+
+}  // namespace GXV

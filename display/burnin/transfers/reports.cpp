@@ -1,0 +1,138 @@
+// Statistics of the panel's wear, and what the block tells of itself.
+#include <cstring>
+
+#include "display/burnin/block.h"
+#include "display/burnin/trace_ring.h"
+#include "display/library/log.h"
+
+namespace GXV {
+
+using State = UPBlock_BICS_v4::State;
+
+const GXVBlockManager& BicTransfers::gate() const { return block_.gate(); }
+
+void BicTransfers::register_handlers() {
+  using Self = BicTransfers;
+  GXVBlockManager& manager = block_.pipe.block_data;
+  manager.add<&Self::get_bic_data>(bic_protocol::kCompensation, *this, {4, 4});
+  manager.add<nullptr, &Self::set_bic_data>(bic_protocol::kCompensation, *this, {1, 1});
+  manager.add<&Self::get_bis_data>(bic_protocol::kHistory, *this, {4, 4});
+  manager.add<nullptr, &Self::set_bis_data>(bic_protocol::kHistory, *this, {3, 3});
+  manager.add<&Self::get_configuration>(bic_protocol::kConfiguration, *this);
+  manager.add<&Self::get_status>(bic_protocol::kStatus, *this);
+  manager.add<&Self::get_bim>(bic_protocol::kBim, *this);
+  manager.add<&Self::get_tbim>(bic_protocol::kTbim, *this);
+  manager.add<&Self::get_sbim>(bic_protocol::kSbim, *this, {0, 1}, GXVBlockManager::kDirect);
+  manager.add<&Self::get_panel_id>(bic_protocol::kPanelId, *this, {0, 1});
+}
+
+// The first request starts the computation, and the host asks until it is done.
+template <typename Record, typename Start>
+GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32 state, Start start) {
+  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  const bool is_bim = kind == BicTransferKind::bim;
+  bic_trace(is_bim ? BicTrace::kBimRequest : BicTrace::kTbimRequest, block_.state_);
+  if (!block_.processor_) {
+    log_error("GXV BICS %s: transfer request too early (processor unset).\n",
+              is_bim ? "get_bim" : "get_tbim");
+    return GXV_NOT_READY;
+  }
+  if (block_.state_ != State::kRunning) return GXV_BUSY;
+  if (sequence_.kind == kind && statistics_) {
+    const GXVStatus status = statistics_status_;
+    if (status == GXV_OK) std::memcpy(&record, statistics_.get(), sizeof record);
+    return fail(status);
+  }
+  if (sequence_.is_active()) return GXV_BUSY;
+  statistics_ = std::make_unique<std::byte[]>(sizeof record);
+  sequence_.kind = kind;
+  block_.set_state(static_cast<State>(state));
+  const GXVStatus status = start(*reinterpret_cast<Record*>(statistics_.get()));
+  if (status != GXV_OK) statistics_made({status});
+  return GXV_BUSY;
+}
+
+GXVStatus BicTransfers::get_bim(BimRecord& record) {
+  return get_statistics(record, BicTransferKind::bim, State::kBimCompute, [this](BimRecord& output) {
+    return block_.processor_->request_bim(in_gate<&BicTransfers::statistics_made>(*this), output);
+  });
+}
+GXVStatus BicTransfers::get_tbim(TbimRecord& record) {
+  return get_statistics(record, BicTransferKind::tbim, State::kTbimCompute, [this](TbimRecord& output) {
+    return block_.processor_->request_tbim(in_gate<&BicTransfers::statistics_made>(*this), output);
+  });
+}
+
+void BicTransfers::statistics_made(const BicResult& result) {
+  bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
+  statistics_status_ = result.status;
+  block_.set_state(State::kRunning);
+}
+
+GXVStatus BicTransfers::get_sbim(BicExposure::SbimRecord& record, BlockParameters parameters) {
+  return block_.exposure_.get_sbim_ungated(record, parameters.empty() || parameters[0]);
+}
+
+GXVStatus BicTransfers::get_configuration(bic_protocol::ConfigurationReport& record) {
+  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  const BicParams& params = *block_.params_;
+  record = {.version = 1,
+            .highest_level = params.highest_level,
+            .reference_temperature = params.reference_temperature,
+            .unit = params.unit,
+            .highest_gain = params.highest_gain,
+            .common_exponent = params.common_exponent,
+            .level_exponent = params.level_exponent,
+            .temperature_base = params.temperature_base,
+            .ageing_exponent = params.ageing_exponent,
+            .ageing_time = params.ageing_time,
+            .polynomials = {params.exposure[0], params.exposure[1], params.exposure[2], params.gains},
+            .slope = params.slope,
+            .channel_scale = params.channel_scale,
+            .level_coefficient = params.level_coefficient,
+            .common_time = params.common_time};
+  if (!block_.processor_) return GXV_OK;
+  const u16 factor = block_.processor_->supports_scale({2, 2}) ? 2 : 1;
+  record.history_scale = {factor, factor};
+  record.history_words = history_words({factor, factor});
+  return GXV_OK;
+}
+
+GXVStatus BicTransfers::get_status(bic_protocol::StatusReport& record) {
+  record = {.version = 1, .is_accessible = block_.can_access_hw()};
+  if (!record.is_accessible) return GXV_OK;
+  record.is_initialised = block_.current_ && block_.current_->is_initialised;
+  record.state = block_.state_;
+  record.frames = block_.exposure_.main.count;
+  record.retiring_swap = block_.parked_until_;
+  record.wants_update = block_.wants_update_;
+  record.is_busy = block_.exposure_.is_busy();
+  record.transfer_kind = static_cast<u32>(sequence_.kind);
+  record.total = sequence_.total;
+  record.next_chunk = sequence_.next_chunk;
+  return GXV_OK;
+}
+
+// What does not fit the record is left out, as its length says.
+GXVStatus BicTransfers::get_panel_id(bic_protocol::PanelIdReport& record) {
+  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  const std::vector<u32> id = panel_id();
+  record = {.version = 1, .length = static_cast<u32>(std::min(4 * id.size(), record.id.size()))};
+  std::memcpy(record.id.data(), id.data(), record.length);
+  return GXV_OK;
+}
+
+std::vector<u32> BicTransfers::panel_id() {
+  constexpr std::string_view kFake = "FAKE_PANEL_ID";
+  std::vector<u8> id = block_.pipe.read_product_data("coverglass-serial-number");
+  if (id.empty() || id.size() > bic_protocol::kLongestPanelId) {
+    if (!std::exchange(has_fake_id_, true))
+      log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", __func__);
+    id.assign(kFake.begin(), kFake.end());
+  }
+  std::vector<u32> words((id.size() + 3) / 4);
+  std::memcpy(words.data(), id.data(), id.size());
+  return words;
+}
+
+}  // namespace GXV

@@ -1,0 +1,33 @@
+// Which chunk of which transfer the host may ask for next. There is one transfer at a time.
+#pragma once
+#include "display/burnin/processor/resampler.h"
+#include "display/protocol/status.h"
+
+enum class BicTransferKind : u32 { none, read, upload, history_export, history_import, bim, tbim, migration };
+
+class BicSequence {
+ public:
+  struct Request {
+    BicTransferKind kind;
+    u32 chunk;
+    BicScale scale{};
+    u32 id = 0;            // 0: begins a transfer, or the host does not know it
+    u32 total = 0;         // words, if the host says it
+    u32 most_bytes = ~0u;  // of them
+    bool is_possible;      // the block has nothing else to do
+  };
+  struct Answer {
+    GXVStatus status;
+    bool retry = false;
+  };
+
+  Answer validate_xfer(const Request& request);
+  bool is_active() const { return kind != BicTransferKind::none; }
+  void end() { kind = BicTransferKind::none; }
+  void repeat(u32 chunk) { next_chunk = chunk; }  // the answer comes with another request
+  bool is_last(u32 chunk) const { return (u64{chunk} + 1) * 1000 >= total; }
+
+  BicTransferKind kind = BicTransferKind::none;
+  u32 id = 0, next_chunk = 0, total = 0;
+  BicScale scale;
+};

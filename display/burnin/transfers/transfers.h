@@ -1,0 +1,77 @@
+// What the host reads and writes of burn-in compensation (protocol.h).
+#pragma once
+#include "display/burnin/exposure.h"
+#include "display/burnin/protocol.h"
+#include "display/burnin/table_set.h"
+#include "display/burnin/transfers/sequence.h"
+#include "display/burnin/transfers/stream.h"
+#include "display/registry/block_data.h"
+
+namespace GXV {
+
+class UPBlock_BICS_v4;
+
+class BicTransfers {
+ public:
+  explicit BicTransfers(UPBlock_BICS_v4& block) : block_(block) {}
+  void register_handlers();
+  bool is_active() const { return sequence_.is_active(); }
+  const GXVBlockManager& gate() const;
+
+ private:
+  using Chunk = bic_protocol::Chunk;
+  using Header = bic_protocol::CompensationHeader;
+
+  // Compensation (compensation.cpp)
+  GXVStatus get_bic_data(Chunk& record, BlockParameters parameters);
+  GXVStatus set_bic_data(const Chunk& record, BlockParameters parameters);
+  GXVStatus begin_reading(Chunk& record);
+  void resampled(const BicResult& result);
+  GXVStatus new_bic_xfer_init();
+  GXVStatus bic_header_verify(std::span<const u32> words, u32 total);
+  GXVStatus receive(std::span<const u32> words, bool is_last);
+  GXVStatus install();
+  void build_header();
+  void build_stream(BicData& tables, u32 header_size, bool has_magic);
+
+  // The history (history.cpp)
+  static constexpr u32 kSavedWords = sizeof(u64) / sizeof(u32);  // that travel with it
+  u32 history_words(BicScale scale) const;
+  GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
+  GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
+  GXVStatus begin_export();
+  void exported(const BicResult& result);
+  GXVStatus on_history_data_available();
+  void imported(const BicResult& result);
+
+  // Statistics and reports (reports.cpp)
+  GXVStatus get_bim(BimRecord& record);
+  GXVStatus get_tbim(TbimRecord& record);
+  GXVStatus get_sbim(BicExposure::SbimRecord& record, BlockParameters parameters);
+  template <typename Record, typename Start>
+  GXVStatus get_statistics(Record& record, BicTransferKind kind, u32 state, Start start);
+  void statistics_made(const BicResult& result);
+  GXVStatus get_configuration(bic_protocol::ConfigurationReport& record);
+  GXVStatus get_status(bic_protocol::StatusReport& record);
+  GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
+  std::vector<u32> panel_id();  // whole words
+
+  GXVStatus fail(GXVStatus status);  // the transfer is over, if one has begun
+  void end();
+
+  UPBlock_BICS_v4& block_;
+  BicSequence sequence_;
+
+  // Of the transfer under way
+  std::unique_ptr<Header> header_;
+  std::vector<u32> panel_id_, expected_id_;
+  std::unique_ptr<BicStream> stream_;
+  Ref<BicData> new_, source_;
+  IoMemory history_;
+  std::unique_ptr<std::byte[]> statistics_;
+  GXVStatus statistics_status_ = GXV_OK;
+  u32 magic_ = bic_protocol::kMagic;
+  bool has_fake_id_ = false;
+};
+
+}  // namespace GXV

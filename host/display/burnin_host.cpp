@@ -1,0 +1,55 @@
+#include "host/display/burnin_host.h"
+
+#include <algorithm>
+
+namespace host {
+
+using bic_protocol::Chunk;
+
+HostCode BurnInHost::patiently(const std::function<HostCode()>& request) {
+  constexpr int kPatience = 10'000;
+  for (int i = 0; i < kPatience; ++i) {
+    if (const HostCode code = request(); code != HostCode(GXV_BUSY)) return code;
+    way_.pause();
+  }
+  return GXV_BUSY;
+}
+
+BurnInHost::Words BurnInHost::read(u32 type, u32 scale) {
+  Words result;
+  Chunk record{};
+  for (u64 chunk = 0; chunk == 0 || result.words.size() < record.total; ++chunk) {
+    do {
+      if (record.retry) way_.pause();
+      result.code = report(type, record, {chunk, scale, scale, record.transfer});
+      if (result.code != HostCode()) return result;
+    } while (record.retry);
+    const std::size_t count = std::min<std::size_t>(record.total - result.words.size(), Chunk::kWords);
+    result.words.insert(result.words.end(), record.words.begin(), record.words.begin() + count);
+  }
+  return result;
+}
+
+HostCode BurnInHost::write(u32 type, std::span<const u32> words, std::vector<u64> parameters) {
+  const u32 total = static_cast<u32>(words.size());
+  for (parameters[0] = 0; parameters[0] == 0 || !words.empty(); ++parameters[0]) {
+    Chunk record{.total = total};
+    const auto now = words.first(std::min<std::size_t>(words.size(), Chunk::kWords));
+    std::ranges::copy(now, record.words.begin());
+    words = words.subspan(now.size());
+    const HostCode code = patiently([&] {
+      return way_.set(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
+    });
+    if (code != HostCode()) return code;
+  }
+  return {};
+}
+
+HostCode BurnInHost::bring_history(std::span<const u32> words, u32 scale) {
+  return write(bic_protocol::kHistory, words, {0, scale, scale});
+}
+HostCode BurnInHost::bring_compensation(std::span<const u32> words) {
+  return write(bic_protocol::kCompensation, words, {0});
+}
+
+}  // namespace host

@@ -1,0 +1,50 @@
+// The host's part in keeping an ageing panel's picture even: it has the history of the subpixels while the firmware does not
+// run, and may read and bring compensation.
+//
+//   BurnInHost burn_in = driver.burn_in();
+//   burn_in.bring_history({});             // a new panel
+//   const auto history = burn_in.history();  // for the next start
+#pragma once
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "display/burnin/protocol.h"
+#include "display/protocol/status.h"
+
+namespace host {
+
+class BurnInHost {
+ public:
+  struct Way {  // to the firmware's records
+    using Transfer = std::function<HostCode(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
+    Transfer get, set;
+    std::function<void()> pause;  // before asking again
+  };
+  explicit BurnInHost(Way way) : way_(std::move(way)) {}
+
+  struct Words {
+    HostCode code;
+    std::vector<u32> words{};
+  };
+  HostCode bring_history(std::span<const u32> words, u32 scale = 1);
+  Words history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
+  HostCode bring_compensation(std::span<const u32> words);
+  Words compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
+
+  template <typename Record>
+  HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {  // asks until it is there
+    return patiently([&] {
+      return way_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
+    });
+  }
+
+ private:
+  Words read(u32 type, u32 scale);
+  HostCode write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
+  HostCode patiently(const std::function<HostCode()>& request);
+
+  Way way_;
+};
+
+}  // namespace host
