@@ -1,15 +1,15 @@
 #include "display/colour/colour_state.h"
 
-namespace {
-constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2
-
-TransferCurve encoding_curve(const DisplayColorState& state, float scale) {
+TransferCurve output_curve(const DisplayColorState& state, float scale) {
   if (!state.output.params) return nullptr;
   TransferCurve curve = make_transfer_curve(state.output);
   if (!curve) return nullptr;
   if (!state.curves_without_toe) curve = with_toe(std::move(curve), 1 / scale);
   return state.contrast != 0 ? with_contrast(std::move(curve), state.contrast) : curve;
 }
+
+namespace {
+constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2
 
 TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   if (!state.source.params) return nullptr;
@@ -21,7 +21,7 @@ TransferCurve blender_curve(const DisplayColorState& state, float scale) {
 TransferCurve curve_of(const DisplayColorState& state, StageCurve stage, float scale) {
   switch (stage) {
     case StageCurve::blender: return blender_curve(state, scale);
-    case StageCurve::encoding: return encoding_curve(state, scale);
+    case StageCurve::encoding: return output_curve(state, scale);
     case StageCurve::decoding: return inverse_power(kDisplayRoot);
   }
   return nullptr;

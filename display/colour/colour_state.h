@@ -5,6 +5,7 @@
 
 struct DisplayColorState {
   bool is_active = false;
+  bool reaches_panel = false;           // the blocks behind the colour manager follow it, too
   bool ends_in_colour_manager = false;  // what follows neither scales nor encodes
   bool has_matrix = false;
   std::array<float, 15> matrix{};  // pre-offsets, coefficients row by row, post-offsets
@@ -15,6 +16,8 @@ struct DisplayColorState {
   const CurveParams* destination = nullptr;  // of the light that it is to become there
   CurveDescriptor output;                    // for the panel
 };
+
+TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty: there is none
 
 // Which of them a stage is programmed with.
 enum class StageCurve : u32 { blender = 2, encoding = 5, decoding = 6 };

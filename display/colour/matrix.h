@@ -4,11 +4,9 @@
 #include <span>
 
 #include "display/colour/fixed_point.h"
+#include "display/protocol/colour_record.h"
 
 constexpr FixedFormat kMatrixFormat{8, 24};
-
-// As it travels: pre-offsets, coefficients row by row, post-offsets. 32.32.
-using MatrixRecord = std::array<s64, 15>;
 
 class ColourMatrix {
  public:

@@ -17,10 +17,11 @@ struct Stub {
 // Targets in host_calls.inc
 UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
 GXV::PropMgr& properties() { return framebuffer().pipe().properties; }
+GXV::PipeColour& colour() { return framebuffer().pipe().colour(); }
 GXV::GXVBlockManager& block_data() { return framebuffer().pipe().block_data; }
 
-#define STUB(selector, call, answer)                                                              \
-  {selector, [](Input input, Output output) {                                                     \
+#define STUB(selector, call, answer)                                                                \
+  {selector, [](Input input, Output output) {                                                       \
      return call.serve(input, output, []([[maybe_unused]] auto&&... arguments) { return answer; }); \
    }},
 #define HOST_CALL(selector, target, operation, ...) \

@@ -61,6 +61,9 @@ bool UPPipe::did_boot(std::string_view panel) {
   stream.init(display_pipe_window);
   tunables_.write_tunables();  // from here on the registers tell how large the panel is
   get_active_size(&width, &height);
+  prc_.set_frame_size(width, height);
+  is_lcd = read_node("lcd-panel", 0) != 0;
+  colour_.did_boot(read_product_data("primary-calibration-matrix"));
   timing_.select(tunables_.panel());
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);

@@ -2,12 +2,15 @@
 #pragma once
 #include "display/blocks/abg.h"
 #include "display/blocks/blend.h"
+#include "display/blocks/colour/colour_manager.h"
+#include "display/blocks/colour/prc.h"
 #include "display/blocks/config.h"
 #include "display/blocks/dither.h"
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/library/event_source.h"
+#include "display/pipeline/colour.h"
 
 class UnifiedPipeline;
 
@@ -39,6 +42,8 @@ class UPPipe final : public PipeServices {
   u32 counter_mask() const { return counter_mask_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   void get_active_size(u32* width, u32* height) const;
+  PipeColour& colour() { return colour_; }
+  void load_calibration(std::string_view key);  // it has changed
 
   void request_kpe() override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
@@ -69,10 +74,21 @@ class UPPipe final : public PipeServices {
   UPBlock_VFTG_v1 timing_{*this};
   UPBlock_GenPipe_v2 planes_[kPlanes]{{*this, 0}, {*this, 1}};
   UPBlock_Blend_v1 blend_{*this};
+  UPBlock_PRC_v2 prc_{*this};
+  UPBlock_ColorManager colour_manager_{*this, prc_};
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
-  UPBlock* const blocks_[7]{&config_, &timing_, &planes_[0], &planes_[1], &blend_, &dither_, &abg_};
-  UPBlock* const programmed_[4]{&dither_, &timing_, &abg_, &config_};
+  UPBlock* const blocks_[9]{&config_,         &timing_, &planes_[0], &planes_[1], &blend_,
+                            &colour_manager_, &prc_,    &dither_,    &abg_};
+  UPBlock* const programmed_[6]{&colour_manager_, &prc_, &dither_, &timing_, &abg_, &config_};
+
+  struct Calibration {
+    std::string_view key;
+    bool (*load)(UPPipe& pipe);  // false: there is nothing that makes sense
+  };
+  static const Calibration kCalibrations[];
+
+  PipeColour colour_{colour_manager_};
 };
 
 }  // namespace GXV

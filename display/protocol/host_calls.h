@@ -2,6 +2,7 @@
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
+#include "display/protocol/colour_record.h"
 #include "display/protocol/status.h"
 #include "display/protocol/surface.h"
 #include "display/protocol/swap.h"

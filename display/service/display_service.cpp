@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/expert/platform_expert.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/service/config.h"
@@ -20,6 +21,13 @@ class VelkoPYXDisplayService : public ZLKDTService {
       zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
     if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
     return ZLKDTService::start(provider);
+  }
+
+  void message(u32 type, u64 argument, ZLKService& sender) override {
+    auto& framebuffer = UnifiedPipeline::instance();
+    if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
+      framebuffer.workloop.runAction([&] { framebuffer.pipe().load_calibration(key->getCStringNoCopy()); });
+    ZLKDTService::message(type, argument, sender);
   }
 };
 

@@ -1,0 +1,119 @@
+// needs: display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/blocks/colour/colour_manager.h"
+
+#include <gtest/gtest.h>
+
+#include "display/colour/conversions.h"
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kControl = 0x64004, kMatrix = 0x64014, kSignalMatrix = 0x65438, kGamma = 0x70000,
+              kDegamma = 0x7240C;
+
+struct Calibration : CalibrationProvider {
+  Layout get_engamma_layout() const override { return {pairs, 3}; }
+  bool fill_positions(std::span<double> positions) const override {
+    std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
+    return is_known;
+  }
+  const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};  // so 0.25 leads to 0.5
+  bool is_known = true;
+};
+
+struct ColourManager : testing::Test {
+  ColourManager() {
+    block.did_boot();
+    block.did_power_on();
+    block.register_matrix_handler(handler);
+  }
+  u32 frame(u32 offset, bool is_passthrough = false) {
+    EXPECT_EQ(block.program_frame({}, is_passthrough), GXV_OK);
+    return static_cast<u32>(pipe.registers.get(offset));
+  }
+  void set(GXV::RuntimeProperty id, u32 value) { EXPECT_EQ(pipe.properties.set(id, value), GXV_OK); }
+
+  NativePipe pipe;
+  Calibration calibration;
+  GXV::MatrixHandler handler{2};
+  GXV::UPBlock_ColorManager block{pipe, calibration};
+};
+
+TEST_F(ColourManager, WorksOnlyIfItHasTo) {
+  EXPECT_EQ(frame(kControl), 0u);
+  MatrixRecord half{};
+  half[3] = half[7] = half[11] = kOne32 / 2;
+  handler.set(half);
+  EXPECT_EQ(frame(kControl), 9u);
+  for (const u32 diagonal : {0u, 16u, 32u}) EXPECT_NEAR(frame(kMatrix + diagonal), 0x800, 1);
+
+  pipe.registers.logs = true;
+  frame(kControl);
+  EXPECT_TRUE(pipe.registers.writes.empty());
+  EXPECT_EQ(frame(kControl, true), 0u);
+  frame(kControl, true);
+  EXPECT_EQ(pipe.registers.writes.size(), 1u);
+  EXPECT_EQ(frame(kControl), 9u);
+  EXPECT_EQ(pipe.registers.writes.size(), 2u);
+
+  handler.set_enabled(false);
+  EXPECT_EQ(frame(kControl), 0u);
+}
+
+TEST_F(ColourManager, LeadsFromThePanelsColoursToOthers) {
+  pipe.screen_space = kUnknownSpace;  // so the picture becomes sRGB
+  EXPECT_EQ(frame(kControl), 9u);
+  EXPECT_EQ(pipe.registers.get(kMatrix), 0x1399u);      // 1.2249
+  EXPECT_EQ(pipe.registers.get(kMatrix + 4), 0xFC67u);  // -0.2249
+}
+
+TEST_F(ColourManager, EncodesTheSignalForItsMatrix) {
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  EXPECT_EQ(frame(kControl), 0xE09u);
+  EXPECT_EQ(pipe.registers.get(kSignalMatrix), 0xF000u);
+  for (const u32 channel : {0u, 2 * 0xC04u}) {
+    EXPECT_EQ(pipe.registers.get(kGamma + channel + 4 * 768), 0x20'0000u);
+    EXPECT_NEAR(static_cast<double>(pipe.registers.get(kGamma + channel + 4 * 256)) / 0x20'0000, 0.27730,
+                1e-4);
+  }
+  EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 256)) / 0x3'FFFF, 0.21404, 1e-4);
+
+  block.set_contrast_clip(0.2f);
+  frame(kControl);
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 20), 0u);           // 0.0049 is encoded as 0.06
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // 0.89 as 0.95
+}
+
+TEST_F(ColourManager, DecodesAsTheCalibrationSays) {
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  set(GXV::RuntimeProperty::cmDegammaMethod, 1);
+  frame(kControl);
+  EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 128)) / 0x3'FFFF, 0.5, 1e-4);
+  calibration.is_known = false;
+  block.did_power_on();
+  frame(kControl);
+  EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 256)) / 0x3'FFFF, 0.21404, 1e-4);
+}
+
+TEST_F(ColourManager, RefusesMatricesOfOtherStages) {
+  GXV::MatrixHandler other(0);
+  MatrixRecord half{};
+  half[3] = kOne32 / 2;
+  block.register_matrix_handler(other);
+  other.set(half);
+  EXPECT_EQ(frame(kControl), 0u);
+}
+
+TEST_F(ColourManager, FollowsAPictureOfOtherColours) {
+  const CurveParams square{.type = 1, .g = 2};
+  DisplayColorState state{.is_active = true, .output = {.params = &square}};
+  set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
+  frame(kControl);
+  block.set_reference(&state);
+  block.reference_changed();
+  frame(kControl);
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 640), 0x8'0000u);  // the square of 0.5
+  state.is_active = false;
+  frame(kControl);
+  EXPECT_GT(pipe.registers.get(kGamma + 4 * 640), 0x10'0000u);
+}
+}  // namespace

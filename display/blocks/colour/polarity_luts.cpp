@@ -1,0 +1,52 @@
+#include "display/blocks/colour/polarity_luts.h"
+
+namespace GXV {
+namespace {
+constexpr u32 kLast = kPanelCurveEntries - 1;
+constexpr u32 kLowTables = PolarityLuts::kSets * PolarityLuts::kTable;
+
+constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
+}  // namespace
+
+// Four entries share a word, but for the last one of each curve, which lie behind the table.
+PolarityLuts::Place PolarityLuts::place(u32 set, u32 polarity, u32 channel, u32 entry) {
+  constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarities * kCurves * kCurve;
+  const u32 curve = polarity * kCurves + channel;
+  if (entry == kLast) return {set * kTable + kLastEntries + curve, 0};
+  return {set * kTable + curve * kCurve + entry / 4, 8 * (entry % 4)};
+}
+
+void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
+  for (u32 channel = 0; channel < curves.size(); ++channel)
+    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
+      const auto [word, shift] = place(set, polarity, channel, entry);
+      const auto put = [shift = shift](u32& table, u32 byte) {
+        table = (table & ~(0xFFu << shift)) | byte << shift;
+      };
+      const u32 value = curves[channel][entry];
+      put(words_[word], value >> 8 & high_mask(entry));
+      put(words_[kLowTables + word], value & 0xFF);
+    }
+}
+
+void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
+  for (u32 channel = 0; channel < curves.size(); ++channel)
+    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
+      const auto [word, shift] = place(set, polarity, channel, entry);
+      const u32 high = words_[word] >> shift & high_mask(entry),
+                low = words_[kLowTables + word] >> shift & 0xFF;
+      curves[channel][entry] = static_cast<u16>(high << 8 | low);
+    }
+}
+
+void PolarityLuts::set_all(const PanelCurves& curves) {
+  for (u32 set = 0; set < kSets; ++set)
+    for (u32 polarity = 0; polarity < kPolarities; ++polarity) this->set(set, polarity, curves);
+}
+
+void make_identity(PanelCurves& curves) {
+  for (auto& curve : curves)
+    for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) curve[entry] = static_cast<u16>(64 * entry);
+}
+
+}  // namespace GXV

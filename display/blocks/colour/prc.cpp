@@ -1,0 +1,195 @@
+#include "display/blocks/colour/prc.h"
+
+#include <memory>
+
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using ModeWord = FigureRegister<0x7C008>;
+using FrameSize = FigureRegister<0x7C00C>;
+using Pattern = FigureRegister<0x7C010>;
+using Hold = FigureRegister<0x7C124>;
+using Status = FigureRegister<0x7C128>;
+constexpr u32 kEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC, kTableYPlace = 0x7FEF8;
+
+// Finest where the eye sees most; the last sample only fills its word.
+constexpr LutKnot kEncodingKnots[] = {{0, 0},           {128, 0x200},    {192, 0x400},    {256, 0x800},
+                                      {320, 0x1000},    {384, 0x2000},   {448, 0x4000},   {512, 0x8000},
+                                      {576, 0x1'0000},  {640, 0x2'0000}, {704, 0x4'0000}, {768, 0x8'0000},
+                                      {832, 0x10'0000}, {833, 0x10'0000}};
+constexpr LutLayout kEncodingLayout{.samples = 834,
+                                    .is_packed = true,
+                                    .knots = kEncodingKnots,
+                                    .full_scale = 0x4000,
+                                    .output_bits = 15,
+                                    .table_register = kEncoding};
+constexpr u32 kWordsOfCurve = 416;
+}  // namespace
+
+bool UPBlock_PRC_v2::did_boot() {
+  pipe.block_data.add<&UPBlock_PRC_v2::get_LUTs, &UPBlock_PRC_v2::set_LUTs>(2, *this, {3, 5});
+  pipe.block_data.add<&UPBlock_PRC_v2::get_config, &UPBlock_PRC_v2::set_config>(3, *this);
+  generate_polarity_luts();
+  control_.word = stream.read<Control>().word;
+  control_.enabled = 1;
+  keeps_encoding_ = gxv_boot_arg("gxv_prc_tunable_engamma", 0) != 0;
+  mode_word_ = stream.read<ModeWord>().word;
+  size_ = stream.read<FrameSize>().word;
+  stream.read(Pattern::offset, pattern_);
+  pair_.word = stream.read<Pair>().word;
+  selectors_.word = stream.read<Selectors>().word;
+  value_.word = stream.read<Value>().word;
+  limits_.word = stream.read<Limits>().word;
+  return true;
+}
+
+bool UPBlock_PRC_v2::did_power_on() {
+  is_configured_ = true;
+  return UPBlock::did_power_on();
+}
+
+bool UPBlock_PRC_v2::did_program_static() {
+  if (encoding_.empty() && !keeps_encoding_) compute_engamma();
+  if (!encoding_.empty()) write_engamma();
+  return true;
+}
+
+void UPBlock_PRC_v2::did_stop() {
+  Control stopped;
+  stopped.encodes = 1;
+  stream.write(stopped);
+}
+
+void UPBlock_PRC_v2::will_power_off() { settings_changed = needs_encoding_ = needs_size_ = true; }
+
+GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {
+  is_configured_ = false;
+  const bool is_bypassed = is_passthrough || pipe.is_bypassed;
+  const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
+  if (needs_encoding_ && encodes_by_itself()) flush_engamma();
+  if (!settings_changed && !needs_size_ && !bypass_changed) return GXV_OK;
+  Control control = control_;
+  control.encodes = !(follows_reference() && reference_->ends_in_colour_manager);
+  if (is_bypassed || !control.encodes) control.enabled = 0;
+  stream.write(control);
+  if (control.enabled) program_settings();
+  return GXV_OK;
+}
+
+void UPBlock_PRC_v2::program_settings() {
+  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_size_, false)) {
+    stream.write(ModeWord{mode_word_});
+    stream.write(FrameSize{size_});
+  }
+  if (!std::exchange(settings_changed, false)) return;
+  stream.write(Pattern::offset, pattern_);
+  stream.write(pair_);
+  stream.write(selectors_);
+  stream.write(value_);
+  stream.write(limits_);
+  stream.write(kPolarityLuts, polarity_luts_.words());
+  if (table_x_) stream.write(kTableXPlace, *table_x_);
+  if (table_y_) stream.write(kTableYPlace, *table_y_);
+}
+
+u32 UPBlock_PRC_v2::read_status() { return stream.read<Status>().word; }
+
+void UPBlock_PRC_v2::set_frame_size(u32 width, u32 height) {
+  size_ = (width & 0xFFFF) | height << 16;
+  needs_size_ = true;
+}
+
+void UPBlock_PRC_v2::set_normal_mode(bool on) {
+  is_normal_mode_ = on;
+  settings_changed = true;
+}
+
+void UPBlock_PRC_v2::read_back_tables() {
+  if (!control_.enabled) return;
+  if (encoding_.empty() && keeps_encoding_) {
+    encoding_.resize(kEncodingWords);
+    stream.read(kEncoding, encoding_);
+  }
+  if (!table_x_) stream.read(kTableXPlace, table_x_.emplace());
+  if (!table_y_) stream.read(kTableYPlace, table_y_.emplace());
+}
+
+// --- The panel's curves ---------------------------------------------------------------------------------------------
+
+bool UPBlock_PRC_v2::regenerate_luts() {
+  const bool is_measured = generate_polarity_luts();
+  settings_changed = true;
+  return is_measured;
+}
+
+bool UPBlock_PRC_v2::generate_polarity_luts() {
+  constexpr const char* kKey = "gamma-calibration-lut";
+  constexpr u32 kHeader = 4;
+  constexpr u8 kVersion = 2;
+  const auto curves = std::make_unique<PanelCurves>();
+  bool is_measured = false;
+  const std::vector<u8> data = pipe.read_product_data(kKey);
+  if (data.empty())
+    log_error("Expected key %s not found\n", kKey);
+  else if (data.size() < kHeader)
+    log_error("%s: PRC Calib Data too short @ %zx bytes\n", __func__, data.size());
+  else if (data[1] == kVersion &&
+           !(is_measured = HuffmanDecoder::decompress(std::span(data).subspan(kHeader), *curves)))
+    log_error("%s: PRC Calib Data decode failure\n", __func__);
+  if (!is_measured) make_identity(*curves);
+  polarity_luts_.set_all(*curves);
+  return is_measured;
+}
+
+// --- The encoding ---------------------------------------------------------------------------------------------------
+
+void UPBlock_PRC_v2::compute_engamma() {
+  const CurveLut samples =
+      sample_curve_to_lut(follows_reference() ? output_curve(*reference_, 1) : encoding(), kEncodingLayout);
+  CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
+  constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // the table has 14 bits, but for the last entry
+  for (u32& word : curve) {
+    const u32 even = std::min(word & 0xFFFF, kLargest), odd = std::min(word >> 16, kLargest);
+    word = even | odd << 16;
+  }
+  encoding_.clear();
+  for (u32 channel = 0; channel < 3; ++channel) encoding_.insert(encoding_.end(), curve.begin(), curve.end());
+  encoding_.insert(encoding_.end(), 3, samples[kWordsOfCurve] & 0x7FFF);
+}
+
+void UPBlock_PRC_v2::write_engamma() {
+  stream.write(kEncoding, encoding_);
+  needs_encoding_ = false;
+}
+
+void UPBlock_PRC_v2::flush_engamma() {
+  if (!needs_encoding_) return;
+  if (encoding_.empty() && !keeps_encoding_) compute_engamma();
+  if (!encoding_.empty()) write_engamma();
+}
+
+void UPBlock_PRC_v2::gamma_source_changed() {
+  if (keeps_encoding_) return;
+  encoding_.clear();
+  needs_encoding_ = true;
+  pipe.request_kpe();
+}
+
+void UPBlock_PRC_v2::set_reference(DisplayColorState* state) {
+  reference_ = state;
+  reference_changed();
+}
+
+void UPBlock_PRC_v2::reference_changed() {
+  settings_changed = true;
+  gamma_source_changed();
+}
+
+CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
+  return {kEncodingKnots, kWordsOfCurve};
+}
+
+}  // namespace GXV

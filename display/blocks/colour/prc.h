@@ -1,0 +1,106 @@
+// The last colour block encodes light for the panel and corrects it by the panel's own curves, which the factory has
+// measured. A pattern says which pixels have which polarity.
+#pragma once
+#include <optional>
+
+#include "display/blocks/block.h"
+#include "display/blocks/colour/curves.h"
+#include "display/blocks/colour/polarity_luts.h"
+#include "display/blocks/colour/prc_records.h"
+#include "display/colour/calibration_curve.h"
+#include "display/colour/colour_state.h"
+
+namespace GXV {
+
+class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public CalibrationProvider {
+ public:
+  using UPBlock::UPBlock;
+
+  bool did_boot() override;
+  bool did_power_on() override;
+  bool did_program_static() override;
+  void did_stop() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion&) override { return !settings_changed && !is_configured_; }
+  u32 read_status() override;
+
+  void set_frame_size(u32 width, u32 height);
+  void set_normal_mode(bool on);  // the display's own processor changes the tables; the host may not
+  void read_back_tables();        // which others have written
+  bool regenerate_luts();         // from the factory's data
+
+  void gamma_source_changed() override;
+  void flush_gamma() override { flush_engamma(); }
+  void flush_engamma();
+  void set_reference(DisplayColorState* state);  // instead of the usual curves, while it is active
+  void reference_changed();
+
+  Layout get_engamma_layout() const override;
+  bool fill_positions(std::span<double>) const override { return false; }
+
+  // For the host
+  GXVStatus get_LUTs(PrcCurves& record, BlockParameters indices);
+  GXVStatus set_LUTs(const PrcCurves& record, BlockParameters indices);
+  GXVStatus get_config(PrcSettings& record);
+  GXVStatus set_config(const PrcSettings& record);
+
+ private:
+  union Control {
+    static constexpr u32 offset = 0x7C004;
+    u32 word = 0;
+    Bit32<0> enabled;
+    Bit32<3> encodes;
+  };
+  union Pair {
+    static constexpr u32 offset = 0x7C110;
+    u32 word = 0;
+    Field32<0, 3> a;
+    Field32<4, 7> b;
+  };
+  union Selectors {
+    static constexpr u32 offset = 0x7C114;
+    u32 word = 0;
+    Field32<0, 1> first;
+    Field32<2, 3> second;
+    Field32<4, 5> third;
+  };
+  using Value = FigureRegister<0x7C118>;
+  union Limits {
+    static constexpr u32 offset = 0x7C11C;
+    u32 word = 0;
+    Field32<0, 7> g;
+    Field32<8, 15> h;
+  };
+
+  bool generate_polarity_luts();
+  bool follows_reference() const { return reference_ && reference_->is_active && reference_->reaches_panel; }
+  void compute_engamma();
+  void write_engamma();
+  void program_settings();
+  GXVStatus check(u32 version, const char* operation) const;
+  GXVStatus check(BlockParameters indices, const char* operation) const;
+
+  static constexpr u32 kEncodingWords = 1251, kTableX = 195, kTableY = 33;
+
+  Control control_;  // as the host wants it; the encoding follows from the picture
+  std::array<u32, 64> pattern_{};
+  Pair pair_;
+  Selectors selectors_;
+  Value value_;
+  Limits limits_;
+  u32 mode_word_ = 0, size_ = 0;
+  PolarityLuts polarity_luts_;
+  std::optional<std::array<u32, kTableX>> table_x_;
+  std::optional<std::array<u32, kTableY>> table_y_;
+  std::vector<u32> encoding_;  // empty: to be computed
+
+  DisplayColorState* reference_ = nullptr;
+  bool keeps_encoding_ = false;  // of the boot loader
+  bool is_normal_mode_ = false;
+  bool is_configured_ = false;  // since the last frame
+  bool was_bypassed_ = false;
+  bool needs_encoding_ = true, needs_size_ = true;
+};
+
+}  // namespace GXV

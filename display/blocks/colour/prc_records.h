@@ -1,0 +1,37 @@
+// What the host reads and writes of the PRC block.
+#pragma once
+#include "display/blocks/colour/calibration_stream.h"
+
+constexpr u32 kPrcVersion = 2;
+
+struct PrcCurves {
+  u32 version;
+  PanelCurves curves;
+  u16 reserved;
+};
+static_assert(sizeof(PrcCurves) == 1548);
+
+struct PrcSettings {
+  enum Part : u8 {
+    kMode = 1 << 0,
+    kPattern = 1 << 1,
+    kSelectors = 1 << 2,
+    kValue = 1 << 3,
+    kPair = 1 << 4,
+    kTableX = 1 << 5,
+    kTableY = 1 << 6,
+    kAll = 0x7F
+  };
+  u32 version;
+  u8 parts;  // that the host sets
+  u8 mode;   // of the control word, its lowest two bits
+  u8 pattern[64][3];
+  u16 a, b;
+  u8 selectors[3];
+  u8 reserved[3];
+  u32 value, h, g;
+  u32 x[3 * 64];
+  u8 y[33];
+  u8 reserved2[3];
+};
+static_assert(sizeof(PrcSettings) == 1024);

@@ -1,0 +1,129 @@
+// needs: display/blocks/colour display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/blocks/colour/prc.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+bool gxv_get_boot_arg(const char*, void*, u32) { return false; }
+
+namespace {
+constexpr u32 kControl = 0x7C004, kPattern = 0x7C010, kPair = 0x7C110, kSelectors = 0x7C114,
+              kLimits = 0x7C11C;
+constexpr u32 kEncoding = 0x7D000, kHighSet0 = 0x7E38C, kLowSet0 = 0x7EFBC, kLowSet1 = 0x7F5D4,
+              kTableY = 0x7FEF8;
+
+struct Prc : testing::Test {
+  Prc() {
+    block.did_boot();
+    block.did_power_on();
+    block.did_program_static();
+    frame();
+  }
+  void frame(bool is_passthrough = false) { EXPECT_EQ(block.program_frame({}, is_passthrough), GXV_OK); }
+  u32 at(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
+  template <typename Record>
+  GXVStatus get(u32 type, Record& record, std::vector<u64> indices = {}) {
+    return pipe.block_data.get(type, indices, {reinterpret_cast<u8*>(&record), sizeof record});
+  }
+  template <typename Record>
+  GXVStatus set(u32 type, const Record& record, std::vector<u64> indices = {}) {
+    return pipe.block_data.set(type, indices, {reinterpret_cast<const u8*>(&record), sizeof record});
+  }
+
+  NativePipe pipe;
+  GXV::UPBlock_PRC_v2 block{pipe};
+};
+
+TEST_F(Prc, EncodesLightForThePanel) {
+  EXPECT_EQ(at(kControl), 9u);
+  const struct {
+    u32 entry;
+    double light;
+  } cases[] = {{0, 0}, {128, 0x1p-11}, {320, 0x1p-8}, {577, 0x1p-4 * 65 / 64}, {831, 0.5 + 63.0 / 128}};
+  for (const u32 channel : {0u, 2u})
+    for (const auto& [entry, light] : cases) {
+      const u32 word = at(kEncoding + 4 * (channel * 416 + entry / 2));
+      EXPECT_NEAR(word >> 16 * (entry % 2) & 0xFFFF, srgb_encode(light) * 0x4000, 1) << entry;
+    }
+  EXPECT_EQ(at(kEncoding + 4 * 1250), 0x4000u);
+}
+
+TEST_F(Prc, ChangesNothingWhilePicturesGoThroughAsTheyAre) {
+  pipe.registers.logs = true;
+  frame();
+  EXPECT_TRUE(pipe.registers.writes.empty());
+  frame(true);
+  EXPECT_EQ(at(kControl), 8u);
+  frame();
+  EXPECT_EQ(at(kControl), 9u);
+  EXPECT_EQ(pipe.registers.writes.size(), 2u);
+}
+
+TEST_F(Prc, TheHostReachesEachTableOfThePanel) {
+  PrcCurves curves{};
+  EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_OK);
+  for (u32 i = 0; i < kPanelCurveEntries; ++i) ASSERT_EQ(curves.curves[2][i], 64 * i);
+  curves.curves[1][5] = 0x1234;
+  curves.curves[1][256] = 0x7FFF;
+  EXPECT_EQ(set(2, curves, {1, 0, 1}), GXV_OK);
+  EXPECT_EQ(pipe.requested_frames, 1);
+  frame();
+  constexpr u32 kWord = 4 * (192 + 64 + 1), kLastEntry = 4 * (384 + 3 + 1);  // second polarity, second colour
+  EXPECT_EQ(at(kHighSet0 + kWord) >> 8 & 0xFF, 0x12u);
+  EXPECT_EQ(at(kLowSet0 + kWord) >> 8 & 0xFF, 0x34u);
+  EXPECT_EQ(at(kLowSet1 + kWord) >> 8 & 0xFF, 5 * 64 & 0xFFu);
+  EXPECT_EQ(at(kHighSet0 + kLastEntry), 0x7Fu);
+  PrcCurves back{};
+  EXPECT_EQ(get(2, back, {1, 0, 1}), GXV_OK);
+  EXPECT_EQ(back.curves, curves.curves);
+
+  curves.version = 1;
+  EXPECT_EQ(set(2, curves, {1, 0, 1}), GXV_INVALID);
+  EXPECT_EQ(get(2, curves, {1, 0, 2}), GXV_INVALID);
+  EXPECT_EQ(get(2, curves, {1, 0, 1, 0}), GXV_INVALID);
+  EXPECT_EQ(get(2, curves, {0, 0, 0, 0, 1}), GXV_UNSUPPORTED);
+  block.set_normal_mode(true);
+  EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_ERROR);
+}
+
+TEST_F(Prc, TheHostSetsThePartsThatItNames) {
+  PrcSettings settings{
+      .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
+  settings.pattern[9][0] = settings.pattern[9][2] = 1;
+  settings.selectors[0] = 3;  // not named
+  settings.y[32] = 7;
+  EXPECT_EQ(set(3, settings), GXV_OK);
+  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}};
+  EXPECT_FALSE(block.is_ready(region));
+  frame();
+  EXPECT_TRUE(block.is_ready(region));
+  EXPECT_EQ(at(kPattern + 4 * 9), 5u);
+  EXPECT_EQ(at(kPair), 0x43u);
+  EXPECT_EQ(at(kSelectors), 0u);
+  EXPECT_EQ(at(kTableY + 4 * 32), 7u);
+
+  settings = {.version = 2, .parts = PrcSettings::kSelectors | PrcSettings::kPair, .h = 2, .g = 0x101};
+  settings.selectors[1] = 2;
+  EXPECT_EQ(set(3, settings), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kSelectors), 8u);
+  EXPECT_EQ(at(kLimits), 0x201u);
+  settings = {};
+  EXPECT_EQ(get(3, settings), GXV_OK);
+  EXPECT_EQ(settings.parts, PrcSettings::kAll);
+  EXPECT_EQ(settings.pattern[9][2], 1);
+  EXPECT_EQ(settings.y[32], 7);
+}
+
+TEST_F(Prc, EverythingComesBackAfterThePowerWasOff) {
+  block.will_power_off();
+  pipe.registers.clear();
+  block.did_power_on();
+  block.did_program_static();
+  EXPECT_NE(at(kEncoding + 4 * 400), 0u);
+  frame();
+  EXPECT_EQ(at(kControl), 9u);
+  EXPECT_EQ(at(kHighSet0 + 4 * 63), 0x3F3F'3F3Fu);
+}
+}  // namespace

@@ -1,0 +1,80 @@
+#include "display/pipeline/colour.h"
+
+#include <bit>
+#include <cmath>
+
+#include "display/blocks/colour/colour_manager.h"
+#include "display/colour/conversions.h"
+#include "display/colour/primaries.h"
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+enum Location : u32 { kColourManager = 6, kPrimary = 8, kWhite = 9, kPicture = 10 };
+}
+
+void PipeColour::did_boot(std::span<const u8> calibration) {
+  colour_manager_.register_matrix_handler(picture_);
+  if (!calibration.empty()) load_calibration(calibration);
+}
+
+MatrixHandler* PipeColour::handler(u32 location) {
+  switch (location) {
+    case kPrimary: return &primary_;
+    case kWhite: return &white_;
+    case kPicture: return &picture_;
+    default: return nullptr;
+  }
+}
+
+GXVStatus PipeColour::get_matrix(u32 location, MatrixRecord* matrix) {
+  if (!matrix) return GXV_INVALID;
+  if (location == kColourManager) {
+    *matrix = colour_manager_.compute_matrix().record();
+    return GXV_OK;
+  }
+  if (const MatrixHandler* const found = handler(location)) {
+    *matrix = found->get();
+    return GXV_OK;
+  }
+  log_error("GXV %s: location %d not readable\n", __func__, location);
+  return GXV_INVALID;
+}
+
+GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
+  MatrixHandler* const found = handler(location);
+  if (!found) {
+    log_error("GXV %s: location %d not writeable\n", __func__, location);
+    return GXV_INVALID;
+  }
+  if (matrix) found->set(std::bit_cast<MatrixRecord>(*matrix));
+  return GXV_OK;
+}
+
+GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {
+  enum { kPrimaryCalibration = 0, kWhitePoint = 5 };
+  switch (index) {
+    case kPrimaryCalibration: primary_.set_enabled(value != 0); return GXV_OK;
+    case kWhitePoint: white_.set_enabled(value != 0); return GXV_OK;
+    default: return GXV_UNSUPPORTED;
+  }
+}
+
+GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,
+                                          const std::array<float, 6>& primaries) {
+  const auto& [red_x, red_y, green_x, green_y, blue_x, blue_y] = primaries;
+  const Matrix3 target =
+      rgb_to_xyz({{white[0], white[1]}, {red_x, red_y}, {green_x, green_y}, {blue_x, blue_y}});
+  if (const double size = determinant(target); !std::isfinite(size) || size == 0) {
+    log_error("Couldnt calculate P3->Tv matrix. \n");
+    return GXV_ERROR;
+  }
+  const Matrix3 matrix = product(inverse(target), rgb_to_xyz(kDisplayP3));
+  ConversionSet conversion{};
+  for (u32 i = 0; i < matrix.size(); ++i)
+    conversion[3 + i] = static_cast<s32>(std::round(matrix[i] * 0x1p28));
+  set_panel_conversion(conversion);
+  return GXV_OK;
+}
+
+}  // namespace GXV
