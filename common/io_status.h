@@ -11,6 +11,7 @@ enum class [[nodiscard]] IoStatus : u32{
     no_device = 0xE000'02C0,
     not_privileged = 0xE000'02C1,
     bad_argument = 0xE000'02C2,
+    locked = 0xE000'02C4,
     exclusive = 0xE000'02C5,
     unsupported = 0xE000'02C7,
     no_mapping = 0xE000'02C9,

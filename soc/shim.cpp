@@ -100,8 +100,10 @@ void Shim::move_unit(Channel& channel, Direction direction) {
     }
     peripheral.gaps += std::exchange(channel.missed, 0);
     const auto end = channel.fifo.begin() + peripheral.unit;
-    peripheral.taken.insert(peripheral.taken.end(), channel.fifo.begin(), end);
+    const std::vector<u8> unit(channel.fifo.begin(), end);
     channel.fifo.erase(channel.fifo.begin(), end);
+    if (peripheral.take) return peripheral.take(unit, time_of_unit(channel, channel.units));
+    peripheral.taken.insert(peripheral.taken.end(), unit.begin(), unit.end());
     return;
   }
   std::vector<u8> unit(peripheral.unit);

@@ -20,9 +20,11 @@ struct Peripheral {
   u32 unit = 1;     // bytes that it moves at once
   u64 rate = 1000;  // times a second
 
-  // Transmit: what it took, and how often there was nothing to take between the first and the last unit.
+  // Transmit: what it took, and how often there was nothing to take between the first and the last unit. Or it does with
+  // each unit what it likes.
   std::vector<u8> taken{};
   u64 gaps = 0;
+  std::function<void(std::span<const u8> unit, Time time)> take{};
 
   // Receive: the next unit, or false while it has none; and the bytes that found the FIFO full.
   std::function<bool(std::span<u8> unit)> give{};

@@ -19,17 +19,48 @@ enum AudioProperty : u32 {
 enum AudioCommand : u32 { kNodeCommand = 32, kHapticSignal = 33, kPowerRequest = 37, kHapticRequest = 38 };
 constexpr u16 kAudioReport = 238, kAudioHistoryReport = 32;
 
-// Asks a chain for a state.
-struct [[gnu::packed]] ClientPowerRequest {
+// Asks a chain for a state. Who is inside the image may have a function called, once, on the audio run loop.
+struct ClientPowerRequest {
   u32 chain;
   u32 sequence;
-  u8 reserved[12];
+  u64 time;
+  u32 amplifier;  // that it is for, where a chain has several; 0: none of them
   u32 state;
   u32 parameter;
   u32 zero;
-  u64 completion, context;  // of callers inside the image
+  void (*completion)(u32 status, const ClientPowerRequest& request);
+  void* context;
 };
 static_assert(sizeof(ClientPowerRequest) == 48);
+
+// Has waveforms played, one for each amplifier. Only as many entries are sent as there are.
+struct ClientPlayHapticRequest {
+  struct Entry {
+    bool operator==(const Entry&) const = default;
+
+    u32 amplifier, asset;
+    u32 start;  // frames of silence before it
+    s32 gain;   // 16 bits of fraction
+  };
+  static constexpr u32 kMostEntries = 2, kUntilTheEnd = ~0u;
+  static constexpr u64 size(u32 entries) { return 48 + entries * sizeof(Entry); }
+
+  u32 chain;
+  u32 request;
+  u64 time;
+  u32 duration = kUntilTheEnd;  // frames
+  u32 sequence;
+  void (*completion)(u32 status, const ClientPlayHapticRequest& request);
+  void* context;
+  u32 count;
+  Entry entries[kMostEntries];
+  u32 end;
+};
+static_assert(sizeof(ClientPlayHapticRequest) == ClientPlayHapticRequest::size(2));
+constexpr u32 kPrepareToPlay = 206,
+              kPlayRequest = 300;  // properties of who gives the samples, and of the chain
+constexpr u32 kPlayingAmplifiers[ClientPlayHapticRequest::kMostEntries] = {1,
+                                                                           16};  // first channel, second one
 
 enum class AudioPacketKind : u32 { samples = 1, wake = 2, history = 5 };
 

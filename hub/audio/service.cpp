@@ -1,7 +1,8 @@
 #include "hub/audio/service.h"
 
 #include "common/bytes.h"
-#include "hub/audio/graph/node.h"
+#include "hub/audio/graph/chain.h"
+#include "hub/audio/playback/mixer.h"
 #include "hub/audio/protocol.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -11,7 +12,7 @@
 #include "kernel/boot/version.h"
 
 namespace {
-constexpr u32 kPowerRequests = 202, kHapticRequests = 300;  // properties of chains and managers
+constexpr u32 kPowerRequests = 202;  // a property of chains
 
 // To look at the rest of the image without audio, the host may put all nodes aside; chains stay.
 bool is_aside(const AudioNodeBase& node) {
@@ -39,8 +40,14 @@ class AudioService final : public HMXService {
   }
 
   void systemReady(RunLoop&) override {
+    run_loop_.call([] { for_nodes([](AudioNodeBase& node) { node.ready(); }); });
     HMX_log(kLogDebug, "%s %s debug 0x%x ready!!", record->name, KSQ_client_version_string,
             u32{hub_patch_audio_debug.value});
+  }
+
+  void notify(const Notification& notification) override {
+    if (notification.kind != Notification::controller_link) return HMXService::notify(notification);
+    for_nodes([](AudioNodeBase& node) { node.controllerReady(); });
   }
 
   void endpointPowerChanged(HMXEndpoint&, bool is_awake) override {
@@ -80,12 +87,22 @@ class AudioService final : public HMXService {
     return HMXService::setProperty(key, data, client);
   }
 
+  // Requests from outside become properties of the chain that they name; only the image's own may name a function too.
+  void handleMessage(HMX_command& command) override {
+    if (command.client) return HMXService::handleMessage(command);
+    if (command.code == kPowerRequest)
+      return HMX_command_complete(command, take_own_power_request(command.data));
+    if (command.code == kHapticRequest)
+      return HMX_command_complete(command, take_own_play_request(command.data));
+    HMXService::handleMessage(command);
+  }
+
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
       case kNodeCommand: return take_node_command(data, out);
       case kHapticSignal: return data.empty() ? IoStatus::bad_argument : IoStatus::unsupported;
       case kPowerRequest: return take_request(kPowerRequests, data);
-      case kHapticRequest: return take_request(kHapticRequests, data);
+      case kHapticRequest: return take_request(kPlayRequest, data);
       default: return HMXService::processCommand(code, data, out);
     }
   }
@@ -129,6 +146,22 @@ class AudioService final : public HMXService {
   static IoStatus take_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);
+  }
+
+  static IoStatus take_own_power_request(Bytes data) {
+    Reader reader(data);
+    const auto request = reader.read<ClientPowerRequest>();
+    if (reader.failed()) return IoStatus::bad_argument;
+    AudioChain* const chain = AudioChain::find(request.chain);
+    const IoStatus status = chain ? chain->requestPower(request) : IoStatus::no_device;
+    if (request.completion) request.completion(static_cast<u32>(status), request);
+    return status;
+  }
+  static IoStatus take_own_play_request(Bytes data) {
+    ClientPlayHapticRequest request{};
+    if (!read_play_request(data, request)) return IoStatus::bad_argument;
+    AudioChain* const chain = AudioChain::find(request.chain);
+    return chain ? chain->play(request) : IoStatus::no_device;
   }
 
   IoStatus take_node_command(Bytes data, Writer& out) {

@@ -59,4 +59,4 @@ extern DmaShim dma_shim;
 extern Uart baseband_uart;
 extern DmaShimChannel baseband_transmitter, baseband_receiver;
 extern const std::array<PinSetting, 2> baseband_pins;  // receive, transmit
-extern DmaShimChannel microphone_channel;
+extern DmaShimChannel microphone_channel, haptic_channel;

@@ -6,6 +6,8 @@
 
 class HapticsManager;
 
+enum AmplifierEvent : u32 { kPowerUp = 'pwrd', kGoIdle = 'idle' };  // as states of the audio service
+
 struct HapticsAmp {
   enum class State : u32 { off, going_idle, holding, powering, powered };
 
@@ -20,5 +22,6 @@ struct HapticsAmp {
   u32 delay;        // milliseconds until it is powered down
   u32 sequence =
       0;  // of the last event that the audio service was sent; what it says of older ones is out of date
+  bool is_asked = false;  // and has not yet answered that one
   TimerRunLoopEventSource power_down{};
 };

@@ -10,6 +10,7 @@
 
 namespace {
 constexpr u32 kStackSize = 8192, kPriority = 19;
+constexpr u32 kPlayer = 'aohp';  // the audio service's chain that drives the motor
 alignas(16) constinit std::byte stack[kStackSize] = {};
 }  // namespace
 
@@ -65,7 +66,7 @@ void HapticsManager::register_counters() {
 // The audio service says that it is there.
 void HapticsManager::notify(const Notification& notification) {
   if (notification.kind != Notification::audio_haptics) return HMXService::notify(notification);
-  if (notification.code && audio_) is_active_ = true;
+  if (notification.code) is_active_ = true;
   HMX_log(kLogDebug, "HapticsManager service Active!");
 }
 
@@ -221,22 +222,25 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
                     : amplifier.pending ? State::powering
                                         : State::holding;
   const u32 sequence = amplifier.sequence = events_++;
-  const AudioAmplifierEvent message{
+  amplifier.is_asked = true;
+  const ClientPowerRequest message{
+      .chain = kPlayer,
       .sequence = sequence,
       .time = HMX_get_time(),
-      .selector = amplifier.selector,
-      .event = event,
+      .amplifier = amplifier.selector,
+      .state = event,
+      .parameter = 2,
       .completion =
-          [](u32 status, const AudioAmplifierEvent& answered) {
+          [](u32 status, const ClientPowerRequest& answered) {
             HapticsAmp& amplifier = *static_cast<HapticsAmp*>(answered.context);
-            amplifier.manager.loop_.run(
-                [&amplifier, status, sequence = answered.sequence, event = answered.event] {
-                  amplifier.manager.take_answer(amplifier, sequence, event, status);
-                });
+            amplifier.manager.loop_.run([&amplifier, status, sequence = answered.sequence,
+                                         event = static_cast<AmplifierEvent>(answered.state)] {
+              amplifier.manager.take_answer(amplifier, sequence, event, status);
+            });
           },
       .context = &amplifier};
   Writer reply({});
-  const IoStatus status = HMX_service_call(audio_, kAudioAmplifierEvent, bytes_of(message), reply);
+  const IoStatus status = HMX_service_call(audio_, kPowerRequest, bytes_of(message), reply);
   if (status == IoStatus::ok) return;
   if (is_verbose_)
     HMX_log(kLogDebug, "Amp request error: ID:%d; result:%d; amp:%d\n", sequence, static_cast<int>(status),
@@ -249,6 +253,7 @@ void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierE
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
+    if (!std::exchange(amplifier.is_asked, false)) return;  // told by the call already
     if (status || event == kGoIdle)
       amplifier.state = State::off;
     else if (amplifier.state == State::powering)
@@ -267,34 +272,39 @@ void HapticsManager::play_next() {
       amplifiers, [](auto* amplifier) { return amplifier->state == HapticsAmp::State::powered; });
   if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_coming)) return;
   if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
-  const u32 client = next->client;
+  const u32 client = next->client, play = ++plays_;
   is_playing_ = true;
   if (are_powered && start_play(*next) == IoStatus::ok) return;
   if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
-  finish_play();
+  finish_play(play);
   count(kFailed, client);
 }
 
 IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
-  AudioPlay message{.request = request.word,
-                    .time = request.time,
-                    .completion =
-                        [](u32, const AudioPlay& played) {
-                          HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
-                          manager.loop_.run([&manager] { manager.finish_play(); });
-                        },
-                    .context = this};
+  ClientPlayHapticRequest message{
+      .chain = kPlayer,
+      .request = request.word,
+      .time = request.time,
+      .sequence = plays_,
+      .completion =
+          [](u32, const ClientPlayHapticRequest& played) {
+            HapticsManager& manager = *static_cast<HapticsManager*>(played.context);
+            manager.loop_.run([&manager, play = played.sequence] { manager.finish_play(play); });
+          },
+      .context = this};
   for (const HapticsAmp* const amplifier : std::span(request.amplifiers).first(request.amplifier_count)) {
     const u32 channel = amplifier->channel;
     message.entries[message.count++] = {amplifier->selector, request.assets[channel],
                                         request.silence[channel], request.gains[channel]};
   }
   Writer reply({});
-  return HMX_service_call(audio_, kAudioPlay, bytes_of(message).first(AudioPlay::size(message.count)), reply);
+  return HMX_service_call(audio_, kHapticRequest, bytes_of(message).first(message.size(message.count)),
+                          reply);
 }
 
-void HapticsManager::finish_play() {
-  if (!std::exchange(is_playing_, false)) return;
+// A play that fails is over when the call returns, and its completion is told, too.
+void HapticsManager::finish_play(u32 play) {
+  if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();
   want_update();
 }

@@ -1,6 +1,7 @@
 // "bev-haptics-manager": plays clicks and taps on the haptic motor, for the host and for the rotary input. The audio service
 // drives the amplifiers. It lives on its own run loop, and whenever it asks another service, its other events go on.
 #pragma once
+#include "hub/audio/protocol.h"
 #include "hub/framework/services/registry.h"
 #include "hub/haptics/amplifier.h"
 #include "hub/haptics/policy.h"
@@ -37,7 +38,7 @@ class HapticsManager final : public HMXService {
 
   void play_next();
   IoStatus start_play(const HapticsPlayRequest& request);
-  void finish_play();
+  void finish_play(u32 play);
 
   void count(Outcome outcome, u32 client);
   void hint(u32 code, Bytes data = {});
@@ -46,6 +47,7 @@ class HapticsManager final : public HMXService {
   std::array<HapticsAmp, kHapticChannels> amplifiers_;
   HapticsPolicy policy_;
   bool is_playing_ = false;
+  u32 plays_ = 0;
   bool has_changed_ = false, is_updating_ = false;  // what the amplifiers are wanted for
   u32 events_ = 0;                                  // that the audio service was sent
 

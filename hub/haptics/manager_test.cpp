@@ -19,7 +19,7 @@ constexpr u32 kTwice = 2 << 16;
 class PlayedAudio final : public HMXService {
  public:
   struct Play {
-    std::vector<AudioPlay::Entry> entries;
+    std::vector<ClientPlayHapticRequest::Entry> entries;
   };
 
   IoStatus start(RunLoop& run_loop) override {
@@ -31,16 +31,16 @@ class PlayedAudio final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer&) override {
     if (status != IoStatus::ok) return status;
     Reader reader(data);
-    if (code == kAudioAmplifierEvent) {
-      const auto event = reader.read<AudioAmplifierEvent>();
-      events.push_back({event.selector, event.event});
+    if (code == kPowerRequest) {
+      const auto event = reader.read<ClientPowerRequest>();
+      events.push_back({event.amplifier, static_cast<AmplifierEvent>(event.state)});
       answers_.push_back(
-          [event, this] { event.completion(event.event == kPowerUp ? power_status : 0, event); });
+          [event, this] { event.completion(event.state == kPowerUp ? power_status : 0, event); });
     } else {
-      AudioPlay play;
-      EXPECT_EQ(code, kAudioPlay);
+      ClientPlayHapticRequest play;
+      EXPECT_EQ(code, kHapticRequest);
       std::memcpy(static_cast<void*>(&play), data.data(), data.size());
-      EXPECT_EQ(data.size(), AudioPlay::size(play.count));
+      EXPECT_EQ(data.size(), ClientPlayHapticRequest::size(play.count));
       plays.push_back({{play.entries, play.entries + play.count}});
       answers_.push_back([play] { play.completion(0, play); });
     }
@@ -125,7 +125,7 @@ TEST_F(Haptics, PowersWhatItNeedsAndALittleLonger) {
   EXPECT_EQ(play(kHapticsHost, 0, 20), IoStatus::ok);
   native_run_for(5'000);
   ASSERT_EQ(audio.plays.size(), 1u);
-  EXPECT_EQ(audio.plays[0].entries, (std::vector<AudioPlay::Entry>{{1, 6, 0, 20}}));
+  EXPECT_EQ(audio.plays[0].entries, (std::vector<ClientPlayHapticRequest::Entry>{{1, 6, 0, 20}}));
   EXPECT_EQ(audio.events, (Events{kSecondUp, kSecondUp})) << "the second one holds it";
   EXPECT_EQ(play(kHapticsHost), IoStatus::ok);
   native_run_for(5'000);
@@ -170,7 +170,7 @@ TEST_F(Haptics, ClicksFollowTheSpeedOfTheTurn) {
   struct Case {
     s16 steps;
     u32 duration;
-    std::vector<AudioPlay::Entry> entries;
+    std::vector<ClientPlayHapticRequest::Entry> entries;
   };
   const auto scaled = [](double scale) { return static_cast<s32>(2 * static_cast<s32>(scale * 65536)); };
   const Case cases[] = {

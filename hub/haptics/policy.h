@@ -4,9 +4,7 @@
 
 #include "common/io_status.h"
 #include "hub/framework/circular_buffer.h"
-#include "hub/haptics/protocol.h"
-
-struct HapticsAmp;
+#include "hub/haptics/amplifier.h"
 
 struct HapticsPlayRequest {
   s32 gains[kHapticChannels];

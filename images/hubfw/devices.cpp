@@ -148,3 +148,9 @@ constinit RegisterWindow audio_windows[] = {
 constinit DmaShimChannel microphone_channel(
     shim_channel(kMicrophoneShimChannel), dma_shim,
     {.number = kMicrophoneShimChannel, .fifo_start = 256, .fifo_size = 2048, .threshold = 2048});
+constinit DmaShimChannel haptic_channel(shim_channel(kHapticShimChannel), dma_shim,
+                                        {.number = kHapticShimChannel,
+                                         .direction = ShimDirection::transmit,
+                                         .fifo_start = 256,
+                                         .fifo_size = 8192,
+                                         .threshold = 8192});

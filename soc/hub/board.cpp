@@ -28,6 +28,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   chip.core.add_device(map::kCommandBus, map::kCommandBusSize, command_bus);
   chip.core.add_device(map::kAlwaysOnShim, Shim::kSize, shim);
   chip.core.add_device(map::kBasebandUart, 0x1000, baseband_uart);
+  shim.connect(Shim::transmit, map::kHapticShimChannel, haptics_);
   baseband_uart.connect(shim, map::kBasebandShimChannel);
 
   // The chips' pins start runs of the sequencers that read them.
@@ -54,6 +55,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     case Inertial::bmi262:
     case Inertial::bmi282: mount(bmi262, 2, {2, 1}, 122); break;
   }
+}
+
+void HubBoard::play(std::span<const u8> frame, Time time) {
+  motor.drive(time, static_cast<s16>(frame[2] | frame[3] << 8) / 32768.0);
 }
 
 void HubBoard::wear(std::vector<Wrist::Phase> phases) {

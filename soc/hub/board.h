@@ -7,6 +7,7 @@
 #include "soc/hub/bmi284.h"
 #include "soc/hub/bmi284tc.h"
 #include "soc/hub/environment.h"
+#include "soc/hub/haptic_motor.h"
 #include "soc/hub/map.h"
 #include "soc/hub/microphone.h"
 #include "soc/hub/ranging_radio.h"
@@ -48,6 +49,7 @@ class HubBoard {
   Baseband baseband;  // these two are off until they are switched on
   RangingRadio ranging_radio;
   Microphone microphone;
+  HapticMotor motor;
 
   Bmi284 bmi284;
   Bmi284tc bmi284tc;
@@ -56,6 +58,7 @@ class HubBoard {
   Environment environment;
 
  private:
+  void play(std::span<const u8> frame, Time time);
   void add_sequencer(u32 number);
   void mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin);
   void connect_trigger(u32 pin, u32 sequencer, u32 line);
@@ -63,6 +66,8 @@ class HubBoard {
 
   Chip& chip_;
   std::deque<SpiLink> links_;
+  Peripheral haptics_{
+      .unit = 4, .rate = 48'000, .take = [this](auto frame, Time time) { play(frame, time); }};
 };
 
 }  // namespace soc

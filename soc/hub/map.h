@@ -51,6 +51,6 @@ constexpr u32 kBasebandReceivePin = 64, kBasebandTransmitPin = 65, kBasebandLine
 // Audio
 constexpr u64 kMicrophoneInterface = 0x2'4D11'4000, kMicrophoneInterfaceSize = 0x4000;
 constexpr u64 kDecimator = 0x2'4D06'0000, kDecimatorSize = 0x1000;
-constexpr u32 kMicrophoneShimChannel = 1;
+constexpr u32 kMicrophoneShimChannel = 1, kHapticShimChannel = 2;
 
 }  // namespace soc::map

@@ -1,12 +1,12 @@
 // The services that the image has, what the one for the image itself answers, what the sensors feel while the wrist moves,
-// what the microphone hears, and how far away another device is. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
+// what the microphone hears, what the wearer feels, and how far away another device is. The choices are those of soc/hub/board_options.cpp: ./run hubfw bmi286 raised
 #include <cmath>
 #include <iostream>
 #include <numbers>
 #include <utility>
 
 #include "common/reader.h"
-#include "host/hub/audio.h"
+#include "host/hub/haptics.h"
 #include "host/hub/ranging.h"
 #include "host/text.h"
 #include "hub/audio/exposure/protocol.h"
@@ -160,6 +160,28 @@ void show_sounds(host::HubMachine& machine) {
   std::cout << host::table(rows);
 }
 
+// Stronger and stronger, as the motor moves.
+void show_taps(host::HubMachine& machine) {
+  constexpr u32 kShort = 0, kLong = 1;
+  host::HubHaptics haptics(machine.driver);
+  ignore(haptics.load_waveform(kShort, host::tap_waveform(150, 2)));
+  ignore(haptics.load_waveform(kLong, host::tap_waveform(150, 8)));
+  ignore(haptics.power('pwrd'));
+  host::Rows rows{{"asked at", "waveform", "felt from", "to", "strength"}};
+  for (const auto& [waveform, gain] : {std::pair(kShort, 0.25), {kShort, 1.0}, {kLong, 0.5}}) {
+    const soc::Time asked = machine.chip.now();
+    auto& taps = machine.board.motor.taps;
+    taps.clear();
+    ignore(haptics.tap(waveform, gain));
+    machine.session.run_for(150 * soc::kMillisecond);
+    for (const auto& [start, end, strength] : taps)
+      rows.push_back({host::seconds(asked), print("%u", waveform), host::seconds(start), host::seconds(end),
+                      print("%.2f", strength)});
+  }
+  ignore(haptics.power('idle'));
+  std::cout << "\nits wearer is tapped:\n" << host::table(rows);
+}
+
 const Demonstration demonstration("hubfw", [](host::Machine& any) {
   auto& machine = dynamic_cast<host::HubMachine&>(any);
   show_services(machine.driver);
@@ -167,6 +189,7 @@ const Demonstration demonstration("hubfw", [](host::Machine& any) {
   show_motion(machine);
   show_day(machine);
   show_sounds(machine);
+  show_taps(machine);
   show_ranging(machine);
 });
 }  // namespace

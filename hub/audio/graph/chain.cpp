@@ -42,11 +42,23 @@ IoStatus AudioChain::init(RunLoop&) {
   return IoStatus::ok;
 }
 
-IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
+AudioChain* AudioChain::find(u32 identifier) {
+  for (const AudioPlace chain : kAudioChains)
+    if (const AudioNodeRecord& record = all_audio_nodes()[static_cast<u8>(chain)];
+        record.identifier == identifier)
+      return static_cast<AudioChain*>(record.node());
+  return nullptr;
+}
+
+IoStatus AudioChain::requestPower(const ClientPowerRequest& request) {
   const auto wanted = find_audio_state(request.state);
-  if (!wanted) return IoStatus::bad_argument;
+  return wanted ? requestState(*wanted) : IoStatus::bad_argument;
+}
+
+// Who sets a property may be outside the image, so that no function is called.
+IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   const AudioState before = state_;
-  const IoStatus status = requestState(*wanted);
+  const IoStatus status = requestPower(request);
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacters(code_of(before)).text, FourCharacters(request.state).text,

@@ -40,6 +40,11 @@ class AudioChain : public AudioNodeBase {
   IoStatus requestState(AudioState wanted);
   AudioState state() const { return state_; }
 
+  static AudioChain* find(u32 identifier);  // null: there is none
+  // What its clients ask for. Those inside the image may have a function called.
+  virtual IoStatus requestPower(const ClientPowerRequest& request);
+  virtual IoStatus play(const ClientPlayHapticRequest&) { return IoStatus::unsupported; }
+
   // Then the microphone hears the watch itself.
   static bool is_any_output_powered();
 

@@ -38,7 +38,8 @@ u32 AudioNodeBase::property_count() const {
 // What nobody knows is 0, until the host has set it.
 IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
   if (out.left() < sizeof(u32)) return IoStatus::bad_argument;
-  if (const NodeProperty* const property = find(id)) return property->get(*this, out);
+  if (const NodeProperty* const property = find(id); property && property->get)
+    return property->get(*this, out);
   const Value* const value = find_value(id);
   return out.write(value ? value->value : 0) ? IoStatus::ok : IoStatus::bad_argument;
 }
@@ -91,6 +92,18 @@ constinit const NodeProperties AudioNode::kProperties{
             readable<&AudioNode::client_states>(114),
         },
 };
+
+AudioNode* AudioNode::upstream() const {
+  for (const auto [from, to] : kAudioFlows)
+    if (audio_node(to) == this) return audio_node(from);
+  return nullptr;
+}
+
+void AudioNode::handleIOCompletion(IoStatus status) const {
+  for (u32 client = 0; client < std::size(kAudioChains); ++client)
+    if (wishes_[client] == AudioState::running)
+      all_audio_nodes()[static_cast<u8>(kAudioChains[client])].node()->handleEvent(status);
+}
 
 u32 AudioNode::downstream_count() const {
   return static_cast<u32>(

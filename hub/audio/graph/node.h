@@ -13,11 +13,22 @@ class AudioNodeBase {
 
   // In the order of the table, when all others can be found.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
+  virtual void ready() {}                 // all services can be found now
+  virtual void controllerReady() {}       // the system's management controller can be asked
   virtual void hostPowerChanged(bool) {}  // whether it is awake
   virtual void wakeHint() {}              // its wearer raises the wrist, if it has asked for that
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus setProperty(u32 id, Bytes data);
+
+  // Of the device behind it, if it has one and that is powered.
+  virtual IoStatus readRegister(Bytes /*address*/, std::span<std::byte>) { return IoStatus::unsupported; }
+  virtual IoStatus writeRegister(Bytes /*address*/, Bytes) { return IoStatus::unsupported; }
+
+  // Another node has taken what it was given: the amplifier programs its chip with it.
+  virtual void propertyChangeNotification(u32 /*node*/, u32 /*property*/, Bytes) {}
+  // What a chain has had played is over.
+  virtual void handleEvent(IoStatus) {}
 
   // By one of the host's clients. Nodes don't care who it is.
   IoStatus attach(u32 client);
@@ -61,6 +72,7 @@ struct AudioFrames {
   std::span<const std::byte> samples;
   u64 time;      // of the first one, microseconds
   u64 position;  // bytes since the start
+  bool is_last = false;
 };
 
 // A node that can be powered. Its clients are the chains, and the host's hand (properties 111 and 112). Each wishes a state,
@@ -80,6 +92,10 @@ class AudioNode : public AudioNodeBase {
   virtual u32 outputBytesAvailable() { return 0; }
   virtual IoStatus readInputFrames(std::span<std::byte>, AudioFrames&) { return IoStatus::unsupported; }
   virtual IoStatus writeOutputFrames(const AudioFrames&) { return IoStatus::unsupported; }
+  virtual bool hasEnded() { return false; }  // it has no more to give
+  virtual IoStatus processData() {
+    return IoStatus::unsupported;
+  }  // moves samples until its source has ended
 
   AudioFormat format;  // of what it gives and takes
 
@@ -93,6 +109,18 @@ class AudioNode : public AudioNodeBase {
   // Brings the node to where its clients want it.
   virtual IoStatus settle();
   AudioState highest_wish() const { return std::ranges::max(wishes_); }
+
+  // Tells the chains that wish it to run.
+  void handleIOCompletion(IoStatus status) const;
+
+  // Where its samples come from, or null, and who takes them at the moment.
+  AudioNode* upstream() const;
+  template <typename Action>
+  void for_running_sinks(Action action) const {
+    for (const auto [from, to] : kAudioFlows)
+      if (AudioNode* const sink = audio_node(from) == this ? audio_node(to) : nullptr)
+        if (sink->state() == AudioState::running) action(*sink);
+  }
 
   u32 passes_ = 0, read_ = 0, written_ = 0;  // how often samples were moved; bytes
 

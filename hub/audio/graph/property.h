@@ -19,8 +19,8 @@ using Bytes = std::span<const std::byte>;
 
 struct NodeProperty {
   u32 id;
-  IoStatus (*get)(const AudioNodeBase& node, Writer& out);
-  IoStatus (*set)(AudioNodeBase& node, Bytes data);  // null: only the node itself changes it
+  IoStatus (*get)(const AudioNodeBase& node, Writer& out);  // null: reads 0
+  IoStatus (*set)(AudioNodeBase& node, Bytes data);         // null: only the node itself changes it
 };
 
 struct NodeProperties {

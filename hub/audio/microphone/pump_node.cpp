@@ -21,28 +21,21 @@ class PumpNode final : public AudioNode {
     return IoStatus::ok;
   }
 
-  template <typename Action>
-  static void for_sinks(Action action) {
-    for (const auto [from, to] : kAudioFlows)
-      if (AudioNode* const sink = from == AudioPlace::in0 ? audio_node(to) : nullptr)
-        if (sink->state() == AudioState::running) action(*sink);
-  }
-
   // Few samples are not worth the way.
   void pump() {
-    AudioNode* const source = audio_node(AudioPlace::pdm0);
+    AudioNode* const source = upstream();
     if (state() != AudioState::running || !source) return;
     ++passes_;
     const u32 frame = format.frame_size(), least = kCapacity / frame / 8 * frame;
     u32 size = std::min(source->inputBytesAvailable(), kCapacity);
-    for_sinks([&](AudioNode& sink) { size = std::min(size, sink.outputBytesAvailable()); });
+    for_running_sinks([&](AudioNode& sink) { size = std::min(size, sink.outputBytesAvailable()); });
     if (size < least) return;
     AudioFrames frames;
     if (source->readInputFrames(std::span(buffer_).first(size / frame * frame), frames) != IoStatus::ok)
       return;
     const u32 moved = static_cast<u32>(frames.samples.size());
     read_ += moved;
-    for_sinks([&](AudioNode& sink) {
+    for_running_sinks([&](AudioNode& sink) {
       ignore(sink.writeOutputFrames(frames));
       written_ += moved;
     });

@@ -1,0 +1,27 @@
+// The host's side of what its wearer feels: it loads waveforms, and asks for taps.
+#pragma once
+#include "host/hub/audio.h"
+#include "hub/audio/assets/protocol.h"
+
+namespace host {
+
+class HubHaptics {
+ public:
+  explicit HubHaptics(HubDriver& driver) : audio_(driver), service_(driver.service("bev-audio")) {}
+
+  IoStatus load(u32 node, std::span<const std::byte> asset);
+  IoStatus load_waveform(u16 id, std::span<const s16> samples, u32 node = 'bhap');
+
+  IoStatus power(u32 state) { return audio_.power('aohp', state); }
+  IoStatus play(const ClientPlayHapticRequest& request);
+  IoStatus tap(u32 asset, double gain = 1);  // with the second amplifier, which drives the motor
+
+ private:
+  HubAudio audio_;
+  HubService& service_;
+};
+
+// Some cycles of a tone that grows and fades: what a motor is driven with for a short tap.
+std::vector<s16> tap_waveform(double frequency, u32 cycles);
+
+}  // namespace host

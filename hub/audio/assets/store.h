@@ -1,0 +1,49 @@
+// Assets of one kind, by their numbers. Who uses one locks it, so that it stays as it is and where it is.
+#pragma once
+#include "hub/audio/assets/memory.h"
+#include "hub/audio/assets/protocol.h"
+
+using Bytes = std::span<const std::byte>;
+
+struct AudioResource {
+  // Of a waveform, the rest is 0 for firmware.
+  u32 frame_size() const { return sample_bits / 8; }
+  u32 frames() const { return frame_size() ? static_cast<u32>(data.size()) / frame_size() : 0; }
+
+  AssetDescriptor descriptor{.type = 'none', .version = 0, .id = 0};
+  u16 rate = 0;
+  u8 sample_bits = 0, repeats = 0;
+  u16 silence_before = 0, silence_between = 0;
+  Bytes data{};
+};
+
+// They check an asset; its data stay where they are.
+IoStatus read_waveform(Bytes asset, AudioResource& out);
+IoStatus read_firmware_data(Bytes asset, AudioResource& out);
+// The asset in what the host has sent, if it has arrived as it was.
+IoStatus unpack_asset(Bytes packet, Bytes& asset);
+
+class AssetStore {
+ public:
+  struct Slot : AudioResource {
+    std::span<std::byte> memory{};
+    u32 locks = 0;
+  };
+  using Format = IoStatus(Bytes asset, AudioResource& out);
+
+  constexpr AssetStore(Format& format, std::span<Slot> slots, const AssetMemory& memory)
+      : memory(memory), format_(format), slots_(slots) {}
+
+  // Replaces the one of its number.
+  IoStatus load(Bytes asset);
+  const AudioResource* resourceForId(u32 id) const { return id < slots_.size() ? &slots_[id] : nullptr; }
+  IoStatus lockWriteAccess(u32 id, bool lock);
+
+  AssetMemory memory;
+
+ private:
+  IoStatus make_room(Slot& slot, u32 size);
+
+  Format& format_;
+  const std::span<Slot> slots_;
+};

@@ -1,0 +1,72 @@
+#include "hub/audio/assets/store.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "common/bytes.h"
+
+IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
+
+namespace {
+std::vector<std::byte> waveform(u16 id, u16 size, u16 version = WaveformHeader::kVersion) {
+  const WaveformHeader header{
+      .descriptor = {'PCM ', version, id}, .rate = 48'000, .sample_bits = 16, .size = size};
+  std::vector<std::byte> asset(sizeof header + size, std::byte{7});
+  std::memcpy(asset.data(), &header, sizeof header);
+  return asset;
+}
+
+struct Assets : testing::Test {
+  std::array<std::byte, 2048> memory{};
+  std::array<AssetStore::Slot, 3> slots{};
+  AssetStore store{read_waveform, slots, AssetMemory(memory, 128)};
+};
+
+TEST_F(Assets, KeepTheirPlaceWhileTheyFit) {
+  EXPECT_EQ(store.load(waveform(1, 700)), IoStatus::ok);
+  const std::byte* const place = store.resourceForId(1)->data.data();
+  EXPECT_EQ(store.load(waveform(1, 300)), IoStatus::ok);
+  EXPECT_EQ(store.resourceForId(1)->data.data(), place);
+  EXPECT_EQ(store.resourceForId(1)->frames(), 150u);
+  EXPECT_EQ(store.memory.usedBytes(), 700u);
+  EXPECT_EQ(store.load(waveform(0, 10)), IoStatus::ok);
+  EXPECT_EQ(store.memory.freeBytes(), 2048u - 700 - 128);
+  EXPECT_EQ(store.load(waveform(1, 900)), IoStatus::ok) << "moves, and leaves a hole";
+  EXPECT_EQ(store.load(waveform(2, 600)), IoStatus::ok);
+  EXPECT_EQ(store.resourceForId(2)->data.data(), place);
+  EXPECT_EQ(store.load(waveform(0, 1000)), IoStatus::no_memory);
+  EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
+}
+
+TEST_F(Assets, AreCheckedBeforeAnythingIsReplaced) {
+  EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
+  auto cut_off = waveform(0, 100);
+  cut_off.pop_back();
+  EXPECT_EQ(store.load(cut_off), IoStatus::bad_argument);
+  EXPECT_EQ(store.load(waveform(3, 100)), IoStatus::bad_argument);
+  EXPECT_EQ(store.lockWriteAccess(0, true), IoStatus::ok);
+  EXPECT_EQ(store.load(waveform(0, 20)), IoStatus::locked);
+  EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::ok);
+  EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::no_mapping);
+  EXPECT_EQ(store.load(waveform(0, 20, 1)), IoStatus::ok) << "an old one has no samples";
+  EXPECT_EQ(store.resourceForId(0)->frames(), 50u);
+}
+
+TEST(AssetMemory, GivesTheFirstPlaceThatIsLargeEnough) {
+  std::array<std::byte, 1024> bytes;
+  AssetMemory memory(bytes, 128);
+  const auto first = memory.allocate(100), second = memory.allocate(401), third = memory.allocate(200);
+  EXPECT_EQ(first.size(), 128u);
+  EXPECT_EQ(second.data(), bytes.data() + 128);
+  EXPECT_EQ(second.size(), 404u);
+  EXPECT_EQ(memory.release(first), IoStatus::ok);
+  EXPECT_EQ(memory.release(first), IoStatus::not_permitted);
+  EXPECT_EQ(memory.release(second), IoStatus::ok);
+  EXPECT_EQ(memory.allocate(532).data(), bytes.data());
+  EXPECT_TRUE(memory.allocate(300).empty());
+  EXPECT_EQ(memory.release(third), IoStatus::ok);
+  EXPECT_EQ(memory.usedBytes(), 532u);
+}
+}  // namespace

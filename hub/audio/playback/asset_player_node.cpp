@@ -1,0 +1,106 @@
+// 'bhap': keeps the waveforms that the haptic motor can play, and gives the samples of those that are asked for.
+#include "hub/audio/graph/node.h"
+#include "hub/audio/playback/mixer.h"
+
+namespace {
+constexpr u32 kAssets = 20, kMemory = 20'480, kLeastBlock = 512;
+constinit std::array<std::byte, kMemory> memory{};
+constinit std::array<AssetStore::Slot, kAssets> slots{};
+
+class AssetPlayerNode final : public AudioNode {
+ public:
+  IoStatus init(RunLoop&) override {
+    constexpr u32 kSettlingFrames = 20;
+    format = {.rate = 48'000, .channels = HapticMixer::kChannels};
+    mixer_.safety_offset = kSettlingFrames;
+    return IoStatus::ok;
+  }
+
+  u32 inputBytesAvailable() override { return saturating_bytes(mixer_.left()); }
+  bool hasEnded() override { return !mixer_.left(); }
+  IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames) override {
+    frames = {mixer_.read(buffer), HMX_get_time(), read_};
+    read_ += static_cast<u32>(frames.samples.size());
+    ++passes_;
+    return IoStatus::ok;
+  }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  static constexpr u32 saturating_bytes(u32 frames) {
+    return frames > ~0u / HapticMixer::kFrameSize ? ~0u : static_cast<u32>(frames * HapticMixer::kFrameSize);
+  }
+
+  IoStatus performStateChange(AudioState, AudioState to) override {
+    if (to == AudioState::running) mixer_.restart();
+    return IoStatus::ok;
+  }
+
+  // What is being played stays as it is.
+  static IoStatus load(AudioNodeBase& node, Bytes packet) {
+    auto& self = static_cast<AssetPlayerNode&>(node);
+    Bytes asset;
+    AudioResource waveform;
+    if (self.state() == AudioState::running) return IoStatus::locked;
+    if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
+    if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok) return status;
+    if (!waveform.rate || !waveform.sample_bits || waveform.descriptor.id >= kAssets)
+      return IoStatus::bad_argument;
+    self.play_counts_[waveform.descriptor.id] = 0;
+    return self.assets_.load(asset);
+  }
+  static IoStatus prepare(AudioNodeBase& node, Bytes data) {
+    auto& self = static_cast<AssetPlayerNode&>(node);
+    if (self.state() == AudioState::running) return IoStatus::busy;
+    ClientPlayHapticRequest request{};
+    if (!read_play_request(data, request)) return IoStatus::bad_argument;
+    if (const IoStatus status = self.mixer_.prepare(request, self.assets_); status != IoStatus::ok)
+      return status;
+    for (const auto& entry : std::span(request.entries).first(request.count))
+      if (std::ranges::count(kPlayingAmplifiers, entry.amplifier)) ++self.play_counts_[entry.asset];
+    return IoStatus::ok;
+  }
+
+  static IoStatus refuse(AudioNodeBase&, Bytes) { return IoStatus::unsupported; }
+  u32 asset_count() const { return kAssets; }
+  u32 free_bytes() const { return assets_.memory.freeBytes(); }
+  u32 used_bytes() const { return assets_.memory.usedBytes(); }
+  u32 safety_offset() const { return mixer_.safety_offset; }
+  static IoStatus set_safety_offset(AudioNodeBase& node, Bytes data) {
+    if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
+    static_cast<AssetPlayerNode&>(node).mixer_.safety_offset = Reader(data).read<u32>();
+    return IoStatus::ok;
+  }
+  static IoStatus get_play_counts(const AudioNodeBase& node, Writer& out) {
+    const auto& counts = static_cast<const AssetPlayerNode&>(node).play_counts_;
+    if (out.left() < sizeof(u32) + sizeof counts) return IoStatus::bad_argument;
+    out.write(kAssets);
+    out.write(counts);
+    return IoStatus::ok;
+  }
+
+  AssetStore assets_{read_waveform, slots, AssetMemory(memory, kLeastBlock)};
+  HapticMixer mixer_;
+  std::array<u32, kAssets> play_counts_{};
+};
+
+constinit const NodeProperties AssetPlayerNode::kProperties{
+    .inherited = &AudioNode::kProperties,
+    .own =
+        {
+            {200, readable<&AssetPlayerNode::asset_count>(200).get, refuse},
+            {kLoadAsset, nullptr, load},
+            readable<&AssetPlayerNode::free_bytes>(202),
+            readable<&AssetPlayerNode::used_bytes>(203),
+            {204, readable<&AssetPlayerNode::safety_offset>(204).get, set_safety_offset},
+            {kPrepareToPlay, nullptr, prepare},
+            {207, get_play_counts, nullptr},
+        },
+};
+
+constinit AssetPlayerNode player;
+}  // namespace
+
+AUDIO_NODE(bhap, player);

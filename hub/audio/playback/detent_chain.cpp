@@ -1,0 +1,99 @@
+// 'aohp': taps the wearer. It is powered while somebody wishes it, runs while a request is played, and tells whoever asked
+// for it when it is over, however it ends. Each amplifier has a wish of its own, and so has the host.
+#include "common/bytes.h"
+#include "hub/audio/graph/chain.h"
+#include "hub/audio/playback/mixer.h"
+#include "hub/framework/log.h"
+#include "hub/framework/services/registry.h"
+
+namespace {
+using enum AudioPlace;
+
+class DetentChain final : public AudioChain {
+ public:
+  constexpr DetentChain() : AudioChain({.up = {am12, grdy, bhap, shim}, .down = {am12, grdy, bhap, shim}}) {}
+
+  void ready() override {
+    HMX_service_broadcast_notification({.kind = Notification::audio_haptics, .code = 1});
+  }
+
+  IoStatus requestPower(const ClientPowerRequest& request) override {
+    const auto wanted = find_audio_state(request.state);
+    if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
+    AudioState& wish =
+        wishes_[std::ranges::find(kPlayingAmplifiers, request.amplifier) - std::begin(kPlayingAmplifiers)];
+    const AudioState before = std::exchange(wish, *wanted);
+    const IoStatus status = follow_wishes();
+    if (status != IoStatus::ok && *wanted > before) {
+      wish = before;
+      ignore(follow_wishes());
+    }
+    return status;
+  }
+
+  IoStatus play(const ClientPlayHapticRequest& request) override {
+    const IoStatus status = start(request);
+    if (status != IoStatus::ok) answer(request, status);
+    return status;
+  }
+
+  void handleEvent(IoStatus status) override {
+    if (is_playing_) finish(status);
+  }
+
+ private:
+  static const NodeProperties kProperties;
+  const NodeProperties& properties() const override { return kProperties; }
+
+  // Who sets a property may be outside the image, so that no function is called.
+  static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
+    ClientPlayHapticRequest request{};
+    if (!read_play_request(data, request)) return HMX_failure(IoStatus::bad_argument);
+    request.completion = nullptr;
+    return static_cast<DetentChain&>(node).play(request);
+  }
+
+  // A request for power does not end what is being played; taking it away does.
+  IoStatus follow_wishes() {
+    const AudioState wanted = std::max(std::ranges::max(wishes_), AudioState::idle);
+    if (!is_playing_) return requestState(wanted);
+    if (wanted >= AudioState::powered) return IoStatus::ok;
+    finish(IoStatus::aborted);
+    return state() == wanted ? IoStatus::ok : requestState(wanted);
+  }
+
+  IoStatus start(const ClientPlayHapticRequest& request) {
+    if (state() != AudioState::powered) return IoStatus::not_ready;
+    IoStatus status = audio_node(bhap)->setProperty(kPrepareToPlay, bytes_of(request));
+    if (status == IoStatus::ok) status = requestState(AudioState::running);
+    if (status != IoStatus::ok) return HMX_failure(status);
+    request_ = request;
+    is_playing_ = true;
+    return audio_node(grdy)->processData();
+  }
+
+  // Whoever asked may ask again at once.
+  void finish(IoStatus status) {
+    is_playing_ = false;
+    ignore(requestState(std::min(std::ranges::max(wishes_), AudioState::powered)));
+    answer(request_, status);
+  }
+  static void answer(const ClientPlayHapticRequest& request, IoStatus status) {
+    if (request.completion) request.completion(static_cast<u32>(status), request);
+  }
+
+  std::array<AudioState, std::size(kPlayingAmplifiers) + 1> wishes_{AudioState::idle, AudioState::idle,
+                                                                    AudioState::idle};
+  bool is_playing_ = false;
+  ClientPlayHapticRequest request_{};
+};
+
+constinit const NodeProperties DetentChain::kProperties{
+    .inherited = &AudioChain::kProperties,
+    .own = {{kPlayRequest, readable<&DetentChain::request_>(kPlayRequest).get, set_play_request}},
+};
+
+constinit DetentChain detents;
+}  // namespace
+
+AUDIO_NODE(aohp, detents);

@@ -1,0 +1,82 @@
+// 'shim': what is played waits in a FIFO of the DMA shim, which the hardware empties 48,000 times a second. When the last
+// frame has left it, the chains are told.
+#include "hub/audio/drivers/clocks.h"
+#include "hub/audio/graph/node.h"
+#include "hub/framework/devices.h"
+#include "hub/framework/power/power_state_manager.h"
+
+namespace {
+class OutputNode final : public AudioNode {
+ public:
+  IoStatus init(RunLoop& run_loop) override {
+    format = {.rate = 48'000, .channels = 2};
+    look_.init<&OutputNode::look_for_end>(this);
+    run_loop.addEventSource(look_);
+    return IoStatus::ok;
+  }
+
+  u32 outputBytesAvailable() override { return haptic_channel.available(); }
+  IoStatus writeOutputFrames(const AudioFrames& frames) override {
+    if (frames.samples.size() > haptic_channel.available()) return IoStatus::incomplete;
+    const auto* const bytes = reinterpret_cast<const u8*>(frames.samples.data());
+    if (haptic_channel.write({bytes, frames.samples.size()}) != frames.samples.size())
+      return IoStatus::incomplete;
+    written_ += static_cast<u32>(frames.samples.size());
+    ++passes_;
+    if (frames.is_last) {
+      looks_ = 0;
+      look_.after(waiting_frames() * kSecond / format.rate);
+    }
+    return IoStatus::ok;
+  }
+
+ private:
+  static constexpr AudioState kShimState = AudioState::pre_warm1;  // from which on it has power
+  static constexpr u64 kSecond = 1'000'000, kPause = 200;          // microseconds
+  static constexpr u32 kMostLooks = 30;
+
+  u64 waiting_frames() const {
+    return (haptic_channel.fifo_size - haptic_channel.available()) / format.frame_size();
+  }
+
+  IoStatus performStateChange(AudioState from, AudioState to) override {
+    if (to == AudioState::running) return start();
+    if (from == AudioState::running) {
+      look_.stop();
+      haptic_channel.disable();
+    }
+    if (to == kShimState && from < to) return enable_shim(true);
+    if (from == kShimState && to < from) return enable_shim(false);
+    return IoStatus::ok;
+  }
+
+  IoStatus enable_shim(bool on) {
+    constexpr ClockChoice kClock{Block::ashm_clock, Block::plla, 24'000'000};
+    constexpr Block kBlocks[] = {Block::ashm, Block::ashm_clock};
+    if (on)
+      if (const IoStatus status = configure(kClock); status != IoStatus::ok) return status;
+    const IoStatus status = enable(kBlocks, on);
+    return status == IoStatus::ok ? dma_power.setClientActive(PowerStateManager::audio, on) : status;
+  }
+
+  static IoStatus start() {
+    if (haptic_channel.start() != KSQ_ST_OK) return IoStatus::device_error;
+    haptic_channel.enable(nullptr, nullptr);
+    return IoStatus::ok;
+  }
+
+  // A FIFO that never runs empty holds up nobody.
+  void look_for_end() {
+    if (state() != AudioState::running) return;
+    if (waiting_frames() && ++looks_ < kMostLooks) return look_.after(kPause);
+    handleIOCompletion(IoStatus::ok);
+  }
+
+  TimerRunLoopEventSource look_{};
+  u32 looks_ = 0;
+};
+
+constinit OutputNode output;
+}  // namespace
+
+AUDIO_NODE(shim, output);
