@@ -98,6 +98,9 @@ class UPBlock : public PropertyOwner {
   }
 
   bool held = false;  // allows no partial updates
+  void hold(bool on) {
+    if (std::exchange(held, on) != on) needs_full_program = true;
+  }
 
  protected:
   ~UPBlock() = default;

@@ -1,5 +1,11 @@
 #include "display/blocks/config.h"
 
+#include "display/blocks/tunables.h"
+#include "display/blocks/underrun_trigger.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/library/trace.h"
+
 namespace GXV {
 namespace {
 constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
@@ -8,38 +14,136 @@ constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
 constexpr u32 kWithTheFrame = 2;  // the first ones are written by the next frame, not at power-on
+constexpr u32 kFirst = 0, kPriorities = 2, kLatencyControl = 28;
 
 using Start = FigureRegister<0>;
+using ActiveSize = PairRegister<0x4603C>;  // width, height
+constexpr u32 kNobodysSize = 0x20'0020;
 using Hold = FigureRegister<0x46130>;
+using Status = FigureRegister<0x46134>;
+using Stop = FigureRegister<0x46138>;
+enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
+using StoppingInterrupts = FigureRegister<0x45834>;
 using QosDebug = FigureRegister<0x46140>;  // and the next one
+
+// The part of the panel that is updated: where, and how large; with what the filters need, and without.
+constexpr u32 kMarginOrigin = 0x462B4;
+
+// Where the pipe stands
+using Columns = FigureRegister<0x460B4>;  // the next three belong to it
 }  // namespace
 
 bool UPBlock_Config::did_boot() {
+  debug_ = {.reports_latency = gxv_boot_arg("gxv_latency_stats", 1) != 0,
+            .stops_on_underrun = gxv_boot_arg("gxv_gate_on_underrun", 0) != 0,
+            .stopping_interrupts = gxv_boot_arg("gxv_gate_on_intr", 0),
+            .fifo_threshold = gxv_boot_arg("gxv_out_fifo_thresh", 0),
+            .trigger_mask = gxv_boot_arg("gxv_trgr", 0),
+            .analyser_profile = gxv_boot_arg("gxv_ocla_profile", 0)};
+  read_register_trace();
   for (u32 i = 0; i < kCaptured; ++i) captured_[i] = stream.read<Start>(kRegisters[i]).word;
-  captured_[0] &= ~3u;
-  qos_debug_.reset(captured_[2] >> 2 & 1);
+  captured_[kFirst] &= ~3u;
+  captured_[kLatencyControl] |= 1;
+  stream.write(kRegisters[kLatencyControl], {&captured_[kLatencyControl], 1});
+  if (stream.read<ActiveSize>().word == kNobodysSize) stream.write(ActiveSize(pipe.width, pipe.height));
+  qos_debug_.reset(captured_[kPriorities] >> 2 & 1);
   return true;
 }
 
+void UPBlock_Config::read_register_trace() {
+  if (register_trace_.read_configuration(pipe)) {
+    log_error("GXV: found EDT PIO trace configuration\n");
+    has_register_trace_ = true;
+  }
+  if (register_trace_.read_boot_arguments()) {
+    log_error("GXV: found boot-arg PIO trace configuration\n");
+    has_register_trace_ = true;
+  }
+  if (!has_register_trace_) return;
+  if (debug_.analyser_profile >= 2) {
+    log_error("GXV: ignoring PIO trace config because an OCLA profile is used\n");
+    has_register_trace_ = false;
+    return;
+  }
+  debug_.analyser_profile = 1;
+  register_trace_.log();
+}
+
 bool UPBlock_Config::did_power_on() {
-  settings_changed = true;
+  program_active_size();
   restore(17, kCaptured);
   restore(kWithTheFrame, 17);
+  if (debug_.stops_on_underrun) stream.write(Stop{kUnderrun});
+  if (debug_.stopping_interrupts) {
+    stream.write(Stop{kInterrupts});
+    stream.write(StoppingInterrupts{debug_.stopping_interrupts});
+  }
+  if (debug_.trigger_mask && gxv_boot_args_available()) trigger_on_underruns(debug_.trigger_mask);
   return UPBlock::did_power_on();
 }
+
+void UPBlock_Config::will_power_off() { needs_captured_ = settings_changed = needs_size_ = true; }
 
 void UPBlock_Config::restore(u32 first, u32 last) {
   for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
 }
 
-GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
-  if (std::exchange(needs_full_program, false)) {
-    restore(0, kWithTheFrame);
-    stream.write(Hold{0});
-  }
+GXVStatus UPBlock_Config::program_frame(const SwapRequest& request, bool) {
+  const TracedScope traced(0x3180'01D5, 6, +request.swap.swap_id);
+  if (std::exchange(needs_captured_, false)) restore(0, kWithTheFrame);
   if (std::exchange(settings_changed, false))
     for (const u32 next : {0, 4}) stream.write(QosDebug{qos_debug_}, next);
+  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
   return GXV_OK;
+}
+
+GXVStatus UPBlock_Config::program_active_region(const ActiveRegion& region) {
+  const auto pair = [](auto high, auto low) { return PairRegister<0>(high, low).word; };
+  const Rectangle &margin = region.margin, &aligned = region.aligned;
+  const u32 words[] = {pair(margin.x, margin.y), pair(margin.width, margin.height),
+                       pair(aligned.x, aligned.y), pair(aligned.width, aligned.height)};
+  stream.write(kMarginOrigin, words);
+  return GXV_OK;
+}
+
+u32 UPBlock_Config::read_config_status() const { return stream.read<Status>().word; }
+
+bool UPBlock_Config::read_counters(std::array<u32, 4>& counters) const {
+  std::array<u32, 4> words;
+  stream.read(Columns::offset, words);
+  counters = {words[3] & 0xFFFF, words[0], words[1], words[2]};
+  return true;
+}
+
+void UPBlock_Config::trace_interrupt() const {
+  if (!debug_.reports_latency) return;
+  const auto word = [&](u32 offset) { return stream.read<Start>(offset).word; };
+  const auto half = [&](u32 offset) { return word(offset) & 0xFFFF; };
+  trace(0x3180'0188, half(0x46150), half(0x46154));
+  trace(0x3180'018C, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
+  trace(0x3180'0190, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
+  trace(0x3180'0194, half(0x46180));
+}
+
+// It belongs to a setting that depends on the panel alone.
+bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
+
+void UPBlock_Config::set_active_size(u32 width, u32 height) {
+  if (width == width_ && height == height_) return;
+  width_ = width;
+  height_ = height;
+  needs_size_ = true;
+}
+
+void UPBlock_Config::get_active_size(u32* width, u32* height) const {
+  if (width) *width = width_;
+  if (height) *height = height_;
+}
+
+void UPBlock_Config::program_active_size() {
+  if (!needs_size_ || !width_ || !height_) return;
+  stream.write(ActiveSize(width_, height_));
+  needs_size_ = false;
 }
 
 }  // namespace GXV

@@ -1,6 +1,7 @@
-// The pipe's global configuration: what the boot loader has set up comes back after every power-on.
+// The pipe's global configuration: what the boot loader has set up comes back after every power-on. Boot arguments switch
+// on what helps to find out why frames come late.
 #pragma once
-#include "display/blocks/block.h"
+#include "display/blocks/register_trace.h"
 
 namespace GXV {
 
@@ -12,12 +13,34 @@ class UPBlock_Config final : public UPBlock {
 
   bool did_boot() override;
   bool did_power_on() override;
+  void will_power_off() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  GXVStatus program_active_region(const ActiveRegion& region) override;
+  u32 read_status() override { return read_config_status(); }
+
+  u32 read_config_status() const;
+  bool read_counters(std::array<u32, 4>& counters) const;  // where the pipe stands
+  void trace_interrupt() const;                            // the same, and more, for the host's trace
+  bool default_bit9() const;                               // whether wide regions can be updated
+
+  void set_active_size(u32 width, u32 height);
+  void get_active_size(u32* width, u32* height) const;
+  void program_active_size();
 
  private:
   void restore(u32 first, u32 last);
+  void read_register_trace();
 
   std::array<u32, kCaptured> captured_{};
+  u32 width_ = 0, height_ = 0;  // of what is processed
+  bool needs_size_ = false, needs_captured_ = true;
+
+  struct {
+    bool reports_latency, stops_on_underrun;
+    u32 stopping_interrupts, fifo_threshold, trigger_mask, analyser_profile;
+  } debug_{};
+  RegisterTrace register_trace_;
+  bool has_register_trace_ = false;
   Property<RuntimeProperty::qosDebug> qos_debug_{pipe.properties, *this, 0};
 };
 

@@ -184,7 +184,8 @@ void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
 
 void UPBlock_VFTG_v1::write_control(u32 word) { stream.write_direct(HostControl{word}); }
 
-void UPBlock_VFTG_v1::set_mode_fields(const std::array<u32, 3>& fields) {
+void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
+  const std::array fields{first, second, third};
   if (std::exchange(mode_fields_, fields) == fields) return;
   needs_mode_fields_ = true;
   pipe.request_kpe();

@@ -31,7 +31,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_mipi_mode(bool by_hardware);  // who starts frames
   void set_te(bool on);                  // the panel's signal that it begins a new frame
   void set_timings(const DisplayTimings& timings);
-  void set_mode_fields(const std::array<u32, 3>& fields);  // 0-3
+  void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3
   const DisplayTimings& timings() const { return timings_; }
 
  private:

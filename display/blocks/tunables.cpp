@@ -1,6 +1,7 @@
 #include "display/blocks/tunables.h"
 
 #include <algorithm>
+#include <array>
 
 #include "display/library/log.h"
 
@@ -10,23 +11,162 @@ constexpr std::string_view kNames[UPBlock_Tunables_v1::kPanels] = {
     "DisplayLarge",   "DisplaySmall",   "DispTargetWx71", "DispTargetWx72",
     "DispTargetWx77", "DispTargetWx78", "DispTargetWx79"};
 
+// What differs from panel to panel. Sizes and blanking have the vertical figure on top, the processed size has the width.
+enum PanelValue : u32 { kPanelSize, kBlanking, kProcessedSize, kPriorities, kPanelValues };
+constexpr u32 kValues[kPanelValues][UPBlock_Tunables_v1::kPanels] = {
+    {0x1C00170, 0x18A0144, 0x1AE0160, 0x1E4018C, 0x1AE0160, 0x1E4018C, 0x19A01F6},
+    {0x350070, 0x3B0070, 0x370070, 0x310080, 0x370070, 0x310080, 0x2700A0},
+    {0x17001C0, 0x144018A, 0x16001AE, 0x18C01E4, 0x16001AE, 0x18C01E4, 0x1F6019A},
+    {0x22100031, 0x22A20031, 0x22380031, 0x22920031, 0x22380031, 0x22920031, 0x23130031}};
+
 struct Tunable {
+  enum Panels : u8 { kAll, kNot3To4, kNot5To6, kNot3To7, kNot5To7 };
+
   u32 offset;
-  std::array<u32, UPBlock_Tunables_v1::kPanels> values;  // by panel
+  u32 value = 0;
+  u16 words = 1;  // that follow each other and hold the same
+  Panels panels = kAll;
+  bool is_panel_value = false;
+
+  constexpr bool is_for(u32 panel) const {
+    switch (panels) {
+      case kNot3To4: return panel != 3 && panel != 4;
+      case kNot5To6: return panel != 5 && panel != 6;
+      case kNot3To7: return panel < 3;
+      case kNot5To7: return panel < 5;
+      default: return true;
+    }
+  }
 };
-constexpr Tunable for_all(u32 offset, u32 value) {
-  Tunable tunable{offset, {}};
-  tunable.values.fill(value);
-  return tunable;
+constexpr Tunable run(u32 offset, u16 words) { return {.offset = offset, .words = words}; }
+constexpr Tunable of_panel(u32 offset, PanelValue value, Tunable::Panels panels = Tunable::kAll) {
+  return {.offset = offset, .value = value, .panels = panels, .is_panel_value = true};
 }
 
 constexpr Tunable kTunables[] = {
-    {0x4603C, {0x17001C0, 0x144018A, 0x16001AE, 0x18C01E4, 0x16001AE, 0x18C01E4, 0x1F6019A}},
-    for_all(0x46040, 0x1210),
-    {0x4802C, {0x1C00170, 0x18A0144, 0x1AE0160, 0x1E4018C, 0x1AE0160, 0x1E4018C, 0x19A01F6}},
-    {0x48030, {0x350070, 0x3B0070, 0x370070, 0x310080, 0x370070, 0x310080, 0x2700A0}},
-    for_all(0x48034, 0x10008),
-    for_all(0x48038, 0x10008),
+    // The pipe's top
+    {0x40000},
+    {0x40010, 0xFFF2},
+    {0x40018, 0x13F2},
+    {0x4001C},
+    {0x40020},
+    {0x45010, 0x15},
+    {0x4585C, 0x15},
+    // Configuration
+    of_panel(0x4603C, kProcessedSize),
+    {0x46040, kConfigurationTunable},
+    run(0x46044, 3),
+    run(0x46050, 3),
+    run(0x46074, 4),
+    {0x46084},
+    of_panel(0x46090, kPriorities),
+    run(0x46094, 4),
+    run(0x460A4, 4),
+    {0x460C4},
+    {0x460C8},
+    {0x460CC},
+    {0x460DC},
+    run(0x46120, 4),
+    {0x46158},
+    {0x46198},
+    {0x4619C},
+    {0x461A0},
+    {0x461A4},
+    {0x461A8},
+    {0x461B4},
+    {0x461D0},
+    {0x461D4},
+    {0x4629C},
+    {0x462A0},
+    {0x462A4},
+    {0x462A8},
+    // Timing generator
+    of_panel(0x4802C, kPanelSize),
+    of_panel(0x48030, kBlanking),
+    {0x48034, 0x10008},
+    {0x48038, 0x10008},
+    {0x480E0},
+    {0x48828},
+    // Layer pipes
+    {0x50188},
+    {0x5018C},
+    {0x58188},
+    {0x5818C},
+    // White point, curves
+    {0x78008},
+    of_panel(0x7800C, kPanelSize, Tunable::kNot5To7),
+    {0x7804C},
+    {0x78418},
+    {0x7C004, 8},
+    {0x7C008},
+    of_panel(0x7C00C, kPanelSize),
+    {0x7C124},
+    // Dither
+    {0x80004, 2},
+    {0x80008},
+    of_panel(0x8000C, kPanelSize),
+    {0x80010},
+    {0x80014},
+    {0x80018},
+    {0x82000},
+    run(0x82004, 6),
+    run(0x8201C, 256),
+    run(0x8241C, 24),
+    {0x8247C, 24},
+    {0x82480, 1},
+    {0x825B0},
+    {0x83000},
+    run(0x83004, 6),
+    run(0x8301C, 256),
+    run(0x8341C, 24),
+    {0x8347C, 24},
+    {0x83480, 1},
+    {0x835B0},
+    // Burn-in, ambient light, subpixels
+    {0x90100},
+    of_panel(0x90104, kPanelSize),
+    run(0x90158, 3),
+    run(0x90188, 3),
+    {0x90700},
+    of_panel(0x90704, kPanelSize),
+    run(0x90F18, 3),
+    {0x94004, 4},
+    run(0x940C8, 3),
+    run(0x98098, 3),
+    run(0x980C8, 3),
+    run(0x980FC, 3),
+    // The large table
+    run(0xA001C, 36),
+    run(0xA00AC, 36),
+    run(0xA013C, 36),
+    run(0xA0200, 3072),
+    // Charge
+    {0xB0004},
+    {0xB0010},
+    of_panel(0xB0014, kPanelSize),
+    {0xB0028, 0x3800},
+    {0xB0200},
+    of_panel(0xB0204, kPanelSize),
+    of_panel(0xB0208, kPanelSize),
+    {0xB020C},
+    {0xB0300},
+    of_panel(0xB0304, kPanelSize),
+    of_panel(0xB0308, kPanelSize),
+    {0xB030C},
+    {0xB0310},
+    run(0xB0400, 224),
+    {0xB0780},
+    {0xB0C00},
+    run(0xB0C04, 3),
+    run(0xB0C10, 3),
+    run(0xB0D00, 129),
+    run(0xB1100, 15),
+    run(0xB1400, 128),
+    {0xB1600},
+    {.offset = 0xB1800, .panels = Tunable::kNot5To6},
+    of_panel(0xB1804, kPanelSize, Tunable::kNot3To7),
+    {.offset = 0xB1808, .panels = Tunable::kNot3To4},
+    {.offset = 0xB180C, .panels = Tunable::kNot3To4},
 };
 static_assert(std::ranges::is_sorted(kTunables, {}, &Tunable::offset));
 }  // namespace
@@ -37,9 +177,24 @@ bool UPBlock_Tunables_v1::select(std::string_view panel) {
   return panel_ < kPanels;
 }
 
-void UPBlock_Tunables_v1::write_tunables() {
+void UPBlock_Tunables_v1::did_power_on() {
+  if (write_pending_) write_tunables();
+}
+
+u32 UPBlock_Tunables_v1::write_tunables() {
+  constexpr u32 kAtOnce = 64;
   log_error("GXV: Writing tunables with target %d\n", panel());
-  for (const auto& [offset, values] : kTunables) stream_.write_direct(offset, {&values[panel_], 1});
+  u32 count = 0;
+  std::array<u32, kAtOnce> words;
+  for (const Tunable& tunable : kTunables) {
+    if (!tunable.is_for(panel())) continue;
+    count += tunable.words;
+    words.fill(tunable.is_panel_value ? kValues[tunable.value][panel_] : tunable.value);
+    for (u32 written = 0; written < tunable.words; written += kAtOnce)
+      stream_.write_direct(tunable.offset + written * sizeof(u32),
+                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));
+  }
+  return count;
 }
 
 }  // namespace GXV

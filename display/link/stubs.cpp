@@ -16,9 +16,13 @@ struct Stub {
 
 // Targets in host_calls.inc
 UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
-GXV::PropMgr& properties() { return framebuffer().pipe().properties; }
-GXV::PipeColour& colour() { return framebuffer().pipe().colour(); }
-GXV::GXVBlockManager& block_data() { return framebuffer().pipe().block_data; }
+GXV::UPPipe& pipe() { return framebuffer().pipe(); }
+GXV::PropMgr& properties() { return pipe().properties; }
+GXV::PipeColour& colour() { return pipe().colour(); }
+GXV::GXVBlockManager& block_data() { return pipe().block_data; }
+GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
+GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
+GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
 
 #define STUB(selector, call, answer)                                                                \
   {selector, [](Input input, Output output) {                                                       \

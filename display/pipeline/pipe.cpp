@@ -5,6 +5,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/main/devices.h"
+#include "display/pipeline/active_region.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/driver_calls.h"
 #include "kernel/threads/wait.h"
@@ -33,6 +34,9 @@ union FrameOutputStatus {
   u32 word = 0;
   Bit32<2> runs;
 };
+using RegionOrigin = PairRegister<0x458B4>;  // x, y; of the part of the panel that a frame updates
+using RegionSize = PairRegister<0x458B8>;
+using RegionEnable = FigureRegister<0x45880>;
 using ActiveSize = PairRegister<0x4802C>;  // height, width
 
 template <u32 at>
@@ -59,8 +63,8 @@ bool UPPipe::did_boot(std::string_view panel) {
   }
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
-  tunables_.write_tunables();  // from here on the registers tell how large the panel is
-  get_active_size(&width, &height);
+  tunables_.did_boot();  // from here on the registers tell how large the panel is
+  timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
   is_lcd = read_node("lcd-panel", 0) != 0;
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
@@ -80,7 +84,7 @@ bool UPPipe::did_boot(std::string_view panel) {
 
 bool UPPipe::did_power_on() {
   stream.write_base = VelkoRegisterStream::kImmediate;
-  if (std::exchange(was_off_, false)) tunables_.write_tunables();
+  tunables_.did_power_on();
   for (UPBlock* const block : blocks_)
     if (!block->did_power_on()) return false;
   for (UPBlock* const block : blocks_)
@@ -95,8 +99,8 @@ bool UPPipe::did_power_on() {
 void UPPipe::will_power_off() {
   stream.write(FrameOutput{0});
   set_interrupts_enabled(false);
+  tunables_.will_power_off();
   for (UPBlock* const block : blocks_) block->will_power_off();
-  was_off_ = true;
 }
 
 void UPPipe::stop_frame_output() {
@@ -120,10 +124,11 @@ void UPPipe::set_interrupts_enabled(bool on) {
   stream.write(enable);
 }
 
-void UPPipe::get_active_size(u32* width, u32* height) const {
+bool UPPipe::timing_active_size(u32* width, u32* height) const {
   const auto size = stream.read<ActiveSize>();
-  *width = size.low;
-  *height = size.high;
+  if (width) *width = size.low;
+  if (height) *height = size.high;
+  return size.word != 0;
 }
 
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
@@ -139,6 +144,21 @@ void UPPipe::learn_screen_space() {
 std::vector<u8> UPPipe::read_product_data(const char* name) { return framebuffer_.read_product_data(name); }
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 
+// Whatever stands in the way of it, the whole panel can be updated instead.
+void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
+  constexpr u32 kLargestPanel = 576;
+  const bool may_be_partial = updates_parts_ && width <= kLargestPanel && height <= kLargestPanel;
+  std::optional region = may_be_partial ? find_active_region(request, crossbar) : std::nullopt;
+  const auto is_ready = [&](UPBlock* block) { return !block->held && block->is_ready(*region); };
+  bool is_partial = region && std::ranges::all_of(blocks_, is_ready);
+  const auto program = [&](UPBlock* block) { return block->program_active_region(*region) == GXV_OK; };
+  is_partial = is_partial && map_active_region(*region) && std::ranges::all_of(blocks_, program);
+  const Rectangle margin = region && is_partial ? region->margin : Rectangle{};
+  stream.write(RegionOrigin(margin.x, margin.y));
+  stream.write(RegionSize(margin.width, margin.height));
+  stream.write(RegionEnable{is_partial});
+}
+
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   crossbar.tell_planes(planes);
@@ -146,6 +166,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)
       return status;
   const bool is_passthrough = crossbar.is_passthrough();
+  program_active_region(request, crossbar);
   blend_.program_degamma(request, crossbar);
   for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
@@ -160,19 +181,6 @@ void UPPipe::swap_flush_stream(u32 frame_index) {
   trigger.frame = frame_index;
   trigger.triggered = 1;
   stream.write(trigger);
-}
-
-void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
-  info.frame.shown_time = frame_start_;
-  if (!info.frame.counter_mask) return;
-  for (u32 i = 0; i < 3; ++i)
-    if (const u32 plane = info.frame.planes[i]; plane < kPlanes)
-      info.counters[i] = planes_[plane].read_status();
-  info.counters[3] = blend_.read_status();
-  info.counters[5] = config_.read_status();
-  if (!is_current) return;
-  info.blend_counter = info.counters[3];
-  info.configuration_counter = info.counters[5];
 }
 
 bool UPPipe::int_filter() {

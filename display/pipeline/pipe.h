@@ -39,11 +39,17 @@ class UPPipe final : public PipeServices {
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
 
   // For the host
+  static constexpr u32 kCounters = 11;
+  void enable_counters(const std::array<u32, kCounters>& wanted);  // by words other than 0
   u32 counter_mask() const { return counter_mask_; }
+  u32 read_block_status(u32 kind, u32 index);
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
-  void get_active_size(u32* width, u32* height) const;
   PipeColour& colour() { return colour_; }
   void load_calibration(std::string_view key);  // it has changed
+  bool timing_active_size(u32* width, u32* height) const;
+  UPBlock_Config& configuration() { return config_; }
+  UPBlock_Blend_v1& blender() { return blend_; }
+  UPBlock_VFTG_v1& timing_block() { return timing_; }
 
   void request_kpe() override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
@@ -53,6 +59,7 @@ class UPPipe final : public PipeServices {
  private:
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
+  void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   void swap_flush_stream(u32 frame_index);
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
@@ -64,9 +71,11 @@ class UPPipe final : public PipeServices {
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0;
   u32 frame_index_ = 0;  // programmed last
-  bool is_stopped_ = false, was_off_ = false;
+  bool is_stopped_ = false;
   bool skips_checks_ = false;
   u32 widest_downscaled_ = 576;  // source of a video
+
+  Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
 
   // A block is a member, and has its places in the orders in which all are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};

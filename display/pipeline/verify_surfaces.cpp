@@ -144,15 +144,6 @@ bool verify_source_dimensions(Layer& layer) {
   return false;
 }
 
-Rectangle common_part(const Rectangle& a, const Rectangle& b) {
-  const s64 left = std::max(a.x, b.x), top = std::max(a.y, b.y);
-  const s64 right = std::min(s64{a.x} + a.width, s64{b.x} + b.width);
-  const s64 bottom = std::min(s64{a.y} + a.height, s64{b.y} + b.height);
-  if (right <= left || bottom <= top) return {};
-  return {static_cast<s32>(left), static_cast<s32>(top), static_cast<u32>(right - left),
-          static_cast<u32>(bottom - top)};
-}
-
 bool verify_active_regions(Layer& layer, bool may_be_wide) {
   constexpr u32 kFarthest = 16383;
   if (!layer.region_count) return true;

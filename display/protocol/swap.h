@@ -1,5 +1,6 @@
 // A swap: what the host wants to see on the display, and what it is told when that has happened.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstddef>
 
@@ -12,6 +13,15 @@ struct [[gnu::packed]] Rectangle {
   bool is_empty() const { return width == 0 || height == 0; }
   bool operator==(const Rectangle&) const = default;
 };
+
+constexpr Rectangle common_part(const Rectangle& a, const Rectangle& b) {
+  const s64 left = std::max(a.x, b.x), top = std::max(a.y, b.y);
+  const s64 right = std::min(s64{a.x} + a.width, s64{b.x} + b.width);
+  const s64 bottom = std::min(s64{a.y} + a.height, s64{b.y} + b.height);
+  if (right <= left || bottom <= top) return {};
+  return {static_cast<s32>(left), static_cast<s32>(top), static_cast<u32>(right - left),
+          static_cast<u32>(bottom - top)};
+}
 
 constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
 constexpr u32 kSwapHasColour = 1u << 31;  // in the mask of enabled layers

@@ -90,8 +90,13 @@ u32 DisplayDriver::start_swap() {
   return id;
 }
 
-HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background) {
-  GXVSwap swap{.swap_id = swap_id, .enabled = kSwapHasColour, .colour = background};
+HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u32 background,
+                               const Rectangle& changed) {
+  GXVSwap swap{.swap_id = swap_id,
+               .enabled = kSwapHasColour,
+               .colour = background,
+               .active_region = changed,
+               .has_active_region = !changed.is_empty()};
   const HostSurface* surfaces[kSwapLayers]{};
   std::array<u64, kSwapLayers> addresses{};
   for (u32 i = 0; i < layers.size(); ++i) {
@@ -114,9 +119,9 @@ HostCode DisplayDriver::submit(u32 swap_id, const std::vector<Layer>& layers, u3
   return code;
 }
 
-u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background) {
+u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const Rectangle& changed) {
   const u32 id = start_swap();
-  if (const HostCode refusal = submit(id, layers, background); refusal != HostCode())
+  if (const HostCode refusal = submit(id, layers, background, changed); refusal != HostCode())
     throw std::runtime_error(print("the display refuses the swap with code %u", refusal.code));
   return id;
 }

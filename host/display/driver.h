@@ -39,8 +39,11 @@ class DisplayDriver {
   Surface allocate(u32 width, u32 height);  // 'BGRA'
 
   u32 start_swap();
-  HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0);
-  u32 show(const std::vector<Layer>& layers, u32 background = 0);  // both; throws what is refused
+  // `changed` is all that differs from the picture before, in the source of the layer; empty: anything may.
+  HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
+                  const Rectangle& changed = {});
+  u32 show(const std::vector<Layer>& layers, u32 background = 0,
+           const Rectangle& changed = {});  // both; throws what is refused
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
 
   void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap

@@ -17,7 +17,7 @@ class DisplayMachine : public Machine {
   soc::DisplayPipe pipe{chip};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
-  ManagementController controller{chip};  // which has the panel's supplies and lines
+  ManagementController controller{chip};    // which has the panel's supplies and lines
   DisplaySessions& sessions(u32 endpoint);  // of the endpoints 32 to 42
   u64 objects();                            // of all classes that the image has now; `system` is connected
 

@@ -40,7 +40,7 @@ LayerPipe::Weights LayerPipe::weights(const Storage& registers, u64 table, u32 p
   return weights;
 }
 
-LayerPipe::LayerPipe(const Storage& registers, u64 place) {
+LayerPipe::LayerPipe(const Storage& registers, u64 place, bool is_partial) {
   const auto at = [&](u64 offset) { return word(registers, place + offset); };
   const u32 control = at(0x04);
   is_on_ = control >> 31;
@@ -62,6 +62,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 place) {
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
   }
+  if (is_partial) take_part(registers, place);
   const u32 colours = at(0xE0);
   if (colours & kBypassed) return;
   constexpr u32 kOffsetFraction = 24;
@@ -76,6 +77,18 @@ LayerPipe::LayerPipe(const Storage& registers, u64 place) {
   if (colours_.changes_gamut)
     colours_.gamut = {registers, {place + 0x120, place + 0x12C, place + 0x150}, kOffsetFraction};
   if (colours_.encodes) colours_.encoding = {registers, place + 0x4118, kEncodingKnots, kOne};
+}
+
+void LayerPipe::take_part(const Storage& registers, u64 place) {
+  destination_ = area(registers, place + 0x1A0, place + 0x1A4);
+  for (u32 i = 0; i < 2; ++i) {
+    const u64 plane = place + 4 * i;
+    auto& [start, end, layout, source, across, down] = planes_[i];
+    const Area crop = area(registers, plane + 0x190, plane + 0x198);
+    across.start = (s64{word(registers, plane + 0x1A8)} << 4) - (s64{crop.x - source.x} << kSteps);
+    down.start = (s64{word(registers, plane + 0x1B0)} << 4) - (s64{crop.y - source.y} << kSteps);
+    source = crop;
+  }
 }
 
 // The source as it is turned.
@@ -100,7 +113,7 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
 }
 
 bool LayerPipe::Axis::keeps() const {
-  if (step != 1 << kSteps || expands_alpha) return false;
+  if (step != 1 << kSteps || start || expands_alpha) return false;
   for (u32 tap = 0; tap < kTaps; ++tap)
     if (weights[tap * kPhases + kPhases / 2] != (tap == kMiddle)) return false;
   return true;
@@ -114,16 +127,15 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
     const s64 last = s64{is_down ? from.height : from.width} - 1;
     for (u32 i = 0; i < length; ++i) {
       constexpr u32 kRounding = (1 << (kSteps - 1)) + (1 << (kSteps - 6));
-      const u64 position = u64{axis.step} * i + kRounding;
-      const u32 phase = position >> (kSteps - 5) & (kPhases - 1);
+      const s64 position = s64{axis.step} * i + axis.start + kRounding;
+      const u32 phase = static_cast<u32>(position >> (kSteps - 5)) & (kPhases - 1);
       for (u32 j = 0; j < (is_down ? to.width : to.height); ++j) {
         Pixel sum{};
         for (u32 tap = 0; tap < kTaps; ++tap) {
           const float weight = axis.weights[tap * kPhases + phase],
                       of_alpha = axis.alpha[tap * kPhases + phase];
           if (weight == 0 && of_alpha == 0) continue;
-          const u32 k = static_cast<u32>(
-              std::clamp<s64>(static_cast<s64>(position >> kSteps) + tap - kMiddle, 0, last));
+          const u32 k = static_cast<u32>(std::clamp<s64>((position >> kSteps) + tap - kMiddle, 0, last));
           const Pixel& pixel = is_down ? from.at(j, k) : from.at(k, j);
           for (u32 c = 0; c < 3; ++c) sum.colour[c] += weight * pixel.colour[c];
           sum.alpha += of_alpha * (axis.expands_alpha && tap == 0 ? kAlphaOffset : pixel.alpha);

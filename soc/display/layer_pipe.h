@@ -9,10 +9,10 @@ namespace soc {
 
 class LayerPipe {
  public:
-  LayerPipe(const Storage& registers, u64 place);
+  LayerPipe(const Storage& registers, u64 place, bool is_partial);  // for a part of the panel
 
   bool is_on() const { return is_on_; }
-  u32 left() const { return destination_.x; }
+  u32 left() const { return destination_.x; }  // in the part that is updated
   u32 top() const { return destination_.y; }
   u32 width() const { return destination_.width; }
   u32 height() const { return destination_.height; }
@@ -28,6 +28,7 @@ class LayerPipe {
     u32 step;  // in the source, 20 fraction bits
     Weights weights, alpha;
     bool expands_alpha;  // from a constant that stands in for the first element
+    s64 start = 0;       // in what is read
     bool keeps() const;
   };
   struct Plane {
@@ -36,6 +37,7 @@ class LayerPipe {
     Area source;
     Axis across, down;
   };
+  void take_part(const Storage& registers, u64 place);
   static Area area(const Storage& registers, u64 origin, u64 size);
   static Weights weights(const Storage& registers, u64 table, u32 plane);
 

@@ -9,6 +9,8 @@ namespace {
 constexpr u64 kTrigger = 0x4602C, kHardwareFrame = 0x46030, kFrameOutput = 0x45888, kPanelSize = 0x4802C;
 constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
 constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
+constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8;
+constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kFrameStarted = 1 << 20;
 
@@ -46,34 +48,48 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   }
 }
 
+DisplayPipe::Frame DisplayPipe::frame() const {
+  const bool is_partial = word(kPartEnabled) & 1;
+  const auto part = [&](u64 origin, u64 size) -> Part {
+    if (!is_partial) return {0, 0, low(word(kPanelSize)), high(word(kPanelSize))};
+    return {high(word(origin)), low(word(origin)), high(word(size)), low(word(size))};
+  };
+  return {part(kPartOrigin, kPartSize),
+          part(kShownOrigin, kShownSize),
+          Blender(*this),
+          {{*this, 0x5'0000, is_partial}, {*this, 0x5'8000, is_partial}}};
+}
+
 void DisplayPipe::start_frame() {
   if (!(word(kFrameOutput) & 1)) return;
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
-  const u32 size = word(kPanelSize);
-  const Frame frame{low(size), high(size), Blender(*this), {{*this, 0x5'0000}, {*this, 0x5'8000}}};
   raise(kFrameStarted);
   // Memory is read until the last line is out: a surface that is given back too early is seen.
-  chip_.core.after(kFrame * 9 / 10, [this, frame] {
-    picture = show(frame);
+  chip_.core.after(kFrame * 9 / 10, [this, frame = frame()] {
+    show(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone);
   });
 }
 
-Picture DisplayPipe::show(const Frame& frame) const {
+void DisplayPipe::show(const Frame& frame) {
   PlacedLayer layers[Blender::kInputs];
   for (u32 i = 0; i < Blender::kInputs; ++i)
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
-  const Image<Light> blended = frame.blender.blend(frame.width, frame.height, layers);
-  Picture next(frame.width, frame.height);
+  const auto& [processed, shown, blender, pipes] = frame;
+  const Image<Light> blended = blender.blend(processed.width, processed.height, layers);
+  const u32 size = word(kPanelSize);
+  if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
   Light before = blended.pixels.at(0);
-  u32 pixel = encode(before, !frame.blender.gives_light());
-  for (std::size_t i = 0; i < blended.pixels.size(); ++i) {
-    if (blended.pixels[i] != before) pixel = encode(before = blended.pixels[i], !frame.blender.gives_light());
-    next.pixels[i] = pixel;
-  }
-  return next;
+  u32 pixel = encode(before, !blender.gives_light());
+  for (u32 y = shown.top; y < shown.top + shown.height; ++y)
+    for (u32 x = shown.left; x < shown.left + shown.width; ++x) {
+      const Light& light = blended.at(x - processed.left, y - processed.top);
+      if (light != before) pixel = encode(before = light, !blender.gives_light());
+      picture.at(x, y) = pixel;
+    }
+  updated_pixels = u64{shown.width} * shown.height;
 }
 
 void DisplayPipe::raise(u32 interrupts) {

@@ -25,21 +25,26 @@ class DisplayPipe : public Storage {
   u64 read(u64 offset, int width) override { return Storage::read(offset % kRegisters, width); }
   void write(u64 offset, int width, u64 value) override;
 
-  Picture picture;  // what the panel shows
+  Picture picture;         // what the panel shows
+  u64 updated_pixels = 0;  // by the last frame
   std::function<void(const Picture&)> on_picture;
 
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
 
+  struct Part {  // of the panel
+    u32 left, top, width, height;
+  };
   struct Frame {
-    u32 width, height;
+    Part processed, shown;  // the filters may need more than is shown
     Blender blender;
     LayerPipe layers[Blender::kInputs];
   };
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }
   void start_frame();
-  Picture show(const Frame& frame) const;
+  Frame frame() const;
+  void show(const Frame& frame);
   void raise(u32 interrupts);
   void update_line();
 

@@ -223,4 +223,40 @@ TEST_F(Layers, AreLaidOverEachOther) {
   EXPECT_EQ(over(clear).at(30, 30), 0u);
   EXPECT_EQ(over(filled({1, 1, 1, 0}, 1)).at(30, 30), 0u);
 }
+
+// The host says what it has changed; the rest of the panel keeps its picture, and nobody sees a difference.
+TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
+  const struct {
+    const char* name;
+    u32 width, height;
+    Rectangle place;
+  } cases[] = {{"whole", kWidth, kHeight, {0, 0, kWidth, kHeight}},
+               {"somewhere", 200, 100, {41, 53, 200, 100}},
+               {"larger", 132, 121, {0, 0, 396, 484}},
+               {"smaller", 300, 300, {10, 20, 131, 97}}};
+  for (const auto& [name, width, height, place] : cases) {
+    SCOPED_TRACE(name);
+    host::Surface surface = driver.allocate(width, height);
+    for (u32 y = 0; y < height; ++y)
+      for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
+    show({{surface, {}, place}});
+    for (u32 i = 0; i < 8; ++i) {
+      const u32 x = random() % width, y = random() % height;
+      const Rectangle changed{static_cast<s32>(x), static_cast<s32>(y), std::min(1 + x % 40, width - x),
+                              std::min(1 + y % 30, height - y)};
+      host::Surface next = driver.allocate(width, height);
+      std::ranges::copy(surface.memory.bytes, next.memory.bytes.begin());
+      for (u32 row = 0; row < changed.height; ++row)
+        for (u32 column = 0; column < changed.width; ++column)
+          next.pixel(x + column, y + row) = 0xFF00'0000 | static_cast<u32>(random());
+      EXPECT_TRUE(driver.wait(driver.show({{next, {}, place}}, kBackground, changed)).is_shown);
+      const soc::Picture partial = machine.pipe.picture;
+      EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
+      next.description.id = 0;  // once more, and all of it
+      EXPECT_TRUE(partial == show({{next, {}, place}}));
+      EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
+      surface = next;
+    }
+  }
+}
 }  // namespace

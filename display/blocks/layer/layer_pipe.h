@@ -18,7 +18,6 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void did_stop() override;
   void will_power_off() override { needs_captured_ = true; }
   u32 read_status() override;
-  bool is_ready(ActiveRegion&) override { return false; }
 
   // What comes with the request is programmed completely, what is on the glass already only as far as it may have moved.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);

@@ -1,0 +1,29 @@
+// needs: display/pipeline/register_stream.cpp soc/storage.cpp
+#include "display/blocks/tunables.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+TEST(Tunables, AreThoseOfThePanel) {
+  const struct {
+    const char* name;
+    u32 panel, words, size;
+  } cases[] = {{"DisplayLarge", 1, 4382, 0x1C00170},   {"Disp", 1, 4382, 0x1C00170},
+               {"DisplaySmall", 2, 4382, 0x18A0144},   {"DispTargetWx71", 3, 4379, 0x1AE0160},
+               {"DispTargetWx72", 4, 4379, 0x1E4018C}, {"DispTargetWx77", 5, 4379, 0x1AE0160},
+               {"DispTargetWx78", 6, 4379, 0x1E4018C}, {"DispTargetWx79", 7, 4380, 0x19A01F6}};
+  for (const auto& [name, panel, words, size] : cases) {
+    SCOPED_TRACE(name);
+    NativePipe pipe;
+    GXV::UPBlock_Tunables_v1 tunables(pipe.stream);
+    ASSERT_TRUE(tunables.select(name));
+    EXPECT_EQ(tunables.panel(), panel);
+    EXPECT_EQ(tunables.write_tunables(), words);
+    EXPECT_EQ(pipe.registers.get(0x4802C + VelkoRegisterStream::kImmediate), size);
+  }
+  NativePipe pipe;
+  EXPECT_FALSE(GXV::UPBlock_Tunables_v1(pipe.stream).select("Television"));
+}
+}  // namespace

@@ -1,0 +1,23 @@
+#include "display/blocks/underrun_trigger.h"
+
+#include "display/library/log.h"
+#include "display/library/memory.h"
+
+namespace GXV {
+namespace {
+constexpr u64 kAddress = 0x2'1871'8000, kSize = 4096;
+constexpr u32 kEnable = 0, kSource = 0x20, kLock = 0xFB0;  // a word for each source
+constexpr u32 kKey = 0xC5AC'CE55, kSources = 6;
+}  // namespace
+
+void trigger_on_underruns(u32 mask) {
+  const auto memory = MemoryDescriptor::withAddressRange(kAddress, kSize, KSQMemoryMap::kDevice);
+  if (!memory) return;
+  log_error("Enable DU Display underrun Trigger: enable: %x mask: %x\n", 1, mask);
+  auto* const words = reinterpret_cast<volatile u32*>(memory->map(KSQMemoryMap::kDevice).data());
+  words[kLock / 4] = kKey;
+  words[kEnable / 4] = 1;
+  for (u32 i = 0; i < kSources; ++i) words[kSource / 4 + i] = mask >> i & 1;
+}
+
+}  // namespace GXV
