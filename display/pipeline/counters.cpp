@@ -8,6 +8,7 @@ void UPPipe::enable_counters(const std::array<u32, kCounters>& wanted) {
   for (u32 i = 0; i < kCounters; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
   for (UPBlock_GenPipe_v2& plane : planes_) plane.hold(wanted[0] + wanted[1] + wanted[2] != 0);
   blend_.hold(wanted[3] != 0);
+  colour_manager_.hold(wanted[4] != 0);
   config_.hold(wanted[5] != 0);
 }
 
@@ -17,6 +18,7 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
     case 1:
     case 2: return index < kPlanes ? planes_[index].read_status() : 0;
     case 3: return blend_.read_status();
+    case 4: return colour_manager_.read_status();
     case 5: return config_.read_config_status();
     default: return 0;
   }
