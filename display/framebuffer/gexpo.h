@@ -15,6 +15,8 @@
 #include "display/framebuffer/swap_reports.h"
 #include "display/library/workloop.h"
 #include "display/protocol/call.h"
+#include "display/protocol/host_figures.h"
+#include "display/protocol/status.h"
 
 // What the display is to do. States that are to stay as they are, are not given.
 struct DisplayStateRequest {
@@ -46,24 +48,32 @@ class Gexpo {
                             Out<bool> completed);
 
   GXVStatus swap_signal(u32 swap_id, u32 layer);  // the layer is ready to be shown
-  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, GXVStatus status);
+  bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result);
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id);
   GXVStatus cancel_swaps_from(u64 time);
-  GXVStatus drop_client_swaps_gated(u64 client);
+  GXVStatus drop_client_swaps_gated(const ClientContext* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
   GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 timeout);
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
-  GXVStatus disp_has_no_clients(u32* power_level);  // the host's: it is to show something harmless
+  GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
+  void disp_has_no_clients(Out<u32> power_level);  // the host's: it is to show something harmless
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }
   bool keeps_on_screen() const { return keeps_on_screen_; }
   u32 get_start_count() const { return start_count_; }
+  bool is_size_known() const { return width_ && height_; }
+  void get_display_size(Out<u32> width, Out<u32> height) const;
+  GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
+  bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
+  GXVStatus get_client_value(u32* value) const;
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
+  bool set_default_surface(const HostSurface* surface);
+  bool set_default_picture(const HostSurface* surface, double, u64) { return set_default_surface(surface); }
   void begin_stop();  // ends all waits
 
   // Set by the host
@@ -163,7 +173,7 @@ class Gexpo {
   Ref<GXV::Surface> default_framebuffer_;
   u32 last_swap_id_ = 0, last_shown_swap_id_ = 0;
   u32 width_ = 0, height_ = 0;
-  u32 start_count_ = 0;
+  u32 start_count_ = 0, client_value_ = 0;
   bool is_ready_ = false, is_stopping_ = false;
   bool keeps_on_screen_ = false;
   float edr_scale_ = 1;

@@ -81,9 +81,8 @@ bool Gexpo::disp_has_no_clients_gated() {
   return !can_blank || show_and_wait(kShowDefault);
 }
 
-GXVStatus Gexpo::disp_has_no_clients(u32* power_level) {
+void Gexpo::disp_has_no_clients(Out<u32> power_level) {
   const bool is_done = disp_has_no_clients_gated();
-  if (power_level) *power_level = power_level_;
+  if (power_level.to) *power_level.to = power_level_;
   if (is_done) call_host(driver_calls::no_clients_handled, 1);
-  return GXV_OK;
 }

@@ -33,14 +33,14 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   return GXV_OK;
 }
 
-bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64, GXVStatus status) {
-  trace(0x3180'0458, swap_id, surface_id, +status);
+bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result) {
+  trace(0x3180'0458, swap_id, surface_id, time, result.code);
   SwapRequest* const request = find_swap(swap_id);
   if (!request) return false;
   const auto* const layer = std::ranges::find_if(request->layers, [&](const GXV::Layer& each) {
     return each.surface && each.surface->id == surface_id;
   });
-  if (status == GXV_OK && layer != request->layers.end())
+  if (host_error_to_gxv_status(result.code) == GXV_OK && layer != request->layers.end())
     return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
   if (request != pending_swap_.get()) drop_swap(swap_queue_, *request, GXV::kDropped);
   return false;
@@ -91,10 +91,11 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
 }
 
 // Those under way are dropped when they end.
-GXVStatus Gexpo::drop_client_swaps_gated(u64 client) {
+GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
+  if (!client) return GXV_INVALID;
   for (SwapRequest& request : swap_queue_)
-    if (request.client == client) drop_swap(swap_queue_, request, GXV::kDropped);
-  if (pending_swap_ && pending_swap_->client == client) pending_swap_->is_cancelled = true;
+    if (request.client == client->value) drop_swap(swap_queue_, request, GXV::kDropped);
+  if (pending_swap_ && pending_swap_->client == client->value) pending_swap_->is_cancelled = true;
   return GXV_OK;
 }
 

@@ -4,6 +4,7 @@
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/protocol/host_calls.h"
+#include "display/registry/platform_functions.h"
 
 namespace {
 using Input = std::span<const u8>;
@@ -23,6 +24,7 @@ GXV::GXVBlockManager& block_data() { return pipe().block_data; }
 GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
 GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
 GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
+GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
 
 #define STUB(selector, call, answer)                                                                \
   {selector, [](Input input, Output output) {                                                       \
@@ -33,6 +35,13 @@ GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
 #define GATED_CALL(selector, target, operation, ...) \
   STUB(selector, host_calls::operation,              \
        framebuffer().workloop.runAction([&] { return target().operation(arguments...); }))
+#define GET_CALL(selector, target, member, ...) STUB(selector, host_calls::member, +target().member)
+#define SET_CALL(selector, target, member, ...) \
+  STUB(selector, host_calls::member, void(((target().member = arguments), ...)))
+#define SAME_CALL(code, operation)                                          \
+  {code, [](Input input, Output output) {                                   \
+     return link_rpc_lookup(host_calls::operation.selector)(input, output); \
+   }},
 #define FIXED_CALL(selector, signature, ...) STUB(selector, (Call<selector, signature>()), __VA_ARGS__)
 
 constexpr Stub kStubs[] = {

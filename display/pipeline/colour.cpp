@@ -1,7 +1,9 @@
 #include "display/pipeline/colour.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "display/blocks/colour/colour_manager.h"
 #include "display/colour/conversions.h"
@@ -49,6 +51,24 @@ GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
   }
   if (matrix) found->set(std::bit_cast<MatrixRecord>(*matrix));
   return GXV_OK;
+}
+
+GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
+  return get_matrix(stage == 1 ? kWhite : stage == 2 ? kPicture : kColourManager, matrix);
+}
+
+GXVStatus PipeColour::get_coefficients(u32 location, MatrixCoefficients* coefficients) {
+  MatrixRecord matrix;
+  const GXVStatus status = get_matrix(location, &matrix);
+  if (status == GXV_OK && coefficients) std::copy_n(&matrix[3], coefficients->size(), coefficients->begin());
+  return status;
+}
+GXVStatus PipeColour::set_coefficients(u32 location, const CoefficientBytes* coefficients) {
+  if (!coefficients) return GXV_INVALID;
+  MatrixRecord matrix{};
+  std::memcpy(&matrix[3], coefficients->data(), coefficients->size());
+  const auto bytes = std::bit_cast<MatrixBytes>(matrix);
+  return set_matrix(location, &bytes);
 }
 
 GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {

@@ -17,6 +17,9 @@ class PipeColour {
   // A place is the stage that a matrix is for.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
+  GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);  // by the host's numbers for some places
+  GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
+  GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // and no offsets
   GXVStatus set_compensation_enable(u32 index, u32 value);
 
   bool load_calibration(std::span<const u8> data) { return primary_.load_calibration(data); }

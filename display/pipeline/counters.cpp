@@ -1,4 +1,6 @@
 // What the pipe's blocks count in a frame, for a host that wants to know.
+#include <algorithm>
+
 #include "display/pipeline/pipe.h"
 
 namespace GXV {
@@ -24,10 +26,16 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
   }
 }
 
+void UPPipe::set_host_fraction(double rest) {
+  constexpr double kMost = ~0u;
+  host_percentage_ = static_cast<u32>(std::clamp((1 - rest) * 100, 0.0, kMost));
+}
+
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
   if (!info.frame.counter_mask) return;
   for (u32 i = 0; i < 6; ++i) info.counters[i] = read_block_status(i, i < 3 ? info.frame.planes[i] : 0);
+  info.counters[10] = host_percentage_;
   if (!is_current) return;
   info.blend_counter = info.counters[3];
   info.configuration_counter = info.counters[5];

@@ -111,7 +111,7 @@ void UPPipe::stop_frame_output() {
   for (UPBlock* const block : blocks_) block->did_stop();
 }
 
-void UPPipe::set_timing_enabled(bool on) { timing_.set_running(on); }
+bool UPPipe::set_timing_enabled(bool on) { return timing_.set_running(on); }
 bool UPPipe::change_run_mode_gated(bool) { return true; }
 
 void UPPipe::set_interrupts_enabled(bool on) {
@@ -173,6 +173,21 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
       return status;
   swap_flush_stream(frame_index);
   return GXV_OK;
+}
+
+bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
+                               InOut<std::array<u32, 3>> bytes_per_row) const {
+  UPBlock_GenPipe_v2::BootSurface surface;
+  if (!planes_[0].read_boot_surface(&surface)) return false;
+  if (format) *format = surface.format;
+  std::ranges::copy(surface.addresses, addresses.to->begin());
+  std::ranges::copy(surface.bytes_per_row, bytes_per_row.to->begin());
+  return true;
+}
+
+void UPPipe::get_largest_source(u32* width, u32* height) const {
+  if (width) *width = widest_downscaled_;
+  if (height) *height = 4096;
 }
 
 void UPPipe::swap_flush_stream(u32 frame_index) {

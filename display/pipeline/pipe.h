@@ -11,6 +11,7 @@
 #include "display/blocks/tunables.h"
 #include "display/library/event_source.h"
 #include "display/pipeline/colour.h"
+#include "display/protocol/call.h"
 
 class UnifiedPipeline;
 
@@ -26,7 +27,8 @@ class UPPipe final : public PipeServices {
   void will_power_off();
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
-  void set_timing_enabled(bool on);
+  bool set_timing_enabled(bool on);          // whether that is a change
+  bool late_init_tarmac() { return true; }   // the host's driver is there
   bool change_run_mode_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
 
   // Frames
@@ -37,16 +39,24 @@ class UPPipe final : public PipeServices {
   u32 hardware_frame() const;  // that it works on, or has worked on last
   void learn_screen_space();   // from the host's driver
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
+  void swap_flush_stream(u32 frame_index);  // the hardware shows what has been programmed
 
   // For the host
   static constexpr u32 kCounters = 11;
   void enable_counters(const std::array<u32, kCounters>& wanted);  // by words other than 0
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
+  void set_host_fraction(double rest);  // of a frame, when the host has done its part
+  u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
   void load_calibration(std::string_view key);  // it has changed
   bool timing_active_size(u32* width, u32* height) const;
+  void get_largest_source(u32* width, u32* height) const;
+  bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
+  bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
+                         InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
+  bool has_lcd_panel() const { return is_lcd; }
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
@@ -60,7 +70,6 @@ class UPPipe final : public PipeServices {
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
-  void swap_flush_stream(u32 frame_index);
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
   void int_handler();
@@ -69,7 +78,7 @@ class UPPipe final : public PipeServices {
   UPInterruptEventSource interrupt_;
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
-  u32 counter_mask_ = 0;
+  u32 counter_mask_ = 0, host_percentage_ = 0;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
   bool skips_checks_ = false;

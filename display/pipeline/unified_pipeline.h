@@ -19,6 +19,24 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);
   GXVStatus set_brightness_level(u32 level);
 
+  // For the host (host_requests.cpp)
+  u32 system_type() const;  // other than 0: not the usual device
+  GXVStatus supports_external_link(u32) const;
+  void refresh_digital_out_mode();
+  bool refresh_headless();
+  void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
+  bool set_timing_enabled(bool on);  // of the panel. False: it was so, or has no power
+  void repeat_frame();
+  bool aot_enabled() const;  // frames have times, and the core sleeps between them
+  void end_pacing();
+  GXVStatus request_backlight_modulation(u32 on);
+  GXVStatus set_brightness_correction(u32 factor);  // 16 bits behind the point
+  GXVStatus set_color_remap_mode(u32 mode);
+  GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
+  GXVStatus get_color_remap_mode(u32* mode) const;
+  GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
+  void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
+
   // For the pipe
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
@@ -43,7 +61,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void kick_swap_begin() override { swap_begin_.trigger(); }
-  GXVStatus applyProperty(u32 id, u32 value) override { return properties().setProp(id, value); }
+  void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
 
   // --- When a frame is made (pacing.cpp) ----------------------------------------------------------------------------
   void kick_frame();

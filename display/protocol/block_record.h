@@ -4,5 +4,5 @@
 
 #include "common/types.h"
 
-using BlockHeader = std::array<u64, 8>;   // parameters, as many as the call says
+using BlockHeader = std::array<u64, 8>;    // parameters, as many as the call says
 using BlockRecord = std::array<u8, 4096>;  // its first bytes

@@ -16,6 +16,7 @@
 //   T&         a large record, out
 //   T*         in and out, or null
 //   Out<T>     out only, or null
+//   InOut<T>   in and out
 #pragma once
 #include <array>
 #include <cstring>
@@ -28,6 +29,10 @@
 
 template <typename T>
 struct Out {
+  T* to;
+};
+template <typename T>
+struct InOut {
   T* to;
 };
 
@@ -136,6 +141,18 @@ struct Carried<Out<T>> : Carried<T*> {
   Out<T> argument() { return {Carried<T*>::argument()}; }
 };
 
+template <typename T>
+struct Carried<InOut<T>> : Carried<T*> {
+  static constexpr std::size_t kInput = sizeof(T);
+  static void put(Writer& input, InOut<T> value) { input.write(*value.to); }
+  static void put_flag(Writer&, InOut<T>) {}
+  static void get(Reader& output, InOut<T> value) { Carried<T*>::get(output, value.to); }
+
+  using Carried<T*>::Carried;
+  void take_flag(Reader&) {}
+  InOut<T> argument() { return {Carried<T*>::argument()}; }
+};
+
 // Zeros, on the heap if they are many: stacks are small.
 template <std::size_t length>
 struct LargeRecord : std::vector<u8> {
@@ -174,7 +191,9 @@ struct Call<code, Result(Arguments...)> {
     std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};  // in this order
     const auto give = [&](const auto&... each) { (each.give(writer), ...); };
     std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);
-    const auto perform = [&](auto&... each) -> Result { return operation(each.argument()...); };
+    const auto perform = [&](auto&... each) -> Result {
+      return static_cast<Result>(operation(each.argument()...));
+    };
     if constexpr (std::is_void_v<Result>) {
       std::apply(perform, carried);
       std::apply(give, carried);

@@ -7,3 +7,6 @@
 
 using MatrixRecord = std::array<s64, 15>;
 using MatrixBytes = std::array<u8, sizeof(MatrixRecord)>;
+
+using MatrixCoefficients = std::array<s64, 9>;  // without offsets
+using CoefficientBytes = std::array<u8, sizeof(MatrixCoefficients)>;

@@ -33,10 +33,19 @@ inline constexpr Call<'D117', bool()> may_start;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
 
+// Functions of services: bound once, then called by their handle. An asynchronous binding has a number until the host
+// calls back.
+inline constexpr Call<'D500', u32(u32 service, HostKey name, u32 function, u32 is_asynchronous)>
+    bind_function;
+inline constexpr Call<'D501', u32(u32 handle)> release_function;
+inline constexpr Call<'D502', HostCode(u32 handle, u64 argument, u64 input, u64 result)> call_function;
+
 // What the display's own service shows in the registry
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 
 inline constexpr Call<'D204', u32()> screen_space;  // ScreenSpace, of the picture
+inline constexpr Call<'D575', HostCode(Out<u32> divisor)>
+    scale_divisor;  // of the display's size for its clients
 
 // A runtime property has another value now.
 inline constexpr Call<'D300', void(u32 id, u32 value)> property_changed;

@@ -3,6 +3,7 @@
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
 #include "display/protocol/colour_record.h"
+#include "display/protocol/host_figures.h"
 #include "display/protocol/status.h"
 #include "display/protocol/surface.h"
 #include "display/protocol/swap.h"
@@ -10,10 +11,16 @@
 namespace host_calls {
 #define HOST_CALL(selector, target, operation, ...) inline constexpr Call<selector, __VA_ARGS__> operation;
 #define GATED_CALL HOST_CALL
+#define GET_CALL HOST_CALL
+#define SET_CALL HOST_CALL
+#define SAME_CALL(...)
 #define FIXED_CALL(...)
 #include "display/protocol/host_calls.inc"
 #undef HOST_CALL
 #undef GATED_CALL
+#undef GET_CALL
+#undef SET_CALL
+#undef SAME_CALL
 #undef FIXED_CALL
 static_assert(swap_submit_pyx.kInput == 2907 && swap_submit_pyx.kOutput == 5);
 }  // namespace host_calls

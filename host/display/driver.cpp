@@ -19,6 +19,10 @@ DisplayDriver::DisplayDriver(Session& session) : session(session) {
     std::ranges::copy(found->second, data.begin());
     return static_cast<u32>(found->second.size());
   });
+  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) {
+    if (divisor.to) *divisor.to = 1;
+    return HostCode();
+  });
   link.answer(driver_calls::set_figure,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });

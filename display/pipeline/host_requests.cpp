@@ -1,0 +1,68 @@
+// Small things that the host's driver asks of the framebuffer and its pipe.
+#include "display/expert/platform_expert.h"
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/pipeline/unified_pipeline.h"
+
+using GXV::RuntimeProperty;
+
+u32 UnifiedPipeline::system_type() const {
+  constexpr u32 kUsual = 0, kSecondary = 2;
+  return gxv_boot_arg("gxv_system_type", PYXExpert::instance()->getRoleField16() == 1 ? kSecondary : kUsual);
+}
+
+GXVStatus UnifiedPipeline::supports_external_link(u32) const {
+  return pipe_.is_external_link ? GXV_OK : GXV_UNSUPPORTED;
+}
+
+// The panel may have had no timings when the display was started.
+void UnifiedPipeline::refresh_digital_out_mode() {
+  u32 width = 0, height = 0;
+  if (is_size_known() || !has_timings_) return;
+  if (pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
+}
+
+bool UnifiedPipeline::refresh_headless() {
+  refresh_digital_out_mode();
+  return pipe_.is_headless;
+}
+
+bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }
+void UnifiedPipeline::repeat_frame() {
+  if (has_timings_) pipe_.swap_flush_stream(current_frame_);
+}
+
+bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
+void UnifiedPipeline::end_pacing() { static_cast<void>(properties().set(RuntimeProperty::enableAOT, false)); }
+
+GXVStatus UnifiedPipeline::request_backlight_modulation(u32 on) {
+  static_cast<void>(properties().set(RuntimeProperty::requestPixelBacklightModulation, on != 0));
+  return GXV_OK;
+}
+GXVStatus UnifiedPipeline::set_brightness_correction(u32 factor) {
+  return properties().set(RuntimeProperty::brightnessCorrectionB, factor);
+}
+
+// In which space the layers are blended.
+namespace {
+constexpr u32 kRemapModes = 5;
+}
+GXVStatus UnifiedPipeline::set_color_remap_mode(u32 mode) {
+  return mode < kRemapModes ? properties().set(RuntimeProperty::blendOutCSCMethod, mode) : GXV_INVALID;
+}
+GXVStatus UnifiedPipeline::get_color_remap_mode(u32* mode) const {
+  constexpr u32 kNone = 6;
+  if (!mode) {
+    log_error("%s: ERROR: mode is NULL\n", __func__);
+    return GXV_INVALID;
+  }
+  *mode = kNone;
+  if (!pipe_.is_external_link) return GXV_UNSUPPORTED;
+  const u32 method = pipe_.properties.get(RuntimeProperty::blendOutCSCMethod);
+  if (method >= kRemapModes) {
+    log_error("%s: internal error -- Failed to translate CSC mode enum\n", __func__);
+    return GXV_ERROR;
+  }
+  *mode = method;
+  return GXV_OK;
+}

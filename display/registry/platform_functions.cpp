@@ -1,0 +1,81 @@
+#include "display/registry/platform_functions.h"
+
+#include <utility>
+
+#include "display/library/log.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+#include "kernel/host/crashlog.h"
+
+namespace GXV {
+
+Ref<UPVAFProxy> UPVAFProxy::withService(u32 service, const char* name, u32 function) {
+  if (const u32 handle = call_host(driver_calls::bind_function, service, name, function, false))
+    return make<UPVAFProxy>(function, handle);
+  log_error("%s: %s is not bound\n", __func__, name);
+  return nullptr;
+}
+
+GXVStatus UPVAFProxy::withServiceAsync(u32 service, const char* name, u32 function, Bound bound) {
+  return PlatformFunctionRelay::instance().bind(service, name, function, std::move(bound));
+}
+
+UPVAFProxy::~UPVAFProxy() { call_host(driver_calls::release_function, handle_); }
+
+GXVStatus UPVAFProxy::call(u64 argument, u64 input, u64* result) const {
+  return PlatformFunctionRelay::instance().callPlatformFunction(handle_, function_, argument, input, result);
+}
+
+PlatformFunctionRelay& PlatformFunctionRelay::instance() {
+  static PlatformFunctionRelay relay;
+  return relay;
+}
+
+// The host may tell of the binding before its answer is read here, on another stream: it finds the record then.
+GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound) {
+  const LockGuard lock(lock_);
+  const u32 id = call_host(driver_calls::bind_function, service, name, function, true);
+  if (!id) {
+    log_error("%s: %s is not bound\n", "withServiceAsync", name);
+    return GXV_ERROR;
+  }
+  if (id <= kBindings) bindings_[id - 1] = std::move(bound);
+  return GXV_OK;
+}
+
+void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 function) {
+  if (id == 0 || id > kBindings) KSQ_abort("%s: invalid ID: %u", __func__, id);
+  const UPVAFProxy::Bound bound = [&] {
+    const LockGuard lock(lock_);
+    return std::exchange(bindings_[id - 1], nullptr);
+  }();
+  if (!bound) KSQ_abort("%s: no callback found", __func__);
+  if (!is_bound) call_host(driver_calls::release_function, id);
+  bound(is_bound ? make<UPVAFProxy>(function, id) : nullptr);
+}
+
+GXVStatus PlatformFunctionRelay::callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input,
+                                                      u64* result) {
+  u64 place = 0;  // that the host knows
+  if (function == kLcd) {
+    lcd_result_ = result;
+    input = 0;
+  } else if (function == kCompensation) {
+    compensation_result_ = result;
+  } else {
+    place = reinterpret_cast<u64>(result);
+  }
+  return host_error_to_gxv_status(
+      call_host(driver_calls::call_function, handle, argument, input, place).code);
+}
+
+void PlatformFunctionRelay::complete(u32 function, u64 value, u64 result) {
+  if (function == kLcd) {
+    if (u64* const place = std::exchange(lcd_result_, nullptr)) *place = result;
+    if (lcd_completion_) lcd_completion_(value != 0);
+  } else if (function == kCompensation) {
+    if (u64* const place = std::exchange(compensation_result_, nullptr)) *place = static_cast<u32>(value);
+  }
+}
+
+}  // namespace GXV

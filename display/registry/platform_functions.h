@@ -1,0 +1,59 @@
+// Functions of the host's services that control hardware of the display. Whoever needs one binds it once, by the
+// service and its name, and calls it then:
+//
+//   const auto enable = UPVAFProxy::withService('PROV', "function-lcd_enable", 'LCDf');
+//   if (enable) enable->call(on, 0, nullptr);
+#pragma once
+#include <array>
+#include <functional>
+
+#include "display/library/ref_counted.h"
+#include "display/protocol/status.h"
+#include "kernel/threads/lock.h"
+
+namespace GXV {
+
+class UPVAFProxy : public RefCounted {
+ public:
+  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // null: the host has no such function
+
+  static Ref<UPVAFProxy> withService(u32 service, const char* name, u32 function);  // null: the same
+  static GXVStatus withServiceAsync(u32 service, const char* name, u32 function, Bound bound);
+
+  UPVAFProxy(u32 function, u32 handle) : function_(function), handle_(handle) {}
+  u32 type_tag() const override { return 'VAFP'; }
+
+  // The result of some functions comes later, with a call of the host: its place must last until then.
+  GXVStatus call(u64 argument, u64 input, u64* result) const;
+
+ private:
+  ~UPVAFProxy() override;
+
+  const u32 function_, handle_;
+};
+
+// What waits for the host: bindings, and results.
+class PlatformFunctionRelay {
+ public:
+  static constexpr u32 kLcd = 'LCDf', kCompensation = 'PCCf';
+
+  static PlatformFunctionRelay& instance();
+
+  GXVStatus bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound);
+  GXVStatus callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input, u64* result);
+  void set_lcd_completion(std::function<void(bool)> completion) { lcd_completion_ = std::move(completion); }
+
+  // For the host
+  void allocate_record_callback(u32 id, bool is_bound, u32 function);
+  void complete(u32 function, u64 value, u64 result);
+
+ private:
+  static constexpr u32 kBindings = 32;  // numbered from 1
+
+  _ksq_lock lock_;  // guards the bindings
+  std::array<UPVAFProxy::Bound, kBindings> bindings_;
+  u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
+  std::function<void(bool)> lcd_completion_;
+};
+
+}  // namespace GXV

@@ -1,0 +1,116 @@
+// needs: images/dispfw
+// Everything that the host's driver may ask of the framebuffer, in any order.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/display/machine.h"
+#include "host/text.h"
+
+namespace {
+struct HostCall {
+  u32 selector;
+  std::size_t input, output;
+};
+constexpr HostCall kCalls[] = {
+#define HOST_CALL(selector, target, operation, ...) \
+  {selector, host_calls::operation.kInput, host_calls::operation.kOutput},
+#define GATED_CALL HOST_CALL
+#define GET_CALL HOST_CALL
+#define SET_CALL HOST_CALL
+#define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
+#define FIXED_CALL(selector, signature, ...) \
+  {selector, Call<selector, signature>::kInput, Call<selector, signature>::kOutput},
+#include "display/protocol/host_calls.inc"
+};
+
+struct HostCalls : testing::Test {
+  HostCalls() {
+    machine.session.boot();
+    driver.connect();
+  }
+
+  std::vector<u8> transmit(u32 selector, std::vector<u8> input) {
+    const auto found = std::ranges::find(kCalls, selector, &HostCall::selector);
+    input.resize(found->input);
+    std::vector<u8> output(found->output);
+    link.transmit(selector, input, output);
+    return output;
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  host::DisplayLink& link = driver.link;
+  std::mt19937 random{1};
+};
+
+TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
+  u32 width = 0, height = 0;
+  link.call(host_calls::get_largest_source, &width, &height);
+  EXPECT_EQ(std::pair(width, height), std::pair(576u, 4096u));
+  link.call(host_calls::get_largest_source, nullptr, &height);
+  link.call(host_calls::set_active_size, 100, 200);
+  link.call(host_calls::get_active_size, &width, &height);
+  EXPECT_EQ(std::pair(width, height), std::pair(100u, 200u));
+  link.call(host_calls::timing_active_size, &width, &height);
+  EXPECT_EQ(std::pair(width, height), std::pair(396u, 484u));
+
+  link.call(host_calls::set_host_fraction, 0.25);
+  EXPECT_EQ(link.call(host_calls::host_percentage), 75u);
+  link.call(host_calls::set_host_fraction, -1e300);
+  EXPECT_EQ(link.call(host_calls::host_percentage), ~0u);
+
+  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) { return *divisor.to = 3, HostCode(); });
+  ScaledSize size;
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode());
+  EXPECT_EQ(size, (ScaledSize{484 / 3.f, 132}));
+  link.answer(driver_calls::scale_divisor, [](Out<u32> divisor) { return *divisor.to = 0, HostCode(); });
+  EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode(GXV_NOT_FOUND));
+
+  constexpr std::array<u64, 4> kHalfAgain{0x18000};
+  constexpr u32 kEdrScale = 6;
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), HostCode());
+  EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostCode(GXV_INVALID));
+}
+
+TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
+  constexpr HostCode kFailed(GXV_UNSUPPORTED);
+  const host::Surface surface = driver.allocate(64, 64);
+  const auto submit = [&] {
+    const u32 id = driver.start_swap();
+    const GXVSwap swap{.swap_id = id,
+                       .surface_ids = {surface.description.id},
+                       .source = {{0, 0, 64, 64}},
+                       .destination = {{0, 0, 64, 64}},
+                       .enabled = 1};
+    link.call(host_calls::swap_submit_pyx, &swap, &surface.description, nullptr, nullptr, nullptr,
+              {surface.memory.address}, false, 0.0, 0, Out<bool>{nullptr});
+    return id;
+  };
+  const u32 signalled = submit(), dropped = submit();
+  EXPECT_FALSE(link.call(host_calls::signal_surface_gated, dropped, surface.description.id, 0, kFailed));
+  EXPECT_FALSE(driver.wait(dropped).is_shown);
+  EXPECT_FALSE(driver.completions.contains(signalled));
+  EXPECT_TRUE(link.call(host_calls::signal_surface_gated, signalled, surface.description.id, 0, HostCode()));
+  EXPECT_TRUE(driver.wait(signalled).is_shown);
+}
+
+TEST_F(HostCalls, ComeInAnyOrder) {
+  // They end the display's work, or belong to something that the firmware has asked for.
+  constexpr u32 kLeftOut[] = {'A300', 'A400', 'A402', 'A403', 'A500'};
+  for (u32 i = 0; i < 3000; ++i) {
+    const HostCall& next = kCalls[random() % std::size(kCalls)];
+    if (std::ranges::count(kLeftOut, next.selector)) continue;
+    std::vector<u8> input(next.input);
+    const u32 largest = random() % 3 ? 4 : 256;
+    for (u8& byte : input) byte = random() % 4 ? 0 : static_cast<u8>(random() % largest);
+    if (next.selector == 'A459') input[8] |= 0x80;  // nobody would end the wait
+    SCOPED_TRACE(host::characters(next.selector, 4));
+    transmit(next.selector, input);
+  }
+  u32 level;
+  link.call(host_calls::set_power_state_gated, u64{1}, true, Out<u32>{&level});
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
+}
+}  // namespace
