@@ -4,14 +4,12 @@
 
 #include "common/reader.h"
 #include "sense/platform/dock/packet.h"
+#include "soc/append.h"
 
 namespace host {
 namespace {
-template <typename T>
-void append(std::vector<u8>& bytes, const T& value) {
-  const u8* const first = reinterpret_cast<const u8*>(&value);
-  bytes.insert(bytes.end(), first, first + sizeof value);
-}
+using soc::append;
+
 std::vector<u8> to_vector(std::span<const std::byte> bytes) {
   const u8* const first = reinterpret_cast<const u8*>(bytes.data());
   return {first, first + bytes.size()};

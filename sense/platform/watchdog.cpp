@@ -8,6 +8,8 @@
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 
+WatchdogStatistics wdg_statistics;
+
 namespace {
 union TimerControl {
   static constexpr u64 offset = 0;
@@ -27,23 +29,14 @@ struct Record {
   char name[9];
   void (*expired)(u32 id);
 };
-constexpr u32 kRecords = 4;
-Record records[kRecords];
+Record records[kWatchdogs];
 u32 registered;
 bool is_ready;
 
-struct {
-  u32 expiries, refusals;
-} totals;
-struct {
-  u32 expiries[kRecords], reserved[12];
-} statistics;
-static_assert(sizeof totals == 8 && sizeof statistics == 64);
-
 bool start() {
   if (KSQ_dev_map_registers(&watchdog_timer) != KSQ_ST_OK) return false;
-  comm_counters_set(kWatchdogCounters, totals);
-  comm_counters_set(kWatchdogExpiries, statistics);
+  comm_counters_set(kWatchdogCounters, wdg_statistics.totals);
+  comm_counters_set(kWatchdogExpiries, wdg_statistics.of_each);
   KSQ_interrupt_attach(
       watchdog_timer_line, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
@@ -57,8 +50,8 @@ bool start() {
 START(watchdog, start);
 
 u32 wdg_register(const wdg_config* config) {
-  if (!is_ready || registered == kRecords) {
-    ++totals.refusals;
+  if (!is_ready || registered == kWatchdogs) {
+    ++wdg_statistics.totals.refusals;
     return kNoWatchdog;
   }
   Record& record = records[registered];
@@ -89,8 +82,8 @@ void wdg_check_timer() {
     record.count = record.count + 1;
     if (record.count < record.limit) continue;
     record.count = 0;
-    ++statistics.expiries[id];
-    ++totals.expiries;
+    ++wdg_statistics.of_each.expiries[id];
+    ++wdg_statistics.totals.expiries;
     record.expired(id);
   }
 }

@@ -8,7 +8,17 @@ struct wdg_config {
   void (*expired)(u32 id);  // in interrupt context; null: the image stops
   char name[8];
 };
-constexpr u32 kNoWatchdog = ~0u;
+constexpr u32 kNoWatchdog = ~0u, kWatchdogs = 4;
+
+extern struct WatchdogStatistics {
+  struct {
+    u32 expiries, refusals;
+  } totals;
+  struct {
+    u32 expiries[kWatchdogs], reserved[12];
+  } of_each;
+} wdg_statistics;
+static_assert(sizeof wdg_statistics == 72);
 
 u32 wdg_register(const wdg_config* config);  // its id; it is not armed
 void wdg_set_active(u32 id, u32 on);

@@ -2,6 +2,7 @@
 
 #include "sense/touch/clean/frames.h"
 #include "sense/touch/clean_link/packets.h"
+#include "soc/append.h"
 #include "soc/sense/touch_controller.h"
 
 namespace soc {

@@ -5,6 +5,7 @@
 #include "sense/touch/raw/glass/frame.h"
 #include "sense/touch/raw/glass/glass.h"
 #include "sense/touch/raw/link/packets.h"
+#include "soc/append.h"
 #include "soc/sense/touch_controller.h"
 
 namespace soc {

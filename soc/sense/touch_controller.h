@@ -72,10 +72,4 @@ std::unique_ptr<TouchController> raw_touch_controller(Surroundings& chip, TouchC
 // Whose frames show only what touches.
 std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls);
 
-template <typename T>
-void append(std::vector<u8>& bytes, const T& record) {
-  const auto* const first = reinterpret_cast<const u8*>(&record);
-  bytes.insert(bytes.end(), first, first + sizeof record);
-}
-
 }  // namespace soc

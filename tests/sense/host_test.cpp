@@ -54,17 +54,41 @@ TEST_F(SensingHostTest, FinishesAPacketBeforeItUsesTheRing) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// Reports that exist are asked for more often, with any data and any length that fits.
-void ask_anything(host::SensingHost& host) {
+// Everything that measures is to measure, whatever stopped it.
+void measure_everything(host::SensingHost& host, u32 round) {
+  constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;
+  constexpr u8 kHeartRateModes[] = {6, 1, 7, 5, 15};
+  const auto set = [&](CommInterface interface, u8 report, const Bytes& data) {
+    if (host.devices.contains(interface)) ignore(host.set(interface, report, data).status);
+  };
+  for (const auto& [interface, device] : host.devices) ignore(host.trigger(interface));
+  set(kOptical, kDirect, {0});
+  set(kKelsund, kDirect, {0});
+  set(kOptical, kAllFrames, {0xFF, 0xFF, 0xFF, 0x0F});
+  set(kTelurix, kMode, {kHeartRateModes[round % std::size(kHeartRateModes)]});
+  set(kFerrane, kMode, {1});
+  set(kVandrel, kMode, {static_cast<u8>(round % 3)});
+  set(kKelsund, kMode, {2});
+}
+
+// Reports that exist are asked for more often, with any data and any length that fits, while frames arrive and the host
+// sleeps from time to time.
+void ask_anything(host::SensingMachine& machine) {
+  host::SensingHost& host = machine.host;
   std::mt19937 random(3);
   std::vector<std::pair<CommInterface, u8>> known;
   std::map<IoStatus, u32> answers;
   std::vector<CommInterface> interfaces{kComm};
   for (const auto& [interface, device] : host.devices) interfaces.push_back(interface);
-  for (u32 i = 0; i < 4000; ++i) {
-    constexpr u32 kFramesArrive = 1000;
-    if (i == kFramesArrive)
-      for (const auto& [interface, device] : host.devices) ignore(host.trigger(interface));
+  u32 frames = 0;
+  host.on_report = [&](const host::SensingReport& report) {
+    frames += report.interface == kOptical && report.bytes[0] >= 0x50 && report.bytes[0] <= 0x58;
+  };
+  constexpr u32 kRound = 400;
+  for (u32 i = 0; i < 10 * kRound; ++i) {
+    if (i % kRound == kRound / 2) measure_everything(host, i / kRound);
+    if (i % kRound > kRound / 2) machine.session.run_for(random() % 2 * soc::kMillisecond);
+    if (random() % 50 == 0) host.sleep_for(random() % 20 * soc::kMillisecond);
     std::pair asked{interfaces[random() % interfaces.size()], static_cast<u8>(random())};
     if (!known.empty() && random() % 4) asked = known[random() % known.size()];
     Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));
@@ -80,6 +104,7 @@ void ask_anything(host::SensingHost& host) {
     ++answers[answer.status];
   }
   EXPECT_GT(answers[IoStatus::ok], 200u);
+  EXPECT_GT(frames, 100u);
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 TEST(SensingImages, AnswerWhateverTheyAreAsked) {
@@ -88,7 +113,7 @@ TEST(SensingImages, AnswerWhateverTheyAreAsked) {
     host::SensingMachine machine(image);
     machine.session.boot();
     machine.session.run_for(100 * soc::kMillisecond);
-    ask_anything(machine.host);
+    ask_anything(machine);
   }
 }
 

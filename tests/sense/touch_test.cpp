@@ -9,6 +9,7 @@
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
 #include "sense/touch/contacts/contact_report.h"
+#include "soc/append.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;

@@ -1,5 +1,4 @@
-// What has happened on the link to the touch controller. The host reads link_statistics(); the longer `_zembla_log` is for
-// the developer with a debugger.
+// What has happened on the link to the touch controller: link_statistics(), and in more detail `_zembla_log`.
 #pragma once
 #include "sense/touch/device/kind.h"
 

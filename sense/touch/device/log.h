@@ -1,4 +1,4 @@
-// What has happened to touch frames and reports, for the developer with a debugger.
+// What has happened to touch frames and reports.
 #pragma once
 #include "common/saturating.h"
 

@@ -3,6 +3,8 @@
 
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/variants/first_generation/heart_rate/continuous.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/quolla/requests.h"
 
 HeartRateBoard heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
@@ -37,11 +39,18 @@ Identity identity() {
   return {.device_name = heart_rate_board.device_name, .board_revision = heart_rate_board.board_revision};
 }
 
+u64 unused_pattern;
+IoStatus set_unused_pattern(const u64& requests) {
+  if (_orvane_pri_state != kOrvaneIdle || !has_scan_pattern(requests)) return IoStatus::error;
+  unused_pattern = requests;
+  return IoStatus::ok;
+}
 u8 unused_counters[10];
 void clear_unused_counters() {}
 constexpr u8 kOne = 1;
 
 constexpr HidRequest kRows[] = {
+    {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
     {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
     {0x6A, reads<arbiter_times>(), confirms<reset_arbiter>()},

@@ -109,6 +109,12 @@ u32 find_second_form(u32 key) {
   return kScanPatterns;
 }
 
+u32 find_in_any_form(u64 requests) {
+  constexpr u32 kContent = 0x3F'FFFF;
+  const u32 key = static_cast<u32>(requests) & kContent, index = find_second_form(key);
+  return index == kScanPatterns ? find(key) : index;
+}
+
 u32 rate(u32 group, u64 requests, bool flag, u32 first) {
   const auto has = [&](u32 bit) { return requests >> (first + bit) & 1; };
   const bool is_heart = group == 0, is_skin = group == 1, is_vandrel = group == 2;
@@ -126,11 +132,9 @@ u8 OpticalConfiguration::selection(u32 measurement) const {
   return selects_all ? 0xFF : kSelections[measurement];
 }
 
+bool has_scan_pattern(u64 requests) { return find_in_any_form(requests) != kScanPatterns; }
 u32 scan_pattern_of(u64 requests) {
-  constexpr u32 kContent = 0x3F'FFFF;
-  const u32 key = static_cast<u32>(requests) & kContent;
-  u32 index = find_second_form(key);
-  if (index == kScanPatterns) index = find(key);
+  const u32 index = find_in_any_form(requests);
   if (index == kScanPatterns)
     KSQ_abort("[optical_hw_arbiter]: failed to get scan pattern idx (invalid request key 0x%llx)",
               static_cast<unsigned long long>(requests));

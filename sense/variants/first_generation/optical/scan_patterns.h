@@ -29,7 +29,8 @@ struct OpticalConfiguration {
       u32 measurement) const;  // of its sub-measurements, a bit each; the high half counts, or the low one
 };
 
-u32 scan_pattern_of(u64 requests);  // unknown ones stop the image
+bool has_scan_pattern(u64 requests);
+u32 scan_pattern_of(u64 requests);  // one without stops the image
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 

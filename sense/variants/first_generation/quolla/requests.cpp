@@ -55,7 +55,7 @@ IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   constexpr std::size_t kLongest = 89;
   Reader reader(std::as_bytes(data));
   const u32 lists = reader.read<u8>();
-  if (data.size() > kLongest || lists > set_up.pattern_count) return IoStatus::bad_argument;
+  if (data.empty() || data.size() > kLongest || lists > set_up.pattern_count) return IoStatus::bad_argument;
   for (u32 i = 0; i < lists; ++i) {
     const u32 number = reader.read<u8>(), count = reader.read<u8>();
     const auto entries = reader.take(count);
@@ -120,7 +120,7 @@ template <typename Value, auto write>
 IoStatus set_slots(std::span<const u8> data) {
   Reader reader(std::as_bytes(data));
   const u32 entries = reader.read<u8>();
-  if (entries > set_up.slot_count) return IoStatus::bad_argument;
+  if (data.empty() || entries > set_up.slot_count) return IoStatus::bad_argument;
   for (u32 i = 0; i < entries; ++i) {
     const u32 slot = reader.read<u8>();
     const Value value = reader.read<Value>();

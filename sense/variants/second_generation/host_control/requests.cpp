@@ -6,6 +6,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
 #include "sense/platform/votes.h"
+#include "sense/platform/watchdog.h"
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
@@ -31,6 +32,7 @@ IoStatus set_wake_mode(const u8& mode) {
 }
 
 constexpr HidRequest kRows[] = {
+    {0x68, alone(reads(wdg_statistics)), clears<[] { wdg_statistics = {}; }>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
     {0xC1, reads(comm_wake_mode), writes<set_wake_mode>()},
