@@ -6,6 +6,8 @@
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/elevation/protocol.h"
+#include "hub/motion/fall/recorder.h"
+#include "hub/motion/fall/statistics.h"
 #include "hub/motion/impact/protocol.h"
 
 namespace host {
@@ -82,6 +84,67 @@ std::string describe(const TesselRecord& report) {
                report.stream);
 }
 
+std::string describe(const ImpactReport& report) {
+  constexpr const char* kAlerts[] = {"", ", alert", ", alert cancelled", ", alert answered"};
+  const FallImpactRecord& impact = report.impact;
+  return print("%s of %.1f g%s",
+               impact.isFall       ? "fall"
+               : impact.isNearFall ? "near fall"
+                                   : "impact",
+               impact.peakMagnitude(), kAlerts[static_cast<u8>(impact.alertStatus) & 3]);
+}
+std::string describe(const FallStatusReport& report) {
+  constexpr struct {
+    u64 reason;
+    const char* text;
+  } kReasons[] = {{kImpactComplete, "is looked at"},
+                  {kAlreadyWatching, "belongs to one before"},
+                  {kTooWeak, "too weak"},
+                  {kNotOnGround, "no ground"},
+                  {kEvenJolts, "even jolts"},
+                  {kNotClassified, "no fall"},
+                  {kNotFromBicycle, "not from a bicycle"},
+                  {kAlreadyAlerted, "after an alert"},
+                  {kMachineOff, "nobody watches"},
+                  {7 * kRhythm0, "the wearer goes on in a rhythm"},
+                  {kRegularPeaks, "regular jolts follow"},
+                  {kNoMotionAtAll, "the device lies somewhere"},
+                  {kRegularTurns, "the arm swings"},
+                  {kNotStill, "the wearer moves"},
+                  {kRestless, "too many jolts follow"},
+                  {kNotThisMachine, "the other machine's"},
+                  {kRodeOn | kKeptCycling, "the wearer rides on"},
+                  {kCancelledUnsent, "the wearer recovers"},
+                  {kEmergency | kEmergencyUnsent, "an emergency"}};
+  std::string line = "impact:";
+  for (const auto& [reason, text] : kReasons)
+    if (report.reason & reason) line += (line.back() == ':' ? " " : ", ") + std::string(text);
+  return line;
+}
+std::string describe(const EarlyEvaluationReport& report) {
+  return print("ten seconds after an impact: rhythms %.2f %.2f %.2f, %d hard peaks", report.readings[0],
+               report.readings[1], report.readings[2], static_cast<s32>(report.peakCount));
+}
+std::string describe(const FallDistanceReport& report) { return print("fell %.2f m", report.distance); }
+std::string describe(const PeakHistogram& report) { return print("%u impacts by their peaks", report.count); }
+std::string describe(const JerkHistogram& report) { return print("%u impacts by their jerks", report.count); }
+std::string describe(const ImpactCodes& report) { return print("peaks of %u impacts", report.count); }
+std::string describe(const RecordingReport& report) {
+  return print("recorded: piece %u of block %u of stream %u", report.piece, report.block, report.stream);
+}
+std::string describe(const FastRecording& report) {
+  return print("recorded: fast accelerometer at %.3f s", seconds(report.time));
+}
+std::string describe(const TurnRecording& report) {
+  return print("recorded: gyroscope at %.3f s", seconds(report.time));
+}
+std::string describe(const AttitudeRecording& report) {
+  return print("recorded: attitude at %.3f s", seconds(report.time));
+}
+std::string describe(const PressureRecording& report) {
+  return print("recorded: pressure %.1f Pa at %.3f s", report.pressure, seconds(report.time));
+}
+
 std::string describe(const ShortReport& report) {
   switch (report.code) {
     case ShortReport::kBadConfiguration: return "bad configuration";
@@ -89,6 +152,8 @@ std::string describe(const ShortReport& report) {
     case ShortReport::kFallState: return print("fall state %u %u", report.value, report.second);
     case ShortReport::kQuiet: return print("quiet state %u", report.value);
     case ShortReport::kSki: return report.value == 1 ? "the lift has arrived" : "the descent begins";
+    case ShortReport::kRecordingBegins: return "recorded: an impact";
+    case ShortReport::kRecordingEnds: return "recorded: until here";
   }
   return {};
 }
@@ -112,7 +177,9 @@ std::string describe_motion_report(std::span<const std::byte> report) {
                       CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics,
                       GyroTemperatureReport, GyroEstimationReport, GyroBiasReport, GyroscopeReport,
                       GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport, HeightReport,
-                      SegmentReport, TesselRecord>(report);
+                      SegmentReport, TesselRecord, ImpactReport, FallStatusReport, EarlyEvaluationReport,
+                      FallDistanceReport, PeakHistogram, JerkHistogram, ImpactCodes, RecordingReport,
+                      FastRecording, TurnRecording, AttitudeRecording, PressureRecording>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

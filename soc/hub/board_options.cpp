@@ -42,6 +42,7 @@ constexpr struct {
     {"cycling", [](auto& options) { options.movement = Wrist::cycling; }},
     {"exercising", [](auto& options) { options.movement = Wrist::exercising; }},
     {"fidgeting", [](auto& options) { options.movement = Wrist::fidgeting; }},
+    {"tumbling", [](auto& options) { options.movement = Wrist::tumbling; }},
 };
 }  // namespace
 

@@ -42,6 +42,18 @@ Pose fall(const Pose& from, double time) {
   return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
 }
 
+// The ground is a hard spring.
+Pose tumble(const Pose& from, double time) {
+  constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
+  constexpr Space kPull{5, 4, -kGravity};
+  const double falls = std::min(time, kFall), lies = std::max(time - kFall, 0.0);
+  const double bounces = std::exp(-lies / kRest) * std::sin(kPulsation * lies) / kPulsation;
+  const double turned = 1.6 * ease(time / kFall) - 0.8 * ease(lies / 0.5);
+  const double breath = 0.01 * std::sin(kBreath * lies);
+  return {from.position + (falls * falls / 2 + kFall * bounces) * kPull,
+          from.orientation * turn({0.3 * turned, 0, -turned}) * turn({breath, 8 * bounces, 5 * bounces})};
+}
+
 // On foot: the body goes up and down with each step, the arm swings once in two.
 struct Gait {
   double steps_per_second;
@@ -116,6 +128,7 @@ Pose move(const Phase& phase, const Pose& from, double time) {
     case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
     case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);
+    case Wrist::tumbling: return tumble(from, time);
     case Wrist::cycling: return handle(kCycle, phase, from, time);
     case Wrist::exercising: return handle(kExercise, phase, from, time);
     case Wrist::fidgeting: return handle(kFidget, phase, from, time);

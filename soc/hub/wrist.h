@@ -34,6 +34,7 @@ class Wrist {
     cycling,     // the road shakes it
     exercising,  // it pushes and pulls
     fidgeting,   // as at a desk
+    tumbling,    // a hard fall, hand first; then the wearer lies there, and breathes
   };
   struct Phase {
     Movement movement;

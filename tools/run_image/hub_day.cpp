@@ -13,6 +13,7 @@
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
+#include "hub/motion/fall/reports.h"
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
@@ -120,4 +121,26 @@ void show_day(host::HubMachine& machine) {
   std::cout << host::table(rows) << "the motion algorithms' log ends like this:\n";
   for (const std::string& line : std::span(told.log).last(std::min<u64>(told.log.size(), 10)))
     std::cout << "  " << line.substr(0, line.find('\n')) << '\n';
+}
+
+// What is recorded around the impact is left out.
+void show_fall(host::HubMachine& machine) {
+  auto& motion = machine.driver.service("qvra");
+  ignore(motion.command(kMotionCommand, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))
+             .status);
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 13.5}});
+  machine.session.run_for(7 * soc::kSecond);
+  motion.reports.clear();
+  const soc::Time start = machine.chip.now();
+  machine.session.run_for(13.5 * soc::kSecond);
+
+  std::cout << "\nthe wearer falls at " << host::seconds(start) << ", and lies there:\n";
+  constexpr u8 kTold[] = {ImpactReport{}.code, FallStatusReport{}.code, EarlyEvaluationReport{}.code,
+                          FallDistanceReport{}.code, MotionAlarmReport{}.code};
+  host::Rows rows;
+  for (const auto& report : std::exchange(motion.reports, {}))
+    if (std::ranges::count(kTold, std::to_integer<u8>(report.data.at(0))))
+      rows.push_back({print("%.6f", 1e-6 * static_cast<double>(report.time)),
+                      host::describe_motion_report(report.data)});
+  std::cout << host::table(rows);
 }

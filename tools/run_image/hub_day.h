@@ -3,3 +3,4 @@
 #include "host/hub/machine.h"
 
 void show_day(host::HubMachine& machine);
+void show_fall(host::HubMachine& machine);

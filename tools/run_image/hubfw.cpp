@@ -188,6 +188,7 @@ const Demonstration demonstration("hubfw", [](host::Machine& any) {
   speak_with_application(machine);
   show_motion(machine);
   show_day(machine);
+  show_fall(machine);
   show_sounds(machine);
   show_taps(machine);
   show_ranging(machine);

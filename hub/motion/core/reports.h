@@ -14,7 +14,15 @@ struct [[gnu::packed]] PingReport {
 };
 
 struct [[gnu::packed]] ShortReport {
-  enum Code : u8 { kBadConfiguration = 6, kWakeRequest = 8, kFallState = 13, kQuiet = 28, kSki = 34 };
+  enum Code : u8 {
+    kBadConfiguration = 6,
+    kWakeRequest = 8,
+    kFallState = 13,
+    kQuiet = 28,
+    kSki = 34,
+    kRecordingEnds = 35,
+    kRecordingBegins = 48,
+  };
   Code code;
   u8 value = 0, second = 0;
   u8 unused[5]{};

@@ -15,6 +15,7 @@ enum class WakeReason : u8 {
   ski = 7,
   fall = 8,
   session = 9,
+  recording = 10,
   impact = 11,
 };
 

@@ -15,7 +15,11 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
     if (!count() || gravity.y > at(peak_).y) peak_ = count();
     QVRRingBuffer::push(gravity);
   }
-  constexpr void clear() { *this = {}; }
+  constexpr void clear() {
+    QVRRingBuffer::clear();
+    all_ = recent_ = first_ = {};
+    peak_ = 0;
+  }
 
   const VectorSums& all() const { return all_; }
   const VectorSums& recent() const { return recent_; }  // the last 20

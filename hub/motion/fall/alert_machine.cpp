@@ -1,0 +1,241 @@
+#include "hub/motion/fall/alert_machine.h"
+
+#include "hub/motion/core/log.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000;
+constexpr float kStrong = 24;  // g
+u16 evaluations = 0;           // of both machines
+}  // namespace
+
+using Self = FallAlertStateMachine;
+constinit const std::array<Self::Machine::Transition, 21> Self::kRows = {{
+    {kIdle, kFallDetected, kEvaluating, nullptr, &Self::begin},
+
+    {kEvaluating, kEarlyEvaluation, kIdle, &Self::earlyActivitySeen},
+    {kEvaluating, kEarlyEvaluation, kAwaitingStillness},
+    {kEvaluating, kSuperseded, kIdle, nullptr, &Self::give_way},
+
+    {kAwaitingStillness, kStepsAfterImpact, kIdle, &Self::cancelOnEvent<0>, &Self::cancelLastAlert},
+    {kAwaitingStillness, kStepsAfterImpact, kRecovered, nullptr, &Self::noAction<-2>},
+    {kAwaitingStillness, kGettingUp, kIdle, &Self::cancelOnEvent<1>, &Self::cancelLastAlert},
+    {kAwaitingStillness, kGettingUp, kRecovered, nullptr, &Self::noAction<-3>},
+    {kAwaitingStillness, kStillActive, kIdle, &Self::cancelOnEvent<2>, &Self::cancelLastAlert},
+    {kAwaitingStillness, kStillActive, kRecovered, nullptr, &Self::noAction<-4>},
+    {kAwaitingStillness, kStillnessUpdate, kAlertSent, &Self::shouldSendAlert, &Self::sendFallAlert},
+    {kAwaitingStillness, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
+    {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::give_way},
+
+    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::alert_after_recovery},
+    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
+    {kRecovered, kSuperseded, kIdle, nullptr, &Self::give_way},
+
+    {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &Self::cancelPreviousSOS},
+    {kAlertSent, kGettingUp, kIdle, nullptr, &Self::cancelPreviousSOS},
+    {kAlertSent, kStillActive, kIdle, nullptr, &Self::cancelPreviousSOS},
+    {kAlertSent, kStillnessUpdate, kIdle, &Self::sosNotConfirmed, &Self::cancelPreviousSOS},
+    {kAlertSent, kStillnessUpdate, kIdle, &Self::sosConfirmed, &Self::logSOSEvent},
+}};
+
+FallAlertStateMachine::FallAlertStateMachine(const FallSettings& settings, FallReporter& reporter,
+                                             FallArbiter& arbiter, const ImpactHistory& history,
+                                             u8 operatingMode)
+    : operatingMode(operatingMode),
+      settings_(settings),
+      reporter_(reporter),
+      arbiter_(arbiter),
+      detector_(settings, reporter),
+      monitor_(history),
+      distance_(reporter.host, impact_) {}
+
+bool FallAlertStateMachine::processImpact(FallImpactRecord& record) {
+  record.operatingMode = operatingMode;
+  if (!record.simulatedEvent) detector_.detect(record);
+  record.alertStatus = FallAlert::none;
+  reporter_.sendImpact(record, true, settings_.impactReportMinimum);
+  if (record.isFall) startAlert(record);
+  return record.isFall;
+}
+
+void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
+  const auto refuse = [&](u64 reason) {
+    reporter_.sendStatus(record.impactTimestamp, record.operatingMode, reason);
+  };
+  const float peak = record.peakMagnitude();
+  if (!enabled_) return refuse(kMachineOff);
+  if (peak < settings_.fallPeakMinimum) {
+    QVR_LOG("drop isfall %f", peak);
+    return refuse(kTooWeak);
+  }
+  if (!is_idle()) return refuse(state() == kAlertSent ? kAlreadyAlerted : kAlreadyWatching);
+
+  const bool is_strong = peak >= kStrong;
+  impact_ = record;
+  distance_.start();
+  still_high_ = is_strong ? 2 : 3;
+  still_low_ = record.operatingMode != kOtherWorkout ? still_high_
+               : is_strong                           ? settings_.stillWindowsStrong
+                                                     : settings_.stillWindowsWeak;
+  raise(kFallDetected);
+}
+
+void FallAlertStateMachine::begin(const Stillness&) {
+  monitor_.start(impact_.impactTimestamp, impact_.operatingMode);
+  decision_time_ = 0;
+}
+
+void FallAlertStateMachine::scheduleStop() {
+  stop_scheduled_ = enabled_;
+  if (is_idle()) complete_stop();
+}
+void FallAlertStateMachine::complete_stop() {
+  if (stop_scheduled_) enabled_ = stop_scheduled_ = false;
+}
+
+void FallAlertStateMachine::onAccelSample(u64 time, Vector3 acceleration) {
+  if (is_idle()) return complete_stop();
+  const auto window = monitor_.add(acceleration, time);
+  if (!window) return;
+  if (window->can_evaluate) raise(kEarlyEvaluation, window->stillness);
+  if (window->gets_up) raise(kGettingUp);
+  if (window->is_active) raise(kStillActive);
+  raise(kStillnessUpdate, window->stillness);
+}
+
+void FallAlertStateMachine::onMotionSample(Vector3 acceleration, float tilt) {
+  if (!is_idle()) monitor_.add_motion(acceleration, tilt);
+}
+void FallAlertStateMachine::onNoMotionValue(u64 time, float turning) {
+  if (state() == kEvaluating) monitor_.add_calm(turning, time);
+}
+void FallAlertStateMachine::onStepCountUpdate(u32 count, u64 time) {
+  if (!is_idle() && monitor_.add_steps(count, time)) raise(kStepsAfterImpact);
+}
+void FallAlertStateMachine::onEventWindow(const EventWindow& window) {
+  if (!is_idle()) monitor_.add_events(window);
+}
+
+u64 FallAlertStateMachine::rhythm_reasons() const {
+  const bool cycles = impact_.operatingMode == kCyclingMode;
+  const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
+  u64 reasons = 0;
+  for (u32 i = 0; i < 3; ++i)
+    if (monitor_.reading(i) >= most[i]) reasons |= kRhythm0 << i;
+  if (monitor_.peakCount() >= 4 && monitor_.peakIrregularity() < (cycles ? 0 : 0.7f))
+    reasons |= kRegularPeaks;
+  return reasons;
+}
+
+// Ten seconds after the impact: somebody runs on, or the watch lies on a table.
+bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
+  const EventWindow& events = monitor_.events();
+  const u64 impact = impact_.impactTimestamp;
+  EarlyEvaluationReport report{.time = now.time,
+                               .impactTimestamp = impact,
+                               .sentAt = reporter_.host.now(),
+                               .number = evaluations++,
+                               .readings = {monitor_.reading(0), monitor_.reading(1), monitor_.reading(2)},
+                               .peakCount = static_cast<u32>(monitor_.peakCount()),
+                               .peakIrregularity = monitor_.peakIrregularity(),
+                               .window_flags = events.flags,
+                               .window_start = events.start,
+                               .window_end = events.end};
+  reporter_.host.send(report);
+
+  const auto is_soon = [&](u64 time) { return time <= impact + 11 * kSecond; };
+  const auto is_later = [&](u64 time) { return time >= impact + kSecond; };
+  const bool turns = (is_later(events.start) || is_later(events.end)) &&
+                     (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
+  constexpr u8 kStaysOnWrist = 7;  // a simulated fall
+  const bool lies_somewhere = impact_.simulatedEvent != kStaysOnWrist && monitor_.lies_somewhere();
+  const u64 reasons =
+      rhythm_reasons() | (lies_somewhere ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
+  if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
+  return reasons;
+}
+
+template <u32 kind>
+bool FallAlertStateMachine::cancelOnEvent(const Stillness&) const {
+  return impact_.operatingMode == kOtherWorkout && settings_.cancelOnActivityFlags[kind];
+}
+
+bool FallAlertStateMachine::shouldSendAlert(const Stillness& now) const {
+  const u64 since = now.time - impact_.impactTimestamp;
+  const bool is_calm = !monitor_.is_restless();
+  const bool is_pending = (since < 24'900'000 && monitor_.jolts() > 1 && is_calm) ||
+                          (impact_.operatingMode == kCyclingMode && since < 25 * kSecond);
+  if (now.still_run >= still_high_ && (is_pending || now.still_run < still_low_) && !decision_time_)
+    decision_time_ = now.time;
+  return !is_pending && !arbiter_.is_vetoed(*this, now.time) && now.still_run >= still_low_ && is_calm;
+}
+
+bool FallAlertStateMachine::shouldGiveUp(const Stillness& now) const {
+  const bool is_late = now.time >= impact_.impactTimestamp + 25 * kSecond,
+             is_restless = monitor_.is_restless();
+  const auto report = [&](u64 reason) {
+    reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason);
+  };
+  if (is_late && now.still_run < still_low_) report(kNotStill);
+  if (is_restless) report(kRestless);
+  return is_late || is_restless;
+}
+
+bool FallAlertStateMachine::sosConfirmed(const Stillness& now) const {
+  const u32 run =
+      impact_.operatingMode == kOtherWorkout ? settings_.sosQuietRunWorkout : settings_.sosQuietRun;
+  return now.time >= decision_time_ + 30 * kSecond && now.quiet_total >= settings_.sosQuietWindows &&
+         now.quiet_run >= run;
+}
+bool FallAlertStateMachine::sosNotConfirmed(const Stillness& now) const {
+  return now.time >= decision_time_ + 30 * kSecond && !sosConfirmed(now);
+}
+
+template <s32 code>
+void FallAlertStateMachine::noAction(const Stillness&) {
+  QVR_LOG("FallAlertStateMachine::noAction,%i", code);
+}
+
+void FallAlertStateMachine::cancelLastAlert(const Stillness&) {
+  const u64 time = impact_.impactTimestamp;
+  QVR_LOG("FallAlertStateMachine::cancelLastAlert,fFallTimestamp,%llu,fOperatingMode,%d", time,
+          impact_.operatingMode);
+}
+
+void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
+  const u64 time = impact_.impactTimestamp;
+  QVR_LOG("FallAlertStateMachine::sendFallAlert,fFallTimestamp,%llu,fOperatingMode,%d,sentFallAlert,%d", time,
+          impact_.operatingMode, 1);
+  if (!decision_time_) decision_time_ = now.time;
+  impact_.alertStatus = FallAlert::sent;
+  const bool may_alert = arbiter_.sendFallAlert(*this);
+  if (may_alert)
+    reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
+  else
+    report(kNotThisMachine);
+  impact_.alertSent = may_alert;
+}
+
+// Somebody moved, and lies still now: the host should know both.
+void FallAlertStateMachine::alert_after_recovery(const Stillness& now) {
+  sendFallAlert(now);
+  cancelPreviousSOS(now);
+}
+
+void FallAlertStateMachine::cancelPreviousSOS(const Stillness&) {
+  const u64 time = impact_.impactTimestamp;
+  QVR_LOG("FallAlertStateMachine::cancelPreviousSOS,fFallTimestamp,%llu,fOperatingMode,%d,didCancelSOS,%d",
+          time, impact_.operatingMode, 1);
+  impact_.alertStatus = FallAlert::cancelled;
+  if (impact_.alertSent)
+    reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
+  else
+    report(kCancelledUnsent);
+}
+
+void FallAlertStateMachine::logSOSEvent(const Stillness&) {
+  const u64 time = impact_.impactTimestamp;
+  QVR_LOG("FallAlertStateMachine::logSOSEvent,fFallTimestamp,%llu,fOperatingMode,%d,didConsiderSOS,%d", time,
+          impact_.operatingMode, 1);
+  if (impact_.alertSent) reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
+  report(impact_.alertSent ? kEmergency : kEmergencyUnsent);
+}

@@ -1,0 +1,102 @@
+// Whether a fall becomes an alert. Somebody who walks, gets up or moves on needs no help; who lies still for long enough
+// does, and if that goes on, it is an emergency.
+#pragma once
+#include "hub/motion/core/state_machine.h"
+#include "hub/motion/fall/detector.h"
+#include "hub/motion/fall/distance.h"
+#include "hub/motion/fall/monitor.h"
+
+class FallAlertStateMachine;
+
+// There is a machine for cyclists and one for all others: who decides between them.
+class FallArbiter {
+ public:
+  virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;        // true: it may
+  virtual bool is_vetoed(const FallAlertStateMachine& machine, u64 time) = 0;  // there was no fall after all
+
+ protected:
+  ~FallArbiter() = default;
+};
+
+class FallAlertStateMachine {
+ public:
+  FallAlertStateMachine(const FallSettings& settings, FallReporter& reporter, FallArbiter& arbiter,
+                        const ImpactHistory& history, u8 operatingMode);
+
+  enum State : u8 { kIdle, kEvaluating, kAwaitingStillness, kRecovered, kAlertSent };
+  enum Event : u8 {
+    kFallDetected = 1,
+    kEarlyEvaluation,
+    kStepsAfterImpact,
+    kGettingUp,
+    kStillActive,
+    kStillnessUpdate,
+    kSuperseded,  // by the other machine
+  };
+
+  bool processImpact(FallImpactRecord& record);  // true: it was a fall
+  void supersede() { machine_.handleEvent(*this, kSuperseded); }
+
+  // Each sample, whether there is something to watch or not.
+  void onAccelSample(u64 time, Vector3 acceleration);
+  void onMotionSample(Vector3 acceleration, float tilt);
+  void onNoMotionValue(u64 time, float turning);
+  void onStepCountUpdate(u32 count, u64 time);
+  void onEventWindow(const EventWindow& window);
+  void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
+
+  // The end of a workout waits for the end of a watch.
+  void start() {
+    enabled_ = true;
+    stop_scheduled_ = false;
+  }
+  void scheduleStop();
+  bool is_enabled() const { return enabled_; }
+  bool is_idle() const { return machine_.state() == kIdle; }
+  u8 state() const { return machine_.state(); }
+  const FallImpactRecord& impact() const { return impact_; }
+
+  u8 operatingMode;
+
+ private:
+  using Stillness = PostImpactMonitor::Stillness;
+  using Machine = QVRStateMachine<FallAlertStateMachine, Stillness>;
+  static const std::array<Machine::Transition, 21> kRows;
+
+  void startAlert(const FallImpactRecord& record);
+  void report(u64 reason) { reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason); }
+  void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
+  void complete_stop();
+  u64 rhythm_reasons() const;
+
+  bool earlyActivitySeen(const Stillness& now) const;
+  template <u32 kind>
+  bool cancelOnEvent(const Stillness&) const;
+  bool shouldSendAlert(const Stillness& now) const;
+  bool shouldGiveUp(const Stillness& now) const;
+  bool sosConfirmed(const Stillness& now) const;
+  bool sosNotConfirmed(const Stillness& now) const;
+
+  void begin(const Stillness&);
+  void give_way(const Stillness&) { report(kNotThisMachine); }
+  template <s32 code>
+  void noAction(const Stillness&);
+  void cancelLastAlert(const Stillness&);
+  void sendFallAlert(const Stillness& now);
+  void alert_after_recovery(const Stillness& now);
+  void cancelPreviousSOS(const Stillness&);
+  void logSOSEvent(const Stillness&);
+
+  Machine machine_{kRows};
+  const FallSettings& settings_;
+  FallReporter& reporter_;
+  FallArbiter& arbiter_;
+  QVRHMXFallDetector detector_;
+  PostImpactMonitor monitor_;
+  FallDistance distance_;
+
+  bool enabled_ = true, stop_scheduled_ = false;
+  FallImpactRecord impact_;             // the one that is watched
+  mutable u64 decision_time_ = 0;       // when stillness was first long enough; 0: not yet
+  u32 still_low_ = 0, still_high_ = 0;  // windows
+};

@@ -1,0 +1,113 @@
+#include "hub/motion/fall/arm_features.h"
+
+#include "hub/motion/maths/eigen.h"
+#include "hub/motion/maths/order.h"
+
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
+
+namespace {}  // namespace
+
+void ArmFeatures::add(const SlowDeviceMotionEntry& entry, float sign) {
+  const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
+  const Vector3 forearm{to_reference(0, 0), to_reference(1, 0), to_reference(2, 0)};
+  attitudes_.push({entry.attitude, entry.time});
+  verticals_.push((to_reference * entry.user_acceleration).z);
+  const float level = std::sqrt(forearm.x * forearm.x + forearm.y * forearm.y);
+  tilts_.push({entry.time, sign * std::atan2(forearm.z, level) * kDegrees});
+
+  const Vector3 pointing{sign * forearm.x, sign * forearm.y, forearm.z}, moved = pointing - last_forearm_;
+  const Vector3 direction = moved / (vec3Norm(moved) + 2.2204e-16f);
+  turns_.push(angle_between(direction, last_direction_));
+  last_forearm_ = pointing;
+  last_direction_ = direction;
+}
+
+void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
+  constexpr u64 kSoon = 300'000, kLater = 600'000, kThen = 800'000, kLast = 1'800'000;
+  const u64 peak = impact.peakTimestamp, now = attitudes_.newest().time;
+  if (!peak || peak + kSoon >= now) return;
+  if (impact.axis_turn == 0 && attitudes_.count() >= 160) describe_axis(impact);
+  if (peak + kLater >= now) return;
+  if (impact.stop == kNotYet) impact.stop = verticals_.minFrom(0);
+  if (impact.fast_stop == kNotYet) impact.fast_stop = fast_stop;
+  const bool has_tilt =
+      impact.tilt_before != 0 || impact.tilt_after != 0 || impact.most_before != 0 || impact.most_after != 0;
+  if (!has_tilt) describe_tilt(tilts_, impact);
+  if (impact.turning == 0 && peak + kThen < now) impact.turning = turns_.sum(0, turns_.count()) * kDegrees;
+  if (impact.down_spread == kNotYet && peak + kLast < now && attitudes_.count() >= 380)
+    describe_spread(impact);
+}
+
+// The axis about which the forearm turned is the one along which it moved least.
+void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
+  constexpr u64 kAround = 300'000;
+  constexpr u32 kNewest = 160, kMost = 60;
+  Vector3 pointings[kMost];
+  u32 count = 0;
+  QVRMatrix3 sum;
+  for (u32 i = attitudes_.count() - kNewest; i < attitudes_.count() && count < kMost; ++i) {
+    const Attitude& at = attitudes_.at(i);
+    if (at.time + kAround < impact.peakTimestamp || at.time > impact.peakTimestamp + kAround) continue;
+    const Vector3 forearm = pointings[count++] = at.forearm();
+    sum = sum + mat3Outer(forearm, forearm);
+  }
+  const Vector3 axis = eigenSym3Signed(sum).vectors[2];
+  const auto across = [&](Vector3 v) {
+    const Vector3 part = v - dot(axis, v) * axis;
+    return part == Vector3() ? part : vec3Normalize(part);
+  };
+  float turned = 0;
+  for (u32 i = 1; i < count; ++i)
+    turned += std::asin(
+        std::clamp(dot(axis, vec3Cross(across(pointings[i - 1]), across(pointings[i]))), -1.f, 1.f));
+  impact.axis_tilt = std::acos(std::min(std::fabs(axis.z), 1.f)) * kDegrees;
+  impact.axis_turn = turned * kDegrees;
+}
+
+void ArmFeatures::describe_spread(FallImpactRecord& impact) const {
+  constexpr u32 kNewest = 380;
+  const u32 from = attitudes_.count() - kNewest;
+  const auto spread = [&](Vector3 (Attitude::*part)() const) {
+    Vector3 sum;
+    float squares = 0;
+    for (u32 i = from; i < attitudes_.count(); ++i) {
+      const Vector3 v = (attitudes_.at(i).*part)();
+      sum += v;
+      squares += dot(v, v);
+    }
+    const Vector3 mean = sum / kNewest;
+    return squares / kNewest - dot(mean, mean);
+  };
+  impact.down_spread = spread(&Attitude::down);
+  impact.arm_spread = spread(&Attitude::forearm);
+  impact.sideways = sideways(from);
+  impact.fastest_turn = fastest_turn(from);
+}
+
+float ArmFeatures::sideways(u32 from) const {
+  float values[380];
+  const u32 n = attitudes_.count() - from;
+  for (u32 i = 0; i < n; ++i) values[i] = std::fabs(attitudes_.at(from + i).down().y);
+  std::nth_element(values, values + n / 2, values + n);
+  return (*std::max_element(values, values + n / 2) + values[n / 2]) / 2;
+}
+
+// In an eighth of a second, among attitudes that differ by three degrees.
+float ArmFeatures::fastest_turn(u32 from) const {
+  constexpr float kDifferent = 0.9986295f;  // cosine
+  constexpr u64 kWithin = 120'000;
+  struct Down {
+    Vector3 axis;
+    u64 time;
+  };
+  QVRRingBuffer<Down, 13> kept;
+  float least = 1;
+  for (u32 i = from; i < attitudes_.count(); ++i) {
+    const Down now{attitudes_.at(i).down(), attitudes_.at(i).time};
+    if (kept.count() && dot(now.axis, kept.newest().axis) > kDifferent) continue;
+    kept.push(now);
+    for (u32 k = kept.count() - 1; k-- > 0 && kept.at(k).time + kWithin >= now.time;)
+      least = std::min(least, dot(now.axis, kept.at(k).axis));
+  }
+  return std::acos(std::max(least, -1.f)) * kDegrees;
+}

@@ -1,0 +1,26 @@
+#include "hub/motion/fall/classifier.h"
+
+#include <span>
+
+namespace {
+struct Feature {
+  std::span<const float> ratios;
+  float start, step;  // of the bins
+  float value;
+
+  float ratio() const { return ratios[bin_of(value, start, step, static_cast<u32>(ratios.size()))]; }
+};
+}  // namespace
+
+float fall_likelihood(FallKind kind, float prior, const FallImpactRecord& impact,
+                      const FallExponents* exponents) {
+  const FallRatios& ratios = kFallRatios;
+  const Feature features[] = {
+      {ratios.peak, 0.5f, 1, impact.fast[0].peak()}, {ratios.peak, 0.5f, 1, impact.fast[1].peak()},
+      {ratios.peak, 0.5f, 1, impact.fast[2].peak()}, {ratios.peak_jerk, 2250, 500, impact.peakJerk},
+      {ratios.stop[kind], -19.5f, 1, impact.stop},   {ratios.unrest, 75, 50, impact.unrest}};
+  float likelihood = prior;
+  for (u32 i = 0; i < std::size(features); ++i)
+    likelihood *= exponents ? std::pow(features[i].ratio(), (*exponents)[i]) : features[i].ratio();
+  return likelihood;
+}

@@ -1,0 +1,21 @@
+// Whether an impact was a fall, nearly one, or neither.
+#pragma once
+#include "hub/motion/fall/classifier.h"
+#include "hub/motion/fall/reports.h"
+#include "hub/motion/fall/settings.h"
+
+class QVRHMXFallDetector {
+ public:
+  constexpr QVRHMXFallDetector(const FallSettings& settings, FallReporter& reporter)
+      : settings_(settings), reporter_(reporter) {}
+
+  // Fills in what was found. The host is told why it was no fall.
+  void detect(FallImpactRecord& impact);
+
+ private:
+  bool is_near_fall(const FallImpactRecord& impact, FallKind kind, float prior) const;
+  bool comes_from_bicycle(const FallImpactRecord& impact) const;
+
+  const FallSettings& settings_;
+  FallReporter& reporter_;
+};

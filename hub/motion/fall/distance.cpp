@@ -1,0 +1,119 @@
+#include "hub/motion/fall/distance.h"
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/maths/order.h"
+
+constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kRows = {{
+    {kIdle, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
+    {kSeekingBefore, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
+    {kSeekingAfter, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
+    {kSeekingBefore, kBeforeFound, kSeekingAfter, nullptr, &FallDistance::log_before},
+    {kSeekingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::fail_before},
+    {kSeekingAfter, kAfterFound, kIdle, nullptr, &FallDistance::succeed},
+    {kSeekingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::fail_after},
+}};
+
+namespace {
+constexpr u32 kWindow = 5;  // samples: a second
+constexpr u64 kReach = 5'000'000;
+
+float altitude_at(float pressure) { return (1 - std::pow(pressure / 101'325, 0.19026324f)) * 44'330.77f; }
+
+// NaN unless the air is quiet.
+float altitude_of(const PressureHistory& history, u32 from) {
+  constexpr float kQuiet = 0.2f;  // metres
+  QVRRingBuffer<float, kWindow> altitudes;
+  for (u32 i = from; i < from + kWindow; ++i) altitudes.push(altitude_at(history.at(i).pressure));
+  const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
+  return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
+}
+}  // namespace
+
+void FallDistance::start() {
+  peak_ = seen_until_ = impact_.peakTimestamp;
+  before_ = after_ = {};
+  machine_.handleEvent(*this, kImpact);
+}
+
+void FallDistance::add(const PressureHistory& history) {
+  if (!history.count()) return;
+  const u64 newest = history.newest().time;
+  if (machine_.state() == kSeekingBefore) {
+    if (find_before(history))
+      machine_.handleEvent(*this, kBeforeFound);
+    else if (newest > peak_)
+      machine_.handleEvent(*this, kBeforeFailed);
+  } else if (machine_.state() == kSeekingAfter) {
+    if (find_after(history))
+      machine_.handleEvent(*this, kAfterFound);
+    else if (newest > peak_ + kReach)
+      machine_.handleEvent(*this, kAfterFailed);
+  }
+}
+
+// The last quiet second that ended before the impact.
+bool FallDistance::find_before(const PressureHistory& history) {
+  for (u32 i = history.count(); i-- > 0;) {
+    if (i + kWindow > history.count()) continue;
+    if (history.at(i + kWindow - 1).time >= peak_ || history.at(i).time + kReach <= peak_) continue;
+    before_ = {history.at(i).time, altitude_of(history, i)};
+    if (!std::isnan(before_.altitude)) return true;
+  }
+  return false;
+}
+
+// The first one that began after it and was not looked at yet.
+bool FallDistance::find_after(const PressureHistory& history) {
+  const u64 since = seen_until_;
+  for (u32 i = 0; i + kWindow <= history.count(); ++i) {
+    if (history.at(i).time <= since) continue;
+    seen_until_ = history.at(i).time;
+    after_ = {seen_until_, altitude_of(history, i)};
+    if (!std::isnan(after_.altitude)) return true;
+  }
+  return false;
+}
+
+void FallDistance::log_impact(const Nothing&) {
+  QVR_LOG("fallDistPeakTS, %llu, impactDetected, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
+          u64{impact_.impactTimestamp}, impact_.operatingMode);
+}
+
+void FallDistance::log_before(const Nothing&) {
+  QVR_LOG("fallDistPeakTS, %llu, beforeImpactElev, %f, fallImpactTimestamp, %llu, fallOperatingMode, %u",
+          peak_, before_.altitude, u64{impact_.impactTimestamp}, impact_.operatingMode);
+}
+
+void FallDistance::fail_before(const Nothing&) {
+  QVR_LOG("fallDistPeakTS, %llu, beforeImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
+          u64{impact_.impactTimestamp}, impact_.operatingMode);
+  report({}, {});
+}
+
+void FallDistance::fail_after(const Nothing&) {
+  QVR_LOG("fallDistPeakTS, %llu, afterImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
+          u64{impact_.impactTimestamp}, impact_.operatingMode);
+  report({}, {});
+}
+
+void FallDistance::succeed(const Nothing&) {
+  QVR_LOG(
+      "fallDist, %f, peakTS, %llu, beforeImpactElev, %f, AfterImpactElev, %f, fallImpactTimestamp, %llu, "
+      "fallOperatingMode, %u",
+      before_.altitude - after_.altitude, peak_, before_.altitude, after_.altitude,
+      u64{impact_.impactTimestamp}, impact_.operatingMode);
+  report(before_, after_);
+}
+
+void FallDistance::report(const Quiet& before, const Quiet& after) {
+  impact_.fallDistance = before.altitude - after.altitude;
+  host_.send(FallDistanceReport{.sentAt = host_.now(),
+                                .impactTimestamp = impact_.impactTimestamp,
+                                .operatingMode = impact_.operatingMode,
+                                .peakTimestamp = peak_,
+                                .before = before.altitude,
+                                .after = after.altitude,
+                                .before_time = before.time,
+                                .after_time = after.time,
+                                .distance = impact_.fallDistance});
+}

@@ -1,0 +1,54 @@
+// How far somebody fell: the altitude of a quiet second before the impact less that of one after it.
+#pragma once
+#include "hub/motion/core/state_machine.h"
+#include "hub/motion/fall/reports.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+struct PressureSample {
+  u64 time;
+  float pressure;  // pascals
+};
+// Of the last seven seconds, without gaps.
+class PressureHistory : public QVRRingBuffer<PressureSample, 35> {
+ public:
+  void push(const PressureSample& sample) {
+    constexpr u64 kLongestGap = 500'000;
+    if (count() && sample.time > newest().time + kLongestGap) clear();
+    QVRRingBuffer::push(sample);
+  }
+};
+
+class FallDistance {
+ public:
+  FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
+
+  void start();  // with the impact as it is now
+  void add(const PressureHistory& history);
+
+ private:
+  enum State : u8 { kIdle, kSeekingBefore, kSeekingAfter };
+  enum Event : u8 { kImpact, kBeforeFound, kBeforeFailed, kAfterFound, kAfterFailed };
+  struct Quiet {
+    u64 time = 0;
+    float altitude = std::numeric_limits<float>::quiet_NaN();
+  };
+  struct Nothing {};
+  using Machine = QVRStateMachine<FallDistance, Nothing>;
+  static const std::array<Machine::Transition, 7> kRows;
+
+  bool find_before(const PressureHistory& history);
+  bool find_after(const PressureHistory& history);
+
+  void log_impact(const Nothing&);
+  void log_before(const Nothing&);
+  void fail_before(const Nothing&);
+  void fail_after(const Nothing&);
+  void succeed(const Nothing&);
+  void report(const Quiet& before, const Quiet& after);
+
+  Machine machine_{kRows};
+  FallHost& host_;
+  FallImpactRecord& impact_;
+  u64 peak_ = 0, seen_until_ = 0;
+  Quiet before_, after_;
+};

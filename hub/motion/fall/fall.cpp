@@ -1,0 +1,178 @@
+#include "hub/motion/fall/fall.h"
+
+#include "hub/motion/core/log.h"
+
+QVRHMXFall::QVRHMXFall(FallHost& host)
+    : reporter_(host), recorder_(host), statistics_(host), referee_(settings_, reporter_, history) {}
+
+void QVRHMXFall::configure(const Configuration& wanted) {
+  enum Statistics : u8 { kUnchanged = 0, kNone = 3 };
+  if (wanted.fall_statistics == kUnchanged) return QVR_LOG("QVRHMXFall ignoring config");
+  counts_ = wanted.fall_statistics != kNone;
+  detects_ = wanted.detects_falls;
+  simulated_ = wanted.simulates_fall;
+  reporter_.keepLastFall = detects_;
+  reporter_.alwaysWake = wanted.records_falls;
+  QVR_LOG("QVRHMXFall::visitConfigure,enableStats,%d,enableDetector,%d", counts_, detects_);
+
+  FallImpactRecord& last = reporter_.last_fall;
+  if (!detects_) {
+    last = {};
+  } else if (!wanted.last_fall_answer && last.impactTimestamp) {
+    QVR_LOG("QVRHMXFall resending impact");
+    reporter_.sendImpact(last, false, settings_.impactReportMinimum);
+  }
+}
+
+void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
+  const FallSettings& s = settings_ = wanted;
+  QVR_LOG("Notify Fall Thresholds Detail %f,%f,%f,%f-%f,%f,%f,%d,%d,%f", s.fallPeakMinimum,
+          s.impactReportMinimum, s.reserved1, s.nearFallPeakMinimum, s.classThresholds[0],
+          s.classThresholds[1], s.classThresholds[2], s.sosQuietWindows, s.sosQuietRun,
+          s.motionJerkThreshold);
+  const auto& cancels = s.cancelOnActivityFlags;
+  QVR_LOG("Notify Fall Thresholds Detail Ext %f,%f,%f,%f,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d",
+          s.cyclingDownSpread, s.cyclingArmSpread, s.cyclingYPeak, s.cyclingDistanceLimit, s.cyclingCodeCount,
+          s.stillWindowsStrong, s.stillWindowsWeak, s.sosQuietRunWorkout, cancels[0], cancels[1], cancels[2],
+          s.refereeModeOverride, s.generalMachineModeOverride, s.cyclingMachineControl,
+          s.generalMachineControl);
+  referee_.applyOverrides();
+}
+
+void QVRHMXFall::set_activity(const ActivitySession& session) {
+  using Referee = QVRHMXFallAlertStateMachineReferee;
+  const u8 transition = session.activity ? Referee::kStarted : Referee::kEnded;
+  referee_.set_workout(static_cast<u8>(session.activity));
+  QVR_LOG(
+      "QVRHMXFall::onActivitySessionOverride activity=%i, zwActivityType=%i, timestamp=%llu, transition=%i",
+      session.activity, session.kind, latest_, transition);
+  record_transition(transition);
+}
+
+void QVRHMXFall::take_fast_acceleration(const AccelerometerEntry& sample) {
+  if (!fast_.add(sample)) return;
+  recorder_.add_fast(finder_.samples(), finder_.batch_times());
+  if (const auto impact = finder_.add(fast_.samples)) begin(*impact);
+  if (simulated_) simulate(std::exchange(simulated_, u8{0}), sample.time);
+}
+
+void QVRHMXFall::begin(FallImpactRecord impact) {
+  impact.wristSign = wrist_sign_;
+  impact.userRecordByte = user_byte_;
+  if (detects_) impacts_.push(impact);
+  const float peak = impact.peakMagnitude();
+  if (peak < settings_.impactReportMinimum) return;
+  if (peak < settings_.nearFallPeakMinimum)
+    recorder_.start();
+  else
+    recorder_.start_whole(jolts_.history().count(), arm_.attitudes().count(), detects_);
+}
+
+// What the host wants to see happen.
+void QVRHMXFall::simulate(u8 event, u64 time) {
+  enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallOnWrist };
+  FallImpactRecord impact;
+  impact.impactTimestamp = time;
+  impact.operatingMode = event == kFall ? 0 : kStudied;
+  bool is_recorded = event != kFall;
+  if (event == kCancelled || event == kAnswered) {
+    impact = reporter_.last_fall;
+    if (!impact.impactTimestamp) return;
+    is_recorded = !impact.isFall;
+    impact.alertStatus = !impact.isFall        ? FallAlert::none
+                         : event == kCancelled ? FallAlert::cancelled
+                                               : FallAlert::simulated;
+  }
+  impact.simulatedEvent = event;
+  if (event == kFall) impact.alertStatus = FallAlert::sent;
+  if (event == kNearFall) impact.isNearFall = 1;
+  const bool is_watched = event == kLongFall || event == kFallOnWrist;
+  if (event == kFall || is_watched) impact.isFall = 1;
+
+  if (event == kImpact || is_watched)
+    recorder_.start_whole(jolts_.history().count(), arm_.attitudes().count(), detects_);
+  else if (is_recorded)
+    recorder_.start();
+  if (!is_watched) return reporter_.sendImpact(impact, true, settings_.impactReportMinimum);
+  for (AxisRange& range : impact.fast) range = {-1024, 1024};
+  impact.peakJerk = kNotYet;
+  impact.peakTimestamp = impact.impactTimestamp;
+  impact.stages = FallImpactRecord::kGeneral | FallImpactRecord::kCycling;
+  for (FallAlertStateMachine* const machine : machines()) {
+    FallImpactRecord copy = impact;
+    machine->processImpact(copy);
+  }
+}
+
+void QVRHMXFall::take_acceleration(const AccelerometerEntry& sample) {
+  latest_ = sample.time;
+  if (!slow_.add(sample)) return;
+  if (jolts_.history().is_full())
+    for (u32 i = 0; i < JoltFinder::kBatch; ++i) recorder_.add(jolts_.history().at(i));
+  if (!detects_) return;
+  jolts_.add(slow_.samples, settings_.motionJerkThreshold);
+  for (const AccelerometerEntry& each : slow_.samples)
+    for (FallAlertStateMachine* const machine : machines())
+      machine->onAccelSample(each.time, each.acceleration);
+  if (!jolts_.is_ready()) return;
+  for (u32 i = 0; i < impacts_.count(); ++i) {
+    FallImpactRecord& impact = impacts_.at(i);
+    jolts_.find_peak(impact);
+    jolts_.describe(impact);
+    if (impact.is_complete()) hand_over(impact);
+  }
+  forget_finished();
+}
+
+// To both machines: the referee decides who may call for help.
+void QVRHMXFall::hand_over(FallImpactRecord& impact) {
+  using Impact = FallImpactRecord;
+  if (impact.stages) return;
+  if (referee_.cycling.is_enabled()) {
+    Impact copy = impact;
+    referee_.cycling.processImpact(copy);
+  }
+  impact.stages = Impact::kCycling;
+  reporter_.sendStatus(impact.impactTimestamp, 0, kImpactComplete);
+  impact.activeBefore = jolts_.was_active_before(impact.impactTimestamp);
+  Impact copy = impact;
+  statistics_.add(impact, referee_.general.processImpact(copy));
+  impact.stages |= Impact::kGeneral;
+}
+
+void QVRHMXFall::forget_finished() {
+  while (impacts_.count() && impacts_.at(0).stages) impacts_.drop_oldest();
+}
+
+void QVRHMXFall::take_motion(const SlowDeviceMotionEntry& entry) {
+  constexpr u64 kReach = 1'400'000;
+  is_moving_ = entry.is_moving;
+  if (arm_.attitudes().is_full()) recorder_.add(arm_.attitudes().at(0).attitude, arm_.attitudes().at(0).time);
+  arm_.add(entry, arm_sign());
+  finder_.set_attitude(entry.attitude, entry.time);
+  finder_.forget_stops(entry.time - std::min(entry.time, kReach));
+  for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.hardest_stop());
+
+  const auto window = rotations_.add(arm_.forearm(), entry.time);
+  for (FallAlertStateMachine* const machine : machines()) {
+    machine->onMotionSample(entry.user_acceleration, arm_.tilt());
+    if (window) machine->onEventWindow(*window);
+  }
+}
+
+void QVRHMXFall::take_turn(const GyroscopeEntry& sample) {
+  recorder_.add(sample);
+  is_between_turns_ = !is_between_turns_;
+  if (is_between_turns_) return;
+  if (const auto turning = calm_.add(kRadians * sample.rate))
+    for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
+}
+
+void QVRHMXFall::take_clean_pressure(const PressureSample& sample) {
+  pressures_.push(sample);
+  for (FallAlertStateMachine* const machine : machines()) machine->onPressureSamples(pressures_);
+}
+
+void QVRHMXFall::take_steps(u32 count, u64 time) {
+  for (FallAlertStateMachine* const machine : machines()) machine->onStepCountUpdate(count, time);
+}

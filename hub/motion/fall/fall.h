@@ -1,0 +1,90 @@
+// Finds falls: impacts of the fast accelerometer, what the slower sensors say about each, and two machines that watch
+// the wearer afterwards.
+#pragma once
+#include "hub/motion/core/commands.h"
+#include "hub/motion/fall/arm_features.h"
+#include "hub/motion/fall/calm.h"
+#include "hub/motion/fall/impact_finder.h"
+#include "hub/motion/fall/jolt_finder.h"
+#include "hub/motion/fall/recorder.h"
+#include "hub/motion/fall/referee.h"
+#include "hub/motion/fall/rotations.h"
+#include "hub/motion/fall/statistics.h"
+
+class QVRHMXFall {
+ public:
+  explicit QVRHMXFall(FallHost& host);
+
+  void configure(const Configuration& wanted);
+  void set_thresholds(const FallSettings& wanted);
+  bool is_on() const { return detects_ || counts_; }
+  bool detects() const { return detects_; }
+
+  // The wearer.
+  void set_wrist(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
+  void set_user(float byte) { user_byte_ = static_cast<u8>(byte); }
+  void set_activity(const ActivitySession& session);
+  void record_transition(u8 transition) { referee_.recordTransition(latest_, transition); }
+  void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
+
+  // Samples, in the order of their times.
+  void take_fast_acceleration(const AccelerometerEntry& sample);
+  void take_acceleration(const AccelerometerEntry& sample);
+  void take_motion(const SlowDeviceMotionEntry& entry);
+  void take_clean_pressure(const PressureSample& sample);
+  void take_steps(u32 count, u64 time);
+  void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
+
+  // Device motion doesn't know how a wrist turns that hardly moves; so these come from the gyroscope itself, 200 a second
+  // and without its bias.
+  bool wants_gyroscope() const { return is_moving_ || recorder_.is_running() || !is_idle(); }
+  void take_turn(const GyroscopeEntry& sample);
+
+  ImpactHistory history;
+
+ private:
+  template <u32 kSize>
+  struct Batch {
+    std::array<AccelerometerEntry, kSize> samples;
+    u32 count = 0;
+
+    bool add(const AccelerometerEntry& sample) {  // true: it is full
+      samples[count++] = sample;
+      if (count < kSize) return false;
+      count = 0;
+      return true;
+    }
+  };
+  static constexpr u8 kTurned = 255;
+
+  void begin(FallImpactRecord impact);
+  void simulate(u8 event, u64 time);
+  void forget_finished();
+  void hand_over(FallImpactRecord& impact);
+  std::array<FallAlertStateMachine*, 2> machines() { return {&referee_.general, &referee_.cycling}; }
+  bool is_idle() const { return referee_.general.is_idle() && referee_.cycling.is_idle(); }
+  float arm_sign() const { return wrist_sign_ == kTurned ? 1 : -1; }
+
+  FallSettings settings_;
+  FallReporter reporter_;
+  FallRecorder recorder_;
+  FallStatistics statistics_;
+  bool detects_ = false, counts_ = false;
+  u8 simulated_ = 0;  // what happens next, says the host
+
+  u8 wrist_sign_ = 1, user_byte_ = 0;
+  bool is_moving_ = false;
+  u64 latest_ = 0;  // of the accelerometer
+
+  Batch<ImpactFinder::kBatch> fast_;
+  Batch<JoltFinder::kBatch> slow_;
+  ImpactFinder finder_;
+  JoltFinder jolts_{history};
+  ArmFeatures arm_;
+  CalmMeter calm_;
+  bool is_between_turns_ = false;  // every second one is looked at
+  RotationTracker rotations_;
+  PressureHistory pressures_;
+  QVRRingBuffer<FallImpactRecord, 8> impacts_;  // about which not everything is known
+  QVRHMXFallAlertStateMachineReferee referee_;
+};

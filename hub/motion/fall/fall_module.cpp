@@ -1,0 +1,123 @@
+// The fall detection as a motion module. It rests until the host wants it, or wants to know how strong impacts are.
+#include <optional>
+
+#include "hub/motion/activity/records.h"
+#include "hub/motion/attitude/gyro_bias_record.h"
+#include "hub/motion/core/modules.h"
+#include "hub/motion/fall/commands.h"
+#include "hub/motion/fall/fall.h"
+
+namespace {
+constinit std::optional<QVRHMXFall> algorithms;  // apart, so that the image doesn't carry its zeros
+
+class FallModule final : public QVRMotionModule, public FallHost {
+ public:
+  void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
+  void onCommand(const MotionCommand& command) override;
+
+  void publish(std::span<const std::byte> report) override {
+    HMX_service_publish_data(service_->record, kKeepForHost, HMX_get_time(), report);
+  }
+  void wake_for_fall() override { wake(WakeReason::fall); }
+  void wake_for_recording() override { wake(WakeReason::recording); }
+  bool is_awake() const override { return service_->is_host_awake(); }
+  u64 now() const override { return HMX_get_time(); }
+
+ private:
+  void wake(WakeReason reason) {
+    if (!is_awake()) service_->wake(reason);
+  }
+  void configure(const Configuration& wanted);
+
+  void take_fast_acceleration(const AccelerometerEntry& entry) { fall_->take_fast_acceleration(entry); }
+  void take_acceleration(const AccelerometerEntry& entry) { fall_->take_acceleration(entry); }
+  void take_motion(const SlowDeviceMotionEntry& entry);
+  void take_turn(const GyroscopeEntry& entry);
+  void take_pressure(const PressureEntry& entry) { fall_->take_pressure(entry); }
+  void take_clean_pressure(const CleanPressureEntry& entry) {
+    fall_->take_clean_pressure({entry.time, entry.pressure});
+  }
+  void take_wrist(const u32& word) { fall_->set_wrist((word >> 8 & 0xFF) != (word >> 16 & 0xFF)); }
+  void take_steps(const StepRecord& steps) { fall_->take_steps(steps.newSteps, steps.time); }
+  void take_activity(const ActivitySession& session) { fall_->set_activity(session); }
+
+  QVRHMXService* service_ = nullptr;
+  QVRHMXFall* fall_ = nullptr;
+  ChannelReader<AccelerometerEntry> fast_accelerometer_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
+  ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
+  ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope};
+  Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
+  ChannelReader<PressureEntry> pressure_{channels::pressure};
+  ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
+  Subscription<u32> wrist_{topics::wrist};
+  Subscription<StepRecord> steps_{topics::stepGroup};
+  Subscription<ActivitySession> activity_{topics::activity_session};
+};
+constinit FallModule fall;
+
+void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
+  using Self = FallModule;
+  service_ = &service;
+  fall_ = &algorithms.emplace(*this);
+  motion_spectra.attach(fall_->history.rhythm);
+
+  fast_accelerometer_.attach<&Self::take_fast_acceleration>(this, motion);
+  accelerometer_.attach<&Self::take_acceleration>(this, motion);
+  motion_.attach<&Self::take_motion>(this, motion);
+  gyroscope_.attach<&Self::take_turn>(this, motion);
+  gyro_bias_.attach();
+  gyro_bias_.enable();
+  pressure_.attach<&Self::take_pressure>(this, motion);
+  clean_pressure_.attach<&Self::take_clean_pressure>(this, motion);
+  wrist_.attach<&Self::take_wrist>(this, motion);
+  wrist_.signal();
+  steps_.attach<&Self::take_steps>(this, motion);
+  steps_.signal();
+  activity_.attach<&Self::take_activity>(this, motion);
+  activity_.signal();
+}
+
+void FallModule::onCommand(const MotionCommand& command) {
+  if (const auto* wanted = command.as<Configuration>()) {
+    configure(*wanted);
+  } else if (const auto* user = command.as<UserRecord>()) {
+    fall_->set_user(user->for_falls);
+  } else if (const auto* settings = command.as<FallSettings>()) {
+    fall_->set_thresholds(*settings);
+  } else if (const auto* ride = command.as<RideAfterImpact>()) {
+    fall_->add_ride(ride->activity, ride->distance);
+  } else if (const auto* pause = command.as<PauseWorkout>()) {
+    fall_->record_transition(pause->transition);
+  }
+}
+
+void FallModule::configure(const Configuration& wanted) {
+  fall_->configure(wanted);
+  if (!wanted.fall_statistics) return;
+  fast_accelerometer_.setEnabled(fall_->is_on());
+  clean_pressure_.setEnabled(fall_->is_on());
+  motion_.setEnabled(fall_->is_on());
+  accelerometer_.setEnabled(wanted.records_falls || fall_->detects());
+  pressure_.setEnabled(wanted.records_falls || wanted.studies_pressure);
+}
+
+// The gyroscope takes a lot of power: it runs only where something may have happened.
+void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
+  fall_->take_motion(entry);
+  const bool is_wanted = fall_->wants_gyroscope();
+  if (is_wanted == gyroscope_.is_active()) return;
+  gyroscope_.setEnabled(is_wanted);
+  if (is_wanted)
+    gyro_bias_.signal();
+  else
+    gyro_bias_.enable();
+}
+
+void FallModule::take_turn(const GyroscopeEntry& entry) {
+  const Vector3 rate = entry.rate - kDegrees * gyro_bias_.latest().bias;
+  fall_->take_turn({rate, entry.temperature, entry.time});
+}
+}  // namespace
+
+MOTION_MODULE(fall, fall);

@@ -1,0 +1,97 @@
+#include "hub/motion/fall/fall.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "hub/motion/fall/native/host.h"
+#include "soc/hub/wrist.h"
+
+namespace {
+using soc::Wrist;
+
+struct Fall : testing::Test {
+  Fall() { fall.configure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
+
+  // Device motion knows the truth here.
+  void live(std::vector<Wrist::Phase> phases) {
+    constexpr double kRange = 32;
+    double seconds = 0;
+    for (const auto& phase : phases) seconds += phase.seconds;
+    const Wrist wrist(std::move(phases));
+    std::mt19937 random;
+    std::normal_distribution<double> noise(0, 0.002);
+    for (u32 i = 1; i < 800 * seconds; ++i) {
+      const double now = i / 800.0;
+      host.time = static_cast<u64>(1e6 * now);
+      const auto feeling = wrist.feel(now);
+      const auto measure = [&](double g) {
+        return static_cast<float>(std::clamp(g + noise(random), -kRange, kRange));
+      };
+      const auto& [x, y, z] = feeling.acceleration;
+      const AccelerometerEntry sample{{measure(x), measure(y), measure(z)}, host.time};
+      fall.take_fast_acceleration(sample);
+      const auto& [turn_x, turn_y, turn_z] = feeling.rotation;
+      const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
+                             static_cast<float>(turn_z)};
+      if (i % 4 == 0) fall.take_turn({kDegrees * rotation, 25, host.time});
+      if (i % 8) continue;
+      fall.take_acceleration(sample);
+      const auto pose = wrist.pose(now).orientation;
+      SlowDeviceMotionEntry motion{.time = host.time, .gyroscope_is_off = 0, .is_moving = 0};
+      motion.attitude = {static_cast<float>(pose.x), static_cast<float>(pose.y), static_cast<float>(pose.z),
+                         static_cast<float>(pose.w)};
+      motion.rotation_rate = rotation;
+      motion.user_acceleration = sample.acceleration - quatDownAxis(motion.attitude);
+      fall.take_motion(motion);
+      if (i % 160 == 0) fall.take_clean_pressure({host.time, static_cast<float>(feeling.pressure)});
+      if (i % 2048 == 0) fall.history.rhythm.bandTime[2] = host.time;
+    }
+  }
+
+  ToldFallHost host;
+  QVRHMXFall fall{host};
+};
+
+struct Story {
+  const char* name;
+  std::vector<Wrist::Phase> phases;
+  FallAlert end;  // as the host knows it
+  u64 reason;
+  u8 simulated = 0;
+};
+void PrintTo(const Story& story, std::ostream* out) { *out << story.name; }
+
+struct Stories : Fall, testing::WithParamInterface<Story> {};
+
+TEST_P(Stories, End) {
+  const auto& [name, phases, end, reason, simulated] = GetParam();
+  fall.configure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
+  live(phases);
+  FallAlert alert = FallAlert::none;
+  for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;
+  EXPECT_EQ(alert, end);
+  EXPECT_EQ(host.reasons() & reason, reason) << std::hex << host.reasons();
+  EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Fall, Stories,
+    testing::Values(
+        Story{"lies",
+              {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}},
+              FallAlert::sent,
+              kEmergency},
+        Story{"lies at first",
+              {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 25}, {Wrist::walking, 20}},
+              FallAlert::cancelled,
+              kNoReason},
+        Story{"goes on",
+              {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 3}, {Wrist::walking, 30}},
+              FallAlert::none,
+              kRegularTurns},
+        Story{"drops it", {{Wrist::still, 8}, {Wrist::falling, 20}}, FallAlert::none, kNoReason},
+        Story{"lies somewhere", {{Wrist::still, 50}}, FallAlert::none, kNoMotionAtAll, 6},
+        Story{"lies somewhere, but counts", {{Wrist::still, 50}}, FallAlert::sent, kEmergency, 7}),
+    [](const auto& info) { return "Story" + std::to_string(info.index); });
+}  // namespace

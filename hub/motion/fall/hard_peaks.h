@@ -1,0 +1,31 @@
+// The times of hard impacts, of which close ones count as one.
+#pragma once
+#include "hub/motion/fall/monitor.h"
+
+class HardPeakFinder {
+ public:
+  void add(float magnitude, u64 time, QVRRingBuffer<HardPeak, 10>& peaks) {
+    constexpr float kHard = 9;  // g
+    if (before_ >= kHard && before_ >= magnitude && before_ >= earlier_) take({before_time_, before_}, peaks);
+    earlier_ = before_;
+    before_ = magnitude;
+    before_time_ = time;
+    if (candidate_.magnitude && time > candidate_.time + kClose) {
+      peaks.push(candidate_);
+      candidate_ = {};
+    }
+  }
+
+ private:
+  static constexpr u64 kClose = 100'000;
+
+  void take(const HardPeak& peak, QVRRingBuffer<HardPeak, 10>& peaks) {
+    const bool is_another = candidate_.magnitude && peak.time > candidate_.time + kClose;
+    if (is_another) peaks.push(candidate_);
+    if (is_another || peak.magnitude > candidate_.magnitude) candidate_ = peak;
+  }
+
+  float before_ = 0, earlier_ = 0;
+  u64 before_time_ = 0;
+  HardPeak candidate_;
+};

@@ -1,0 +1,64 @@
+#include "hub/motion/fall/impact_finder.h"
+
+constexpr float kAntiAliasB[] = {0.029954582f, 0.059909165f, 0.029954582f};
+constexpr float kAntiAliasA[] = {1, -1.4542435f, 0.57406193f};
+constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasB, kAntiAliasA, 2};
+
+void ImpactFinder::set_attitude(const QVRQuaternion& attitude, u64 time) {
+  const QVRMatrix3 to_reference = quatToMatrix(attitude, -1);
+  attitudes_.push(
+      {time, {to_reference(2, 0), to_reference(2, 1), to_reference(2, 2)}, quatDownAxis(attitude)});
+}
+
+std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
+  constexpr u32 kCheckEvery = kRate / 10;
+  constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // g squared, g
+  for (const auto& [acceleration, time] : batch) {
+    Vector3 smooth;
+    for (u32 axis = 0; axis < 3; ++axis) smooth[axis] = filters_[axis].filter(acceleration[axis]);
+    verticals_.push(vertical_of(smooth, time));
+    samples_.push(acceleration);
+  }
+  const u64 now = batch.back().time;
+  batch_times_.push(now);
+  since_check_ += kBatch;
+  if (!samples_.is_full() || since_check_ < kCheckEvery) return {};
+  since_check_ = 0;
+  stops_.push({now, verticals_.minFrom(0)});
+
+  const float step = hardest_step();
+  if (step < kLeastStep) return {};
+  FallImpactRecord impact;
+  for (u32 i = 0; i < samples_.count(); ++i)
+    for (u32 axis = 0; axis < 3; ++axis) impact.fast[axis].add(samples_.at(i)[axis]);
+  if (!(impact.peakMagnitude() > kLeastPeak)) return {};
+  impact.impactTimestamp = now;
+  impact.peakJerk = std::sqrt(step) * kRate;
+  return impact;
+}
+
+float ImpactFinder::vertical_of(Vector3 smooth, u64 time) const {
+  Attitude attitude;
+  for (u32 i = 0; i < attitudes_.count(); ++i)
+    if (attitudes_.at(i).time <= time) attitude = attitudes_.at(i);
+  return dot(attitude.up, smooth - attitude.down);
+}
+
+float ImpactFinder::hardest_step() const {
+  float most = 0;
+  for (u32 i = 1; i < samples_.count(); ++i) {
+    const Vector3 step = samples_.at(i) - samples_.at(i - 1);
+    most = std::max(most, dot(step, step));
+  }
+  return most;
+}
+
+void ImpactFinder::forget_stops(u64 before) {
+  while (stops_.count() && stops_.at(0).time < before) stops_.drop_oldest();
+}
+
+float ImpactFinder::hardest_stop() const {
+  float least = kNotYet;
+  for (u32 i = 0; i < stops_.count(); ++i) least = std::min(least, stops_.at(i).least);
+  return least;
+}

@@ -1,0 +1,46 @@
+// Finds impacts among the samples of the fast accelerometer: eight hundred a second.
+#pragma once
+#include <optional>
+
+#include "hub/motion/core/samples.h"
+#include "hub/motion/fall/impact_record.h"
+#include "hub/motion/maths/iir_filter.h"
+#include "hub/motion/maths/ring_buffer.h"
+
+class ImpactFinder {
+ public:
+  static constexpr u32 kBatch = 16;
+
+  std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
+  void set_attitude(const QVRQuaternion& attitude, u64 time);
+  void forget_stops(u64 before);
+  float hardest_stop() const;  // since then, in g; kNotYet: nobody knows
+
+  const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }
+  const QVRRingBuffer<u64, 11>& batch_times() const { return batch_times_; }
+
+ private:
+  static constexpr u32 kRate = 800;
+  static const QVRIIRCoefficients kAntiAlias;
+  using AntiAlias = QVRIIRFilter<2>;
+
+  struct Attitude {
+    u64 time = 0;
+    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, as the device sees them
+  };
+  struct Stop {
+    u64 time;
+    float least;
+  };
+
+  float vertical_of(Vector3 smooth, u64 time) const;
+  float hardest_step() const;
+
+  AntiAlias filters_[3] = {AntiAlias(kAntiAlias), AntiAlias(kAntiAlias), AntiAlias(kAntiAlias)};
+  QVRRingBuffer<Attitude, 3> attitudes_;
+  QVRRingBuffer<Vector3, 160> samples_;
+  QVRRingBuffer<float, 160> verticals_;  // the vertical acceleration without gravity
+  QVRRingBuffer<Stop, 14> stops_;
+  QVRRingBuffer<u64, 11> batch_times_;
+  u32 since_check_ = 0;
+};

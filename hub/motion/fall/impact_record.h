@@ -1,0 +1,79 @@
+// An impact, and what was around it. The host gets it whole.
+#pragma once
+#include <cmath>
+#include <limits>
+
+#include "hub/motion/maths/vector.h"
+
+constexpr float kNotYet = std::numeric_limits<float>::max();  // a feature that has not been computed
+constexpr float kNoDistance = std::numeric_limits<float>::lowest();
+
+enum class FallAlert : u8 { none, sent, cancelled, simulated };
+enum FallMode : u8 { kOnFoot = 1, kWalkingWorkout = 2, kCyclingMode = 3, kStudied = 4, kOtherWorkout = 255 };
+
+struct [[gnu::packed]] AxisRange {
+  float least = kNotYet, most = -kNotYet;
+
+  void add(float value) {
+    least = std::fmin(least, value);
+    most = std::fmax(most, value);
+  }
+  float peak() const { return std::fmax(std::fabs(least), std::fabs(most)); }
+};
+
+struct [[gnu::packed]] FallImpactRecord {
+  u16 id = 0;
+  u8 updateIndex = 0;  // how often it was sent before
+  u8 wristSign = 0;    // 1 or 255
+  u64 sentAt = 0;      // times are microseconds
+  u8 userRecordByte = 0;
+  FallAlert alertStatus = FallAlert::none;
+  u8 orientationClass = 0;  // 1 to 3; 255: nobody knows what was around it
+  u8 isFall = 0, isNearFall = 0;
+  u8 alertSent = 0;
+  u8 simulatedEvent = 0;
+
+  u64 impactTimestamp = 0;
+  AxisRange fast[3];          // of the fast accelerometer
+  float peakJerk = -kNotYet;  // g a second
+  u64 peakTimestamp = 0;      // in the accelerometer's history
+
+  // How the arm moved. Angles are degrees.
+  float unrest = 0;                           // around the impact, without it: g from sample to sample
+  float stop = kNotYet, fast_stop = kNotYet;  // how hard the ground stops it: g, negative
+  float tilt_before = 0, tilt_after = 0;      // by how much the arm turned up until then, and from then on
+  float most_before = 0, most_after = 0;
+  float turning = 0;  // in all
+  float score = 0;
+  float tilt_at_impact = 0;
+  float axis_tilt = 0, axis_turn = 0;  // of the axis about which the arm turned, and how far it did
+  float jolts = 0, evenness = 0, rhythm = 0, spread = 0;  // of the changes from sample to sample
+  float down_spread = kNotYet, arm_spread = kNotYet, sideways = kNotYet, fastest_turn = kNotYet;
+
+  float fallDistance = kNoDistance;  // metres
+  u8 activeBefore = 1;
+  u8 stages = 0;
+  u8 operatingMode = 0;
+  u8 reserved[6]{};
+
+  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // which machines have seen it
+
+  bool is_complete() const {
+    const bool has_tilt = tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0;
+    return unrest != 0 && stop != kNotYet && fast_stop != kNotYet && has_tilt && turning != 0 &&
+           down_spread != kNotYet;
+  }
+  float peakMagnitude() const { return vec3Norm({fast[0].peak(), fast[1].peak(), fast[2].peak()}); }
+};
+static_assert(sizeof(FallImpactRecord) == 156);
+static_assert(offsetof(FallImpactRecord, peakJerk) == 51 && offsetof(FallImpactRecord, unrest) == 63);
+static_assert(offsetof(FallImpactRecord, score) == 95 && offsetof(FallImpactRecord, tilt_at_impact) == 99);
+static_assert(offsetof(FallImpactRecord, down_spread) == 127 &&
+              offsetof(FallImpactRecord, fallDistance) == 143);
+
+// How many of the thresholds are reached; the last bin has all that is higher.
+inline u32 bin_of(float value, float start, float step, u32 bins) {
+  u32 bin = 0;
+  while (bin + 1 < bins && start + step * static_cast<float>(bin) <= value) ++bin;
+  return bin;
+}

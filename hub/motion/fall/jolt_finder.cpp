@@ -1,0 +1,105 @@
+#include "hub/motion/fall/jolt_finder.h"
+
+#include "hub/motion/core/log.h"
+#include "hub/motion/fall/jolts.h"
+
+void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float least_jerk) {
+  for (const AccelerometerEntry& sample : samples) {
+    history_.push(sample);
+    newest_.push(sample.acceleration);
+    rest_.add(sample.acceleration, sample.time, least_jerk);
+    peaks_.add(vec3Norm(sample.acceleration), sample.time, impacts_.peaks);
+    if (is_ready()) look_for_jolt(history_.count() - 2);
+  }
+}
+
+u32 JoltFinder::nearest_to(u64 time) const {
+  u32 first = 0, last = history_.count() - 1;  // times rise
+  while (first < last) {
+    const u32 middle = (first + last) / 2;
+    if (history_.at(middle).time < time)
+      first = middle + 1;
+    else
+      last = middle;
+  }
+  return first && time - history_.at(first - 1).time <= history_.at(first).time - time ? first - 1 : first;
+}
+
+void JoltFinder::find_peak(FallImpactRecord& impact) const {
+  constexpr u8 kLost = 255;
+  constexpr u32 kBefore = 19;
+  const u64 time = impact.impactTimestamp, oldest = history_.at(0).time, newest = history_.newest().time;
+  if (impact.peakTimestamp || impact.orientationClass == kLost || time > newest) return;
+  if (time < oldest) {
+    QVR_LOG("HZ impact ts %llu not in buffer %llu-%llu", time, oldest, newest);
+    impact.orientationClass = kLost;
+    return;
+  }
+  const u32 place = nearest_to(time);
+  float highest = -1;
+  for (u32 i = place - std::min(place, kBefore); i <= place; ++i) {
+    const float magnitude = vec3Norm(history_.at(i).acceleration);
+    if (magnitude <= highest) continue;
+    highest = magnitude;
+    impact.peakTimestamp = history_.at(i).time;
+  }
+}
+
+bool JoltFinder::is_still() const {
+  const Vector3 variance = newest_.variance();
+  return std::fabs(vec3Norm(newest_.mean()) - 1) < 0.12f &&
+         std::max({variance.x, variance.y, variance.z}) < 0.04f;
+}
+
+void JoltFinder::describe(FallImpactRecord& impact) const {
+  constexpr u64 kSoon = 300'000, kLater = 800'000;
+  constexpr u32 kSteps = 120, kLast = 20;
+  const u64 peak = impact.peakTimestamp, now = history_.newest().time;
+  if (!peak || impact.unrest != 0 || peak + kSoon >= now) return;
+  if (peak + kLater >= now && !is_still()) return;
+
+  const u32 first = history_.count() - 1 - kLast - kSteps;
+  float steps[kSteps], sum = 0;
+  for (u32 i = 0; i < kSteps; ++i)
+    sum += steps[i] =
+        step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+  const u32 place = std::max(nearest_to(peak), first) - first;
+  float around = 0;
+  for (u32 i = place - std::min(place, 4u); i < std::min(place + 6, kSteps); ++i) around += steps[i];
+
+  impact.jolts = sum;
+  impact.unrest = sum - around;
+  impact.evenness = evenness_of(steps);
+  impact.rhythm = rhythm_of(steps);
+  impact.spread = spread_of(steps);
+}
+
+bool JoltFinder::was_active_before(u64 impact) const {
+  constexpr u64 kFrom = 30'000'000, kUntil = 15'000'000;
+  return rest_.was_active(impact - std::min(impact, kFrom), impact - std::min(impact, kUntil));
+}
+
+// A sample that jumps more than all around it.
+void JoltFinder::look_for_jolt(u32 place) {
+  constexpr float kLeastJump = 5;
+  constexpr u32 kBehind = 49;
+  const float jump = step_between(history_.at(place).acceleration, history_.at(place + 1).acceleration);
+  if (jump > kLeastJump && jump >= candidate_.jump)
+    candidate_ = {history_.at(place).time, jump, kBehind};
+  else if (candidate_.countdown && --candidate_.countdown == 0)
+    judge_jolt();
+}
+
+void JoltFinder::judge_jolt() {
+  constexpr u32 kSteps = 100;
+  const u32 first = history_.count() - 1 - kSteps;
+  float steps[kSteps];
+  u32 hardest = 0;
+  for (u32 i = 0; i < kSteps; ++i) {
+    steps[i] = step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    if (steps[i] > steps[hardest]) hardest = i;
+  }
+  if (evenness_of(steps) < 0.47f && rhythm_of(steps) < 0.15f)
+    impacts_.jolts.push({candidate_.time, history_.at(first + hardest).time, steps[hardest]});
+  candidate_ = {};
+}

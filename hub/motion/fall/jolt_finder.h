@@ -1,0 +1,40 @@
+// What the accelerometer's last five seconds say about impacts: when exactly they were, and how the arm moved besides.
+#pragma once
+#include "hub/motion/core/samples.h"
+#include "hub/motion/fall/hard_peaks.h"
+#include "hub/motion/fall/rest_log.h"
+
+class JoltFinder {
+ public:
+  static constexpr u32 kBatch = 10;
+
+  explicit JoltFinder(ImpactHistory& impacts) : impacts_(impacts) {}
+
+  void add(std::span<const AccelerometerEntry, kBatch> samples, float least_jerk);
+  bool is_ready() const { return history_.count() >= 210; }
+
+  void find_peak(FallImpactRecord& impact) const;  // as soon as its time has been seen
+  void describe(FallImpactRecord& impact) const;   // when the arm has come to rest, or a second later
+  bool was_active_before(u64 impact) const;
+
+  const QVRRingBuffer<AccelerometerEntry, 500>& history() const { return history_; }
+
+ private:
+  struct Candidate {
+    u64 time = 0;
+    float jump = 0;
+    u32 countdown = 0;  // samples until there are enough behind it
+  };
+
+  void look_for_jolt(u32 place);
+  void judge_jolt();
+  bool is_still() const;
+  u32 nearest_to(u64 time) const;
+
+  ImpactHistory& impacts_;
+  QVRRingBuffer<AccelerometerEntry, 500> history_;
+  QVRRingBuffer<Vector3, 20> newest_;
+  RestLog rest_;
+  HardPeakFinder peaks_;
+  Candidate candidate_;
+};

@@ -1,0 +1,103 @@
+// What the wearer does in the half minute after an impact.
+#pragma once
+#include <optional>
+
+#include "hub/motion/activity/rhythmic_motion.h"
+#include "hub/motion/fall/reports.h"
+
+struct HardPeak {
+  u64 time = 0;
+  float magnitude = 0;  // g
+};
+struct Jolt {
+  u64 time = 0, peak_time = 0;
+  float jump = 0;  // g from sample to sample
+};
+
+// What both machines look at after an impact.
+struct ImpactHistory {
+  QVRRingBuffer<HardPeak, 10> peaks;
+  QVRRingBuffer<Jolt, 15> jolts;
+  QVRRhythmicMotionListener rhythm;
+};
+
+struct EventWindow {
+  enum Flags : u8 { kNone = 1, kRegular = 2, kUpright = 5 };
+  u64 start = ~u64{0}, end = ~u64{0};
+  u8 flags = kNone;
+};
+
+class PostImpactMonitor {
+ public:
+  explicit PostImpactMonitor(const ImpactHistory& history) : history_(history) {}
+
+  void start(u64 impact, u8 operatingMode);
+
+  // Samples: the acceleration in g, 100 a second; then what device motion makes of it.
+  struct Stillness {
+    u64 time;
+    u32 still_run;               // windows of a second in which somebody lies still: the most in a row
+    u32 quiet_total, quiet_run;  // those without any motion
+  };
+  struct Window {
+    Stillness stillness;
+    bool can_evaluate;  // the first ten seconds have been seen
+    bool gets_up, is_active;
+  };
+  std::optional<Window> add(Vector3 acceleration, u64 time);  // each second
+  void add_motion(Vector3 acceleration, float tilt);
+  void add_calm(float turning, u64 time);
+  bool add_steps(u32 count, u64 time);  // true: somebody walks
+  void add_events(const EventWindow& window);
+
+  // For the early evaluation, and for the alert.
+  float reading(u32 i) const { return readings_[i]; }
+  s32 peakCount() const { return peak_count_; }
+  float peakIrregularity() const { return peak_irregularity_; }
+  bool lies_somewhere() const;  // too calm for a wearer
+  const EventWindow& events() const { return events_; }
+  s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }  // since the impact; -1: not yet known
+  bool is_restless() const;                                             // too many of them, or too far apart
+
+ private:
+  struct Sums {
+    s32 count = 0;
+    float values = 0, squares = 0;
+
+    void add(float value) {
+      ++count;
+      values += value;
+      squares += value * value;
+    }
+    float mean() const { return count ? values / static_cast<float>(count) : 0; }
+    float variance() const { return count ? squares / static_cast<float>(count) - mean() * mean() : 0; }
+  };
+  struct Run {
+    u32 now = 0, longest = 0, total = 0;
+    void add(bool holds) {
+      now = holds ? now + 1 : 0;
+      total += holds;
+      longest = std::max(longest, now);
+    }
+  };
+
+  bool is_after(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
+  void look_at_peaks(u64 time);
+  s32 count_jolts(u64 window, u64 offset, u64 now);
+  void take_readings();
+  Window close_window(u64 time);
+
+  const ImpactHistory& history_;
+  u64 impact_ = 0;
+  u8 operating_mode_ = 0;
+
+  Sums axes_[3], motion_, tilt_;
+  Run quiet_, still_, getting_up_, active_;
+  u32 step_updates_ = 0;
+  bool walks_ = false;
+  float readings_[3] = {-1, -1, -1};
+  s32 peak_count_ = -1, class10s_ = -1, class25s_ = -1;
+  float peak_irregularity_ = -1, jolt_spread_ = -1;
+  EventWindow events_;
+  QVRRingBuffer<float, 32> calm_;
+};

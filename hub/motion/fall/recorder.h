@@ -1,0 +1,77 @@
+// What the sensors felt around an impact, for the host: for weak ones only the fast accelerometer's fifth of a second, for
+// strong ones everything, until a minute later. Each stream gives samples as they leave its history.
+#pragma once
+#include "hub/motion/core/samples.h"
+#include "hub/motion/fall/reports.h"
+#include "hub/motion/maths/ring_buffer.h"
+#include "hub/motion/recording/formats.h"
+
+class FallRecorder {
+ public:
+  static constexpr u32 kFast = 160;
+  using FastSamples = QVRRingBuffer<Vector3, kFast>;
+  using BatchTimes = QVRRingBuffer<u64, 11>;
+
+  explicit FallRecorder(FallHost& host) : host_(host) {}
+
+  void start();
+  // Also the samples of the histories, and what follows. Without a detector there are no turns.
+  void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
+  bool is_running() const { return end_; }
+
+  // Before a batch of sixteen replaces the oldest ones.
+  void add_fast(const FastSamples& samples, const BatchTimes& times);
+
+  // What leaves a history.
+  void add(const AccelerometerEntry& entry);
+  void add(const QVRQuaternion& attitude, u64 time);
+
+  void add(const GyroscopeEntry& entry);  // without the gyroscope's bias
+  void add(const PressureEntry& entry);
+
+ private:
+  struct HeldPressure {
+    float pressure;
+    u32 time;  // the low half
+  };
+
+  void send(const auto& report) {
+    host_.wake_for_recording();
+    host_.send(report);
+  }
+  void finish();
+
+  FallHost& host_;
+  u32 fast_left_ = 0, accelerations_left_ = 0, turns_left_ = 0, attitudes_left_ = 0;
+  u64 end_ = 0;  // microseconds; 0: nothing strong is recorded
+  QVRDeltaEncoder accelerations_{kFallFormat};
+  QVRRingBuffer<GyroscopeEntry, 25> turns_;
+  QVRRingBuffer<HeldPressure, 360> pressures_;
+  u64 newest_pressure_ = 0;
+};
+
+struct [[gnu::packed]] FastRecording {
+  static constexpr u32 kSamples = 16;
+  u8 code = 39;
+  ReportedVector samples[kSamples];
+  u64 time;
+  u32 interval;  // since the samples before
+};
+struct [[gnu::packed]] TurnRecording {
+  u8 code = 37;
+  ReportedVector rate;
+  u64 time;
+};
+struct [[gnu::packed]] AttitudeRecording {
+  u8 code = 40;
+  float attitude[4];  // x, y, z, w
+  u64 time;
+};
+struct [[gnu::packed]] PressureRecording {
+  u8 code = 43;
+  u8 unused[3]{};
+  float pressure, temperature;
+  u64 time, newest;
+};
+static_assert(sizeof(FastRecording) == 205 && sizeof(TurnRecording) == 21);
+static_assert(sizeof(AttitudeRecording) == 25 && sizeof(PressureRecording) == 28);

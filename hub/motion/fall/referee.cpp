@@ -1,0 +1,123 @@
+#include "hub/motion/fall/referee.h"
+
+#include "hub/motion/activity/activity_code.h"
+#include "hub/motion/core/log.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000;
+}
+
+QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const FallSettings& settings,
+                                                                       FallReporter& reporter,
+                                                                       const ImpactHistory& history)
+    : general(settings, reporter, *this, history, kOnFoot),
+      cycling(settings, reporter, *this, history, kCyclingMode),
+      settings_(settings),
+      reporter_(reporter) {
+  cycling.scheduleStop();
+}
+
+void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
+  constexpr u8 kCyclingWorkout = 4;
+  QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
+  if (type != kCyclingWorkout) {
+    scheduleCyclingStop();
+  } else if (!cycling.is_enabled()) {
+    QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
+    cycling.start();
+  }
+  switch (type) {
+    case 0: operatingMode = kOnFoot; break;
+    case kCyclingWorkout: operatingMode = kCyclingMode; break;
+    case 15:
+    case 17:
+    case 24: operatingMode = kWalkingWorkout; break;
+    default: operatingMode = kOtherWorkout;
+  }
+  general.operatingMode = operatingMode;
+  applyOverrides();
+}
+
+void QVRHMXFallAlertStateMachineReferee::scheduleCyclingStop() {
+  if (!cycling.is_enabled()) return;
+  QVR_LOG("QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM");
+  cycling.scheduleStop();
+}
+
+void QVRHMXFallAlertStateMachineReferee::applyOverrides() {
+  const auto control = [](FallAlertStateMachine& machine, u8 wanted) {
+    if (wanted == FallSettings::kStart) machine.start();
+    if (wanted == FallSettings::kStop) machine.scheduleStop();
+  };
+  control(cycling, settings_.cyclingMachineControl);
+  control(general, settings_.generalMachineControl);
+  if (const u8 mode = settings_.generalMachineModeOverride) general.operatingMode = mode;
+  if (const u8 mode = settings_.refereeModeOverride) operatingMode = mode;
+}
+
+void QVRHMXFallAlertStateMachineReferee::recordTransition(u64 time, u8 transition) {
+  transitions_.push({time, transition});
+  QVR_LOG("QVRHMXFallAlertStateMachineReferee timestamp=%llu, transition=%i, size=%i", time, transition,
+          transitions_.count());
+}
+
+void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) {
+  ridden_.push(activity);
+  distance_ = distance;
+}
+
+// Whether somebody was riding when it happened, or nearly.
+QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee::decide(u64 impact) const {
+  constexpr u64 kNear = 3 * kSecond, kSoon = 10 * kSecond;
+  const u32 n = transitions_.count();
+  if (!n) return kOff;
+  if (transitions_.newest().time + kNear < impact) return transitions_.newest().starts() ? kRides : kOff;
+
+  u32 after = n;  // the first one after the impact
+  while (after && transitions_.at(after - 1).time > impact) --after;
+  if (after) {
+    const Recorded& before = transitions_.at(after - 1);
+    if (before.starts()) return kRides;
+    if (before.time + kNear >= impact) return kJustStopped;
+  }
+  if (after == n) return kOff;
+  const Recorded& next = transitions_.at(after);
+  return next.starts() && next.time < impact + kSoon ? kSoonRides : kOff;
+}
+
+bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachine& machine) {
+  constexpr u64 kNear = 5 * kSecond;
+  const u8 mode = machine.operatingMode;
+  if (operatingMode < kCyclingMode || operatingMode == kOtherWorkout) return mode == operatingMode;
+  if (operatingMode != kCyclingMode) return true;
+
+  const bool is_cycling = &machine == &cycling;
+  FallAlertStateMachine& other = is_cycling ? general : cycling;
+  const u64 impact = machine.impact().impactTimestamp, others = other.impact().impactTimestamp;
+  const bool is_same = (impact > others ? impact - others : others - impact) < kNear;
+  const Decision decision = decide(impact);
+  const bool may_send = decision == kOff ? !is_cycling : decision == kRides ? is_cycling : true;
+  if (is_same && (decision == kJustStopped || decision == kSoonRides) && !other.is_idle()) other.supersede();
+  QVR_LOG(
+      "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=%i,fallImpact.fOperatingMode=%i,"
+      "isOtherStateMachineProcessingNearbyImpact=%i,shouldSendAlert=%i,refereeCyclingStateDecision=%i",
+      operatingMode, mode, is_same, may_send, decision);
+  return may_send;
+}
+
+bool QVRHMXFallAlertStateMachineReferee::is_vetoed(const FallAlertStateMachine& machine, u64) {
+  if (&machine != &cycling) return false;
+  const auto refuse = [&](FallReason reason) {
+    reporter_.sendStatus(machine.impact().impactTimestamp, machine.impact().operatingMode, reason);
+    return true;
+  };
+  if (distance_ >= settings_.cyclingDistanceLimit) {
+    QVR_LOG("Cycling fall alert gated due to distance travelled post-impact");
+    return refuse(kRodeOn);
+  }
+  u32 rides = 0;
+  for (u32 i = 0; i < ridden_.count(); ++i) rides += ridden_.at(i) == kCycling;
+  if (rides < settings_.cyclingCodeCount) return false;
+  QVR_LOG("Cycling fall alert gated due to cycling detected post-impact");
+  return refuse(kKeptCycling);
+}

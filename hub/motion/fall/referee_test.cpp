@@ -1,0 +1,91 @@
+#include "hub/motion/fall/referee.h"
+
+#include <gtest/gtest.h>
+
+#include "hub/motion/fall/native/host.h"
+
+namespace {
+constexpr u64 kSecond = 1'000'000, kImpact = 100 * kSecond;
+constexpr u8 kCyclingWorkout = 4, kRun = 52;
+
+struct Referee : testing::Test {
+  using Judge = QVRHMXFallAlertStateMachineReferee;
+
+  void fall() {
+    FallImpactRecord impact;
+    for (AxisRange& range : impact.fast) range = {-60, 60};
+    impact.impactTimestamp = kImpact;
+    impact.isFall = impact.simulatedEvent = 1;
+    FallImpactRecord copy = impact;
+    referee.general.processImpact(impact);
+    referee.cycling.processImpact(copy);
+  }
+
+  ToldFallHost host;
+  FallSettings settings;
+  FallReporter reporter{host};
+  ImpactHistory history;
+  Judge referee{settings, reporter, history};
+};
+
+TEST_F(Referee, LetsOneMachineCallForHelp) {
+  struct {
+    std::vector<std::pair<int, u8>> transitions;  // seconds since the impact
+    bool general, cycling;
+  } const cases[] = {
+      {{}, true, false},
+      {{{-20, Judge::kStarted}}, false, true},
+      {{{-20, Judge::kStarted}, {-2, Judge::kPaused}}, true, true},
+      {{{-20, Judge::kStarted}, {-5, Judge::kPaused}, {4, Judge::kResumed}}, true, true},
+      {{{-20, Judge::kStarted}, {-5, Judge::kPaused}, {12, Judge::kResumed}}, true, false},
+      {{{-20, Judge::kStarted}, {5, Judge::kEnded}}, false, true},
+  };
+  for (const auto& [transitions, general, cycling] : cases) {
+    Judge judge(settings, reporter, history);
+    judge.set_workout(kCyclingWorkout);
+    for (const auto& [after, transition] : transitions)
+      judge.recordTransition(kImpact + after * kSecond, transition);
+    FallImpactRecord impact;
+    impact.impactTimestamp = kImpact;
+    impact.isFall = impact.simulatedEvent = 1;
+    for (AxisRange& range : impact.fast) range = {-60, 60};
+    judge.general.processImpact(impact);
+    EXPECT_EQ(judge.sendFallAlert(judge.general), general);
+    judge.cycling.processImpact(impact);
+    EXPECT_EQ(judge.sendFallAlert(judge.cycling), cycling);
+    EXPECT_EQ(judge.general.is_idle(), general && cycling) << "superseded";
+  }
+}
+
+TEST_F(Referee, EndsAWatchBeforeAWorkout) {
+  fall();
+  EXPECT_EQ(host.reasons(), kMachineOff);
+  EXPECT_TRUE(referee.cycling.is_idle());
+  EXPECT_TRUE(referee.sendFallAlert(referee.general));
+  EXPECT_FALSE(referee.sendFallAlert(referee.cycling));
+
+  referee.set_workout(kCyclingWorkout);
+  fall();
+  EXPECT_EQ(host.reasons(), kMachineOff | kAlreadyWatching);
+  EXPECT_EQ(referee.cycling.state(), FallAlertStateMachine::kEvaluating);
+  referee.set_workout(kRun);
+  EXPECT_TRUE(referee.cycling.is_enabled());
+  referee.cycling.supersede();
+  referee.cycling.onAccelSample(kImpact, {});
+  EXPECT_FALSE(referee.cycling.is_enabled());
+  EXPECT_EQ(referee.operatingMode, kOtherWorkout);
+}
+
+TEST_F(Referee, TrustsWhoRidesOn) {
+  fall();
+  referee.add_ride(0, 45);
+  EXPECT_TRUE(referee.is_vetoed(referee.cycling, 0));
+  EXPECT_EQ(host.reasons() & kRodeOn, kRodeOn);
+  for (u32 i = 0; i < 8; ++i) {
+    EXPECT_FALSE(i && referee.is_vetoed(referee.cycling, 0));
+    referee.add_ride(128, 44.9f);
+  }
+  EXPECT_TRUE(referee.is_vetoed(referee.cycling, 0));
+  EXPECT_FALSE(referee.is_vetoed(referee.general, 0));
+}
+}  // namespace

@@ -1,0 +1,100 @@
+// What the host is told about falls, and how: through whoever takes the reports.
+#pragma once
+#include "common/bytes.h"
+#include "hub/motion/core/reports.h"
+#include "hub/motion/fall/impact_record.h"
+
+enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // of MotionAlarmReport
+
+// Why an impact led to no alert, or what became of one.
+enum FallReason : u64 {
+  kNoReason = 0,
+  kImpactComplete = 0x1,
+  kAlreadyWatching = 0x2,
+  kTooWeak = 0x20,
+  kNotOnGround = 0x40,
+  kEvenJolts = 0x80,
+  kNotClassified = 0x100,
+  kNotFromBicycle = 0x200,
+  kAlreadyAlerted = 0x400,
+  kMachineOff = 0x800,
+  kRhythm0 = 0x100000,  // afterwards; two more follow
+  kRegularPeaks = 0x1000000,
+  kNoMotionAtAll = 0x2000000,  // the watch lies somewhere
+  kRegularTurns = 0x4000000,
+  kNotStill = 0x8000000,
+  kRestless = 0x200000000,
+  kNotThisMachine = 0x800000000,
+  kRodeOn = 0x8000000000,
+  kKeptCycling = 0x10000000000,
+  kCancelledUnsent = 0x800000000000,
+  kEmergencyUnsent = 0x100000000000000,
+  kEmergency = 0x2000000000000000,
+};
+
+struct [[gnu::packed]] ImpactReport {
+  u8 code = 32;
+  FallImpactRecord impact;
+};
+struct [[gnu::packed]] FallStatusReport {
+  u8 code = 44;
+  u32 operatingMode;
+  u64 reason;
+  u64 impactTimestamp, sentAt;
+};
+struct [[gnu::packed]] EarlyEvaluationReport {
+  u8 code = 41;
+  u64 time, impactTimestamp, sentAt;
+  u16 number;
+  float readings[3];
+  u32 peakCount;
+  float peakIrregularity;
+  u32 window_flags;
+  u64 window_start, window_end;
+  u8 unused[2]{};
+};
+struct [[gnu::packed]] FallDistanceReport {
+  u8 code = 57;
+  u64 sentAt, impactTimestamp;
+  u8 operatingMode;
+  u64 peakTimestamp;
+  float before, after;  // metres
+  u64 before_time, after_time;
+  float distance;
+  u8 unused[3]{};
+};
+static_assert(sizeof(ImpactReport) == 157 && sizeof(FallStatusReport) == 29);
+static_assert(sizeof(EarlyEvaluationReport) == 69 && sizeof(FallDistanceReport) == 57);
+
+class FallHost {
+ public:
+  virtual void publish(std::span<const std::byte> report) = 0;
+  virtual void wake_for_fall() = 0;  // unless it is awake
+  virtual void wake_for_recording() = 0;
+  virtual bool is_awake() const = 0;
+  virtual u64 now() const = 0;  // microseconds
+
+  template <typename Report>
+  void send(const Report& report) {
+    publish(bytes_of(report));
+  }
+
+ protected:
+  ~FallHost() = default;
+};
+
+class FallReporter {
+ public:
+  constexpr explicit FallReporter(FallHost& host) : host(host) {}
+
+  void sendImpact(FallImpactRecord& record, bool newImpact, float least_peak);
+  void sendStatus(u64 impactTimestamp, u8 operatingMode, u64 reason);
+
+  FallHost& host;
+  bool keepLastFall = false, alwaysWake = false;
+  FallImpactRecord last_fall;  // that led to an alert
+
+ private:
+  u8 sent_ = 0;  // of this impact
+  u16 next_id_ = 0;
+};

@@ -1,0 +1,51 @@
+// How strong impacts are, for the host: those of falls, and the others.
+#pragma once
+#include "hub/motion/fall/reports.h"
+
+struct [[gnu::packed]] PeakHistogram {
+  u8 code = 45;
+  u64 sentAt = 0;
+  u8 id = 0;
+  u8 bins[24]{};  // from 32 g on
+  u8 count = 0;
+  u8 unused[2]{};
+};
+struct [[gnu::packed]] JerkHistogram {
+  u8 code = 46;
+  u64 sentAt = 0;
+  u8 id = 0;
+  u8 bins[34]{};  // from 2000 g a second on
+  u8 count = 0;
+};
+struct [[gnu::packed]] ImpactCodes {
+  u8 code = 47;
+  u64 sentAt = 0;
+  u8 id = 4;
+  u8 unused = 0;
+  u16 codes[50]{};  // the peaks of all axes in g, each five bits
+  u16 count = 0;
+};
+static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && sizeof(ImpactCodes) == 113);
+
+class FallStatistics {
+ public:
+  explicit FallStatistics(FallHost& host) : host_(host) {
+    for (u8 other = 0; other < 2; ++other) {
+      peaks_[other].id = other;
+      jerks_[other].id = static_cast<u8>(2 + other);
+    }
+  }
+
+  void add(const FallImpactRecord& impact, bool is_fall);
+
+ private:
+  template <typename Histogram>
+  void count(Histogram& histogram, u32 bin);
+  void send(auto& counted);
+
+  FallHost& host_;
+  PeakHistogram peaks_[2];  // of falls, and of others
+  JerkHistogram jerks_[2];
+  ImpactCodes codes_;
+  u64 first_ = 0;  // when the impacts began that have been counted
+};

@@ -1,0 +1,144 @@
+#include "hub/motion/fall/tilt_turns.h"
+
+#include <algorithm>
+
+namespace {
+using Places = QVRRingBuffer<u8, TiltHistory::capacity()>;
+
+class TiltTurns {
+ public:
+  explicit TiltTurns(const TiltHistory& history)
+      : history_(history), last_(static_cast<u8>(history.count() - 1)) {
+    find_corners();
+    find_turns();
+  }
+  void describe(FallImpactRecord& impact) const;
+
+ private:
+  float at(u32 i) const { return history_.at(i).degrees; }
+  float change(u32 from, u32 to) const { return at(to) - at(from); }
+
+  bool is_candidate(u32 i) const;
+  bool is_corner(u32 last, u32 candidate, u32 next) const;
+  void find_corners();
+  void find_turns();
+  u32 nearest_turn(u32 impact) const;
+  void describe_around(u32 impact, FallImpactRecord& out) const;
+
+  const TiltHistory& history_;
+  const u8 last_;
+  Places corners_;  // where straight stretches meet
+  Places turns_;    // where it goes the other way
+};
+
+bool TiltTurns::is_candidate(u32 i) const {
+  if (i == 0 || i == last_) return true;
+  if (i + 2 > last_) return false;
+  return change(i, i + 1) * change(i - 1, i) < 0 || std::fabs(at(i + 2) - 2 * at(i + 1) + at(i)) > 1;
+}
+
+// Whether the line from the last corner to the next candidate bends at this one.
+bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
+  const float to_next = change(last, next) / static_cast<float>(next - last);
+  const float to_this = change(last, candidate) / static_cast<float>(candidate - last);
+  const float ratio = to_next / to_this;
+  const float angle = std::fabs(std::atan2(to_this - to_next, 1 + to_next * to_this)) * kDegrees;
+  const float step = std::fabs(change(candidate, next));
+  const u32 distance = next - candidate;
+  if (std::fabs(to_next * to_this) < 0.01f && ratio < 10) return false;
+  if (ratio <= 0) return distance > 2 || step >= 10;
+  return angle >= 2 && !(distance < 4 && step < 3);
+}
+
+void TiltTurns::find_corners() {
+  corners_.push(0);
+  u32 candidate = 0;
+  for (u32 next = 1; next <= last_; ++next) {
+    if (!is_candidate(next)) continue;
+    if (candidate && is_corner(corners_.newest(), candidate, next)) corners_.push(static_cast<u8>(candidate));
+    candidate = next;
+  }
+  corners_.push(last_);
+}
+
+// A stretch that hardly turns belongs to its neighbours.
+void TiltTurns::find_turns() {
+  constexpr float kLittle = 10;
+  const u32 n = corners_.count() - 1;
+  const auto stretch = [&](u32 i) { return change(corners_.at(i), corners_.at(i + 1)); };
+  float before = 0;
+  turns_.push(0);
+  for (u32 i = 0; i < n; ++i) {
+    float turned = stretch(i);
+    if (std::fabs(turned) < kLittle) {
+      if (i == 0)
+        turned = n > 1 ? stretch(1) : turned;
+      else if (i + 1 == n || before * stretch(i + 1) > 0)
+        turned = before;
+    }
+    if (i && before * turned < 0) turns_.push(corners_.at(i));
+    before = turned;
+  }
+  turns_.push(last_);
+}
+
+u32 TiltTurns::nearest_turn(u32 impact) const {
+  const auto distance = [&](u32 turn) {
+    return std::abs(static_cast<int>(turns_.at(turn)) - static_cast<int>(impact));
+  };
+  u32 nearest = 0;
+  for (u32 i = 1; i < turns_.count(); ++i)
+    if (distance(i) < distance(nearest)) nearest = i;
+  return nearest;
+}
+
+void TiltTurns::describe(FallImpactRecord& out) const {
+  const auto distance = [&](u32 i) {
+    return std::llabs(static_cast<s64>(history_.at(i).time - out.peakTimestamp));
+  };
+  u32 impact = 0;
+  for (u32 i = 1; i <= last_; ++i)
+    if (distance(i) < distance(impact)) impact = i;
+  out.tilt_at_impact = at(impact);
+  if (turns_.count() >= 3) return describe_around(impact, out);
+  out.tilt_before = change(0, impact);
+  out.tilt_after = change(impact, last_);
+  out.most_before = std::fabs(out.tilt_before);
+  out.most_after = std::fabs(out.tilt_after);
+}
+
+void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
+  constexpr int kNear = 30;  // samples
+  const u32 turn = nearest_turn(impact), place = turns_.at(turn), n = turns_.count();
+  const bool is_near = std::abs(static_cast<int>(place) - static_cast<int>(impact)) <= kNear;
+  const bool is_first = turn == 0, is_last = turn + 1 == n;
+  u32 first_after = turn + 1, last_before = turn;  // of the stretches; number k ends at turn k
+
+  if (is_near && !is_first && !is_last) {  // it turned when it hit
+    out.tilt_before = change(turns_.at(turn - 1), place);
+    out.tilt_after = change(place, turns_.at(turn + 1));
+    out.tilt_at_impact = at(place);
+  } else if (is_last || (!is_near && place > impact)) {
+    out.tilt_before = change(turns_.at(turn - 1), impact);
+    out.tilt_after = change(impact, place);
+    last_before = turn - 1;
+    if (is_last) first_after = n;
+  } else {
+    out.tilt_before = change(place, impact);
+    out.tilt_after = change(impact, turns_.at(turn + 1));
+    first_after = turn + 2;
+  }
+
+  out.most_before = std::fabs(out.tilt_before);
+  out.most_after = std::fabs(out.tilt_after);
+  for (u32 k = 1; k < n; ++k) {
+    const float turned = std::fabs(change(turns_.at(k - 1), turns_.at(k)));
+    if (k <= last_before) out.most_before = std::max(out.most_before, turned);
+    if (k >= first_after) out.most_after = std::max(out.most_after, turned);
+  }
+}
+}  // namespace
+
+void describe_tilt(const TiltHistory& history, FallImpactRecord& impact) {
+  TiltTurns(history).describe(impact);
+}

@@ -1,0 +1,38 @@
+#include "hub/motion/fall/tilt_turns.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+// Straight stretches from each corner to the next; the impact is in the middle.
+FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {
+  TiltHistory history;
+  for (u32 i = 0, next = 1; i < 140; ++i) {
+    if (i > corners[next].first) ++next;
+    const auto [from, start] = corners[next - 1];
+    const auto [to, end] = corners[next];
+    history.push(
+        {10'000 * i, start + (end - start) * static_cast<float>(i - from) / static_cast<float>(to - from)});
+  }
+  FallImpactRecord impact;
+  impact.peakTimestamp = 700'000;
+  describe_tilt(history, impact);
+  return impact;
+}
+
+TEST(TiltTurns, AreMeasuredAroundTheImpact) {
+  const FallImpactRecord impact = describe({{0, 0}, {20, -30}, {75, 60}, {139, 20}});
+  EXPECT_NEAR(impact.tilt_before, 90, 2);
+  EXPECT_NEAR(impact.tilt_after, -40, 2);
+  EXPECT_NEAR(impact.tilt_at_impact, 60, 2);
+  EXPECT_NEAR(impact.most_before, 90, 2);
+  EXPECT_NEAR(impact.most_after, 40, 2);
+}
+
+TEST(TiltTurns, MayGoOnThroughTheImpact) {
+  const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
+  EXPECT_NEAR(impact.tilt_before, 70, 1);
+  EXPECT_NEAR(impact.tilt_after, 70, 1);
+  EXPECT_EQ(impact.most_before, impact.tilt_before);
+  EXPECT_EQ(impact.most_after, impact.tilt_after);
+}
+}  // namespace

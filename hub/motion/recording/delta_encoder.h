@@ -1,0 +1,71 @@
+// Packs samples by their changes: small ones take few bits. Blocks of up to a thousand bytes go to the host in pieces.
+#pragma once
+#include <array>
+#include <span>
+
+#include "common/types.h"
+
+struct [[gnu::packed]] RecordingReport {
+  static constexpr u32 kPiece = 200;
+  u8 code = 25;
+  u8 piece;
+  u32 block;
+  u16 length;
+  u64 time;  // of the sample that closed the block, microseconds
+  u8 stream;
+  u8 is_last;
+  u8 data[kPiece]{};
+};
+static_assert(sizeof(RecordingReport) == 218);
+
+struct DeltaFormat {
+  u8 stream;
+  u8 channels;
+  s32 limit;                 // of a change
+  std::array<u8, 8> widths;  // in bits, the last one for all that is larger
+  u16 full;                  // bytes after which a block is closed: the largest sample still fits behind them
+};
+
+class QVRDeltaEncoder {
+ public:
+  static constexpr u32 kChannels = 4;
+  using Values = std::array<s32, kChannels>;
+
+  constexpr explicit QVRDeltaEncoder(const DeltaFormat& format) : format_(format) {}
+
+  bool add(u64 time, const Values& values);  // true: the block is full
+  std::span<const u8> close();               // what is in it, until the next sample
+  void reset();
+
+  // Closes the block and gives its pieces to `send`.
+  template <typename Send>
+  void close(u64 time, Send send) {
+    const auto block = close();
+    const u32 number = blocks_++;
+    for (u32 at = 0, piece = 0; at < block.size(); at += RecordingReport::kPiece, ++piece) {
+      const u32 left = static_cast<u32>(block.size()) - at,
+                length = left < RecordingReport::kPiece ? left : RecordingReport::kPiece;
+      RecordingReport report{.piece = static_cast<u8>(piece),
+                             .block = number,
+                             .length = static_cast<u16>(length),
+                             .time = time,
+                             .stream = format_.stream,
+                             .is_last = at + length == block.size()};
+      for (u32 i = 0; i < length; ++i) report.data[i] = block[at + i];
+      send(report);
+    }
+  }
+
+ private:
+  void write(u64 value, u32 bits);
+  void write_time(u64 time);
+
+  static u32 blocks_;  // of all encoders
+
+  const DeltaFormat& format_;
+  std::array<u8, 1004> block_{};
+  u32 size_ = 0;
+  u32 bits_ = 1;  // of the next byte, behind a leading 1
+  u64 last_time_ = 0, last_interval_ = 0;
+  Values last_{};
+};

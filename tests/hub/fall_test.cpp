@@ -1,0 +1,38 @@
+// needs: images/hubfw
+// What a host learns of a fall.
+#include <gtest/gtest.h>
+
+#include "host/hub/machine.h"
+#include "host/hub/motion_reports.h"
+#include "hub/motion/attitude/gyro_protocol.h"
+#include "hub/motion/core/commands.h"
+#include "hub/motion/fall/reports.h"
+
+namespace {
+using soc::kSecond;
+using soc::Wrist;
+
+TEST(Fall, CallsForHelp) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  tell(GyroBiasFit{});  // without which nobody knows how the arm is turned
+  tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 20}});
+  machine.session.run_for(14 * kSecond);
+  const auto impacts = host::reports_of<ImpactReport>(motion);
+  ASSERT_FALSE(impacts.empty());
+  EXPECT_EQ(impacts[0].impact.isFall, 1);
+  EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty()) << "he may get up";
+
+  machine.session.run_for(11 * kSecond);
+  const auto alarms = host::reports_of<MotionAlarmReport>(motion);
+  ASSERT_EQ(alarms.size(), 1u);
+  EXPECT_EQ(alarms[0].trigger, kFallAlarm);
+  EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
+}
+}  // namespace
