@@ -46,7 +46,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool did_boot() override;
   bool alloc_early_buffers();
   bool alloc_late_buffers();
-  bool set_processor(std::unique_ptr<BICProcessor> processor, std::span<const BicRegion> regions);
+  bool set_processor(std::unique_ptr<BICProcessor> processor);  // false: there is none
   void set_config(const BicParams& params);
 
   // Power
@@ -132,6 +132,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   const BicParams* params_ = &bics_params(30);
   std::unique_ptr<BICProcessor> processor_;
+  std::array<BicRegion, 15> regions_;  // whose wear the host is told
   State state_ = kAwaitHistory;
   BicExposure exposure_{*this};
   u64 accounted_until_ = 0;  // ticks; 0: no frame has been captured since

@@ -32,7 +32,7 @@ struct BurnInBlockTest : testing::Test {
     block.did_boot();
     block.did_power_on();
     block.set_level(650 << 16);
-    EXPECT_TRUE(block.set_processor(BICProcessor::create(BICProcessor::kOnDevice), {}));
+    EXPECT_TRUE(block.set_processor(BICProcessor::create(BICProcessor::kOnDevice)));
     EXPECT_TRUE(block.alloc_early_buffers() && block.alloc_late_buffers());
   }
 

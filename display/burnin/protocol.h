@@ -78,6 +78,8 @@ struct ConfigurationReport {
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 
 struct StatusReport {
+  enum State : u32 { kAwaitsHistory = 0, kIdle = 2 };  // others: the processor works
+
   u32 version, unused0;
   u8 is_accessible, is_initialised, unused1[2];
   u32 state, frames, retiring_swap;

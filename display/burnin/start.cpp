@@ -90,10 +90,16 @@ bool UPBlock_BICS_v4::alloc_early_buffers() {
   return static_cast<bool>(current_);
 }
 
-bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor,
-                                    std::span<const BicRegion> regions) {
+bool UPBlock_BICS_v4::set_processor(std::unique_ptr<BICProcessor> processor) {
+  constexpr u32 kColumns = 3, kRows = 5;
+  static_assert(kColumns * kRows == std::tuple_size_v<decltype(regions_)>);
+  for (u32 i = 0; i < regions_.size(); ++i) {
+    const u32 column = i % kColumns, row = i / kColumns;
+    regions_[i] = {pipe.width * column / kColumns, pipe.height * row / kRows,
+                   pipe.width * (column + 1) / kColumns - 1, pipe.height * (row + 1) / kRows - 1};
+  }
   processor_ = std::move(processor);
-  if (processor_) processor_->set_regions(regions);
+  if (processor_) processor_->set_regions(regions_);
   return static_cast<bool>(processor_);
 }
 

@@ -25,6 +25,7 @@ GXV::UPBlock_Config& configuration() { return pipe().configuration(); }
 GXV::UPBlock_Blend_v1& blender() { return pipe().blender(); }
 GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
 GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
+GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 
 #define STUB(selector, call, answer)                                                                \
   {selector, [](Input input, Output output) {                                                       \

@@ -9,6 +9,7 @@
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
+#include "display/burnin/block.h"
 #include "display/library/event_source.h"
 #include "display/pipeline/colour.h"
 #include "display/protocol/call.h"
@@ -17,7 +18,7 @@ class UnifiedPipeline;
 
 namespace GXV {
 
-class UPPipe final : public PipeServices {
+class UPPipe final : public PipeServices, PropertyOwner {
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
@@ -28,7 +29,7 @@ class UPPipe final : public PipeServices {
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
   bool set_timing_enabled(bool on);          // whether that is a change
-  bool late_init_tarmac() { return true; }   // the host's driver is there
+  bool late_init_tarmac();                   // the host's driver is ready for what needs its memory
   bool change_run_mode_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
 
   // Frames
@@ -36,6 +37,7 @@ class UPPipe final : public PipeServices {
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   bool takes_frames() const { return !is_stopped_; }
   bool is_idle() const;
+  void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;  // that it works on, or has worked on last
   void learn_screen_space();   // from the host's driver
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
@@ -44,6 +46,7 @@ class UPPipe final : public PipeServices {
   // For the host
   static constexpr u32 kCounters = 11;
   void enable_counters(const std::array<u32, kCounters>& wanted);  // by words other than 0
+  UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void set_host_fraction(double rest);  // of a frame, when the host has done its part
@@ -70,6 +73,8 @@ class UPPipe final : public PipeServices {
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  void brightness_changed(u32 nits);  // 16.16
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
   void int_handler();
@@ -85,6 +90,7 @@ class UPPipe final : public PipeServices {
   u32 widest_downscaled_ = 576;  // source of a video
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
+  Property<RuntimeProperty::brightnessLevel> brightness_{properties, *this, 1 << 16};
 
   // A block is a member, and has its places in the orders in which all are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};
@@ -96,9 +102,11 @@ class UPPipe final : public PipeServices {
   UPBlock_ColorManager colour_manager_{*this, prc_};
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
-  UPBlock* const blocks_[9]{&config_,         &timing_, &planes_[0], &planes_[1], &blend_,
-                            &colour_manager_, &prc_,    &dither_,    &abg_};
-  UPBlock* const programmed_[6]{&colour_manager_, &prc_, &dither_, &timing_, &abg_, &config_};
+  UPBlock_BICS_v4 burn_in_{*this};
+  UPBlock* const blocks_[10]{&config_,         &timing_, &planes_[0], &planes_[1], &blend_,
+                             &colour_manager_, &prc_,    &dither_,    &burn_in_,   &abg_};
+  UPBlock* const programmed_[7]{&colour_manager_, &prc_,     &dither_, &timing_,
+                                &abg_,            &burn_in_, &config_};
 
   struct Calibration {
     std::string_view key;

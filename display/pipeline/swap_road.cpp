@@ -88,6 +88,7 @@ void UnifiedPipeline::swap_complete_gated() {
   if (!pending_swap_ || pending_swap_->stage != GXV::kProgrammed) return;
   const u32 id = pending_swap_->swap.swap_id;
   surface_complete(true);
+  pipe_.swap_shown(id);
   if (id == near_swap_ || id == far_swap_) schedule_presentation_wakeup(true);
   if (lights_with_next_frame_) update_display_visible(true);
 }

@@ -15,6 +15,15 @@ HostCode BurnInHost::patiently(const std::function<HostCode()>& request) {
   return GXV_BUSY;
 }
 
+bool BurnInHost::wait_until_idle() {
+  return patiently([&]() -> HostCode {
+           bic_protocol::StatusReport status{};
+           const HostCode code =
+               way_.get(bic_protocol::kStatus, {}, {reinterpret_cast<u8*>(&status), sizeof status});
+           return code == HostCode() && status.state != bic_protocol::StatusReport::kIdle ? GXV_BUSY : code;
+         }) == HostCode();
+}
+
 BurnInHost::Words BurnInHost::read(u32 type, u32 scale) {
   Words result;
   Chunk record{};

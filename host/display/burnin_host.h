@@ -32,6 +32,8 @@ class BurnInHost {
   HostCode bring_compensation(std::span<const u32> words);
   Words compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
+  bool wait_until_idle();  // false: it does not end
+
   template <typename Record>
   HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {  // asks until it is there
     return patiently([&] {

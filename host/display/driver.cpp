@@ -6,7 +6,7 @@
 
 namespace host {
 
-DisplayDriver::DisplayDriver(Session& session) : session(session) {
+DisplayDriver::DisplayDriver(Session& session) : session(session), burn_in(way_to_blocks()) {
   // Start
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
@@ -26,6 +26,25 @@ DisplayDriver::DisplayDriver(Session& session) : session(session) {
   link.answer(driver_calls::set_figure,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
+
+  // Memory
+  link.answer(driver_calls::allocate_buffer, [this](u32, u64 capacity, u32, u32) {
+    const u32 handle = lent_.empty() ? 1 : lent_.rbegin()->first + 1;
+    const Buffer& buffer = lent_[handle] = this->session.memory.allocate(capacity);
+    return HostBuffer{0, {buffer.address, capacity, handle}};
+  });
+  link.answer(driver_calls::release_memory, [this](u32 handle) {
+    this->session.memory.release(lent_.at(handle));
+    lent_.erase(handle);
+    return u32{0};
+  });
+  link.answer(driver_calls::map_for_device,
+              [this](u32 handle, u32, u8, bool, Out<u64> mapping, Out<u64> address) {
+                *mapping.to = handle;
+                *address.to = lent_.at(handle).address;
+                return HostCode();
+              });
+  link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
 
   // Swaps
   link.answer(driver_calls::swap_done,
@@ -69,6 +88,39 @@ void DisplayDriver::switch_power(bool on) {
 void DisplayDriver::connect() {
   link.open();
   if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
+}
+
+BurnInHost::Way DisplayDriver::way_to_blocks() {
+  return {[this](u32 type, std::span<const u64> parameters, std::span<u8> record) {
+            BlockHeader header{};
+            std::ranges::copy(parameters, header.begin());
+            BlockRecord answer;
+            const HostCode code = link.call(host_calls::get_block, 0, type, 0, header,
+                                            static_cast<u32>(parameters.size()), record.size(), answer);
+            std::ranges::copy_n(answer.begin(), static_cast<s64>(record.size()), record.begin());
+            return code;
+          },
+          [this](u32 type, std::span<const u64> parameters, std::span<u8> record) {
+            BlockHeader header{};
+            std::ranges::copy(parameters, header.begin());
+            BlockRecord bytes{};
+            std::ranges::copy(record, bytes.begin());
+            return link.call(host_calls::set_block, 0, type, 0, header, static_cast<u32>(parameters.size()),
+                             bytes, record.size(), false);
+          },
+          [this] { session.run_for(soc::kMillisecond); }};
+}
+
+void DisplayDriver::start_burn_in(std::span<const u32> history) {
+  if (!link.call(host_calls::late_init_tarmac))
+    throw std::runtime_error("burn-in compensation does not start");
+  if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
+    throw std::runtime_error("the panel's history is refused");
+}
+
+void DisplayDriver::renew_compensation() {
+  if (link.call(host_calls::request_update) != HostCode() || !burn_in.wait_until_idle())
+    throw std::runtime_error("the panel's compensation cannot be renewed");
 }
 
 Surface DisplayDriver::allocate(u32 width, u32 height) {

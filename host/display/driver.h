@@ -7,6 +7,7 @@
 #pragma once
 #include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
+#include "host/display/burnin_host.h"
 #include "host/display/link.h"
 
 namespace host {
@@ -35,6 +36,8 @@ class DisplayDriver {
   explicit DisplayDriver(Session& session);
 
   void connect();
+  void start_burn_in(std::span<const u32> history = {});  // compensation, with what an earlier start has left
+  void renew_compensation();                              // by the wear that there is now
   void switch_power(bool on);
   Surface allocate(u32 width, u32 height);  // 'BGRA'
 
@@ -50,6 +53,7 @@ class DisplayDriver {
 
   Session& session;
   DisplayLink link{session};
+  BurnInHost burn_in;
   u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number
@@ -58,7 +62,10 @@ class DisplayDriver {
   bool is_on = true, is_visible = true;            // the display, as the firmware says
 
  private:
+  BurnInHost::Way way_to_blocks();
+
   u32 surfaces_ = 0;
+  std::map<u32, Buffer> lent_;  // to the firmware, by handle
 };
 
 }  // namespace host

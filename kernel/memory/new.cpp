@@ -1,5 +1,5 @@
-// What the language and its library need. Allocation never fails, and nothing is thrown: the image stops instead. An image
-// may bring allocation of its own.
+// What the language and its library need. Allocation never fails, and nothing is thrown: the image stops instead. Who can do
+// without asks with std::nothrow. An image may bring allocation of its own.
 #include <new>
 #include <stdexcept>
 
@@ -28,6 +28,8 @@
   return operator new(size, alignment);
 }
 
+[[gnu::weak]] void* operator new[](std::size_t size, const std::nothrow_t&) noexcept { return malloc(size); }
+
 [[gnu::weak]] void operator delete(void* block) noexcept { free(block); }
 [[gnu::weak]] void operator delete[](void* block) noexcept { free(block); }
 [[gnu::weak]] void operator delete(void* block, std::size_t) noexcept { operator delete(block); }
@@ -46,8 +48,10 @@ extern "C" void __cxa_pure_virtual() { KSQ_abort("CXXPureVirt"); }
 // Objects that exist from the start are never destroyed: an image has no end.
 extern "C" int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
 
-// Containers and functions call these.
 namespace std {
+const nothrow_t nothrow{};
+
+// Containers and functions call these.
 void __throw_bad_alloc() { KSQ_abort("CXXnew"); }
 void __throw_bad_array_new_length() { KSQ_abort("CXXnew[]"); }
 void __throw_bad_function_call() { KSQ_abort("CXXEmptyFunction"); }

@@ -67,6 +67,7 @@ void DisplayPipe::start_frame() {
   // Memory is read until the last line is out: a surface that is given back too early is seen.
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame()] {
     show(frame);
+    if (burn_in_.is_on() || panel.ages) give_to_panel();
     if (on_picture) on_picture(picture);
     raise(kFrameDone);
   });
@@ -90,6 +91,24 @@ void DisplayPipe::show(const Frame& frame) {
       picture.at(x, y) = pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
+}
+
+void DisplayPipe::give_to_panel() {
+  static const auto kLight = [] {
+    std::array<float, 256> light;
+    for (u32 i = 0; i < light.size(); ++i) {
+      const float x = static_cast<float>(i) / 255;
+      light[i] = x < 0.04045f ? x / 12.92f : std::pow((x + 0.055f) / 1.055f, 2.4f);
+    }
+    return light;
+  }();
+  Image<Light> light(picture.width, picture.height);
+  for (std::size_t i = 0; i < light.pixels.size(); ++i) {
+    const u32 pixel = picture.pixels[i];
+    light.pixels[i] = {kLight[pixel >> 16 & 0xFF], kLight[pixel >> 8 & 0xFF], kLight[pixel & 0xFF]};
+  }
+  burn_in_.pass(light);
+  if (panel.ages) panel.show(light, chip_.core.now());
 }
 
 void DisplayPipe::raise(u32 interrupts) {

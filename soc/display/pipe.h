@@ -9,8 +9,10 @@
 
 #include "soc/chip.h"
 #include "soc/display/blender.h"
+#include "soc/display/burnin_unit.h"
 #include "soc/display/layer_pipe.h"
 #include "soc/display/map.h"
+#include "soc/display/oled.h"
 
 namespace soc {
 
@@ -28,6 +30,7 @@ class DisplayPipe : public Storage {
   Picture picture;         // what the panel shows
   u64 updated_pixels = 0;  // by the last frame
   std::function<void(const Picture&)> on_picture;
+  Oled panel;
 
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
@@ -45,10 +48,12 @@ class DisplayPipe : public Storage {
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);
+  void give_to_panel();
   void raise(u32 interrupts);
   void update_line();
 
   Chip& chip_;
+  const BurnInUnit burn_in_{*this, chip_.core};
 };
 
 }  // namespace soc

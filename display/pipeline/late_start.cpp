@@ -1,0 +1,33 @@
+// What the pipe starts with the host's help, when its driver is there, and what follows the display's brightness.
+#include "display/library/boot_arg.h"
+#include "display/library/log.h"
+#include "display/pipeline/pipe.h"
+
+namespace GXV {
+
+bool UPPipe::late_init_tarmac() {
+  if (!burn_in_.can_access_hw()) return true;
+  u32 option = gxv_boot_arg("bics_mode", BICProcessor::kOnDevice);
+  if (option > BICProcessor::kOnDevice) {
+    log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
+    option = BICProcessor::kHostAssisted;
+  }
+  publish("bics_mode", option);
+  burn_in_.set_config(bics_params(read_node("bics-param-set", 0)));
+  if (!burn_in_.set_processor(BICProcessor::create(option))) {
+    log_error("GXV %s: Failed to allocate BIC processor\n", __func__);
+    return false;
+  }
+  if (burn_in_.alloc_early_buffers() && burn_in_.alloc_late_buffers()) return true;
+  log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
+  return false;
+}
+
+GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
+  if (is_new) brightness_changed(brightness_);
+  return GXV_OK;
+}
+
+void UPPipe::brightness_changed(u32 nits) { burn_in_.set_level(nits); }
+
+}  // namespace GXV

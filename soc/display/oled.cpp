@@ -1,0 +1,26 @@
+#include "soc/display/oled.h"
+
+#include <cmath>
+
+namespace soc {
+
+float Oled::left(float age, u32 colour) { return std::exp(-std::pow(age / kLife[colour], 0.6f)); }
+
+void Oled::show(const Image<Light>& picture, Time now) {
+  if (age.pixels.empty()) age = Image<Light>(picture.width, picture.height);
+  const float seconds = static_cast<float>(now - since_) / kSecond;
+  for (std::size_t i = 0; i < shown_.pixels.size(); ++i)
+    for (u32 colour = 0; colour < 3; ++colour)
+      age.pixels[i][colour] += seconds * std::pow(shown_.pixels[i][colour] * nits / kHighest, 1.5f);
+  shown_ = picture;
+  since_ = now;
+}
+
+Image<Light> Oled::light() const {
+  Image<Light> light = shown_;
+  for (std::size_t i = 0; i < light.pixels.size(); ++i)
+    for (u32 colour = 0; colour < 3; ++colour) light.pixels[i][colour] *= left(age.pixels[i][colour], colour);
+  return light;
+}
+
+}  // namespace soc
