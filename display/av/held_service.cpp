@@ -1,5 +1,7 @@
 #include "display/av/held_service.h"
 
+#include "kit/services/registry.h"
+
 bool HeldService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {
     const auto provider = getProvider();
@@ -29,6 +31,6 @@ void HeldService::end() {
   getWorkloop()->runAction([&] {
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
-    if (!ends_when_closed_) terminate();
+    ends_when_closed_ ? notify(ZLKServiceNotification::terminates, *this) : terminate();
   });
 }

@@ -40,18 +40,26 @@ GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& re
 
   const bool has_timings = enabled && (pending_swap_ || powered), is_visible = has_timings && powered;
   const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
+  if (had_timings && !has_timings && properties().get(GXV::RuntimeProperty::enableAOT)) {
+    is_idle_always_on_ = true;
+    video_->set_always_on(true);
+    schedule_presentation_wakeup(true);
+  }
   if (was_visible && !is_visible) {
     pipe_.stop_frame_output();
     update_display_visible(false);
+    video_->enter_low_power();
   }
   if (has_timings && !had_timings) start_timings();
   if (!has_timings && had_timings) stop_timings();
   if (is_visible && !was_visible) {
     earliest_light_ = 0;
     flash_state_ = std::max(flash_state_, kVisible);
+    video_->power_on();
     pipe_.resume_frame_output();
-    link_ready_gated(false);
   }
+  if (has_timings && std::exchange(is_idle_always_on_, false)) video_->set_always_on(false);
+  if (is_visible && !was_visible) link_ready_gated(false);
   if (link_calls_allowed && !is_pacing() && (has_timings != had_timings || is_visible != was_visible))
     call_host(driver_calls::display_state, has_timings, is_visible);
   return GXV_OK;
@@ -65,25 +73,16 @@ void UnifiedPipeline::start_timings() {
   if (!pipe_.did_power_on()) log_error("%s: did power on failed\n", __func__);
   frames_programmed_.restart(pipe_.hardware_frame());
   current_frame_ = last_frame_ = pipe_.hardware_frame();
-  is_idle_always_on_ = false;
-  video_->set_always_on(false);
-  if (!video_->is_link_ready()) return;
-  enable_timings_gated(true);
-  video_->timings_started();
+  if (is_link_ready()) enable_timings_gated(true);
 }
 
 void UnifiedPipeline::stop_timings() {
-  if (properties().get(GXV::RuntimeProperty::enableAOT)) {
-    is_idle_always_on_ = true;
-    video_->set_always_on(true);
-    schedule_presentation_wakeup(true);
-  }
   settle_pending_swap();
   enable_timings_gated(false);
   pipe_.will_power_off();
   has_timings_ = false;
   flush_queued_swaps_gated();
-  video_->timings_stopped();
+  video_->did_power_off();
   if (is_idle_always_on_) return;
   if (link_calls_allowed) call_host(driver_calls::display_power, false);
   set_device_power(false);
@@ -117,7 +116,7 @@ void UnifiedPipeline::set_device_power(bool on) {
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {
-  if (!video_->is_link_ready()) return;
+  if (!is_link_ready()) return;
   video_->set_visible(on);
   panel_is_visible_ = on;
 }
@@ -125,7 +124,7 @@ void UnifiedPipeline::set_display_visible_gated(bool on) {
 // Nothing lights up before there is something to see.
 void UnifiedPipeline::update_display_visible(bool on) {
   lights_with_next_frame_ = false;
-  if (is_idle_always_on_ || !video_->is_link_ready()) return;
+  if (is_idle_always_on_ || !is_link_ready()) return;
   if (!on) return set_display_visible_gated(false);
   const bool shows_something = std::ranges::any_of(
       std::array{0, 1, 2, 3}, [&](u32 layer) { return static_cast<bool>(displayed().layer(layer).surface); });
@@ -144,11 +143,8 @@ void UnifiedPipeline::update_display_visible(bool on) {
 
 void UnifiedPipeline::link_ready_gated(bool) {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
-  if (!video_->is_link_ready()) return;
-  if (has_timings_ && !timings_enabled_) {
-    enable_timings_gated(true);
-    video_->timings_started();
-  }
+  if (!is_link_ready()) return;
+  if (has_timings_ && !timings_enabled_) enable_timings_gated(true);
   if (protects_from_flash_ && flash_state_ <= kVisible) {
     flash_state_ = kLinkReady;
     flash_protection_.arm(kUntilDark);

@@ -9,7 +9,7 @@ using GXV::SwapRequest;
 
 bool UnifiedPipeline::can_begin() const {
   return power_level_ && has_timings_ && timings_enabled_ && served_ticket_ == last_ticket_ &&
-         (flash_state_ == kDone || !protects_from_flash_) && pipe_.takes_frames() && video_->is_link_ready();
+         (flash_state_ == kDone || !protects_from_flash_) && pipe_.takes_frames() && is_link_ready();
 }
 
 // At most one swap is on its way; the next one begins when it is complete.

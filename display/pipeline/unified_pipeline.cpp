@@ -1,11 +1,13 @@
 #include "display/pipeline/unified_pipeline.h"
 
+#include "display/expert/platform_expert.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/main/patches.h"
 #include "display/protocol/driver_calls.h"
 #include "display/service/config.h"
+#include "display/video/av_link.h"
 #include "kernel/host/crashlog.h"
 
 UnifiedPipeline& UnifiedPipeline::instance() {
@@ -18,17 +20,34 @@ bool UnifiedPipeline::init_ignix() {
   swap_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
   frame_kick_.init<&UnifiedPipeline::kick_frame>(*this, workloop);
   delayed_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
+  headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   wake_up_.init<&UnifiedPipeline::wake_up_frame>(*this, workloop);
   flash_protection_.init<&UnifiedPipeline::flash_protection_step>(*this, workloop);
   handles_power_ = gxv_boot_arg("gxv_handle_power", 1) != 0;
   return workloop.runAction([&] { return start_ignix(); });
 }
 
+// The host may look after the panel itself: "gxv_vistub=1".
+void UnifiedPipeline::start_link() {
+  const PYXExpert& expert = *PYXExpert::instance();
+  constexpr u32 kNoDisplay = ~0u;
+  const u32 system_type = gxv_boot_arg("gxv_system_type", expert.getRoleField16() == 1 ? 2 : 0);
+  log_error("GXV: SystemType: %d\n", system_type);
+  is_headless_ = expert.getRoleLinkType() == 0 && expert.display_id() == kNoDisplay;
+  log_error("GXV: System Headless: %d\n", is_headless_);
+  const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", system_type);
+  Listener& listener = *this;
+  if (has_stub)
+    video_ = make<VideoInterfaceStub>(listener);
+  else
+    video_ = make<VideoInterfaceYOKA>(display_service(), listener);
+}
+
 // The boot loader has left the display running.
 bool UnifiedPipeline::start_hardware() {
   const auto& name = display_patch_timing_tag.value;
   if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) return false;
-  video_ = make<VideoInterfaceStub>(static_cast<VideoInterface::Listener&>(*this));
+  start_link();
   set_display_size(pipe_.width, pipe_.height);
   return set_display_state_gated({.enabled = 1, .powered = 1}) == GXV_OK;
 }
@@ -57,6 +76,11 @@ void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
 GXVStatus UnifiedPipeline::mode_chosen(u32, u32) { return GXV_OK; }
+void UnifiedPipeline::become_headless_gated() {
+  log_error("GXV: Setting headless %d\n", 1);
+  is_headless_ = true;
+  link_ready_gated(false);
+}
 
 // From the image's own configuration, until the host's driver is there to be asked.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {

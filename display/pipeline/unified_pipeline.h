@@ -18,6 +18,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus set_display_state_gated(const DisplayStateRequest& request) override;
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);
   GXVStatus set_brightness_level(u32 level);
+  void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
 
   // For the host (host_requests.cpp)
   u32 system_type() const;  // other than 0: not the usual device
@@ -88,12 +89,18 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool has_controller_power() const override { return has_timings_; }
 
   // --- From the panel's link ----------------------------------------------------------------------------------------
+  void start_link();
   void plugged(bool is_plugged) override;
   void link_ready() override;
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
+  void link_refused() override { note_headless(); }
+  void become_headless_gated();
+  bool is_link_ready() const { return is_headless_ || video_->is_link_ready(); }
 
   GXV::UPPipe pipe_{*this};
   Ref<VideoInterface> video_;
+  GXV::UPInterruptEventSource headless_;
+  bool is_headless_ = false;  // pictures go nowhere, but the host's swaps go on
 
   PublishedFigures figures_;
   GXV::FrameRing frames_programmed_;

@@ -1,4 +1,4 @@
-// The display's part of the built-in configuration.
+// The display's service, and its part of the built-in configuration.
 #pragma once
 #include <span>
 #include <vector>
@@ -6,5 +6,8 @@
 #include "common/types.h"
 
 u32 read_config_u32_array(const char* key,
-                          std::span<u32> values);  // gives how many there are; 0: no such key
+                          std::span<u32> values);   // gives how many there are; 0: no such key
 std::vector<u8> read_config_data(const char* key);  // empty: no such key
+
+class ZLKService;
+ZLKService& display_service();

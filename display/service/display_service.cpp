@@ -25,6 +25,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
 
   void message(u32 type, u64 argument, ZLKService& sender) override {
     auto& framebuffer = UnifiedPipeline::instance();
+    if (type == kPYXMessageTypeHeadless) framebuffer.note_headless();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.workloop.runAction([&] { framebuffer.pipe().load_calibration(key->getCStringNoCopy()); });
     ZLKDTService::message(type, argument, sender);
@@ -34,6 +35,8 @@ class VelkoPYXDisplayService : public ZLKDTService {
 namespace {
 constinit VelkoPYXDisplayService service;
 }
+
+ZLKService& display_service() { return service; }
 
 std::vector<u8> read_config_data(const char* key) {
   const auto data = _ZLKDynamicCast<ZLKData>(service.searchProperty(ZLKString(key)));

@@ -1,5 +1,5 @@
 // The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
-// own. Its events arrive outside the framebuffer's gate.
+// own. Its events arrive on a thread of its own, outside the framebuffer's gate.
 #pragma once
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
@@ -11,6 +11,7 @@ class VideoInterface : public RefCounted {
     virtual void plugged(bool is_plugged) = 0;
     virtual void link_ready() = 0;
     virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
+    virtual void link_refused() = 0;  // there is no display behind it
 
    protected:
     ~Listener() = default;
@@ -20,14 +21,15 @@ class VideoInterface : public RefCounted {
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
 
   // As the display's state changes.
-  virtual void timings_started() {}
-  virtual void timings_stopped() {}
+  virtual void power_on() {}
+  virtual void enter_low_power() {}  // nothing more is to be seen
+  virtual void did_power_off() {}    // no more pictures come
   virtual void set_visible(bool) {}
-  virtual void set_always_on(bool) {}  // the panel refreshes itself
+  virtual void set_always_on(bool) {}  // the panel refreshes itself while it has low power
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
 };
 
-// A panel that is always there and wants nothing.
+// A display that is always there and wants nothing, or that the host looks after.
 class VideoInterfaceStub final : public VideoInterface {
  public:
   explicit VideoInterfaceStub(Listener& listener) : listener_(listener) {}

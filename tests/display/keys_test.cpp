@@ -16,6 +16,7 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
+    display.session.image.patches().set('bArg', "gxv_vistub=1");  // nobody else asks
     display.session.boot();
     sessions.connect();
     sessions["zlksmc-service"];

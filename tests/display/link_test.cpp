@@ -19,6 +19,7 @@ enum ServiceCommand : u32 {
 
 struct Display : host::DisplayMachine {
   Display() {
+    session.image.patches().set('bArg', "gxv_vistub=1");  // the host drives the panel
     session.boot();
     driver.emplace(*this);
     for (const u32 endpoint : {kDevice, kService}) sessions(endpoint).connect();

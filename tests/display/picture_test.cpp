@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
@@ -13,6 +13,8 @@ struct Showing : testing::Test {
   Showing() {
     machine.session.boot();
     driver.connect();
+    machine.session.run_until([&] { return machine.panel.is_on(); });
+    machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   }
 
   host::Surface noise(u32 width, u32 height) {
@@ -99,11 +101,55 @@ TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
+// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep.
+TEST_F(Showing, ThePanelGoesWithTheDisplay) {
+  const auto is_on = [&] { return machine.panel.is_on(); };
+  for (int again = 0; again < 3; ++again) {
+    driver.switch_power(false);
+    EXPECT_FALSE(machine.panel.is_on() || machine.panel.is_powered());
+    driver.switch_power(true);
+    EXPECT_TRUE(driver.wait(driver.show({}, 100 + again)).is_shown);
+    EXPECT_TRUE(is_on());
+  }
+  host::PanelDriver panel(machine);
+  panel.sleep();
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(is_on());
+  const u32 swap = driver.show({}, 5);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(driver.completions.contains(swap));
+  panel.wake();
+  EXPECT_TRUE(driver.wait(swap).is_shown);
+  EXPECT_TRUE(is_on());
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+}
+
+// Then it goes on with its picture while its link and the pipe rest.
+TEST_F(Showing, ThePanelRefreshesItselfIfTheHostWantsThat) {
+  const auto enable = [&](bool on) {
+    u32 level;
+    driver.link.call(host_calls::set_power_state_gated, on, true, Out<u32>{&level});
+  };
+  const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+  EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, always_on, true), HostCode());
+    enable(false);
+    EXPECT_TRUE(machine.panel.is_on());
+    EXPECT_FALSE(machine.link.is_up());
+    machine.session.run_for(soc::kSecond);
+    enable(true);
+    EXPECT_TRUE(driver.wait(driver.show({}, 8 + again)).is_shown);
+    EXPECT_TRUE(machine.link.is_up());
+  }
+  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+}
+
 TEST_F(Showing, TheHostMayCallBackWhileItAnswers) {
   std::vector<u32> widths;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
     widths.push_back(driver.link.call(host_calls::display_width));
-    if (done.swap_id < 3) driver.show({});
+    if (widths.size() < 5) driver.show({});
     widths.push_back(driver.link.call(host_calls::display_width));
   });
   driver.show({});

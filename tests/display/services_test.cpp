@@ -12,7 +12,7 @@ using host::display_bytes;
 struct Display : host::DisplayMachine {
   explicit Display(std::string_view boot_arguments) {
     session.image.patches().set('name', "pyx");
-    session.image.patches().set('bArg', boot_arguments);
+    session.image.patches().set('bArg', std::string("gxv_vistub=1 ").append(boot_arguments));
     session.boot();
     system.connect();
   }

@@ -13,6 +13,7 @@ using host::DisplaySession;
 
 struct Display : host::DisplayMachine {
   Display() {
+    session.image.patches().set('bArg', "gxv_vistub=1");  // nothing else happens
     session.boot();
     system.connect();
   }

@@ -126,10 +126,13 @@ class Television : public PYXAVService {
 };
 
 void Transmitter::forceHotPlugDetect() {
-  for (const auto& device : *copyDevices())
-    for (const auto& child : *static_cast<ZLKService&>(*device).children())
+  const auto devices = copyDevices();
+  for (const auto& device : *devices) {
+    const auto displays = static_cast<ZLKService&>(*device).children();
+    for (const auto& child : *displays)
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(child.get()))
         ignore(display->restartInterfaces(PYXAVService::kRecovery));
+  }
 }
 
 constinit Transmitter transmitter;

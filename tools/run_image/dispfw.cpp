@@ -76,6 +76,6 @@ const Demonstration demonstration("dispfw", [](host::Machine& any) {
                          std::to_string(record["totalAllocCount"].number)});
   std::cout << "objects now and ever:\n" << host::table(classes);
   show_pictures(machine);
-  show_panel(machine);
+  show_panel();
 });
 }  // namespace

@@ -45,7 +45,11 @@ void print_events(soc::MipiPanel& panel, soc::Time start) {
 }
 }  // namespace
 
-void show_panel(host::DisplayMachine& machine) {
+// On a display of its own, which the framebuffer leaves to its host.
+void show_panel() {
+  host::DisplayMachine machine;
+  machine.session.image.patches().set('bArg', "gxv_vistub=1");
+  machine.session.boot();
   host::PanelDriver driver(machine);
   soc::MipiPanel& panel = machine.panel;
   const auto run = [&](const char* what, auto action) {

@@ -1,4 +1,4 @@
 #pragma once
 #include "host/display/machine.h"
 
-void show_panel(host::DisplayMachine& machine);  // from its supplies to its brightness, and back
+void show_panel();  // from its supplies to its brightness, and back

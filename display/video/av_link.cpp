@@ -1,0 +1,289 @@
+#include "display/video/av_link.h"
+
+#include <algorithm>
+
+#include "display/expert/platform_expert.h"
+#include "display/library/log.h"
+#include "display/service/config.h"
+
+namespace {
+// The one with that identifier, or the best one.
+template <typename Element>
+Ref<Element> choose(const ZLKArray& elements, u32 id) {
+  Ref<Element> best;
+  for (u32 i = 0; i < elements.getCount(); ++i) {
+    const auto element = _ZLKDynamicCast<Element>(elements.getObject(i));
+    if (!element) continue;
+    if (id && element->id() == id) return element;
+    if (!id && element->isReal() && element->score() > (best ? best->score() : 0)) best = element;
+  }
+  return best;
+}
+}  // namespace
+
+VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
+    : client_(client),
+      listener_(listener),
+      is_external_(PYXExpert::instance()->getRoleLinkType() >= 2),
+      is_built_in_(PYXExpert::instance()->getRoleLinkType() == 0) {
+  gate_.init("gxv_video_if", 4096, 16);
+  power_manager_.watch();
+  registrations_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+    hand_over_if<Link>(service, &VideoInterfaceYOKA::published);
+    hand_over_if<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::found_power);
+    if (is_built_in_) hand_over_if<PYXAVService>(service, &VideoInterfaceYOKA::found_display);
+  });
+  terminations_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+    hand_over_if<Link>(service, &VideoInterfaceYOKA::terminated);
+  });
+}
+
+VideoInterfaceYOKA::~VideoInterfaceYOKA() {
+  registrations_->remove();
+  terminations_->remove();
+  power_manager_.end();
+  gate_.runAction([this] { close_link(); });
+}
+
+// Only those of this display. They wait for nobody who handles their news.
+template <typename Service>
+void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
+  auto* const service = _ZLKDynamicCast<Service>(&any);
+  if (!service || service->getLocation() != (is_built_in_ ? kAvEmbedded : kAvExternal)) return;
+  service->retain();
+  const GXVStatus status = worker_->startThreadWithAction([this, service, handle] {
+    const auto held = Ref<Service>::adopt(service);
+    (this->*handle)(*held);
+  });
+  if (status != GXV_OK) service->release();
+}
+template <typename Event>
+void VideoInterfaceYOKA::post(Event event) {
+  static_cast<void>(worker_->startThreadWithAction(event));
+}
+void VideoInterfaceYOKA::tell_plugged(bool is_plugged) {
+  post([this, is_plugged] { listener_.plugged(is_plugged); });
+}
+
+void VideoInterfaceYOKA::published(Link& link) {
+  log_error("GXV: YOKAVideoInterface published\n");
+  gate_.runAction([&] { plug_gated(&link); });
+}
+
+void VideoInterfaceYOKA::terminated(Link& link) {
+  log_error("GXV: YOKAVideoInterface terminated\n");
+  gate_.runAction([&] {
+    if (link_.get() != &link) return;
+    log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
+    is_plugged_ = was_plugged_ = false;
+    close_link();
+    link_ = nullptr;
+    tell_plugged(false);
+  });
+}
+
+void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
+  log_error("GXV: VelkoPYXAVPowerController found, powering up\n");
+  gate_.runAction([&] {
+    power_ = &controller;
+    if (wants_power_) switch_power(true);
+  });
+}
+
+// A built-in display shows pictures before there is a host to wake it.
+void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
+
+// The first picture of an external display is the boot loader's, and goes on.
+bool VideoInterfaceYOKA::plug_gated(Link* link) {
+  const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
+  if (!take_link(link) || !open_link() || !choose_elements() ||
+      (!keeps_link && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
+    close_link();
+    link_ = nullptr;
+    tell_plugged(false);
+    return false;
+  }
+  update_active();
+  if (!link) return true;
+  tell_plugged(true);
+  if (is_external_)
+    post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
+      static_cast<void>(listener_.mode_chosen(colour, timing));
+    });
+  if (is_active_) post([this] { listener_.link_ready(); });
+  return true;
+}
+
+bool VideoInterfaceYOKA::take_link(Link* link) {
+  if (!link) return static_cast<bool>(link_);
+  if (!std::exchange(is_plugged_, true))
+    log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(link));
+  if (link_) close_link();
+  link_ = link;
+  return true;
+}
+
+bool VideoInterfaceYOKA::open_link() {
+  if (!is_open_) is_open_ = link_->open(client_);
+  if (!is_open_) log_error("%s: YOKAVideoInterface open failed\n", "open_yoka_gated");
+  return is_open_;
+}
+
+bool VideoInterfaceYOKA::choose_elements() {
+  if (colour_ && timing_) return true;
+  const bool runs = link_->isLinkEnabled(kAvUpstream);
+  const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : wanted_colour_;
+  const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : wanted_timing_;
+  if (colour && timing) {
+    colour_ = choose<Colour>(link_->copyColorElements(), colour);
+    timing_ = choose<Timing>(link_->copyTimingElements(), timing);
+  }
+  if (!colour_ || !timing_) {
+    colour_ = choose<Colour>(link_->copyColorElements(), 0);
+    timing_ = choose<Timing>(link_->copyTimingElements(), 0);
+  }
+  return colour_ && timing_;
+}
+
+void VideoInterfaceYOKA::configure_clock() const {
+  const auto manager = power_manager_.get();
+  const PYXExpert& expert = *PYXExpert::instance();
+  std::array<u32, 2> clocks{};
+  const u32 wanted = expert.isExternalRole() ? 2 : 1;
+  u32 frequency = timing_->pixelClock() / 2;
+  bool is_configured = false;
+  if (!manager)
+    log_error("GXV: PMGR Service not matched - cannot control power from PYX!\n");
+  else if (read_config_u32_array("clock-ids", std::span(clocks).first(wanted)) < wanted)
+    log_error("GXV: clock-ids EDT entry missing - cannot control clocks from PYX!\n");
+  else
+    is_configured =
+        manager->pmgrConfigVideoClock(
+            static_cast<u16>(clocks[expert.isExternalRole() ? std::min(expert.getRoleIndex(), 1u) : 0]),
+            &frequency) == IoStatus::ok;
+  if (is_configured) return;
+  log_error("%s: call to config_vid_clock failed!\n", "config_vid_clock");
+  log_error("%s: call to pixel clock platform function failed!\n", "plug_gated");
+}
+
+IoStatus VideoInterfaceYOKA::prepare() {
+  const IoStatus status = link_->prepareLink(kAvAllDirections);
+  is_prepared_ = status == IoStatus::ok;
+  if (!is_prepared_)
+    log_error("%s: YOKAVideoInterface prepareLink() failed with 0x%x\n", "plug_gated",
+              static_cast<u32>(status));
+  return status;
+}
+
+// To four fifths of three colours' bits, in whole steps of four.
+bool VideoInterfaceYOKA::compress() {
+  constexpr u32 kStep = 4, kSixteenths = 16;
+  const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
+  if (bits >= link_->dscBitsPerPixel(kAvUpstream)) return true;
+  ignore(link_->completeLink(kAvAllDirections));
+  ignore(link_->setDSCBitsPerPixel(static_cast<u16>(bits), kAvAllDirections));
+  return prepare() == IoStatus::ok;
+}
+
+bool VideoInterfaceYOKA::start_link() {
+  configure_clock();
+  ignore(link_->setLinkMode(kAvSlave, kAvAllDirections));
+  ignore(link_->setColorElement(colour_.get(), kAvAllDirections));
+  ignore(link_->setTimingElement(timing_.get(), kAvAllDirections));
+  if (prepare() != IoStatus::ok) return false;
+  if (link_->requiresDSC(kAvUpstream) && !compress()) return false;
+  const IoStatus status = link_->startLink(kAvAllDirections);
+  if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.link_refused(); });
+  if (status != IoStatus::ok)
+    log_error("%s: YOKAVideoInterface startLink() failed with 0x%x\n", "plug_gated",
+              static_cast<u32>(status));
+  return is_started_ = status == IoStatus::ok;
+}
+
+void VideoInterfaceYOKA::close_link() {
+  if (!std::exchange(is_open_, false)) return;
+  if (link_->isLinkEnabled(kAvUpstream)) ignore(link_->stopLink(kAvAllDirections));
+  if (std::exchange(is_prepared_, false)) ignore(link_->completeLink(kAvAllDirections));
+  is_started_ = false;
+  link_->close(client_);
+  update_active();
+}
+
+void VideoInterfaceYOKA::update_active() {
+  const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
+  __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
+}
+
+bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
+  return gate_.runAction([&] {
+    wanted_colour_ = colour_id;
+    wanted_timing_ = timing_id;
+    if (!is_plugged_) {
+      log_error("%s: HPD removed during mode-set\n", "set_mode");
+      return false;
+    }
+    const auto colour = choose<Colour>(link_->copyColorElements(), colour_id);
+    const auto timing = choose<Timing>(link_->copyTimingElements(), timing_id);
+    if (!colour || !timing) {
+      log_error("%s: WARNING no color or timing mode found\n", "set_mode");
+      return false;
+    }
+    close_link();
+    colour_ = colour;
+    timing_ = timing;
+    return plug_gated(nullptr);
+  });
+}
+
+// A panel that refreshes itself keeps its power.
+
+void VideoInterfaceYOKA::switch_power(bool on) {
+  if (!power_) return;
+  log_error("GXV: VideoInterfaceYOKA::%s: m_power_ctrl->setPower( %u )\n", on ? "power_on" : "did_power_off",
+            on);
+  ignore(power_->setPower(on));
+}
+
+void VideoInterfaceYOKA::power_on() {
+  gate_.runAction([this] {
+    wants_power_ = true;
+    if (!is_always_on_) return switch_power(true);
+    log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
+    if (link_) ignore(link_->exitPSR());
+    update_active();
+  });
+}
+
+void VideoInterfaceYOKA::enter_low_power() {
+  gate_.runAction([this] {
+    if (!is_active_) return;
+    if (is_always_on_) {
+      if (!link_->supportsPSR()) KSQ_abort("AOT not supported");
+      log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->enterPSR()\n", "enter_low_power");
+      ignore(link_->enterPSR());
+    } else {
+      is_started_ = false;
+      ignore(link_->stopLink(kAvAllDirections));
+      update_active();
+    }
+  });
+}
+
+void VideoInterfaceYOKA::did_power_off() {
+  gate_.runAction([this] {
+    if (is_always_on_) return;
+    wants_power_ = false;
+    close_link();
+    if (!is_external_) colour_ = nullptr, timing_ = nullptr;
+    switch_power(false);
+  });
+}
+
+void VideoInterfaceYOKA::set_always_on(bool on) {
+  gate_.runAction([&] { is_always_on_ = on; });
+}
+void VideoInterfaceYOKA::set_visible(bool on) {
+  gate_.runAction([&] {
+    if (is_active_) ignore(link_->enableBrightnessControl(on));
+  });
+}

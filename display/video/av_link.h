@@ -1,0 +1,76 @@
+// The link of a display whose services speak for it (display/av). They come and go with the display's power, which the
+// framebuffer switches here. While they are there, the link carries the picture with the mode that the host has chosen, or
+// the best one that the display has.
+#pragma once
+#include "display/av/interface/video_interface.h"
+#include "display/av/power_controller.h"
+#include "display/library/scheduler.h"
+#include "display/power/pmgr_service.h"
+#include "display/video/video_interface.h"
+
+class VideoInterfaceYOKA final : public VideoInterface {
+ public:
+  VideoInterfaceYOKA(ZLKService& client, Listener& listener);  // the service that opens the link
+  u32 type_tag() const override { return 'VIDI'; }
+
+  bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
+  bool set_mode(u32 colour_id, u32 timing_id) override;
+
+  void power_on() override;
+  void enter_low_power() override;
+  void did_power_off() override;
+  void set_visible(bool on) override;
+  void set_always_on(bool on) override;
+
+ private:
+  using Link = PYXAVVideoInterface;
+  using Colour = PYXAVVideoColorElement;
+  using Timing = PYXAVVideoTimingElement;
+
+  ~VideoInterfaceYOKA() override;
+
+  template <typename Service>
+  void hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
+  template <typename Event>
+  void post(Event event);
+  void tell_plugged(bool is_plugged);
+
+  // On the worker
+  void published(Link& link);
+  void terminated(Link& link);
+  void found_display(PYXAVService& display);
+  void found_power(VelkoPYXAVPowerController& controller);
+
+  // In the gate
+  bool plug_gated(Link* link);  // null: the one that is there, with another mode
+  bool take_link(Link* link);
+  bool open_link();
+  bool choose_elements();
+  bool start_link();
+  void configure_clock() const;
+  IoStatus prepare();
+  bool compress();
+  void close_link();
+  void update_active();
+  void switch_power(bool on);
+
+  ZLKService& client_;
+  Listener& listener_;
+  const bool is_external_, is_built_in_;
+
+  mutable UPWorkloop gate_;
+  const Ref<UPAsynchronousScheduler> worker_ = UPAsynchronousScheduler::create("gxv_video_async", 16384, 16);
+  Ref<ZLKServiceNotification> registrations_, terminations_;
+  WatchedService<PMGRService> power_manager_;
+
+  // All that follows belongs to the gate.
+  Ref<VelkoPYXAVPowerController> power_;
+  Ref<Link> link_;
+  Ref<Colour> colour_;
+  Ref<Timing> timing_;
+  u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
+  bool wants_power_ = false, is_always_on_ = false;
+  bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not
+  bool is_open_ = false, is_prepared_ = false, is_started_ = false;
+  bool is_active_ = false;  // read by everybody
+};
