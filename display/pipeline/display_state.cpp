@@ -40,7 +40,7 @@ GXVStatus UnifiedPipeline::set_display_state_gated(const DisplayStateRequest& re
 
   const bool has_timings = enabled && (pending_swap_ || powered), is_visible = has_timings && powered;
   const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
-  if (had_timings && !has_timings && properties().get(GXV::RuntimeProperty::enableAOT)) {
+  if (had_timings && !has_timings && stays_on_) {
     is_idle_always_on_ = true;
     video_->set_always_on(true);
     schedule_presentation_wakeup(true);

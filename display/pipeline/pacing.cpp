@@ -15,14 +15,11 @@ u64 second() { return ns_to_ticks(1000 * kMillisecond); }
 u64 frame() { return (second() + 59) / 60; }
 }  // namespace
 
-bool UnifiedPipeline::is_pacing() const {
-  return pipe_.properties.get(GXV::RuntimeProperty::enableAOT) && !link_suspended && !link_resumed;
-}
+bool UnifiedPipeline::is_pacing() const { return stays_on_ && !link_suspended && !link_resumed; }
 
 bool UnifiedPipeline::is_due(const GXV::SwapRequest& request) const {
   const u64 time = request.swap.presentation_time;
-  return !time || !pipe_.properties.get(GXV::RuntimeProperty::enableAOT) ||
-         time <= _ksq_timebase_now() + ns_to_ticks(50 * kMillisecond);
+  return !time || !stays_on_ || time <= _ksq_timebase_now() + ns_to_ticks(50 * kMillisecond);
 }
 
 void UnifiedPipeline::delay_swap_begin(u64 time) {
@@ -33,7 +30,7 @@ void UnifiedPipeline::delay_swap_begin(u64 time) {
 }
 
 void UnifiedPipeline::schedule_swaps() {
-  if (pipe_.properties.get(GXV::RuntimeProperty::enableAOT)) schedule_presentation_wakeup(true);
+  if (stays_on_) schedule_presentation_wakeup(true);
 }
 
 // Looks for the first pause between the times of the queued frames.

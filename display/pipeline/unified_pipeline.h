@@ -98,6 +98,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool is_link_ready() const { return is_headless_ || video_->is_link_ready(); }
 
   GXV::UPPipe pipe_{*this};
+  GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, false};
   Ref<VideoInterface> video_;
   GXV::UPInterruptEventSource headless_;
   bool is_headless_ = false;  // pictures go nowhere, but the host's swaps go on

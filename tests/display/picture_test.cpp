@@ -4,15 +4,20 @@
 
 #include <random>
 
+#include "display/registry/runtime_properties.h"
 #include "host/display/panel_driver.h"
 
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
 
 struct Showing : testing::Test {
-  Showing() {
+  explicit Showing(std::string_view boot_arguments = "") {
+    machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
     driver.connect();
+    if (boot_arguments.empty()) wait_for_panel();
+  }
+  void wait_for_panel() {
     machine.session.run_until([&] { return machine.panel.is_on(); });
     machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   }
@@ -67,7 +72,11 @@ TEST_F(Showing, WhatChangesNothingIsShownAlready) {
   EXPECT_EQ(pictures, 0u);
 }
 
-TEST_F(Showing, NoSwapIsLostWhenThePowerChanges) {
+struct ShowingToNobody : Showing {  // for what takes a thousand changes of power
+  ShowingToNobody() : Showing("gxv_vistub=1") {}
+};
+
+TEST_F(ShowingToNobody, NoSwapIsLostWhenThePowerChanges) {
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
     if (random() % 4 == 0) driver.show({});  // also while a change of power waits for this frame
     driver.complete(done.swap_id, done.is_shown);
@@ -147,7 +156,7 @@ TEST_F(Showing, ThePanelRefreshesItselfIfTheHostWantsThat) {
 
 TEST_F(Showing, TheHostMayCallBackWhileItAnswers) {
   std::vector<u32> widths;
-  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  driver.link.answer(driver_calls::swap_done, [&](const SwapDone&) {
     widths.push_back(driver.link.call(host_calls::display_width));
     if (widths.size() < 5) driver.show({});
     widths.push_back(driver.link.call(host_calls::display_width));
