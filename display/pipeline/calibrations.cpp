@@ -16,13 +16,23 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
 };
 
-void UPPipe::load_calibration(std::string_view key) {
+// Whoever tells of it may be one for whom the framebuffer waits.
+void UPPipe::calibration_changed(std::string_view key) {
   const auto* const found = std::ranges::find(kCalibrations, key, &Calibration::key);
   if (found == std::end(kCalibrations)) return;
-  if (found->load(*this))
-    request_kpe();
-  else
-    log_error("GXV: %s load failed!\n", found->key.data());
+  __atomic_or_fetch(&changed_calibrations_, 1u << (found - kCalibrations), __ATOMIC_RELEASE);
+  load_calibrations_.trigger();
+}
+
+void UPPipe::load_calibrations() {
+  const u32 changed = __atomic_exchange_n(&changed_calibrations_, 0, __ATOMIC_ACQUIRE);
+  for (const Calibration& calibration : kCalibrations) {
+    if (!(changed >> (&calibration - kCalibrations) & 1)) continue;
+    if (calibration.load(*this))
+      request_kpe();
+    else
+      log_error("GXV: %s load failed!\n", calibration.key.data());
+  }
 }
 
 }  // namespace GXV

@@ -79,6 +79,7 @@ bool UPPipe::did_boot(std::string_view panel) {
     }
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
+  load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
   return true;
 }
 

@@ -53,7 +53,6 @@ class UPPipe final : public PipeServices, PropertyOwner {
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
-  void load_calibration(std::string_view key);  // it has changed
   bool timing_active_size(u32* width, u32* height) const;
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
@@ -63,6 +62,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
+  void calibration_changed(std::string_view key);  // from any thread
 
   void request_kpe() override;
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
@@ -78,9 +78,11 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
   void int_handler();
+  void load_calibrations();
 
   UnifiedPipeline& framebuffer_;
-  UPInterruptEventSource interrupt_;
+  UPInterruptEventSource interrupt_, load_calibrations_;
+  u32 changed_calibrations_ = 0;            // bits of kCalibrations; changed atomically
   u32 pending_interrupts_ = 0;              // changed atomically
   u64 frame_start_ = 0, wake_up_time_ = 0;  // ticks
   u32 counter_mask_ = 0, host_percentage_ = 0;

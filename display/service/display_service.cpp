@@ -17,19 +17,27 @@ class VelkoPYXDisplayService : public ZLKDTService {
   constexpr VelkoPYXDisplayService() = default;
 
   bool start(ZLKService* provider) override {
-    if (!UnifiedPipeline::instance().init_ignix())
+    is_started_ = UnifiedPipeline::instance().init_ignix();
+    if (!is_started_)
       zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.", "start_display");
     if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
     return ZLKDTService::start(provider);
   }
 
   void message(u32 type, u64 argument, ZLKService& sender) override {
+    if (is_started_) tell_framebuffer(type, argument);
+    ZLKDTService::message(type, argument, sender);
+  }
+
+ private:
+  static void tell_framebuffer(u32 type, u64 argument) {
     auto& framebuffer = UnifiedPipeline::instance();
     if (type == kPYXMessageTypeHeadless) framebuffer.note_headless();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
-      framebuffer.workloop.runAction([&] { framebuffer.pipe().load_calibration(key->getCStringNoCopy()); });
-    ZLKDTService::message(type, argument, sender);
+      framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
   }
+
+  bool is_started_ = false;
 };
 
 namespace {
