@@ -13,7 +13,7 @@ struct Memory {
 Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20) {
   host::DisplayMachine machine;
   host::Session& session = machine.session;
-  session.image.patches().set('bArg', boot_arguments);
+  session.image.patches().set('bArg', std::string("gxv_vistub=1 ").append(boot_arguments));
   session.image.patches().set('RHS1', added);
   session.boot();
   session.run_for(10 * soc::kMillisecond);  // until all services have started
