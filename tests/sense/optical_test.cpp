@@ -125,6 +125,25 @@ TEST_P(OpticalTest, GoesOnAfterTheChipHasFailed) {
   }
 }
 
+// What was asked for meanwhile is measured when the chip is up again.
+TEST_P(OpticalTest, ChangesItsModeWhileTheChipFails) {
+  soc::FrontEndChip& chip = *machine.optical_front_end;
+  for (u32 i = 0; i < 12; ++i) {
+    chip.wrong_answers = 2;
+    ignore(host.set(kTelurix, 0x00, {i % 2 ? kBandPass : kFastGainControl}).status);
+    run_for((30 + 2 * i) * soc::kMillisecond);
+    ignore(host.set(kFerrane, 0x00, {static_cast<u8>(i / 2 % 2)}).status);
+    run_for((5 + i) * soc::kMillisecond);
+  }
+  run_for(500 * soc::kMillisecond);
+  choose(kBeats);
+  run_for(500 * soc::kMillisecond);
+  EXPECT_EQ(mode(), kBeats);
+  host.reports.clear();
+  run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
+}
+
 // The host has an algorithm tested with a frame that it has got before.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;

@@ -50,10 +50,12 @@ constinit FrameChannel frames(sequencer, kFrameChannel, commands, ring.words,
 
 OrvaneSettings settings;
 bool frames_flow;
-struct {
+struct FrameId {
   u16 counter;
   u8 position;
-} last_frame;
+};
+constexpr FrameId kNoFrame{0xFFFF, kOrvanePositions};
+FrameId last_frame = kNoFrame;
 u32 last_saturations;
 
 // A frame with its samples in reach.
@@ -186,7 +188,7 @@ void watch_saturation(bool has_watched) {
 
 bool is_duplicate(const Taken& frame) {
   if (_orvane_pri_state < kOrvaneIdle) return false;
-  if (_orvane_pri_state == kOrvaneStarting) last_frame = {0xFFFF, kOrvanePositions};
+  if (_orvane_pri_state == kOrvaneStarting) last_frame = kNoFrame;
   const u8 position = static_cast<u8>(frame.first().position);
   if (frame.counter == last_frame.counter && position == last_frame.position) return true;
   last_frame = {frame.counter, position};
@@ -308,6 +310,7 @@ START(front_end, start);
 
 void orvane_pri_frame_cache_reset() {
   settings = {};
+  last_frame = kNoFrame;
   orvane_pri_configuration_changed = false;
 }
 void orvane_pri_queue_drain() { frames.drain(); }
