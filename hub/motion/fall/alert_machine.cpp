@@ -166,7 +166,7 @@ bool FallAlertStateMachine::shouldSendAlert(const Stillness& now) const {
                           (impact_.operatingMode == kCyclingMode && since < 25 * kSecond);
   if (now.still_run >= still_high_ && (is_pending || now.still_run < still_low_) && !decision_time_)
     decision_time_ = now.time;
-  return !is_pending && !arbiter_.is_vetoed(*this, now.time) && now.still_run >= still_low_ && is_calm;
+  return !is_pending && !arbiter_.cyclingVeto(*this, now.time) && now.still_run >= still_low_ && is_calm;
 }
 
 bool FallAlertStateMachine::shouldGiveUp(const Stillness& now) const {

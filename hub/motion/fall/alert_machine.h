@@ -11,8 +11,9 @@ class FallAlertStateMachine;
 // There is a machine for cyclists and one for all others: who decides between them.
 class FallArbiter {
  public:
-  virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;        // true: it may
-  virtual bool is_vetoed(const FallAlertStateMachine& machine, u64 time) = 0;  // there was no fall after all
+  virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;  // true: it may
+  virtual bool cyclingVeto(const FallAlertStateMachine& machine,
+                           u64 time) = 0;  // there was no fall after all
 
  protected:
   ~FallArbiter() = default;

@@ -5,7 +5,7 @@
 QVRHMXFall::QVRHMXFall(FallHost& host)
     : reporter_(host), recorder_(host), statistics_(host), referee_(settings_, reporter_, history) {}
 
-void QVRHMXFall::configure(const Configuration& wanted) {
+void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   enum Statistics : u8 { kUnchanged = 0, kNone = 3 };
   if (wanted.fall_statistics == kUnchanged) return QVR_LOG("QVRHMXFall ignoring config");
   counts_ = wanted.fall_statistics != kNone;
@@ -39,17 +39,22 @@ void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
   referee_.applyOverrides();
 }
 
-void QVRHMXFall::set_activity(const ActivitySession& session) {
+void QVRHMXFall::onActivitySessionOverride(const ActivitySession& session) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   const u8 transition = session.activity ? Referee::kStarted : Referee::kEnded;
   referee_.set_workout(static_cast<u8>(session.activity));
   QVR_LOG(
       "QVRHMXFall::onActivitySessionOverride activity=%i, zwActivityType=%i, timestamp=%llu, transition=%i",
       session.activity, session.kind, latest_, transition);
-  record_transition(transition);
+  referee_.recordTransition(latest_, transition);
 }
 
-void QVRHMXFall::take_fast_acceleration(const AccelerometerEntry& sample) {
+void QVRHMXFall::visitWorkoutPauseResumeTransition(u8 transition) {
+  QVR_LOG("QVRHMXFall::visitWorkoutPauseResumeTransition timestamp=%llu, transition=%i", latest_, transition);
+  referee_.recordTransition(latest_, transition);
+}
+
+void QVRHMXFall::onFastAccel(const AccelerometerEntry& sample) {
   if (!fast_.add(sample)) return;
   recorder_.add_fast(finder_.samples(), finder_.batch_times());
   if (const auto impact = finder_.add(fast_.samples)) begin(*impact);
@@ -62,10 +67,14 @@ void QVRHMXFall::begin(FallImpactRecord impact) {
   if (detects_) impacts_.push(impact);
   const float peak = impact.peakMagnitude();
   if (peak < settings_.impactReportMinimum) return;
-  if (peak < settings_.nearFallPeakMinimum)
-    recorder_.start();
-  else
+  startRecording(peak >= settings_.nearFallPeakMinimum);
+}
+
+void QVRHMXFall::startRecording(bool strong) {
+  if (strong)
     recorder_.start_whole(jolts_.history().count(), arm_.attitudes().count(), detects_);
+  else
+    recorder_.start();
 }
 
 // What the host wants to see happen.
@@ -89,10 +98,7 @@ void QVRHMXFall::simulate(u8 event, u64 time) {
   const bool is_watched = event == kLongFall || event == kFallOnWrist;
   if (event == kFall || is_watched) impact.isFall = 1;
 
-  if (event == kImpact || is_watched)
-    recorder_.start_whole(jolts_.history().count(), arm_.attitudes().count(), detects_);
-  else if (is_recorded)
-    recorder_.start();
+  if (is_recorded) startRecording(event == kImpact || is_watched);
   if (!is_watched) return reporter_.sendImpact(impact, true, settings_.impactReportMinimum);
   for (AxisRange& range : impact.fast) range = {-1024, 1024};
   impact.peakJerk = kNotYet;
@@ -104,7 +110,7 @@ void QVRHMXFall::simulate(u8 event, u64 time) {
   }
 }
 
-void QVRHMXFall::take_acceleration(const AccelerometerEntry& sample) {
+void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
   if (jolts_.history().is_full())
@@ -144,8 +150,14 @@ void QVRHMXFall::forget_finished() {
   while (impacts_.count() && impacts_.at(0).stages) impacts_.drop_oldest();
 }
 
-void QVRHMXFall::take_motion(const SlowDeviceMotionEntry& entry) {
+void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   constexpr u64 kReach = 1'400'000;
+  const auto& [q, rate, acceleration, time, is_off, is_moving] = entry;
+  QVR_LOG_DETAIL(
+      "SENSOR,FallDeviceMotionAlwaysOn,q [%f,%f,%f,%f] userAccel [%f,%f,%f] rotationRate [%f,%f,%f] "
+      "inQuiescentMode %d shouldGyroBeOn %d timestamp %llu",
+      q.x, q.y, q.z, q.w, acceleration.x, acceleration.y, acceleration.z, kDegrees * rate.x,
+      kDegrees * rate.y, kDegrees * rate.z, is_off, is_moving, time);
   is_moving_ = entry.is_moving;
   if (arm_.attitudes().is_full()) recorder_.add(arm_.attitudes().at(0).attitude, arm_.attitudes().at(0).time);
   arm_.add(entry, arm_sign());
@@ -168,11 +180,11 @@ void QVRHMXFall::take_turn(const GyroscopeEntry& sample) {
     for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
 }
 
-void QVRHMXFall::take_clean_pressure(const PressureSample& sample) {
+void QVRHMXFall::onPressureSample(const PressureSample& sample) {
   pressures_.push(sample);
   for (FallAlertStateMachine* const machine : machines()) machine->onPressureSamples(pressures_);
 }
 
-void QVRHMXFall::take_steps(u32 count, u64 time) {
+void QVRHMXFall::onStepCount(u32 count, u64 time) {
   for (FallAlertStateMachine* const machine : machines()) machine->onStepCountUpdate(count, time);
 }

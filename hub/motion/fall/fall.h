@@ -15,7 +15,7 @@ class QVRHMXFall {
  public:
   explicit QVRHMXFall(FallHost& host);
 
-  void configure(const Configuration& wanted);
+  void visitConfigure(const Configuration& wanted);
   void set_thresholds(const FallSettings& wanted);
   bool is_on() const { return detects_ || counts_; }
   bool detects() const { return detects_; }
@@ -23,16 +23,16 @@ class QVRHMXFall {
   // The wearer.
   void set_wrist(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
   void set_user(float byte) { user_byte_ = static_cast<u8>(byte); }
-  void set_activity(const ActivitySession& session);
-  void record_transition(u8 transition) { referee_.recordTransition(latest_, transition); }
+  void onActivitySessionOverride(const ActivitySession& session);
+  void visitWorkoutPauseResumeTransition(u8 transition);
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
 
   // Samples, in the order of their times.
-  void take_fast_acceleration(const AccelerometerEntry& sample);
-  void take_acceleration(const AccelerometerEntry& sample);
-  void take_motion(const SlowDeviceMotionEntry& entry);
-  void take_clean_pressure(const PressureSample& sample);
-  void take_steps(u32 count, u64 time);
+  void onFastAccel(const AccelerometerEntry& sample);
+  void onAccel(const AccelerometerEntry& sample);
+  void onDeviceMotion(const SlowDeviceMotionEntry& entry);
+  void onPressureSample(const PressureSample& sample);
+  void onStepCount(u32 count, u64 time);
   void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
 
   // Device motion doesn't know how a wrist turns that hardly moves; so these come from the gyroscope itself, 200 a second
@@ -58,6 +58,7 @@ class QVRHMXFall {
   static constexpr u8 kTurned = 255;
 
   void begin(FallImpactRecord impact);
+  void startRecording(bool strong);
   void simulate(u8 event, u64 time);
   void forget_finished();
   void hand_over(FallImpactRecord& impact);

@@ -29,17 +29,17 @@ class FallModule final : public QVRMotionModule, public FallHost {
   }
   void configure(const Configuration& wanted);
 
-  void take_fast_acceleration(const AccelerometerEntry& entry) { fall_->take_fast_acceleration(entry); }
-  void take_acceleration(const AccelerometerEntry& entry) { fall_->take_acceleration(entry); }
+  void take_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
+  void take_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
   void take_motion(const SlowDeviceMotionEntry& entry);
   void take_turn(const GyroscopeEntry& entry);
   void take_pressure(const PressureEntry& entry) { fall_->take_pressure(entry); }
   void take_clean_pressure(const CleanPressureEntry& entry) {
-    fall_->take_clean_pressure({entry.time, entry.pressure});
+    fall_->onPressureSample({entry.time, entry.pressure});
   }
   void take_wrist(const u32& word) { fall_->set_wrist((word >> 8 & 0xFF) != (word >> 16 & 0xFF)); }
-  void take_steps(const StepRecord& steps) { fall_->take_steps(steps.newSteps, steps.time); }
-  void take_activity(const ActivitySession& session) { fall_->set_activity(session); }
+  void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.newSteps, steps.time); }
+  void take_activity(const ActivitySession& session) { fall_->onActivitySessionOverride(session); }
 
   QVRHMXService* service_ = nullptr;
   QVRHMXFall* fall_ = nullptr;
@@ -88,12 +88,12 @@ void FallModule::onCommand(const MotionCommand& command) {
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
   } else if (const auto* pause = command.as<PauseWorkout>()) {
-    fall_->record_transition(pause->transition);
+    fall_->visitWorkoutPauseResumeTransition(pause->transition);
   }
 }
 
 void FallModule::configure(const Configuration& wanted) {
-  fall_->configure(wanted);
+  fall_->visitConfigure(wanted);
   if (!wanted.fall_statistics) return;
   fast_accelerometer_.setEnabled(fall_->is_on());
   clean_pressure_.setEnabled(fall_->is_on());
@@ -104,7 +104,7 @@ void FallModule::configure(const Configuration& wanted) {
 
 // The gyroscope takes a lot of power: it runs only where something may have happened.
 void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
-  fall_->take_motion(entry);
+  fall_->onDeviceMotion(entry);
   const bool is_wanted = fall_->wants_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
   gyroscope_.setEnabled(is_wanted);

@@ -11,7 +11,7 @@ namespace {
 using soc::Wrist;
 
 struct Fall : testing::Test {
-  Fall() { fall.configure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
+  Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
   // Device motion knows the truth here.
   void live(std::vector<Wrist::Phase> phases) {
@@ -30,21 +30,21 @@ struct Fall : testing::Test {
       };
       const auto& [x, y, z] = feeling.acceleration;
       const AccelerometerEntry sample{{measure(x), measure(y), measure(z)}, host.time};
-      fall.take_fast_acceleration(sample);
+      fall.onFastAccel(sample);
       const auto& [turn_x, turn_y, turn_z] = feeling.rotation;
       const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
                              static_cast<float>(turn_z)};
       if (i % 4 == 0) fall.take_turn({kDegrees * rotation, 25, host.time});
       if (i % 8) continue;
-      fall.take_acceleration(sample);
+      fall.onAccel(sample);
       const auto pose = wrist.pose(now).orientation;
       SlowDeviceMotionEntry motion{.time = host.time, .gyroscope_is_off = 0, .is_moving = 0};
       motion.attitude = {static_cast<float>(pose.x), static_cast<float>(pose.y), static_cast<float>(pose.z),
                          static_cast<float>(pose.w)};
       motion.rotation_rate = rotation;
       motion.user_acceleration = sample.acceleration - quatDownAxis(motion.attitude);
-      fall.take_motion(motion);
-      if (i % 160 == 0) fall.take_clean_pressure({host.time, static_cast<float>(feeling.pressure)});
+      fall.onDeviceMotion(motion);
+      if (i % 160 == 0) fall.onPressureSample({host.time, static_cast<float>(feeling.pressure)});
       if (i % 2048 == 0) fall.history.rhythm.bandTime[2] = host.time;
     }
   }
@@ -66,7 +66,7 @@ struct Stories : Fall, testing::WithParamInterface<Story> {};
 
 TEST_P(Stories, End) {
   const auto& [name, phases, end, reason, simulated] = GetParam();
-  fall.configure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
+  fall.visitConfigure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
   live(phases);
   FallAlert alert = FallAlert::none;
   for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;

@@ -105,7 +105,7 @@ bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachi
   return may_send;
 }
 
-bool QVRHMXFallAlertStateMachineReferee::is_vetoed(const FallAlertStateMachine& machine, u64) {
+bool QVRHMXFallAlertStateMachineReferee::cyclingVeto(const FallAlertStateMachine& machine, u64) {
   if (&machine != &cycling) return false;
   const auto refuse = [&](FallReason reason) {
     reporter_.sendStatus(machine.impact().impactTimestamp, machine.impact().operatingMode, reason);

@@ -18,7 +18,7 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   void add_ride(u32 activity, float distance);
 
   bool sendFallAlert(const FallAlertStateMachine& machine) override;
-  bool is_vetoed(const FallAlertStateMachine& machine, u64 time) override;
+  bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) override;
 
   u8 operatingMode = kOnFoot;
   FallAlertStateMachine general, cycling;

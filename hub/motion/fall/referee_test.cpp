@@ -79,13 +79,13 @@ TEST_F(Referee, EndsAWatchBeforeAWorkout) {
 TEST_F(Referee, TrustsWhoRidesOn) {
   fall();
   referee.add_ride(0, 45);
-  EXPECT_TRUE(referee.is_vetoed(referee.cycling, 0));
+  EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));
   EXPECT_EQ(host.reasons() & kRodeOn, kRodeOn);
   for (u32 i = 0; i < 8; ++i) {
-    EXPECT_FALSE(i && referee.is_vetoed(referee.cycling, 0));
+    EXPECT_FALSE(i && referee.cyclingVeto(referee.cycling, 0));
     referee.add_ride(128, 44.9f);
   }
-  EXPECT_TRUE(referee.is_vetoed(referee.cycling, 0));
-  EXPECT_FALSE(referee.is_vetoed(referee.general, 0));
+  EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));
+  EXPECT_FALSE(referee.cyclingVeto(referee.general, 0));
 }
 }  // namespace
