@@ -22,14 +22,14 @@ TEST(Fall, CallsForHelp) {
   };
   tell(GyroBiasFit{});  // without which nobody knows how the arm is turned
   tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 4}, {Wrist::tumbling, 20}});
-  machine.session.run_for(8 * kSecond);
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
+  machine.session.run_for(10 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
   ASSERT_FALSE(impacts.empty());
   EXPECT_EQ(impacts[0].impact.isFall, 1);
   EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty()) << "he may get up";
 
-  machine.session.run_for(10 * kSecond);
+  machine.session.run_for(12 * kSecond);
   const auto alarms = host::reports_of<MotionAlarmReport>(motion);
   ASSERT_EQ(alarms.size(), 1u);
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);

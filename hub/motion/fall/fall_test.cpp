@@ -72,6 +72,7 @@ TEST_P(Stories, End) {
   for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;
   EXPECT_EQ(alert, end);
   EXPECT_EQ(host.reasons() & reason, reason) << std::hex << host.reasons();
+
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
 }
 
@@ -90,6 +91,14 @@ INSTANTIATE_TEST_SUITE_P(
               {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 3}, {Wrist::walking, 30}},
               FallAlert::none,
               kRegularTurns},
+        Story{"works hard",
+              {{Wrist::lowered, 1},
+               {Wrist::running, 20, 1.2, 1.5},
+               {Wrist::exercising, 20, 2, 12},
+               {Wrist::raised, 0.2},
+               {Wrist::still, 20}},
+              FallAlert::none,
+              kNoReason},
         Story{"drops it", {{Wrist::still, 8}, {Wrist::falling, 20}}, FallAlert::none, kNoReason},
         Story{"lies somewhere", {{Wrist::still, 50}}, FallAlert::none, kNoMotionAtAll, 6},
         Story{"lies somewhere, but counts", {{Wrist::still, 50}}, FallAlert::sent, kEmergency, 7}),
