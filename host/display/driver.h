@@ -5,6 +5,8 @@
 //   const u32 swap = driver.show({{photo}});
 //   driver.wait(swap).is_shown ...
 #pragma once
+#include <algorithm>
+
 #include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 #include "host/display/burnin_host.h"
@@ -49,6 +51,23 @@ class DisplayDriver {
            const Rectangle& changed = {});  // both; throws what is refused
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
 
+  // Records of the pipe's blocks (display/registry/block_data.h)
+  template <typename Record>
+  HostCode set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
+    BlockRecord bytes{};
+    std::memcpy(bytes.data(), &record, sizeof record);
+    const auto [header, count] = block_header(parameters);
+    return link.call(host_calls::set_block, 0, type, 0, header, count, bytes, sizeof record, false);
+  }
+  template <typename Record>
+  HostCode get_record(u32 type, Record& record, std::initializer_list<u64> parameters = {}) {
+    BlockRecord bytes{};
+    const auto [header, count] = block_header(parameters);
+    const HostCode code = link.call(host_calls::get_block, 0, type, 0, header, count, sizeof record, bytes);
+    std::memcpy(&record, bytes.data(), sizeof record);
+    return code;
+  }
+
   void complete(u32 swap_id, bool is_shown);  // what the firmware reports; once for each swap
 
   Session& session;
@@ -63,6 +82,11 @@ class DisplayDriver {
 
  private:
   BurnInHost::Way way_to_blocks();
+  static std::pair<BlockHeader, u32> block_header(std::initializer_list<u64> parameters) {
+    BlockHeader header{};
+    std::ranges::copy(parameters, header.begin());
+    return {header, static_cast<u32>(parameters.size())};
+  }
 
   u32 surfaces_ = 0;
   std::map<u32, Buffer> lent_;  // to the firmware, by handle

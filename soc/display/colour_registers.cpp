@@ -30,15 +30,16 @@ Light CurveTables::operator()(const Light& colour) const {
           look_up(&entries_[2 * length], colour[2])};
 }
 
-MatrixStage::MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 offset_fraction) {
+MatrixStage::MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction,
+                         u32 after_fraction) {
   constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;  // before the point
   const auto figure = [&](u64 place, u32 bits, u32 fraction) {
     const s32 word = static_cast<s32>(static_cast<u32>(registers.get(place)) << (32 - bits));
     return static_cast<float>(word >> (32 - bits)) / static_cast<float>(1u << fraction);
   };
   for (u32 i = 0; i < 3; ++i) {
-    before_[i] = figure(places.before + 4 * i, offset_fraction + kOffsetBits, offset_fraction);
-    after_[i] = figure(places.after + 4 * i, offset_fraction + kOffsetBits, offset_fraction);
+    before_[i] = figure(places.before + 4 * i, before_fraction + kOffsetBits, before_fraction);
+    after_[i] = figure(places.after + 4 * i, after_fraction + kOffsetBits, after_fraction);
   }
   for (u32 i = 0; i < 9; ++i)
     rows_[i] = figure(places.coefficients + 4 * i, kCoefficientBits, kCoefficientFraction);

@@ -18,6 +18,8 @@ class CurveTables {  // one for each colour, behind each other
  public:
   CurveTables() = default;
   CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one);
+  CurveTables(std::vector<float> entries, std::span<const CurveKnot> knots)
+      : knots_(knots), entries_(std::move(entries)) {}
 
   Light operator()(const Light& colour) const;
 
@@ -30,12 +32,16 @@ class CurveTables {  // one for each colour, behind each other
 
 struct MatrixPlaces {
   u64 before, coefficients, after;  // the offsets' and the matrix's
+
+  static constexpr MatrixPlaces from(u64 place) { return {place, place + 12, place + 48}; }
 };
 
 class MatrixStage {
  public:
   MatrixStage() = default;
-  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 offset_fraction);
+  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction, u32 after_fraction);
+  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 offset_fraction)
+      : MatrixStage(registers, places, offset_fraction, offset_fraction) {}
 
   Light operator()(const Light& colour) const;
 

@@ -1,8 +1,5 @@
 #include "soc/display/pipe.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace soc {
 namespace {
 
@@ -16,19 +13,6 @@ constexpr u32 kFrameDone = 1 << 10, kFrameStarted = 1 << 20;
 
 constexpr u32 high(u32 pair) { return pair >> 16; }
 constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
-
-// As the panel wants it.
-u32 encode(const Light& light, bool is_encoded) {
-  u32 pixel = 0;
-  for (const float value : light) {
-    const float x = std::clamp(value, 0.0f, 1.0f);
-    const float signal = is_encoded       ? x
-                         : x < 0.0031308f ? 12.92f * x
-                                          : 1.055f * std::pow(x, 1 / 2.4f) - 0.055f;
-    pixel = pixel << 8 | static_cast<u32>(signal * 255 + 0.5f);
-  }
-  return pixel;
-}
 
 }  // namespace
 
@@ -57,6 +41,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
   return {part(kPartOrigin, kPartSize),
           part(kShownOrigin, kShownSize),
           Blender(*this),
+          ColourStages(*this),
           {{*this, 0x5'0000, is_partial}, {*this, 0x5'8000, is_partial}}};
 }
 
@@ -78,16 +63,18 @@ void DisplayPipe::show(const Frame& frame) {
   for (u32 i = 0; i < Blender::kInputs; ++i)
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
-  const auto& [processed, shown, blender, pipes] = frame;
+  const auto& [processed, shown, blender, colours, pipes] = frame;
   const Image<Light> blended = blender.blend(processed.width, processed.height, layers);
   const u32 size = word(kPanelSize);
   if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
-  Light before = blended.pixels.at(0);
-  u32 pixel = encode(before, !blender.gives_light());
+  Light before{};
+  u32 polarities = ~0u, pixel = 0;
   for (u32 y = shown.top; y < shown.top + shown.height; ++y)
     for (u32 x = shown.left; x < shown.left + shown.width; ++x) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
-      if (light != before) pixel = encode(before = light, !blender.gives_light());
+      const u32 here = colours.polarities(x, y);
+      if (light != before || here != polarities)  // neighbours are often the same
+        pixel = colours.show(before = light, polarities = here);
       picture.at(x, y) = pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;

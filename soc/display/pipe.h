@@ -1,6 +1,6 @@
 // The display pipe as its registers make it: when a frame has been triggered, the next tick of the panel takes over the
-// registers, fetches the layers from memory (layer_pipe.h), lays them over each other (blender.h) and gives the picture to
-// the panel.
+// registers, fetches the layers from memory (layer_pipe.h), lays them over each other (blender.h) and gives the panel what the
+// colour stages make of that (colour_stages.h).
 //
 //   soc::DisplayPipe pipe(chip);
 //   pipe.on_picture = [&](const soc::Picture& picture) { ... picture.at(x, y) ... };
@@ -10,6 +10,7 @@
 #include "soc/chip.h"
 #include "soc/display/blender.h"
 #include "soc/display/burnin_unit.h"
+#include "soc/display/colour_stages.h"
 #include "soc/display/layer_pipe.h"
 #include "soc/display/map.h"
 #include "soc/display/oled.h"
@@ -41,6 +42,7 @@ class DisplayPipe : public Storage {
   struct Frame {
     Part processed, shown;  // the filters may need more than is shown
     Blender blender;
+    ColourStages colours;
     LayerPipe layers[Blender::kInputs];
   };
 

@@ -72,7 +72,7 @@ TEST_F(Layers, EveryFormatIsShownInItsColours) {
       {{.format = 'L565'}, 4},
       {{.format = 'w30r'}, 1},
       {{.format = 'b3a8'}, 1},
-      {{.format = 'k62c'}, 0},
+      {{.format = 'k62c'}, 1},
       {{.format = 'RGhA'}, 1},
       {{.format = 'yuvs'}, 3},
       {{.format = '420v'}, 4},

@@ -1,0 +1,24 @@
+// The panel's measured curves as the factory packs them (display/blocks/colour/calibration_stream.h).
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "display/blocks/colour/calibration_stream.h"
+
+namespace host {
+
+// How a step of -3 to 3 is written, and last what says that a whole value follows. The first bit is the first one in the
+// stream.
+struct StepCode {
+  u32 length;
+  std::string_view bits;
+};
+inline constexpr StepCode kSkewedCodes[] = {{1, "0"},     {2, "10"},     {3, "110"},     {4, "1110"},
+                                            {5, "11110"}, {6, "111110"}, {7, "1111110"}, {7, "1111111"}};
+inline constexpr StepCode kEvenCodes[] = {{3, "011"}, {3, "010"}, {3, "000"}, {3, "001"},
+                                          {3, "101"}, {3, "100"}, {3, "110"}, {3, "111"}};
+
+std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode, 8> codes = kEvenCodes);
+std::vector<u8> panel_calibration(const PanelCurves& curves);  // with its header, as a property
+
+}  // namespace host

@@ -1,0 +1,74 @@
+#include "soc/display/colour_stages.h"
+
+#include <algorithm>
+
+namespace soc {
+namespace {
+constexpr CurveKnot kGamma[] = {{0, 0},          {256, 1.0f / 16}, {384, 1.0f / 8},
+                                {512, 1.0f / 4}, {640, 1.0f / 2},  {768, 1}};
+constexpr CurveKnot kDegamma[] = {{0, 0}, {512, 1}};
+constexpr CurveKnot kEncoding[] = {{0, 0},         {128, 0x1p-11f}, {192, 0x1p-10f}, {256, 0x1p-9f},
+                                   {320, 0x1p-8f}, {384, 0x1p-7f},  {448, 0x1p-6f},  {512, 0x1p-5f},
+                                   {576, 0x1p-4f}, {640, 0x1p-3f},  {704, 0x1p-2f},  {768, 0x1p-1f},
+                                   {832, 1}};
+constexpr CurveKnot kPanel[] = {{0, 0}, {256, 1}};
+
+bool has(const Storage& registers, u64 control, u32 bit) { return registers.get(control) >> bit & 1; }
+}  // namespace
+
+ColourStages::ColourStages(const Storage& registers) {
+  if (has(registers, 0x64004, 0)) read_colour_manager(registers);
+  if (has(registers, 0x7C004, 0)) read_panel_curves(registers);
+}
+
+void ColourStages::read_colour_manager(const Storage& registers) {
+  constexpr u64 kControl = 0x64004;
+  if (has(registers, kControl, 3)) matrix_.emplace(registers, MatrixPlaces::from(0x64008), 24, 30);
+  if (has(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGamma, 0x1p21f);
+  if (has(registers, kControl, 10)) signal_matrix_.emplace(registers, MatrixPlaces::from(0x6542C), 21);
+  if (has(registers, kControl, 11)) degamma_.emplace(registers, 0x7240C, kDegamma, 0x3'FFFF);
+}
+
+void ColourStages::read_panel_curves(const Storage& registers) {
+  constexpr float kOne = 0x1p14f;
+  for (u32 i = 0; i < pattern_.size(); ++i) pattern_[i] = registers.get(0x7C010 + 4 * i) & 7;
+  if (has(registers, 0x7C004, 3)) {  // two entries share a word, and the last ones lie behind all tables
+    std::vector<float> entries;
+    for (u32 colour = 0; colour < 3; ++colour)
+      for (u32 i = 0; i <= 832; ++i) {
+        const u64 word = registers.get(0x7D000 + 4 * (i == 832 ? 3 * 416 + colour : 416 * colour + i / 2));
+        entries.push_back(static_cast<float>(word >> 16 * (i % 2) & 0xFFFF) / kOne);
+      }
+    encoding_.emplace(std::move(entries), kEncoding);
+  }
+  for (u32 polarity = 0; polarity < 2; ++polarity) {  // the high and the low part of a value lie apart
+    std::vector<float> entries;
+    for (u32 colour = 0; colour < 3; ++colour)
+      for (u32 i = 0; i <= 256; ++i) {
+        const u32 curve = 3 * polarity + colour;
+        const u64 place = 4 * (i == 256 ? 384 + curve : 64 * curve + i / 4);
+        const auto part = [&](u64 table) { return registers.get(table + place) >> 8 * (i % 4) & 0xFF; };
+        entries.push_back(static_cast<float>(part(0x7E38C) << 8 | part(0x7EFBC)) / kOne);
+      }
+    panel_[polarity] = {std::move(entries), kPanel};
+  }
+}
+
+u32 ColourStages::show(const Light& light, u32 polarities) const {
+  Light colour = light;
+  if (matrix_) colour = (*matrix_)(colour);
+  if (gamma_) colour = (*gamma_)(colour);
+  if (signal_matrix_) colour = (*signal_matrix_)(colour);
+  if (degamma_) colour = (*degamma_)(colour);
+  if (encoding_) {
+    colour = (*encoding_)(colour);
+    const Light shown[] = {panel_[0](colour), panel_[1](colour)};
+    for (u32 i = 0; i < 3; ++i) colour[i] = shown[polarities >> i & 1][i];
+  }
+  u32 pixel = 0;
+  for (const float value : colour)
+    pixel = pixel << 8 | static_cast<u32>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
+  return pixel;
+}
+
+}  // namespace soc

@@ -1,0 +1,28 @@
+// What the blocks behind the blender make of its light: the colour manager leads it to the panel's colours, and the PRC block
+// encodes it and corrects it by the panel's own curves, of which neighbouring pixels may have different ones.
+#pragma once
+#include <optional>
+
+#include "soc/display/colour_registers.h"
+
+namespace soc {
+
+class ColourStages {
+ public:
+  explicit ColourStages(const Storage& registers);
+
+  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }  // a bit for each colour
+  u32 show(const Light& light, u32 polarities) const;                         // 0x00RRGGBB on the panel
+
+ private:
+  void read_colour_manager(const Storage& registers);
+  void read_panel_curves(const Storage& registers);
+
+  std::optional<MatrixStage> matrix_, signal_matrix_;
+  std::optional<CurveTables> gamma_, degamma_;
+  std::optional<CurveTables> encoding_;
+  CurveTables panel_[2];  // by polarity
+  std::array<u32, 64> pattern_{};
+};
+
+}  // namespace soc

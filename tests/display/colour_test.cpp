@@ -1,0 +1,149 @@
+// needs: images/dispfw
+// What the host's colour settings make of a picture, compared with what they mean.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "display/blocks/colour/prc_records.h"
+#include "display/colour/conversions.h"
+#include "display/colour/primaries.h"
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+#include "host/display/panel_calibration.h"
+
+namespace {
+constexpr u32 kWidth = 128, kHeight = 64;  // of the picture, in a corner of the panel
+using Colour = std::array<double, 3>;  // red, green, blue
+
+double decode(double x) { return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); }
+double encode(double x) { return x < 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055; }
+
+template <double (*curve)(double)>
+Colour each(const Colour& colour) {
+  return {curve(colour[0]), curve(colour[1]), curve(colour[2])};
+}
+Colour through(const Matrix3& matrix, const Colour& colour) {
+  Colour result{};
+  for (u32 i = 0; i < 9; ++i) result[i / 3] += matrix[i] * colour[i % 3];
+  return result;
+}
+
+struct Colours : testing::Test {
+  Colours() {
+    machine.session.boot();
+    driver.connect();
+    for (u32 y = 0; y < kHeight; ++y)
+      for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = static_cast<u32>(random());
+  }
+
+  // How far the panel is from what `expected` makes of each signal, in 255ths.
+  template <typename Expected>
+  double difference(Expected expected) {
+    driver.wait(driver.show({{photo}}, ++swaps_));
+    double most = 0;
+    for (u32 y = 0; y < kHeight; ++y)
+      for (u32 x = 0; x < kWidth; ++x) {
+        const u32 pixel = photo.pixel(x, y), shown = machine.pipe.picture.at(x, y);
+        const Colour signal{(pixel >> 16 & 0xFF) / 255.0, (pixel >> 8 & 0xFF) / 255.0,
+                            (pixel & 0xFF) / 255.0};
+        const Colour wanted = expected(signal, x, y);
+        for (u32 i = 0; i < 3; ++i)
+          most = std::max(most,
+                          std::abs(std::clamp(wanted[i], 0.0, 1.0) * 255 - (shown >> (16 - 8 * i) & 0xFF)));
+      }
+    return most;
+  }
+  static Colour unchanged(const Colour& signal, u32, u32) { return signal; }
+
+  std::mt19937 random{1};
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  const host::Surface photo = driver.allocate(kWidth, kHeight);
+  u32 swaps_ = 0;
+};
+constexpr double kRounding = 0.55;
+
+TEST_F(Colours, AMatrixWorksOnLightInSrgb) {
+  EXPECT_LT(difference(unchanged), 0.01);
+  // Darker, and a little of each colour in the next one
+  constexpr Matrix3 kTint{0.5, 0.25, 0, 0, 0.75, 0, 0.125, 0, 0.5};
+  MatrixRecord record{};
+  for (u32 i = 0; i < 9; ++i) record[3 + i] = static_cast<s64>(kTint[i] * 0x1p32);
+  constexpr u32 kPictureMatrix = 10;
+  const auto bytes = std::bit_cast<MatrixBytes>(record);
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, kPictureMatrix, &bytes), HostCode());
+  MatrixRecord back{};
+  EXPECT_EQ(driver.link.call(host_calls::get_matrix, kPictureMatrix, &back), HostCode());
+  EXPECT_EQ(back, record);
+
+  const Matrix3 to_srgb = product(inverse(rgb_to_xyz(kRec709)), rgb_to_xyz(kDisplayP3));
+  const Matrix3 all = product(inverse(to_srgb), product(kTint, to_srgb));
+  const auto tinted = [&](const Colour& signal, u32, u32) {
+    Colour light = through(all, each<decode>(signal));
+    for (double& value : light) value = std::max(value, 0.0);
+    return each<encode>(light);
+  };
+  EXPECT_LT(difference(tinted), 1.5);  // coefficients have 12 bits behind the point
+
+  EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostCode(GXV_INVALID));
+}
+
+TEST_F(Colours, TheSignalGoesThroughTheConversionThatTheHostChooses) {
+  constexpr u32 kProperty = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInversion), HostCode());
+  EXPECT_LT(difference([](const Colour& signal, u32, u32) {
+              return Colour{1 - signal[0], 1 - signal[1], 1 - signal[2]};
+            }),
+            1);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kLuma), HostCode());
+  EXPECT_LT(difference([](const Colour& signal, u32, u32) {
+              const double luma = 0.299 * signal[0] + 0.587 * signal[1] + 0.114 * signal[2];
+              return Colour{luma, luma, luma};
+            }),
+            1);
+  EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, 0), HostCode());
+  EXPECT_LT(difference(unchanged), 0.01);
+}
+
+TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
+  const auto record = std::make_unique<PrcCurves>();
+  constexpr u32 kCurves = 2, kSettings = 3;
+  EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostCode());
+  for (auto& curve : record->curves)
+    for (u16& value : curve) value /= 2;
+  EXPECT_EQ(driver.set_record(kCurves, *record, {1, 0, 1}), HostCode());
+  PrcSettings settings{.version = kPrcVersion, .parts = PrcSettings::kPattern};
+  for (u32 i = 0; i < 64; ++i) settings.pattern[i][1] = i % 2;  // green, in every other column
+  EXPECT_EQ(driver.set_record(kSettings, settings), HostCode());
+  EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
+              return Colour{signal[0], x % 2 ? signal[1] / 2 : signal[1], signal[2]};
+            }),
+            kRounding);
+  EXPECT_EQ(driver.set_record(kSettings, *record), HostCode(GXV_INVALID));
+}
+
+// The factory's data may come at any time, as a property of the platform expert.
+TEST_F(Colours, ThePanelIsCorrectedAsTheFactoryHasMeasured) {
+  machine.sessions(34).connect();
+  const auto publish = [&](std::string_view key, std::span<const u8> data) {
+    EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set(key, std::as_bytes(data)), IoStatus::ok);
+    machine.session.run_for(10 * soc::kMillisecond);
+  };
+  PanelCurves curves;
+  for (u32 channel = 0; channel < 3; ++channel)
+    for (u32 i = 0; i < kPanelCurveEntries; ++i)
+      curves[channel][i] = static_cast<u16>(64 * i - i * (256 - i) / (8u << channel));
+  publish("gamma-calibration-lut", host::panel_calibration(curves));
+  const auto corrected = [](const Colour& signal, u32, u32) {
+    Colour result;
+    for (u32 i = 0; i < 3; ++i)
+      result[i] = signal[i] - signal[i] * (1 - signal[i]) * 256 * 256 / (8 << i) / 0x4000;
+    return result;
+  };
+  EXPECT_LT(difference(corrected), kRounding);
+
+  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // nonsense: the panel as it is
+  EXPECT_LT(difference(unchanged), 0.01);
+}
+}  // namespace
