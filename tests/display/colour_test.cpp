@@ -34,7 +34,7 @@ struct Colours : testing::Test {
     machine.session.boot();
     driver.connect();
     for (u32 y = 0; y < kHeight; ++y)
-      for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = static_cast<u32>(random());
+      for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
   }
 
   // How far the panel is from what `expected` makes of each signal, in 255ths.
