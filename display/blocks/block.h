@@ -30,6 +30,7 @@ struct PipeServices {
   GXVBlockManager block_data;
   u32 width = 0, height = 0;                   // of the panel
   ScreenSpace screen_space = kDisplayP3Space;  // of its picture
+  u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
   u32 highest_brightness = 650 << 16;          // nits in 16.16
   bool is_lcd = false;                         // it has a light behind it
   bool is_headless = false;                    // there is none

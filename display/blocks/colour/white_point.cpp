@@ -1,0 +1,223 @@
+#include "display/blocks/colour/white_point.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+namespace GXV {
+namespace {
+using ModeWord = FigureRegister<0x78008>;
+using FrameSize = PairRegister<0x7800C>;
+using TemperatureGain = FigureRegister<0x7804C>;
+using BacklightGain = FigureRegister<0x7822C>;
+using Hold = FigureRegister<0x78418>;
+using Status = FigureRegister<0x7841C>;
+constexpr u32 kMatrix = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
+
+// Axes of a grid: where its parts end, and one through how wide they are.
+struct AxisPlaces {
+  u32 bounds, steps;
+};
+constexpr AxisPlaces kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
+constexpr AxisPlaces kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
+constexpr u32 kTemperatureCells = 0x7A000, kUniformityPlanes = 0x7A510, kPlane = 0x510;
+constexpr u32 kUniformityValues = 0x7840C;
+constexpr u32 kCells = 18;
+using Cells = std::vector<u32>;
+
+void write_axis(VelkoRegisterStream& stream, const AxisPlaces& places, std::span<const u32> bounds) {
+  constexpr u32 kOne = 0x10'0000, kStepMask = 0x1'FFFF;
+  std::vector<u32> steps;
+  u32 before = 0;
+  for (const u32 bound : bounds) {
+    steps.push_back(bound == before ? 0 : kOne / (bound - before) & kStepMask);
+    before = bound;
+  }
+  stream.write(places.bounds, bounds);
+  stream.write(places.steps, steps);
+}
+
+constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
+ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 18 bits for 1.0
+  for (const u32 i : kMatrixOffsets) words[i] = static_cast<u32>(u64{words[i]} * 0x3'FFFF >> 30);
+  return words;
+}
+}  // namespace
+
+UPBlock_WPC_UC::UPBlock_WPC_UC(PipeServices& pipe, const Compensators& compensators)
+    : UPBlock(pipe), panel_(compensators) {}
+
+bool UPBlock_WPC_UC::did_boot() {
+  last_control_ = stream.read<Control>().word;
+  uses_boot_grid_ = stream.read<TemperatureGain>().word & 1;
+  if (Control{last_control_}.by_place) read_back_uniformity();
+  panel_.temperature.attach(temperature_);
+  panel_.temperatures.attach(temperatures_);
+  panel_.backlight.attach(backlight_);
+  panel_.uniformity.attach(uniformity_);
+  pipe.block_data.add<&UPBlock_WPC_UC::get_record>(5, *this);
+  return true;
+}
+
+void UPBlock_WPC_UC::read_back_uniformity() {
+  UniformityCompensator::Grid grid{.size = kCells};
+  stream.read(kUniformityValues, grid.values);
+  for (const auto& [bounds, places] :
+       {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
+    bounds->resize(kCells - 1);
+    stream.read(places.bounds, *bounds);
+  }
+  for (u32 colour = 0; colour < 3; ++colour) {
+    grid.planes[colour].resize(kCells * kCells);
+    stream.read(kUniformityPlanes + colour * kPlane, grid.planes[colour]);
+    for (u32& cell : grid.planes[colour]) cell <<= 9;  // 13.19 to 4.28
+  }
+  panel_.uniformity.set_hardware_active(true);
+  static_cast<void>(panel_.uniformity.set(true, std::move(grid)));
+}
+
+void UPBlock_WPC_UC::will_power_off() {
+  for (Changes* const each : {&temperature_, &temperatures_, &backlight_, &uniformity_}) each->forget();
+  needs_size_ = needs_matrix_ = true;
+  has_float_matrix_ = false;
+  mode_ = TemperatureMode::none;
+  last_control_ = kUnknown;
+}
+
+UPBlock_WPC_UC::TemperatureMode UPBlock_WPC_UC::temperature_mode() const {
+  if (panel_.temperatures.is_active() && !uses_boot_grid_) return TemperatureMode::parts;
+  return panel_.temperature.is_active() ? TemperatureMode::whole : TemperatureMode::none;
+}
+
+UPBlock_WPC_UC::Control UPBlock_WPC_UC::compute_control() const {
+  Control control;
+  control.converts = matrix_.is_needed();
+  control.by_temperature = temperature_mode() != TemperatureMode::none;
+  control.by_backlight = panel_.backlight.is_active();
+  control.has_gains = control.by_temperature || control.by_backlight;
+  control.by_place = panel_.uniformity.is_active();
+  control.enabled = control.word != 0;
+  return control;
+}
+
+GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough) {
+  const Control control = is_passthrough ? Control{} : compute_control();
+  if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
+  if (!control.enabled) return GXV_OK;
+  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_size_, false)) {
+    stream.write(ModeWord{0});
+    stream.write(FrameSize{pipe.height, pipe.width});
+  }
+  if (control.converts && (std::exchange(needs_matrix_, false) || matrix_.has_changed())) program_matrix();
+  if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
+    (mode == TemperatureMode::parts ? temperatures_ : temperature_).forget();
+  if (mode_ == TemperatureMode::whole) program_temperature();
+  if (mode_ == TemperatureMode::parts) program_temperatures();
+  if (control.by_backlight) program_backlight();
+  if (control.by_place) program_uniformity();
+  return GXV_OK;
+}
+
+void UPBlock_WPC_UC::program_matrix() {
+  const ColourMatrix& matrix = matrix_.compute();
+  matrix_words_ = matrix.words({2, 30}, {4, 12}, {2, 30});
+  stream.write(kMatrix, with_short_offsets(matrix_words_));
+  for (u32 i = 0; i < float_matrix_.size(); ++i)
+    float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kOne;
+  has_float_matrix_ = true;
+}
+
+// The whole panel has one place in the table, in quarters of degrees if its keys are 64 degrees apart.
+void UPBlock_WPC_UC::program_temperature() {
+  if (std::exchange(temperature_.has_other_table, false))
+    stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));
+  if (!std::exchange(temperature_.has_other_value, false)) return;
+  const s32 place = temperature_place(panel_.temperature.average());
+  stream.write(TemperatureGain{static_cast<u32>(place) << 1 | 1});
+}
+
+s32 UPBlock_WPC_UC::temperature_place(s32 temperature) const {
+  return std::clamp(((temperature_sampler_.position(temperature) >> 13) + 1) >> 1, 0, 255);
+}
+
+void UPBlock_WPC_UC::program_temperatures() {
+  if (std::exchange(temperatures_.has_other_table, false)) {
+    stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperatures.table()));
+    for (const u32 axis : {0, 1}) write_axis(stream, kTemperatureAxes[axis], panel_.temperatures.axis(axis));
+  }
+  if (!std::exchange(temperatures_.has_other_value, false)) return;
+  Cells cells;
+  for (u32 row = 0; row < kCells; ++row)
+    for (u32 column = 0; column < kCells; ++column)
+      cells.push_back(static_cast<u32>(temperature_place(panel_.temperatures.cell_temperature(column, row))));
+  stream.write(kTemperatureCells, cells);
+  stream.write(TemperatureGain{0});
+}
+
+void UPBlock_WPC_UC::program_backlight() {
+  const s32 last = panel_.backlight.table().keys().back();
+  if (std::exchange(backlight_.has_other_table, false)) {
+    backlight_sampler_.set_step((static_cast<u32>(last) + 8) / 16);
+    stream.write(kBacklightLut, backlight_sampler_.sample(panel_.backlight.table()));
+  }
+  if (!std::exchange(backlight_.has_other_value, false)) return;
+  constexpr s64 kMost = 0x3FF;
+  const s64 position = backlight_sampler_.position(panel_.backlight.key());
+  const s64 part = last ? (position << 16) / last : 0;
+  stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
+}
+
+void UPBlock_WPC_UC::program_uniformity() {
+  if (!std::exchange(uniformity_.has_other_table, false)) return;
+  const auto& grid = panel_.uniformity.grid();
+  if (grid.size > kCells) {
+    log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCells, grid.size);
+    panel_.uniformity.set_enabled(false);
+    return;
+  }
+  const u32 distance = grid.values[1] - grid.values[0];
+  const std::array<u32, 3> values{grid.values[0], grid.values[1],
+                                  distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};
+  stream.write(kUniformityValues, values);
+  write_axis(stream, kUniformityAxes[0], grid.columns);
+  write_axis(stream, kUniformityAxes[1], grid.rows);
+  for (u32 colour = 0; colour < 3; ++colour) {
+    Cells cells(kCells * kCells);
+    for (u32 i = 0; i < grid.size * grid.size; ++i)
+      cells[i / grid.size * kCells + i % grid.size] =
+          static_cast<u32>(convert_fixed_point({13, 19}, grid.planes[colour][i], {4, 28}));
+    stream.write(kUniformityPlanes + colour * kPlane, cells);
+  }
+}
+
+bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
+  const Control control = compute_control();
+  if (control.word != last_control_) return false;
+  if (!control.enabled) return true;
+  const bool needs_backlight = backlight_.has_other_table || backlight_.has_other_value;
+  return !needs_size_ && !(control.converts && (needs_matrix_ || matrix_.has_changed())) &&
+         !(control.by_backlight && needs_backlight) && !control.by_place &&
+         temperature_mode() != TemperatureMode::parts;
+}
+
+u32 UPBlock_WPC_UC::read_status() { return stream.read<Status>().word; }
+
+MatrixRecord UPBlock_WPC_UC::get_matrix_fixed() const {
+  MatrixRecord record;
+  for (u32 i = 0; i < record.size(); ++i) record[i] = s64{static_cast<s16>(matrix_words_[i])} << 20;
+  for (const u32 i : kMatrixOffsets) record[i] = s64{static_cast<s32>(matrix_words_[i])} << 2;
+  return record;
+}
+
+bool UPBlock_WPC_UC::get_float_matrix(std::array<double, 9>& matrix) const {
+  if (has_float_matrix_) matrix = float_matrix_;
+  return has_float_matrix_;
+}
+
+GXVStatus UPBlock_WPC_UC::get_record(Record& record) {
+  record = {.version = 4, .control = last_control_, .matrix = with_short_offsets(matrix_words_)};
+  return GXV_OK;
+}
+
+}  // namespace GXV

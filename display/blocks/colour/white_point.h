@@ -1,0 +1,89 @@
+// Corrects light by what is known of the panel: its white, its temperature, its backlight, and how its parts differ.
+#pragma once
+#include "display/blocks/colour/white_point_matrix.h"
+#include "display/compensation/backlight.h"
+#include "display/compensation/sampler.h"
+#include "display/compensation/temperature_1d.h"
+#include "display/compensation/temperature_2d.h"
+#include "display/compensation/uniformity.h"
+
+namespace GXV {
+
+class UPBlock_WPC_UC final : public UPBlock {
+ public:
+  struct Compensators {
+    TemperatureCompensator1D& temperature;
+    TemperatureCompensator2D& temperatures;
+    BacklightCompensator& backlight;
+    UniformityCompensator& uniformity;
+  };
+  UPBlock_WPC_UC(PipeServices& pipe, const Compensators& compensators);
+
+  bool did_boot() override;
+  void will_power_off() override;
+  GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
+  bool is_ready(ActiveRegion&) override;
+  u32 read_status() override;
+
+  WPMatrixHandler& matrix() { return matrix_; }
+  // As the hardware has it.
+  MatrixRecord get_matrix_fixed() const;
+  bool get_float_matrix(std::array<double, 9>& matrix) const;  // false: there is none
+
+  struct Record {
+    u32 version, control;
+    u8 reserved[516];
+    ColourMatrix::Words matrix;
+    u8 reserved2[900];
+  };
+  GXVStatus get_record(Record& record);
+
+ private:
+  union Control {
+    static constexpr u32 offset = 0x78004;
+    u32 word = 0;
+    Bit32<0> enabled;
+    Bit32<1> converts;
+    Bit32<2> has_gains;
+    Bit32<3> by_temperature;
+    Bit32<4> by_backlight;
+    Bit32<5> by_place;
+  };
+  enum class TemperatureMode : u8 { none, whole, parts };
+
+  // What of a compensator the hardware does not have yet.
+  struct Changes : CompensatorClient {
+    explicit Changes(PipeServices& pipe) : pipe(pipe) {}
+    void reconfigure() override { has_other_table = true, refresh(); }
+    void refresh() override { has_other_value = true, pipe.request_kpe(); }
+    void forget() { has_other_table = has_other_value = true; }
+
+    PipeServices& pipe;
+    bool has_other_table = true, has_other_value = true;
+  };
+
+  TemperatureMode temperature_mode() const;
+  Control compute_control() const;
+  void program_matrix();
+  void program_temperature();
+  void program_temperatures();
+  void program_backlight();
+  void program_uniformity();
+  void read_back_uniformity();
+  s32 temperature_place(s32 temperature) const;  // in the hardware's table
+
+  const Compensators panel_;
+  WPMatrixHandler matrix_{pipe};
+  Changes temperature_{pipe}, temperatures_{pipe}, backlight_{pipe}, uniformity_{pipe};
+  GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
+  ColourMatrix::Words matrix_words_{};
+  std::array<double, 9> float_matrix_{};
+  TemperatureMode mode_ = TemperatureMode::none;
+  u32 last_control_ = kUnknown;
+  bool needs_size_ = true, needs_matrix_ = true, has_float_matrix_ = false;
+  bool uses_boot_grid_ = false;  // of temperatures, which the boot loader has set up
+
+  static constexpr u32 kUnknown = 1u << 31;
+};
+
+}  // namespace GXV

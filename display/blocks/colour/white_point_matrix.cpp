@@ -1,0 +1,64 @@
+#include "display/blocks/colour/white_point_matrix.h"
+
+#include "display/library/log.h"
+
+namespace GXV {
+
+void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
+  if (handler.index() > 1) {
+    log_error("GXV::%s: Config error: unsupported mat ilk (%d).\n", __func__, handler.index());
+    return;
+  }
+  (handler.index() == 0 ? primary_ : white_) = &handler;
+  handler.listen(*this);
+  changed();
+}
+
+void WPMatrixHandler::changed() {
+  has_changed_ = true;
+  pipe_.request_kpe();
+}
+
+bool WPMatrixHandler::is_needed() const {
+  if (has_reference()) return has_scale() && !reference_->ends_in_colour_manager;
+  return has_scale() || has_primary() || (white_ && white_->is_active());
+}
+
+const ColourMatrix& WPMatrixHandler::compute() {
+  if (!std::exchange(has_changed_, false)) return matrix_;
+  matrix_ = {};
+  if (has_white()) {
+    ISS_to_sRGB(pipe_.screen_space, matrix_);
+    matrix_.apply(white_->get());
+    sRGB_to_ideal(pipe_.screen_space, matrix_);
+  }
+  if (has_primary()) matrix_.apply(primary_->get());
+  matrix_.normalize();
+  if (has_white()) measure_white();
+  if (has_reference() && reference_->ends_in_colour_manager) {
+    if (reference_->has_matrix && reference_->reaches_panel) {
+      matrix_.apply(reference_->matrix);
+      matrix_.normalize();
+    }
+    return matrix_;
+  }
+  if (has_scale()) matrix_.scale_rows(std::array<u64, 3>{*scale_, *scale_, *scale_}, {16, 16});
+  return matrix_;
+}
+
+// What the panel's own calibration takes is no loss of light.
+void WPMatrixHandler::measure_white() {
+  ColourMatrix light = matrix_;
+  if (has_primary()) {
+    ColourMatrix back;
+    back.apply(primary_->get());
+    if (back.invert()) light.apply(back.record());
+  }
+  ISS_to_sRGB(pipe_.screen_space, light);
+  constexpr std::array kToXyz{0.4124, 0.3576, 0.1805, 0.2126, 0.7152, 0.0722, 0.0193, 0.1192, 0.9505};
+  light.apply(kToXyz);
+  const s32 luminance = (light.coefficient(1, 0) + light.coefficient(1, 1) + light.coefficient(1, 2)) >> 8;
+  if (luminance) pipe_.white_luminance = static_cast<u32>(luminance);
+}
+
+}  // namespace GXV

@@ -1,0 +1,44 @@
+// The colour matrix of the panel's white: what the factory has measured, what the host wants of it, and how bright it is to
+// be. It also says how much light white has after all that.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/colour/colour_state.h"
+#include "display/colour/matrix_handler.h"
+
+namespace GXV {
+
+class WPMatrixHandler final : MatrixHandler::Listener {
+ public:
+  explicit WPMatrixHandler(PipeServices& pipe) : pipe_(pipe) {}
+
+  void register_matrix_handler(MatrixHandler& handler);  // of index 0 or 1
+  void set_scale(const u32* scale) { scale_ = scale; }   // 16.16, all colours alike
+  void scale_changed() { changed(); }
+  void set_use_ilk1(bool on) { uses_white_ = on; }
+  bool use_ilk1() const { return uses_white_; }
+  void set_reference(const DisplayColorState* state) { reference_ = state; }  // see there
+  void reference_changed() { changed(); }
+
+  bool is_needed() const;  // otherwise colours stay as they are
+  bool has_changed() const { return has_changed_; }
+  const ColourMatrix& compute();
+
+ private:
+  void matrix_changed(u32) override { changed(); }
+  void changed();
+  bool has_reference() const { return reference_ && reference_->is_active; }
+  bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
+  bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
+  bool has_primary() const { return primary_ && primary_->is_active(); }
+  void measure_white();
+
+  PipeServices& pipe_;
+  const MatrixHandler *primary_ = nullptr, *white_ = nullptr;
+  const u32* scale_ = nullptr;
+  const DisplayColorState* reference_ = nullptr;
+  ColourMatrix matrix_;
+  bool uses_white_ = true;
+  bool has_changed_ = true;
+};
+
+}  // namespace GXV

@@ -1,0 +1,23 @@
+// Corrects the panel's colours by how strong its light is.
+#pragma once
+#include "display/compensation/compensator.h"
+
+class BacklightCompensator final : public TableCompensator {
+ public:
+  using TableCompensator::TableCompensator;
+
+  void update(u32 value) override;  // 0 says nothing
+  void set_factor(u32 factor);      // 16.16
+  bool load();
+
+  s32 key() const;  // that the table knows
+  Gains lookup() const { return table().lookup(key()); }
+  GXVStatus get_record(BacklightCompRecord& record);
+
+ private:
+  const CompensationTable& test_table() const override;
+  void changed();
+
+  u32 value_ = 0, factor_ = 0x1'0000;
+  bool is_measured_ = false;
+};

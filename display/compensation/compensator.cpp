@@ -1,0 +1,69 @@
+#include "display/compensation/compensator.h"
+
+#include "display/library/log.h"
+
+namespace {
+constexpr u32 kOne = 0x1'0000;
+using Entry = CompensationTable::Entry;
+}  // namespace
+
+std::unique_ptr<CompensationTable> TableCompensator::default_table() {
+  constexpr Entry kUnchanged[] = {{0, {kOne, kOne, kOne}}, {0xFFF'0000, {kOne, kOne, kOne}}};
+  return std::make_unique<CompensationTable>(kUnchanged);
+}
+
+bool TableCompensator::setup_table(const char* name, std::span<const TableVersion> versions) {
+  table_ = read_table(pipe_.read_product_data(name), versions);
+  if (table_) return true;
+  log_error("GXV %s: Could not find table '%s' in registry. Using default table.\n", __func__, name);
+  table_ = default_table();
+  return false;
+}
+
+void TableCompensator::attach(CompensatorClient& client) {
+  clients_.push_back(&client);
+  client.reconfigure();
+}
+
+void TableCompensator::notify(void (CompensatorClient::*change)()) {
+  for (CompensatorClient* const client : clients_) (client->*change)();
+}
+
+void TableCompensator::set_enabled(bool on) {
+  if (std::exchange(is_enabled_, on) != on) notify(&CompensatorClient::reconfigure);
+}
+
+void TableCompensator::use_test_table(bool on) {
+  uses_test_table_ = on;
+  notify(&CompensatorClient::reconfigure);
+}
+
+const CompensationTable& TemperatureCompensator::test_table() const {
+  constexpr Entry kColours[] = {
+      {0, {0, kOne, kOne}}, {16 << 16, {kOne, kOne, 0}}, {48 << 16, {0, 0, kOne}}, {0x3F'C000, {kOne, 0, 0}}};
+  static const CompensationTable table(kColours);
+  return table;
+}
+
+bool TemperatureCompensator::load() {
+  constexpr TableVersion kVersions[] = {
+      {1, TableFormat::gains}, {2, TableFormat::ranged}, {3, TableFormat::grid}};
+  const bool is_measured = setup_table("display-temp-compensation", kVersions);
+  if (is_measured) normalize();
+  table_changed();
+  return is_measured;
+}
+
+void TemperatureCompensator::replace(std::unique_ptr<CompensationTable> table) {
+  table_ = std::move(table);
+  normalize();
+}
+
+void TemperatureCompensator::update(u32 row_key) {
+  if (row_key && table_->select_row(static_cast<s32>(row_key))) table_changed();
+}
+
+void TemperatureCompensator::matrix_changed(u32) {
+  normalize();
+  table_changed();
+}

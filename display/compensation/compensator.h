@@ -1,0 +1,75 @@
+// A panel's correction by some figure that changes: the table that the factory has measured, or one from the host, and those
+// who program the hardware with what it says.
+#pragma once
+#include "display/blocks/block.h"
+#include "display/compensation/records.h"
+
+class CompensatorClient {
+ public:
+  virtual void reconfigure() = 0;  // another table
+  virtual void refresh() = 0;      // another figure to look up in it
+
+ protected:
+  ~CompensatorClient() = default;
+};
+
+class TableCompensator {
+ public:
+  explicit TableCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
+  TableCompensator(const TableCompensator&) = delete;
+
+  virtual void update(u32 /*value*/) {}
+  virtual void set_enabled(bool on);
+  virtual bool is_enabled() const { return is_enabled_; }
+  bool is_active() const {
+    return is_configured_ && is_enabled();
+  }  // it has been told something to correct by
+
+  const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }
+  void use_test_table(bool on);
+  void attach(CompensatorClient& client);
+
+ protected:
+  ~TableCompensator() = default;
+
+  virtual const CompensationTable& test_table() const = 0;
+
+  // From a property of the factory's; without a good one colours stay as they are.
+  bool setup_table(const char* name, std::span<const TableVersion> versions);
+  void notify(void (CompensatorClient::*change)());
+
+  GXV::PipeServices& pipe_;
+  std::unique_ptr<CompensationTable> table_ = default_table();
+  bool is_configured_ = false;
+
+ private:
+  static std::unique_ptr<CompensationTable> default_table();
+
+  std::vector<CompensatorClient*> clients_;
+  bool is_enabled_ = true, uses_test_table_ = false;
+};
+
+// By temperature; the colour matrix of the panel changes what the factory has measured.
+class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::Listener {
+ public:
+  TemperatureCompensator(GXV::PipeServices& pipe, GXV::MatrixHandler& matrix)
+      : TableCompensator(pipe), matrix_(matrix) {
+    matrix.listen(*this);
+  }
+
+  void update(u32 row_key) override;
+  bool load();
+
+ protected:
+  ~TemperatureCompensator() = default;
+
+  const CompensationTable& test_table() const override;
+  void replace(std::unique_ptr<CompensationTable> table);
+  void normalize() { table_->normalize_by_matrix(matrix_); }
+  virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
+
+ private:
+  void matrix_changed(u32) override;
+
+  const GXV::MatrixHandler& matrix_;
+};

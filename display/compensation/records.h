@@ -1,0 +1,69 @@
+// What the host reads and writes of the panel's compensators.
+#pragma once
+#include "display/compensation/table.h"
+
+using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEntries];
+
+enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
+
+// The forms 3 and 4 bring a table with rows, one row in each page.
+struct TempCompRecord {
+  u32 version;
+  u8 parts;
+  u8 reserved[3];
+  union {
+    struct {
+      CompensationEntries entries;
+      u32 count, reserved;
+      s32 temperatures[4];  // of the panel's quarters; form 2: of all, and their average
+      u8 reserved2[32];
+    } plain;
+    struct {
+      u32 rows;
+      s32 row_key;
+      CompensationTable::Range range;
+      CompensationEntries entries;
+      u32 count, reserved, selected_row;
+      s32 temperatures[4];  // as above, with form 4
+    } grid;
+  };
+};
+static_assert(sizeof(TempCompRecord) == 384);
+
+struct TempComp2DRecord {
+  static constexpr u32 kCells = 18, kBounds = kCells - 1;
+  u32 version;
+  u8 parts;
+  u8 reserved[3];
+  CompensationTable::Range range;
+  CompensationEntries entries;
+  u32 count;
+  u8 is_active;  // only told
+  u8 reserved2[3];
+  s32 temperatures[kCells][kCells];  // by row
+  u32 columns[kBounds], rows[kBounds];
+};
+static_assert(sizeof(TempComp2DRecord) == 1788);
+
+struct BacklightCompRecord {
+  u32 version;
+  CompensationEntries entries;
+  u32 count;
+  u8 is_active;
+  u8 reserved[3];
+  s32 key;
+  Gains gains;
+};
+static_assert(sizeof(BacklightCompRecord) == 348);
+
+struct UniformityRecord {
+  static constexpr u32 kCells = 18, kBounds = kCells - 1;
+  u32 version, reserved;
+  u8 is_enabled;
+  u8 reserved2[3];
+  u32 values[2];
+  u32 columns[kBounds], rows[kBounds];
+  u32 grid[3][kCells][kCells];  // by colour and row
+  u32 reserved3;
+};
+static_assert(sizeof(UniformityRecord) == 4048);

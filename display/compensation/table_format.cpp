@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <cstring>
+
+#include "display/colour/fixed_point.h"
+#include "display/compensation/table.h"
+
+namespace {
+using Words = std::span<const u32>;
+using Table = std::unique_ptr<CompensationTable>;
+using Entry = CompensationTable::Entry;
+
+// In either byte order: the version shows which one.
+std::vector<u32> words_of(std::span<const u8> data) {
+  std::vector<u32> words(data.size() / sizeof(u32));
+  std::memcpy(words.data(), data.data(), words.size() * sizeof(u32));
+  if ((words[0] & 0xFFFF) == 0)
+    std::ranges::transform(words, words.begin(), [](u32 word) { return __builtin_bswap32(word); });
+  return words;
+}
+
+u32 from_2_30(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
+Gains gains_2_30(Words words) { return {from_2_30(words[0]), from_2_30(words[1]), from_2_30(words[2])}; }
+
+Table read_gains(Words words) {
+  if (words.size() < 4 || words.size() % 4) return nullptr;
+  std::vector<Entry> entries;
+  for (; !words.empty(); words = words.subspan(4))
+    entries.push_back({static_cast<s32>(words[0]), {words[1], words[2], words[3]}});
+  return std::make_unique<CompensationTable>(entries);
+}
+
+Table read_figures(Words words) {
+  if (words.empty() || words.size() % 2) return nullptr;
+  std::vector<Entry> entries;
+  for (; !words.empty(); words = words.subspan(2))
+    entries.push_back({static_cast<s32>(words[0]), {words[1], 0, 0}});
+  return std::make_unique<CompensationTable>(entries);
+}
+
+constexpr u32 kRangeWords = 6;
+CompensationTable::Range read_range(Words words) {
+  const auto at = [&](u32 i) { return static_cast<s32>(words[i]); };
+  return {at(0), at(1), at(4), at(3), words[2]};
+}
+
+Table read_ranged(Words words) {
+  if (words.size() < kRangeWords + 4 || (words.size() - kRangeWords) % 4) return nullptr;
+  const CompensationTable::Range range = read_range(words);
+  std::vector<Entry> entries;
+  for (words = words.subspan(kRangeWords); !words.empty(); words = words.subspan(4))
+    entries.push_back({static_cast<s32>(words[0]), gains_2_30(words.subspan(1))});
+  return std::make_unique<CompensationTable>(entries, range);
+}
+
+Table read_grid(Words words) {
+  constexpr u32 kHeader = kRangeWords + 2;
+  if (words.size() < 13) return nullptr;
+  const u64 rows = words[6], columns = words[7];
+  if (!columns || !rows || rows > words.size() || columns > words.size() ||
+      words.size() != kHeader + columns + rows + 3 * rows * columns)
+    return nullptr;
+  std::vector<Entry> entries(columns);
+  for (u32 i = 0; i < columns; ++i) entries[i].key = static_cast<s32>(words[kHeader + i]);
+  auto table = std::make_unique<CompensationTable>(entries, static_cast<u32>(rows), read_range(words));
+  words = words.subspan(kHeader + columns);
+  for (u32 row = 0; row < rows; ++row, words = words.subspan(1 + 3 * columns)) {
+    for (u32 i = 0; i < columns; ++i) entries[i].gains = gains_2_30(words.subspan(1 + 3 * i));
+    table->set_row(row, static_cast<s32>(words[0]), entries);
+  }
+  return table;
+}
+}  // namespace
+
+Table read_table(std::span<const u8> data, std::span<const TableVersion> versions) {
+  constexpr u32 kLeast = 20;
+  if (data.size() < kLeast || data.size() % sizeof(u32)) return nullptr;
+  const std::vector<u32> words = words_of(data);
+  const auto found = std::ranges::find(versions, words[0], &TableVersion::version);
+  if (found == versions.end()) return nullptr;
+  const Words rest = Words(words).subspan(1);
+  switch (found->format) {
+    case TableFormat::gains: return read_gains(rest);
+    case TableFormat::ranged: return read_ranged(rest);
+    case TableFormat::grid: return read_grid(rest);
+    case TableFormat::figures: return read_figures(rest);
+  }
+  return nullptr;
+}

@@ -1,0 +1,101 @@
+#include "display/compensation/temperature_1d.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "display/library/log.h"
+
+void TemperatureCompensator1D::set_region_temperatures(const Temperatures& temperatures) {
+  const bool is_first = !std::exchange(is_configured_, true);
+  temperatures_ = temperatures;
+  if (is_enabled()) notify(is_first ? &CompensatorClient::reconfigure : &CompensatorClient::refresh);
+  if (temperatures[0] && !std::exchange(is_published_, true))
+    pipe_.publish("InitialPanelTemperature", static_cast<u32>(temperatures[0]));
+}
+
+s32 TemperatureCompensator1D::average() const {
+  return static_cast<s32>(std::accumulate(temperatures_.begin(), temperatures_.end(), s64{0}) / 4);
+}
+
+TemperatureCompensator1D::Temperatures TemperatureCompensator1D::clamped_temperatures() const {
+  const std::span keys = table().keys();
+  Temperatures clamped;
+  std::ranges::transform(temperatures_, clamped.begin(),
+                         [&](s32 each) { return std::clamp(each, keys.front(), keys.back()); });
+  return clamped;
+}
+
+GXVStatus TemperatureCompensator1D::get_record(TempCompRecord& record, GXV::BlockParameters page) {
+  const u64 row = page.empty() ? 0 : page[0];
+  const u32 count = std::min(table_->entry_count(), CompensationTable::kMostEntries);
+  if (row >= std::max(table_->rows(), 1u)) return GXV_INVALID;
+  record = {};
+  record.parts = kHasTable | (is_configured_ ? kHasTemperatures : 0);
+  if (table_->rows() > 1) {
+    record.version = 3;
+    record.grid.rows = table_->rows();
+    record.grid.row_key = table_->row_key(static_cast<u32>(row));
+    record.grid.range = table_->range();
+    record.grid.count = count;
+    for (u32 i = 0; i < count; ++i) record.grid.entries[i] = table_->cell(static_cast<u32>(row), i);
+    std::ranges::copy(temperatures_, record.grid.temperatures);
+  } else {
+    record.version = 1;
+    record.plain.count = count;
+    for (u32 i = 0; i < count; ++i) record.plain.entries[i] = table_->entry(i);
+    std::ranges::copy(temperatures_, record.plain.temperatures);
+  }
+  return GXV_OK;
+}
+
+GXVStatus TemperatureCompensator1D::set_record(const TempCompRecord& record, GXV::BlockParameters page) {
+  if (record.version >= 1 && record.version <= 2) return set_plain(record);
+  if (record.version >= 3 && record.version <= 4) {
+    const u64 row = page.empty() ? 0 : page[0];
+    return row < CompensationTable::kMostRows ? set_grid(record, static_cast<u32>(row)) : GXV_INVALID;
+  }
+  log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
+  return GXV_INVALID;
+}
+
+GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
+  const auto& [entries, count, reserved, temperatures, reserved2] = record.plain;
+  if (record.parts & kHasTable) {
+    if (count < 2 || count > std::size(entries)) return GXV_ERROR;
+    replace(std::make_unique<CompensationTable>(std::span(entries).first(count)));
+    table_changed();
+  }
+  if (!(record.parts & kHasTemperatures)) return GXV_OK;
+  if (record.version == 1)
+    set_region_temperatures(std::to_array(temperatures));
+  else
+    set_temperature(temperatures[0]);
+  return GXV_OK;
+}
+
+GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 page) {
+  const auto& grid = record.grid;
+  if (record.parts & kHasTable) {
+    if (grid.count < 1 || grid.count > std::size(grid.entries)) return page ? GXV_INVALID : GXV_ERROR;
+    const std::span entries = std::span(grid.entries).first(grid.count);
+    if (page == 0) {
+      if (grid.rows < 1 || grid.rows > CompensationTable::kMostRows) return GXV_ERROR;
+      replace(std::make_unique<CompensationTable>(entries, grid.rows, grid.range));
+    } else if (page >= table_->rows() || grid.count != table_->entry_count() ||
+               grid.row_key < table_->row_key(page - 1)) {
+      return GXV_INVALID;
+    }
+    table_->set_row(page, grid.row_key, entries);
+    if (page + 1 == table_->rows()) {
+      normalize();
+      table_changed();
+    }
+  }
+  if (!(record.parts & kHasTemperatures)) return GXV_OK;
+  if (record.version == 3)
+    set_region_temperatures(std::to_array(grid.temperatures));
+  else
+    set_temperature(grid.temperatures[0]);
+  update(grid.selected_row);
+  return GXV_OK;
+}

@@ -1,0 +1,123 @@
+#include "display/compensation/temperature_2d.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+
+std::span<const u32> TemperatureCompensator2D::axis(u32 which) const {
+  return which == 0   ? std::span<const u32>(columns_)
+         : which == 1 ? std::span<const u32>(rows_)
+                      : std::span<const u32>();
+}
+
+TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
+  const auto& range = table().range();
+  const s32 temperature = grid_[middle_row_][middle_column_];
+  const s32 known = std::clamp(temperature, range.lowest_key, std::max(range.lowest_key, range.highest_key));
+  return {known - temperature, known};
+}
+
+// What the table's scale leaves of the distance from the middle.
+s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
+  const s64 here = s64{temperature} + centre.offset;
+  const s64 lost = (0x1'0000 - s64{table().range().scale}) * (here - centre.temperature) >> 16;
+  return static_cast<s32>(here - lost);
+}
+
+void TemperatureCompensator2D::move_grid() {
+  const Centre middle = centre();
+  for (auto& row : grid_)
+    for (s32& cell : row) cell = moved(cell, middle);
+}
+
+void TemperatureCompensator2D::table_changed() {
+  const auto middle = [](const Bounds& bounds, u32 size) {
+    const auto found = std::ranges::find_if(bounds, [=](u32 bound) { return bound >= size / 2; });
+    return static_cast<u32>(found - bounds.begin());
+  };
+  middle_column_ = middle(columns_, pipe_.width);
+  middle_row_ = middle(rows_, pipe_.height);
+  move_grid();
+  notify(&CompensatorClient::reconfigure);
+}
+
+Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
+  return table().lookup(moved(grid_[std::min(row, kCells - 1)][std::min(column, kCells - 1)], centre()));
+}
+
+GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
+  record = {.version = 1, .range = table_->range(), .is_active = is_active()};
+  record.parts = kHasTable | kHasAxes | (is_configured_ ? kHasTemperatures : 0);
+  record.count = table_->entry_count();
+  for (u32 i = 0; i < std::min(record.count, CompensationTable::kMostEntries); ++i)
+    record.entries[i] = table_->entry(i);
+  for (u32 row = 0; row < kCells; ++row) std::ranges::copy(grid_[row], record.temperatures[row]);
+  std::ranges::copy(columns_, record.columns);
+  std::ranges::copy(rows_, record.rows);
+  return GXV_OK;
+}
+
+// Parts end further and further away, and the last one at the panel's edge.
+void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
+                                          bool warns) {
+  std::ranges::copy(wanted, bounds.begin());
+  for (u32 i = 0; i < kBounds; ++i) {
+    if (i + 1 < kBounds && bounds[i + 1] >= size) return;
+    if (i + 1 < kBounds && bounds[i + 1] > bounds[i]) continue;
+    bounds[i] = size;
+    if (warns) log_error("GXV WARNING 2D Comp Handler set: grid too small for panel.\n");
+    return;
+  }
+}
+
+GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
+  if (record.version != 1) {
+    log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
+    return GXV_ERROR;
+  }
+  bool is_other_form = !is_configured_;
+  const bool has_grid = record.parts & kHasTemperatures;
+  if (record.parts & kHasAxes) {
+    set_bounds(columns_, record.columns, pipe_.width, has_grid);
+    set_bounds(rows_, record.rows, pipe_.height, has_grid);
+    has_axes_ = is_other_form = true;
+  }
+  if (has_grid) {
+    for (u32 row = 0; row < kCells; ++row) std::ranges::copy(record.temperatures[row], grid_[row].begin());
+    is_configured_ = true;
+  }
+  if (record.parts & kHasTable) {
+    if (record.count >= 2 && record.count <= CompensationTable::kMostEntries)
+      replace(
+          std::make_unique<CompensationTable>(std::span(record.entries).first(record.count), record.range));
+    else
+      log_error("GXV %s Warning: couldn't allocate new 2DTC LUT\n", "set");
+    is_other_form = true;
+  }
+  if (is_other_form) {
+    table_changed();
+  } else {
+    move_grid();
+    notify(&CompensatorClient::refresh);
+  }
+  return GXV_OK;
+}
+
+void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
+  if (has_axes_) return;
+  const auto record = std::make_unique<TempComp2DRecord>();
+  record->version = 1;
+  record->parts = kHasTemperatures | kHasAxes;
+  for (u32 i = 0; i < kBounds; ++i) {
+    record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
+    record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
+  }
+  // From one end of what the table allows to the other, across the panel.
+  const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
+  for (auto& row : record->temperatures)
+    for (u32 column = 0; column < kCells; ++column)
+      row[column] =
+          temperature + highest + (lowest - highest) / static_cast<s32>(kBounds) * static_cast<s32>(column);
+  static_cast<void>(set_record(*record));
+  has_axes_ = false;
+}

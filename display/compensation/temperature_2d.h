@@ -1,0 +1,39 @@
+// Corrects parts of the panel by how warm each is: a grid of temperatures, whose columns and rows end at given pixels. The
+// grid is moved so that the panel's middle has a temperature that the table knows.
+#pragma once
+#include "display/burnin/temperature_grid.h"
+#include "display/compensation/compensator.h"
+
+class TemperatureCompensator2D final : public TemperatureCompensator, public PanelTemperatures {
+ public:
+  static constexpr u32 kCells = TempComp2DRecord::kCells, kBounds = TempComp2DRecord::kBounds;
+
+  using TemperatureCompensator::TemperatureCompensator;
+
+  void reset_default_grid(s32 temperature);  // unless the host has said how its grid lies
+
+  std::span<const u32> axis(u32 which) const override;  // 0: columns, 1: rows; their ends
+  s32 cell_temperature(u32 column, u32 row) const override { return grid_[row][column]; }
+  Gains lookup_cell(u32 column, u32 row) const;
+
+  // For the host
+  GXVStatus get_record(TempComp2DRecord& record);
+  GXVStatus set_record(const TempComp2DRecord& record);
+
+ private:
+  using Bounds = std::array<u32, kBounds>;
+  struct Centre {
+    s32 offset, temperature;
+  };
+
+  void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
+  void table_changed() override;
+  Centre centre() const;
+  s32 moved(s32 temperature, const Centre& centre) const;
+  void move_grid();
+
+  std::array<std::array<s32, kCells>, kCells> grid_{};  // by row
+  Bounds columns_{}, rows_{};
+  u32 middle_column_ = 0, middle_row_ = 0;
+  bool has_axes_ = false;
+};

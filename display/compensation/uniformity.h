@@ -1,0 +1,41 @@
+// How much each part of the panel differs from the others: for each colour a grid of corrections, between whose points the
+// hardware draws lines.
+#pragma once
+#include "display/compensation/compensator.h"
+
+class UniformityCompensator {
+ public:
+  static constexpr u32 kMostCells = 64;
+  using Plane = std::vector<u32>;  // row by row, 4.28
+  using Bounds = std::vector<u32>;
+
+  // What it is made of; `size` is that of the grid.
+  struct Grid {
+    u32 size = 0;
+    std::array<u32, 2> values{};  // for the hardware
+    std::array<Plane, 3> planes;
+    Bounds columns, rows;  // where the parts end, one less than the grid is large
+  };
+
+  explicit UniformityCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
+
+  void attach(CompensatorClient& client) { client_ = &client; }
+  GXVStatus set(bool enable, Grid grid);
+  void set_enabled(bool on) { is_enabled_ = on; }
+  void set_hardware_active(bool on);
+  bool is_active() const { return is_enabled_ && is_hardware_active_; }
+  const Grid& grid() const { return grid_; }
+
+  // For the host: the first page has the grid, the second one only the bounds.
+  GXVStatus get_v1(UniformityRecord& record, GXV::BlockParameters page);
+  GXVStatus set_v1(const UniformityRecord& record, GXV::BlockParameters page);
+
+ private:
+  static void repair(Bounds& bounds, u32 size);
+  void changed();
+
+  GXV::PipeServices& pipe_;
+  CompensatorClient* client_ = nullptr;
+  Grid grid_;
+  bool is_enabled_ = false, is_hardware_active_ = false;
+};
