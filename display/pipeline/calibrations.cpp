@@ -13,6 +13,11 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
      [](UPPipe& pipe) {
        return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
      }},
+    {"display-backlight-compensation-v1", [](UPPipe& pipe) { return pipe.compensation_.backlight.load(); }},
+    {"display-temp-compensation",
+     [](UPPipe& pipe) {
+       return pipe.compensation_.temperature.load() && pipe.compensation_.temperatures.load();
+     }},
     {"gamma-calibration-lut", [](UPPipe& pipe) { return pipe.prc_.regenerate_luts(); }},
 };
 

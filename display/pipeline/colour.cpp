@@ -6,25 +6,28 @@
 #include <cstring>
 
 #include "display/blocks/colour/colour_manager.h"
+#include "display/blocks/colour/white_point.h"
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
 #include "display/library/log.h"
 
 namespace GXV {
 namespace {
-enum Location : u32 { kColourManager = 6, kPrimary = 8, kWhite = 9, kPicture = 10 };
+enum Location : u32 { kColourManager = 6, kWhitePointBlock = 7, kPrimary = 8, kWhite = 9, kPicture = 10 };
 }
 
 void PipeColour::did_boot(std::span<const u8> calibration) {
-  colour_manager_.register_matrix_handler(picture_);
+  colour_manager_.register_matrix_handler(matrices_.picture);
+  white_point_.matrix().register_matrix_handler(matrices_.white);
+  white_point_.matrix().register_matrix_handler(matrices_.primary);
   if (!calibration.empty()) load_calibration(calibration);
 }
 
 MatrixHandler* PipeColour::handler(u32 location) {
   switch (location) {
-    case kPrimary: return &primary_;
-    case kWhite: return &white_;
-    case kPicture: return &picture_;
+    case kPrimary: return &matrices_.primary;
+    case kWhite: return &matrices_.white;
+    case kPicture: return &matrices_.picture;
     default: return nullptr;
   }
 }
@@ -33,6 +36,10 @@ GXVStatus PipeColour::get_matrix(u32 location, MatrixRecord* matrix) {
   if (!matrix) return GXV_INVALID;
   if (location == kColourManager) {
     *matrix = colour_manager_.compute_matrix().record();
+    return GXV_OK;
+  }
+  if (location == kWhitePointBlock) {
+    *matrix = white_point_.get_matrix_fixed();
     return GXV_OK;
   }
   if (const MatrixHandler* const found = handler(location)) {
@@ -74,8 +81,8 @@ GXVStatus PipeColour::set_coefficients(u32 location, const CoefficientBytes* coe
 GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {
   enum { kPrimaryCalibration = 0, kWhitePoint = 5 };
   switch (index) {
-    case kPrimaryCalibration: primary_.set_enabled(value != 0); return GXV_OK;
-    case kWhitePoint: white_.set_enabled(value != 0); return GXV_OK;
+    case kPrimaryCalibration: matrices_.primary.set_enabled(value != 0); return GXV_OK;
+    case kWhitePoint: matrices_.white.set_enabled(value != 0); return GXV_OK;
     default: return GXV_UNSUPPORTED;
   }
 }

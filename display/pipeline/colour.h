@@ -7,10 +7,17 @@
 namespace GXV {
 
 class UPBlock_ColorManager;
+class UPBlock_WPC_UC;
+
+struct ColourMatrices {
+  MatrixHandler primary{0};  // which the factory has measured
+  MatrixHandler white{1}, picture{2};
+};
 
 class PipeColour {
  public:
-  explicit PipeColour(UPBlock_ColorManager& colour_manager) : colour_manager_(colour_manager) {}
+  PipeColour(ColourMatrices& matrices, UPBlock_ColorManager& colour_manager, UPBlock_WPC_UC& white_point)
+      : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point) {}
 
   void did_boot(std::span<const u8> calibration);  // the blocks follow the matrices from now on
 
@@ -22,7 +29,7 @@ class PipeColour {
   GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // and no offsets
   GXVStatus set_compensation_enable(u32 index, u32 value);
 
-  bool load_calibration(std::span<const u8> data) { return primary_.load_calibration(data); }
+  bool load_calibration(std::span<const u8> data) { return matrices_.primary.load_calibration(data); }
 
   // Where the colours of a television go that has other primaries than the pipe's Display P3: red, green, blue.
   GXVStatus set_p3_target_gamut(const std::array<float, 2>& white, const std::array<float, 6>& primaries);
@@ -30,9 +37,9 @@ class PipeColour {
  private:
   MatrixHandler* handler(u32 location);
 
+  ColourMatrices& matrices_;
   UPBlock_ColorManager& colour_manager_;
-  MatrixHandler primary_{0};  // which the factory has measured
-  MatrixHandler white_{1}, picture_{2};
+  UPBlock_WPC_UC& white_point_;
 };
 
 }  // namespace GXV

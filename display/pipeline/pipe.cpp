@@ -67,6 +67,7 @@ bool UPPipe::did_boot(std::string_view panel) {
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
   is_lcd = read_node("lcd-panel", 0) != 0;
+  compensation_.did_boot();
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   timing_.select(tunables_.panel());
   block_data.in_gate = [](const GXVBlockManager::Action& action) {

@@ -4,13 +4,16 @@
 #include "display/blocks/blend.h"
 #include "display/blocks/colour/colour_manager.h"
 #include "display/blocks/colour/prc.h"
+#include "display/blocks/colour/white_point.h"
 #include "display/blocks/config.h"
 #include "display/blocks/dither.h"
 #include "display/blocks/layer/layer_pipe.h"
 #include "display/blocks/timing_generator.h"
 #include "display/blocks/tunables.h"
 #include "display/burnin/block.h"
+#include "display/compensation/panel_compensation.h"
 #include "display/library/event_source.h"
+#include "display/pipeline/brightness_correction.h"
 #include "display/pipeline/colour.h"
 #include "display/protocol/call.h"
 
@@ -102,13 +105,16 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Blend_v1 blend_{*this};
   UPBlock_PRC_v2 prc_{*this};
   UPBlock_ColorManager colour_manager_{*this, prc_};
+  ColourMatrices matrices_;
+  PanelCompensation compensation_{*this, matrices_.primary};
+  UPBlock_WPC_UC white_point_{*this, compensation_};
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
-  UPBlock* const blocks_[10]{&config_,         &timing_, &planes_[0], &planes_[1], &blend_,
-                             &colour_manager_, &prc_,    &dither_,    &burn_in_,   &abg_};
-  UPBlock* const programmed_[7]{&colour_manager_, &prc_,     &dither_, &timing_,
-                                &abg_,            &burn_in_, &config_};
+  UPBlock* const blocks_[11]{&config_,      &timing_, &planes_[0], &planes_[1], &blend_, &colour_manager_,
+                             &white_point_, &prc_,    &dither_,    &burn_in_,   &abg_};
+  UPBlock* const programmed_[8]{&colour_manager_, &white_point_, &prc_,     &dither_,
+                                &timing_,         &abg_,         &burn_in_, &config_};
 
   struct Calibration {
     std::string_view key;
@@ -116,7 +122,8 @@ class UPPipe final : public PipeServices, PropertyOwner {
   };
   static const Calibration kCalibrations[];
 
-  PipeColour colour_{colour_manager_};
+  PipeColour colour_{matrices_, colour_manager_, white_point_};
+  BrightnessCorrectionFactor brightness_correction_{*this, white_point_.matrix()};
 };
 
 }  // namespace GXV

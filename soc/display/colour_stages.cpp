@@ -18,6 +18,7 @@ bool has(const Storage& registers, u64 control, u32 bit) { return registers.get(
 
 ColourStages::ColourStages(const Storage& registers) {
   if (has(registers, 0x64004, 0)) read_colour_manager(registers);
+  if (has(registers, 0x78004, 0)) read_white_point(registers);
   if (has(registers, 0x7C004, 0)) read_panel_curves(registers);
 }
 
@@ -27,6 +28,20 @@ void ColourStages::read_colour_manager(const Storage& registers) {
   if (has(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGamma, 0x1p21f);
   if (has(registers, kControl, 10)) signal_matrix_.emplace(registers, MatrixPlaces::from(0x6542C), 21);
   if (has(registers, kControl, 11)) degamma_.emplace(registers, 0x7240C, kDegamma, 0x3'FFFF);
+}
+
+void ColourStages::read_white_point(const Storage& registers) {
+  constexpr u64 kControl = 0x78004;
+  if (has(registers, kControl, 1)) white_matrix_.emplace(registers, MatrixPlaces::from(0x78010), 18);
+  const auto apply = [&](u64 table, float place) {  // of 17 entries for each colour
+    constexpr CurveKnot kKnots[] = {{0, 0}, {16, 16}};
+    const Light gains = CurveTables(registers, table, kKnots, 0x1p19f)({place, place, place});
+    for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
+  };
+  const u64 temperature = registers.get(0x7804C);
+  if (has(registers, kControl, 3) && temperature & 1)
+    apply(0x78160, static_cast<float>(temperature >> 1) / 16);
+  if (has(registers, kControl, 4)) apply(0x78230, static_cast<float>(registers.get(0x7822C)) / 0x3FF * 16);
 }
 
 void ColourStages::read_panel_curves(const Storage& registers) {
@@ -60,6 +75,8 @@ u32 ColourStages::show(const Light& light, u32 polarities) const {
   if (gamma_) colour = (*gamma_)(colour);
   if (signal_matrix_) colour = (*signal_matrix_)(colour);
   if (degamma_) colour = (*degamma_)(colour);
+  if (white_matrix_) colour = (*white_matrix_)(colour);
+  for (u32 i = 0; i < 3; ++i) colour[i] *= gains_[i];
   if (encoding_) {
     colour = (*encoding_)(colour);
     const Light shown[] = {panel_[0](colour), panel_[1](colour)};

@@ -1,5 +1,6 @@
-// What the blocks behind the blender make of its light: the colour manager leads it to the panel's colours, and the PRC block
-// encodes it and corrects it by the panel's own curves, of which neighbouring pixels may have different ones.
+// What the blocks behind the blender make of its light: the colour manager leads it to the panel's colours, the white point
+// block corrects it by what is known of the panel, and the PRC block encodes it and corrects it by the panel's own curves, of
+// which neighbouring pixels may have different ones.
 #pragma once
 #include <optional>
 
@@ -16,10 +17,13 @@ class ColourStages {
 
  private:
   void read_colour_manager(const Storage& registers);
+  void read_white_point(const Storage& registers);
   void read_panel_curves(const Storage& registers);
 
   std::optional<MatrixStage> matrix_, signal_matrix_;
   std::optional<CurveTables> gamma_, degamma_;
+  std::optional<MatrixStage> white_matrix_;
+  Light gains_{1, 1, 1};  // by temperature and backlight
   std::optional<CurveTables> encoding_;
   CurveTables panel_[2];  // by polarity
   std::array<u32, 64> pattern_{};

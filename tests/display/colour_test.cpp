@@ -8,13 +8,14 @@
 #include "display/blocks/colour/prc_records.h"
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
+#include "display/compensation/records.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/display/panel_calibration.h"
 
 namespace {
 constexpr u32 kWidth = 128, kHeight = 64;  // of the picture, in a corner of the panel
-using Colour = std::array<double, 3>;  // red, green, blue
+using Colour = std::array<double, 3>;      // red, green, blue
 
 double decode(double x) { return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); }
 double encode(double x) { return x < 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055; }
@@ -121,6 +122,29 @@ TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
             }),
             kRounding);
   EXPECT_EQ(driver.set_record(kSettings, *record), HostCode(GXV_INVALID));
+}
+
+TEST_F(Colours, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
+  constexpr u32 kOne = 0x1'0000, kTemperatures = 0;
+  TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
+  record.plain.count = 2;
+  record.plain.entries[0] = {0, {kOne, kOne, kOne}};
+  record.plain.entries[1] = {50 << 16, {kOne / 2, kOne, kOne * 3 / 4}};
+  for (s32& temperature : record.plain.temperatures) temperature = 25 << 16;
+  EXPECT_EQ(driver.set_record(kTemperatures, record), HostCode());
+  const auto weakened = [](double by) {
+    return [by](const Colour& signal, u32, u32) {
+      const Colour light = each<decode>(signal);
+      return each<encode>({light[0] * 0.75 * by, light[1] * by, light[2] * 0.875 * by});
+    };
+  };
+  EXPECT_LT(difference(weakened(1)), kRounding);
+  constexpr u32 kCorrection = static_cast<u32>(GXV::RuntimeProperty::brightnessCorrection);
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed, kCorrection, kOne / 4), HostCode());
+  EXPECT_LT(difference(weakened(0.25)), kRounding);
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed, kCorrection, 2 * kOne), HostCode());
+  EXPECT_EQ(driver.link.call(host_calls::get_fixed, kCorrection), kOne);
+  EXPECT_LT(difference(weakened(1)), kRounding);
 }
 
 // The factory's data may come at any time, as a property of the platform expert.

@@ -44,9 +44,6 @@ ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 18 bits 
 }
 }  // namespace
 
-UPBlock_WPC_UC::UPBlock_WPC_UC(PipeServices& pipe, const Compensators& compensators)
-    : UPBlock(pipe), panel_(compensators) {}
-
 bool UPBlock_WPC_UC::did_boot() {
   last_control_ = stream.read<Control>().word;
   uses_boot_grid_ = stream.read<TemperatureGain>().word & 1;

@@ -1,23 +1,14 @@
 // Corrects light by what is known of the panel: its white, its temperature, its backlight, and how its parts differ.
 #pragma once
 #include "display/blocks/colour/white_point_matrix.h"
-#include "display/compensation/backlight.h"
+#include "display/compensation/panel_compensation.h"
 #include "display/compensation/sampler.h"
-#include "display/compensation/temperature_1d.h"
-#include "display/compensation/temperature_2d.h"
-#include "display/compensation/uniformity.h"
 
 namespace GXV {
 
 class UPBlock_WPC_UC final : public UPBlock {
  public:
-  struct Compensators {
-    TemperatureCompensator1D& temperature;
-    TemperatureCompensator2D& temperatures;
-    BacklightCompensator& backlight;
-    UniformityCompensator& uniformity;
-  };
-  UPBlock_WPC_UC(PipeServices& pipe, const Compensators& compensators);
+  UPBlock_WPC_UC(PipeServices& pipe, PanelCompensation& panel) : UPBlock(pipe), panel_(panel) {}
 
   bool did_boot() override;
   void will_power_off() override;
@@ -72,7 +63,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void read_back_uniformity();
   s32 temperature_place(s32 temperature) const;  // in the hardware's table
 
-  const Compensators panel_;
+  PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe};
   Changes temperature_{pipe}, temperatures_{pipe}, backlight_{pipe}, uniformity_{pipe};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;

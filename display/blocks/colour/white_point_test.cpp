@@ -1,0 +1,150 @@
+// needs: display/blocks/colour display/compensation display/pipeline/register_stream.cpp display/registry soc/storage.cpp
+#include "display/blocks/colour/white_point.h"
+
+#include <gtest/gtest.h>
+
+#include "display/native/pipe.h"
+
+namespace {
+constexpr u32 kControl = 0x78004, kMatrix = 0x7801C, kTemperatureGain = 0x7804C, kTemperatureLut = 0x78160;
+constexpr u32 kBacklightGain = 0x7822C, kBacklightLut = 0x78230;
+constexpr u32 kColumns = 0x78050, kColumnSteps = 0x780D8, kCells = 0x7A000, kPlanes = 0x7A510;
+constexpr u32 kOne = 0x1'0000;
+constexpr s32 kDegree = 1 << 16;
+using Id = GXV::RuntimeProperty;
+
+struct WhitePoint : testing::Test {
+  WhitePoint() {
+    pipe.width = 340;
+    pipe.height = 170;
+    compensation.did_boot();
+    block.did_boot();
+    block.matrix().register_matrix_handler(primary);
+    block.matrix().register_matrix_handler(white);
+    block.did_power_on();
+    frame();
+  }
+  void frame() { EXPECT_EQ(block.program_frame({}, false), GXV_OK); }
+  u32 at(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
+  template <typename Record>
+  GXVStatus set(u32 type, const Record& record) {
+    return pipe.block_data.set(type, {}, {reinterpret_cast<const u8*>(&record), sizeof record});
+  }
+
+  NativePipe pipe;
+  GXV::MatrixHandler primary{0}, white{1};
+  PanelCompensation compensation{pipe, primary};
+  GXV::UPBlock_WPC_UC block{pipe, compensation};
+};
+
+TEST_F(WhitePoint, CostsNothingWhileNothingIsToBeCorrected) {
+  EXPECT_EQ(at(kControl), 0u);
+  pipe.registers.logs = true;
+  frame();
+  EXPECT_TRUE(pipe.registers.writes.empty());
+}
+
+TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
+  MatrixRecord warm{};
+  warm[3] = kOne32;
+  warm[7] = kOne32 * 3 / 4;
+  warm[11] = kOne32 / 2;
+  primary.set(warm);
+  frame();
+  EXPECT_EQ(at(kControl), 3u);
+  EXPECT_EQ(at(kMatrix), 0x1000u);
+  EXPECT_EQ(at(kMatrix + 32), 0x800u);
+  u32 half = kOne / 2;
+  block.matrix().set_scale(&half);
+  block.matrix().scale_changed();
+  frame();
+  EXPECT_EQ(at(kMatrix), 0x800u);
+  EXPECT_EQ(block.get_matrix_fixed()[3], kOne32 / 2);
+
+  // The host's own white: its light is told, without what the panel's calibration takes.
+  pipe.screen_space = kUnknownSpace;
+  MatrixRecord dim{};
+  for (const u32 i : {3, 7, 11}) dim[i] = kOne32;
+  dim[11] = 0;
+  white.set(dim);
+  frame();
+  EXPECT_NEAR(pipe.white_luminance, 0.9278 * kOne, 4);
+}
+
+TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
+  TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
+  record.plain.count = 2;
+  record.plain.entries[0] = {0, {kOne, kOne, kOne}};
+  record.plain.entries[1] = {64 * kDegree, {kOne, kOne, kOne / 2}};
+  for (s32& temperature : record.plain.temperatures) temperature = 16 * kDegree;
+  EXPECT_EQ(set(0, record), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0xDu);
+  EXPECT_EQ(at(kTemperatureGain), 64u << 1 | 1);
+  EXPECT_EQ(at(kTemperatureLut), 0x8'0000u);
+  EXPECT_EQ(at(kTemperatureLut + 4 * 50), 0x4'0000u);
+
+  pipe.registers.logs = true;
+  compensation.temperature.set_temperature(32 * kDegree);
+  frame();
+  EXPECT_EQ(pipe.registers.writes.size(), 1u);  // the table is the same
+  EXPECT_EQ(at(kTemperatureGain), 128u << 1 | 1);
+  EXPECT_EQ(pipe.properties.set(Id::temperatureCompensationEnable, false), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0u);
+  EXPECT_EQ(pipe.published.at("InitialPanelTemperature"), 16u << 16);
+}
+
+TEST_F(WhitePoint, PartsOfThePanelHaveTheirOwnTemperature) {
+  auto record = std::make_unique<TempComp2DRecord>();
+  *record = {
+      .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};
+  record->entries[0] = {0, {kOne, kOne, kOne}};
+  record->entries[1] = {64 * kDegree, {0, 0, 0}};
+  for (u32 i = 0; i < TempComp2DRecord::kBounds; ++i) {
+    record->columns[i] = 20 * (i + 1);
+    record->rows[i] = 10 * (i + 1);
+  }
+  for (auto& row : record->temperatures) std::ranges::fill(row, 20 * kDegree);
+  record->temperatures[2][3] = 30 * kDegree;
+  EXPECT_EQ(pipe.properties.set(Id::enable2DTemperatureCorrection, true), GXV_OK);
+  EXPECT_EQ(set(1, *record), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0xDu);
+  EXPECT_EQ(at(kTemperatureGain), 0u);
+  EXPECT_EQ(at(kColumns + 4 * 16), 340u);
+  EXPECT_EQ(at(kColumnSteps), 0x10'0000u / 20);
+  EXPECT_EQ(at(kCells + 4 * (2 * 18 + 3)), 120u);
+  EXPECT_EQ(at(kCells + 4 * (3 * 18 + 2)), 80u);
+}
+
+TEST_F(WhitePoint, TheBacklightHasItsOwnColour) {
+  constexpr u32 kTable[] = {1, 0, kOne, kOne, kOne, 500 << 16, kOne, kOne / 4, kOne};
+  const auto* const bytes = reinterpret_cast<const u8*>(kTable);
+  pipe.product["display-backlight-compensation-v1"] = {bytes, bytes + sizeof kTable};
+  EXPECT_TRUE(compensation.backlight.load());
+  compensation.backlight.update(250 << 16);
+  frame();
+  EXPECT_EQ(at(kControl), 0x15u);
+  EXPECT_NEAR(at(kBacklightGain), 0x1FF, 1);
+  EXPECT_NEAR(at(kBacklightLut + 4 * (17 + 8)), 0x8'0000 * 5 / 8, 8);
+}
+
+TEST_F(WhitePoint, PartsOfThePanelAreMadeAlike) {
+  auto record = std::make_unique<UniformityRecord>();
+  *record = {.version = 1, .is_enabled = 1, .values = {0, 0x1000}};
+  for (u32 i = 0; i < UniformityRecord::kBounds; ++i) {
+    record->columns[i] = 20 * (i + 1);
+    record->rows[i] = 10 * (i + 1);
+  }
+  record->grid[1][2][3] = 3u << 27;  // 1.5
+  EXPECT_EQ(set(19, *record), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0u);
+  EXPECT_EQ(pipe.properties.set(Id::uniformity2D, true), GXV_OK);
+  frame();
+  EXPECT_EQ(at(kControl), 0x21u);
+  EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
+  EXPECT_EQ(at(0x78414), 0x10'0000u);  // one through the distance of the values
+}
+}  // namespace

@@ -1,0 +1,28 @@
+// Two factors of the host's that make the whole picture darker, and one of the pipe's own.
+#pragma once
+#include "display/blocks/colour/white_point_matrix.h"
+
+namespace GXV {
+
+class BrightnessCorrectionFactor : PropertyOwner {
+ public:
+  BrightnessCorrectionFactor(PipeServices& pipe, WPMatrixHandler& white);
+
+  void set_base(u32 base);  // 16.16, as all of them
+  void reset();             // the host's; the display goes off
+  u32 factor() const { return factor_; }
+
+ private:
+  static constexpr u32 kOne = 0x1'0000;
+
+  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  void recompute();
+
+  PropMgr& properties_;
+  WPMatrixHandler& white_;
+  u32 base_ = kOne, factor_ = kOne;
+  Property<RuntimeProperty::brightnessCorrection> first_;
+  Property<RuntimeProperty::brightnessCorrectionB> second_;
+};
+
+}  // namespace GXV
