@@ -33,6 +33,13 @@ void PanelCompensation::did_boot() {
   records.add<&OneByTemperature::get_record, &OneByTemperature::set_record>(0, temperature, {0, 1});
 }
 
+void PanelCompensation::set_level(u32 nits) {
+  for (TableCompensator* const each :
+       {static_cast<TableCompensator*>(&temperature), static_cast<TableCompensator*>(&temperatures),
+        static_cast<TableCompensator*>(&backlight)})
+    each->update(nits);
+}
+
 GXVStatus PanelCompensation::property_changed(Id id, bool) {
   switch (id) {
     case Id::temperatureCompensationEnable: temperature.set_enabled(has_temperature_); break;

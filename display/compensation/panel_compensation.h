@@ -10,6 +10,7 @@ class PanelCompensation : GXV::PropertyOwner {
   PanelCompensation(GXV::PipeServices& pipe, GXV::MatrixHandler& primary_matrix);
 
   void did_boot();
+  void set_level(u32 nits);  // of the display, 16.16: tables may have a row for it
 
   TemperatureCompensator1D temperature;
   TemperatureCompensator2D temperatures;  // of the panel's parts

@@ -28,6 +28,9 @@ GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
-void UPPipe::brightness_changed(u32 nits) { burn_in_.set_level(nits); }
+void UPPipe::brightness_changed(u32 nits) {
+  burn_in_.set_level(nits);
+  compensation_.set_level(nits);
+}
 
 }  // namespace GXV

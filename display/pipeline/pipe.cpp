@@ -78,6 +78,7 @@ bool UPPipe::did_boot(std::string_view panel) {
       log_error("GXV %s: Block %d did_boot() failed\n", __func__, i);
       return false;
     }
+  burn_in_temperatures_.did_boot();
   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                              display_frame_line);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);

@@ -14,6 +14,7 @@
 #include "display/compensation/panel_compensation.h"
 #include "display/library/event_source.h"
 #include "display/pipeline/brightness_correction.h"
+#include "display/pipeline/burn_in_temperatures.h"
 #include "display/pipeline/colour.h"
 #include "display/protocol/call.h"
 
@@ -111,6 +112,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   UPBlock_Dither_v3 dither_{*this};
   UPBlock_ABG abg_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
+  BurnInTemperatures burn_in_temperatures_{compensation_.temperatures, burn_in_};
   UPBlock* const blocks_[11]{&config_,      &timing_, &planes_[0], &planes_[1], &blend_, &colour_manager_,
                              &white_point_, &prc_,    &dither_,    &burn_in_,   &abg_};
   UPBlock* const programmed_[8]{&colour_manager_, &white_point_, &prc_,     &dither_,

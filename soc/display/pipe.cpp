@@ -1,5 +1,7 @@
 #include "soc/display/pipe.h"
 
+#include <cmath>
+
 namespace soc {
 namespace {
 
