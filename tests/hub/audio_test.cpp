@@ -11,6 +11,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/audio/exposure/protocol.h"
+#include "hub/motion/gesture/protocol.h"
 
 namespace {
 struct Audio : testing::Test {
@@ -128,6 +129,32 @@ TEST_F(Audio, BeginsWithWhatWasHeardBefore) {
   std::vector<s16> all = audio.history;
   for (const s16 sample : received()) all.push_back(sample);
   EXPECT_TRUE(was_heard(all)) << "without a gap";
+}
+
+// So that the first words are not lost when the host wakes and asks.
+TEST_F(Audio, ListensForAWhileWhenTheWristIsRaised) {
+  constexpr u32 kListensOnGesture = 400, kOn = 1;
+  machine.board.wear(
+      {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
+  ASSERT_EQ(
+      audio
+          .command(NodeCommand::set_property, std::array<u32, 3>{'lgai', kListensOnGesture, 4}, bytes_of(kOn))
+          .status,
+      IoStatus::ok);
+  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
+            IoStatus::ok);
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_EQ(microphone.clock(), 0u);
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 3 * soc::kSecond));
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_GT(audio.history.size(), 12'000u);
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  EXPECT_NE(microphone.clock(), 0u);
+  machine.session.run_for(4 * soc::kSecond);
+  EXPECT_EQ(microphone.clock(), 0u);
 }
 
 TEST_F(Audio, AnswersForItsNodes) {
