@@ -9,10 +9,11 @@
 #include <optional>
 
 #include "display/framebuffer/boot_switches.h"
-#include "display/framebuffer/displayed_data.h"
+#include "display/framebuffer/debug_information.h"
 #include "display/framebuffer/frame_counter.h"
-#include "display/framebuffer/swap_history.h"
 #include "display/framebuffer/swap_reports.h"
+#include "display/library/memory.h"
+#include "display/library/scheduler.h"
 #include "display/library/workloop.h"
 #include "display/protocol/call.h"
 #include "display/protocol/host_figures.h"
@@ -70,6 +71,9 @@ class Gexpo {
   GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   GXVStatus get_client_value(u32* value) const;
+  bool setDisplayRefreshProperties();
+  bool writeDebugInfo(
+      u64 argument);  // the host gets the framebuffer's state with this argument. Waits for that
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
   bool set_default_surface(const HostSurface* surface);
@@ -163,6 +167,9 @@ class Gexpo {
   GXVStatus set_edr_scale(u32 value);
   bool boot_failure(const char* reason) const;  // false
   void apply_property_arguments();
+  bool writeDebugInfoJob(u64 argument);
+  bool add_swap_state(ZLKDictionary& to) const;
+  bool show_debug_information(u64 argument, std::span<const std::byte> information);
 
   static constexpr u32 kBenchmarkFlag = 1 << 4;
 
@@ -178,4 +185,6 @@ class Gexpo {
   bool keeps_on_screen_ = false;
   float edr_scale_ = 1;
   std::array<u8, 24> flush_record_{};
+  Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
+  Ref<GXV::BufferDescriptor> debug_memory_;
 };

@@ -1,7 +1,9 @@
 // Figures that the host's driver keeps here or asks for, and the picture that is shown when nobody has one.
 #include "display/framebuffer/gexpo.h"
+#include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
+#include "display/registry/publications.h"
 #include "kernel/time/timer.h"
 
 bool Gexpo::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
@@ -24,6 +26,22 @@ GXVStatus Gexpo::get_scaled_size(ScaledSize* size) const {
   const auto scaled = [&](u32 length) { return static_cast<float>(length) / static_cast<float>(divisor); };
   if (size) *size = {scaled(height_), scaled(width_)};
   return GXV_OK;
+}
+
+bool Gexpo::setDisplayRefreshProperties() {
+  constexpr const char* kNames[] = {"displayMinRefreshInterval", "displayMinRefreshIntervalMachTime",
+                                    "displayMaxRefreshInterval", "displayMaxRefreshIntervalMachTime",
+                                    "displayRefreshStep",        "displayRefreshStepMachTime"};
+  FrameTiming timing;
+  if (!get_refresh_timing(&timing, has_fixed_rate)) {
+    log_error("%s: get_timing_attributes_gated failed\n", __func__);
+    return false;
+  }
+  const auto shown = make<OSDictionary>();
+  for (u32 i = 0; i < timing.size(); ++i)
+    shown->setObject(kNames[i], OSNumber::withNumber(static_cast<u32>(timing[i]), 64));
+  publish_named_os_dictionary("GXVDisplayRefresh", shown.get());
+  return true;
 }
 
 GXVStatus Gexpo::get_client_value(u32* value) const {

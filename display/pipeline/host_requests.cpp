@@ -3,6 +3,7 @@
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
 #include "display/pipeline/unified_pipeline.h"
+#include "display/registry/host_services.h"
 
 using GXV::RuntimeProperty;
 
@@ -25,6 +26,15 @@ void UnifiedPipeline::refresh_digital_out_mode() {
 bool UnifiedPipeline::refresh_headless() {
   refresh_digital_out_mode();
   return pipe_.is_headless;
+}
+
+// The unit counts hundredths of a degree.
+bool UnifiedPipeline::update_display_temperature() {
+  const auto unit = HostServices::instance().getPowerUnitService();
+  if (!unit) return false;
+  if (const auto found = unit->read(UPIOSvcProxy::kLongWord, "Temperature"))
+    video_->set_temperature(static_cast<u32>((*found & 0xFFFF'FFFF'FFFF) << 14) / 25);
+  return true;
 }
 
 bool UnifiedPipeline::set_timing_enabled(bool on) { return has_timings_ && pipe_.set_timing_enabled(on); }

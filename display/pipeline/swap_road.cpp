@@ -77,6 +77,7 @@ void UnifiedPipeline::program_pipe_gated() {
 
 void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   last_frame_time_ = _ksq_timebase_now();
+  if (reporters_) reporters_->frame_done(last_frame_time_);
   if (std::exchange(last_frame_, frame_id) != frame_id) swap_complete_gated();
   if (!has_timings_) return;
   swap_begin_gated();
@@ -104,6 +105,7 @@ u32 UnifiedPipeline::notify_swap_done_gated(u32 swap_id, std::span<SwapInfoBlobV
       log_error("GXV %s: frame notify missed for swapID %d\n", "notify_swap_done_gated", +frame.swap_id);
     SwapInfoBlobV2& info = infos[count++] = {.frame = frame, .is_valid = true};
     pipe_.fill_swap_info(info, frame.swap_id == swap_id);
+    if (reporters_ && !frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
   });
   return count;
 }

@@ -5,7 +5,8 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/main/patches.h"
-#include "display/protocol/driver_calls.h"
+#include "display/protocol/registry_calls.h"
+#include "display/registry/host_services.h"
 #include "display/service/config.h"
 #include "display/video/av_link.h"
 #include "kernel/host/crashlog.h"
@@ -55,6 +56,7 @@ bool UnifiedPipeline::start_hardware() {
 bool UnifiedPipeline::start_tarmac_gated() {
   link_calls_allowed = true;
   if (!Gexpo::start_tarmac_gated()) return false;
+  HostServices::instance().connect();
   properties().flush();
   figures_.flush();
   pipe_.learn_screen_space();
@@ -64,6 +66,10 @@ bool UnifiedPipeline::start_tarmac_gated() {
     return false;
   }
   static_cast<void>(reset_default_swaps());
+  FrameTiming timing;
+  get_refresh_timing(&timing, has_fixed_rate);
+  if (!reporters_) reporters_ = GXV::UPReporterMgr::create(timing[1]);
+  if (!reporters_) log_error("GXV %s: Could not create stats reporter\n", __func__);
   return true;
 }
 
@@ -82,18 +88,21 @@ void UnifiedPipeline::become_headless_gated() {
   link_ready_gated(false);
 }
 
-// From the image's own configuration, until the host's driver is there to be asked.
+// From the image's own configuration, or the host's.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
-  return read_config_u32_array(name, values) > 0;
+  if (read_config_u32_array(name, values) > 0) return true;
+  NodeFigures figures{};
+  if (!link_calls_allowed || values.empty() || values.size() > figures.size()) return false;
+  std::ranges::copy(values, figures.begin());
+  const u32 count = static_cast<u32>(values.size());
+  if (!(call_host(driver_calls::read_node, name, count, InOut<NodeFigures>{&figures}) & 1)) return false;
+  std::ranges::copy_n(figures.begin(), count, values.begin());
+  return true;
 }
 
 std::vector<u8> UnifiedPipeline::read_product_data(const char* name) {
   std::vector<u8> data = read_config_data(name);
-  if (!data.empty() || !link_calls_allowed || !call_host(driver_calls::has_product_service)) return data;
-  const auto found = std::make_unique<HostData>();
-  const u32 size = call_host(driver_calls::read_data, kProductService, name, sizeof(HostData), 0, *found);
-  if (size > found->size())
-    KSQ_abort("%s: data: out_args.data_size (%u) > out_args.data[] count (%zu)", "get_property", size,
-              found->size());
-  return {found->begin(), found->begin() + size};
+  if (!data.empty()) return data;
+  const auto product = HostServices::instance().getProductService();
+  return product ? product->get_property(name) : data;
 }

@@ -6,6 +6,7 @@
 #include "display/pipeline/frame_ring.h"
 #include "display/pipeline/pipe.h"
 #include "display/registry/published_figures.h"
+#include "display/registry/reporters.h"
 #include "display/video/video_interface.h"
 
 class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
@@ -25,6 +26,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   GXVStatus supports_external_link(u32) const;
   void refresh_digital_out_mode();
   bool refresh_headless();
+  bool update_display_temperature();  // from the host's power unit. False: it has none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // of the panel. False: it was so, or has no power
   void repeat_frame();
@@ -104,6 +106,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   bool is_headless_ = false;  // pictures go nowhere, but the host's swaps go on
 
   PublishedFigures figures_;
+  std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null: nobody can read them
   GXV::FrameRing frames_programmed_;
   u32 current_frame_ = 0, last_frame_ = ~0u;  // programmed last; of the last event
   u32 not_ready_checks_ = 0;

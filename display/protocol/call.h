@@ -213,7 +213,7 @@ struct Call<code, Result(Arguments...)> {
       static_assert(kInput == kFields, "a record that is all of the input needs no copy, but its full size");
       (transmit(std::span(reinterpret_cast<const u8*>(&arguments), kInput), std::span<u8>(output)), ...);
     } else {
-      std::array<u8, kInput> input{};
+      RecordBuffer<kInput> input{};
       Writer writer(input);
       (Carried<Arguments>::put(writer, arguments), ...);
       (Carried<Arguments>::put_flag(writer, arguments), ...);

@@ -20,7 +20,6 @@ struct HostKey : std::array<char, 64> {
   HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
   HostKey() = default;
 };
-constexpr u32 kProductService = 'PROD';
 using HostData = std::array<u8, 3072>;
 
 namespace driver_calls {
@@ -29,19 +28,12 @@ inline constexpr Call<'D598', void()> connected;
 inline constexpr Call<'D100', void()> services_known;
 inline constexpr Call<'D117', bool()> may_start;
 
-// Properties of services: how many bytes there are, and the bytes.
-inline constexpr Call<'D108', bool()> has_product_service;
-inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
-
 // Functions of services: bound once, then called by their handle. An asynchronous binding has a number until the host
 // calls back.
 inline constexpr Call<'D500', u32(u32 service, HostKey name, u32 function, u32 is_asynchronous)>
     bind_function;
 inline constexpr Call<'D501', u32(u32 handle)> release_function;
 inline constexpr Call<'D502', HostCode(u32 handle, u64 argument, u64 input, u64 result)> call_function;
-
-// What the display's own service shows in the registry
-inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 
 inline constexpr Call<'D204', u32()> screen_space;  // ScreenSpace, of the picture
 inline constexpr Call<'D575', HostCode(Out<u32> divisor)>
@@ -74,6 +66,18 @@ inline constexpr Call<'D595', void(bool keeps)> keeps_on_screen;
 // The default framebuffer, which the host allocates
 inline constexpr Call<'D582', bool(u32 width, u32 height)> allocate_default_framebuffer;
 inline constexpr Call<'D596', bool()> has_default_framebuffer;
+
+// What only the host understands
+inline constexpr Call<'D571', void(ClientContext* context)> exchange_client_context;
+inline constexpr Call<'D572', void(ClientContext* context)> exchange_client_context_2;
+inline constexpr Call<'D573', HostCode(u32, u32)> host_status_request;
+inline constexpr Call<'D576', void(u64 value)> publish_client_value;
+inline constexpr Call<'D578', u32(u32)> host_value_request;
+inline constexpr Call<'D579', void()> host_notify_D579;
+inline constexpr Call<'D580', void()> host_notify_D580;
+
+// The framebuffer's state as an object in memory; the argument is the one with which the host has asked for it.
+inline constexpr Call<'D583', bool(u64 argument, u64 address, u32 length, bool has_failed)> debug_information;
 
 // Clients and power
 inline constexpr Call<'D574', u32(u32 is_on)> display_power;

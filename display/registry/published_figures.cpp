@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "display/link/link.h"
-#include "display/protocol/driver_calls.h"
+#include "display/protocol/registry_calls.h"
 
 void PublishedFigures::set(const char* name, u32 value) {
   if (link_calls_allowed)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/protocol/registry_calls.h"
 #include "host/text.h"
 
 namespace host {
@@ -12,7 +13,6 @@ DisplayDriver::DisplayDriver(Session& session) : session(session), burn_in(way_t
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
   link.answer(driver_calls::screen_space, [] { return u32{2}; });  // Display P3
-  link.answer(driver_calls::has_product_service, [] { return true; });
   link.answer(driver_calls::read_data, [this](u32, const HostKey& key, u32, u32, HostData& data) {
     const auto found = product.find(key.data());
     if (found == product.end()) return u32{0};
@@ -45,6 +45,8 @@ DisplayDriver::DisplayDriver(Session& session) : session(session), burn_in(way_t
                 return HostCode();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
+
+  link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
 
   // Swaps
   link.answer(driver_calls::swap_done,

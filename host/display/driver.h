@@ -10,7 +10,7 @@
 #include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 #include "host/display/burnin_host.h"
-#include "host/display/link.h"
+#include "host/display/registry.h"
 
 namespace host {
 
@@ -73,6 +73,7 @@ class DisplayDriver {
   Session& session;
   DisplayLink link{session};
   BurnInHost burn_in;
+  DisplayRegistry registry{link};
   u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap
   std::map<u32, u32> properties;          // what the firmware has told of its runtime properties, by number

@@ -33,11 +33,11 @@ Property read_object(Reader& reader) {
 }
 }  // namespace
 
-Property read_property(std::span<const std::byte> bytes) {
+Property read_property(std::span<const std::byte> bytes, bool may_go_on) {
   Reader reader(bytes);
   if (reader.read<u32>() != kPropertySignature) throw std::runtime_error("no object");
   Property object = read_object(reader);
-  if (reader.failed() || reader.left()) throw std::runtime_error("an object of another size");
+  if (reader.failed() || (reader.left() && !may_go_on)) throw std::runtime_error("an object of another size");
   return object;
 }
 

@@ -18,7 +18,8 @@ struct Property {
   const Property& operator[](std::string_view key) const;  // throws if there is none
 };
 
-Property read_property(std::span<const std::byte> bytes);  // throws if it makes no sense
+// Throws if it makes no sense, or if something else follows that may not.
+Property read_property(std::span<const std::byte> bytes, bool may_go_on = false);
 std::string to_text(const Property& property);
 
 }  // namespace host

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "display/protocol/registry_calls.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 
@@ -71,6 +72,57 @@ TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
   constexpr u32 kEdrScale = 6;
   EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 1), HostCode());
   EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostCode(GXV_INVALID));
+}
+
+TEST_F(HostCalls, LeadToTheRegistry) {
+  EXPECT_TRUE(link.call(host_calls::setDisplayRefreshProperties));
+  const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
+  EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);
+  EXPECT_EQ(refresh["displayMaxRefreshInterval"].number, 0xAAA'AAAAu);
+
+  driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;
+  EXPECT_TRUE(link.call(host_calls::update_display_temperature));
+  link.answer(driver_calls::has_power_unit_service, [] { return false; });
+  EXPECT_FALSE(link.call(host_calls::update_display_temperature));
+}
+
+TEST_F(HostCalls, DescribeTheFramebuffer) {
+  constexpr u64 kArgument = 0x1234'5678'9ABC;
+  const host::Surface surface = driver.allocate(64, 32);
+  driver.wait(driver.show({{surface}}));
+  const u32 started = driver.start_swap();
+  std::optional<host::Property> state;
+  link.answer(driver_calls::debug_information, [&](u64 argument, u64 address, u32 length, bool has_failed) {
+    EXPECT_EQ(argument, kArgument);
+    EXPECT_FALSE(has_failed);
+    state = host::read_property(machine.session.memory.at(address, length).bytes);
+    return true;
+  });
+  for (int i = 0; i < 2; ++i) {
+    state.reset();
+    EXPECT_TRUE(link.call(host_calls::writeDebugInfo, kArgument));
+    ASSERT_TRUE(state);
+  }
+  EXPECT_EQ((*state)["Global"]["width"].number, 396u);
+  EXPECT_EQ((*state)["Current Display"]["layer0"]["src_buffer_Id"].number, surface.description.id);
+  EXPECT_EQ((*state)["Temp Queue"].members.at(0)["swapId"].number, started);
+  const auto& last = (*state)["Last Swaps Dictionary"]["Last Swaps Array"].members.at(1);
+  EXPECT_EQ(last["Last Swap Layers Array"].members.at(0)["Last Swap Layer Height"].number, 32u);
+
+  driver.switch_power(false);
+  u32 level;
+  link.call(host_calls::set_power_state_gated, u64{0}, true, Out<u32>{&level});
+  EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
+}
+
+TEST_F(HostCalls, SwapsAreCountedInTheReports) {
+  link.call(host_calls::enable_counters, std::array<u32, 11>{1});  // only such frames are noted
+  for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
+  ASSERT_TRUE(machine.session.refresh_reports());
+  u64 intervals = 0;
+  for (const auto& element : machine.session.io_reports.channel("GEXPOUSR").value().elements)
+    intervals += element.value;
+  EXPECT_EQ(intervals, 4u);
 }
 
 TEST_F(HostCalls, SignalAndDropWaitingSwaps) {

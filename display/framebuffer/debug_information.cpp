@@ -1,0 +1,156 @@
+#include "display/framebuffer/debug_information.h"
+
+#include "display/framebuffer/gexpo.h"
+#include "display/library/log.h"
+#include "display/library/memory.h"
+#include "display/library/trace.h"
+#include "display/link/link.h"
+#include "display/protocol/driver_calls.h"
+#include "kernel/memory/cache.h"
+#include "kit/formats/serialize.h"
+
+namespace {
+using Figures = std::initializer_list<std::pair<const char*, u64>>;
+
+void add_figures(ZLKDictionary& to, Figures figures) {
+  for (const auto& [name, value] : figures) to.setObject(name, ZLKNumber::withNumber(value));
+}
+
+constexpr const char* kLayerKeys[kSwapLayers] = {"layer0", "layer1", "layer2", "layer3"};
+
+Ref<ZLKDictionary> describe_layer(const GXV::Layer& layer) {
+  const auto description = ZLKDictionary::create();
+  const auto &from = layer.source, &to = layer.destination;
+  const auto coordinate = [](s32 value) { return static_cast<u32>(value); };
+  add_figures(*description, {{"src_buffer_Id", +layer.surface->id},
+                             {"src_stride", +layer.surface->plane(0).bytes_per_row},
+                             {"src_x", coordinate(from.x)},
+                             {"src_y", coordinate(from.y)},
+                             {"src_width", +from.width},
+                             {"src_height", +from.height},
+                             {"dst_x", coordinate(to.x)},
+                             {"dst_y", coordinate(to.y)},
+                             {"dst_width", +to.width},
+                             {"dst_height", +to.height},
+                             {"format", +layer.surface->format}});
+  return description;
+}
+}  // namespace
+
+namespace GXV {
+
+Ref<ZLKDictionary> describe_displayed(const DisplayedData& displayed) {
+  const auto description = ZLKDictionary::create();
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    if (const Layer& layer = displayed.layer(i); layer.surface)
+      description->setObject(kLayerKeys[i], describe_layer(layer));
+  return description;
+}
+
+Ref<ZLKDictionary> describe_swap(const SwapRequest& request) {
+  const auto description = ZLKDictionary::create();
+  for (u32 i = 0; i < kSwapLayers; ++i) {
+    if (!request.layers[i].surface) continue;
+    const auto layer = describe_layer(request.layers[i]);
+    add_figures(*layer, {{"rotation", request.layers[i].rotation}});
+    description->setObject(kLayerKeys[i], layer);
+  }
+  const GXVSwap& swap = request.swap;
+  add_figures(*description,
+              {{"enabled", +swap.enabled}, {"completed", +swap.completed}, {"swapId", +swap.swap_id}});
+  return description;
+}
+
+Ref<ZLKArray> describe_queue(const SwapQueue& queue) {
+  const auto description = ZLKArray::create();
+  for (const SwapRequest& request : queue) description->setObject(describe_swap(request));
+  return description;
+}
+
+Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
+  const auto swaps = ZLKArray::create();
+  u64 registers = 0, programmed = 0;
+  for (u32 age = 0; age < history.count(); ++age) {
+    const SwapHistoryRecord& record = history[age];
+    registers += record.written_registers;
+    programmed += record.written_registers != 0;
+    const auto layers = ZLKArray::create();
+    for (const SwapHistoryRecord::Layer& layer : record.layers) {
+      const auto description = ZLKDictionary::create();
+      add_figures(*description, {{"Last Swap Layer Surface ID", layer.surface_id},
+                                 {"Last Swap Layer Format", layer.format},
+                                 {"Last Swap Layer Width", layer.width},
+                                 {"Last Swap Layer Height", layer.height},
+                                 {"Last Swap Layer Allocation Size", layer.size},
+                                 {"Last Swap Intent", record.intent},
+                                 {"Last Swap Completion State", record.stage}});
+      layers->setObject(description);
+    }
+    const auto swap = ZLKDictionary::create();
+    add_figures(*swap, {{"Last Swap Written Registers", record.written_registers}});
+    swap->setObject("Last Swap Layers Array", layers);
+    swaps->setObject(swap);
+  }
+  const auto description = ZLKDictionary::create();
+  description->setObject("Last Swaps Array", swaps);
+  add_figures(*description, {{"Average Written Registers", programmed ? registers / programmed : 0}});
+  return description;
+}
+
+}  // namespace GXV
+
+bool Gexpo::writeDebugInfo(u64 argument) {
+  constexpr u64 kStack = 16384;
+  constexpr u32 kPriority = 8;
+  if (!low_scheduler_) low_scheduler_ = UPAsynchronousScheduler::create("gxv_driver_low", kStack, kPriority);
+  bool is_told = false;
+  const auto job = [&] { is_told = writeDebugInfoJob(argument); };
+  return low_scheduler_->startThreadWithActionSync(job) == GXV_OK && is_told;
+}
+
+bool Gexpo::writeDebugInfoJob(u64 argument) {
+  const TracedScope traced(0x3180'0211);
+  const auto all = ZLKDictionary::create(), global = ZLKDictionary::create();
+  add_figures(*global, {{"width", width_}, {"height", height_}});
+  all->setObject("Global", global);
+  std::unique_ptr<GXV::SwapHistory> history;
+  const bool has_state = workloop.runAction([&] {
+    history = std::make_unique<GXV::SwapHistory>(history_);
+    return add_swap_state(*all);
+  });
+  if (!has_state) {
+    log_error("%s: failed to populate dictionary\n", __func__);
+    return false;
+  }
+  all->setObject("Last Swaps Dictionary", GXV::describe_history(*history));
+  const auto power = ZLKDictionary::create();
+  power->setObject("GXV power info controller", zlk_boolean(has_controller_power()));
+  power->setObject("GXV power info panel", zlk_boolean(power_level_ != 0));
+  all->setObject("GXV power info", power);
+  ZLKSerialize output;
+  return !all->serialize(output) || show_debug_information(argument, output.bytes());
+}
+
+bool Gexpo::add_swap_state(ZLKDictionary& to) const {
+  if (is_stopping_ || !display_state_) return false;
+  to.setObject("Current Display", GXV::describe_displayed(displayed_));
+  if (pending_swap_) to.setObject("Pending Swap", GXV::describe_swap(*pending_swap_));
+  if (!swap_queue_.is_empty()) to.setObject("Swap Queue", GXV::describe_queue(swap_queue_));
+  if (!temp_queue_.is_empty()) to.setObject("Temp Queue", GXV::describe_queue(temp_queue_));
+  return true;
+}
+
+// The memory stays for the next time, if it is large enough.
+bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
+  constexpr u64 kPage = 4096;
+  constexpr u32 kAlignment = 16384;
+  const u64 size = (information.size() + kPage - 1) / kPage * kPage;
+  if (!debug_memory_ || debug_memory_->length() < size)
+    debug_memory_ = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, size, kAlignment);
+  if (!debug_memory_) return call_host(driver_calls::debug_information, argument, 0, 0, true);
+  KSQMemoryMap& memory = debug_memory_->map();
+  std::ranges::copy(information, reinterpret_cast<std::byte*>(memory.data()));
+  KSQ_cache_clean(memory.data(), information.size());
+  return call_host(driver_calls::debug_information, argument, memory.address(),
+                   static_cast<u32>(information.size()), false);
+}

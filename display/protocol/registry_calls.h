@@ -1,0 +1,63 @@
+// The host's registry as this firmware sees it: what the display shows there, and the properties of other services.
+#pragma once
+#include "display/protocol/driver_calls.h"
+
+// Objects in their compact form (registry/containers.h); the kit's own form needs the larger one.
+using EncodedArray = std::array<u8, 1024>;
+using EncodedObject = std::array<u8, 4096>;
+using NodeFigures = std::array<u32, 8>;
+
+// How a field goes into a call: large ones are read where they lie.
+template <typename Field>
+using InRecord = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
+
+constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitService = 'PMUS',
+              kFramebufferService = 'GXVQ';
+
+namespace driver_calls {
+// Which services the host has
+inline constexpr Call<'D107', bool()> has_provider_service;
+inline constexpr Call<'D108', bool()> has_product_service;
+inline constexpr Call<'D109', bool()> has_power_unit_service;
+inline constexpr Call<'D110', bool()> has_framebuffer_service;
+inline constexpr Call<'D111', bool()> has_backlight_service;
+inline constexpr Call<'D112', bool()> has_memory_service;
+
+// Their properties: how many bytes there are, and the bytes; figures, with a status other than 0 if there are none.
+inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
+inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
+inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
+inline constexpr Call<'D404', void(u32 service, HostKey key, u32 value)> write_u32;
+inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u32 is_missing)> read_u32;
+inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
+inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
+
+// And what else they do
+inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
+inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
+inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
+    exchange_with_service;
+inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 argument, u32)> find_object;
+
+// Objects with their keys, in the registry's entry of the display or of a service. A missing value is told as such.
+template <u32 code, typename Field>
+inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> show_object{};
+template <u32 code, typename Field>
+inline constexpr Call<code, u32(u32 service, HostKey key, Field value, u32 is_missing)> write_object{};
+template <u32 code>
+inline constexpr Call<code, u32(HostKey key, HostKey text)> show_text{};
+template <u32 code>
+inline constexpr Call<code, u32(u32 service, HostKey key, HostKey text)> write_text{};
+inline constexpr Call<'D422', u32(u32 service, HostKey key, u32 value)> write_figure;
+inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
+inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
+inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
+
+// The display's own figures there
+inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
+inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
+inline constexpr Call<'D105', u32()> display_figure;
+inline constexpr Call<'D106', void(HostKey key)> remove_figure;
+// A property of the display's node, as bit 0 of the status says; at most eight figures.
+inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeFigures> values)> read_node;
+}  // namespace driver_calls

@@ -1,0 +1,82 @@
+// Small values of which the display builds what it shows in the host's registry:
+//
+//   const auto limits = make<OSDictionary>();
+//   limits->setObject("width", OSNumber::withNumber(396, 32));
+//
+// They travel in a compact form: a letter for the kind, then a number of 4 bytes that says how much follows.
+#pragma once
+#include <span>
+#include <string>
+#include <vector>
+
+#include "common/writer.h"
+#include "display/library/ref_counted.h"
+
+class OSObject : public RefCounted {
+ public:
+  virtual void encode(Writer& output) const = 0;
+};
+
+class OSBoolean : public OSObject {
+ public:
+  explicit OSBoolean(bool value) : value(value) {}
+  u32 type_tag() const override { return 'OSBO'; }
+  void encode(Writer& output) const override;
+
+  const bool value;
+};
+
+class OSNumber : public OSObject {
+ public:
+  static Ref<OSNumber> withNumber(u64 value, u32 width);  // bits, of which the value keeps so many
+
+  OSNumber(u64 value, u32 width) : value(value), width(width) {}
+  u32 type_tag() const override { return 'OSNU'; }
+  void encode(Writer& output) const override;
+
+  const u64 value;
+  const u32 width;
+};
+
+class OSString : public OSObject {
+ public:
+  static Ref<OSString> withCString(const char* text) { return make<OSString>(text); }
+
+  explicit OSString(std::string text) : text(std::move(text)) {}
+  u32 type_tag() const override { return 'OSST'; }
+  void encode(Writer& output) const override;
+
+  const std::string text;
+};
+
+class OSArray : public OSObject {
+ public:
+  u32 type_tag() const override { return 'OSAR'; }
+  void encode(Writer& output) const override;
+
+  void append(Ref<OSObject> object) { objects.push_back(std::move(object)); }
+
+  std::vector<Ref<OSObject>> objects;
+};
+
+class OSDictionary : public OSObject {
+ public:
+  u32 type_tag() const override { return 'OSDI'; }
+  void encode(Writer& output) const override;
+
+  void setObject(std::string key, Ref<OSObject> object) {  // behind the others, whatever their keys
+    entries.push_back({std::move(key), std::move(object)});
+  }
+
+  struct Entry {
+    std::string key;
+    Ref<OSObject> object;
+  };
+  std::vector<Entry> entries;
+};
+
+// They give the bytes written. 0: it does not fit, and what the buffer holds means nothing.
+std::size_t OSEncodeObject(std::span<u8> buffer, const OSObject* object);
+std::size_t OSEncodeDictionary(std::span<u8> buffer, const OSDictionary& dictionary);
+std::size_t OSEncodeArray(std::span<u8> buffer, const OSArray& array);
+std::size_t OSEncodeString(std::span<u8> buffer, const char* text, std::size_t length);

@@ -1,0 +1,43 @@
+#include "display/registry/host_fields.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "kernel/host/crashlog.h"
+#include "kit/formats/serialize.h"
+
+void HostField<OSArray>::write(Type& field, const OSArray& value) {
+  if (!OSEncodeArray(field, value)) KSQ_abort("OSArray serialization failed [%p] [%p]", &field, &value);
+}
+void HostField<OSDictionary>::write(Type& field, const OSDictionary& value) {
+  if (!OSEncodeDictionary(field, value))
+    KSQ_abort("OSDictionary serialization failed [%p] [%p]", &field, &value);
+}
+
+void HostField<ZLKArray>::write(Type& field, const ZLKObject& value) {
+  ZLKSerialize output(0, field.size());
+  if (!const_cast<ZLKObject&>(value).serialize(output)) log_error("GXV: failed to serialize ZLKArray\n");
+  std::memcpy(field.data(), output.bytes().data(), output.bytes().size());
+}
+
+Ref<OSObject> to_display_object(const ZLKObject* object) {
+  if (const auto* const number = _ZLKDynamicCast<ZLKNumber>(object))
+    return OSNumber::withNumber(number->getValue(), 64);
+  if (const auto* const string = _ZLKDynamicCast<ZLKString>(object))
+    return OSString::withCString(string->getCStringNoCopy());
+  if (const auto* const dictionary = _ZLKDynamicCast<ZLKDictionary>(object)) {
+    const auto converted = make<OSDictionary>();
+    for (const auto& [key, value] : *dictionary)
+      if (const auto* const name = _ZLKDynamicCast<ZLKString>(key.get()))
+        if (auto member = to_display_object(value.get()))
+          converted->setObject(name->getCStringNoCopy(), std::move(member));
+    return converted;
+  }
+  if (const auto* const array = _ZLKDynamicCast<ZLKArray>(object)) {
+    const auto converted = make<OSArray>();
+    for (const auto& value : *array)
+      if (auto member = to_display_object(value.get())) converted->append(std::move(member));
+    return converted;
+  }
+  return nullptr;
+}

@@ -1,0 +1,58 @@
+// How values travel in records for the host.
+#pragma once
+#include "display/protocol/registry_calls.h"
+#include "display/registry/containers.h"
+#include "kit/objects/collections.h"
+
+template <typename Value>
+struct HostField;
+
+template <>
+struct HostField<OSBoolean> {
+  using Type = u32;
+  static void write(Type& field, const OSBoolean& value) { field = value.value; }
+};
+template <>
+struct HostField<OSNumber> {
+  using Type = u64;
+  static void write(Type& field, const OSNumber& value) { field = value.value; }
+};
+template <>
+struct HostField<ZLKNumber> {
+  using Type = u64;
+  static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
+};
+
+// What does not fit stops the image: the display has built something that the host can never see.
+template <>
+struct HostField<OSArray> {
+  using Type = EncodedArray;
+  static void write(Type& field, const OSArray& value);
+};
+template <>
+struct HostField<OSDictionary> {
+  using Type = EncodedObject;
+  static void write(Type& field, const OSDictionary& value);
+};
+
+// In the kit's form. What cannot be written is told in the log.
+template <>
+struct HostField<ZLKArray> {
+  using Type = EncodedObject;
+  static void write(Type& field, const ZLKObject& value);
+};
+template <>
+struct HostField<ZLKDictionary> : HostField<ZLKArray> {};
+
+inline const char* text_of(const char* text) { return text; }
+inline const char* text_of(const OSString* string) { return string->text.c_str(); }
+inline const char* text_of(const ZLKString* string) { return string->getCStringNoCopy(); }
+template <typename Value>
+concept Text = requires(const Value* value) {
+  text_of(value);
+};
+
+// The same value as one of the display library's. Null: there is none for its kind.
+Ref<OSObject> to_display_object(const ZLKObject* object);
+inline Ref<OSObject> to_display_object(const OSObject* object) { return const_cast<OSObject*>(object); }
+inline Ref<OSObject> to_display_object(const char* text) { return OSString::withCString(text); }

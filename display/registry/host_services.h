@@ -1,0 +1,19 @@
+// The services of the host that the display lives on. Null: the host has none, which may change.
+#pragma once
+#include "display/registry/service_proxy.h"
+
+class HostServices {
+ public:
+  static HostServices& instance();
+
+  Ref<UPIOSvcProxy> getProviderService() const;
+  Ref<UPIOSvcProxy> getProductService() const;
+  Ref<UPIOSvcProxy> getPowerUnitService() const;
+
+  void connect();  // the host's driver is there, and hears what was written before
+
+  const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer;
+
+ private:
+  HostServices();
+};

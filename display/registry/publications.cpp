@@ -1,0 +1,40 @@
+#include "display/registry/publications.h"
+
+#include <memory>
+
+#include "display/link/link.h"
+#include "display/registry/host_fields.h"
+#include "display/registry/host_services.h"
+
+namespace {
+template <u32 selector, typename Value>
+u32 publish(const char* key, const Value* value) {
+  if (!link_calls_allowed) return HostServices::instance().framebuffer->set(key, to_display_object(value));
+  if constexpr (Text<Value>) {
+    return call_host(driver_calls::show_text<selector>, key, value ? text_of(value) : "");
+  } else {
+    using Field = typename HostField<Value>::Type;
+    const auto field = std::make_unique<Field>();  // stacks are small
+    if (value) HostField<Value>::write(*field, *value);
+    return call_host(driver_calls::show_object<selector, InRecord<Field>>, key, *field, value == nullptr);
+  }
+}
+}  // namespace
+
+#define PUBLICATION(operation, Key, Value, selector) \
+  u32 operation(const Key* key, const Value* value) { return publish<selector>(text_of(key), value); }
+#include "display/registry/publications.inc"
+#undef PUBLICATION
+
+u32 publish_named_u32(const char* key, u32 value) {
+  if (link_calls_allowed) return call_host(driver_calls::show_figure, key, value);
+  return HostServices::instance().framebuffer->set(key, OSNumber::withNumber(value, 32));
+}
+
+GXVStatus publish_dictionary(const OSDictionary* dictionary) {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  const auto field = std::make_unique<EncodedObject>();
+  if (dictionary) HostField<OSDictionary>::write(*field, *dictionary);
+  return host_error_to_gxv_status(
+      call_host(driver_calls::show_dictionary, *field, dictionary == nullptr).code);
+}

@@ -1,0 +1,16 @@
+// What the display shows of itself in the host's registry:
+//
+//   publish_named_os_dictionary("GXVDisplayRefresh", limits.get());
+//
+// Null stands for a value that there is not. Before the host's driver is there, values are kept, and told then. The
+// results are the host's: 0 if it could not take the value.
+#pragma once
+#include "display/protocol/status.h"
+#include "display/registry/containers.h"
+#include "kit/objects/collections.h"
+
+#define PUBLICATION(operation, Key, Value, ...) u32 operation(const Key* key, const Value* value);
+#include "display/registry/publications.inc"
+#undef PUBLICATION
+u32 publish_named_u32(const char* key, u32 value);
+GXVStatus publish_dictionary(const OSDictionary* dictionary);  // instead of all that was shown

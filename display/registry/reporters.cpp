@@ -1,0 +1,111 @@
+#include "display/registry/reporters.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "kernel/host/io_reporting.h"
+
+namespace {
+constexpr u32 kCategory = 2;
+}
+
+// What the host reads are the values themselves, so the reporter lasts as long as the image.
+bool GXVSimpleReporter::init(const char* name, std::span<const Channel> channels) {
+  for (const Channel& channel : channels) {
+    u32 status = GXV_NO_MEMORY;
+    if (count_ < kMost) {
+      Value& place = values_[count_++] = {channel.id, 0};
+      const KSQ_ioreport_channel record{channel.id, channel.name,   name, kCategory, kUnitCount,
+                                        1,          kIoReportSimple};
+      const auto read = [](void* value) { return static_cast<const Value*>(value)->value; };
+      status = _ksq_ioreport_add_simple(&record, read, &place);
+    }
+    if (status == GXV_OK) continue;
+    log_error("%s: IOSimpleReporterCustom::addChannel returned 0x%x\n", "init_simple", status);
+    return false;
+  }
+  return true;
+}
+
+GXVStatus GXVSimpleReporter::set(std::span<const Value> values) {
+  if (values.empty()) {
+    log_error("GXV %s: Bad Argument Passed\n", "report_simple_value");
+    return GXV_INVALID;
+  }
+  for (const auto& [id, value] : values) {
+    const auto known = std::span(values_).first(count_);
+    const auto place = std::ranges::find(known, id, &Value::id);
+    if (place == known.end()) return GXV_INVALID;
+    place->value = value;
+  }
+  return GXV_OK;
+}
+
+namespace GXV {
+namespace {
+constexpr GXVSimpleReporter::Channel kDisplay[] = {
+    {report_id("GEXPORED"), "red"},
+    {report_id("GEXPOGRN"), "green"},
+    {report_id("GEXPOBLC"), "blue"},
+    {report_id("GEXPOFCC"), "frame_count"},
+    {report_id("GEXPOAPL"), "apl"},
+    {report_id("GEXPOAPS"), "apl_sum"},
+    {report_id("GEXPOAPC"), "apl_count"},
+    {report_id("GEXPOENG"), "power"},
+    {report_id("GEXPOIST"), "instant_energy"},
+    {report_id("GEXPOAZL"), "azl_accum"},
+    {report_id("GEXPONIT"), "nits_accum"},
+    {report_id("GEXPOBLU"), "bl_update_count"},
+    {report_id("GEXPOBLF"), "bl_frame_count"},
+};
+constexpr GXVSimpleReporter::Channel kScanout[] = {
+    {report_id("GEXPOPRC"), "prc"},
+    {report_id("GEXPOPDC"), "pdc"},
+    {report_id("GEXPOAMB"), "ambient"},
+    {report_id("GEXPODUR"), "duration_exp"},
+};
+
+bool check(bool is_good, const char* what) {
+  if (!is_good) log_error("GXV: UPReporterMgr::%s failed\n", what);
+  return is_good;
+}
+}  // namespace
+
+bool IntervalHistogram::init(u64 id, const char* name) {
+  const KSQ_ioreport_channel record{id, "subframes", name, kCategory, kUnitCount, kBuckets, kIoReportArray};
+  const auto read = [](void* histogram, u32 bucket) {
+    return (*static_cast<const IntervalHistogram*>(histogram))[bucket];
+  };
+  const KSQ_status status = _ksq_ioreport_add_array(&record, read, this);
+  if (status == KSQ_ST_OK) return true;
+  log_error("GXV: %s: KSQ_io_reporting_register_array_reporter failed with 0x%x\n", "initWith", status);
+  log_error("GXV %s: can't allocate IOHistogramReporter\n", "init_hist");
+  return false;
+}
+
+void IntervalHistogram::add(u64 time, u64 period) {
+  if (has_last_) {
+    const u64 periods = period ? (time - last_ + period / 2) / period : 0;
+    ++counts_[std::clamp<u64>(periods, 1, kBuckets) - 1];
+  }
+  last_ = time;
+  has_last_ = true;
+}
+
+bool UPReporterMgr::init() {
+  return check(display.init("display stats", kDisplay), "init_simple for cdfd") &&
+         check(scanout.init("scanout stats", kScanout), "init_simple for scanout") &&
+         check(swaps_.init(report_id("GEXPOUSR"), "swap"), "init_hist for user") &&
+         check(frames_.init(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
+}
+
+// Reports that are registered already go on reading, so a manager that is not complete stays, too.
+std::unique_ptr<UPReporterMgr> UPReporterMgr::create(u64 frame_period) {
+  std::unique_ptr<UPReporterMgr> manager(new UPReporterMgr(frame_period));
+  if (manager->init()) return manager;
+  log_error("GXV %s: failed to init UPReporterMgr\n", __func__);
+  static_cast<void>(manager.release());
+  return nullptr;
+}
+
+}  // namespace GXV

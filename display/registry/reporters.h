@@ -1,0 +1,69 @@
+// Statistics of the display among the image's reports (kernel/host/io_reporting.h): figures by name, and how many frame
+// periods lie between swaps, and between frames on the glass.
+#pragma once
+#include <array>
+#include <memory>
+#include <span>
+
+#include "display/protocol/status.h"
+
+class GXVSimpleReporter {
+ public:
+  static constexpr u32 kMost = 16;
+  struct Channel {
+    u64 id;  // eight characters
+    const char* name;
+  };
+  struct Value {
+    u64 id, value;
+  };
+
+  bool init(const char* name, std::span<const Channel> channels);
+  GXVStatus set(std::span<const Value> values);  // until the first that it does not know
+
+ private:
+  std::array<Value, kMost> values_{};
+  u32 count_ = 0;
+};
+
+namespace GXV {
+
+class IntervalHistogram {
+ public:
+  static constexpr u32 kBuckets = 11;  // the first is for one period, the last for all that are longer
+
+  bool init(u64 id, const char* name);
+  void add(u64 time, u64 period);  // both in ticks
+  u64 operator[](u32 bucket) const { return bucket < kBuckets ? counts_[bucket] : 0; }
+
+ private:
+  std::array<u64, kBuckets> counts_{};
+  u64 last_ = 0;
+  bool has_last_ = false;
+};
+
+constexpr u64 report_id(const char (&name)[9]) {
+  u64 id = 0;
+  for (const char character : std::span(name).first(8)) id = id << 8 | static_cast<u8>(character);
+  return id;
+}
+
+class UPReporterMgr {
+ public:
+  // Null: the host has no room for reports.
+  static std::unique_ptr<UPReporterMgr> create(u64 frame_period);
+
+  void swap_done(u64 time) { swaps_.add(time, frame_period_); }
+  void frame_done(u64 time) { frames_.add(time, frame_period_); }
+
+  GXVSimpleReporter display, scanout;
+
+ private:
+  explicit UPReporterMgr(u64 frame_period) : frame_period_(frame_period) {}
+  bool init();
+
+  const u64 frame_period_;
+  IntervalHistogram swaps_, frames_;
+};
+
+}  // namespace GXV

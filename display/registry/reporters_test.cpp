@@ -1,0 +1,39 @@
+#include "display/registry/reporters.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/host/io_reporting.h"
+
+KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel*, KSQ_ioreport_value, void*) {
+  return KSQ_ST_OK;
+}
+KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel*, KSQ_ioreport_array_value, void*) {
+  return KSQ_ST_OK;
+}
+
+namespace {
+TEST(Reporters, CountIntervalsByFramePeriods) {
+  constexpr u64 kPeriod = 100;
+  constexpr struct {
+    u64 interval;
+    u32 bucket;
+  } kCases[] = {{1, 0}, {100, 0}, {149, 0}, {150, 1}, {1100, 10}, {2000, 10}};
+  for (const auto& [interval, bucket] : kCases) {
+    GXV::IntervalHistogram histogram;
+    histogram.add(7, kPeriod);
+    histogram.add(7 + interval, kPeriod);
+    for (u32 i = 0; i < GXV::IntervalHistogram::kBuckets; ++i)
+      EXPECT_EQ(histogram[i], i == bucket) << interval;
+  }
+}
+
+TEST(Reporters, KeepWhatCameBeforeAnUnknownFigure) {
+  const std::vector<GXVSimpleReporter::Channel> channels(17, {5, "five"});
+  GXVSimpleReporter reporter;
+  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);
+  EXPECT_FALSE(reporter.init("many", channels));  // there is room for 16
+  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_OK);
+  EXPECT_EQ(reporter.set(std::array{GXVSimpleReporter::Value{5, 2}, GXVSimpleReporter::Value{6, 2}}),
+            GXV_INVALID);
+}
+}  // namespace

@@ -1,0 +1,123 @@
+#include "display/registry/service_proxy.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "display/link/link.h"
+#include "display/registry/host_fields.h"
+#include "kernel/host/crashlog.h"
+
+std::optional<u64> UPIOSvcProxy::read(Kind kind, const char* key) const {
+  if (link_calls_allowed) {
+    u64 long_word = 0;
+    u32 word = 0;
+    const u32 status = kind == kLongWord
+                           ? call_host(driver_calls::read_u64, service, key, InOut<u64>{&long_word}, false)
+                           : call_host(driver_calls::read_u32, service, key, InOut<u32>{&word}, false);
+    return status ? std::nullopt : std::optional<u64>(long_word + word);
+  }
+  const LockGuard lock(lock_);
+  for (const Figure& each : figures_)
+    if (each.kind == kind && each.key == key) return each.value;
+  return std::nullopt;
+}
+
+void UPIOSvcProxy::write(Kind kind, const char* key, u64 value) {
+  if (link_calls_allowed) return tell({kind, key, value});
+  const LockGuard lock(lock_);
+  for (Figure& each : figures_)
+    if (each.kind == kind && each.key == key) {
+      each.value = value;
+      return;
+    }
+  figures_.push_back({kind, key, value});
+}
+
+void UPIOSvcProxy::tell(const Figure& figure) const {
+  const HostKey key(figure.key.c_str());
+  const u32 word = static_cast<u32>(figure.value);
+  switch (figure.kind) {
+    case kPlain: return call_host(driver_calls::write_plain, service, key, word);
+    case kWord: return call_host(driver_calls::write_u32, service, key, word);
+    case kLongWord: return call_host(driver_calls::write_u64, service, key, figure.value);
+    case kFlag: return call_host(driver_calls::write_flag, service, key, word);
+  }
+}
+
+std::vector<u8> UPIOSvcProxy::get_property(const char* key) const {
+  if (!link_calls_allowed) return {};
+  const auto found = std::make_unique<HostData>();
+  const u32 size = call_host(driver_calls::read_data, service, key, sizeof(HostData), 0, *found);
+  if (size > found->size())
+    KSQ_abort("%s: data: out_args.data_size (%u) > out_args.data[] count (%zu)", __func__, size,
+              found->size());
+  return {found->begin(), found->begin() + size};
+}
+
+namespace {
+template <u32 selector, typename Value>
+u32 write_object(u32 service, const char* key, const OSObject& object) {
+  using Field = typename HostField<Value>::Type;
+  const auto field = std::make_unique<Field>();
+  HostField<Value>::write(*field, static_cast<const Value&>(object));
+  return call_host(driver_calls::write_object<selector, InRecord<Field>>, service, key, *field, false);
+}
+
+// There is a call for each kind; those of the replay have numbers of their own.
+template <u32 array, u32 dictionary, u32 number, u32 boolean, u32 string>
+u32 tell(u32 service, const char* key, const OSObject& object) {
+  switch (object.type_tag()) {
+    case 'OSAR': return write_object<array, OSArray>(service, key, object);
+    case 'OSDI': return write_object<dictionary, OSDictionary>(service, key, object);
+    case 'OSNU': return write_object<number, OSNumber>(service, key, object);
+    case 'OSBO': return write_object<boolean, OSBoolean>(service, key, object);
+    default:
+      return call_host(driver_calls::write_text<string>, service, key,
+                       static_cast<const OSString&>(object).text.c_str());
+  }
+}
+}  // namespace
+
+u32 UPIOSvcProxy::set(const char* key, Ref<OSObject> object) {
+  if (!object) return 0;
+  if (link_calls_allowed) return ::tell<'D417', 'D418', 'D419', 'D420', 'D421'>(service, key, *object);
+  const LockGuard lock(lock_);
+  objects_.push_back({key, std::move(object)});
+  return 0;
+}
+
+void UPIOSvcProxy::remove(const char* key) {
+  if (link_calls_allowed) return call_host(driver_calls::remove_object, service, key);
+  const LockGuard lock(lock_);
+  std::erase_if(objects_, [key](const auto& entry) { return entry.key == key; });
+}
+
+u64 UPIOSvcProxy::clock_rate(u32 index) const {
+  constexpr u64 kUsual[] = {48'000'000, 24'000'000};
+  if (link_calls_allowed) return call_host(driver_calls::clock_rate, service, index);
+  return index < std::size(kUsual) ? kUsual[index] : 0;
+}
+GXVStatus UPIOSvcProxy::request(u32 first, u32 second) const {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  return host_error_to_gxv_status(call_host(driver_calls::request_service, service, first, second).code);
+}
+GXVStatus UPIOSvcProxy::exchange(u32 selector, u32* value) const {
+  if (!link_calls_allowed) return GXV_NOT_READY;
+  u32 none = 0;
+  const InOut<u32> place{value ? value : &none};
+  return host_error_to_gxv_status(
+      call_host(driver_calls::exchange_with_service, service, selector, place, value == nullptr, 0).code);
+}
+
+void UPIOSvcProxy::replay() {
+  std::vector<Figure> figures;
+  std::vector<OSDictionary::Entry> objects;
+  {
+    const LockGuard lock(lock_);
+    std::swap(figures, figures_);
+    std::swap(objects, objects_);
+  }
+  for (const Figure& figure : figures) tell(figure);
+  for (const auto& [key, object] : objects)
+    ::tell<'D412', 'D413', 'D414', 'D415', 'D416'>(service, key.c_str(), *object);
+}

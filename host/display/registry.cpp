@@ -1,0 +1,135 @@
+#include "host/display/registry.h"
+
+#include <algorithm>
+
+#include "common/reader.h"
+#include "display/protocol/registry_calls.h"
+
+namespace host {
+namespace {
+Property read_compact(Reader& reader) {
+  Property object{};
+  const auto read_members = [&](PropertyType type, u32 count) {
+    object.type = type;
+    for (u32 i = 0; i < count && !reader.failed(); ++i) object.members.push_back(read_compact(reader));
+  };
+  switch (reader.read<char>()) {
+    case 'b':
+      object.type = kPropertyBoolean;
+      object.number = reader.read<u8>();
+      break;
+    case 'n':
+      object.type = kPropertyNumber;
+      object.number = reader.read<u64>();
+      break;
+    case 's': {
+      object.type = kPropertyString;
+      const auto text = reader.take(reader.read<u32>());
+      object.text = reinterpret_cast<const char*>(text.data());
+      break;
+    }
+    case 'a': read_members(kPropertyArray, reader.read<u32>()); break;
+    case 'd': read_members(kPropertyDictionary, 2 * reader.read<u32>()); break;
+    default: throw std::runtime_error("an object of unknown kind");
+  }
+  return object;
+}
+
+Property object_of(u64 number) { return {.type = kPropertyNumber, .number = number}; }
+Property object_of(u32 number) { return {.type = kPropertyBoolean, .number = number}; }
+Property object_of(const HostKey& text) { return {.type = kPropertyString, .text = text.data()}; }
+Property object_of(const auto& encoded) {
+  const auto bytes = std::as_bytes(std::span(encoded));
+  const bool is_kits = Reader(bytes).read<u32>() == kPropertySignature;
+  return is_kits ? read_property(bytes, true) : read_compact_object(bytes);
+}
+}  // namespace
+
+Property read_compact_object(std::span<const std::byte> bytes) {
+  Reader reader(bytes);
+  Property object = read_compact(reader);
+  if (reader.failed()) throw std::runtime_error("an object that is cut off");
+  return object;
+}
+
+template <u32 code, typename Field>
+void DisplayRegistry::take_objects(DisplayLink& link) {
+  const auto show = [this](const HostKey& key, const auto& field, bool is_missing) {
+    if (is_missing)
+      shown.erase(key.data());
+    else
+      shown[key.data()] = object_of(field);
+    return u32{1};
+  };
+  constexpr bool has_service = code < 'D500';
+  if constexpr (std::is_same_v<Field, HostKey>) {
+    if constexpr (has_service)
+      link.answer(driver_calls::write_text<code>,
+                  [=](u32, const HostKey& key, const HostKey& text) { return show(key, text, false); });
+    else
+      link.answer(driver_calls::show_text<code>,
+                  [=](const HostKey& key, const HostKey& text) { return show(key, text, false); });
+  } else if constexpr (has_service) {
+    link.answer(
+        driver_calls::write_object<code, InRecord<Field>>,
+        [=](u32, const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
+  } else {
+    link.answer(
+        driver_calls::show_object<code, InRecord<Field>>,
+        [=](const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
+  }
+}
+
+DisplayRegistry::DisplayRegistry(DisplayLink& link) {
+  // By the display's own calls, and by those of its services
+  const auto take = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
+    (take_objects<codes, Field>(link), ...);
+  };
+  take(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
+  take(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
+       EncodedObject{});
+  take(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
+  take(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
+  take(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(), HostKey{});
+  link.answer(driver_calls::remove_object, [this](u32, const HostKey& key) { shown.erase(key.data()); });
+  link.answer(driver_calls::show_figure, [this](const HostKey& key, u32 value) {
+    shown[key.data()] = object_of(u64{value});
+    return u32{1};
+  });
+  take_figures(link);
+
+  link.answer(driver_calls::has_provider_service, [] { return true; });
+  link.answer(driver_calls::has_product_service, [] { return true; });
+  link.answer(driver_calls::has_power_unit_service, [] { return true; });
+  link.answer(driver_calls::has_framebuffer_service, [] { return true; });
+  link.answer(driver_calls::has_backlight_service, [] { return false; });
+  link.answer(driver_calls::has_memory_service, [] { return false; });
+  link.answer(driver_calls::read_node, [this](const HostKey& key, u32 count, InOut<NodeFigures> values) {
+    const auto found = node.find(key.data());
+    if (found == node.end()) return u32{0};
+    std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),
+                        values.to->begin());
+    return u32{1};
+  });
+}
+
+void DisplayRegistry::take_figures(DisplayLink& link) {
+  constexpr u32 kMissing = 1;
+  const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
+    const auto found = figures.find({service, key.data()});
+    if (found == figures.end()) return kMissing;
+    *value.to = static_cast<std::remove_pointer_t<decltype(value.to)>>(found->second);
+    return u32{0};
+  };
+  const auto write = [this](u32 service, const HostKey& key, u64 value) {
+    figures[{service, key.data()}] = value;
+  };
+  link.answer(driver_calls::read_u32, read);
+  link.answer(driver_calls::read_u64, read);
+  link.answer(driver_calls::write_plain, write);
+  link.answer(driver_calls::write_u32, write);
+  link.answer(driver_calls::write_u64, write);
+  link.answer(driver_calls::write_flag, write);
+}
+
+}  // namespace host
