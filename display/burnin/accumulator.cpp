@@ -6,12 +6,15 @@
 namespace {
 // A frame may stand for two minutes, so a sum can be full before its time; then it stays there.
 template <typename Sample>
-void add_row(std::span<Sample> sums, const u8* values, u32 weight) {
-  constexpr u32 kMost = std::numeric_limits<Sample>::max();
-  for (Sample& sum : sums) {
-    const u32 increment = (weight * *values++ + 0x80) >> 8;
-    sum = increment > kMost - sum ? static_cast<Sample>(kMost) : static_cast<Sample>(sum + increment);
-  }
+void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, u32 weight) {
+  const auto add = [weight](u32 sum, u32 value) {
+    const u32 next = sum + ((weight * value + 0x80) >> 8);
+    return static_cast<Sample>(sizeof(Sample) == 2 ? std::min(next, 0xFFFFu) : next < sum ? ~0u : next);
+  };
+  constexpr std::size_t kTogether = 16;  // so that the compiler uses vectors
+  for (; count >= kTogether; count -= kTogether, sums += kTogether, values += kTogether)
+    for (std::size_t i = 0; i < kTogether; ++i) sums[i] = add(sums[i], values[i]);
+  for (std::size_t i = 0; i < count; ++i) sums[i] = add(sums[i], values[i]);
 }
 }  // namespace
 
@@ -50,9 +53,11 @@ void BicAccumulator::add_channel(u32 channel, const BicCapture& capture, u32 wei
   const auto sums = samples<Sample>(channel);
   if (!count) std::ranges::fill(sums, 0);
   const u32 width = widths_[channel];
+  const u8* const values = capture.memory.bytes().data();
+  if (capture.stride == width)
+    return add_values(&sums[rows.first * width], values, rows.count * width, weight);
   for (u32 row = 0; row < rows.count; ++row)
-    add_row(sums.subspan((rows.first + row) * width, width),
-            capture.memory.bytes().data() + row * capture.stride, weight);
+    add_values(&sums[(rows.first + row) * width], values + row * capture.stride, width, weight);
 }
 
 void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, BicRows rows) {

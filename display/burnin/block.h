@@ -47,6 +47,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool alloc_early_buffers();
   bool alloc_late_buffers();
   bool set_processor(std::unique_ptr<BICProcessor> processor);  // false: there is none
+  bool has_processor() const { return static_cast<bool>(processor_); }
   void set_config(const BicParams& params);
 
   // Power
@@ -73,7 +74,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   State state() const { return state_; }
   const GXVBlockManager& gate() const { return pipe.block_data; }
   void set_state(State state);
-  GXVStatus request_update();  // of the compensation
+  GXVStatus request_update();                // of the compensation
+  u32 forward_query(u64 first, u64 second);  // to the processor, from a host that helps it
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
  private:

@@ -81,6 +81,11 @@ GXVStatus UPBlock_BICS_v4::request_update() {
   return GXV_OK;
 }
 
+u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
+  if (processor_) processor_->host_ready(first != 0);
+  return 0;
+}
+
 // --- Exposure ---------------------------------------------------------------------------------------------------------
 
 // What has been captured last was on the glass until now.

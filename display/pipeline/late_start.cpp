@@ -6,8 +6,8 @@
 namespace GXV {
 
 bool UPPipe::late_init_tarmac() {
-  if (!burn_in_.can_access_hw()) return true;
-  u32 option = gxv_boot_arg("bics_mode", BICProcessor::kOnDevice);
+  if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
+  u32 option = gxv_boot_arg("bics_mode", BICProcessor::kHostAssisted);
   if (option > BICProcessor::kOnDevice) {
     log_error("GXV %s: Illegal bics mode requested; setting secure mode\n", "set_bics_mode");
     option = BICProcessor::kHostAssisted;

@@ -7,7 +7,10 @@
 
 namespace host {
 
-DisplayDriver::DisplayDriver(Session& session) : session(session), burn_in(way_to_blocks()) {
+DisplayDriver::DisplayDriver(Session& session)
+    : session(session),
+      panel_history(link, [this](u64 handle) { return lent_.at(static_cast<u32>(handle)); }),
+      burn_in(way_to_blocks()) {
   // Start
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
@@ -116,6 +119,7 @@ BurnInHost::Way DisplayDriver::way_to_blocks() {
 void DisplayDriver::start_burn_in(std::span<const u32> history) {
   if (!link.call(host_calls::late_init_tarmac))
     throw std::runtime_error("burn-in compensation does not start");
+  link.call(host_calls::forward_query, 1, 0);  // its processor may use the history here
   if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
     throw std::runtime_error("the panel's history is refused");
 }

@@ -10,6 +10,8 @@
 #include "display/protocol/driver_calls.h"
 #include "display/protocol/host_calls.h"
 #include "host/display/burnin_host.h"
+#include "host/display/link.h"
+#include "host/display/panel_history.h"
 #include "host/display/registry.h"
 
 namespace host {
@@ -72,6 +74,7 @@ class DisplayDriver {
 
   Session& session;
   DisplayLink link{session};
+  PanelHistory panel_history;  // if the firmware wants help with it
   BurnInHost burn_in;
   DisplayRegistry registry{link};
   u32 started_swaps = 0;

@@ -11,9 +11,11 @@ namespace {
 constexpr u32 kWidth = 396, kHeight = 484, kSamples = kWidth * kHeight;
 constexpr u32 kBrightness = 15;  // property
 
-struct Ageing : testing::Test {
+// The firmware keeps the history itself, or the host does.
+struct Ageing : testing::TestWithParam<const char*> {
   struct Run {
     Run() {
+      machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
       driver.connect();
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
@@ -57,9 +59,12 @@ struct Ageing : testing::Test {
       for (const soc::Light& each : age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
     return history;
   }
+  // What the host has of it besides the samples: its seal, and how long the panel was on.
+  static bool is_at_host() { return std::string_view(GetParam()).empty(); }
+  static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
 
-TEST_F(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
+TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   Run run;
   run.driver.wait(run.driver.show({}, 1));
   auto& age = run.machine.pipe.panel.age;
@@ -68,14 +73,14 @@ TEST_F(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
       age.pixels[i][colour] = static_cast<float>(i % kWidth / 40 * (colour + 1)) * 1e6f;
   const std::vector<u32> history = history_of(age);
   EXPECT_GT(unevenness(run), 0.2f);
-  run.driver.start_burn_in(history);
+  run.driver.start_burn_in(is_at_host() ? host::PanelHistory::seal(history) : history);
   EXPECT_GT(unevenness(run), 0.2f);
   run.driver.renew_compensation();
   run.machine.session.run_for(soc::kSecond);  // a frame follows by itself
   EXPECT_LT(unevenness(run), 0.002f);
 }
 
-TEST_F(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
+TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
   std::vector<u32> history;
   {
     Run run;
@@ -84,12 +89,31 @@ TEST_F(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     show_for_hours(run, picture, 4);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    ASSERT_EQ(history.size(), age.size() + 2);
-    for (u32 i = 0; i < age.size(); i += 997) EXPECT_NEAR(history[i], age[i], 0.03 * age[i] + 200) << i;
-    EXPECT_NEAR(history[age.size()], 4 * 3600, 60);
+    ASSERT_EQ(history.size(), first_sample() + age.size() + 2);
+    for (u32 i = 0; i < age.size(); i += 997)
+      EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
+    EXPECT_NEAR(history[history.size() - 2], 4 * 3600, 60);
   }
   Run next;  // with the same panel
   next.driver.start_burn_in(history);
   EXPECT_EQ(next.driver.burn_in.history().words, history);
 }
+
+TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
+  Run run;
+  auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
+  history[1000] ^= 1;
+  if (!is_at_host()) history.erase(history.begin());  // there the size has to tell
+  try {
+    run.driver.start_burn_in(history);
+  } catch (const std::runtime_error&) {  // may be told at once
+    run.driver.start_burn_in();
+  }
+  const auto words = run.driver.burn_in.history().words;
+  EXPECT_TRUE(
+      std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Everywhere, Ageing, testing::Values("", "bics_mode=1"),
+                         [](const auto& mode) { return *mode.param ? "OnDevice" : "AtTheHost"; });
 }  // namespace

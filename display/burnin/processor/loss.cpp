@@ -21,3 +21,27 @@ u32 bic_gain_sample(const BicParams& params, float gain) {
   const float one = static_cast<float>(1u << (params.sample_bits + params.extra_fraction_bits));
   return static_cast<u32>(std::floor(gain * one + 0.5f));
 }
+
+BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_history) : starts_{0} {
+  const auto sample_of = [&](u32 history) {
+    return bic_gain_sample(params, bic_gain(params, history, channel));
+  };
+  const u32 highest_sample = sample_of(highest_history);
+  while (starts_.size() <= highest_sample) {
+    u32 below = starts_.back(), from = highest_history;  // it has reached the next sample
+    if (sample_of(below) >= starts_.size()) from = below;
+    while (from > below + 1) {
+      const u32 middle = below + (from - below) / 2;
+      (sample_of(middle) >= starts_.size() ? from : below) = middle;
+    }
+    starts_.push_back(from);
+  }
+  starts_.push_back(~0u);
+}
+
+u32 BicGainSteps::operator()(u32 history) {
+  if (history < starts_[sample_] || history >= starts_[sample_ + 1])
+    sample_ =
+        static_cast<u32>(std::upper_bound(starts_.begin(), starts_.end() - 1, history) - starts_.begin()) - 1;
+  return sample_;
+}

@@ -1,5 +1,7 @@
 // What a subpixel's history has cost it, and what makes up for it.
 #pragma once
+#include <vector>
+
 #include "display/burnin/parameters.h"
 
 constexpr u32 kHighestLoss = 4000;  // in hundredths of a per cent
@@ -10,3 +12,14 @@ u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel mod
 
 float bic_gain(const BicParams& params, u32 history, u32 channel);  // beyond 1
 u32 bic_gain_sample(const BicParams& params, float gain);           // as compensation maps have it
+
+// The samples of many histories: powers take long, so it is found out once where each sample begins.
+class BicGainSteps {
+ public:
+  BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
+  u32 operator()(u32 history);
+
+ private:
+  std::vector<u32> starts_;  // first history of each sample, and what lies above all
+  u32 sample_ = 0;           // the last answer: neighbours often have the same
+};

@@ -2,23 +2,19 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
-void BitWriter::put(u32 byte) {
-  if (size_ == space_.size()) {
-    fits_ = false;
-    return;
-  }
-  space_[size_++] = static_cast<u8>(byte);
-}
-
-void BitWriter::write(u32 value, u32 bits) {
-  waiting_ = waiting_ << bits | value;
-  waiting_bits_ += bits;
-  for (; waiting_bits_ >= 8; waiting_bits_ -= 8) put(static_cast<u32>(waiting_ >> (waiting_bits_ - 8)));
+void BitWriter::put(u32 bits) {
+  const u32 bytes = (bits + 7) / 8;
+  waiting_bits_ -= bits;
+  const u32 word = __builtin_bswap32(static_cast<u32>(waiting_ >> waiting_bits_) << (32 - bits));
+  fits_ &= size_ + bytes <= space_.size();
+  if (fits_) std::memcpy(&space_[size_], &word, bytes);
+  size_ += bytes;
 }
 
 u32 BitWriter::finish() {
-  if (waiting_bits_) write(0, 8 - waiting_bits_);
+  if (waiting_bits_) put(waiting_bits_);
   return size_;
 }
 

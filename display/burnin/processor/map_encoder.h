@@ -13,15 +13,19 @@
 class BitWriter {
  public:
   void start(std::span<u8> space) { *this = BitWriter(space); }
-  void write(u32 value, u32 bits);  // at most 32, and the value has no others
-  u32 finish();                     // up to a whole byte; gives how many there are
+  void write(u32 value, u32 bits) {  // at most 32, and the value has no others
+    waiting_ = waiting_ << bits | value;
+    waiting_bits_ += bits;
+    if (waiting_bits_ >= 32) put(32);
+  }
+  u32 finish();  // up to a whole byte; gives how many bytes there are
   bool fits() const { return fits_; }
 
   BitWriter() = default;
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void put(u32 byte);
+  void put(u32 bits);  // of those that wait, the first ones
 
   std::span<u8> space_;
   u32 size_ = 0;

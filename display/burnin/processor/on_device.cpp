@@ -98,25 +98,19 @@ BicResult OnDeviceBicProcessor::export_worker(const Command& command) {
   return {.size = history_bytes(command.scale)};
 }
 
-// Neighbours often have the same history, and powers take long.
 BicResult OnDeviceBicProcessor::gain_worker(const Command& command) {
   BicResult result;
   for (u32 channel = 0; channel < kChannels; ++channel) {
-    const auto [history, width, height, stride] = samples(channel);
-    u32 known = 0, sample = 0;
-    float highest = 0;
-    const auto sample_at = [&](u32 x, u32 y) {
-      const u32 value = history[y * width + x];
-      if (value == known) return sample;
-      const float gain = bic_gain(*params_, known = value, channel);
-      highest = std::max(highest, gain);
-      return sample = bic_gain_sample(*params_, gain);
-    };
+    const BicSamples history = samples(channel);
+    const u32 highest = history.range().highest;
+    BicGainSteps sample_of(*params_, channel, highest);
+    const u32* next = history.first;
     const auto& [table, data] = command.maps[channel];
-    if (!bic_map_encode_channel(map_format({}), width, height, table, data, sample_at,
-                                result.map_sizes[channel]))
+    if (!bic_map_encode_channel(
+            map_format({}), history.width, history.height, table, data,
+            [&](u32, u32) { return sample_of(*next++); }, result.map_sizes[channel]))
       return {GXV_NO_MEMORY};
-    result.highest_gains[channel] = highest;
+    result.highest_gains[channel] = bic_gain(*params_, highest, channel);
   }
   return result;
 }

@@ -1,5 +1,6 @@
 #include "display/burnin/processor/processor.h"
 
+#include "display/burnin/processor/host_assisted.h"
 #include "display/burnin/processor/on_device.h"
 #include "display/library/boot_arg.h"
 #include "display/library/log.h"
@@ -13,6 +14,7 @@ const char* name_of(u32 state) { return state < std::size(kStateNames) ? kStateN
 
 std::unique_ptr<BICProcessor> BICProcessor::create(u32 option) {
   if (option == kOnDevice) return std::make_unique<OnDeviceBicProcessor>();
+  if (option == kHostAssisted) return std::make_unique<HostAssistedBicProcessor>();
   log_error("GXV BICProcessor create: unsupported option requested.\n");
   return nullptr;
 }

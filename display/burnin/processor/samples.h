@@ -1,7 +1,6 @@
 // A colour's history, or a part of it, and what statistics want to know of it.
 #pragma once
 #include <algorithm>
-#include <array>
 
 #include "common/types.h"
 
@@ -13,10 +12,6 @@ struct BicSamples {
     u32 lowest, highest;
   };
   Range range() const;
-
-  static constexpr u32 kThresholds = 7;
-  using Thresholds = std::array<u32, kThresholds>;
-  Thresholds count_up_to(const Thresholds& thresholds) const;  // how many are not above each; they ascend
 
   u64 size() const { return u64{width} * height; }
   template <typename Visit>

@@ -1,0 +1,36 @@
+// The variant whose history lies at the host, which also computes with it. This end hands over buffers, and keeps the
+// statistics that the host gave last.
+#pragma once
+#include "display/burnin/processor/host_protocol.h"
+#include "display/burnin/processor/processor.h"
+
+class HostAssistedBicProcessor final : public BICProcessor {
+ public:
+  bool supports_scale(BicScale scale) override;
+  u32 history_bytes(BicScale scale) const override;
+  void host_ready(bool is_ready) override;
+
+ private:
+  GXVStatus init_worker(const Command& command) override;
+  GXVStatus update_worker(const Command& command) override;
+  BicResult gain_worker(const Command& command) override;
+  BicResult export_worker(const Command& command) override;
+  GXVStatus bim_worker(BimRecord& output) override;
+  GXVStatus tbim_worker(TbimRecord& output) override;
+
+  void make_sep();
+  void verify_tbim_tiles();
+  void wait_host_ready();
+  GXVStatus do_init(const Command& command);
+  GXVStatus do_export(const Command& command);
+  template <typename Operation>
+  GXVStatus with_buffer(const IoMemory& memory, Operation operation);
+  GXVStatus encode_gains(const IoMemory& gains, const std::array<u32, 3>& offsets, const BicMaps& maps,
+                         std::array<u32, 3>& sizes) const;
+
+  bool is_announced_ = false;  // the panel, to the host
+  bool is_host_ready_ = false;
+  bool has_statistics_ = false, has_regions_ = false;
+  BimStatistics statistics_{};
+  BicHostRegions region_losses_{};
+};

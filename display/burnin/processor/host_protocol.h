@@ -1,0 +1,56 @@
+// What the processor asks of a host that keeps the panel's history and computes with it.
+#pragma once
+#include "display/burnin/processor/statistics.h"
+#include "display/protocol/call.h"
+
+struct [[gnu::packed]] BicHostUpdate {
+  std::array<u32, 3> offsets;  // of the colours in the buffer
+  u32 status;                  // 0: good, as everywhere here
+};
+
+// Losses of up to 102 regions: lowest, median and highest, of each colour.
+struct BicHostRegions {
+  static constexpr u32 kMost = 102;
+  enum Kind : u32 { kLowest, kMedian, kHighest, kKinds };
+  std::array<std::array<std::array<u16, kMost>, 3>, kKinds> losses;
+};
+static_assert(sizeof(BicHostRegions) == 1836);
+
+// The host writes a gain of 16 bits for every sample into the buffer.
+struct [[gnu::packed]] BicHostRequest {
+  u64 buffer;
+  std::array<u32, 3> offsets;  // bytes
+  std::array<double, 3> unused0;
+  BimStatistics statistics;  // those that we know
+  BicHostRegions regions;
+  bool has_no_buffer;
+  u8 unused1;
+  bool has_no_regions;
+  u8 unused2[3];
+};
+static_assert(sizeof(BicHostRequest) == 2528);
+struct [[gnu::packed]] BicHostReply {
+  std::array<u32, 3> sizes;  // of the maps that we make of it
+  std::array<double, 3> highest_gains;
+  BimStatistics statistics;
+  BicHostRegions regions;
+  u32 status;
+  u8 unused[2];
+};
+static_assert(sizeof(BicHostReply) == 2520);
+
+namespace driver_calls {
+inline constexpr Call<'D750', void(u32 width, u32 height, u32 is_interleaved, u32 gain_parameters)>
+    burn_in_panel;
+inline constexpr Call<'D751',
+                      BicHostUpdate(u64 buffer, std::array<u32, 3> offsets, u32 is_wide, bool has_no_buffer)>
+    burn_in_update;
+inline constexpr Call<'D752', u32()> burn_in_has_regions;
+inline constexpr Call<'D753', BicHostReply(const BicHostRequest& request)> burn_in_gains;
+inline constexpr Call<'D754', u32()> burn_in_regions;
+inline constexpr Call<'D755', u32(u64 buffer, bool has_no_buffer)> burn_in_save;
+inline constexpr Call<'D756', u32(u64 buffer, bool has_no_buffer)> burn_in_bring;
+inline constexpr Call<'D757', u32()> burn_in_takes_coarse;
+inline constexpr Call<'D758', u32(u64 buffer, bool has_no_buffer)> burn_in_save_coarse;
+inline constexpr Call<'D759', u32(u64 buffer, bool has_no_buffer)> burn_in_bring_coarse;
+}  // namespace driver_calls
