@@ -2,3 +2,6 @@
 
 extern const bool kLightComesFirst [[gnu::weak]];
 constinit const bool kLightComesFirst = false;  // unless the generation says otherwise
+
+extern const float kLightOfACount [[gnu::weak]];
+constinit const float kLightOfACount = 2.5123e-5f;

@@ -142,6 +142,7 @@ static_assert(sizeof(SecondOpticalFrame) == 788);
 #pragma pack(pop)
 
 extern const bool kLightComesFirst;
+extern const float kLightOfACount;  // at gain 1
 inline s32 lit_value(const OpticalSample& sample) {
   return kLightComesFirst ? sample.value : sample.second_value;
 }

@@ -3,10 +3,7 @@
 #include "sense/optical/algorithm.h"
 
 namespace {
-// What a photodiode's current makes of one count at gain 1.
-constexpr float kCount = 2.5123e-5f;
-
-float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kCount / gain : 0; }
+float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLightOfACount / gain : 0; }
 }  // namespace
 
 // Where a code was found last is where it stands in the next frames, too.

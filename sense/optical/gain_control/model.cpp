@@ -4,6 +4,7 @@
 #include <bit>
 #include <iterator>
 
+#include "sense/optical/frame.h"
 #include "sense/optical/gain_control/generation.h"
 
 const AgcMeasurement& agc_measurement(u32 number) {
@@ -38,8 +39,7 @@ u32 agc_gain_code(u32 gain) {
 }
 
 float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
-  constexpr float kCount = 2.5123e-5f;
-  return gain && factor ? static_cast<float>(value) * kCount / static_cast<float>(gain * factor) : 0;
+  return gain && factor ? static_cast<float>(value) * kLightOfACount / static_cast<float>(gain * factor) : 0;
 }
 
 bool optical_meas_type_active(u32 type) { return (type >= 2 && type <= 5) || type == 10 || type == 11; }

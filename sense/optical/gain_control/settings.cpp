@@ -43,13 +43,13 @@ bool agc_uses(u32 client, u32 measurement) {
   return false;
 }
 
-void agc_test_config(u8 state, u8 gain, u8 value, u8 rate_class, AgcSettings* settings) {
+void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings) {
   *settings = {.state = state,
-               .current = value,
+               .current = current,
                .least_gain = gain,
                .highest_gain = gain,
-               .dark_limit = value,
-               .light_limit = value,
+               .dark_limit = 0,
+               .light_limit = 0,
                .rate_classes = static_cast<u8>(1 << rate_class),
                .photodiode_limit = 0,
                .noise_limits = {},

@@ -58,4 +58,4 @@ struct AgcHostSlot {
 extern AgcSettings agc_host_settings[64];
 extern AgcHostSlot agc_host_slots[64];
 extern u8 agc_host_slot_count;
-void agc_test_config(u8 state, u8 gain, u8 value, u8 rate_class, AgcSettings* settings);
+void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings);  // a fixed one

@@ -4,6 +4,7 @@
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
+#include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/host/replay.h"
@@ -149,27 +150,34 @@ struct [[gnu::packed]] Identity {
 };
 Identity identity() { return {.device_name = device_name, .board_revision = board_revision}; }
 
-// The host tests gain control with settings of its own for three measurements.
+// Instead of a client of gain control, the host decides about its measurements: which light and gain each sort of them has.
 struct [[gnu::packed]] GainTest {
-  u8 on, rates;
+  static constexpr u32 kSorts = 3;  // green, red, others
+  u8 on, client;
   u16 rate;
-  u8 measurements[3], values[3];
+  u8 gains[kSorts], currents[kSorts];
 } gain_test;
-IoStatus test_gain_control(const GainTest& wanted) {
-  constexpr u8 kRateClasses[] = {0, 4, 3};
-  const bool has_measurements =
-      std::ranges::all_of(wanted.measurements, [](u8 each) { return each < kAgcMeasurements; });
-  if (wanted.on > 1 || (wanted.rate != 64 && wanted.rate != 256) || !has_measurements) return IoStatus::error;
-  gain_test = wanted;
-  if (wanted.on) {
-    agc_host_slot_count = 0;
-    for (u8 i = 0; i < std::size(wanted.measurements); ++i) {
-      const u8 rate_class = i ? kRateClasses[i] : static_cast<u8>(agc_rate_index(wanted.rate));
-      agc_test_config(kAgcMerged, 0, wanted.values[i], rate_class, &agc_host_settings[i]);
-      for (u16 sub = 0; sub < 4; ++sub)
-        agc_host_slots[agc_host_slot_count++] = {static_cast<u16>(4 * wanted.measurements[i] + sub), i};
-    }
+void take_over(const GainTest& wanted) {
+  const u8 rate_classes[] = {static_cast<u8>(agc_rate_index(wanted.rate)), 4, 3};
+  for (u32 sort = 0; sort < GainTest::kSorts; ++sort)
+    agc_test_config(kAgcMerged, wanted.currents[sort], static_cast<u8>(agc_gain_code(wanted.gains[sort])),
+                    rate_classes[sort], &agc_host_settings[sort]);
+  agc_host_slot_count = 0;
+  for (u16 key = 0; key < kAgcKeys && agc_host_slot_count < std::size(agc_host_slots); ++key) {
+    if (!agc_client_settings(wanted.client, key)) continue;
+    const u32 light = te_quolla_get_optical_led_wl(key / 4);
+    agc_host_slots[agc_host_slot_count++] = {key, static_cast<u8>(light == kGreenLight ? 0
+                                                                  : light == kRedLight ? 1
+                                                                                       : 2)};
   }
+}
+IoStatus test_gain_control(const GainTest& wanted) {
+  const bool has_gains = std::ranges::all_of(wanted.gains, hw_arbiter_freq_known);
+  const bool has_client = wanted.client < kAgcClients && wanted.client != kAgcHostClient;
+  if (wanted.on > 1 || !has_client || (wanted.rate != 64 && wanted.rate != 256) || !has_gains)
+    return IoStatus::error;
+  gain_test = wanted;
+  if (wanted.on) take_over(wanted);
   agc_client_enable(kAgcHostClient, wanted.on);
   return IoStatus::ok;
 }

@@ -4,11 +4,14 @@
 #include <iterator>
 
 #include "sense/optical/arbiter.h"
+#include "sense/optical/frame.h"
+#include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 #include "sense/variants/second_generation/optical/measurements.h"
 
 bool hal_frame_is_stable;
+constinit const float kLightOfACount = 2.576e-5f;
 
 bool front_end_may_be_programmed() { return _bexite_pri_state == kBexiteIdle || hal_frame_is_stable; }
 
@@ -37,18 +40,13 @@ void hal_set_level(u32 measurement, u32 level) {
   hal_res(measurement) ? bexite_pri_set_slot_level1(slot, level) : bexite_pri_set_slot_level0(slot, level);
 }
 
-bool hal_gain_valid(u32 gain) { return gain && std::ranges::find(kAgcGains, gain) != std::end(kAgcGains); }
-u8 hal_gain_code(u32 gain) {
-  return hal_gain_valid(gain) ? static_cast<u8>(std::ranges::find(kAgcGains, gain) - kAgcGains) : u8{0};
-}
+bool hal_gain_valid(u32 gain) { return hw_arbiter_freq_known(gain); }
+u8 hal_gain_code(u32 gain) { return static_cast<u8>(hw_arbiter_freq_index(gain)); }
 
 void hal_trims_load() { bexite_trims = {}; }
 
 float hal_counts_scale(s32 counts, u32 first_gain, u32 second_gain) {
-  constexpr float kCount = 2.576e-5f;
-  return first_gain && second_gain
-             ? static_cast<float>(counts) * kCount / static_cast<float>(first_gain * second_gain)
-             : 0;
+  return hw_arbiter_scale_adc(counts, first_gain, second_gain);
 }
 
 // Green lamps give less light for each further milliampere.
