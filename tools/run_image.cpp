@@ -1,8 +1,10 @@
 // run_image IMAGE [OPTIONS]: boots an image on the simulated chip and shows what it and its host say to each other,
 // and its log. The result is 0 if the image is alive at the end.
 #include <iostream>
+#include <optional>
 
 #include "host/machines.h"
+#include "host/profiler.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"
@@ -76,11 +78,14 @@ void run(const RunOptions& options) {
                              machine->chip.core.inspector.describe());
   std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting")
             << "; it has run " << machine->chip.core.busy() << " instructions\n";
+  std::optional<host::Profiler> profiler;
+  if (options.profile) profiler.emplace(machine->chip.core, session.image.symbols);
   const auto demonstration = Demonstration::find(options.image);
   if (demonstration && session.is_up()) demonstrate(*machine, demonstration);
   if (options.crash_log) show_crash_log(session);
   if (options.reports) show_reports(session);
   if (options.events) show_events(session);
+  if (profiler) std::cout << profiler->table();
 }
 }  // namespace
 

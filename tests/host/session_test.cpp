@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "host/profiler.h"
 #include "host/pulvo.h"
 #include "kernel/boot/version.h"
 #include "kernel/protocol/pulvo_words.h"
@@ -37,6 +38,13 @@ TEST_F(Session, ComesUpAndLogs) {
   ASSERT_EQ(session.syslog.lines.size(), 40u);
   EXPECT_EQ(session.syslog.lines[0].text, "line 0");
   EXPECT_NE(session.syslog.lines[0].source.find("session_image.cpp:"), std::string::npos);
+}
+
+TEST_F(Session, KnowsWhereTheTimeGoes) {
+  const host::Profiler profiler(chip.core, session.image.symbols);
+  session.boot();
+  session.run_for(20 * soc::kMillisecond);
+  EXPECT_NE(profiler.table().find(" main\n"), std::string::npos) << profiler.table();
 }
 
 TEST_F(Session, ReadsReports) {

@@ -16,6 +16,7 @@ constexpr struct {
     {"--crash-log", &RunOptions::crash_log, "asks for a crash log at the end"},
     {"--reports", &RunOptions::reports, "shows the image's counters at the end"},
     {"--events", &RunOptions::events, "shows the debug events that the image has kept"},
+    {"--profile", &RunOptions::profile, "shows in which functions the image spends its time"},
 };
 
 unsigned number(const std::string& text) {

@@ -8,7 +8,7 @@ struct RunOptions {
   std::vector<std::string> choices;
   unsigned seconds = 3;  // on the chip's clock
   bool no_retention = false;
-  bool transcript = false, crash_log = false, reports = false, events = false;
+  bool transcript = false, crash_log = false, reports = false, events = false, profile = false;
 };
 
 void show_usage();
