@@ -12,5 +12,6 @@ extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wak
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;
 
-extern const u32 display_frame_line;  // the pipe's interrupt
+extern const u32 display_frame_line;       // the pipe's interrupt
+extern const u32 display_controller_line;  // and that of the processor that runs its frames
 extern const u32 dsi_host_line, dsi_queue_line;

@@ -6,6 +6,12 @@
 namespace GXV {
 
 bool UPPipe::late_init_tarmac() {
+  if (!start_burn_in()) return false;
+  run_modes_.choose();
+  return true;
+}
+
+bool UPPipe::start_burn_in() {
   if (!burn_in_.can_access_hw() || burn_in_.has_processor()) return true;
   u32 option = gxv_boot_arg("bics_mode", BICProcessor::kHostAssisted);
   if (option > BICProcessor::kOnDevice) {

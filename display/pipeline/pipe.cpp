@@ -96,10 +96,12 @@ bool UPPipe::did_power_on() {
   stream.write(FrameOutput{1});
   stream.write_base = 0;
   is_stopped_ = false;
+  run_modes_.did_power_on();
   return true;
 }
 
 void UPPipe::will_power_off() {
+  run_modes_.will_power_off();
   stream.write(FrameOutput{0});
   set_interrupts_enabled(false);
   tunables_.will_power_off();
@@ -115,7 +117,6 @@ void UPPipe::stop_frame_output() {
 }
 
 bool UPPipe::set_timing_enabled(bool on) { return timing_.set_running(on); }
-bool UPPipe::change_run_mode_gated(bool) { return true; }
 
 void UPPipe::set_interrupts_enabled(bool on) {
   InterruptEnable enable;
@@ -124,7 +125,7 @@ void UPPipe::set_interrupts_enabled(bool on) {
     enable.frame_done = enable.frame_started = enable.statistics = 1;
     for (const UPBlock* const block : blocks_) enable.word |= block->int_mask();
   }
-  stream.write(enable);
+  stream.write_direct(enable);
 }
 
 bool UPPipe::timing_active_size(u32* width, u32* height) const {
@@ -174,7 +175,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   for (UPBlock* const block : programmed_)
     if (const GXVStatus status = block->program_frame(request, is_passthrough); status != GXV_OK)
       return status;
-  swap_flush_stream(frame_index);
+  swap_flush_stream(frame_index, request.swap.presentation_time);
   return GXV_OK;
 }
 
@@ -193,19 +194,20 @@ void UPPipe::get_largest_source(u32* width, u32* height) const {
   if (height) *height = 4096;
 }
 
-void UPPipe::swap_flush_stream(u32 frame_index) {
+void UPPipe::swap_flush_stream(u32 frame_index, u64 due) {
   frame_index_ = frame_index;
   FrameTrigger trigger;
   trigger.frame = frame_index;
   trigger.triggered = 1;
   stream.write(trigger);
+  if (run_modes_.is_normal()) run_modes_.queue_frame(due, frame_index);
 }
 
 bool UPPipe::int_filter() {
   auto status = stream.read<InterruptStatus>();
   if (status.frame_started) frame_start_ = _ksq_timebase_now();
   status.mode_changed = 0;
-  stream.write(status);
+  stream.write_direct(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
 
@@ -215,7 +217,7 @@ void UPPipe::int_handler() {
     if (status.frame_started) block->frame_done(frame_index_);
     if (status.word & block->int_mask()) block->int_handler(status.word, frame_index_);
   }
-  if (status.frame_done && is_idle()) framebuffer_.frame_done_gated(frame_index_);
+  if (status.frame_done && is_idle() && !run_modes_.is_normal()) framebuffer_.frame_done_gated(frame_index_);
 }
 
 }  // namespace GXV

@@ -16,6 +16,7 @@
 #include "display/pipeline/brightness_correction.h"
 #include "display/pipeline/burn_in_temperatures.h"
 #include "display/pipeline/colour.h"
+#include "display/pipeline/run_modes.h"
 #include "display/protocol/call.h"
 
 class UnifiedPipeline;
@@ -32,9 +33,9 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void will_power_off();
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
-  bool set_timing_enabled(bool on);          // whether that is a change
-  bool late_init_tarmac();                   // the host's driver is ready for what needs its memory
-  bool change_run_mode_gated(bool is_busy);  // if somebody waits for it. False: no swap may begin yet
+  bool set_timing_enabled(bool on);  // whether that is a change
+  bool late_init_tarmac();           // the host's driver is ready for what needs its memory
+  RunModes& run_modes() { return run_modes_; }
 
   // Frames
   bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
@@ -42,10 +43,12 @@ class UPPipe final : public PipeServices, PropertyOwner {
   bool takes_frames() const { return !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
-  u32 hardware_frame() const;  // that it works on, or has worked on last
-  void learn_screen_space();   // from the host's driver
+  u32 hardware_frame() const;                              // that it works on, or has worked on last
+  void learn_screen_space();                               // from the host's driver
+  void frame_presented(u64 time) { frame_start_ = time; }  // ticks
   void set_wake_up_time(u64 time) { wake_up_time_ = time; }
-  void swap_flush_stream(u32 frame_index);  // the hardware shows what has been programmed
+  // The hardware shows what has been programmed, at once or at a time.
+  void swap_flush_stream(u32 frame_index, u64 due = 0);
 
   // For the host
   static constexpr u32 kCounters = 11;
@@ -79,6 +82,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
   void brightness_changed(u32 nits);  // 16.16
+  bool start_burn_in();
   void set_interrupts_enabled(bool on);
   bool int_filter();  // in interrupt context
   void int_handler();
@@ -117,6 +121,7 @@ class UPPipe final : public PipeServices, PropertyOwner {
                              &white_point_, &prc_,    &dither_,    &burn_in_,   &abg_};
   UPBlock* const programmed_[8]{&colour_manager_, &white_point_, &prc_,     &dither_,
                                 &timing_,         &abg_,         &burn_in_, &config_};
+  RunModes run_modes_{framebuffer_, *this};
 
   struct Calibration {
     std::string_view key;

@@ -3,14 +3,20 @@
 #include "kernel/host/crashlog.h"
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
-  store(u64{write_base} + offset, values);
+  if (!sink) return store(u64{write_base} + offset, values);
+  check(u64{write_base} + offset, values);
+  sink->write(write_base + offset, values);
 }
 void VelkoRegisterStream::write_direct(u32 offset, std::span<const u32> values) {
   store(u64{kImmediate} + offset, values);
 }
 
-void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
+void VelkoRegisterStream::check(u64 start, std::span<const u32> values) const {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
+}
+
+void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
+  check(start, values);
   u64 address = Registers(window_).base + start;
   for (const u32 value : values) {
     write_register32(address, value);

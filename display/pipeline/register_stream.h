@@ -23,6 +23,15 @@ union PairRegister {
   Field32<0, 15> low;
 };
 
+// Takes what is written in the hardware's place, to write it together with the rest of a frame.
+class RegisterSink {
+ public:
+  virtual void write(u32 offset, std::span<const u32> values) = 0;
+
+ protected:
+  ~RegisterSink() = default;
+};
+
 class VelkoRegisterStream {
  public:
   void init(const RegisterWindow& window) { window_ = window; }
@@ -47,8 +56,11 @@ class VelkoRegisterStream {
   // The same registers a second time; what is written there counts at once and not with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
+  RegisterSink* sink = nullptr;
+  const RegisterWindow& window() const { return window_; }
 
  private:
+  void check(u64 start, std::span<const u32> values) const;
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;

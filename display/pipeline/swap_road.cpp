@@ -14,7 +14,7 @@ bool UnifiedPipeline::can_begin() const {
 
 // At most one swap is on its way; the next one begins when it is complete.
 void UnifiedPipeline::swap_begin_gated() {
-  if (!pipe_.change_run_mode_gated(static_cast<bool>(pending_swap_)) || !can_begin()) return;
+  if (!pipe_.run_modes().change_gated(static_cast<bool>(pending_swap_)) || !can_begin()) return;
   if (pending_swap_) {
     if (pending_swap_->stage != GXV::kProgrammed) program_pipe_gated();
     return;

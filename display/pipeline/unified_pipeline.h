@@ -43,6 +43,7 @@ class UnifiedPipeline final : public Gexpo, VideoInterface::Listener {
   // For the pipe
   void frame_done_gated(u32 frame_id);  // on the glass; again and again, if nothing follows
   void request_kpe();                   // a frame is to follow soon, if the host has none
+  bool has_timings() const { return has_timings_; }
   void swap_begin_gated() override;
   bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
 

@@ -21,6 +21,7 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_NO_MEMORY = 0x8000'0101,
     GXV_NO_POWER = 0x8000'0102,
     GXV_ABORTED = 0x8000'0103,
+    GXV_REFUSED = 0x8000'0104,
 };
 
 // By the code that the host knows them under, from 1. Success and all others are 0 for it.

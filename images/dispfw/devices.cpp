@@ -45,3 +45,4 @@ constinit const u32 dsi_host_line = kDsiHostLine, dsi_queue_line = kDsiQueueLine
 constinit KSQ_dev_handle panel_control_window = window("panel control");
 constinit KSQ_dev_handle display_pipe_window({kDisplayPipe, kDisplayPipeSize}, kWindowMethods);
 constinit const u32 display_frame_line = kDisplayFrameLine;
+constinit const u32 display_controller_line = kDisplayControllerLine;

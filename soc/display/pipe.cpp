@@ -22,8 +22,14 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
   chip.core.add_device(map::kDisplayPipe, map::kDisplayPipeSize, *this);
 }
 
+u64 DisplayPipe::read(u64 offset, int width) {
+  offset %= kRegisters;
+  return controller.counts(offset) ? controller.read(offset) : Storage::read(offset, width);
+}
+
 void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegisters;
+  if (controller.owns(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
@@ -52,11 +58,12 @@ void DisplayPipe::start_frame() {
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   raise(kFrameStarted);
   // Memory is read until the last line is out: a surface that is given back too early is seen.
-  chip_.core.after(kFrame * 9 / 10, [this, frame = frame()] {
+  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index = word(kHardwareFrame) >> 8 & 0xF] {
     show(frame);
     if (burn_in_.is_on() || panel.ages) give_to_panel();
     if (on_picture) on_picture(picture);
     raise(kFrameDone);
+    controller.frame_shown(index);
   });
 }
 

@@ -11,6 +11,7 @@
 #include "soc/display/blender.h"
 #include "soc/display/burnin_unit.h"
 #include "soc/display/colour_stages.h"
+#include "soc/display/frame_controller.h"
 #include "soc/display/layer_pipe.h"
 #include "soc/display/map.h"
 #include "soc/display/oled.h"
@@ -20,18 +21,21 @@ namespace soc {
 using Picture = Image<u32>;  // 0x00RRGGBB
 
 class DisplayPipe : public Storage {
+  Chip& chip_;
+
  public:
   static constexpr Time kFrame = kSecond / 60;
 
   explicit DisplayPipe(Chip& chip);
 
-  u64 read(u64 offset, int width) override { return Storage::read(offset % kRegisters, width); }
+  u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
   Picture picture;         // what the panel shows
   u64 updated_pixels = 0;  // by the last frame
   std::function<void(const Picture&)> on_picture;
   Oled panel;
+  FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
  private:
   static constexpr u64 kRegisters = map::kDisplayPipeSize / 2;  // then they come again
@@ -54,7 +58,6 @@ class DisplayPipe : public Storage {
   void raise(u32 interrupts);
   void update_line();
 
-  Chip& chip_;
   const BurnInUnit burn_in_{*this, chip_.core};
 };
 

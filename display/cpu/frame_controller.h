@@ -1,0 +1,74 @@
+// The small processor that runs the frames, so that this core sleeps between them: it takes them from a queue when their
+// time has come, has the engine write their registers, and tells when they are on the glass.
+#pragma once
+#include "display/cpu/mailbox_handler.h"
+#include "display/library/scheduler.h"
+
+namespace GXV {
+
+struct ControllerEvent {
+  u64 time;  // of its clock
+  u32 kind, code;
+  u32 value;
+};
+
+class CmdModeMailboxHandler final : public MailboxHandler {
+ public:
+  // On a thread of its own; what was said before it was disabled is not told any more.
+  class Listener {
+   public:
+    virtual void controller_event(const ControllerEvent& event) = 0;
+    virtual void frame_shown(u32 frame, u64 time) = 0;  // of its clock
+
+   protected:
+    ~Listener() = default;
+  };
+
+  explicit CmdModeMailboxHandler(Listener& listener)
+      : MailboxHandler({0x80F4, 0x82F4, 0x84F4, "apt"}), listener_(listener) {}
+  u32 type_tag() const override { return 'CMBX'; }
+
+  void set_event_mask(u32 kinds);  // that the listener hears of
+  void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }  // for traces
+
+ private:
+  bool serve(Slot slot) override;
+  void disabled() override { __atomic_add_fetch(&generation_, 1, __ATOMIC_RELAXED); }
+  void take_event(u32 index);
+  void take_frame(u32 index);
+  template <typename Tell>
+  void tell(const Tell& tell);
+  u64 read_time(u32 high, u32 low, u32 index) const;
+
+  Listener& listener_;
+  const Ref<UPAsynchronousScheduler> worker_ =
+      UPAsynchronousScheduler::create("gxv_mailbox_async", 16384, 18);
+  u32 kinds_ = 0, generation_ = 0;
+  s64 time_offset_ = 0;
+};
+
+// How frames are queued for it, and how its clock and this core's compare.
+class UPTSQ_Hal_v1 {
+ public:
+  struct Entry {
+    u64 due = 0;  // ticks; 0: at once
+    u64 command = 0;
+    u32 push_word = 0;
+    u32 frame = 0;
+    bool counts_always_on = false;
+  };
+
+  explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}
+
+  void start_timebase();
+  void detect_timebase_offset_fast();
+  s64 offset() const { return offset_; }  // this core's clock less the controller's
+  void post(const Entry& entry);
+  void request_mode_change();
+
+ private:
+  VelkoRegisterStream& stream_;
+  s64 offset_ = 0;
+};
+
+}  // namespace GXV

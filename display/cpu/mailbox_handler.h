@@ -1,0 +1,72 @@
+// The conversation with one of the pipe's small processors. It puts a command into one of its 128 slots and sends the slot's
+// number; when the command has been served, the slot is marked and its number goes back.
+#pragma once
+#include <array>
+
+#include "display/cpu/controller.h"
+#include "display/library/event_source.h"
+#include "display/library/ref_counted.h"
+
+class MailboxHandler : public RefCounted {
+ public:
+  bool prints = false;  // the processor's log lines
+
+  void init(GXV::M3Hal_v1& hal, u32 line);
+  void set_enable(bool on);  // off: what is under way is forgotten
+
+ protected:
+  enum Command : u32 { kEvent = 0, kActive = 1, kInfo = 2, kLogLine = 3, kFatal = 4 };
+  struct Memory {
+    u32 slots, texts, drop_counters;
+    const char* firmware;  // its name in the log
+  };
+  union Slot {
+    u32 word = 0;
+    Field32<0, 2> command;
+    Bit32<3> is_done;
+    Bit32<4> resets;
+    Field32<8, 12> entry;
+    Field32<8, 14> text;  // words
+    Field32<15, 21> length;
+  };
+
+  explicit MailboxHandler(const Memory& memory) : memory_(memory) {}
+  ~MailboxHandler() override = default;
+
+  virtual bool serve(Slot) { return false; }  // a command of its own kind. False: nobody knows it
+  virtual void disabled() {}
+
+  static constexpr u32 kSlots = 128;
+  GXV::M3Hal_v1& hal() const { return *hal_; }
+  u32 take_drops(u32 counter) const;
+
+  UPWorkloop gate_;
+
+ private:
+  bool irq_filter();
+  void handle_interrupts();
+  void send_waiting();
+  void receive();
+  void outbox_read_callback(u32 message);
+  void report_drops();
+  void print(u32 index, Slot slot);
+  void complete_command(u32 index);
+  bool send_gated(u32 message);
+  void enable_interrupts(u32 mask);
+  void flush(GXV::M3Hal_v1::Mailbox mailbox);
+
+  const Memory memory_;
+  GXV::M3Hal_v1* hal_ = nullptr;
+  GXV::UPInterruptEventSource interrupt_;
+  bool is_enabled_ = false;
+  u32 mask_ = 0, pending_ = 0;  // MailboxFlag; the latter changed atomically
+  std::array<u32, kSlots> waiting_{};
+  u32 first_ = 0, count_ = 0;  // messages to the processor
+};
+
+// Of the one that looks after the panel's colours: it only tells what happens to it.
+class PCCMailboxHandler final : public MailboxHandler {
+ public:
+  PCCMailboxHandler() : MailboxHandler({0xC'C00C, 0xC'C20C, 0xC'C40C, "pcc"}) {}
+  u32 type_tag() const override { return 'PMBX'; }
+};

@@ -1,0 +1,323 @@
+#include "display/stream/commands.h"
+
+#include <algorithm>
+
+#include "display/library/log.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/time/timer.h"
+
+namespace {
+union InlinePacket {
+  u32 word = 0;
+  Bit32<0> increments;
+  Field32<2, 17> address;  // words, in its window
+  Field32<18, 29> last;    // value
+  Field32<30, 31> window;
+};
+union LinkPacket {
+  u32 word = 3;
+  Field32<4, 25> words;
+  Field32<28, 31> address_high;
+};
+constexpr u32 kLinkWords = 2, kGenericWords = 4;
+constexpr u32 kWindowBits = 18, kGenericWindowBits = 36;
+
+bool allocate(IoMemory& memory, u32 words) {
+  constexpr u32 kPage = 1024;
+  const u32 whole = (words + kPage - 1) / kPage * kPage;
+  return iomem_alloc(memory, whole * static_cast<u32>(sizeof(u32)), !kCached, kForDevice) == GXV_OK;
+}
+}  // namespace
+
+Ref<GXVVelkoRegStmAPIODMA> GXVVelkoRegStmAPIODMA::create(Ref<GXVPIODMAManager> engine, Setup setup) {
+  if (setup.words < kLeastWords) {
+    log_error("%s: Command buffer too small, using miniumum\n", "init");
+    setup.words = kLeastWords;
+  }
+  auto stream = make<GXVVelkoRegStmAPIODMA>(std::move(engine), setup);
+  const bool has_memory =
+      allocate(stream->buffer_, setup.words) && (!setup.is_generic || allocate(stream->values_, setup.words));
+  return has_memory ? stream : nullptr;
+}
+
+GXVVelkoRegStmAPIODMA::GXVVelkoRegStmAPIODMA(Ref<GXVPIODMAManager> engine, const Setup& setup)
+    : engine(std::move(engine)), setup_(setup) {
+  this->engine->gate.runAction([this] {
+    if (!this->engine->stream) this->engine->stream = this;
+  });
+}
+
+GXVVelkoRegStmAPIODMA::~GXVVelkoRegStmAPIODMA() {
+  engine->gate.runAction([this] {
+    if (engine->stream == this) engine->stream = nullptr;
+  });
+}
+
+void GXVVelkoRegStmAPIODMA::reset_gated() {
+  for (const Command& command : state_.commands) engine->release_windows(command.windows);
+  state_ = {};
+  done_ = submitted_;
+  run_completions();
+  engine->start_engine();
+}
+
+// Waiting
+
+bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
+  constexpr u64 kPatience = 100'000;  // microseconds without any progress
+  for (u64 seen = done_;; seen = done_) {
+    if (engine->gate.commandSleep(event, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience)))
+      return true;
+    if (seen != done_) continue;
+    log_error("%s: sleep timed out.\n", __func__);
+    return false;
+  }
+}
+void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
+  if (!sleep_gated(event)) KSQ_abort("%s: command queue stalled?", "finish_cmd_gated");
+}
+
+// Room
+
+u32 GXVVelkoRegStmAPIODMA::end_of_room() {
+  const u32 size = static_cast<u32>(words().size());
+  if (pinned_) return size;
+  if (state_.is_open && current().wrap) return current().wrap;
+  return engine->packet_version() == 2 && setup_.keeps_whole ? size - kLinkWords : size;
+}
+
+void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
+  if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
+  for (;;) {
+    // At the same place as the oldest word in use, the ring is full and not empty.
+    const bool has_come_round = under_way() || (state_.is_open && current().wrap);
+    const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
+    const u32 end = end_of_room(), limit = is_behind ? state_.get : end;
+    if (state_.put + needed <= limit) return;
+    if (!is_behind) {
+      make_room_at_end(needed);
+    } else if (state_.is_open && current().wrap && limit == current().start) {
+      KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", __func__);
+    } else {
+      wait_or_stop(&done_);
+    }
+  }
+}
+
+void GXVVelkoRegStmAPIODMA::make_room_at_end(u32 needed) {
+  if (pinned_) {
+    IoMemory larger;
+    if (!allocate(larger, static_cast<u32>(words().size()) + needed))
+      KSQ_abort("APIODMA: Write block request too large\n");
+    std::ranges::copy(words(), larger.as<u32>().begin());
+    buffer_ = std::move(larger);
+    return;
+  }
+  if (state_.is_open && setup_.keeps_whole) {
+    if (engine->packet_version() == 1) return move_to_start();
+    if (current().wrap)
+      KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", "ensure_pack_room_gated");
+    current().wrap = state_.put;
+  } else {
+    if (state_.is_open) finish_cmd_gated();
+    if (state_.get == state_.put) state_.get = 0;
+  }
+  state_.put = 0;
+}
+
+void GXVVelkoRegStmAPIODMA::move_to_start() {
+  Command& command = current();
+  if (!command.start)
+    KSQ_abort("%s: Accmulated command bigger than command buffer, and auto_flush disabled.\n",
+              "ensure_pack_room_gated");
+  const u32 length = state_.put - command.start;
+  while (state_.get < state_.put && state_.get < length)
+    if (!sleep_gated(&done_)) KSQ_abort("%s: queue stalled.\n", "ensure_pack_room_gated");
+  std::ranges::copy(words().subspan(command.start, length), words().begin());
+  if (!under_way()) state_.get = 0;
+  command.start = 0;
+  state_.put = length;
+}
+
+// Packets
+
+void GXVVelkoRegStmAPIODMA::open_command() {
+  if (std::exchange(state_.is_open, true)) return;
+  current() = {.start = state_.put, .first_value = state_.value_put};
+}
+
+// An address beyond what the engine reaches now waits until a command is done.
+u32 GXVVelkoRegStmAPIODMA::window_of(u64 address, GXVPIODMAManager::Window kind) {
+  const bool is_generic = kind != GXVPIODMAManager::Window::registers;
+  const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
+  for (;;) {
+    if (const auto window = engine->find_window(number, kind, current().windows)) return *window;
+    if (pinned_ || is_generic)
+      KSQ_abort("VelkoRegisterStream %s: Could not allocate base register for pinned buffer",
+                "find_base_address_gated");
+    wait_or_stop(&done_);
+  }
+}
+
+void GXVVelkoRegStmAPIODMA::write(u32 offset, std::span<const u32> values) {
+  constexpr u64 kWindow = 1 << kWindowBits;
+  const u64 most = std::min<u64>(setup_.words / 2, 4096);
+  while (!values.empty()) {
+    const u64 in_window = setup_.is_generic ? most : (kWindow - offset % kWindow) / sizeof(u32);
+    const auto piece = values.first(std::min({values.size(), most, in_window}));
+    engine->gate.runAction([&] { writeBlock_gated(offset, piece); });
+    offset += static_cast<u32>(piece.size_bytes());
+    values = values.subspan(piece.size());
+  }
+}
+
+void GXVVelkoRegStmAPIODMA::writeBlock_gated(u64 offset, std::span<const u32> values) {
+  if (values.empty()) return;
+  const u64 address = engine->setup.bus_base + offset;
+  setup_.is_generic ? write_generic(address, values) : write_inline(address, values);
+}
+
+void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> values) {
+  ensure_pack_room_gated(static_cast<u32>(values.size()) + 1);
+  open_command();
+  InlinePacket packet;
+  packet.increments = 1;
+  packet.address = static_cast<u32>(address >> 2);
+  packet.last = static_cast<u32>(values.size()) - 1;
+  packet.window = window_of(address, GXVPIODMAManager::Window::registers);
+  append(packet.word);
+  std::ranges::copy(values, words().begin() + state_.put);
+  state_.put += static_cast<u32>(values.size());
+}
+
+void GXVVelkoRegStmAPIODMA::check_value_room(u32 count) const {
+  const u32 words = static_cast<u32>(values_.as<u32>().size());
+  if (count > words) KSQ_abort("APIODMA: Write block request too large for RegVals\n");
+  const u32 room = state_.value_get > state_.value_put ? state_.value_get - state_.value_put
+                                                       : words - state_.value_put + state_.value_get;
+  if (count > room)
+    KSQ_abort("APIODMA: RegVal buffer full regValGet %d regValPut %d count %d buf_end %d\n", state_.value_get,
+              state_.value_put, count, words);
+}
+
+void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
+  constexpr u32 kKind = 0x2'C007;
+  check_value_room(static_cast<u32>(values.size()));
+  ensure_pack_room_gated(2 * kGenericWords);
+  open_command();
+  const u32 window = window_of(address, GXVPIODMAManager::Window::generic_registers);
+  while (!values.empty()) {  // twice, where the ring ends
+    const auto room = values_.as<u32>().subspan(state_.value_put);
+    const auto piece = values.first(std::min(values.size(), room.size()));
+    const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
+    const u32 memory = window_of(source, GXVPIODMAManager::Window::generic_memory);
+    append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
+    append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
+    append(static_cast<u32>(address >> 4));
+    append(static_cast<u32>(piece.size_bytes()));
+    std::ranges::copy(piece, room.begin());
+    state_.value_put =
+        (state_.value_put + static_cast<u32>(piece.size())) % static_cast<u32>(values_.as<u32>().size());
+    address += piece.size_bytes();
+    values = values.subspan(piece.size());
+  }
+}
+
+// The end of a command
+
+void GXVVelkoRegStmAPIODMA::finish_cmd_gated() {
+  const Command& command = current();
+  u32 length = state_.put - command.start;
+  if (command.wrap) {
+    LinkPacket link;
+    link.words = state_.put;
+    link.address_high = static_cast<u32>(buffer_.device_address() >> 32);
+    words()[command.wrap] = link.word;
+    words()[command.wrap + 1] = static_cast<u32>(buffer_.device_address());
+    length = command.wrap - command.start + kLinkWords;
+  }
+  state_.is_open = false;
+  if (pinned_) {
+    pinned_->length_word = length << 8 | 1;
+    return;
+  }
+  ++submitted_;
+  engine->push(buffer_.device_address() + u64{command.start} * sizeof(u32), length);
+  while (under_way() == kCommands) wait_or_stop(&done_);
+  state_.current = (state_.current + 1) % kCommands;
+}
+
+void GXVVelkoRegStmAPIODMA::retired(u32 count) {
+  State& state = pinned_ ? live_ : state_;
+  for (u32 i = 0; i < count; ++i) {
+    if (!under_way()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
+    engine->release_windows(std::exchange(state.commands[state.oldest].windows, 0));
+    state.oldest = (state.oldest + 1) % kCommands;
+    ++done_;
+  }
+  const Command& oldest = state.commands[state.oldest];
+  const bool is_in_use = under_way() || state.is_open;
+  state.get = is_in_use ? oldest.start : state.put;
+  state.value_get = is_in_use ? oldest.first_value : state.value_put;
+  UPWorkloop::commandWakeup(&done_);
+  run_completions();
+}
+
+void GXVVelkoRegStmAPIODMA::run_completions() {
+  while (!completions_.empty() && completions_.front().due <= done_) {
+    const Completion completion = completions_.front().completion;
+    completions_.pop_front();
+    completion.function(completion.context, completion.argument);
+  }
+}
+
+void GXVVelkoRegStmAPIODMA::flush_gated(const Completion* completion) {
+  if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", __func__);
+  if (state_.is_open) finish_cmd_gated();
+  if (!completion) return;
+  completions_.push_back({submitted_, *completion});
+  run_completions();
+}
+
+void GXVVelkoRegStmAPIODMA::flushWait_gated() {
+  if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", "flush_gated");
+  bool is_done = false;
+  const Completion completion{[](void* flag, u64) {
+                                *static_cast<bool*>(flag) = true;
+                                UPWorkloop::commandWakeup(flag);
+                              },
+                              &is_done};
+  flush_gated(&completion);
+  while (!is_done)
+    if (!sleep_gated(&is_done)) KSQ_abort("%s: command queue stalled?", __func__);
+}
+
+// Pinned commands
+
+bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
+  if (pinned_) {
+    log_error("%s: pin buffer construction already in progress\n", __func__);
+    return false;
+  }
+  const u32 needed = setup_.is_generic ? packets * kGenericWords : packets + values;
+  if (!command.commands && !allocate(command.commands, needed)) return false;
+  if (setup_.is_generic && !command.values && !allocate(command.values, values)) return false;
+  pinned_ = &command;
+  live_ = std::exchange(state_, State{});
+  live_buffer_ = std::exchange(buffer_, std::move(command.commands));
+  live_values_ = std::exchange(values_, std::move(command.values));
+  return true;
+}
+
+PinnedCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
+  if (!pinned_) {
+    log_error("%s: no pin buffer construction in progress\n", __func__);
+    return nullptr;
+  }
+  if (state_.is_open) finish_cmd_gated();
+  engine->release_windows(current().windows);
+  pinned_->commands = std::exchange(buffer_, std::move(live_buffer_));
+  pinned_->values = std::exchange(values_, std::move(live_values_));
+  state_ = live_;
+  return std::exchange(pinned_, nullptr);
+}

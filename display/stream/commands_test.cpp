@@ -1,0 +1,107 @@
+// needs: display/native display/library kernel/threads
+#include "display/stream/commands.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <random>
+
+#include "display/library/scheduler.h"
+#include "display/native/io_memory.h"
+#include "kernel/native/chip.h"
+#include "kernel/native/processor.h"
+#include "kernel/native/registers.h"
+#include "soc/storage.h"
+
+namespace {
+constexpr u64 kRegisters = 0x2'1800'0000;
+constexpr u32 kEngine = 0x4'0000, kVersion = kEngine + 0xB4, kWindows = kEngine + 0x24;
+
+// Executes commands as the engine would, on a thread of its own.
+class Executor : public GXVPIODMAManager::Submitter {
+ public:
+  explicit Executor(u32 version) { registers.set(kVersion, version); }
+
+  void submit(u64 address, u32 push_word) override {
+    ++commands;
+    const u32 first = static_cast<u32>(address - buffer) / 4, words = push_word >> 8;
+    ASSERT_EQ(worker->startThreadWithAction([this, first, words] {
+      execute(first, words);
+      engine->gate.runAction([this] { engine->retire_commands(1); });
+    }),
+              GXV_OK);
+  }
+  void execute(u32 next, u32 left) {
+    const std::span<u8> memory = native_io_memory(buffer);
+    const auto take = [&] {
+      u32 word;
+      std::memcpy(&word, memory.data() + 4 * next++, sizeof word);
+      --left;
+      return word;
+    };
+    while (left) {
+      const u32 header = take();
+      if ((header & 3) == 3) {
+        next = (take() - buffer) / 4;
+        left = header >> 4 & 0x3F'FFFF;
+        continue;
+      }
+      u32 place =
+          static_cast<u32>(registers.get(kWindows + 4 * (header >> 30)) >> 14 << 18) | (header & 0x3'FFFC);
+      for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count, place += 4) written[place] = take();
+    }
+  }
+
+  soc::Storage registers;
+  NativeWindow window{kRegisters, 0x200'0000, registers};
+  const Ref<UPAsynchronousScheduler> worker = UPAsynchronousScheduler::create("engine", 16384, 5);
+  Ref<GXVPIODMAManager> engine;
+  u32 buffer = 0, commands = 0;
+  std::map<u32, u32> written;
+};
+
+struct Case {
+  const char* name;
+  u32 version;
+  bool keeps_whole;
+};
+class Commands : public testing::TestWithParam<Case> {
+ protected:
+  Commands() { native_start_threads(); }
+  NativeChip chip;
+};
+
+// Random frames through a ring that holds but a few of them: whatever their place in it, every register gets its value.
+TEST_P(Commands, WriteWhatTheyWereGiven) {
+  Executor executor(GetParam().version);
+  executor.engine =
+      GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}, .submitter = &executor});
+  ASSERT_TRUE(executor.engine);
+  const auto stream = GXVVelkoRegStmAPIODMA::create(
+      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kLeastWords, .keeps_whole = GetParam().keeps_whole});
+  ASSERT_TRUE(stream);
+  executor.buffer = static_cast<u32>(stream->device_address());
+  std::mt19937 random{7};
+  std::map<u32, u32> expected;
+  for (u32 frame = 0; frame < 300; ++frame) {
+    const u32 window = random() % 8 << 18;
+    for (u32 room = 800; room;) {
+      const u32 count = std::min<u32>(1 + random() % 300, room);
+      const u32 place = window + (random() % 0x1'0000) * 4;  // some cross into the next window
+      std::vector<u32> values(count);
+      for (u32 i = 0; i < count; ++i) expected[place + 4 * i] = values[i] = static_cast<u32>(random());
+      stream->write(place, values);
+      room -= random() % 3 ? count : room;
+    }
+    stream->flush();
+  }
+  executor.engine->gate.runAction([&] { stream->flushWait_gated(); });
+  EXPECT_TRUE(executor.written == expected);
+  EXPECT_GE(executor.commands, 300u);
+}
+INSTANTIATE_TEST_SUITE_P(, Commands,
+                         testing::Values(Case{"split", 0, false}, Case{"moved", 0, true},
+                                         Case{"linked", 0x4'0000, true}, Case{"split_too", 0x4'0000, false}),
+                         [](const auto& info) { return std::string(info.param.name); });
+}  // namespace

@@ -1,0 +1,154 @@
+#include "soc/display/frame_controller.h"
+
+#include <cstring>
+#include <stdexcept>
+#include <utility>
+
+#include "soc/display/map.h"
+
+namespace soc {
+namespace {
+enum Register : u64 {
+  kStopRequest = 0x8E18,
+  kSlots = 0x80F4,
+  kShownTimeHigh = 0x84FC,
+  kShownTimeLow = 0x857C,
+  kShownFrames = 0x85FC,
+  kVersion = 0x1'0000,
+  kInterruptEnable = 0x1'0028,
+  kInterrupts = 0x1'002C,
+  kInbox = 0x1'0030,
+  kInboxWrite = 0x1'0034,
+  kOutbox = 0x1'003C,
+  kEngineVersion = 0x4'00B4,
+  kEngineWindows = 0x4'0024,
+  kDueLow = 0x4'4814,
+  kDueHigh = 0x4'4818,
+  kCommandLow = 0x4'481C,
+  kCommandHigh = 0x4'4820,
+  kPushWord = 0x4'4824,
+  kQueueEntry = 0x4'4828,
+  kModeRequest = 0x4'580C,
+  kMode = 0x4'5808,
+  kPipeInterrupts = 0x4'5828,
+};
+constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
+constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kShown = 1;
+}  // namespace
+
+FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
+    : chip_(chip), registers_(registers), write_(std::move(write)) {
+  registers.set(kVersion, 0x307);
+  registers.set(kEngineVersion, 0x4'0000);
+  registers.set(kInbox, kHasRoom | kIsEmpty);
+  registers.set(kOutbox, kIsEmpty);
+}
+
+// Its clock is some seconds behind.
+u64 FrameController::now() const {
+  constexpr u64 kBehind = 12'345'678;
+  const u64 ticks = chip_.core.now() * 24 / kMicrosecond;
+  return ticks > kBehind ? ticks - kBehind : 0;
+}
+
+bool FrameController::owns(u64 offset) const {
+  switch (offset) {
+    case kStopRequest:
+    case kInterruptEnable:
+    case kInterrupts:
+    case kInbox:
+    case kInboxWrite:
+    case kOutbox:
+    case kQueueEntry:
+    case kModeRequest: return true;
+    default: return false;
+  }
+}
+
+u64 FrameController::read(u64 offset) {
+  if (offset == kClockHigh) return now() >> 32;
+  if (offset == kClockLow) return now() & 0xFFFF'FFFF;
+  if (outbox_.empty()) return 0;
+  const u32 message = outbox_.front();
+  outbox_.pop_front();
+  if (outbox_.empty()) registers_.set(kOutbox, kIsEmpty);
+  update_line();
+  return message;
+}
+
+void FrameController::write(u64 offset, u32 value) {
+  switch (offset) {
+    case kStopRequest: return registers_.set(offset, value & 1 ? kStopped : 0);
+    case kInterruptEnable: registers_.set(offset, value); return update_line();
+    case kInterrupts: return update_line();  // they last as long as their reason
+    case kInboxWrite:                        // a slot is free again
+      if (!(word(kSlots + 4 * value) & kDone)) throw std::runtime_error("a slot comes back unserved");
+      return;
+    case kQueueEntry: return take_frame();
+    case kModeRequest:
+      if (is_stuck) return;
+      is_normal_ = !is_normal_;
+      registers_.set(kMode, is_normal_);
+      registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
+      return;
+    default: return;  // the mailboxes' controls
+  }
+}
+
+void FrameController::take_frame() {
+  const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
+            address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
+  const u32 words = word(kPushWord) >> 8;
+  const u64 ticks = due > now() ? due - now() : 0;
+  chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this] { run_command(address, words); });
+}
+
+// Packets of values, each with the place of its first register.
+void FrameController::run_command(u64 address, u32 words) {
+  ++frames;
+  const auto take = [&] {
+    u32 value;
+    std::memcpy(&value, chip_.core.memory(address, sizeof value).data(), sizeof value);
+    address += 4;
+    --words;
+    return value;
+  };
+  while (words) {
+    const u32 header = take();
+    if ((header & 3) == 3) {  // it goes on elsewhere
+      const u32 low = take();
+      address = u64{header >> 28} << 32 | low;
+      words = header >> 4 & 0x3F'FFFF;
+      continue;
+    }
+    const u64 window = u64{word(kEngineWindows + 4 * (header >> 30))} >> 14 << 18;
+    u64 place = window | (header & 0x3'FFFC);
+    for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count, place += header & 1 ? 4 : 0)
+      write_(place, take());
+  }
+}
+
+void FrameController::frame_shown(u32 frame) {
+  if (!is_normal_) return;
+  const u32 entry = std::exchange(next_entry_, (next_entry_ + 1) % 32);
+  registers_.set(kShownTimeHigh + 4 * entry, now() >> 32);
+  registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kShownFrames + 4 * entry, frame);
+  tell(kShown | entry << 8);
+}
+
+void FrameController::tell(u32 command) {
+  const u32 slot = std::exchange(next_slot_, (next_slot_ + 1) % 128);
+  registers_.set(kSlots + 4 * slot, command);
+  outbox_.push_back(slot);
+  registers_.set(kOutbox, 0);
+  update_line();
+}
+
+void FrameController::update_line() {
+  const u32 raised = kHasRoom | (outbox_.empty() ? 0 : kNotEmpty);
+  registers_.set(kInterrupts, raised);
+  chip_.interrupts.set_line(map::kDisplayControllerLine, raised & word(kInterruptEnable));
+}
+
+}  // namespace soc

@@ -1,0 +1,46 @@
+// The small processor that runs the display's frames, as the firmware sees it. It takes frames from its queue when their time
+// has come, writes the registers that their commands name, and tells through its mailbox when they are on the glass.
+#pragma once
+#include <deque>
+
+#include "soc/chip.h"
+
+namespace soc {
+
+class FrameController {
+ public:
+  // The display's registers, in which its memories and its own ones lie.
+  explicit FrameController(Chip& chip, Storage& registers, std::function<void(u64 offset, u32 value)> write);
+
+  bool owns(u64 offset) const;
+  void write(u64 offset, u32 value);  // instead of storing it
+  u64 read(u64 offset);               // one that `counts`
+  bool counts(u64 offset) const {
+    return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
+  }
+
+  bool is_normal() const { return is_normal_; }
+  void frame_shown(u32 frame);
+
+  u32 frames = 0;         // that it has run
+  bool is_stuck = false;  // and does not change its mode any more
+
+ private:
+  static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
+
+  void take_frame();
+  void run_command(u64 address, u32 words);
+  void tell(u32 command);
+  void update_line();
+  u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
+  u64 now() const;
+
+  Chip& chip_;
+  Storage& registers_;
+  const std::function<void(u64 offset, u32 value)> write_;
+  bool is_normal_ = false;
+  u32 next_slot_ = 0, next_entry_ = 0;
+  std::deque<u32> outbox_;
+};
+
+}  // namespace soc

@@ -1,0 +1,72 @@
+// needs: images/dispfw
+// Frames that the display's own controller runs, while the coprocessor sleeps.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "display/registry/runtime_properties.h"
+#include "host/display/machine.h"
+
+namespace {
+struct RunModes : testing::Test {
+  RunModes() {
+    machine.session.image.patches().set('bArg', "gxv_vistub=1");
+    machine.session.boot();
+    driver.registry.node["swmpr-t-nclks"] = {1000};
+    driver.registry.node["frame-duration-nclks"] = {400'000};
+    driver.connect();
+  }
+  HostCode set_normal(bool on) {
+    return driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode),
+                            on);
+  }
+
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  soc::FrameController& controller = machine.pipe.controller;
+};
+
+TEST_F(RunModes, ShowTheSamePictures) {
+  const host::Surface surface = driver.allocate(396, 484);
+  std::mt19937 random;
+  for (u32 y = 0; y < 484; ++y)
+    for (u32 x = 0; x < 396; ++x) surface.pixel(x, y) = static_cast<u32>(random());
+  std::vector<soc::Picture> pictures;
+  for (const bool normal : {false, true, false}) {
+    EXPECT_EQ(set_normal(normal), HostCode());
+    EXPECT_EQ(controller.is_normal(), normal);
+    EXPECT_TRUE(driver.wait(driver.show({{surface}}, normal)).is_shown);
+    pictures.push_back(machine.pipe.picture);
+  }
+  EXPECT_TRUE(pictures[1] == pictures[0] && pictures[2] == pictures[0]);
+  EXPECT_EQ(controller.frames, 1u);
+}
+
+TEST_F(RunModes, ChangeAtAnyMoment) {
+  std::mt19937 random{2};
+  u32 last = 0;
+  for (u32 i = 0; i < 300; ++i) {
+    if (random() % 4 == 0)
+      EXPECT_EQ(set_normal(random() % 2), HostCode());
+    else if (random() % 8 == 0)
+      driver.switch_power(random() % 2);
+    else
+      last = driver.show({}, i + 1);
+    machine.session.run_for(random() % soc::DisplayPipe::kFrame);
+  }
+  driver.switch_power(true);
+  last = driver.show({}, 1000);
+  EXPECT_TRUE(driver.wait(last).is_shown);
+  EXPECT_EQ(driver.completions.size(), driver.started_swaps);
+  EXPECT_GT(controller.frames, 30u);
+}
+
+TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {
+  controller.is_stuck = true;
+  EXPECT_NE(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  controller.is_stuck = false;
+  EXPECT_NE(set_normal(true), HostCode());
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+}
+}  // namespace
