@@ -50,6 +50,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool has_processor() const { return static_cast<bool>(processor_); }
   void set_config(const BicParams& params);
 
+  void deploy_bic(std::span<const u32> image) {
+    transfers_.deploy_bic(image);
+  }  // the boot loader's compensation
+
   // Power
   bool did_power_on() override;
   void did_stop() override;

@@ -224,6 +224,27 @@ TEST_F(BurnInBlockTest, EntriesThatLeadElsewhereAreRefused) {
   EXPECT_EQ(burn_in.bring_compensation(words), HostCode(GXV_INVALID));
 }
 
+TEST_F(BurnInBlockTest, TheBootLoadersCompensationCounts) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  auto image = burn_in.compensation().words;
+  image.insert(image.begin(), static_cast<u32>(image.size()));
+  const u32 before = reg(0x90140);
+  const auto deploy = [&](std::size_t word, u32 change) {
+    auto other = image;
+    other[word] ^= change;
+    block.deploy_bic(other);
+    frame();
+    return reg(0x90140) != before;
+  };
+  EXPECT_FALSE(deploy(image.size() - 1, 1));  // the sum
+  EXPECT_FALSE(deploy(0, 0x1000'0000));       // longer than it is
+  EXPECT_FALSE(deploy(1, 1));                 // something else
+  block.deploy_bic({});
+  EXPECT_TRUE(deploy(0, 0));
+}
+
 TEST_F(BurnInBlockTest, TheHostGetsCoarserCompensation) {
   burn_in.bring_history({});
   show_for(120);
@@ -237,6 +258,25 @@ TEST_F(BurnInBlockTest, TheHostGetsCoarserCompensation) {
   EXPECT_EQ(header.samples[0].across, 71);
   EXPECT_EQ(burn_in.compensation(3).code, HostCode(GXV_INVALID));
   EXPECT_EQ(burn_in.compensation().words, fine);  // and nothing is left of the transfer
+}
+
+TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
+  burn_in.bring_history({});
+  show_for(120);
+  make_tables();
+  bic_protocol::Chunk chunk{};
+  const auto begin = [&] { return burn_in.report(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}); };
+  EXPECT_EQ(begin(), HostCode());
+  EXPECT_EQ(begin(), HostCode(GXV_TOO_LATE));  // the first one goes on
+  EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {1, 1, 1, chunk.transfer}), HostCode());
+  show_for(10);
+  bic_protocol::StatusReport status;
+  EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
+  EXPECT_LT(status.frames, 30u);  // the processor has taken them
+  EXPECT_EQ(begin(), HostCode());
+  EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
+            HostCode(GXV_INVALID));
+  EXPECT_EQ(burn_in.compensation().code, HostCode());
 }
 
 TEST_F(BurnInBlockTest, ReportsTellItsStateAndTheWear) {

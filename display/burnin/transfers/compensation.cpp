@@ -33,11 +33,11 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
     if (!block_.current_ || !block_.current_->is_initialised || !block_.current_->is_native())
       return GXV_UNSUPPORTED;
   }
-  const auto [status, retry] = sequence_.validate_xfer({.kind = BicTransferKind::read,
-                                                        .chunk = chunk,
-                                                        .scale = scale,
-                                                        .id = static_cast<u32>(parameters[3]),
-                                                        .is_possible = is_running});
+  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::read,
+                                              .chunk = chunk,
+                                              .scale = scale,
+                                              .id = static_cast<u32>(parameters[3]),
+                                              .is_possible = is_running});
   record.retry = retry;
   record.transfer = sequence_.id;
   if (status != GXV_OK || retry) return status;
@@ -132,12 +132,12 @@ void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic
 GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
   const u32 chunk = static_cast<u32>(parameters[0]);
-  const auto [status, retry] =
-      sequence_.validate_xfer({.kind = BicTransferKind::upload,
-                               .chunk = chunk,
-                               .total = record.total,
-                               .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
-  if (status != GXV_OK || retry) return status;
+  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::upload,
+                                              .chunk = chunk,
+                                              .total = record.total,
+                                              .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
+  if (retry) return GXV_BUSY;
+  if (status != GXV_OK) return status;
   if (chunk == 0 && record.total == 0) return end(), GXV_OK;
   const bool is_last = sequence_.is_last(chunk);
   const auto words =
@@ -210,6 +210,28 @@ GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   return is_last ? install() : GXV_OK;
 }
 
+// From the boot loader: the number of words, then the stream.
+void BicTransfers::deploy_bic(std::span<const u32> image) {
+  constexpr u32 kShortest = 0x68;
+  if (!block_.processor_ || sequence_.is_active() || block_.state_ == UPBlock_BICS_v4::kHistoryImport ||
+      block_.state_ > UPBlock_BICS_v4::kRunning)
+    return;
+  const u32 count = image.empty() ? 0 : image[0];
+  if (count < kShortest || count >= image.size()) {
+    log_error("%s: Invalid dBIC\n", __func__);
+    return;
+  }
+  const auto stream = image.subspan(1, count);
+  if (stream[0] != bic_protocol::kMagic) return;
+  sequence_.kind = BicTransferKind::upload;
+  if (new_bic_xfer_init() == GXV_OK && bic_header_verify(stream, count) == GXV_OK) {
+    const GXVStatus status = receive(stream, true);
+    if (status == GXV_OUT_OF_RANGE) log_error("CRC mismatch for dBIC");
+    log_error("%s: ads=%d", __func__, status == GXV_OK);
+  }
+  end();
+}
+
 GXVStatus BicTransfers::install() {
   const Header& header = *header_;
   for (u32 i = 0; i < 3; ++i)
@@ -234,6 +256,7 @@ GXVStatus BicTransfers::fail(GXVStatus status) {
 
 // Unless the processor still works for it.
 void BicTransfers::end() {
+  if (!sequence_.is_active()) return;
   if (block_.state_ == UPBlock_BICS_v4::kHistoryImport || block_.state_ > UPBlock_BICS_v4::kRunning) return;
   bic_trace(BicTrace::kTransferEnd, block_.state_, static_cast<u32>(sequence_.kind), sequence_.next_chunk);
   header_ = nullptr;

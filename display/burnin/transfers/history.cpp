@@ -38,11 +38,11 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
     bic_trace(BicTrace::kExportRequest, block_.state_, request.transfer, static_cast<u32>(sequence_.kind));
     if (!is_running) return GXV_BUSY;
   }
-  const auto [status, retry] = sequence_.validate_xfer({.kind = BicTransferKind::history_export,
-                                                        .chunk = request.chunk,
-                                                        .scale = request.scale,
-                                                        .id = request.transfer,
-                                                        .is_possible = is_running});
+  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::history_export,
+                                              .chunk = request.chunk,
+                                              .scale = request.scale,
+                                              .id = request.transfer,
+                                              .is_possible = is_running});
   record.retry = retry;
   record.transfer = sequence_.id;
   if (status != GXV_OK || retry) return status;
@@ -99,13 +99,14 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   }
   const auto kind = request.is_migration ? BicTransferKind::migration : BicTransferKind::history_import;
   const State required = request.is_migration ? State::kRunning : State::kAwaitHistory;
-  const auto [status, retry] = sequence_.validate_xfer({.kind = kind,
-                                                        .chunk = request.chunk,
-                                                        .scale = request.scale,
-                                                        .total = record.total,
-                                                        .most_bytes = 4 * history_words(request.scale),
-                                                        .is_possible = block_.state_ == required});
-  if (status != GXV_OK || retry) return status;
+  const auto [status, retry] = validate_xfer({.kind = kind,
+                                              .chunk = request.chunk,
+                                              .scale = request.scale,
+                                              .total = record.total,
+                                              .most_bytes = 4 * history_words(request.scale),
+                                              .is_possible = block_.state_ == required});
+  if (retry) return GXV_BUSY;
+  if (status != GXV_OK) return status;
   if (request.chunk == 0 && record.total)
     if (const GXVStatus allocated = iomem_alloc(history_, 4 * record.total); allocated != GXV_OK) {
       log_error("GXV BICS %s: buf alloc fail\n", "validate_xfer");

@@ -4,6 +4,7 @@
 #include "display/burnin/block.h"
 #include "display/burnin/trace_ring.h"
 #include "display/library/log.h"
+#include "kernel/time/timer.h"
 
 namespace GXV {
 
@@ -26,6 +27,20 @@ void BicTransfers::register_handlers() {
   manager.add<&Self::get_panel_id>(bic_protocol::kPanelId, *this, {0, 1});
 }
 
+// A host that goes away in the middle must not keep others, and the panel's compensation, waiting for ever.
+bool BicTransfers::is_active() const {
+  constexpr u64 kPatience = 60'000'000;  // microseconds
+  return sequence_.is_active() && _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_request_) < kPatience;
+}
+
+BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& request) {
+  if (request.chunk == 0 && request.id == 0 && !is_active()) end();
+  const auto answer = sequence_.validate_xfer(request);
+  if (answer.status == GXV_INVALID) end();
+  if (answer.status == GXV_OK) last_request_ = _ksq_timebase_now();
+  return answer;
+}
+
 // The first request starts the computation, and the host asks until it is done.
 template <typename Record, typename Start>
 GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32 state, Start start) {
@@ -43,7 +58,9 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
     if (status == GXV_OK) std::memcpy(&record, statistics_.get(), sizeof record);
     return fail(status);
   }
-  if (sequence_.is_active()) return GXV_BUSY;
+  if (is_active()) return GXV_BUSY;
+  end();
+  last_request_ = _ksq_timebase_now();
   statistics_ = std::make_unique<std::byte[]>(sizeof record);
   sequence_.kind = kind;
   block_.set_state(static_cast<State>(state));

@@ -15,7 +15,8 @@ class BicTransfers {
  public:
   explicit BicTransfers(UPBlock_BICS_v4& block) : block_(block) {}
   void register_handlers();
-  bool is_active() const { return sequence_.is_active(); }
+  bool is_active() const;  // the host has asked for something lately, and is going to ask for more
+  void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& gate() const;
 
  private:
@@ -56,11 +57,13 @@ class BicTransfers {
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
   std::vector<u32> panel_id();  // whole words
 
+  BicSequence::Answer validate_xfer(const BicSequence::Request& request);
   GXVStatus fail(GXVStatus status);  // the transfer is over, if one has begun
   void end();
 
   UPBlock_BICS_v4& block_;
   BicSequence sequence_;
+  u64 last_request_ = 0;  // ticks
 
   // Of the transfer under way
   std::unique_ptr<Header> header_;
