@@ -15,9 +15,11 @@ constexpr u32 kErrorSeverity = 3;
 
 }  // namespace
 
+// Some texts end their line themselves.
 std::string to_text(const LogLine& line) {
+  const std::string_view text = std::string_view(line.text).substr(0, line.text.find_last_not_of('\n') + 1);
   return print("%s %-8s %-24s %s%s", seconds(line.time).c_str(), kSeverities[line.level.severity],
-               line.source.c_str(), line.text.c_str(), line.level.truncated ? "..." : "");
+               line.source.c_str(), std::string(text).c_str(), line.level.truncated ? "..." : "");
 }
 
 Syslog::Syslog(Endpoint& endpoint, const soc::Core& core, SharedMemory& memory)

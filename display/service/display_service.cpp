@@ -60,6 +60,8 @@ u32 read_config_u32_array(const char* key, std::span<u32> values) {
   return static_cast<u32>(size / sizeof(u32));
 }
 
+constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}};  // of its pipe, for the power manager
+
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =
-    static_service(service, Node::display, "disp0-service", Node::platform_expert);
+    static_service(service, Node::display, "disp0-service", Node::platform_expert, kProperties);
